@@ -1,0 +1,12 @@
+/** The desktop layer's door: everything else imports from here and from nowhere deeper. */
+export * as application from './application.js'
+export * as clipboard from './clipboard.js'
+export * as dialogs from './dialogs.js'
+export * as messages from './messages.js'
+export * as power from './power.js'
+export * as scheme from './scheme.js'
+export * as screens from './screens.js'
+export * as secrets from './secrets.js'
+export * as system from './system.js'
+export type * from './types.js'
+export * as windows from './windows.js'

@@ -1,0 +1,82 @@
+// What both commands need before the program's own code can run: the locked packages and a current build.
+// Only Node's own modules are used here, since nothing else may be installed yet.
+import { spawnSync } from 'node:child_process'
+import {
+  cpSync,
+  existsSync,
+  mkdirSync,
+  readdirSync,
+  readFileSync,
+  rmSync,
+  statSync,
+  writeFileSync,
+} from 'node:fs'
+import { dirname, join } from 'node:path'
+import { fileURLToPath } from 'node:url'
+
+export const root = dirname(dirname(fileURLToPath(import.meta.url)))
+
+/** Sources whose change asks for a new build; the tests count only when the tests run. */
+const SOURCES = ['app/src', 'package.json', 'tsconfig.base.json']
+const PAGE_FILES = /\.(html|css|json|svg)$/
+
+export function ensurePackages() {
+  const wanted = readFileSync(join(root, 'package-lock.json'), 'utf8')
+  const stamp = join(root, 'node_modules', '.pelto-lock')
+  if (existsSync(stamp) && readFileSync(stamp, 'utf8') === wanted) return
+  console.log('Installing packages …')
+  run('npm', ['ci', '--no-audit', '--no-fund', '--loglevel=error'])
+  writeFileSync(stamp, wanted)
+}
+
+export function build({ tests = false } = {}) {
+  const stamp = join(root, tests ? 'test/dist/.built' : 'app/dist/.built')
+  if (isCurrent(stamp, tests ? [...SOURCES, 'test'] : SOURCES)) return
+  console.log('Building …')
+  const projects = tests
+    ? ['tsconfig.json']
+    : ['app/src/tsconfig.back-end.json', 'app/src/preload', 'app/src/renderer']
+  run(process.execPath, [join(root, 'node_modules/typescript/bin/tsc'), '-b', ...projects])
+  copyPageFiles()
+  mkdirSync(dirname(stamp), { recursive: true })
+  writeFileSync(stamp, '')
+}
+
+/** The page's document and style sheets stand beside its compiled scripts. */
+export function copyPageFiles() {
+  const from = join(root, 'app/src/renderer')
+  const to = join(root, 'app/dist/renderer')
+  for (const name of ['index.html', 'styles']) {
+    rmSync(join(to, name), { recursive: true, force: true })
+    if (!existsSync(join(from, name))) continue
+    cpSync(join(from, name), join(to, name), {
+      recursive: true,
+      filter: path => statSync(path).isDirectory() || PAGE_FILES.test(path),
+    })
+  }
+}
+
+export function run(command, args, options = {}) {
+  const shell = process.platform === 'win32' && command === 'npm'
+  const { status, error } = spawnSync(command, args, { cwd: root, stdio: 'inherit', shell, ...options })
+  if (error) throw error
+  if (status !== 0) process.exit(status ?? 1)
+}
+
+function isCurrent(stamp, sources) {
+  if (!existsSync(stamp)) return false
+  const built = statSync(stamp).mtimeMs
+  return sources.every(source => newest(join(root, source)) <= built)
+}
+
+/** Latest change below a path; folders count too, so that a deleted file is noticed. */
+function newest(path) {
+  const status = statSync(path)
+  if (!status.isDirectory()) return status.mtimeMs
+  let latest = status.mtimeMs
+  for (const name of readdirSync(path)) {
+    if (name === 'dist' || name === 'node_modules') continue
+    latest = Math.max(latest, newest(join(path, name)))
+  }
+  return latest
+}
