@@ -1,0 +1,74 @@
+import { createHash, randomBytes } from 'node:crypto'
+import { open, stat } from 'node:fs/promises'
+
+export interface CachedDigest {
+  /** Size and modification time of the file when it was read. */
+  stamp: string
+  hash: string
+}
+
+/** Any map from a file path to its last digest; one cache serves one algorithm. */
+export interface DigestCache {
+  get(path: string): CachedDigest | undefined
+  set(path: string, entry: CachedDigest): unknown
+}
+
+const CHUNK_BYTES = 1024 * 1024
+const DEFAULT_ALGORITHM = 'sha1'
+/** 32 letters, so that five random bits choose one; lower case only, since file names may ignore case. */
+const ID_LETTERS = '0123456789abcdefghjkmnpqrstvwxyz'
+
+/** Digest of a file's bytes in lower-case hexadecimal, reading at most 1 MiB at a time. */
+export async function hashFile(path: string, algorithm = DEFAULT_ALGORITHM): Promise<string> {
+  const digest = createHash(algorithm)
+  const file = await open(path)
+  try {
+    const { size } = await file.stat()
+    // One byte more than the file, so that the usual small file is read whole by the first call.
+    const chunk = Buffer.allocUnsafe(Math.min(size + 1, CHUNK_BYTES))
+    for (;;) {
+      const { bytesRead } = await file.read(chunk, 0, chunk.length)
+      if (bytesRead === 0) return digest.digest('hex')
+      digest.update(chunk.subarray(0, bytesRead))
+    }
+  } finally {
+    await file.close()
+  }
+}
+
+/** The same text form as `hashFile`; text counts as its UTF-8 bytes. */
+export function hashBuffer(data: Uint8Array | string, algorithm = DEFAULT_ALGORITHM): string {
+  return createHash(algorithm).update(data).digest('hex')
+}
+
+/** As `hashFile`, but a file whose size and modification time are those of the cache isn't read again. */
+export async function hashFileCached(
+  path: string,
+  cache?: DigestCache,
+  algorithm = DEFAULT_ALGORITHM,
+): Promise<string> {
+  const { size, mtimeMs } = await stat(path)
+  const stamp = `${size}:${Math.floor(mtimeMs)}`
+  const known = cache?.get(path)
+  if (known?.stamp === stamp) return known.hash
+  const hash = await hashFile(path, algorithm)
+  cache?.set(path, { stamp, hash })
+  return hash
+}
+
+/** Exactly `length` unguessable characters, each a lower-case letter or a digit. */
+export function randomId(length = 16): string {
+  let id = ''
+  for (const byte of randomBytes(length)) id += ID_LETTERS.charAt(byte & 31)
+  return id
+}
+
+/** One digest for a list of values; empty ones don't count, their order does. */
+export function fingerprint(parts: readonly unknown[]): string {
+  return hashBuffer(parts.filter(Boolean).map(String).join('\0'), 'sha256')
+}
+
+/** A short name for a value, fit for file names: the same value always gives the same one. */
+export function shortId(value: unknown, length = 10): string {
+  return hashBuffer(String(value), 'sha256').slice(0, length)
+}

@@ -1,0 +1,106 @@
+import type { Dirent } from 'node:fs'
+import { readdir } from 'node:fs/promises'
+import { join } from 'node:path'
+
+/** One slot per item in both lists, in the items' order: either the value or the failure. */
+export interface MapLimitResult<R> {
+  results: (R | undefined)[]
+  errors: unknown[]
+  ok: boolean
+}
+
+export interface WalkOptions {
+  /** The start folder is depth 0. */
+  maxDepth?: number
+  filter?: (path: string, name: string) => boolean
+}
+
+/**
+ * Runs `fn` over all items with at most `limit` calls at once. A failing call never stops the others;
+ * `onProgress` hears of each ended call.
+ */
+export async function mapLimit<T, R>(
+  items: Iterable<T>,
+  limit: number | undefined,
+  fn: (item: T, index: number) => R | Promise<R>,
+  onProgress?: (done: number, total: number, item: T) => void,
+): Promise<MapLimitResult<R>> {
+  const list = [...items]
+  const results = new Array<R | undefined>(list.length).fill(undefined)
+  const errors = new Array<unknown>(list.length).fill(undefined)
+  const pending = list.entries()
+  let done = 0
+  let ok = true
+
+  async function work(): Promise<void> {
+    // All workers share one iterator, so each item is taken once.
+    for (const [index, item] of pending) {
+      try {
+        results[index] = await fn(item, index)
+      } catch (error) {
+        errors[index] = error
+        ok = false
+      }
+      done += 1
+      onProgress?.(done, list.length, item)
+    }
+  }
+
+  const workers = Math.max(1, Math.min(limit || 1, list.length))
+  await Promise.all(Array.from({ length: workers }, work))
+  return { results, errors, ok }
+}
+
+/** Lets at most `max` calls run at once; the rest wait their turn, first come, first served. */
+export class Semaphore {
+  readonly max: number
+  #active = 0
+  readonly #waiting: (() => void)[] = []
+
+  constructor(max = 4) {
+    this.max = Math.max(1, max)
+  }
+
+  get active(): number {
+    return this.#active
+  }
+
+  async run<R>(fn: () => R | Promise<R>): Promise<R> {
+    if (this.#active < this.max) this.#active += 1
+    else await new Promise<void>(wake => this.#waiting.push(wake))
+    try {
+      return await fn()
+    } finally {
+      // A place goes straight to the next in line: freed first, a newcomer could take it as well.
+      const next = this.#waiting.shift()
+      if (next) next()
+      else this.#active -= 1
+    }
+  }
+}
+
+/** Every regular file below a folder. Hidden folders, links and folders that can't be read are left out. */
+export async function walk(folder: string, { maxDepth = 12, filter }: WalkOptions = {}): Promise<string[]> {
+  const files: string[] = []
+  const pending = [{ folder, depth: 0 }]
+  for (const place of pending) {
+    if (place.depth > maxDepth) continue
+    for (const entry of await entriesOf(place.folder)) {
+      const path = join(place.folder, entry.name)
+      if (entry.isDirectory()) {
+        if (!entry.name.startsWith('.')) pending.push({ folder: path, depth: place.depth + 1 })
+      } else if (entry.isFile() && (filter?.(path, entry.name) ?? true)) {
+        files.push(path)
+      }
+    }
+  }
+  return files
+}
+
+async function entriesOf(folder: string): Promise<Dirent[]> {
+  try {
+    return await readdir(folder, { withFileTypes: true })
+  } catch {
+    return []
+  }
+}

@@ -1,0 +1,140 @@
+/** The launcher's version. `package.json` carries the same value; a test holds the two together. */
+const VERSION: string = '0.1.0'
+
+export const APP = {
+  name: 'Pelto Launcher',
+  shortName: 'Pelto',
+  id: 'pelto-launcher',
+  version: VERSION,
+  userAgent: `PeltoLauncher/${VERSION}`,
+  /** Scheme of the page's own files. */
+  protocol: 'app',
+  /** Where the page lives, without a trailing slash. */
+  origin: 'app://launcher',
+  /** Empty until the network's owners publish one: the pages then leave their invitation button out. */
+  discordInvite: '',
+  /** Empty until the network's owners register an application: linking and presence then stay off. */
+  discordAppId: '',
+}
+
+/**
+ * The launcher's own back-end service. Its name can never resolve, so everything that needs the service ends
+ * in its offline result until an address is set.
+ */
+export const API = {
+  defaultBase: 'https://api.pelto.invalid',
+  hosts: {
+    usage: 'https://usage.pelto.invalid',
+    tamper: 'https://tamper.pelto.invalid',
+    admin: 'https://admin.pelto.invalid',
+  },
+  /** Appended to the base address as they stand. */
+  routes: {
+    install: '/v1/reports/install',
+    session: '/v1/reports/session',
+    login: '/v1/reports/login',
+    discord: '/v1/reports/discord',
+    badge: '/v1/reports/badge',
+    tamper: '/v1/reports/tamper',
+    crash: '/v1/reports/crash',
+    stats: '/v1/stats',
+    announcements: '/v1/announcements',
+    versionPolicy: '/v1/version-policy',
+    health: '/v1/health',
+    /** Followed by `?q=` and the search text. */
+    serverSearch: '/v1/servers/search',
+  },
+}
+
+export const MOJANG = {
+  versionManifest: 'https://piston-meta.mojang.com/mc/game/version_manifest_v2.json',
+  javaRuntimeManifest:
+    'https://piston-meta.mojang.com/v1/products/java-runtime/2ec0cc96c44e5a76b9c8b7c39df7210883d12871/all.json',
+  resourcesBase: 'https://resources.download.minecraft.net/',
+  librariesBase: 'https://libraries.minecraft.net/',
+  pistonBase: 'https://piston-meta.mojang.com/',
+  authBase: 'https://api.minecraftservices.com/',
+}
+
+export const FABRIC = {
+  /** Followed by a game version. */
+  loaderVersions: 'https://meta.fabricmc.net/v2/versions/loader/',
+  maven: 'https://maven.fabricmc.net/',
+}
+
+export const MODRINTH = {
+  api: 'https://api.modrinth.com/v2',
+  fabricApiProject: 'fabric-api',
+}
+
+export interface MicrosoftEndpoints {
+  authorize: string
+  token: string
+  deviceCode: string
+  /** Sent with a device-code request where the endpoint asks for one. */
+  deviceCodeResponseType?: string
+  redirectUri: string
+  /** Tried in order by the sign-in. */
+  redirectCandidates: readonly string[]
+  scope: string
+}
+
+const LIVE_REDIRECT = 'https://login.live.com/oauth20_desktop.srf'
+const NATIVE_REDIRECT = 'https://login.microsoftonline.com/common/oauth2/nativeclient'
+
+const live: MicrosoftEndpoints = {
+  authorize: 'https://login.live.com/oauth20_authorize.srf',
+  token: 'https://login.live.com/oauth20_token.srf',
+  deviceCode: 'https://login.live.com/oauth20_connect.srf',
+  deviceCodeResponseType: 'device_code',
+  redirectUri: LIVE_REDIRECT,
+  redirectCandidates: [LIVE_REDIRECT],
+  scope: 'service::user.auth.xboxlive.com::MBI_SSL',
+}
+
+const entra: MicrosoftEndpoints = {
+  authorize: 'https://login.microsoftonline.com/consumers/oauth2/v2.0/authorize',
+  token: 'https://login.microsoftonline.com/consumers/oauth2/v2.0/token',
+  deviceCode: 'https://login.microsoftonline.com/consumers/oauth2/v2.0/devicecode',
+  redirectUri: NATIVE_REDIRECT,
+  redirectCandidates: [NATIVE_REDIRECT, LIVE_REDIRECT, 'http://localhost'],
+  scope: 'XboxLive.signin offline_access',
+}
+
+export const MS_OAUTH = {
+  /** A placeholder until the network's owners register an application of their own. */
+  clientId: '00000000-0000-0000-0000-000000000000',
+  live,
+  entra,
+  xbl: 'https://user.auth.xboxlive.com/user/authenticate',
+  xsts: 'https://xsts.auth.xboxlive.com/xsts/authorize',
+  xblDevice: 'https://device.auth.xboxlive.com/device/authenticate',
+  sisu: 'https://sisu.xboxlive.com/authorize',
+  mcLogin: 'https://api.minecraftservices.com/authentication/login_with_xbox',
+  mcLauncherLogin: 'https://api.minecraftservices.com/launcher/login',
+  mcProfile: 'https://api.minecraftservices.com/minecraft/profile',
+  skinApi: 'https://api.minecraftservices.com/minecraft/profile/skins',
+}
+
+export const LIMITS = {
+  /** JSON size of a request argument. */
+  ipcPayloadBytes: 512 * 1024,
+  logTailLines: 5000,
+  maxModJarBytes: 512 * 1024 * 1024,
+  maxConcurrentDownloads: 16,
+  pingTimeoutMs: 5000,
+  baseRamMb: 2048,
+  maxRamMb: 32768,
+}
+
+export type Limits = typeof LIMITS
+
+/** True for ids of the game's own launcher application; ids that begin like a GUID belong to Entra. */
+export function msUsesLauncherApp(clientId: unknown): boolean {
+  return !/^[0-9a-f]{8}-[0-9a-f]{4}-/i.test(String(clientId ?? ''))
+}
+
+/** The endpoint set on which this client id is known. */
+export function msEndpoints(clientId: unknown): MicrosoftEndpoints {
+  return msUsesLauncherApp(clientId) ? MS_OAUTH.live : MS_OAUTH.entra
+}
