@@ -1,3 +1,4 @@
+import type { InstanceView } from './instances.js'
 import type { LoaderRecord } from './loader.js'
 
 // The catalogue
@@ -507,6 +508,11 @@ export interface VersionSuggestions {
   suggested: string | null
   latest: LatestVersions
   versions: VersionEntry[]
+}
+
+/** Reply of `versions:pick` once a version was chosen. */
+export interface VersionPicked {
+  instance: InstanceView
 }
 
 export interface InstalledVersions {
