@@ -1,0 +1,149 @@
+/** What a badge's goal is measured in: `time` in ms of play, `days` in days, `count` in `unit`. */
+export type BadgeKind = 'time' | 'days' | 'count'
+
+/** The facts that badges are earned by. */
+export type BadgeStat =
+  | 'totalPlaytimeMs'
+  | 'bestStreak'
+  | 'daysSinceInstall'
+  | 'launches'
+  | 'instances'
+  | 'mods'
+  | 'servers'
+  | 'scans'
+  | 'lateSessions'
+  | 'earlySessions'
+  | 'longSessions'
+
+/** One badge of the catalogue. Seasonal and hidden badges have no kind, goal or unit. */
+export interface Badge {
+  id: string
+  /** Name in the icon sprite. */
+  icon: string
+  label: string
+  blurb: string
+  stat?: BadgeStat
+  goal?: number
+  kind?: BadgeKind
+  /** Singular. */
+  unit?: string
+  hidden?: boolean
+  /** Milliseconds since the epoch. */
+  season?: { from: number; to: number }
+}
+
+export type SeasonState = 'upcoming' | 'active' | 'expired'
+
+export type BadgeState = 'unlocked' | 'locked' | 'secret' | SeasonState
+
+export type BadgeTone = BadgeKind | 'seasonal' | 'secret'
+
+/** A badge and how far the player has come. */
+export interface BadgeRow {
+  id: string
+  icon: string
+  label: string
+  blurb: string
+  stat: BadgeStat | null
+  goal: number | null
+  kind: BadgeKind | null
+  unit: string | null
+  /** Empty without a unit. */
+  unitPlural: string
+  tone: BadgeTone
+  state: BadgeState
+  /** Milliseconds since the epoch. */
+  unlockedAt: number | null
+  value: number | null
+  /** 0 to 1. */
+  progress: number
+  remaining: number | null
+  season: { from: number; to: number; state: SeasonState } | null
+  /** The page has been told of the unlock. */
+  seen: boolean
+  share: null
+}
+
+export interface BadgeUpdate {
+  list: BadgeRow[]
+  newly: BadgeRow[]
+}
+
+export interface BadgesReply {
+  badges: BadgeRow[]
+  /** Earned since the last time they were asked for. */
+  unlocks: BadgeRow[]
+}
+
+/** Days are local calendar dates, written 2026-12-31. */
+export interface Streak {
+  /** Days in a row. */
+  current: number
+  best: number
+  lastDay: string | null
+}
+
+export type SessionEndReason = 'exited' | 'signal'
+
+/** A closed play session. */
+export interface PlaySession {
+  instanceId: string
+  startedAt: number
+  endedAt: number
+  ms: number
+  reason: SessionEndReason
+}
+
+export interface OpenSession {
+  instanceId: string
+  startedAt: number
+  runningMs: number
+}
+
+export interface Playtime {
+  playtimeMs: number
+  launches: number
+  /** Milliseconds since the epoch, 0 for never. */
+  lastPlayed: number
+}
+
+/** Times without another unit in their name are in ms since the epoch. */
+export interface StatsSummary {
+  firstSeen: number
+  daysSinceInstall: number
+  launches: number
+  /** 0 before the first launch. */
+  lastLaunchAt: number
+  totalPlaytimeMs: number
+  todayMs: number
+  weekMs: number
+  streak: Streak
+  /** Oldest first, at most 30. */
+  recentDays: { day: string; ms: number }[]
+  /** Newest first, at most 20. */
+  sessions: PlaySession[]
+  instances: (Playtime & { instanceId: string })[]
+  session: OpenSession | null
+  badges: BadgeRow[]
+  version: number
+  instanceId: null
+}
+
+export type StatsEvent =
+  | { type: 'session-start'; at: number; instanceId: string }
+  | { type: 'session-end'; session: PlaySession; badges: BadgeUpdate }
+  | { type: 'streak'; streak: Streak; increased: true }
+  /** One for each badge earned; `all` is the whole catalogue. */
+  | { type: 'badge'; badge: BadgeRow; all: BadgeRow[] }
+  | { type: 'reset' }
+
+/** Counts that the statistics take from other services. */
+export interface StatsSources {
+  instances?: number
+  servers?: number
+  scans?: number
+  mods?: number
+}
+
+/** Facts of which the highest value ever seen is kept. */
+export type PeakKey = 'mods'

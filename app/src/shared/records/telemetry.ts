@@ -1,0 +1,78 @@
+export const REPORT_KINDS = ['install', 'session', 'login', 'discord', 'badge', 'crash'] as const
+
+export type ReportKind = (typeof REPORT_KINDS)[number]
+
+/** Whether a report names the player's account. */
+export type ReportIdentity = 'withheld' | 'no-account' | 'identified'
+
+/** The members every report has; each kind adds its own. */
+export interface ReportPayload {
+  type: ReportKind
+  launcherId: string
+  version: string
+  /** ISO time. */
+  timestamp: string
+  hostName: string
+  [member: string]: unknown
+}
+
+export type ReportResult =
+  { queued: true; payload: ReportPayload } | { sent: false; reason: string; payload: ReportPayload }
+
+export interface TelemetryPreview {
+  kind: ReportKind
+  payload: ReportPayload
+  enabled: boolean
+  baseUrl: string
+}
+
+export interface ServiceHealth {
+  ok: boolean
+  /** Equal to `ok`. */
+  reachable: boolean
+  /** Milliseconds since the epoch. */
+  at: number
+  latencyMs: number | null
+  error: string | null
+}
+
+export interface TelemetryContext {
+  installCount: number | null
+  country: string | null
+  lastHealth: ServiceHealth | null
+  launcherId: string
+  baseUrl: string
+  enabled: boolean
+  /** Reports waiting to be sent. */
+  pending: number
+}
+
+export interface Announcement {
+  id: string
+  /** Milliseconds since the epoch. */
+  at: number
+  title: string
+  message: string
+  link?: string | null
+  /** `warn` and `success` are tinted; others look plain. */
+  kind?: string | null
+}
+
+export interface AnnouncementsReply {
+  announcements: Announcement[]
+  /** 0 when nothing was ever fetched. */
+  fetchedAt: number
+  cached?: boolean
+  /** The service didn't answer, so this is an older copy. */
+  stale?: boolean
+  error?: string
+  /** The service didn't answer and there is no older copy. */
+  offline?: boolean
+}
+
+export interface VersionPolicy {
+  latest: string
+  minimum: string
+  force: boolean
+  message: string | null
+}
