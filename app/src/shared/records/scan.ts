@@ -304,3 +304,210 @@ export interface ScanEvent {
 }
 
 export type ScanPickReply = { path: string } | { cancelled: true }
+
+// What the reader, the rules and the scorer hand to each other; none of it reaches the page.
+
+export interface MethodCall {
+  /** Internal class name, parts separated by "/". */
+  owner: string
+  name: string
+  descriptor: string
+  kind: 'virtual' | 'special' | 'static' | 'interface' | 'dynamic'
+}
+
+export interface MethodSummary {
+  name: string
+  descriptor: string
+  isStatic: boolean
+  isNative: boolean
+  isAbstract: boolean
+  isSynthetic: boolean
+  hasCode: boolean
+  /** Bytes of the whole code attribute. */
+  codeSize: number
+  callsRead: boolean
+  /** At most 120, in code order. */
+  calls: MethodCall[]
+}
+
+export interface ClassAccess {
+  isPublic: boolean
+  isInterface: boolean
+  isAbstract: boolean
+  isEnum: boolean
+  isSynthetic: boolean
+  isAnnotation: boolean
+  isModule: boolean
+}
+
+export interface ClassRecord {
+  ok: true
+  minor: number
+  major: number
+  javaVersion: number | null
+  name: string | null
+  superName: string | null
+  interfaces: (string | null)[]
+  sourceFile: string | null
+  access: ClassAccess
+  /** A count. */
+  fields: number
+  methods: MethodSummary[]
+  refs: { classes: string[]; methods: MethodCall[]; fields: Omit<MethodCall, 'kind'>[] }
+  literals: string[]
+  utf8: string[]
+  handles: { kind: number; ref: number }[]
+  /** A count. */
+  bootstrapMethods: number
+  /** Reading stopped before the end of the class. */
+  truncated: boolean
+  /** Some code was not searched for calls. */
+  callsTruncated: boolean
+}
+
+export interface DigestMeta {
+  incompatibleWithJvm: null
+  unreadable: null
+  incomplete: string | null
+  unresolvedClasses: number
+  unresolvedSample: string[]
+  coverage: number
+  analysedClasses: number
+  classEntries: number
+  budgetHit: boolean
+}
+
+/** Everything the rules may look at in one jar. */
+export interface JarDigest {
+  file: string
+  name: string
+  size: number
+  sha256: string
+  sha1: string
+  entries: { name: string; size: number; method: number; directory: boolean }[]
+  strings: string[]
+  literals: string[]
+  utf8: string[]
+  /** Header names in lower case. */
+  manifest: Record<string, string> | null
+  signed: string[]
+  classes: (ClassRecord & { entryName: string })[]
+  nested: NestedArchive[]
+  disguised: DisguisedEntry[]
+  hashes: Record<string, EntryHash>
+  libraries: LibraryRecord[]
+  mavenPrefixes: string[]
+  packages: { github: GithubPackage[] }
+  counts: DigestCounts
+  /** Share of classes with names of at most three characters, 0 to 1. */
+  obfuscation: { mangledRatio: number }
+  meta: DigestMeta
+}
+
+export interface CallRecord extends MethodCall {
+  /** The calling class and method. */
+  className: string
+  method: string
+}
+
+/** Every criterion that is present must hold. */
+export interface CallMatcher {
+  owner?: string
+  ownerRe?: RegExp
+  name?: string
+  nameRe?: RegExp
+  methodRe?: RegExp
+  /** Also look at calls made by well-known libraries. */
+  library?: boolean
+}
+
+export interface MethodPair {
+  className: string
+  method: string
+  first: MethodCall
+  second: MethodCall
+}
+
+/** A text matches as a whole, an expression anywhere. */
+export type TextPattern = RegExp | string
+
+/** Null when nothing was found. */
+export type TextSearch = (patterns: TextPattern | TextPattern[], limit?: number) => string[] | null
+
+export interface RuleContext {
+  digest: Partial<JarDigest>
+  counts: Partial<DigestCounts>
+  manifest: Record<string, string> | null
+  obfuscation: { mangledRatio: number }
+  meta: Partial<DigestMeta>
+  disguised: DisguisedEntry[]
+  libraries: LibraryRecord[]
+  analysedClasses: ClassRecord[]
+  githubPackages: GithubPackage[]
+  strings: TextSearch
+  pools: TextSearch
+  entries: TextSearch
+  paths: TextSearch
+  classes: TextSearch
+  isLibrary: (name: string | null | undefined) => boolean
+  calls: (matcher?: CallMatcher, limit?: number) => CallRecord[]
+  sameMethod: (first: CallMatcher, second: CallMatcher, limit?: number) => MethodPair[]
+}
+
+export interface ScanRule {
+  id: string
+  name: string
+  category: FindingCategory
+  severity: Severity
+  confidence: Confidence
+  kind: FindingKind
+  cap?: FindingCategory
+  points?: number
+  why: string
+  /** The evidence, or null when there is none. */
+  test: (context: RuleContext) => unknown[] | null
+}
+
+export interface MalwareFamily {
+  id: string
+  label: string
+  severity: Severity
+  /** A family named with less confidence is left out. */
+  confidenceFloor?: Confidence
+  /** Groups of rule ids; one of each group must have fired. */
+  requires: string[][]
+  blurb: string
+}
+
+export interface ScoreMeta {
+  unreadable: string | null
+  incomplete: string | null
+  unresolvedClasses: number
+  verified: { name: string; description?: string; source?: string } | null
+}
+
+export interface ScoreResult {
+  score: number | null
+  risk: number
+  /** The sum before the limit of 100. */
+  raw: number
+  band: ScanBand
+  verdict: ScanVerdict
+  confidence: Confidence
+  breakdown: ScoreBreakdown
+  top: TopContributor[]
+  advice: string
+}
+
+export interface ScanAnalysis extends Omit<ScoreResult, 'raw' | 'breakdown'> {
+  findings: Finding[]
+  families: NamedFamily[]
+  breakdown: ScanBreakdown
+  checks: RuleChecks
+  errors: { id: string; error: string }[]
+  counts: Partial<DigestCounts>
+  coverage: number | null
+  packages: { github: GithubPackage[] }
+  libraries: LibraryRecord[]
+  hashes: Record<string, EntryHash> | null
+}
