@@ -1,0 +1,155 @@
+import { API, APP } from '../../shared/constants.js'
+import { SETTINGS_DEFAULTS } from '../../shared/defaults.js'
+import type {
+  PerformanceProfile,
+  SettingsDocument,
+  SettingsExportFile,
+  SettingsPatch,
+} from '../../shared/records/settings.js'
+import { logger } from '../util/logger.js'
+import { isPlainObject, JsonStore, ofSameKind, type StoreChange, type ValueAt } from './json-store.js'
+import { paths } from './paths.js'
+
+type SettingsChange = StoreChange<SettingsDocument>
+
+/** Where the launcher's own service used to live; stored addresses move on to the current one. */
+const EARLIER_ADDRESSES = new Set([
+  'https://pelto.invalid/api',
+  'https://launcher.pelto.invalid',
+  'https://launcher-api.pelto.invalid',
+])
+
+const log = logger.scope('settings')
+let store: JsonStore<SettingsDocument> | undefined
+
+/** Lays out the data folder and opens the settings. Later calls only return the store. */
+export function init(dataFolder: string): JsonStore<SettingsDocument> {
+  if (store) return store
+  paths.init(dataFolder)
+  const opened = new JsonStore<SettingsDocument>({
+    file: paths.files.settings,
+    defaults: SETTINGS_DEFAULTS,
+    onCorrupt: (backup, error) =>
+      log.warn('The settings could not be read. The launcher starts with its defaults.', {
+        reason: error.message,
+        backup,
+      }),
+  })
+  opened.load()
+  store = opened
+  logger.setLevel(opened.data.advanced.logLevel)
+  updateServiceAddress(opened)
+  return opened
+}
+
+/** Without a path: the store itself, for its `flush` and its events. */
+export function get(): JsonStore<SettingsDocument>
+export function get<Path extends string>(path: Path): ValueAt<SettingsDocument, Path>
+export function get<Path extends string, F>(
+  path: Path,
+  fallback: F,
+): Exclude<ValueAt<SettingsDocument, Path>, undefined> | F
+export function get(path?: string, fallback?: unknown): unknown {
+  return path === undefined ? opened() : opened().get(path, fallback)
+}
+
+export function getIn<Section extends keyof SettingsDocument, Key extends keyof SettingsDocument[Section]>(
+  section: Section,
+  key: Key,
+): SettingsDocument[Section][Key]
+export function getIn<Section extends keyof SettingsDocument, Key extends keyof SettingsDocument[Section], F>(
+  section: Section,
+  key: Key,
+  fallback: F,
+): Exclude<SettingsDocument[Section][Key], undefined> | F
+export function getIn(section: string, key: string, fallback?: unknown): unknown {
+  return opened().get(`${section}.${key}`, fallback)
+}
+
+/** The current document itself: read it, never change it. */
+export function all(): SettingsDocument {
+  return opened().data
+}
+
+/** Values of the wrong kind are left out, so that no request can wipe a section by mistake. */
+export function patch(partial: SettingsPatch): SettingsChange {
+  return followLogLevel(opened().patch(cleaned(partial)))
+}
+
+/** Makes the settings the defaults with `next` laid over them. */
+export function replace(next: SettingsPatch): SettingsChange {
+  return followLogLevel(opened().replace(cleaned(next)))
+}
+
+/** Sections that exist only on the settings page change nothing. */
+export function resetSection(id: string): SettingsChange {
+  return opened().reset([id])
+}
+
+export function resetAll(): SettingsChange {
+  return opened().reset(Object.keys(SETTINGS_DEFAULTS))
+}
+
+export function exportObject(): SettingsExportFile {
+  const { privacy, ...rest } = all()
+  return { ...rest, privacy, _exportedAt: new Date().toISOString(), _launcherVersion: APP.version }
+}
+
+export function exportJson(): string {
+  return JSON.stringify(exportObject(), null, 2)
+}
+
+/** Takes the sections of an exported document. Settings the document doesn't mention stay as they are. */
+export function importObject(document: unknown): SettingsChange {
+  if (typeof document !== 'object' || document === null) {
+    throw new Error('This file holds no settings. Choose a file that the launcher has saved.')
+  }
+  const found = Object.entries(document).filter(
+    ([name, section]) => Object.hasOwn(SETTINGS_DEFAULTS, name) && isPlainObject(section),
+  )
+  if (found.length === 0) {
+    throw new Error('There are no launcher settings in this file. Nothing was changed.')
+  }
+  return patch(Object.fromEntries(found))
+}
+
+/** The switches in force: low-memory mode overrules what the player chose for the looks. */
+export function performanceProfile(): PerformanceProfile {
+  const { performance, appearance } = all()
+  const { lowMemoryMode, hardwareAcceleration, frameRateCap, watchFilesystem } = performance
+  return {
+    lowMemoryMode,
+    hardwareAcceleration,
+    frameRateCap,
+    animationQuality: lowMemoryMode ? 'low' : performance.animationQuality,
+    motion: lowMemoryMode && appearance.motion === 'full' ? 'reduced' : appearance.motion,
+    blurEnabled: !lowMemoryMode && appearance.blur > 0,
+    particles: !lowMemoryMode && appearance.animatedBackground,
+    cursor: lowMemoryMode ? 'system' : appearance.cursor,
+    watchFilesystem,
+  }
+}
+
+function opened(): JsonStore<SettingsDocument> {
+  if (!store) throw new Error('The settings are not open yet.')
+  return store
+}
+
+function cleaned(partial: SettingsPatch): SettingsPatch {
+  return isPlainObject(partial) ? ofSameKind(SETTINGS_DEFAULTS, partial) : partial
+}
+
+function followLogLevel(change: SettingsChange): SettingsChange {
+  if (change.changed.includes('advanced.logLevel')) logger.setLevel(change.data.advanced.logLevel)
+  return change
+}
+
+function updateServiceAddress(settings: JsonStore<SettingsDocument>): void {
+  const address = settings.data.advanced.apiBaseUrl
+  if (address === '') {
+    settings.patch({ advanced: { apiBaseUrl: API.defaultBase } })
+  } else if (EARLIER_ADDRESSES.has(address.replace(/\/+$/, ''))) {
+    settings.patch({ advanced: { apiBaseUrl: API.defaultBase } })
+    log.info('The address of the launcher service has moved', { from: address, to: API.defaultBase })
+  }
+}

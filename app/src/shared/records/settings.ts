@@ -1,0 +1,237 @@
+import type { DeepPartial } from '../deep-partial.js'
+
+export type StartPage = 'home' | 'instances' | 'mods' | 'servers'
+export type ThemeId = 'frost' | 'aurora' | 'dusk' | 'midnight' | 'autumn' | 'daylight' | 'meadow'
+export type AccentMode = 'theme' | 'custom'
+export type DisplayFont = 'grotesk' | 'pixel'
+export type CursorStyle = 'snow' | 'system'
+export type MotionLevel = 'full' | 'reduced' | 'off'
+/** `short` writes 12.3k, `full` writes 12,345. */
+export type NumberStyle = 'short' | 'full'
+export type JvmPreset = 'default' | 'performance' | 'low-latency' | 'minimal'
+export type GarbageCollector = 'auto' | 'g1' | 'z' | 'shenandoah'
+export type AnimationQuality = 'high' | 'medium' | 'low'
+export type DownloadMirror = 'auto' | 'official' | 'fabric'
+export type LogLevelSetting = 'debug' | 'info' | 'warn' | 'error'
+export type TelemetryMode = 'on' | 'off'
+
+export interface GeneralSettings {
+  language: string
+  startPage: StartPage
+  launchOnStartup: boolean
+  minimizeToTray: boolean
+  closeToTray: boolean
+  discordRichPresence: boolean
+  checkUpdatesOnStartup: boolean
+  wizardCompleted: boolean
+}
+
+export interface GradientSettings {
+  enabled: boolean
+  from: string
+  to: string
+  /** Degrees. */
+  angle: number
+  /** Seconds for one drift. */
+  speed: number
+}
+
+export interface AppearanceSettings {
+  theme: ThemeId
+  accentMode: AccentMode
+  accent: string
+  glassOpacity: number
+  /** Pixels. */
+  blur: number
+  /** Pixels. */
+  radius: number
+  grain: number
+  gradient: GradientSettings
+  animatedBackground: boolean
+  parallax: number
+  rotateBackground: boolean
+  rotateMinutes: number
+  paletteFromWallpaper: boolean
+  vignette: number
+  displayFont: DisplayFont
+  cursor: CursorStyle
+  cursorTrail: boolean
+  motion: MotionLevel
+  numberStyle: NumberStyle
+  zoom: number
+  sidebarCompact: boolean
+  /** 0.05 to 1; 0.28 until the player changes it. */
+  wallpaperOpacity?: number
+  /** Address of the one picture shown while the wallpapers don't take turns; empty for none. */
+  staticWallpaper?: string
+}
+
+export interface MinecraftSettings {
+  /** The selected instance; empty when none. */
+  instanceId: string
+  version: string
+  lastVersion: string
+  width: number
+  height: number
+  fullscreen: boolean
+  closeLauncherOnLaunch: boolean
+  showGameLog: boolean
+  /** Empty for the default folder. */
+  gameDir: string
+  useInstanceGameDir: boolean
+  jvmPreset: JvmPreset
+  customJvmArgs: string
+  /** Server address to join on launch; empty for none. */
+  autoConnect: string
+  demo: boolean
+}
+
+export interface JavaSettings {
+  autoDetect: boolean
+  /** The player's own Java executable; empty for none. */
+  javaPath: string
+  preferBundledRuntime: boolean
+  minMemoryMb: number
+  maxMemoryMb: number
+  garbageCollector: GarbageCollector
+  customArgs: string
+}
+
+export interface PerformanceSettings {
+  lowMemoryMode: boolean
+  hardwareAcceleration: boolean
+  /** Frames per second; 0 for no cap. */
+  frameRateCap: number
+  cacheAssets: boolean
+  watchFilesystem: boolean
+  animationQuality: AnimationQuality
+  maxConcurrentDownloads: number
+}
+
+export interface DownloadSettings {
+  verifyChecksums: boolean
+  retries: number
+  keepInstallers: boolean
+  mirror: DownloadMirror
+  pauseOnMetered: boolean
+}
+
+export interface NotificationSettings {
+  toasts: boolean
+  sounds: boolean
+  updaterAlerts: boolean
+  badgeUnlocks: boolean
+  downloadComplete: boolean
+  doNotDisturb: boolean
+}
+
+export interface AdvancedSettings {
+  /** Base address of the launcher's own service. */
+  apiBaseUrl: string
+  /** This and the next two: empty for the built-in value. */
+  microsoftClientId: string
+  microsoftRedirectUri: string
+  discordClientId: string
+  logLevel: LogLevelSetting
+  verboseIpc: boolean
+  keepLauncherOpen: boolean
+  experimental: boolean
+  /** Lines kept of a running game's output. */
+  gameLogBuffer: number
+}
+
+export interface PrivacySettings {
+  telemetry: TelemetryMode
+  crashReports: boolean
+  shareModList: boolean
+  anonymiseHostName: boolean
+  shareLauncherLogs: boolean
+  identifyAccount: boolean
+}
+
+export interface AiSettings {
+  enabled: boolean
+  /** Null until the player chooses a model. */
+  model: string | null
+  sendScanReports: boolean
+}
+
+export interface DeveloperSettings {
+  enabled: boolean
+  devToolsOnStart: boolean
+  mockApi: boolean
+  allowPrereleaseUpdater: boolean
+  showFpsMeter: boolean
+}
+
+export interface SettingsDocument {
+  general: GeneralSettings
+  appearance: AppearanceSettings
+  minecraft: MinecraftSettings
+  java: JavaSettings
+  performance: PerformanceSettings
+  downloads: DownloadSettings
+  notifications: NotificationSettings
+  advanced: AdvancedSettings
+  privacy: PrivacySettings
+  ai: AiSettings
+  developer: DeveloperSettings
+}
+
+/** A change to some settings; everything left out stays as it is. */
+export type SettingsPatch = DeepPartial<SettingsDocument>
+
+/** What a player saves to move their settings to another computer. */
+export interface SettingsExportFile extends SettingsDocument {
+  /** ISO 8601, UTC. */
+  _exportedAt: string
+  _launcherVersion: string
+}
+
+export type SettingsSectionId =
+  | 'general'
+  | 'appearance'
+  | 'minecraft'
+  | 'java'
+  | 'accounts'
+  | 'launcher'
+  | 'performance'
+  | 'downloads'
+  | 'notifications'
+  | 'advanced'
+  | 'privacy'
+  | 'developer'
+
+/** One entry in the navigation of the settings page. */
+export interface SettingsSection {
+  id: SettingsSectionId
+  label: string
+  /** Name in the icon sprite. */
+  icon: string
+  blurb: string
+  adminOnly?: true
+}
+
+export interface Theme {
+  id: ThemeId
+  label: string
+  kind: 'dark' | 'light'
+  blurb: string
+  /** Three preview colours. */
+  swatch: readonly [string, string, string]
+  particles: 'flakes' | 'motes' | 'leaves'
+  season: 'winter' | 'autumn' | null
+}
+
+/** The switches in force after low-memory mode has had its say. */
+export interface PerformanceProfile {
+  lowMemoryMode: boolean
+  hardwareAcceleration: boolean
+  frameRateCap: number
+  animationQuality: AnimationQuality
+  motion: MotionLevel
+  blurEnabled: boolean
+  particles: boolean
+  cursor: CursorStyle
+  watchFilesystem: boolean
+}
