@@ -1,0 +1,235 @@
+/**
+ * The browser process behind a window: started with quiet switches and a profile of its own, driven over two
+ * pipes. When the pipes close, by whatever end of this process, the browser ends by itself.
+ */
+import { type ChildProcess, spawn } from 'node:child_process'
+import { lstatSync, mkdirSync, readlinkSync, rmSync } from 'node:fs'
+import { hostname } from 'node:os'
+import { join } from 'node:path'
+import { Readable, Writable } from 'node:stream'
+import { findBrowser } from './find-browser.js'
+import { type Channel, ProtocolClient } from './protocol.js'
+
+export interface LaunchOptions {
+  /** Folder of the browser profile; made when absent. The player's own profile is never touched. */
+  profileFolder: string
+  /** X11 class of the window, by which `connectX11().adopt` recognises it. */
+  className: string
+  /** Title and colour of the window until its first page has been loaded. */
+  title: string
+  backgroundColour: string
+  width: number
+  height: number
+  x?: number
+  y?: number
+  /** Default: what `isHeadless` says. */
+  headless?: boolean
+  /** Further switches, as `--name=value`. */
+  switches?: string[]
+}
+
+/** A running browser with one application window. */
+export interface Engine extends Channel {
+  readonly client: ProtocolClient
+  readonly headless: boolean
+  readonly profileFolder: string
+  /** The window's page, attached; rejects when the browser ends before it has one. */
+  readonly page: Promise<EnginePage>
+  /** Settles once the process has ended, however it ended. */
+  readonly ended: Promise<EngineEnd>
+  /** Asks the browser to end and makes sure that it does. */
+  close(): Promise<void>
+}
+
+export interface EnginePage {
+  targetId: string
+  sessionId: string
+}
+
+export interface EngineEnd {
+  code: number | null
+  signal: NodeJS.Signals | null
+  /** The last lines the browser wrote about itself. */
+  output: string
+}
+
+/** How long a browser that was asked to end may take. */
+const CLOSE_LIMIT_MS = 2500
+const OUTPUT_KEPT_CHARACTERS = 2000
+
+const QUIET_SWITCHES = [
+  '--no-first-run',
+  '--no-default-browser-check',
+  '--hide-crash-restore-bubble',
+  '--disable-background-networking',
+  '--disable-component-update',
+  '--disable-sync',
+  '--disable-default-apps',
+  '--disable-extensions',
+  '--disable-breakpad',
+  '--disable-domain-reliability',
+  '--metrics-recording-only',
+  '--no-pings',
+  '--password-store=basic',
+  '--use-mock-keychain',
+  '--disable-pinch',
+  '--overscroll-history-navigation=0',
+  '--disable-background-timer-throttling',
+  '--disable-renderer-backgrounding',
+  '--disable-backgrounding-occluded-windows',
+  '--disable-features=Translate,OptimizationHints,MediaRouter,AutofillServerCommunication,NetworkTimeServiceQuerying',
+]
+
+const HEADLESS_SWITCHES = ['--headless=new', '--screen-info={1600x1000}']
+
+const extraSwitches: string[] = []
+let current: Engine | undefined
+const waiting: ((engine: Engine) => void)[] = []
+
+/** The browser of the main window, as soon as one has been started. Starts none. */
+export function engine(): Promise<Engine> {
+  return current ? Promise.resolve(current) : new Promise(resolve => waiting.push(resolve))
+}
+
+/** The browser of the main window while it runs. */
+export function currentEngine(): Engine | undefined {
+  return current
+}
+
+export function setCurrentEngine(value: Engine): void {
+  current = value
+  value.ended.then(() => {
+    if (current === value) current = undefined
+  })
+  for (const resolve of waiting.splice(0)) resolve(value)
+}
+
+/** Adds a switch to every browser started from now on. */
+export function addSwitch(name: string, value?: string): void {
+  extraSwitches.push(value === undefined ? `--${name}` : `--${name}=${value}`)
+}
+
+/** Whether windows are drawn without being shown, as on a machine without a display. */
+export function isHeadless(): boolean {
+  if (extraSwitches.some(text => /^--headless(=|$)/.test(text))) return true
+  if (process.platform === 'win32' || process.platform === 'darwin') return false
+  return !process.env.DISPLAY && !process.env.WAYLAND_DISPLAY
+}
+
+/** Starts a browser; returns at once. What is sent meanwhile waits in the pipe. */
+export function launchBrowser(options: LaunchOptions): Engine {
+  const program = findBrowser()
+  if (!program) {
+    throw new Error(
+      'No Chromium, Chrome or Edge was found: install one, or name its program in PELTO_BROWSER.',
+    )
+  }
+  const headless = options.headless ?? isHeadless()
+  mkdirSync(options.profileFolder, { recursive: true })
+  dropStaleProfileLock(options.profileFolder)
+  const child = spawn(program, switchesFor(options, headless), {
+    stdio: ['ignore', 'ignore', 'pipe', 'pipe', 'pipe'],
+    windowsHide: true,
+  })
+  const ended = watchEnd(child)
+  const [, , , input, output] = child.stdio
+  if (!(input instanceof Writable && output instanceof Readable)) throw new Error('No pipes to the browser')
+  const client = new ProtocolClient(input, output)
+  const page = findPage(client, ended)
+  page.catch(() => {})
+  return {
+    client,
+    headless,
+    profileFolder: options.profileFolder,
+    page,
+    ended,
+    send: (method, params, sessionId) => client.send(method, params, sessionId),
+    on: (event, listener) => client.on(event, listener),
+    async close() {
+      client.send('Browser.close')
+      const timer = setTimeout(() => child.kill('SIGKILL'), CLOSE_LIMIT_MS)
+      await ended
+      clearTimeout(timer)
+    },
+  }
+}
+
+function switchesFor(options: LaunchOptions, headless: boolean): string[] {
+  const { width, height, x, y } = options
+  const colour = /^#[0-9a-f]{3,8}$/i.test(options.backgroundColour) ? options.backgroundColour : '#000'
+  const title = options.title.replace(/[&<]/g, character => `&#${character.charCodeAt(0)};`)
+  // An empty page would open as a browser window with tabs.
+  const page = `<!doctype html><title>${title}</title><style>html{background:${colour}}</style>`
+  const switches = [
+    '--remote-debugging-pipe',
+    `--user-data-dir=${options.profileFolder}`,
+    `--class=${options.className}`,
+    `--window-size=${width},${height}`,
+    ...QUIET_SWITCHES,
+  ]
+  if (x !== undefined && y !== undefined) switches.push(`--window-position=${x},${y}`)
+  if (headless) switches.push(...HEADLESS_SWITCHES)
+  else if (process.platform === 'linux' && process.env.DISPLAY) switches.push('--ozone-platform=x11')
+  // The browser refuses to run its sandbox for root; the second switch hides the bar that complains about it.
+  if (process.getuid?.() === 0) switches.push('--no-sandbox', '--test-type')
+  return [
+    ...switches,
+    ...(options.switches ?? []),
+    ...extraSwitches,
+    `--app=data:text/html;charset=utf-8,${encodeURIComponent(page)}`,
+  ]
+}
+
+function watchEnd(child: ChildProcess): Promise<EngineEnd> {
+  let output = ''
+  child.stderr?.setEncoding('utf8').on('data', (text: string) => {
+    output = (output + text).slice(-OUTPUT_KEPT_CHARACTERS)
+  })
+  return new Promise(resolve => {
+    child.once('exit', (code, signal) => resolve({ code, signal, output }))
+    child.once('error', error => resolve({ code: null, signal: null, output: error.message }))
+  })
+}
+
+async function findPage(client: ProtocolClient, ended: Promise<EngineEnd>): Promise<EnginePage> {
+  const targetId = await new Promise<string>((resolve, reject) => {
+    const stop = client.on('Target.targetCreated', ({ targetInfo }) => {
+      if (targetInfo.type !== 'page') return
+      stop()
+      resolve(targetInfo.targetId)
+    })
+    client.send('Target.setDiscoverTargets', { discover: true })
+    ended.then(({ output }) =>
+      reject(new Error(`The browser ended before it had a window. ${output}`.trim())),
+    )
+  })
+  const { sessionId } = await client.send('Target.attachToTarget', { targetId, flatten: true })
+  return { targetId, sessionId }
+}
+
+/**
+ * The browser marks a profile in use with a link that names its machine and process, and refuses a profile
+ * whose mark it can't judge, as after a crash or under a new machine name.
+ */
+function dropStaleProfileLock(profileFolder: string): void {
+  const lock = join(profileFolder, 'SingletonLock')
+  try {
+    if (!lstatSync(lock).isSymbolicLink()) return
+    const [, host, pid] = /^(.*)-(\d+)$/.exec(readlinkSync(lock)) ?? []
+    if (host === hostname() && isRunning(Number(pid))) return
+    for (const name of ['SingletonLock', 'SingletonSocket', 'SingletonCookie']) {
+      rmSync(join(profileFolder, name), { force: true })
+    }
+  } catch {
+    // No mark: the profile is free.
+  }
+}
+
+function isRunning(pid: number): boolean {
+  try {
+    process.kill(pid, 0)
+    return true
+  } catch (error) {
+    return error instanceof Error && 'code' in error && error.code === 'EPERM'
+  }
+}

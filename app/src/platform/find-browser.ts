@@ -1,0 +1,67 @@
+/** Finds the browser that draws the windows. Runs before anything else is there: only Node's own modules. */
+import { accessSync, constants, statSync } from 'node:fs'
+import { delimiter, join } from 'node:path'
+
+const COMMANDS = [
+  'chromium',
+  'chromium-browser',
+  'google-chrome-stable',
+  'google-chrome',
+  'chrome',
+  'microsoft-edge-stable',
+  'microsoft-edge',
+  'msedge',
+]
+
+/** Chromium, Chrome or Edge: the one named in PELTO_BROWSER, on the search path, or in its usual place. */
+export function findBrowser(): string | undefined {
+  const named = process.env.PELTO_BROWSER
+  if (named) return isProgram(named) ? named : onSearchPath([named])
+  return onSearchPath(COMMANDS) ?? usualPlaces().find(isProgram)
+}
+
+function onSearchPath(commands: string[]): string | undefined {
+  const folders = (process.env.PATH ?? '').split(delimiter).filter(Boolean)
+  const extension = process.platform === 'win32' ? '.exe' : ''
+  for (const command of commands) {
+    const found = folders.map(folder => join(folder, command + extension)).find(isProgram)
+    if (found) return found
+  }
+  return undefined
+}
+
+function usualPlaces(): string[] {
+  const { env, platform } = process
+  if (platform === 'darwin') {
+    const programs = ['Chromium', 'Google Chrome', 'Microsoft Edge']
+    const folders = ['/Applications', join(env.HOME ?? '/', 'Applications')]
+    return folders.flatMap(folder =>
+      programs.map(name => join(folder, `${name}.app`, 'Contents/MacOS', name)),
+    )
+  }
+  if (platform === 'win32') {
+    const programs = [
+      'Chromium\\Application\\chrome.exe',
+      'Google\\Chrome\\Application\\chrome.exe',
+      'Microsoft\\Edge\\Application\\msedge.exe',
+    ]
+    const folders = [env.LOCALAPPDATA, env.ProgramFiles, env['ProgramFiles(x86)']]
+    return programs.flatMap(name => folders.flatMap(folder => (folder ? [join(folder, name)] : [])))
+  }
+  return [
+    '/usr/bin/chromium',
+    '/usr/lib/chromium/chromium',
+    '/opt/google/chrome/chrome',
+    '/opt/microsoft/msedge/msedge',
+    '/snap/bin/chromium',
+  ]
+}
+
+function isProgram(path: string): boolean {
+  try {
+    accessSync(path, constants.X_OK)
+    return statSync(path).isFile()
+  } catch {
+    return false
+  }
+}

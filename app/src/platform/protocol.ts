@@ -1,0 +1,160 @@
+/**
+ * A client for the browser's debugging protocol: JSON messages, each ended by a NUL character, over the two
+ * pipes the browser was started with.
+ */
+import type { Readable, Writable } from 'node:stream'
+import type { ProtocolMapping } from 'devtools-protocol/types/protocol-mapping.js'
+import type { Unsubscribe } from './types.js'
+
+export type Command = keyof ProtocolMapping.Commands
+export type CommandParameters<M extends Command> = ProtocolMapping.Commands[M]['paramsType'] extends [
+  (infer P)?,
+]
+  ? P
+  : never
+export type CommandResult<M extends Command> = ProtocolMapping.Commands[M]['returnType']
+export type EventName = keyof ProtocolMapping.Events
+export type EventParameters<E extends EventName> = ProtocolMapping.Events[E] extends [(infer P)?] ? P : never
+
+/** What can be said to a browser. Without a session a message is for the browser itself. */
+export interface Channel {
+  send<M extends Command>(
+    method: M,
+    params?: CommandParameters<M>,
+    sessionId?: string,
+  ): Promise<CommandResult<M>>
+  on<E extends EventName>(
+    event: E,
+    listener: (params: EventParameters<E>, sessionId: string | undefined) => void,
+  ): Unsubscribe
+}
+
+/** The browser refused a command, or ended before it answered. */
+export class ProtocolError extends Error {
+  override name = 'ProtocolError'
+  readonly method: string
+
+  constructor(method: string, message: string) {
+    super(`${method}: ${message}`)
+    this.method = method
+  }
+}
+
+interface Message {
+  id?: number
+  method?: string
+  params?: unknown
+  sessionId?: string
+  result?: unknown
+  error?: { message: string; data?: string }
+}
+
+// Declared as methods, so that callbacks with the protocol's own types fit without casts.
+interface Pending {
+  method: string
+  resolve(result: unknown): void
+  reject(error: Error): void
+}
+
+interface Subscriber {
+  receive(params: unknown, sessionId: string | undefined): void
+}
+
+const END = 0
+
+export class ProtocolClient implements Channel {
+  readonly #input: Writable
+  readonly #pending = new Map<number, Pending>()
+  readonly #subscribers = new Map<string, Set<Subscriber>>()
+  #parts: Buffer[] = []
+  #lastId = 0
+  #closed = false
+
+  /** `input` is what the browser reads, `output` what it writes. */
+  constructor(input: Writable, output: Readable) {
+    this.#input = input
+    input.on('error', () => this.#end())
+    output.on('error', () => this.#end())
+    output.on('close', () => this.#end())
+    output.on('data', (chunk: Buffer) => this.#read(chunk))
+  }
+
+  send<M extends Command>(
+    method: M,
+    params?: CommandParameters<M>,
+    sessionId?: string,
+  ): Promise<CommandResult<M>> {
+    return this.sendRaw(method, params, sessionId)
+  }
+
+  /** For commands whose names are only known at run time. */
+  sendRaw<R>(method: string, params: unknown, sessionId?: string): Promise<R> {
+    const answer = new Promise<R>((resolve, reject) => {
+      if (this.#closed) return reject(new ProtocolError(method, 'the browser has ended'))
+      const id = ++this.#lastId
+      this.#pending.set(id, { method, resolve, reject })
+      this.#input.write(`${JSON.stringify({ id, method, params, sessionId })}\0`)
+    })
+    // Many commands are sent without waiting for them: their failure must not count as unhandled.
+    answer.catch(() => {})
+    return answer
+  }
+
+  on<E extends EventName>(
+    event: E,
+    listener: (params: EventParameters<E>, sessionId: string | undefined) => void,
+  ): Unsubscribe {
+    return this.#subscribe(event, { receive: listener })
+  }
+
+  onRaw(event: string, listener: (params: unknown, sessionId: string | undefined) => void): Unsubscribe {
+    return this.#subscribe(event, { receive: listener })
+  }
+
+  #subscribe(event: string, subscriber: Subscriber): Unsubscribe {
+    let subscribers = this.#subscribers.get(event)
+    if (!subscribers) {
+      subscribers = new Set()
+      this.#subscribers.set(event, subscribers)
+    }
+    subscribers.add(subscriber)
+    return () => subscribers.delete(subscriber)
+  }
+
+  #read(chunk: Buffer): void {
+    let start = 0
+    for (let end = chunk.indexOf(END); end >= 0; end = chunk.indexOf(END, start)) {
+      this.#parts.push(chunk.subarray(start, end))
+      start = end + 1
+      const text = Buffer.concat(this.#parts).toString('utf8')
+      this.#parts = []
+      this.#receive(JSON.parse(text))
+    }
+    if (start < chunk.length) this.#parts.push(chunk.subarray(start))
+  }
+
+  #receive(message: Message): void {
+    if (message.id === undefined) {
+      const subscribers = this.#subscribers.get(message.method ?? '')
+      for (const subscriber of [...(subscribers ?? [])]) {
+        subscriber.receive(message.params, message.sessionId)
+      }
+      return
+    }
+    const pending = this.#pending.get(message.id)
+    if (!pending) return
+    this.#pending.delete(message.id)
+    if (!message.error) return pending.resolve(message.result)
+    const { message: text, data } = message.error
+    pending.reject(new ProtocolError(pending.method, data ? `${text} (${data})` : text))
+  }
+
+  #end(): void {
+    if (this.#closed) return
+    this.#closed = true
+    for (const { method, reject } of this.#pending.values()) {
+      reject(new ProtocolError(method, 'the browser has ended'))
+    }
+    this.#pending.clear()
+  }
+}
