@@ -1,3 +1,5 @@
+import type { Playtime } from './stats.js'
+
 export type AccountKind = 'microsoft' | 'session'
 
 /** One skin of the game profile. */
@@ -170,12 +172,7 @@ export interface AccountChangeReply {
 
 export interface AccountProfile {
   account: PublicAccount
-  playtime: {
-    playtimeMs: number
-    launches: number
-    /** ms since the epoch, 0 for never. */
-    lastPlayed: number
-  }
+  playtime: Playtime
 }
 
 export interface SkinChange {

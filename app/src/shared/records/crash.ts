@@ -1,3 +1,5 @@
+import type { ModLoaderId } from './mods.js'
+
 /** `none` only where there was nothing to analyse. */
 export type CrashConfidence = 'high' | 'medium' | 'low' | 'none'
 
@@ -13,7 +15,7 @@ export interface CrashSuspect {
   /** Identifies the mod; display names can repeat. */
   fileName: string
   modId: string | null
-  loader: string
+  loader: ModLoaderId
   /** Points, not a share; 0 for a mod that is named only because it is new. */
   score: number
   why: string

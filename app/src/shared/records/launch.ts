@@ -1,0 +1,132 @@
+import type { AccountRecord } from './accounts.js'
+import type { InstanceView } from './instances.js'
+import type { RuntimeResolution } from './java.js'
+import type { FabricInstallResult, LoaderStatus } from './loader.js'
+import type { ServersDatResult } from './servers.js'
+import type { PlaySession } from './stats.js'
+import type { InstallPlan, InstallProgress, ResolvedVersion } from './versions.js'
+
+export interface LaunchRequest {
+  instanceId?: string
+  /** Game version to start instead of the instance's own. */
+  version?: string
+  /** Only true is a wish for the demo. */
+  demo?: boolean
+}
+
+/** Everything a launch needs before anything is installed. */
+export interface PreparedLaunch {
+  instanceId: string
+  instance: InstanceView
+  /** Version or loader profile to install and start. */
+  versionId: string
+  plan: InstallPlan
+  /** Its `java` is always set. */
+  java: RuntimeResolution
+}
+
+/** The finished command line of a launch. Holds the access token: never leaves the back end. */
+export interface LaunchSpec {
+  instanceId: string
+  instance: InstanceView
+  versionId: string
+  version: ResolvedVersion
+  javaResolution: RuntimeResolution
+  /** Working folder of the game. */
+  gameDirectory: string
+  nativesDir: string
+  /** Megabytes. */
+  memory: { minMb: number; maxMb: number }
+  resolution: { width: number; height: number; fullscreen: boolean }
+  /** Without an account only the token is there, and empty. */
+  account: Partial<AccountRecord> & Pick<AccountRecord, 'accessToken'>
+  /** Class path, in order. */
+  entries: string[]
+  /** Every argument after the executable. */
+  args: string[]
+  demo: boolean
+  /** The demo was wished for, but an account is used. */
+  demoIgnored: boolean
+  featuredServer: ServersDatResult
+}
+
+export interface GameStart {
+  pid: number
+  instanceId: string
+  versionId: string
+  /** File that receives the output of this run. */
+  captureFile: string
+}
+
+export interface LaunchResult extends GameStart {
+  demo: boolean
+  demoIgnored: boolean
+  /** What the automatic loader install gave, or the state of the loader when none ran. */
+  loader: FabricInstallResult | { ok: false; reason: string } | LoaderStatus
+}
+
+export interface RunningGameStatus extends GameStart {
+  running: true
+  /** Null when the instance no longer exists. */
+  instanceName: string | null
+  /** ms since the epoch. */
+  startedAt: number
+  runningMs: number
+}
+
+/** Test `running` first: merged into an older record, the other members may be left over. */
+export type GameStatus = { running: false } | RunningGameStatus
+
+export type KillResult = { killed: true; pid: number } | { killed: false; reason: string }
+
+export type LaunchState = 'preparing' | 'starting' | 'running' | 'failed' | 'stopped'
+
+export interface LaunchStepEvent {
+  type: 'status'
+  state: 'preparing' | 'starting'
+  /** ms since the epoch. */
+  at: number
+}
+
+export interface GameRunningEvent extends RunningGameStatus {
+  type: 'status'
+  state: 'running'
+}
+
+export interface GameFailedEvent {
+  type: 'status'
+  state: 'failed'
+  error: string
+}
+
+export interface GameStoppedEvent {
+  type: 'status'
+  state: 'stopped'
+  /** Exit code, null when a signal ended the game. */
+  code: number | null
+  signal: string | null
+  durationMs: number
+  crashed: boolean
+  /** Id of the server mod that is blamed for the crash. */
+  blamed: string | null
+  instanceId: string
+  captureFile: string
+  /** End of the error output after a crash, else empty. */
+  stderrTail: string
+  session: PlaySession | null
+}
+
+export type GameStateEvent = LaunchStepEvent | GameRunningEvent | GameFailedEvent | GameStoppedEvent
+
+/** The mod loader is being installed as part of a launch. */
+export interface LaunchLoaderEvent {
+  type: 'progress'
+  instanceId: string
+  phase: 'loader'
+  label: string
+}
+
+/** Progress of the version install that belongs to a launch. */
+export type LaunchInstallEvent = { type: 'versionInstall'; instanceId: string } & InstallProgress
+
+export type LaunchEvent = GameStateEvent | LaunchLoaderEvent | LaunchInstallEvent
