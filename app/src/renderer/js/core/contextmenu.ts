@@ -1,0 +1,151 @@
+import { el, icon } from './dom.js'
+
+export interface MenuItem {
+  /** Only for the caller, to tell its items apart. */
+  id?: string
+  label?: string
+  icon?: string | null | false
+  /** `danger` for what takes something away. */
+  tone?: string
+  disabled?: boolean
+  /** A key name at the end of the row. */
+  hint?: string
+  onSelect?: () => unknown
+  /** A thin line in place of an item. */
+  separator?: boolean
+  /** A small heading in place of an item. */
+  header?: string
+}
+
+/** Entries may be switched off with a condition. */
+export type MenuItems = readonly (MenuItem | null | undefined | false | '' | 0)[]
+
+export interface MenuOptions {
+  /** Window coordinates, not used when there is an anchor. */
+  x?: number
+  y?: number
+  /** The element that the menu opens under. */
+  anchor?: Element | null
+  align?: 'start' | 'end'
+  items: MenuItems
+}
+
+const EDGE = 8 // px that the menu keeps from every edge of the window
+const ANCHOR_GAP = 6 // px
+
+let layer: HTMLElement | null = null
+let openedMenu: HTMLElement | null = null
+let returnFocus: HTMLElement | null = null
+
+export function init(element?: HTMLElement | null): true {
+  layer = element ?? document.getElementById('menuLayer')
+  document.addEventListener('pointerdown', event => {
+    if (openedMenu && !(event.target instanceof Node && openedMenu.contains(event.target))) close()
+  })
+  document.addEventListener('keydown', event => {
+    if (event.key !== 'Escape' || event.defaultPrevented || !openedMenu) return
+    event.preventDefault()
+    close()
+  })
+  // The menu stands in window coordinates: whatever moves the page below it ends it.
+  window.addEventListener('blur', close)
+  window.addEventListener('resize', close)
+  document.addEventListener('scroll', close, { capture: true, passive: true })
+  return true
+}
+
+/** Shows a menu in place of any other. Null when there is nothing to show. */
+export function open(options: MenuOptions): HTMLElement | null {
+  close()
+  const entries = options.items.filter(entry => !!entry)
+  if (entries.length === 0) return null
+  const menu = el('div', { class: 'menu', role: 'menu' }, entries.map(row))
+  layer?.append(menu)
+  position(menu, options)
+  openedMenu = menu
+  returnFocus = document.activeElement instanceof HTMLElement ? document.activeElement : null
+  requestAnimationFrame(() => {
+    const first = menu.querySelector<HTMLElement>('.menu__item:not([aria-disabled="true"])')
+    if (menu === openedMenu) first?.focus()
+  })
+  return menu
+}
+
+/** The answer to a right-click: a menu at the pointer in place of the browser's own. */
+export function openAtEvent(event: MouseEvent, items: MenuItems): HTMLElement | null {
+  event.preventDefault()
+  event.stopPropagation()
+  return open({ x: event.clientX, y: event.clientY, items })
+}
+
+/** Closes the menu and gives the focus back to where it was. */
+export function close(): void {
+  if (!openedMenu) return
+  openedMenu.remove()
+  openedMenu = null
+  const target = returnFocus
+  returnFocus = null
+  if (target?.isConnected) target.focus({ preventScroll: true })
+}
+
+export function isOpen(): boolean {
+  return openedMenu !== null
+}
+
+/**
+ * Opens a menu on every right-click on the element. A function is asked for its entries each time;
+ * without any, the click goes on to the enclosing elements. Returns the function that undoes it.
+ */
+export function attach<E extends HTMLElement>(
+  element: E,
+  items: MenuItems | ((element: E, event: MouseEvent) => MenuItems | null | undefined),
+): () => void {
+  const answer = (event: MouseEvent): void => {
+    const entries = typeof items === 'function' ? items(element, event) : items
+    if (entries && entries.length > 0) openAtEvent(event, entries)
+  }
+  element.addEventListener('contextmenu', answer)
+  return () => element.removeEventListener('contextmenu', answer)
+}
+
+function row(item: MenuItem): HTMLElement {
+  if (item.separator) return el('div', { class: 'menu__sep', role: 'separator' })
+  if (item.header) return el('div', { class: 'menu__head', text: item.header })
+  return el(
+    'button',
+    {
+      type: 'button',
+      class: 'menu__item',
+      role: 'menuitem',
+      dataset: { tone: item.tone || 'plain' },
+      'aria-disabled': item.disabled ? 'true' : null,
+      onClick: () => {
+        if (item.disabled) return
+        close()
+        item.onSelect?.()
+      },
+    },
+    [
+      item.icon ? icon(item.icon) : null,
+      el('span', { class: 'menu__label', text: item.label ?? '' }),
+      item.hint ? el('kbd', { class: 'kbd', text: item.hint }) : null,
+    ],
+  )
+}
+
+function position(menu: HTMLElement, { x = 0, y = 0, anchor, align }: MenuOptions): void {
+  // The entrance scales the menu: its rendered box is not its size yet.
+  const { offsetWidth: width, offsetHeight: height } = menu
+  let left = x
+  let top = y
+  if (anchor) {
+    const box = anchor.getBoundingClientRect()
+    left = align === 'end' ? box.right - width : box.left
+    top = box.bottom + ANCHOR_GAP
+  }
+  left = Math.max(EDGE, Math.min(left, window.innerWidth - width - EDGE))
+  top = Math.max(EDGE, Math.min(top, window.innerHeight - height - EDGE))
+  menu.style.left = `${Math.round(left)}px`
+  menu.style.top = `${Math.round(top)}px`
+  menu.style.setProperty('--origin', align === 'end' ? 'top right' : 'top left')
+}

@@ -1,0 +1,221 @@
+/** Page modules take the formatters and small helpers from here as well. */
+export * from './format.js'
+export * from './util.js'
+
+/** What may stand among an element's children. Absent, null and false are left out. */
+export type Child = Node | string | number | boolean | null | undefined
+
+type Listener<E> = ((event: E) => unknown) | false | null | undefined
+
+/** Listeners whose event name is more than one word, in the spelling that callers like to use. */
+interface CamelCaseEvents {
+  animationEnd: AnimationEvent
+  contextMenu: PointerEvent
+  dblClick: MouseEvent
+  dragEnd: DragEvent
+  dragEnter: DragEvent
+  dragLeave: DragEvent
+  dragOver: DragEvent
+  dragStart: DragEvent
+  focusIn: FocusEvent
+  focusOut: FocusEvent
+  keyDown: KeyboardEvent
+  keyUp: KeyboardEvent
+  pointerCancel: PointerEvent
+  pointerDown: PointerEvent
+  pointerEnter: PointerEvent
+  pointerLeave: PointerEvent
+  pointerMove: PointerEvent
+  pointerUp: PointerEvent
+  transitionEnd: TransitionEvent
+}
+
+type Listeners = {
+  [K in keyof HTMLElementEventMap as `on${Capitalize<K>}`]?: Listener<HTMLElementEventMap[K]>
+} & {
+  [K in keyof CamelCaseEvents as `on${Capitalize<K>}`]?: Listener<CamelCaseEvents[K]>
+}
+
+export type Props = Listeners & {
+  class?: string | false | null | undefined
+  /** Never parsed as markup. */
+  text?: string | number | false | null | undefined
+  /** Markup: every outside text in it goes through `esc` first. */
+  html?: string | false | null | undefined
+  dataset?: Readonly<Record<string, string | number | boolean | null | undefined>> | false | null | undefined
+  style?: string | Readonly<Record<string, string | number | null | undefined>> | false | null | undefined
+  /** Everything else becomes an attribute. */
+  [attribute: string]: unknown
+}
+
+const SVG = 'http://www.w3.org/2000/svg'
+const SPRITE_ADDRESS = 'app://assets/svg/sprite.svg'
+const SPRITE_ID = 'iconSprite'
+const SPRITE_TIMEOUT = 8000 // ms
+
+const ENTITIES: Readonly<Record<string, string>> = {
+  '&': '&amp;',
+  '<': '&lt;',
+  '>': '&gt;',
+  '"': '&quot;',
+  "'": '&#39;',
+}
+
+/** Finished icons by name and extra classes; callers only ever get copies. */
+const TEMPLATES = new Map<string, SVGSVGElement>()
+
+// ---------------------------------------------------------------- elements
+
+/**
+ * Builds an element. A prop that is absent, null or false is skipped, so props and children can be
+ * switched off with a condition. Outside text goes in through `text`, attributes or children.
+ */
+export function el<K extends keyof HTMLElementTagNameMap>(
+  tag: K,
+  props?: Props,
+  children?: Child | readonly Child[],
+): HTMLElementTagNameMap[K]
+export function el(tag: string, props?: Props, children?: Child | readonly Child[]): HTMLElement
+export function el(tag: string, props: Props = {}, children: Child | readonly Child[] = []): HTMLElement {
+  const node = document.createElement(tag)
+  for (const [key, value] of Object.entries(props)) {
+    if (value !== undefined && value !== null && value !== false) setProp(node, key, value)
+  }
+  node.append(...present(isList(children) ? children : [children]))
+  return node
+}
+
+function setProp(node: HTMLElement, key: string, value: unknown): void {
+  if (key === 'class') node.className = String(value)
+  else if (key === 'text') node.textContent = String(value)
+  else if (key === 'html') node.innerHTML = String(value)
+  else if (key === 'dataset' && isRecord(value)) {
+    for (const [name, entry] of Object.entries(value)) {
+      if (entry !== undefined && entry !== null) node.dataset[name] = String(entry)
+    }
+  } else if (key === 'style' && isRecord(value)) {
+    for (const [name, entry] of Object.entries(value)) {
+      if (entry !== undefined && entry !== null) node.style.setProperty(hyphenated(name), String(entry))
+    }
+  } else if (key.startsWith('on') && isListener(value)) {
+    node.addEventListener(key.slice(2).toLowerCase(), value)
+  } else node.setAttribute(key, String(value))
+}
+
+/** The first element of the markup, which is expected to begin with one. */
+export function html(markup: string): HTMLElement {
+  const template = document.createElement('template')
+  template.innerHTML = markup.trim()
+  const first = template.content.firstElementChild
+  if (!(first instanceof HTMLElement)) throw new TypeError('The markup holds no element')
+  return first
+}
+
+/** Makes any value safe to stand in markup, as text or inside a quoted attribute. */
+export function esc(value: unknown): string {
+  return textOf(value).replace(/[&<>"']/g, found => ENTITIES[found] ?? found)
+}
+
+export function capitalize(value: unknown): string {
+  const text = textOf(value)
+  return text.charAt(0).toUpperCase() + text.slice(1)
+}
+
+/** Replaces whatever the node held by exactly these children. */
+export function setChildren<N extends Element>(
+  node: N,
+  ...children: readonly (Child | readonly Child[])[]
+): N {
+  node.replaceChildren(...present(children.flat()))
+  return node
+}
+
+// ---------------------------------------------------------------- icons
+
+/** An icon of the sprite. It takes the colour of the text around it; `extra` adds classes. */
+export function icon(name: string, extra = ''): SVGSVGElement {
+  const key = `${name}|${extra}`
+  let template = TEMPLATES.get(key)
+  if (!template) {
+    template = document.createElementNS(SVG, 'svg')
+    template.setAttribute('class', `ic ${extra}`.trim())
+    template.setAttribute('aria-hidden', 'true')
+    const use = document.createElementNS(SVG, 'use')
+    use.setAttribute('href', `#i-${name}`)
+    template.append(use)
+    TEMPLATES.set(key, template)
+  }
+  return copyOf(template)
+}
+
+/** The same icon as markup. `extra` is inserted as it stands: fixed class names only. */
+export function iconMarkup(name: string, extra = ''): string {
+  return `<svg class="${`ic ${extra}`.trim()}" aria-hidden="true"><use href="#i-${esc(name)}"></use></svg>`
+}
+
+/** Puts the icon sprite into the document, where every `use` finds its drawing. */
+export async function installIcons(): Promise<void> {
+  if (document.getElementById(SPRITE_ID)) return
+  const markup = await fetchSprite()
+  if (!/<svg/i.test(markup)) throw new Error('The icon file holds no drawings')
+  document.body.prepend(
+    el('div', {
+      id: SPRITE_ID,
+      'aria-hidden': 'true',
+      style: { display: 'none' },
+      html: markup.replace(/<\?xml[^>]*\?>/i, ''),
+    }),
+  )
+}
+
+async function fetchSprite(): Promise<string> {
+  const abort = new AbortController()
+  const timer = setTimeout(() => abort.abort(new Error('no answer in time')), SPRITE_TIMEOUT)
+  try {
+    const reply = await fetch(SPRITE_ADDRESS, { signal: abort.signal })
+    if (!reply.ok) throw new Error(`status ${reply.status}`)
+    return await reply.text()
+  } catch (error) {
+    throw new Error(
+      `The icons could not be loaded: ${error instanceof Error ? error.message : String(error)}`,
+    )
+  } finally {
+    clearTimeout(timer)
+  }
+}
+
+// ---------------------------------------------------------------- helpers
+
+/** `cloneNode` with the type it really has. */
+function copyOf<N extends Node>(node: N): N
+function copyOf(node: Node): Node {
+  return node.cloneNode(true)
+}
+
+function present(children: readonly Child[]): (Node | string)[] {
+  return children
+    .filter(child => child !== undefined && child !== null && child !== false)
+    .map(child => (child instanceof Node ? child : String(child)))
+}
+
+function hyphenated(property: string): string {
+  return property.startsWith('--')
+    ? property
+    : property.replace(/[A-Z]/g, letter => `-${letter.toLowerCase()}`)
+}
+
+function textOf(value: unknown): string {
+  return value === undefined || value === null ? '' : String(value)
+}
+
+function isList(value: Child | readonly Child[]): value is readonly Child[] {
+  return Array.isArray(value)
+}
+
+function isRecord(value: unknown): value is Record<string, unknown> {
+  return typeof value === 'object' && value !== null
+}
+
+function isListener(value: unknown): value is (event: Event) => unknown {
+  return typeof value === 'function'
+}

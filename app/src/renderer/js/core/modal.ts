@@ -1,0 +1,363 @@
+import * as contextMenu from './contextmenu.js'
+import { el, icon } from './dom.js'
+import * as tooltip from './tooltip.js'
+
+export type CloseReason = 'confirm' | 'cancel' | 'close' | 'backdrop' | 'escape' | 'all'
+
+export interface ModalHandle<T = unknown> {
+  readonly node: HTMLElement
+  readonly dismissible: boolean | undefined
+  /** `confirm` settles the dialog's promise with the value, or true; every other reason with null. */
+  close(reason: CloseReason, value?: T): void
+}
+
+export interface ModalAction<T = unknown> {
+  label?: string
+  icon?: string
+  tone?: 'primary' | 'danger' | 'ghost' | 'quiet'
+  /** The dialog stays open unless this closes it. */
+  onClick?: (dialog: ModalHandle<T>) => unknown
+}
+
+export interface ModalOptions<T = unknown> {
+  /** Tells dialogs apart for scripts and style sheets, as `data-dialog` on the card. */
+  name?: string
+  /** Plain text. */
+  title?: string
+  icon?: string | Node | null
+  /** Markup: text from anywhere else goes through `esc` first. */
+  message?: string
+  body?: Node | null
+  width?: 'wide' | 'standard'
+  /** Exactly false: only a button in the dialog, or `closeAll`, closes it. */
+  dismissible?: boolean
+  /** Exactly false: no buttons below the body. */
+  footer?: boolean
+  actions?: readonly (ModalAction<T> | null | undefined | false)[]
+  /** False removes the button. */
+  cancelLabel?: string | false
+  confirmLabel?: string
+  tone?: 'primary' | 'danger'
+  /** What the player has to type before the dialog can be confirmed. */
+  requireText?: string
+  /** Its result is the dialog's value. When it fails, the dialog stays open and says why. */
+  onConfirm?: () => T | Promise<T>
+}
+
+export interface FormField {
+  /** Key of the value in the result. A field without one is shown, not read. */
+  name?: string
+  label?: string
+  hint?: string
+  placeholder?: string
+  value?: string | boolean
+  /** `textarea`, `checkbox`, or the type of a one-line input. */
+  kind?: string
+  control?: HTMLElement
+  read?: () => unknown
+}
+
+export type FormValues = Record<string, unknown>
+
+export interface FormOptions extends Omit<ModalOptions<FormValues>, 'body' | 'onConfirm'> {
+  fields?: readonly FormField[]
+  /** Returns what is wrong with the values, or nothing. */
+  validate?: (values: FormValues) => string | false | null | undefined
+}
+
+interface OpenDialog extends ModalHandle {
+  returnFocus: Element | null
+}
+
+const LEAVE_TIME = 180 // ms
+const SHAKE_TIME = 460 // ms
+const TABBABLE =
+  ':is(a[href], button, input, select, textarea, summary, [tabindex], [contenteditable="true"]):not(:disabled, [tabindex="-1"], [type="hidden"])'
+
+/** Open dialogs, the top one last. */
+const stack: OpenDialog[] = []
+let layer: HTMLElement | null = null
+
+export function init(element?: HTMLElement | null): true {
+  layer = element ?? document.getElementById('modalLayer')
+  document.addEventListener('keydown', event => {
+    const top = stack.at(-1)
+    if (!top || event.defaultPrevented) return
+    if (event.key === 'Tab') trapFocus(event, top)
+    // An open menu lies above the dialog, so it takes Escape first.
+    if (event.key !== 'Escape' || top.dismissible === false || contextMenu.isOpen()) return
+    event.preventDefault()
+    top.close('escape')
+  })
+  return true
+}
+
+/** Shows a dialog. Settles with the confirmation's value (true when it has none), or null. */
+export function open<T = true>(options: ModalOptions<T> = {}): Promise<T | true | null> {
+  return new Promise(resolve => {
+    const dismissible = options.dismissible !== false
+    const titleId = `dialog-title-${++opened}`
+    const scrim = el('div', { class: 'scrim', onClick: () => dismissible && dialog.close('backdrop') })
+    const body = el('div', { class: 'modal__body' }, [
+      options.message ? el('p', { html: options.message }) : null,
+      options.body instanceof Node ? options.body : null,
+    ])
+    const typed = options.requireText ? confirmationField(options.requireText) : null
+    if (typed) body.append(typed.field)
+
+    const card = el(
+      'div',
+      {
+        class: options.width === 'wide' ? 'modal modal--wide' : 'modal',
+        role: 'dialog',
+        'aria-modal': 'true',
+        'aria-labelledby': titleId,
+        tabindex: -1,
+        dataset: { dialog: options.name },
+      },
+      [
+        el('div', { class: 'modal__head' }, [
+          typeof options.icon === 'string' && options.icon !== '' ? icon(options.icon) : null,
+          options.icon instanceof Node ? options.icon : null,
+          el('h2', { id: titleId, text: options.title ?? '' }),
+          dismissible && closeButton(() => dialog.close('close')),
+        ]),
+        body,
+      ],
+    )
+
+    const dialog: OpenDialog & ModalHandle<T> = {
+      node: card,
+      dismissible: options.dismissible,
+      returnFocus: document.activeElement,
+      close(reason: CloseReason, value?: T) {
+        const index = stack.indexOf(dialog)
+        if (index < 0) return
+        stack.splice(index, 1)
+        tooltip.hide()
+        giveFocusBack(dialog)
+        for (const part of [card, scrim]) {
+          part.dataset.leaving = 'true'
+          part.inert = true
+          setTimeout(() => part.remove(), LEAVE_TIME)
+        }
+        resolve(reason === 'confirm' ? (value ?? true) : null)
+      },
+    }
+
+    const confirmButton = el('button', {
+      type: 'button',
+      class: options.tone === 'danger' ? 'btn btn--danger' : 'btn btn--primary',
+      text: options.confirmLabel || 'Done',
+      onClick: () => void confirmDialog(),
+    })
+    if (options.footer !== false) {
+      card.append(
+        el('div', { class: 'modal__foot' }, [
+          ...(options.actions ?? []).map(action => (action ? actionButton(action, dialog) : null)),
+          el('span', { class: 'spacer' }),
+          dismissible && options.cancelLabel !== false
+            ? el('button', {
+                type: 'button',
+                class: 'btn',
+                text: options.cancelLabel || 'Cancel',
+                onClick: () => dialog.close('cancel'),
+              })
+            : null,
+          confirmButton,
+        ]),
+      )
+    }
+
+    stack.push(dialog)
+    layer?.append(scrim, card)
+    requestAnimationFrame(() => {
+      if (stack.at(-1) !== dialog || card.contains(document.activeElement)) return
+      const first = typed?.input ?? tabbable(body)[0] ?? (confirmButton.isConnected ? confirmButton : card)
+      first.focus()
+    })
+
+    async function confirmDialog(): Promise<void> {
+      if (confirmButton.dataset.busy === 'true') return
+      if (typed && typed.input.value.trim() !== options.requireText) {
+        refuse(typed)
+        return
+      }
+      confirmButton.dataset.busy = 'true'
+      try {
+        dialog.close('confirm', await options.onConfirm?.())
+      } catch (error) {
+        confirmButton.dataset.busy = 'false'
+        const text = (error instanceof Error && error.message) || 'That did not work. Try it again.'
+        const paragraph = el('p', { class: 'modal__error', role: 'alert', text })
+        body.append(paragraph)
+        paragraph.scrollIntoView({ block: 'nearest' })
+      }
+    }
+  })
+}
+
+/** Asks before something is done; true when the player agreed. */
+export async function confirm<T>(options: ModalOptions<T> = {}): Promise<boolean> {
+  return (await open<T>({ tone: 'danger', confirmLabel: 'Continue', ...options })) !== null
+}
+
+/** Tells something that the player should have seen. */
+export function alert<T = true>(options: ModalOptions<T> = {}): Promise<T | true | null> {
+  return open<T>({ cancelLabel: 'Close', confirmLabel: 'OK', ...options, footer: true })
+}
+
+/** Asks for a few values; null when the player left without confirming. */
+export async function form(options: FormOptions = {}): Promise<FormValues | null> {
+  const readers = new Map<string, () => unknown>()
+  const body = el('div', { class: 'stack' })
+  for (const field of options.fields ?? []) {
+    const control = field.control ?? builtInControl(field)
+    // A check box stands in a label's line of its own; everything else stands below its label.
+    body.append(
+      el('label', { class: 'field' }, [
+        field.label ? el('span', { class: 'field__label', text: field.label }) : null,
+        control,
+        field.hint ? el('span', { class: 'field__hint', text: field.hint }) : null,
+      ]),
+    )
+    if (field.name) readers.set(field.name, field.read ?? (() => readControl(control)))
+  }
+  const values = await open<FormValues>({
+    ...options,
+    body,
+    onConfirm: () => {
+      const values = Object.fromEntries([...readers].map(([name, read]) => [name, read()]))
+      const problem = options.validate?.(values)
+      if (problem) throw new Error(problem)
+      return values
+    },
+  })
+  return values === true ? {} : values
+}
+
+/** Closes every dialog, as if each had been cancelled. */
+export function closeAll(): void {
+  for (const dialog of [...stack]) dialog.close('all')
+}
+
+export function isOpen(): boolean {
+  return stack.length > 0
+}
+
+/** Keeps Tab inside the dialog. */
+export function trapFocus(event: KeyboardEvent, dialog: ModalHandle): void {
+  const focused = document.activeElement
+  if (contextMenu.isOpen() && focused?.closest('.menu')) return
+  const candidates = tabbable(dialog.node)
+  const first = candidates[0]
+  const last = candidates.at(-1)
+  if (!first || !last) return
+  const outside = !dialog.node.contains(focused)
+  if (
+    event.shiftKey ? outside || focused === first || focused === dialog.node : outside || focused === last
+  ) {
+    event.preventDefault()
+    const target = event.shiftKey ? last : first
+    target.focus()
+  }
+}
+
+let opened = 0
+
+function tabbable(within: HTMLElement): HTMLElement[] {
+  return [...within.querySelectorAll<HTMLElement>(TABBABLE)].filter(
+    candidate => candidate.checkVisibility({ visibilityProperty: true }) && !candidate.closest('[inert]'),
+  )
+}
+
+/** The focus goes back to where it was before the dialog, unless it has moved on already. */
+function giveFocusBack(dialog: OpenDialog): void {
+  const target = dialog.returnFocus
+  // A dialog above this one would otherwise return the focus into a card that is gone.
+  for (const other of stack) {
+    if (dialog.node.contains(other.returnFocus)) other.returnFocus = target
+  }
+  const focused = document.activeElement
+  const free = !focused || focused === document.body || dialog.node.contains(focused)
+  if (free && target instanceof HTMLElement && target.isConnected) target.focus({ preventScroll: true })
+}
+
+function closeButton(onClick: () => void): HTMLElement {
+  return el(
+    'button',
+    { type: 'button', class: 'btn btn--quiet btn--sm', 'aria-label': 'Close', onClick },
+    icon('close'),
+  )
+}
+
+function actionButton<T>(action: ModalAction<T>, dialog: ModalHandle<T>): HTMLElement | null {
+  if (!action.label) return null
+  const known = ['primary', 'danger', 'ghost', 'quiet'].includes(action.tone ?? '')
+  return el(
+    'button',
+    {
+      type: 'button',
+      class: known ? `btn btn--${action.tone}` : 'btn',
+      onClick: () => action.onClick?.(dialog),
+    },
+    [action.icon ? icon(action.icon) : null, el('span', { text: action.label })],
+  )
+}
+
+interface ConfirmationField {
+  field: HTMLElement
+  input: HTMLInputElement
+}
+
+function confirmationField(text: string): ConfirmationField {
+  const input = el('input', { class: 'input', type: 'text', autocomplete: 'off', spellcheck: 'false' })
+  const field = el('label', { class: 'field' }, [
+    el('span', { class: 'field__label', text: `Type “${text}” to go on` }),
+    input,
+  ])
+  return { field, input }
+}
+
+function refuse({ field, input }: ConfirmationField): void {
+  input.dataset.invalid = 'true'
+  input.setAttribute('aria-invalid', 'true')
+  field.classList.add('shake')
+  setTimeout(() => field.classList.remove('shake'), SHAKE_TIME)
+  input.focus()
+}
+
+function builtInControl({ kind = 'text', placeholder = '', value }: FormField): HTMLElement {
+  if (kind === 'checkbox') {
+    const box = el('input', { type: 'checkbox' })
+    box.checked = value === true
+    return box
+  }
+  const text = typeof value === 'string' ? value : ''
+  if (kind === 'textarea') {
+    const area = el('textarea', { class: 'textarea', placeholder })
+    area.value = text
+    return area
+  }
+  const input = el('input', {
+    class: 'input',
+    type: kind,
+    placeholder,
+    autocomplete: 'off',
+    spellcheck: 'false',
+  })
+  input.value = text
+  return input
+}
+
+function readControl(control: HTMLElement): unknown {
+  if (control instanceof HTMLInputElement && control.type === 'checkbox') return control.checked
+  if (
+    control instanceof HTMLInputElement ||
+    control instanceof HTMLTextAreaElement ||
+    control instanceof HTMLSelectElement
+  ) {
+    return control.value.trim()
+  }
+  return undefined
+}

@@ -1,0 +1,165 @@
+import { walk } from './util.js'
+
+/** Part of a tree. Null clears a value; lists are replaced whole. */
+export type StorePatch<T> = T extends readonly unknown[]
+  ? T
+  : T extends object
+    ? { [K in keyof T]?: StorePatch<T[K]> | null }
+    : T
+
+/** What a dotted path leads to, as far as the tree's type tells. */
+export type ValueAt<T, P extends string> = T extends null | undefined
+  ? undefined
+  : P extends `${infer Key}.${infer Rest}`
+    ? ValueAt<Child<T, Key>, Rest>
+    : Child<T, P>
+
+type Child<T, K extends string> = K extends keyof T
+  ? T[K]
+  : T extends readonly (infer Item)[]
+    ? K extends `${number}`
+      ? Item | undefined
+      : unknown
+    : unknown
+
+export type Subscriber<T> = (state: T, changed: ReadonlySet<string>) => void
+
+interface Subscription<T> {
+  /** Null watches everything. */
+  list: readonly string[] | null
+  handler: Subscriber<T>
+}
+
+/**
+ * One tree of plain data. Writes are deep merges that leave the old tree untouched; whoever subscribed
+ * to a path hears of all changes at, below or above it once per animation frame.
+ */
+export class Store<T extends object> {
+  #state: T
+  readonly #subscriptions = new Set<Subscription<T>>()
+  #scheduled = false
+  #pending = new Set<string>()
+
+  constructor(initial: T) {
+    this.#state = initial
+  }
+
+  /** The current tree, to be read only. */
+  get state(): T {
+    return this.#state
+  }
+
+  /** The value at a dotted path; the fallback where there is none or it is null. */
+  get<P extends string>(path: P): ValueAt<T, P> | undefined
+  get<P extends string, F>(path: P, fallback: F): NonNullable<ValueAt<T, P>> | F
+  get(path: string, fallback?: unknown): unknown {
+    return walk(this.#state, path) ?? fallback
+  }
+
+  /** Merges the partial tree in and returns the dotted paths that changed by it. */
+  patch(partial: StorePatch<T>): string[] {
+    const next = deepMerge(this.#state, partial)
+    const changed = diffPaths(this.#state, next)
+    if (changed.size === 0) return []
+    this.#state = next
+    for (const path of changed) this.#pending.add(path)
+    if (!this.#scheduled) {
+      this.#scheduled = true
+      requestAnimationFrame(() => this.#deliver())
+    }
+    return [...changed]
+  }
+
+  /** Makes the given tree the current one and tells every subscriber of its roots. */
+  replace(next: T): string[] {
+    const roots = Object.keys(next)
+    for (const path of diffPaths(this.#state, next)) this.#pending.add(path)
+    for (const root of roots) this.#pending.add(root)
+    this.#state = next
+    if (!this.#scheduled) this.#deliver()
+    return roots
+  }
+
+  /** `'*'` hears of every change. Returns the function that ends the subscription. */
+  subscribe(paths: string | readonly string[], handler: Subscriber<T>): () => void {
+    const list = paths === '*' ? null : typeof paths === 'string' ? [paths] : paths
+    const subscription = { list, handler }
+    this.#subscriptions.add(subscription)
+    return () => {
+      this.#subscriptions.delete(subscription)
+    }
+  }
+
+  /** Calls the function with the value now, and after every change that touches it. */
+  watch<P extends string>(path: P, run: (value: ValueAt<T, P> | undefined, path: P) => void): () => void {
+    const tell = () => run(this.get(path), path)
+    const stop = this.subscribe(path, tell)
+    tell()
+    return stop
+  }
+
+  #deliver(): void {
+    this.#scheduled = false
+    const changed = this.#pending
+    this.#pending = new Set()
+    if (changed.size === 0) return
+    for (const { list, handler } of [...this.#subscriptions]) {
+      if (list && !list.some(path => touches(path, changed))) continue
+      try {
+        handler(this.#state, changed)
+      } catch (error) {
+        console.error('A listener of the page state failed', error)
+      }
+    }
+  }
+}
+
+export function createStore<T extends object>(initial: T): Store<T> {
+  return new Store(initial)
+}
+
+/** Never deletes a key and never changes its arguments; whatever the patch leaves out is shared. */
+export function deepMerge<T>(base: T, patch: unknown): T
+export function deepMerge(base: unknown, patch: unknown): unknown {
+  if (!isPlainObject(patch)) return patch === undefined ? base : patch
+  const merged = new Map(isPlainObject(base) ? Object.entries(base) : [])
+  for (const [key, value] of Object.entries(patch)) {
+    const current = merged.get(key)
+    merged.set(key, isPlainObject(value) && isPlainObject(current) ? deepMerge(current, value) : value)
+  }
+  return Object.fromEntries(merged)
+}
+
+/** The dotted paths at which two trees differ, as deep as both sides are plain objects. */
+export function diffPaths(before: unknown, after: unknown, prefix = ''): Set<string> {
+  const changed = new Set<string>()
+  collect(isPlainObject(before) ? before : {}, isPlainObject(after) ? after : {}, prefix, changed)
+  return changed
+}
+
+export function isPlainObject(value: unknown): value is Record<string, unknown> {
+  return typeof value === 'object' && value !== null && !Array.isArray(value)
+}
+
+function collect(
+  before: Record<string, unknown>,
+  after: Record<string, unknown>,
+  prefix: string,
+  changed: Set<string>,
+): void {
+  for (const key of new Set([...Object.keys(before), ...Object.keys(after)])) {
+    const old = before[key]
+    const now = after[key]
+    if (old === now) continue
+    const path = prefix === '' ? key : `${prefix}.${key}`
+    if (isPlainObject(old) && isPlainObject(now)) collect(old, now, path, changed)
+    else if (JSON.stringify(old) !== JSON.stringify(now)) changed.add(path)
+  }
+}
+
+function touches(watched: string, changed: ReadonlySet<string>): boolean {
+  for (const path of changed) {
+    if (path === watched || path.startsWith(`${watched}.`) || watched.startsWith(`${path}.`)) return true
+  }
+  return false
+}

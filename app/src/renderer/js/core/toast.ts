@@ -1,0 +1,210 @@
+import { el, esc, icon, setChildren, uniqueId } from './dom.js'
+
+export type ToastKind = 'info' | 'success' | 'warn' | 'error' | 'badge' | 'progress'
+
+export interface ToastAction {
+  /** What the page's action handler goes by. */
+  id: string
+  label: string
+  /** Exactly true leaves the toast open after a click. */
+  keepOpen?: boolean
+  [detail: string]: unknown
+}
+
+export interface ToastOptions {
+  kind?: ToastKind
+  /** A toast with the id of one on screen takes its place. */
+  id?: string
+  /** Plain text. */
+  title?: string
+  /** Markup: text from anywhere else goes through `esc` first. */
+  message?: string
+  icon?: string
+  /** In ms. 0 keeps the toast until somebody dismisses it. */
+  life?: number | null
+  /** Show it even while toasts are switched off. */
+  force?: boolean
+  shake?: boolean
+  celebrate?: boolean
+  actions?: readonly ToastAction[]
+  /** Anything else is for the action handler, which receives the whole record. */
+  [detail: string]: unknown
+}
+
+export interface ToastHandle {
+  readonly id: string
+  readonly node: HTMLElement | null
+  dismiss(): void
+  pause(): void
+  resume(): void
+  /** Changes lines that the toast already has; as in `show`, the title is text and the message markup. */
+  update(lines: { title?: string; message?: string }): void
+}
+
+export type ToastActionHandler = (action: ToastAction, toast: ToastOptions) => unknown
+
+/** Icon and lifetime in ms of every kind. */
+const DEFAULTS: Readonly<Record<ToastKind, { icon: string; life: number }>> = {
+  info: { icon: 'info', life: 3200 },
+  success: { icon: 'check', life: 3000 },
+  warn: { icon: 'alert', life: 5000 },
+  error: { icon: 'alert', life: 8000 },
+  badge: { icon: 'trophy', life: 7000 },
+  progress: { icon: 'download', life: 0 },
+}
+
+const MAX_VISIBLE = 4
+const LEAVE_TIME = 260 // ms
+const SHORTEST_REST = 400 // ms that a toast stays after the pointer has left it
+
+/** Toasts on screen that are not leaving yet, oldest first. */
+const live = new Map<string, ToastHandle>()
+let container: HTMLElement | null = null
+let enabled = true
+let onAction: ToastActionHandler | null = null
+
+export function init(
+  options: {
+    container?: HTMLElement | null
+    enabled?: boolean
+    actionHandler?: ToastActionHandler | null
+  } = {},
+): { destroy: () => void } {
+  container = options.container ?? document.getElementById('toasts')
+  enabled = options.enabled ?? true
+  onAction = options.actionHandler ?? null
+  return { destroy: clear }
+}
+
+export function setEnabled(flag: unknown): void {
+  enabled = flag !== false
+}
+
+export function show(options: ToastOptions = {}): ToastHandle {
+  const kind = options.kind ?? 'info'
+  const defaults = Object.hasOwn(DEFAULTS, kind) ? DEFAULTS[kind] : DEFAULTS.info
+  const id = options.id || uniqueId('toast')
+  const life = options.life ?? defaults.life
+  if (!enabled && !options.force) return silentHandle(id)
+  live.get(id)?.dismiss()
+
+  const title = options.title ? el('div', { class: 'toast__title', text: options.title }) : null
+  const message = options.message ? el('div', { class: 'toast__message', html: options.message }) : null
+  const close = el(
+    'button',
+    { type: 'button', class: 'toast__close', 'aria-label': 'Dismiss' },
+    icon('close'),
+  )
+  const node = el(
+    'div',
+    { class: 'toast', dataset: { kind, id, celebrate: options.celebrate ? true : null } },
+    [
+      el('span', { class: 'toast__icon' }, icon(options.icon || defaults.icon)),
+      el('div', { class: 'toast__body' }, [title, message, actionRow(options, () => handle.dismiss())]),
+      close,
+      life > 0 && el('span', { class: 'toast__timer', style: { '--toast-life': `${life}ms` } }),
+    ],
+  )
+  if (options.shake) {
+    node.style.animation =
+      'toast-in var(--dur-3) var(--ease-glide), shake-inline 420ms var(--ease-out) var(--dur-3)'
+  }
+
+  let timer: ReturnType<typeof setTimeout> | null = null
+  let remaining = life
+  let startedAt = 0
+  let leaving = false
+
+  const countDown = (time: number): void => {
+    startedAt = Date.now()
+    timer = setTimeout(() => handle.dismiss(), time)
+  }
+  const stopCounting = (): void => {
+    if (timer !== null) clearTimeout(timer)
+    timer = null
+  }
+  const handle: ToastHandle = {
+    id,
+    node,
+    dismiss() {
+      if (leaving) return
+      leaving = true
+      stopCounting()
+      node.dataset.leaving = 'true'
+      live.delete(id)
+      setTimeout(() => node.remove(), LEAVE_TIME)
+    },
+    pause() {
+      if (timer === null) return
+      stopCounting()
+      remaining -= Date.now() - startedAt
+    },
+    resume() {
+      if (life > 0 && !leaving && timer === null) countDown(Math.max(remaining, SHORTEST_REST))
+    },
+    update(lines) {
+      if (title && lines.title) title.textContent = lines.title
+      if (message && lines.message) message.innerHTML = lines.message
+    },
+  }
+
+  close.addEventListener('click', () => handle.dismiss())
+  node.addEventListener('pointerenter', () => handle.pause())
+  node.addEventListener('pointerleave', () => handle.resume())
+  container?.append(node)
+  if (life > 0) countDown(life)
+  for (const oldest of [...live.values()].slice(0, Math.max(0, live.size - MAX_VISIBLE + 1))) oldest.dismiss()
+  live.set(id, handle)
+  return handle
+}
+
+export function success(title: string, message?: string, options: ToastOptions = {}): ToastHandle {
+  return show({ kind: 'success', title, message, ...options })
+}
+
+export function info(title: string, message?: string, options: ToastOptions = {}): ToastHandle {
+  return show({ kind: 'info', title, message, ...options })
+}
+
+export function warn(title: string, message?: string, options: ToastOptions = {}): ToastHandle {
+  return show({ kind: 'warn', title, message, ...options })
+}
+
+/** The one shortcut whose message is plain text: error texts come from everywhere. */
+export function error(title: string, message?: string, options: ToastOptions = {}): ToastHandle {
+  return show({ kind: 'error', title, message: esc(message), ...options })
+}
+
+export function clear(): void {
+  for (const handle of [...live.values()]) handle.dismiss()
+}
+
+/** Toasts on screen, those that are leaving not counted. */
+export function count(): number {
+  return live.size
+}
+
+function actionRow(options: ToastOptions, dismiss: () => void): HTMLElement | null {
+  if (!Array.isArray(options.actions) || options.actions.length === 0) return null
+  const row = el('div', { class: 'toast__actions' })
+  return setChildren(
+    row,
+    options.actions.map((action: ToastAction) =>
+      el('button', {
+        type: 'button',
+        class: 'btn btn--sm',
+        text: action.label,
+        onClick: event => {
+          event.stopPropagation()
+          onAction?.(action, options)
+          if (action.keepOpen !== true) dismiss()
+        },
+      }),
+    ),
+  )
+}
+
+function silentHandle(id: string): ToastHandle {
+  const nothing = (): void => {}
+  return { id, node: null, dismiss: nothing, pause: nothing, resume: nothing, update: nothing }
+}

@@ -1,0 +1,98 @@
+import { el } from './dom.js'
+
+const SHOW_DELAY = 420 // ms that the pointer rests on an element before its tip shows
+const HIDE_DELAY = 90 // ms that a tip stays after the pointer has left
+const OFFSET = 10 // px between the element and its tip
+const EDGE = 6 // px between the tip and the edges of the window
+
+type Timer = ReturnType<typeof setTimeout>
+
+let layer: HTMLElement | null = null
+let node: HTMLElement | null = null
+/** Whose tip is on screen. */
+let shownFor: HTMLElement | null = null
+/** Whose tip is on its way. */
+let current: HTMLElement | null = null
+let showTimer: Timer | undefined
+let hideTimer: Timer | undefined
+
+/**
+ * Shows the tips of every element that carries `data-tip`. `data-tip-title`, `data-tip-detail` and
+ * `data-tip-kbd` add a bold line, a quiet one and a key name.
+ */
+export function init(element?: HTMLElement | null): true {
+  layer = element ?? document.getElementById('tooltipLayer')
+  document.addEventListener('pointerover', onPointerOver, { passive: true })
+  document.addEventListener('pointerout', onPointerOut, { passive: true })
+  document.addEventListener('pointerdown', hide, { passive: true })
+  document.addEventListener('keydown', event => {
+    if (event.key === 'Escape' && !event.defaultPrevented) hide()
+  })
+  window.addEventListener('blur', hide)
+  return true
+}
+
+/** Takes the tip away at once, or stops the one on its way. */
+export function hide(): void {
+  clearTimeout(showTimer)
+  clearTimeout(hideTimer)
+  node?.remove()
+  node = null
+  shownFor = null
+  current = null
+}
+
+function onPointerOver(event: PointerEvent): void {
+  // An owner that was redrawn under the pointer never reports that the pointer left it.
+  if (shownFor && !shownFor.isConnected) hide()
+  const found = owner(event.target)
+  if (!found || found === current) return
+  if (found === shownFor) {
+    clearTimeout(hideTimer)
+    current = null
+    return
+  }
+  if (current && event.target instanceof Node && current.contains(event.target)) return
+  current = found
+  clearTimeout(hideTimer)
+  clearTimeout(showTimer)
+  showTimer = setTimeout(() => showFor(found), SHOW_DELAY)
+}
+
+function onPointerOut(event: PointerEvent): void {
+  const left = owner(event.target)
+  if (!left || left === owner(event.relatedTarget)) return
+  clearTimeout(showTimer)
+  hideTimer = setTimeout(hide, HIDE_DELAY)
+}
+
+function owner(target: EventTarget | null): HTMLElement | null {
+  return target instanceof Element ? target.closest<HTMLElement>('[data-tip]') : null
+}
+
+function showFor(element: HTMLElement): void {
+  const { tip, tipTitle, tipDetail, tipKbd } = element.dataset
+  if (!tip || !element.isConnected) return
+  hide()
+  const title = tipTitle || (tipDetail ? tip : '')
+  node = el('div', { class: 'tooltip', role: 'tooltip' }, [
+    title ? el('div', { class: 'tooltip__title', text: title }) : tip,
+    title && tipDetail ? el('div', { class: 'tooltip__body', text: tipDetail }) : null,
+    tipKbd ? el('kbd', { class: 'kbd', text: tipKbd }) : null,
+  ])
+  shownFor = element
+  layer?.append(node)
+  position(element, node)
+}
+
+function position(element: HTMLElement, tip: HTMLElement): void {
+  const box = element.getBoundingClientRect()
+  const { offsetWidth: width, offsetHeight: height } = tip
+  const above = box.top - height - OFFSET
+  const fits = above >= EDGE
+  const centred = box.left + box.width / 2 - width / 2
+  const left = Math.max(EDGE, Math.min(centred, window.innerWidth - width - EDGE))
+  tip.style.top = `${Math.round(fits ? above : box.bottom + OFFSET)}px`
+  tip.style.left = `${Math.round(left)}px`
+  tip.dataset.side = fits ? 'top' : 'bottom'
+}
