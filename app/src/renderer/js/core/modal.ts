@@ -145,24 +145,18 @@ export function open<T = true>(options: ModalOptions<T> = {}): Promise<T | true 
       },
     }
 
-    const confirmButton = el('button', {
-      type: 'button',
-      class: options.tone === 'danger' ? 'btn btn--danger' : 'btn btn--primary',
-      text: options.confirmLabel || 'Done',
-      onClick: () => void confirmDialog(),
-    })
+    const confirmButton = textButton(
+      options.confirmLabel || 'Done',
+      options.tone === 'danger' ? 'btn btn--danger' : 'btn btn--primary',
+      () => void confirmDialog(),
+    )
     if (options.footer !== false) {
       card.append(
         el('div', { class: 'modal__foot' }, [
           ...(options.actions ?? []).map(action => (action ? actionButton(action, dialog) : null)),
           el('span', { class: 'spacer' }),
           dismissible && options.cancelLabel !== false
-            ? el('button', {
-                type: 'button',
-                class: 'btn',
-                text: options.cancelLabel || 'Cancel',
-                onClick: () => dialog.close('cancel'),
-              })
+            ? textButton(options.cancelLabel || 'Cancel', 'btn', () => dialog.close('cancel'))
             : null,
           confirmButton,
         ]),
@@ -210,10 +204,9 @@ export function alert<T = true>(options: ModalOptions<T> = {}): Promise<T | true
 /** Asks for a few values; null when the player left without confirming. */
 export async function form(options: FormOptions = {}): Promise<FormValues | null> {
   const readers = new Map<string, () => unknown>()
-  const body = el('div', { class: 'stack' })
+  const body = el('div', { class: 'grid' })
   for (const field of options.fields ?? []) {
     const control = field.control ?? builtInControl(field)
-    // A check box stands in a label's line of its own; everything else stands below its label.
     body.append(
       el('label', { class: 'field' }, [
         field.label ? el('span', { class: 'field__label', text: field.label }) : null,
@@ -283,6 +276,10 @@ function giveFocusBack(dialog: OpenDialog): void {
   if (free && target instanceof HTMLElement && target.isConnected) target.focus({ preventScroll: true })
 }
 
+function textButton(label: string, classes: string, onClick: () => void): HTMLButtonElement {
+  return el('button', { type: 'button', class: classes, onClick }, el('span', { text: label }))
+}
+
 function closeButton(onClick: () => void): HTMLElement {
   return el(
     'button',
@@ -329,7 +326,7 @@ function refuse({ field, input }: ConfirmationField): void {
 
 function builtInControl({ kind = 'text', placeholder = '', value }: FormField): HTMLElement {
   if (kind === 'checkbox') {
-    const box = el('input', { type: 'checkbox' })
+    const box = el('input', { class: 'check', type: 'checkbox' })
     box.checked = value === true
     return box
   }

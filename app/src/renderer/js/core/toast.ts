@@ -190,16 +190,19 @@ function actionRow(options: ToastOptions, dismiss: () => void): HTMLElement | nu
   return setChildren(
     row,
     options.actions.map((action: ToastAction) =>
-      el('button', {
-        type: 'button',
-        class: 'btn btn--sm',
-        text: action.label,
-        onClick: event => {
-          event.stopPropagation()
-          onAction?.(action, options)
-          if (action.keepOpen !== true) dismiss()
+      el(
+        'button',
+        {
+          type: 'button',
+          class: 'btn btn--sm',
+          onClick: event => {
+            event.stopPropagation()
+            onAction?.(action, options)
+            if (action.keepOpen !== true) dismiss()
+          },
         },
-      }),
+        el('span', { text: action.label }),
+      ),
     ),
   )
 }
