@@ -298,10 +298,6 @@ class AdoptedWindow implements X11Window {
     })
   }
 
-  /**
-   * The browser must have been told to leave the frame to the system (`browser.custom_chrome_frame` false in
-   * its profile), else it draws a title bar itself.
-   */
   setFrameless(): void {
     this.#frameless = true
     const [changesDecorations, none] = [2, 0]
