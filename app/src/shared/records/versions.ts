@@ -22,6 +22,8 @@ export interface LatestVersions {
 export interface VersionManifest {
   latest: LatestVersions
   versions: ManifestEntry[]
+  /** When the list was last downloaded or confirmed, ms since the epoch. */
+  fetchedAt: number
   /** The answer did not come from a fresh download. */
   cached: boolean
   /** A refresh failed and the copy on disk was used. */
@@ -53,6 +55,8 @@ export interface OsRule {
   arch?: string
   /** Regular expression over the release text of the operating system. */
   version?: string
+  /** Releases from `min` on and before `max`. */
+  versionRange?: { min?: string; max?: string }
 }
 
 export interface VersionRule {
@@ -139,8 +143,9 @@ export interface VersionDocument {
   minecraftArguments?: string
   /** The same line in a merged document that was saved. */
   legacyArguments?: string | null
-  /** Address that the document was downloaded from. */
+  /** Address that the document was downloaded from, and the SHA-1 digest of what came. */
   sourceUrl?: string
+  sourceSha1?: string | null
   /** Set on a copy from the metadata cache, never stored. */
   cached?: boolean
 }
@@ -168,6 +173,8 @@ export interface ResolvedVersion {
   time: string | null
   /** Where the root document of the chain is cached. */
   rootDocumentPath: string
+  /** Digest of the downloaded document; null for documents that came from elsewhere, as loader profiles do. */
+  sourceSha1: string | null
 }
 
 // Downloads
