@@ -3,10 +3,12 @@
  * pipes. When the pipes close, by whatever end of this process, the browser ends by itself.
  */
 import { type ChildProcess, spawn } from 'node:child_process'
-import { lstatSync, mkdirSync, readlinkSync, rmSync } from 'node:fs'
+import { mkdirSync, readlinkSync, rmSync } from 'node:fs'
 import { hostname } from 'node:os'
 import { join } from 'node:path'
 import { Readable, Writable } from 'node:stream'
+import { setTimeout as sleep } from 'node:timers/promises'
+import { hostRule } from './addresses.js'
 import { findBrowser } from './find-browser.js'
 import { type Channel, ProtocolClient } from './protocol.js'
 
@@ -55,6 +57,7 @@ export interface EngineEnd {
 
 /** How long a browser that was asked to end may take. */
 const CLOSE_LIMIT_MS = 2500
+const PROFILE_WAIT_MS = 3000
 const OUTPUT_KEPT_CHARACTERS = 2000
 
 const QUIET_SWITCHES = [
@@ -83,6 +86,7 @@ const QUIET_SWITCHES = [
 const HEADLESS_SWITCHES = ['--headless=new', '--screen-info={1600x1000}']
 
 const extraSwitches: string[] = []
+const running = new Set<Engine>()
 let current: Engine | undefined
 const waiting: ((engine: Engine) => void)[] = []
 
@@ -126,7 +130,6 @@ export function launchBrowser(options: LaunchOptions): Engine {
   }
   const headless = options.headless ?? isHeadless()
   mkdirSync(options.profileFolder, { recursive: true })
-  dropStaleProfileLock(options.profileFolder)
   const child = spawn(program, switchesFor(options, headless), {
     stdio: ['ignore', 'ignore', 'pipe', 'pipe', 'pipe'],
     windowsHide: true,
@@ -137,7 +140,7 @@ export function launchBrowser(options: LaunchOptions): Engine {
   const client = new ProtocolClient(input, output)
   const page = findPage(client, ended)
   page.catch(() => {})
-  return {
+  const engine: Engine = {
     client,
     headless,
     profileFolder: options.profileFolder,
@@ -152,6 +155,25 @@ export function launchBrowser(options: LaunchOptions): Engine {
       clearTimeout(timer)
     },
   }
+  running.add(engine)
+  ended.then(() => running.delete(engine))
+  return engine
+}
+
+/** Ends every browser started here. */
+export async function closeBrowsers(): Promise<void> {
+  await Promise.all(Array.from(running, engine => engine.close()))
+}
+
+/**
+ * Waits until no other browser uses the profile: one whose back end has just ended lives a moment longer.
+ * False when it stays in use.
+ */
+export async function profileIsFree(profileFolder: string): Promise<boolean> {
+  for (const end = Date.now() + PROFILE_WAIT_MS; Date.now() < end; await sleep(50)) {
+    if (!dropStaleProfileLock(profileFolder)) return true
+  }
+  return false
 }
 
 function switchesFor(options: LaunchOptions, headless: boolean): string[] {
@@ -165,6 +187,7 @@ function switchesFor(options: LaunchOptions, headless: boolean): string[] {
     `--user-data-dir=${options.profileFolder}`,
     `--class=${options.className}`,
     `--window-size=${width},${height}`,
+    `--host-resolver-rules=${hostRule()}`,
     ...QUIET_SWITCHES,
   ]
   if (x !== undefined && y !== undefined) switches.push(`--window-position=${x},${y}`)
@@ -209,20 +232,21 @@ async function findPage(client: ProtocolClient, ended: Promise<EngineEnd>): Prom
 
 /**
  * The browser marks a profile in use with a link that names its machine and process, and refuses a profile
- * whose mark it can't judge, as after a crash or under a new machine name.
+ * whose mark it can't judge, as after a crash or under a new machine name. Tells whether the mark holds.
  */
-function dropStaleProfileLock(profileFolder: string): void {
-  const lock = join(profileFolder, 'SingletonLock')
+function dropStaleProfileLock(profileFolder: string): boolean {
+  let mark: string
   try {
-    if (!lstatSync(lock).isSymbolicLink()) return
-    const [, host, pid] = /^(.*)-(\d+)$/.exec(readlinkSync(lock)) ?? []
-    if (host === hostname() && isRunning(Number(pid))) return
-    for (const name of ['SingletonLock', 'SingletonSocket', 'SingletonCookie']) {
-      rmSync(join(profileFolder, name), { force: true })
-    }
+    mark = readlinkSync(join(profileFolder, 'SingletonLock'))
   } catch {
-    // No mark: the profile is free.
+    return false
   }
+  const [, host, pid] = /^(.*)-(\d+)$/.exec(mark) ?? []
+  if (host === hostname() && isRunning(Number(pid))) return true
+  for (const name of ['SingletonLock', 'SingletonSocket', 'SingletonCookie']) {
+    rmSync(join(profileFolder, name), { force: true })
+  }
+  return false
 }
 
 function isRunning(pid: number): boolean {

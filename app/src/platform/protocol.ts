@@ -144,9 +144,12 @@ export class ProtocolClient implements Channel {
     const pending = this.#pending.get(message.id)
     if (!pending) return
     this.#pending.delete(message.id)
-    if (!message.error) return pending.resolve(message.result)
-    const { message: text, data } = message.error
-    pending.reject(new ProtocolError(pending.method, data ? `${text} (${data})` : text))
+    if (message.error) {
+      const { message: text, data } = message.error
+      pending.reject(new ProtocolError(pending.method, data ? `${text} (${data})` : text))
+    } else {
+      pending.resolve(message.result)
+    }
   }
 
   #end(): void {

@@ -1,0 +1,36 @@
+import { existsSync } from 'node:fs'
+import { homedir } from 'node:os'
+import { dirname, join, resolve } from 'node:path'
+import { fileURLToPath } from 'node:url'
+
+const NAME = 'PeltoLauncher'
+
+let data: string | undefined
+
+/** The player's own folder for the launcher's files; made by whoever writes to it. */
+export function dataFolder(): string {
+  data ??= join(usualPlace(), NAME)
+  return data
+}
+
+/** Only before the first use of anything that writes. */
+export function setDataFolder(path: string): void {
+  data = resolve(path)
+}
+
+/** The folder that holds `assets` and `dist`. */
+export function applicationFolder(): string {
+  return dirname(dirname(dirname(fileURLToPath(import.meta.url))))
+}
+
+/** A packaged program comes without its sources. */
+export function isPackaged(): boolean {
+  return !existsSync(join(applicationFolder(), 'src'))
+}
+
+function usualPlace(): string {
+  const { env, platform } = process
+  if (platform === 'win32') return env.APPDATA || join(homedir(), 'AppData', 'Roaming')
+  if (platform === 'darwin') return join(homedir(), 'Library', 'Application Support')
+  return env.XDG_DATA_HOME || join(homedir(), '.local', 'share')
+}

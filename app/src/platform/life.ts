@@ -1,0 +1,75 @@
+/** The course of the process: getting ready, quitting with everything saved, starting anew. */
+import { spawn } from 'node:child_process'
+import { Emitter } from './emitter.js'
+import { closeBrowsers } from './engine.js'
+import { closeAllSecond } from './second-window.js'
+
+export interface ApplicationEvents {
+  secondInstance: []
+  aboutToQuit: []
+  allWindowsClosed: []
+  activate: []
+}
+
+export const events = new Emitter<ApplicationEvents>()
+
+/** A listener that never finishes saving must not keep the launcher open for good. */
+const SAVE_LIMIT_MS = 15_000
+const SIGNALS: NodeJS.Signals[] = ['SIGINT', 'SIGTERM', 'SIGHUP']
+
+let ready = false
+let quitting = false
+let restarting = false
+
+export async function whenReady(): Promise<void> {
+  if (ready) return
+  ready = true
+  for (const signal of SIGNALS) process.on(signal, endBySignal)
+  // Without a window nothing else would keep the process alive until it is told to quit.
+  setInterval(() => {}, 2 ** 30)
+}
+
+export function quit(): void {
+  if (quitting) return
+  quitting = true
+  end()
+}
+
+export function exit(code: number): never {
+  // The end of the pipe is the end of the browser.
+  process.exit(code)
+}
+
+export function relaunch(): void {
+  if (restarting) return
+  restarting = true
+  process.once('exit', () => {
+    const child = spawn(process.execPath, [...process.execArgv, ...process.argv.slice(1)], {
+      detached: true,
+      stdio: 'ignore',
+    })
+    child.unref()
+  })
+}
+
+/** Called when the last window has gone, whether the player closed it or its browser died. */
+export function lastWindowClosed(): void {
+  if (quitting) return
+  if (events.has('allWindowsClosed')) events.emit('allWindowsClosed')
+  else quit()
+}
+
+async function end(): Promise<void> {
+  const saved = Promise.allSettled(events.emit('aboutToQuit'))
+  const limit = new Promise(resolve => setTimeout(resolve, SAVE_LIMIT_MS))
+  await Promise.race([saved, limit])
+  await closeAllSecond()
+  await closeBrowsers()
+  process.exit(0)
+}
+
+function endBySignal(): void {
+  // Asked twice, the player means at once.
+  if (quitting) process.exit(1)
+  quit()
+}

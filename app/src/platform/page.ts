@@ -1,0 +1,434 @@
+import type { Protocol } from 'devtools-protocol'
+import { browserPattern, fromBrowser, inEveryText, isOurs, mentionsOurs, toBrowser } from './addresses.js'
+import { capture } from './capture.js'
+import { earlyScript } from './early-script.js'
+import { Emitter } from './emitter.js'
+import type { Engine, EnginePage } from './engine.js'
+import { ProtocolInspector } from './inspector.js'
+import { Outbox } from './outbox.js'
+import { decode } from './page/clone.js'
+import type { ToBackEnd, WindowGrip } from './page/protocol.js'
+import type { Command, CommandParameters, CommandResult } from './protocol.js'
+import { answerRequest } from './requests.js'
+import { answer } from './scheme-server.js'
+import type {
+  Capture,
+  CaptureOptions,
+  ConsoleMessage,
+  Inspector,
+  Page,
+  PageEvents,
+  PageOptions,
+  Unsubscribe,
+} from './types.js'
+import { setEngineVersion, versions } from './versions.js'
+
+/** What the page tells its window. */
+export interface PageHost {
+  drawn(): void
+  resized(): void
+  gripped(grip: WindowGrip): void
+}
+
+interface Attached {
+  engine: Engine
+  page: EnginePage
+}
+
+/** One script context of the page, as the browser describes it: a frame can't lie about itself here. */
+interface Context {
+  frameId: string
+  origin: string
+  /** The context's end of the message road, once fetched. */
+  receiver?: string
+}
+
+const LEVELS: Record<string, ConsoleMessage['level']> = {
+  debug: 'debug',
+  verbose: 'debug',
+  warning: 'warn',
+  error: 'error',
+  assert: 'error',
+}
+
+/** Global names in the page for the moment between its creation and its first script. */
+const SENDER = '__peltoSend'
+const RECEIVER = '__peltoReceive'
+
+export class BrowserPage implements Page {
+  readonly #options: PageOptions
+  readonly #host: PageHost
+  readonly #events = new Emitter<PageEvents>()
+  readonly #outbox = new Outbox()
+  readonly #contexts = new Map<number, Context>()
+  readonly #loads = new Map<string, { resolve(): void; reject(error: Error): void }>()
+  readonly #attached: Promise<Attached>
+  #attach: (attached: Attached) => void = () => {}
+  #fail: (error: Error) => void = () => {}
+  #frameId = ''
+  #loadedDocument = ''
+  #url = ''
+  #zoom = 1
+  #crashed = false
+
+  constructor(options: PageOptions, host: PageHost) {
+    this.#options = options
+    this.#host = host
+    this.#attached = new Promise((resolve, reject) => {
+      this.#attach = resolve
+      this.#fail = reject
+    })
+    this.#attached.catch(() => {})
+  }
+
+  /** Takes over the browser's page; everything asked of this object before waits for it. */
+  async attach(engine: Engine, page: EnginePage, frameless: boolean): Promise<void> {
+    const { origin, developerTools, bridgeGlobal, bridgeFile } = this.#options
+    this.#frameId = page.targetId
+    this.#listen(engine, page)
+    const { product } = await engine.send('Browser.getVersion')
+    setEngineVersion(product.replace(/^.*\//, ''))
+    const command = <M extends Command>(method: M, params?: CommandParameters<M>) =>
+      engine.send(method, params, page.sessionId)
+    const script = earlyScript(
+      {
+        origin: toBrowser(origin),
+        sender: SENDER,
+        receiver: RECEIVER,
+        bridgeGlobal,
+        frameless,
+        developerTools,
+        platform: process.platform,
+        arch: process.arch,
+        versions: versions(),
+      },
+      bridgeFile,
+    )
+    await Promise.all([
+      engine.send('Fetch.enable', {
+        patterns: [{ urlPattern: '*', resourceType: 'Document' }, { urlPattern: browserPattern() }],
+      }),
+      engine.send('Browser.setDownloadBehavior', { behavior: 'deny', eventsEnabled: true }),
+      // Granting one permission refuses all others.
+      engine.send('Browser.grantPermissions', {
+        origin: toBrowser(origin),
+        permissions: ['clipboardSanitizedWrite'],
+      }),
+      command('Page.enable'),
+      command('Page.setLifecycleEventsEnabled', { enabled: true }),
+      command('Runtime.enable'),
+      command('Log.enable'),
+      command('Runtime.addBinding', { name: SENDER }),
+      command('Page.addScriptToEvaluateOnNewDocument', { source: script }),
+    ])
+    this.#attach({ engine, page })
+    if (this.#zoom !== 1) this.setZoom(this.#zoom)
+  }
+
+  /** The window has gone, or never came. */
+  detach(reason: string): void {
+    const error = new Error(reason)
+    this.#fail(error)
+    this.#outbox.close()
+    for (const { reject } of this.#loads.values()) reject(error)
+    this.#loads.clear()
+  }
+
+  load(url: string): Promise<void> {
+    const loading = this.#load(url)
+    // The caller may leave the failure to the `loadFailed` event.
+    loading.catch(() => {})
+    return loading
+  }
+
+  reload(): void {
+    if (this.#crashed) {
+      this.load(this.#url)
+      return
+    }
+    this.#outbox.hold()
+    this.#command('Page.reload', {})
+  }
+
+  url(): string {
+    return this.#url
+  }
+
+  send(channel: string, payload: unknown): void {
+    this.#outbox.push(channel, payload)
+  }
+
+  setZoom(factor: number): void {
+    this.#zoom = factor
+    // Zeros leave the page's size to the window: only its scale changes, and everything is laid out anew.
+    this.#command('Emulation.setDeviceMetricsOverride', {
+      width: 0,
+      height: 0,
+      deviceScaleFactor: 0,
+      scale: factor,
+      mobile: false,
+    })
+  }
+
+  zoom(): number {
+    return this.#zoom
+  }
+
+  async evaluate(script: string): Promise<unknown> {
+    const { result, exceptionDetails } = await this.#command('Runtime.evaluate', {
+      expression: toBrowser(script),
+      awaitPromise: true,
+      returnByValue: true,
+      userGesture: true,
+    })
+    if (exceptionDetails) throw new Error(fromBrowser(describe(exceptionDetails)))
+    return inEveryText(result.value, fromBrowser)
+  }
+
+  openDeveloperTools(): void {
+    if (this.#options.developerTools) this.#command('Target.openDevTools', { targetId: this.#frameId })
+  }
+
+  async bringToFront(): Promise<void> {
+    await this.#command('Page.bringToFront')
+  }
+
+  inspect(): Inspector {
+    return new ProtocolInspector(
+      this.#attached.then(({ engine }) => engine),
+      () => this.#frameId,
+    )
+  }
+
+  capture(options: CaptureOptions = {}): Promise<Capture> {
+    return capture((method, params) => this.#command(method, params), options)
+  }
+
+  on<K extends keyof PageEvents>(event: K, listener: (...args: PageEvents[K]) => void): Unsubscribe {
+    return this.#events.on(event, listener)
+  }
+
+  #command<M extends Command>(method: M, params?: CommandParameters<M>): Promise<CommandResult<M>> {
+    const sent = this.#attached.then(({ engine, page }) => engine.send(method, params, page.sessionId))
+    // Many commands are sent without waiting for them: their failure must not count as unhandled.
+    sent.catch(() => {})
+    return sent
+  }
+
+  async #load(url: string): Promise<void> {
+    if (!isOurs(toBrowser(url))) throw new Error('Only addresses of the application itself can be loaded')
+    const isFirst = this.#url === ''
+    this.#url = url
+    this.#outbox.hold()
+    const { errorText, loaderId } = await this.#command('Page.navigate', { url: toBrowser(url) })
+    if (errorText) {
+      this.#events.emit('loadFailed', { url, reason: errorText })
+      throw new Error(`${url} could not be loaded: ${errorText}`)
+    }
+    if (loaderId && loaderId !== this.#loadedDocument) {
+      await new Promise<void>((resolve, reject) => this.#loads.set(loaderId, { resolve, reject }))
+    }
+    // The blank page of the start is nothing to go back to.
+    if (isFirst) this.#command('Page.resetNavigationHistory')
+  }
+
+  #listen(engine: Engine, page: EnginePage): void {
+    engine.on('Fetch.requestPaused', paused => this.#answer(engine, paused))
+    engine.on('Target.targetCrashed', ({ targetId, status }) => {
+      if (targetId === page.targetId) this.#gone(status)
+    })
+    engine.on('Target.targetCreated', ({ targetInfo }) => {
+      const { targetId, type, url } = targetInfo
+      if (type !== 'page' || targetId === page.targetId || url.startsWith('devtools://')) return
+      engine.send('Target.closeTarget', { targetId })
+      if (url) this.#events.emit('windowRefused', fromBrowser(url))
+    })
+    engine.on('Browser.downloadWillBegin', ({ suggestedFilename }) => {
+      this.#events.emit('downloadRefused', suggestedFilename)
+    })
+    const onPage: Engine['on'] = (event, listener) =>
+      engine.on(event, (params, sessionId) => {
+        if (sessionId === page.sessionId) listener(params, sessionId)
+      })
+    onPage('Page.windowOpen', ({ url }) => this.#events.emit('windowRefused', fromBrowser(url)))
+    onPage('Page.frameNavigated', ({ frame }) => {
+      if (frame.id === page.targetId && isOurs(frame.url)) this.#url = fromBrowser(frame.url)
+    })
+    onPage('Page.navigatedWithinDocument', ({ frameId, url }) => {
+      if (frameId === page.targetId) this.#url = fromBrowser(url)
+    })
+    onPage('Page.lifecycleEvent', ({ frameId, loaderId, name }) => {
+      if (frameId !== page.targetId || name !== 'load') return
+      this.#loadedDocument = loaderId
+      this.#loads.get(loaderId)?.resolve()
+      this.#loads.delete(loaderId)
+    })
+    // A navigation that came to nothing, as a refused one does, leaves the old document in place.
+    onPage('Page.frameStoppedLoading', ({ frameId }) => {
+      if (frameId === page.targetId) this.#outbox.release()
+    })
+    onPage('Runtime.executionContextCreated', ({ context }) => {
+      const frameId: unknown = context.auxData?.frameId
+      if (typeof frameId !== 'string' || context.auxData?.isDefault !== true) return
+      this.#contexts.set(context.id, { frameId, origin: context.origin })
+    })
+    onPage('Runtime.executionContextDestroyed', ({ executionContextId }) => {
+      this.#contexts.delete(executionContextId)
+    })
+    onPage('Runtime.executionContextsCleared', () => this.#contexts.clear())
+    onPage('Runtime.bindingCalled', ({ payload, executionContextId }) => {
+      const context = this.#contexts.get(executionContextId)
+      const isOwnPage =
+        context?.frameId === page.targetId && context.origin === toBrowser(this.#options.origin)
+      if (isOwnPage) this.#receive(context, executionContextId, payload)
+    })
+    onPage('Runtime.consoleAPICalled', ({ type, args, stackTrace }) => {
+      const [frame] = stackTrace?.callFrames ?? []
+      this.#report(type, args.map(textOf).join(' '), frame?.url, frame?.lineNumber)
+    })
+    onPage('Runtime.exceptionThrown', ({ exceptionDetails }) => {
+      this.#report('error', describe(exceptionDetails), exceptionDetails.url, exceptionDetails.lineNumber)
+    })
+    onPage('Log.entryAdded', ({ entry: { source, level, text, url, lineNumber } }) => {
+      // Said of the header that keeps pop-ups away; the page is the whole window, not a frame.
+      if (text.includes('can escape its sandboxing')) return
+      if (source !== 'network') return this.#report(level, text, url, lineNumber)
+      this.#events.emit('loadFailed', { url: fromBrowser(url ?? ''), reason: text })
+    })
+  }
+
+  async #answer(engine: Engine, paused: Protocol.Fetch.RequestPausedEvent): Promise<void> {
+    const { request, requestId, frameId, resourceType } = paused
+    const isWholePage = resourceType === 'Document' && frameId === this.#frameId
+    const home = `${toBrowser(this.#options.origin)}/`
+    if (!isOurs(request.url) || (isWholePage && !request.url.startsWith(home))) {
+      engine.send('Fetch.failRequest', { requestId, errorReason: 'Aborted' })
+      const url = fromBrowser(request.url)
+      if (isWholePage) this.#events.emit('navigationRefused', url)
+      else this.#events.emit('loadFailed', { url, reason: 'refused' })
+      return
+    }
+    if (isWholePage) this.#outbox.hold()
+    engine.send('Fetch.fulfillRequest', await answer(paused))
+  }
+
+  #gone(reason: string): void {
+    this.#crashed = true
+    this.#contexts.clear()
+    this.#outbox.close()
+    this.#events.emit('gone', reason)
+  }
+
+  #receive(context: Context, contextId: number, payload: string): void {
+    const message = readMessage(payload)
+    switch (message?.type) {
+      case 'connect':
+        this.#crashed = false
+        this.#outbox.open(context)
+        this.#connect(context, contextId)
+        break
+      case 'invoke':
+        this.#invoke(context, message.id, message.channel, message.args)
+        break
+      case 'files':
+        this.#findFiles(context, message.id)
+        break
+      case 'refused':
+        this.#events.emit(`${message.what}Refused`, message.name)
+        break
+      case 'developerTools':
+        this.openDeveloperTools()
+        break
+      case 'drawn':
+        this.#host.drawn()
+        break
+      case 'resized':
+        this.#host.resized()
+        break
+      case 'grip':
+        this.#host.gripped(message)
+        break
+    }
+  }
+
+  async #connect(context: Context, contextId: number): Promise<void> {
+    const { result } = await this.#command('Runtime.evaluate', {
+      expression: `(() => { const it = ${RECEIVER}; delete globalThis.${RECEIVER}; return it })()`,
+      contextId,
+    })
+    const { objectId } = result
+    if (!objectId) return
+    context.receiver = objectId
+    this.#outbox.connect(context, batch => this.#call(context, 'receive', [batch]))
+  }
+
+  /** Calls one of the functions that the early script holds ready. */
+  #call(context: Context, name: string, args: unknown[]): Promise<Protocol.Runtime.CallFunctionOnResponse> {
+    return this.#command('Runtime.callFunctionOn', {
+      functionDeclaration: `function (...args) { return this.${name}(...args) }`,
+      objectId: context.receiver,
+      arguments: args.map(value => ({ value })),
+      objectGroup: name,
+    })
+  }
+
+  async #invoke(context: Context, id: number, channel: string, args: unknown[]): Promise<void> {
+    const event = { frame: { url: this.#url, parent: null }, page: this }
+    try {
+      this.#outbox.answer(context, id, 'answer', await answerRequest(event, channel, args))
+    } catch (error) {
+      const reason = error instanceof Error ? error : new Error(String(error))
+      this.#outbox.answer(context, id, 'failure', new Error(reason.message))
+    }
+  }
+
+  /** The page waits with its drop until it has been answered, so an unknown path is an answer too. */
+  async #findFiles(context: Context, id: number): Promise<void> {
+    const { result: list } = await this.#call(context, 'filesOf', [id])
+    const { result: properties } = await this.#command('Runtime.getProperties', {
+      objectId: list.objectId ?? '',
+      ownProperties: true,
+    })
+    const files = properties.filter(({ name }) => /^\d+$/.test(name))
+    const paths = await Promise.all(
+      files.map(async ({ value }) => {
+        try {
+          return (await this.#command('DOM.getFileInfo', { objectId: value?.objectId ?? '' })).path
+        } catch {
+          return ''
+        }
+      }),
+    )
+    await this.#call(context, 'filesFound', [id, paths])
+    this.#command('Runtime.releaseObjectGroup', { objectGroup: 'filesOf' })
+  }
+
+  #report(level: string, text: string, url = '', line = 0): void {
+    this.#events.emit('console', {
+      level: LEVELS[level] ?? 'info',
+      text: fromBrowser(text),
+      url: fromBrowser(url),
+      // The browser counts from zero.
+      line: line + 1,
+    })
+  }
+}
+
+function readMessage(payload: string): ToBackEnd | undefined {
+  const value = decode(payload, mentionsOurs(payload) ? fromBrowser : undefined)
+  return isMessage(value) ? value : undefined
+}
+
+/** Only the early script can call the binding, so its type is enough to know a message by. */
+function isMessage(value: unknown): value is ToBackEnd {
+  return typeof value === 'object' && value !== null && 'type' in value
+}
+
+function textOf({ value, unserializableValue, description }: Protocol.Runtime.RemoteObject): string {
+  if (typeof value === 'string') return value
+  return description ?? unserializableValue ?? JSON.stringify(value) ?? 'undefined'
+}
+
+function describe({ exception, text }: Protocol.Runtime.ExceptionDetails): string {
+  return exception ? textOf(exception) : text
+}

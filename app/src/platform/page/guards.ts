@@ -1,0 +1,90 @@
+import { tell } from './link.js'
+
+/**
+ * Keys that would show the player a browser: with Ctrl (or Command), and alone. The page still sees them.
+ * Reloading is left to the developer, who has the tools for it.
+ */
+const KEYS_WITH_CONTROL = new Set([...'defghjklmnoprstuw', '+', '-', '=', '0', 'Tab', 'F4'])
+const KEYS_ALONE = new Set(['F1', 'F3', 'F5', 'F6', 'F7', 'F10', 'F11', 'F12'])
+
+/** Asking for these is refused by the browser without a word. */
+const PERMISSIONS: [owner: () => object | undefined, method: string, name: string][] = [
+  [() => Reflect.get(globalThis, 'Notification'), 'requestPermission', 'notifications'],
+  [() => navigator.geolocation, 'getCurrentPosition', 'geolocation'],
+  [() => navigator.geolocation, 'watchPosition', 'geolocation'],
+  [() => navigator.mediaDevices, 'getUserMedia', 'camera or microphone'],
+  [() => navigator.mediaDevices, 'getDisplayMedia', 'screen capture'],
+  [() => navigator.clipboard, 'read', 'clipboard'],
+  [() => navigator.clipboard, 'readText', 'clipboard'],
+]
+
+export function guardPage(origin: string, developerTools: boolean): void {
+  guardNavigation(origin)
+  guardClicks()
+  guardKeys(developerTools)
+  for (const [owner, method, name] of PERMISSIONS) reportPermission(owner(), method, name)
+}
+
+/** Foreign web pages are stopped in the back end; these addresses never ask it. */
+function guardNavigation(origin: string): void {
+  const { navigation } = globalThis
+  navigation?.addEventListener('navigate', event => {
+    const { destination, downloadRequest, cancelable } = event
+    const { protocol, origin: target, href } = new URL(destination.url)
+    if (!cancelable || downloadRequest !== null || target === origin || /^https?:$/.test(protocol)) return
+    event.preventDefault()
+    tell({ type: 'refused', what: 'navigation', name: href })
+  })
+}
+
+/** A middle click, or one with a key held, asks the browser for a new tab or window. */
+function guardClicks(): void {
+  const guard = (event: MouseEvent) => {
+    const special = event.button === 1 || event.ctrlKey || event.metaKey || event.shiftKey
+    if (special && event.composedPath().some(isLink)) event.preventDefault()
+  }
+  addEventListener('click', guard, true)
+  addEventListener('auxclick', guard, true)
+}
+
+function isLink(target: EventTarget): boolean {
+  return target instanceof HTMLAnchorElement || target instanceof SVGAElement
+}
+
+function guardKeys(developerTools: boolean): void {
+  const stopZoom = (event: WheelEvent) => {
+    if (event.ctrlKey) event.preventDefault()
+  }
+  addEventListener(
+    'keydown',
+    event => {
+      const control = event.ctrlKey || event.metaKey
+      const key = event.key.length === 1 ? event.key.toLowerCase() : event.key
+      // Only while it is needed: a wheel listener that may cancel makes all scrolling wait for the page.
+      if (control) addEventListener('wheel', stopZoom, { passive: false })
+      if (developerTools && (event.key === 'F12' || (control && event.shiftKey && key === 'i'))) {
+        event.preventDefault()
+        tell({ type: 'developerTools' })
+      } else if (control ? KEYS_WITH_CONTROL.has(key) : KEYS_ALONE.has(key)) {
+        event.preventDefault()
+      } else if (event.altKey && /^(Arrow(Left|Right)|Home)$/.test(key)) {
+        event.preventDefault()
+      }
+    },
+    true,
+  )
+  addEventListener('keyup', () => removeEventListener('wheel', stopZoom), true)
+}
+
+function reportPermission(owner: object | undefined, method: string, name: string): void {
+  const original = owner && Reflect.get(owner, method)
+  if (!owner || typeof original !== 'function') return
+  Object.defineProperty(owner, method, {
+    configurable: true,
+    writable: true,
+    value(...args: unknown[]) {
+      tell({ type: 'refused', what: 'permission', name })
+      return Reflect.apply(original, this, args)
+    },
+  })
+}

@@ -1,0 +1,80 @@
+import { tell } from './link.js'
+
+/** So close to the window's border a press resizes it. */
+const EDGE_PX = 5
+const CONTROLS = 'button, a, input, select, textarea, label, summary, [role=button], [contenteditable]'
+const CURSORS: Record<string, string> = {
+  n: 'ns-resize',
+  s: 'ns-resize',
+  e: 'ew-resize',
+  w: 'ew-resize',
+  ne: 'nesw-resize',
+  sw: 'nesw-resize',
+  nw: 'nwse-resize',
+  se: 'nwse-resize',
+}
+
+/**
+ * A window without a frame has nothing to hold it by: regions that the page marks with `app-region: drag`
+ * move it, its edges resize it, and a double click on a region maximises it.
+ */
+export function watchTitleBar(): void {
+  const cursor = new CSSStyleSheet()
+  let held: string | undefined
+  let hovered = ''
+
+  const press = (event: MouseEvent) => {
+    if (event.button !== 0) return
+    const edges = edgesAt(event)
+    if (!edges && !isDragRegion(event)) return
+    // Nothing in the page is to be selected or dragged along.
+    event.preventDefault()
+    if (edges) event.stopImmediatePropagation()
+    const isSecondPress = event.detail % 2 === 0
+    if (!edges && isSecondPress) return report('double', '', event)
+    held = edges
+    report('start', edges, event)
+  }
+
+  // While a button is held these events come from outside the window too.
+  const move = (event: MouseEvent) => {
+    if (held !== undefined) return report('move', held, event)
+    const edges = event.buttons === 0 ? edgesAt(event) : ''
+    if (edges === hovered) return
+    hovered = edges
+    cursor.replaceSync(edges ? `* { cursor: ${CURSORS[edges]} !important }` : '')
+    if (!document.adoptedStyleSheets.includes(cursor)) document.adoptedStyleSheets.push(cursor)
+  }
+
+  const release = (event: MouseEvent) => {
+    if (event.button !== 0 || held === undefined) return
+    report('end', held, event)
+    held = undefined
+  }
+
+  addEventListener('mousedown', press, true)
+  addEventListener('mousemove', move, true)
+  addEventListener('mouseup', release, true)
+}
+
+function report(phase: 'start' | 'move' | 'end' | 'double', edges: string, event: MouseEvent): void {
+  tell({ type: 'grip', phase, edges, x: event.screenX, y: event.screenY })
+}
+
+function edgesAt({ clientX, clientY }: MouseEvent): string {
+  if (outerWidth >= screen.availWidth && outerHeight >= screen.availHeight) return ''
+  const vertical = clientY < EDGE_PX ? 'n' : clientY >= innerHeight - EDGE_PX ? 's' : ''
+  const horizontal = clientX < EDGE_PX ? 'w' : clientX >= innerWidth - EDGE_PX ? 'e' : ''
+  return vertical + horizontal
+}
+
+function isDragRegion(event: Event): boolean {
+  for (const target of event.composedPath()) {
+    if (!(target instanceof Element)) continue
+    if (target.matches(CONTROLS)) return false
+    const region = getComputedStyle(target).getPropertyValue('app-region')
+    if (region === 'drag') return true
+    if (region === 'no-drag') return false
+  }
+  return false
+}

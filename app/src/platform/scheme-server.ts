@@ -1,0 +1,94 @@
+import type { Protocol } from 'devtools-protocol'
+import { fromBrowser, isOurs, toBrowser } from './addresses.js'
+import type { SchemeRequest, SchemeResponse } from './types.js'
+
+type Handler = (request: SchemeRequest) => Promise<SchemeResponse>
+type Header = Protocol.Fetch.HeaderEntry
+
+/** Bodies of these types can hold addresses. */
+const TEXT_TYPES = /^(text\/|application\/(javascript|json)|image\/svg)/i
+
+/** Beside the page's own policy: no pop-ups, no dialogs of the browser, no devices. */
+const DOCUMENT_HEADERS: Header[] = [
+  {
+    name: 'content-security-policy',
+    value: 'sandbox allow-scripts allow-same-origin allow-forms allow-downloads',
+  },
+  {
+    name: 'permissions-policy',
+    value: 'camera=(), microphone=(), geolocation=(), usb=(), hid=(), serial=(), display-capture=(), midi=()',
+  },
+]
+
+let handler: Handler | undefined
+
+export function setSchemeHandler(value: Handler): void {
+  handler = value
+}
+
+/** What the browser is told when it asks for one of our addresses. */
+export async function answer(
+  paused: Protocol.Fetch.RequestPausedEvent,
+): Promise<Protocol.Fetch.FulfillRequestRequest> {
+  const { request, requestId, resourceType } = paused
+  // The browser asks for this by itself, and complains in the page's name when there is none.
+  if (/^[^?]*\/favicon\.ico$/.test(request.url) && resourceType === 'Other') {
+    return { requestId, responseCode: 204 }
+  }
+  const response = await ask({ method: request.method, url: fromBrowser(request.url) })
+  const headers: Header[] = Object.entries(response.headers).map(([name, value]) => ({
+    name: name.toLowerCase(),
+    value: toBrowser(value),
+  }))
+  const addDefault = (name: string, value: string) => {
+    if (!headers.some(header => header.name === name)) headers.push({ name, value })
+  }
+  addDefault('cache-control', 'no-cache')
+  const origin = header(request.headers, 'origin')
+  // Fonts and `fetch` cross from the page's host to the others.
+  if (origin && isOurs(origin)) addDefault('access-control-allow-origin', origin)
+  if (resourceType === 'Document') headers.push(...DOCUMENT_HEADERS)
+
+  const type = headers.find(({ name }) => name === 'content-type')?.value ?? ''
+  const whole = Buffer.from(response.body)
+  const body = TEXT_TYPES.test(type) ? withBrowserAddresses(whole) : whole
+  const part = response.status === 200 ? partOf(body, header(request.headers, 'range')) : undefined
+  if (part)
+    headers.push({ name: 'content-range', value: part.range }, { name: 'accept-ranges', value: 'bytes' })
+  return {
+    requestId,
+    responseCode: part ? 206 : response.status,
+    responseHeaders: headers.filter(({ name }) => name !== 'content-length'),
+    body: (part?.bytes ?? body).toString('base64'),
+  }
+}
+
+async function ask(request: SchemeRequest): Promise<SchemeResponse> {
+  if (!handler) return { status: 404, headers: {}, body: '' }
+  try {
+    return await handler(request)
+  } catch {
+    return { status: 500, headers: {}, body: '' }
+  }
+}
+
+/** Byte for byte, so that a text in any encoding stays as it was. */
+function withBrowserAddresses(body: Buffer): Buffer {
+  const text = body.toString('latin1')
+  const mapped = toBrowser(text)
+  return mapped === text ? body : Buffer.from(mapped, 'latin1')
+}
+
+/** Sound and film are asked for in pieces when the player jumps ahead. */
+function partOf(body: Buffer, range: string | undefined): { bytes: Buffer; range: string } | undefined {
+  const [, first, last] = /^bytes=(\d+)-(\d*)$/.exec(range ?? '') ?? []
+  const start = Number(first)
+  const end = last ? Math.min(Number(last), body.length - 1) : body.length - 1
+  if (first === undefined || start > end) return undefined
+  return { bytes: body.subarray(start, end + 1), range: `bytes ${start}-${end}/${body.length}` }
+}
+
+function header(headers: Protocol.Network.Headers, name: string): string | undefined {
+  const entry = Object.entries(headers).find(([key]) => key.toLowerCase() === name)
+  return entry?.[1]
+}

@@ -1,0 +1,435 @@
+import { join } from 'node:path'
+import { setTimeout as sleep } from 'node:timers/promises'
+import type { Protocol } from 'devtools-protocol'
+import { errorBox } from './dialogs.js'
+import { Emitter } from './emitter.js'
+import { type Engine, isHeadless, launchBrowser, profileIsFree, setCurrentEngine } from './engine.js'
+import { dataFolder } from './folders.js'
+import { lastWindowClosed } from './life.js'
+import type { WindowGrip } from './page/protocol.js'
+import { BrowserPage } from './page.js'
+import type { DesktopWindow, Rectangle, Unsubscribe, WindowEvents, WindowOptions } from './types.js'
+import { connectX11, type X11, type X11Window } from './x11.js'
+
+/** What can be seen of a window from outside. */
+interface State {
+  /** When neither maximised nor minimised. */
+  bounds: Rectangle
+  maximised: boolean
+  minimised: boolean
+}
+
+const CLASS_NAME = 'PeltoLauncher'
+/** A window manager follows a command a moment later; until then what it reports is old news. */
+const SETTLE_MS = 400
+const SETTLE_STEP_MS = 40
+/** How often a window is looked at where no event tells of its moves. */
+const WATCH_MS = 500
+/** A page that still has not been drawn is shown as it is. */
+const DRAWN_LIMIT_MS = 8000
+/** A maximised window follows the pointer once that has moved so far. */
+const LOOSEN_PX = 6
+
+let lastId = 0
+const open = new Set<BrowserWindow>()
+
+/**
+ * A mirror of the window: it answers with what it was told last, and the real window is brought into line
+ * behind it, one command at a time and always towards the newest state.
+ */
+export class BrowserWindow implements DesktopWindow {
+  readonly id = ++lastId
+  readonly page: BrowserPage
+  readonly #options: WindowOptions
+  readonly #events = new Emitter<WindowEvents>()
+  #engine: Engine | undefined
+  #system: X11Window | undefined
+  #windowId: number | undefined
+
+  /** As it is wanted, or as the player has made it since. */
+  #state: State
+  #above = false
+  #visible = false
+  #destroyed = false
+
+  /** As the real window was last told. */
+  #applied: State
+  /** As the listeners were last told. */
+  #told: State
+  #maximisedBounds: Rectangle | undefined
+  #wantsFocus = false
+  #revealed = false
+  #changed = false
+  #applying = false
+  #commandedAt = 0
+  #looking = false
+  #lookAgain = false
+  #drawn = false
+  #readyTold = false
+  #grip: { x: number; y: number; bounds: Rectangle } | undefined
+
+  constructor(options: WindowOptions) {
+    open.add(this)
+    this.#options = options
+    const { x = 0, y = 0, width, height } = options
+    this.#state = { bounds: this.#fitting({ x, y, width, height }), maximised: false, minimised: false }
+    this.#applied = this.#state
+    this.#told = this.#state
+    this.page = new BrowserPage(options.page, {
+      drawn: () => this.#pageDrawn(),
+      resized: () => this.#look(),
+      gripped: grip => this.#follow(grip),
+    })
+    this.#start().catch(error => this.#failed(error))
+  }
+
+  isDestroyed(): boolean {
+    return this.#destroyed
+  }
+
+  isVisible(): boolean {
+    return this.#visible && !this.#destroyed
+  }
+
+  isMaximised(): boolean {
+    return this.#state.maximised && !this.#state.minimised
+  }
+
+  isMinimised(): boolean {
+    return this.#state.minimised
+  }
+
+  isAlwaysOnTop(): boolean {
+    return this.#above
+  }
+
+  bounds(): Rectangle {
+    return { ...((this.isMaximised() && this.#maximisedBounds) || this.#state.bounds) }
+  }
+
+  normalBounds(): Rectangle {
+    return { ...this.#state.bounds }
+  }
+
+  setBounds(bounds: Rectangle): void {
+    this.#change({ bounds: this.#fitting(bounds) })
+  }
+
+  setAlwaysOnTop(value: boolean): void {
+    this.#above = value
+    this.#system?.setAbove(value)
+  }
+
+  show(): void {
+    this.#visible = true
+    this.#change({ minimised: false })
+  }
+
+  focus(): void {
+    this.#wantsFocus = true
+    this.#change({ minimised: false })
+  }
+
+  minimise(): void {
+    this.#change({ minimised: true })
+  }
+
+  maximise(): void {
+    this.#change({ maximised: true, minimised: false })
+  }
+
+  unmaximise(): void {
+    this.#change({ maximised: false })
+  }
+
+  restore(): void {
+    this.#change({ minimised: false })
+  }
+
+  close(): void {
+    if (this.#destroyed) return
+    this.#destroyed = true
+    this.#engine?.close()
+  }
+
+  on<K extends keyof WindowEvents>(event: K, listener: (...args: WindowEvents[K]) => void): Unsubscribe {
+    return this.#events.on(event, listener)
+  }
+
+  /** The window's number on the X11 display. */
+  systemId(): number | undefined {
+    return this.#system?.id
+  }
+
+  async #start(): Promise<void> {
+    const x11 = isHeadless() ? undefined : await connectX11()
+    const profileFolder = await freeProfile()
+    if (this.#destroyed) return this.#finished()
+    await this.#place(x11)
+    const adoption = x11?.adopt(CLASS_NAME)
+    const { title, backgroundColour } = this.#options
+    const engine = launchBrowser({
+      profileFolder,
+      className: CLASS_NAME,
+      title,
+      backgroundColour,
+      ...this.#state.bounds,
+    })
+    this.#engine = engine
+    setCurrentEngine(engine)
+    engine.ended.then(() => this.#finished())
+    const page = await engine.page
+    engine.on('Target.targetDestroyed', ({ targetId }) => {
+      // Without a window the browser could go on unseen.
+      if (targetId === page.targetId) engine.close()
+    })
+    const isFrameless = adoption !== undefined || engine.headless
+    const [{ windowId }] = await Promise.all([
+      engine.send('Browser.getWindowForTarget', { targetId: page.targetId }),
+      this.page.attach(engine, page, isFrameless),
+    ])
+    this.#system = await adoption?.catch(() => undefined)
+    this.#dress()
+    this.#windowId = windowId
+    if (!this.#system && !engine.headless) setInterval(() => this.#look(), WATCH_MS).unref()
+    setTimeout(() => this.#pageDrawn(), DRAWN_LIMIT_MS).unref()
+    if (this.#drawn) this.#pageDrawn()
+    this.#change({})
+  }
+
+  /** In the middle of the first screen unless told otherwise. */
+  async #place(x11: X11 | undefined): Promise<void> {
+    if (this.#options.x !== undefined || this.#changed) return
+    const screens = (await x11?.workAreas()) ?? []
+    const screen = screens.find(({ primary }) => primary) ?? screens[0]
+    if (!screen) return
+    const { bounds } = this.#state
+    const { x, y, width, height } = screen.workArea
+    this.#state.bounds = {
+      ...bounds,
+      x: Math.round(x + Math.max(0, width - bounds.width) / 2),
+      y: Math.round(y + Math.max(0, height - bounds.height) / 2),
+    }
+  }
+
+  #dress(): void {
+    const system = this.#system
+    if (!system) return
+    const { backgroundColour, minWidth, minHeight } = this.#options
+    system.setFrameless()
+    system.setBackground(backgroundColour)
+    system.setMinimumSize(minWidth, minHeight)
+    if (this.#above) system.setAbove(true)
+    system.onConfigure(() => this.#look())
+  }
+
+  #failed(error: unknown): void {
+    if (this.#engine) {
+      this.#engine.close()
+      if (this.#destroyed) return
+    }
+    errorBox(this.#options.title, error instanceof Error ? error.message : String(error))
+    if (!this.#engine) this.#finished()
+  }
+
+  #finished(): void {
+    if (!open.delete(this)) return
+    this.#destroyed = true
+    this.page.detach('The window has been closed')
+    this.#events.emit('closed')
+    if (open.size === 0) lastWindowClosed()
+  }
+
+  #pageDrawn(): void {
+    this.#drawn = true
+    if (this.#readyTold || this.#windowId === undefined) return
+    this.#readyTold = true
+    this.#events.emit('ready')
+  }
+
+  #change(change: Partial<State>): void {
+    this.#state = { ...this.#state, ...change }
+    this.#changed = true
+    this.#apply()
+  }
+
+  async #apply(): Promise<void> {
+    if (this.#applying || this.#windowId === undefined) return
+    this.#applying = true
+    try {
+      while (this.#changed && !this.#destroyed) {
+        this.#changed = false
+        await this.#command(this.#windowId)
+        this.#commandedAt = Date.now()
+      }
+    } catch {
+      // The window has gone, or stays as it is: looking at it tells.
+    }
+    this.#applying = false
+    this.#look()
+  }
+
+  async #command(windowId: number): Promise<void> {
+    const wanted = this.#state
+    if (this.#system && !this.#revealed) {
+      if (!this.#visible) return
+      this.#revealed = true
+      await this.#system.reveal(wanted.bounds, wanted.maximised)
+      this.#applied = { ...wanted, minimised: false }
+    }
+    const set = (bounds: Protocol.Browser.Bounds) =>
+      this.#engine?.send('Browser.setWindowBounds', { windowId, bounds })
+    // The browser takes either a state or a place, and a place only in the normal state.
+    const windowState = stateName(wanted)
+    if (windowState !== stateName(this.#applied)) {
+      await set({ windowState })
+      this.#applied = { ...wanted, bounds: this.#applied.bounds }
+    }
+    if (windowState === 'normal' && !sameBounds(wanted.bounds, this.#applied.bounds)) {
+      const { x, y, width, height } = wanted.bounds
+      await set({ left: x, top: y, width, height })
+      this.#applied = wanted
+    }
+    if (!this.#wantsFocus) return
+    this.#wantsFocus = false
+    this.#system?.raise()
+    await this.page.bringToFront()
+  }
+
+  /** Takes over what the player or the window manager did, and tells the listeners of every change. */
+  async #look(): Promise<void> {
+    this.#lookAgain = true
+    if (this.#looking) return
+    this.#looking = true
+    while (this.#lookAgain && !this.#applying && !this.#destroyed) {
+      this.#lookAgain = false
+      const seen = await this.#see()
+      if (!seen || this.#applying) continue
+      const isSettled = sameBounds(seen.bounds, this.#state.bounds) || stateName(seen) !== 'normal'
+      const agrees = isSettled && stateName(seen) === stateName(this.#state)
+      if (!agrees && Date.now() - this.#commandedAt < SETTLE_MS) {
+        this.#lookAgain = true
+        await sleep(SETTLE_STEP_MS)
+        continue
+      }
+      this.#take(seen)
+    }
+    this.#looking = false
+  }
+
+  async #see(): Promise<State | undefined> {
+    const isHidden = this.#system !== undefined && !this.#revealed
+    if (!this.#engine || this.#windowId === undefined || isHidden) return undefined
+    try {
+      const { bounds } = await this.#engine.send('Browser.getWindowBounds', { windowId: this.#windowId })
+      const { left: x = 0, top: y = 0, width = 0, height = 0, windowState } = bounds
+      return {
+        bounds: { x, y, width, height },
+        maximised: windowState === 'maximized' || windowState === 'fullscreen',
+        minimised: windowState === 'minimized',
+      }
+    } catch {
+      return undefined
+    }
+  }
+
+  #take(seen: State): void {
+    const { bounds, maximised, minimised } = seen
+    if (minimised) {
+      this.#state = { ...this.#state, minimised }
+    } else if (maximised) {
+      this.#maximisedBounds = bounds
+      this.#state = { ...this.#state, maximised, minimised }
+    } else {
+      this.#state = seen
+    }
+    this.#applied = this.#state
+    this.#tell()
+    if (!minimised && !maximised && !sameBounds(this.#fitting(bounds), bounds)) this.setBounds(bounds)
+  }
+
+  #tell(): void {
+    const [before, now] = [this.#told, this.#state]
+    this.#told = now
+    const hasMaximised = before.maximised !== now.maximised
+    if (before.minimised !== now.minimised) this.#events.emit(now.minimised ? 'minimise' : 'restore')
+    if (hasMaximised) this.#events.emit(now.maximised ? 'maximise' : 'unmaximise')
+    const [from, to] = [before.bounds, now.bounds]
+    if (hasMaximised || from.width !== to.width || from.height !== to.height) this.#events.emit('resize')
+    if (hasMaximised || from.x !== to.x || from.y !== to.y) this.#events.emit('move')
+  }
+
+  /** The pointer moves or resizes the window: place and size follow from where the grip began. */
+  #follow({ phase, edges, x, y }: WindowGrip): void {
+    if (phase === 'double') {
+      this.#change({ maximised: !this.#state.maximised })
+    } else if (phase === 'start') {
+      this.#grip = { x, y, bounds: this.bounds() }
+    } else if (phase === 'end') {
+      this.#grip = undefined
+    } else if (this.#grip) {
+      const [right, down] = [x - this.#grip.x, y - this.#grip.y]
+      if (this.#state.maximised) {
+        if (edges || Math.hypot(right, down) < LOOSEN_PX) return
+        this.#loosen(this.#grip)
+      }
+      this.setBounds(
+        edges ? this.#resized(this.#grip.bounds, edges, right, down) : moved(this.#grip.bounds, right, down),
+      )
+    }
+  }
+
+  /** A maximised window shrinks below the pointer, which keeps its share of the title bar's width. */
+  #loosen(grip: { x: number; bounds: Rectangle }): void {
+    const { width, height } = this.#state.bounds
+    const share = (grip.x - grip.bounds.x) / grip.bounds.width
+    grip.bounds = { x: Math.round(grip.x - share * width), y: grip.bounds.y, width, height }
+    this.#state = { ...this.#state, maximised: false }
+  }
+
+  #resized(from: Rectangle, edges: string, right: number, down: number): Rectangle {
+    const { minWidth, minHeight } = this.#options
+    const wider = edges.includes('e') ? right : edges.includes('w') ? -right : 0
+    const higher = edges.includes('s') ? down : edges.includes('n') ? -down : 0
+    const width = Math.max(minWidth, from.width + wider)
+    const height = Math.max(minHeight, from.height + higher)
+    // The opposite edge stays where it is.
+    return {
+      x: edges.includes('w') ? from.x + from.width - width : from.x,
+      y: edges.includes('n') ? from.y + from.height - height : from.y,
+      width,
+      height,
+    }
+  }
+
+  #fitting({ x, y, width, height }: Rectangle): Rectangle {
+    const { minWidth, minHeight } = this.#options
+    return {
+      x: Math.round(x),
+      y: Math.round(y),
+      width: Math.round(Math.max(width, minWidth)),
+      height: Math.round(Math.max(height, minHeight)),
+    }
+  }
+}
+
+/** A browser whose back end has just ended still needs its profile for a moment. */
+async function freeProfile(): Promise<string> {
+  for (let number = 1; ; number++) {
+    const folder = join(dataFolder(), number === 1 ? 'engine' : `engine-${number}`)
+    if (await profileIsFree(folder)) return folder
+  }
+}
+
+function stateName({ maximised, minimised }: State): 'minimized' | 'maximized' | 'normal' {
+  if (minimised) return 'minimized'
+  return maximised ? 'maximized' : 'normal'
+}
+
+function moved(from: Rectangle, right: number, down: number): Rectangle {
+  return { ...from, x: from.x + right, y: from.y + down }
+}
+
+function sameBounds(a: Rectangle, b: Rectangle): boolean {
+  return a.x === b.x && a.y === b.y && a.width === b.width && a.height === b.height
+}
