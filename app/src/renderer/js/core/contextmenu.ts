@@ -1,4 +1,5 @@
 import { el, icon } from './dom.js'
+import * as tooltip from './tooltip.js'
 
 export interface MenuItem {
   /** Only for the caller, to tell its items apart. */
@@ -59,6 +60,7 @@ export function open(options: MenuOptions): HTMLElement | null {
   close()
   const entries = options.items.filter(entry => !!entry)
   if (entries.length === 0) return null
+  tooltip.hide()
   const menu = el('div', { class: 'menu', role: 'menu' }, entries.map(row))
   layer?.append(menu)
   position(menu, options)

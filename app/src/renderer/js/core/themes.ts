@@ -1,13 +1,6 @@
-export type ParticleStyle = 'flakes' | 'motes' | 'leaves'
+import type { Theme } from '../../../shared/records/settings.js'
 
-export interface ThemeRecord {
-  readonly id: string
-  readonly label: string
-  readonly kind: 'dark' | 'light'
-  readonly blurb: string
-  readonly swatch: readonly [string, string, string]
-  readonly particles: ParticleStyle
-}
+export type ThemeRecord = Readonly<Omit<Theme, 'season'>>
 
 const FROST: ThemeRecord = {
   id: 'frost',
@@ -78,6 +71,6 @@ export function themeById(id?: string): ThemeRecord {
   return THEMES.find(theme => theme.id === id) ?? FROST
 }
 
-export function particlesFor(id?: string): ParticleStyle {
+export function particlesFor(id?: string): ThemeRecord['particles'] {
   return themeById(id).particles
 }

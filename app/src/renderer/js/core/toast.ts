@@ -1,14 +1,9 @@
+import type { ToastAction as PushedAction, ToastKind } from '../../../shared/records/shell.js'
 import { el, esc, icon, setChildren, uniqueId } from './dom.js'
 
-export type ToastKind = 'info' | 'success' | 'warn' | 'error' | 'badge' | 'progress'
-
-export interface ToastAction {
-  /** What the page's action handler goes by. */
-  id: string
-  label: string
+export interface ToastAction extends PushedAction {
   /** Exactly true leaves the toast open after a click. */
   keepOpen?: boolean
-  [detail: string]: unknown
 }
 
 export interface ToastOptions {
@@ -201,7 +196,7 @@ function actionRow(options: ToastOptions, dismiss: () => void): HTMLElement | nu
             if (action.keepOpen !== true) dismiss()
           },
         },
-        el('span', { text: action.label }),
+        el('span', { text: action.label ?? action.id }),
       ),
     ),
   )

@@ -1,0 +1,111 @@
+import type { DeepPartial } from '../../../shared/deep-partial.js'
+import type { SettingsDocument } from '../../../shared/records/settings.js'
+import { clamp } from './dom.js'
+import { currentPalette, rgba, type WallpaperPalette } from './palette.js'
+import { THEMES, type ThemeRecord } from './themes.js'
+
+export { RAM_PRESETS, THEMES } from './themes.js'
+
+export const ACCENT_PRESETS: readonly string[] = [
+  '#8cbbee',
+  '#7fd3e0',
+  '#7fdcb4',
+  '#a5cf7a',
+  '#e3cf74',
+  '#f0b873',
+  '#f0906f',
+  '#f2a9b6',
+  '#c3a9ee',
+  '#c9d3de',
+]
+
+/** The sections that make the look; whatever is missing takes its default. */
+export type LookSettings = DeepPartial<Pick<SettingsDocument, 'appearance' | 'performance'>>
+
+export interface AppliedLook {
+  theme: string
+  motion: string
+  opacity: number
+  /** Pixels. */
+  blur: number
+  /** The accent taken from the wallpaper, while it is in force. */
+  palette: string | null
+}
+
+const DEFAULT_OPACITY = 0.55
+const DEFAULT_RADIUS = 14
+const WASH_ALPHA = 0.045
+
+/** Writes the player's look to the document root, where every style sheet reads it. */
+export function applyAppearance({ appearance = {}, performance = {} }: LookSettings = {}): AppliedLook {
+  const { dataset, style } = document.documentElement
+  const lowMemory = Boolean(performance.lowMemoryMode)
+
+  const theme = THEMES.find(row => row.id === appearance.theme)?.id ?? 'frost'
+  const motion = appearance.motion ?? 'full'
+  dataset.theme = theme
+  dataset.motion = lowMemory && motion === 'full' ? 'reduced' : motion
+  dataset.quality = lowMemory ? 'low' : (performance.animationQuality ?? 'high')
+  dataset.cursor = lowMemory ? 'system' : (appearance.cursor ?? 'snow')
+  dataset.font = appearance.displayFont === 'pixel' ? 'pixel' : 'grotesk'
+
+  const palette = appearance.paletteFromWallpaper === false ? null : currentPalette()
+  applyAccent(palette, appearance.accentMode === 'custom' ? appearance.accent : undefined)
+  applyGradient(appearance.gradient ?? {})
+
+  const opacity = clampNumber(appearance.glassOpacity, 0.15, 1, DEFAULT_OPACITY)
+  const blur = lowMemory ? 0 : clampNumber(appearance.blur, 0, 40, 22)
+  const radius = clampNumber(appearance.radius, 0, 26, DEFAULT_RADIUS)
+  const grain = lowMemory ? 0 : clampNumber(appearance.grain, 0, 0.12, 0.035)
+  style.setProperty('--glass-alpha', (opacity / DEFAULT_OPACITY).toFixed(3))
+  style.setProperty('--blur-strength', `${Math.round(blur)}px`)
+  style.setProperty('--radius-scale', (radius / DEFAULT_RADIUS).toFixed(3))
+  style.setProperty('--radius', `${Math.round(radius * 0.92)}px`)
+  style.setProperty('--grain-alpha', String(grain))
+  style.setProperty('--vignette', String(clampNumber(appearance.vignette, 0, 1, 0.55)))
+  style.setProperty('--wallpaper-alpha', String(clampNumber(appearance.wallpaperOpacity, 0.05, 1, 0.28)))
+
+  return { theme, motion: dataset.motion, opacity, blur, palette: palette?.accent ?? null }
+}
+
+/** The wallpaper's colours come before the player's own, and those before the theme's. */
+function applyAccent(palette: WallpaperPalette | null, custom: string | undefined): void {
+  const { dataset, style } = document.documentElement
+  const write = (name: string, value: string | undefined): void => {
+    if (value) style.setProperty(name, value)
+    else style.removeProperty(name)
+  }
+  write('--accent', palette?.accent ?? custom)
+  write('--accent-2', palette?.accent2)
+  write('--aurora', palette?.aurora)
+  write('--palette-wash', palette ? rgba(palette.accent, WASH_ALPHA) : 'transparent')
+  dataset.accent = palette ? 'from-wallpaper' : custom ? 'custom' : 'from-theme'
+  dataset.palette = palette ? 'on' : 'off'
+}
+
+function applyGradient(gradient: NonNullable<NonNullable<LookSettings['appearance']>['gradient']>): void {
+  const { dataset, style } = document.documentElement
+  dataset.gradient = gradient.enabled === false ? 'off' : 'on'
+  if (gradient.enabled === false) return
+  style.setProperty('--gradient-from', gradient.from ?? '#2f6f8f')
+  style.setProperty('--gradient-to', gradient.to ?? '#c98f77')
+  style.setProperty('--gradient-angle', `${clampNumber(gradient.angle, -Infinity, Infinity, 135)}deg`)
+  style.setProperty('--gradient-speed', `${Math.max(4, Number(gradient.speed) || 22)}s`)
+}
+
+export function currentThemeId(): string {
+  return document.documentElement.dataset.theme ?? 'frost'
+}
+
+export function accentPresets(): readonly string[] {
+  return ACCENT_PRESETS
+}
+
+export function themes(): readonly ThemeRecord[] {
+  return THEMES
+}
+
+/** Settings files are written by hand, too: what is no number takes the fallback. */
+function clampNumber(value: unknown, low: number, high: number, fallback: number): number {
+  return Number.isFinite(Number(value)) ? clamp(value, low, high) : fallback
+}

@@ -1,0 +1,146 @@
+import { mkdtempSync, rmSync, writeFileSync } from 'node:fs'
+import { readFile } from 'node:fs/promises'
+import { createServer } from 'node:http'
+import { tmpdir } from 'node:os'
+import { extname, join, normalize } from 'node:path'
+import { launchBrowser } from '#app/platform/engine.js'
+
+/** What a test does with a page in the real browser. */
+export interface TestPage {
+  /**
+   * Runs a function inside the page and returns what it returns. Only its arguments come along; it gets the
+   * launcher's page modules with `await import('#app/renderer/js/…')`.
+   */
+  run<A extends unknown[], R>(task: (...args: A) => R | Promise<R>, ...args: A): Promise<R>
+  /** Presses a key as a keyboard would: `Escape`, `Tab`, `Shift+Tab`, `Enter`, `Space`. */
+  press(key: string): Promise<void>
+  /** Moves the pointer onto the middle of the element; with `click`, presses it as well. */
+  point(selector: string, action?: 'click'): Promise<void>
+  /** Writes a picture of the page, to look at while working on it. */
+  capture(file: string): Promise<void>
+  close(): Promise<void>
+}
+
+const ROOT = join(import.meta.dirname, '../../..')
+const TYPES: Record<string, string> = {
+  '.js': 'text/javascript',
+  '.css': 'text/css',
+  '.svg': 'image/svg+xml',
+  '.png': 'image/png',
+  '.jpg': 'image/jpeg',
+  '.webp': 'image/webp',
+  '.woff2': 'font/woff2',
+}
+const FOLDERS: Record<string, string> = {
+  js: 'app/dist/renderer/js',
+  styles: 'app/src/renderer/styles',
+  assets: 'app/assets',
+}
+const KEYS: Record<string, { key: string; code: string; windowsVirtualKeyCode: number; text?: string }> = {
+  Escape: { key: 'Escape', code: 'Escape', windowsVirtualKeyCode: 27 },
+  Tab: { key: 'Tab', code: 'Tab', windowsVirtualKeyCode: 9 },
+  Enter: { key: 'Enter', code: 'Enter', windowsVirtualKeyCode: 13, text: '\r' },
+  Space: { key: ' ', code: 'Space', windowsVirtualKeyCode: 32, text: ' ' },
+}
+
+const DOCUMENT = `<!doctype html>
+<html lang="en" data-theme="frost" data-motion="full" data-quality="high" data-font="grotesk">
+<meta charset="utf-8">
+<script type="importmap">{ "imports": { "#app/renderer/js/": "/js/" } }</script>
+<link rel="stylesheet" href="/styles/tokens.css">
+<link rel="stylesheet" href="/styles/layout.css">
+<link rel="stylesheet" href="/styles/components.css">
+<link rel="stylesheet" href="/styles/pages.css">
+<body>
+<main id="stage"></main>
+<div id="toasts" class="toasts" role="status" aria-live="polite"></div>
+<div id="tooltipLayer" class="layer layer--tooltip"></div>
+<div id="menuLayer" class="layer layer--menu"></div>
+<div id="modalLayer" class="layer layer--modal"></div>`
+
+/** Opens a page with the launcher's scripts, style sheets and overlay layers, in a browser without a window. */
+export async function openPage({ width = 1000, height = 700 } = {}): Promise<TestPage> {
+  const server = createServer(async (request, response) => {
+    try {
+      const { type, body } = await answer(new URL(request.url ?? '/', 'http://page').pathname)
+      response.writeHead(200, { 'content-type': type }).end(body)
+    } catch {
+      response.writeHead(404).end()
+    }
+  })
+  await new Promise<void>(resolve => server.listen(0, '127.0.0.1', resolve))
+  const address = server.address()
+  const port = typeof address === 'object' ? address?.port : 0
+
+  const profileFolder = mkdtempSync(join(tmpdir(), 'pelto-page-'))
+  const colours = { title: 'Test', backgroundColour: '#000', className: 'pelto-test' }
+  const browser = launchBrowser({ profileFolder, ...colours, width, height, headless: true })
+  const { sessionId } = await browser.page
+  const metrics = { width, height, deviceScaleFactor: 1, mobile: false }
+  await browser.send('Emulation.setDeviceMetricsOverride', metrics, sessionId)
+  await browser.send('Emulation.setFocusEmulationEnabled', { enabled: true }, sessionId)
+  await browser.send('Page.enable', {}, sessionId)
+  const url = `http://127.0.0.1:${port}/`
+  // The browser's own first page may still be loading: only what follows our address counts.
+  const loaded = new Promise<void>(resolve => {
+    browser.on('Page.frameNavigated', ({ frame }) => {
+      if (frame.url === url) browser.on('Page.loadEventFired', () => resolve())
+    })
+  })
+  await browser.send('Page.navigate', { url }, sessionId)
+  await loaded
+
+  const page: TestPage = {
+    async run(task, ...args) {
+      const expression = `(${task})(...${JSON.stringify(args)})`
+      const options = { expression, awaitPromise: true, returnByValue: true, userGesture: true }
+      const { result, exceptionDetails } = await browser.send('Runtime.evaluate', options, sessionId)
+      if (exceptionDetails) throw new Error(exceptionDetails.exception?.description ?? exceptionDetails.text)
+      return result.value
+    },
+    async press(name) {
+      const key = KEYS[name.replace('Shift+', '')]
+      if (!key) throw new Error(`No key ${name}`)
+      const modifiers = name.startsWith('Shift+') ? 8 : 0
+      const down = { ...key, modifiers, type: key.text ? 'keyDown' : 'rawKeyDown' } as const
+      await browser.send('Input.dispatchKeyEvent', down, sessionId)
+      await browser.send('Input.dispatchKeyEvent', { ...key, modifiers, type: 'keyUp' }, sessionId)
+    },
+    async point(selector, action) {
+      const at = await page.run(wanted => {
+        const box = document.querySelector(wanted)?.getBoundingClientRect()
+        return box ? { x: box.x + box.width / 2, y: box.y + box.height / 2 } : null
+      }, selector)
+      if (!at) throw new Error(`Nothing matches ${selector}`)
+      await browser.send('Input.dispatchMouseEvent', { ...at, type: 'mouseMoved' }, sessionId)
+      if (action !== 'click') return
+      const press = { ...at, button: 'left', clickCount: 1 } as const
+      await browser.send('Input.dispatchMouseEvent', { ...press, type: 'mousePressed' }, sessionId)
+      await browser.send('Input.dispatchMouseEvent', { ...press, type: 'mouseReleased' }, sessionId)
+    },
+    async capture(file) {
+      const { data } = await browser.send('Page.captureScreenshot', { format: 'png' }, sessionId)
+      writeFileSync(file, Buffer.from(data, 'base64'))
+    },
+    async close() {
+      await browser.close()
+      server.closeAllConnections()
+      server.close()
+      rmSync(profileFolder, { recursive: true, force: true, maxRetries: 5 })
+    },
+  }
+  return page
+}
+
+async function answer(path: string): Promise<{ type: string; body: string | Buffer }> {
+  if (path === '/') return { type: 'text/html', body: DOCUMENT }
+  const [, top = '', ...rest] = path.split('/')
+  const folder = FOLDERS[top]
+  if (!folder) throw new Error('Not a page file')
+  const body = await readFile(join(ROOT, folder, normalize(`/${rest.join('/')}`)))
+  const type = TYPES[extname(path)] ?? 'application/octet-stream'
+  return {
+    type,
+    body: /css|javascript/.test(type) ? body.toString().replaceAll('app://assets/', '/assets/') : body,
+  }
+}
