@@ -1,5 +1,6 @@
 /** The contract between page and back end as data: which requests exist, what each takes, what is pushed. */
 import type { EventChannel, RequestChannel } from './contract.js'
+import { REPORT_KINDS } from './records/telemetry.js'
 
 export type ArgKind = 'text' | 'numeric' | 'flag' | 'record' | 'list'
 
@@ -31,7 +32,6 @@ const record = spec('record')
 const list = spec('list')
 
 const LOG_LEVELS = ['debug', 'info', 'warn', 'error'] as const
-const REPORT_KINDS = ['install', 'session', 'login', 'discord', 'badge', 'crash'] as const
 
 /** Every request with its parameters in order; the required ones come first. */
 export const INVOKE: Readonly<Record<RequestChannel, readonly ArgSpec[]>> = {
