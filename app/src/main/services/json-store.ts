@@ -96,7 +96,10 @@ export class JsonStore<T extends object> {
       // Some editors put a byte-order mark in front, which the parser refuses.
       const content: unknown = JSON.parse(readFileSync(this.file, 'utf8').replace(/^\uFEFF/, ''))
       if (!isPlainObject(content)) throw new Error('The file holds no JSON object.')
-      this.#data = deepMerge(this.#data, ofSameKind(this.#defaults, content))
+      const document = deepMerge(this.#data, ofSameKind(this.#defaults, content))
+      // Nested too deeply to be written again, it would keep every later change from the disk.
+      JSON.stringify(document)
+      this.#data = document
     } catch (error) {
       if (!isMissing(error)) this.#moveAside(asError(error))
     }

@@ -1,0 +1,441 @@
+/**
+ * Reads ZIP archives, most of them mods and libraries. Java runs what is in them, so the reader finds the
+ * same directory and the same entries as Java does, also in archives made to hide something.
+ */
+import { closeSync, existsSync, fstatSync, openSync, readSync } from 'node:fs'
+import { mkdir, rename, rm, writeFile } from 'node:fs/promises'
+import { dirname, posix, resolve, sep } from 'node:path'
+import { promisify } from 'node:util'
+import { inflateRaw, inflateRawSync } from 'node:zlib'
+
+export interface ZipEntry {
+  /** With forward slashes and without a leading `./`. */
+  readonly name: string
+  readonly method: number
+  /** As recorded; never compared with the data. */
+  readonly crc32: number
+  readonly compressedSize: number
+  readonly uncompressedSize: number
+  /** Position of the entry's own header in the file. */
+  readonly headerOffset: number
+  readonly flags: number
+  /** False for anything that has data, whatever its name and attributes say. */
+  readonly isDirectory: boolean
+}
+
+export interface ExtractOptions {
+  /** Keeps the entries it answers true for. */
+  filter?: (name: string) => boolean
+  /** `index` counts from 1. */
+  onProgress?: (index: number, total: number, name: string) => void
+  /** False leaves files that are already there. */
+  overwrite?: boolean
+  /** Largest sum of the sizes that the kept entries declare. */
+  maxTotalBytes?: number
+}
+
+export class ZipError extends Error {
+  override readonly name = 'ZipError'
+}
+
+const END_SIGNATURE = 0x06054b50
+const END_BYTES = 22
+const LOCATOR_SIGNATURE = 0x07064b50
+const LOCATOR_BYTES = 20
+const END64_SIGNATURE = 0x06064b50
+const END64_BYTES = 56
+const CENTRAL_SIGNATURE = 0x02014b50
+const CENTRAL_BYTES = 46
+const LOCAL_SIGNATURE = 0x04034b50
+const LOCAL_BYTES = 30
+/** Holds the longest comment behind an end record. */
+const TAIL_BYTES = 66_000
+const FULL_16 = 0xffff
+const FULL_32 = 0xffffffff
+const ZIP64_BLOCK = 0x0001
+const UTF8_NAME = 0x0800
+const STORED = 0
+const DEFLATED = 8
+/** What the deflate method makes of nothing; some tools write it for every folder. */
+const EMPTY_DEFLATE_BYTES = 2
+const MIN_INFLATE_BYTES = 1024
+const NOT_ASCII = /[\u0080-\u00ff]/
+
+/** Far above any real mod or game archive; reading more would hold up the launcher. */
+const MAX_ENTRIES = 250_000
+const MAX_DIRECTORY_BYTES = 64 * 1024 * 1024
+const MAX_ENTRY_BYTES = 1024 ** 3
+const MAX_EXTRACT_BYTES = 8 * 1024 ** 3
+
+const inflateAsync = promisify(inflateRaw)
+
+export class ZipArchive {
+  /** In the order of the archive's directory, repeated names included. */
+  readonly entryList: readonly ZipEntry[]
+  readonly #fd: number
+  readonly #size: number
+  readonly #renamed: ReadonlySet<ZipEntry>
+  /** Made for the first look-up: many archives are only listed. */
+  #index: ReadonlyMap<string, ZipEntry> | undefined
+  #closed = false
+
+  private constructor(fd: number) {
+    this.#fd = fd
+    this.#size = fstatSync(fd).size
+    const { entries, renamed } = readCentralDirectory(fd, this.#size)
+    this.entryList = entries
+    this.#renamed = renamed
+  }
+
+  static open(path: string): ZipArchive {
+    const fd = openSync(path, 'r')
+    try {
+      return new ZipArchive(fd)
+    } catch (error) {
+      closeSync(fd)
+      throw error
+    }
+  }
+
+  has(name: string): boolean {
+    return this.get(name) !== undefined
+  }
+
+  /** The last entry of that name, which is also the one Java takes. */
+  get(name: string): ZipEntry | undefined {
+    this.#index ??= indexOf(this.entryList, this.#renamed)
+    return this.#index.get(normalizeEntryName(name))
+  }
+
+  names(): string[] {
+    return this.entryList.map(entry => entry.name)
+  }
+
+  fileNames(): string[] {
+    return this.entryList.filter(entry => !entry.isDirectory).map(entry => entry.name)
+  }
+
+  /** Files whose name ends so, in whatever case. */
+  withSuffix(suffix: string): string[] {
+    const ending = suffix.toLowerCase()
+    return this.fileNames().filter(name => name.toLowerCase().endsWith(ending))
+  }
+
+  /**
+   * The contents of an entry, named or taken from the list. An entry that records a size above `maxBytes`,
+   * packed or unpacked, is refused before any of it is read.
+   */
+  read(which: string | ZipEntry, maxBytes = MAX_ENTRY_BYTES): Buffer {
+    const entry = this.#find(which)
+    const data = this.#packed(entry, maxBytes)
+    if (entry.isDirectory || entry.method === STORED) return data
+    try {
+      return inflateRawSync(data, inflateOptions(entry))
+    } catch (cause) {
+      throw damaged(entry, cause)
+    }
+  }
+
+  /** As `read`, with the unpacking done off the main thread. */
+  async readAsync(which: string | ZipEntry, maxBytes = MAX_ENTRY_BYTES): Promise<Buffer> {
+    const entry = this.#find(which)
+    const data = this.#packed(entry, maxBytes)
+    if (entry.isDirectory || entry.method === STORED) return data
+    try {
+      return await inflateAsync(data, inflateOptions(entry))
+    } catch (cause) {
+      throw damaged(entry, cause)
+    }
+  }
+
+  readJson(which: string | ZipEntry, maxBytes = MAX_ENTRY_BYTES): unknown {
+    return JSON.parse(this.read(which, maxBytes).toString('utf8'))
+  }
+
+  /** The list stays; reading ends. */
+  close(): void {
+    if (this.#closed) return
+    this.#closed = true
+    try {
+      closeSync(this.#fd)
+    } catch {
+      // Nothing was written, so nothing can be lost.
+    }
+  }
+
+  #find(which: string | ZipEntry): ZipEntry {
+    if (this.#closed) throw new ZipError('The archive is closed already.')
+    const entry = typeof which === 'string' ? this.get(which) : which
+    if (!entry) throw new ZipError(`The archive has no entry "${which}".`)
+    return entry
+  }
+
+  #packed(entry: ZipEntry, maxBytes: number): Buffer {
+    const { name, method, compressedSize, uncompressedSize, headerOffset } = entry
+    if (entry.isDirectory) return Buffer.alloc(0)
+    if (Math.max(compressedSize, uncompressedSize) > maxBytes) {
+      throw new ZipError(`The entry "${name}" is too large to be read.`)
+    }
+    if (method !== STORED && method !== DEFLATED) {
+      throw new ZipError(`The entry "${name}" is packed with method ${method}, which can't be read.`)
+    }
+    const header = readAt(this.#fd, headerOffset, LOCAL_BYTES, this.#size)
+    if (header?.readUInt32LE() !== LOCAL_SIGNATURE) {
+      throw new ZipError(`The entry "${name}" is not where the archive says.`)
+    }
+    const start = headerOffset + LOCAL_BYTES + header.readUInt16LE(26) + header.readUInt16LE(28)
+    const data = readAt(this.#fd, start, compressedSize, this.#size)
+    if (!data) throw new ZipError(`The entry "${name}" is cut short.`)
+    return data
+  }
+}
+
+/**
+ * Unpacks an archive into a folder and returns the files written. Entries that would land outside the
+ * folder are left out. Each file appears whole or not at all.
+ */
+export async function extractZip(
+  path: string,
+  destination: string,
+  { filter, onProgress, overwrite = true, maxTotalBytes = MAX_EXTRACT_BYTES }: ExtractOptions = {},
+): Promise<string[]> {
+  const archive = ZipArchive.open(path)
+  try {
+    const kept = archive.fileNames().filter(name => !filter || filter(name))
+    const total = kept.reduce((sum, name) => sum + (archive.get(name)?.uncompressedSize ?? 0), 0)
+    if (total > maxTotalBytes) throw new ZipError('The archive is too large to be unpacked.')
+
+    const root = resolve(destination)
+    const inside = root.endsWith(sep) ? root : root + sep
+    const written: string[] = []
+    await mkdir(root, { recursive: true })
+    for (const [index, name] of kept.entries()) {
+      const target = resolve(root, name)
+      if (isUnsafeEntry(name) || !target.startsWith(inside)) continue
+      if (!overwrite && existsSync(target)) continue
+      await mkdir(dirname(target), { recursive: true })
+      await writeWhole(target, await archive.readAsync(name))
+      written.push(target)
+      onProgress?.(index + 1, kept.length, name)
+    }
+    return written
+  } finally {
+    archive.close()
+  }
+}
+
+/** The contents of one entry, or undefined when the archive has none of that name. */
+export function readZipEntry(path: string, name: string, maxBytes?: number): Buffer | undefined {
+  const archive = ZipArchive.open(path)
+  try {
+    return archive.has(name) ? archive.read(name, maxBytes) : undefined
+  } finally {
+    archive.close()
+  }
+}
+
+/** True for a name that must not be written below a folder. A colon names a drive or a hidden stream. */
+export function isUnsafeEntry(name: string): boolean {
+  const path = name.replaceAll('\\', '/')
+  return path.startsWith('/') || /[:\0]/.test(path) || posix.normalize(path).startsWith('..')
+}
+
+interface Directory {
+  entries: ZipEntry[]
+  /** Those whose name in the archive is not quite the one in the list. */
+  renamed: Set<ZipEntry>
+}
+
+interface DirectoryPlace {
+  start: number
+  size: number
+  /** Bytes in front of the archive itself; all recorded offsets count from behind them. */
+  shift: number
+}
+
+function readCentralDirectory(fd: number, fileSize: number): Directory {
+  const { start, size, shift } = findDirectory(fd, fileSize)
+  if (size > MAX_DIRECTORY_BYTES) throw new ZipError('The archive holds too many entries.')
+  const data = readAt(fd, start, size, fileSize)
+  if (!data) throw new ZipError('The directory of the archive is cut short.')
+
+  // Names are cut out of one long text, and numbers read through a view: twice as fast as the buffer's own way.
+  const text = data.toString('latin1')
+  const view = new DataView(data.buffer, data.byteOffset, size)
+  const entries: ZipEntry[] = []
+  const renamed = new Set<ZipEntry>()
+  // The recorded count is not used: Java reads on to the end of the directory too.
+  for (let position = 0; position < size; ) {
+    if (position + CENTRAL_BYTES > size || view.getUint32(position, true) !== CENTRAL_SIGNATURE) {
+      throw new ZipError('The directory of the archive is damaged.')
+    }
+    const nameStart = position + CENTRAL_BYTES
+    const nameEnd = nameStart + view.getUint16(position + 28, true)
+    const extraEnd = nameEnd + view.getUint16(position + 30, true)
+    const next = extraEnd + view.getUint16(position + 32, true)
+    if (next > size) throw new ZipError('The directory of the archive is damaged.')
+    if (entries.length === MAX_ENTRIES) throw new ZipError('The archive holds too many entries.')
+
+    const flags = view.getUint16(position + 8, true)
+    const method = view.getUint16(position + 10, true)
+    const plainName = text.slice(nameStart, nameEnd)
+    const storedName = NOT_ASCII.test(plainName)
+      ? decodeName(data.subarray(nameStart, nameEnd), flags)
+      : plainName
+    let uncompressedSize = view.getUint32(position + 24, true)
+    let compressedSize = view.getUint32(position + 20, true)
+    let headerOffset = view.getUint32(position + 42, true)
+    if (uncompressedSize === FULL_32 || compressedSize === FULL_32 || headerOffset === FULL_32) {
+      const long = longValues(data.subarray(nameEnd, extraEnd))
+      if (uncompressedSize === FULL_32) uncompressedSize = long()
+      if (compressedSize === FULL_32) compressedSize = long()
+      if (headerOffset === FULL_32) headerOffset = long()
+    }
+
+    const hasData = uncompressedSize > 0 || compressedSize > (method === DEFLATED ? EMPTY_DEFLATE_BYTES : 0)
+    const folderAttribute = ((view.getUint32(position + 38, true) >>> 16) & 0xf000) === 0x4000
+    let name = normalizeEntryName(storedName)
+    // Java finds the class `Some.class/` when it looks for `Some.class`.
+    if (hasData && name.endsWith('/')) name = name.replace(/\/+$/, '')
+    const entry: ZipEntry = {
+      name,
+      method,
+      crc32: view.getUint32(position + 16, true),
+      compressedSize,
+      uncompressedSize,
+      headerOffset: headerOffset + shift,
+      flags,
+      isDirectory: !hasData && (folderAttribute || name.endsWith('/')),
+    }
+    entries.push(entry)
+    if (name !== storedName) renamed.add(entry)
+    position = next
+  }
+  return { entries, renamed }
+}
+
+/** An entry that is like another one only after tidying its name must not stand in for it. */
+function indexOf(entries: readonly ZipEntry[], renamed: ReadonlySet<ZipEntry>): Map<string, ZipEntry> {
+  const index = new Map<string, ZipEntry>()
+  for (const entry of renamed) index.set(entry.name, entry)
+  for (const entry of entries) if (!renamed.has(entry)) index.set(entry.name, entry)
+  return index
+}
+
+/**
+ * Searches backwards for an end record whose directory lies straight in front of it. When other bytes than
+ * its comment follow the record, the first entry must be in its place too.
+ */
+function findDirectory(fd: number, fileSize: number): DirectoryPlace {
+  const tailStart = Math.max(0, fileSize - TAIL_BYTES)
+  const tail = readAt(fd, tailStart, fileSize - tailStart, fileSize)
+  if (!tail || tail.length < END_BYTES) throw new ZipError('This file is no ZIP archive.')
+  const signatureAt = (position: number): number | undefined =>
+    readAt(fd, position, 4, fileSize)?.readUInt32LE()
+
+  for (let i = tail.length - END_BYTES; i >= 0; i -= 1) {
+    if (tail[i] !== 0x50 || tail.readUInt32LE(i) !== END_SIGNATURE) continue
+    const place = placeOf(fd, fileSize, tail.subarray(i, i + END_BYTES), tailStart + i)
+    if (place.start < 0 || place.shift < 0) continue
+    const commentFits = i + END_BYTES + tail.readUInt16LE(i + 20) === tail.length
+    if (place.size === 0 && commentFits) return place
+    if (signatureAt(place.start) !== CENTRAL_SIGNATURE) continue
+    if (commentFits || signatureAt(place.shift) === LOCAL_SIGNATURE) return place
+  }
+  throw new ZipError('This file is no ZIP archive, or its end is missing.')
+}
+
+function placeOf(fd: number, fileSize: number, end: Buffer, endPosition: number): DirectoryPlace {
+  const count = end.readUInt16LE(10)
+  const size = end.readUInt32LE(12)
+  const offset = end.readUInt32LE(16)
+  const short = { start: endPosition - size, size, shift: endPosition - size - offset }
+
+  const locator = readAt(fd, endPosition - LOCATOR_BYTES, LOCATOR_BYTES, fileSize)
+  if (locator?.readUInt32LE() !== LOCATOR_SIGNATURE) return short
+  const end64Position = Number(locator.readBigUInt64LE(8))
+  const end64 = readAt(fd, end64Position, END64_BYTES, fileSize)
+  if (end64?.readUInt32LE() !== END64_SIGNATURE) return short
+  const count64 = Number(end64.readBigUInt64LE(32))
+  const size64 = Number(end64.readBigUInt64LE(40))
+  const offset64 = Number(end64.readBigUInt64LE(48))
+  // The long record counts only where the short one agrees or leaves the value to it.
+  const agrees =
+    (count === FULL_16 || count === count64) &&
+    (size === FULL_32 || size === size64) &&
+    (offset === FULL_32 || offset === offset64)
+  if (!agrees) return short
+  return { start: end64Position - size64, size: size64, shift: end64Position - size64 - offset64 }
+}
+
+/** Hands out the 64-bit values of an entry's extra field, one for each 32-bit field that is full. */
+function longValues(extra: Buffer): () => number {
+  const block = findExtraField(extra, ZIP64_BLOCK)
+  let position = 0
+  return () => {
+    if (!block) return FULL_32
+    if (position + 8 > block.length) throw new ZipError('The directory of the archive is damaged.')
+    position += 8
+    return Number(block.readBigUInt64LE(position - 8))
+  }
+}
+
+function findExtraField(extra: Buffer, id: number): Buffer | undefined {
+  for (let position = 0; position + 4 <= extra.length; ) {
+    const end = position + 4 + extra.readUInt16LE(position + 2)
+    if (extra.readUInt16LE(position) === id) return extra.subarray(position + 4, end)
+    position = end
+  }
+  return undefined
+}
+
+function normalizeEntryName(name: string): string {
+  const path = name.includes('\\') ? name.replaceAll('\\', '/') : name
+  return path.startsWith('./') ? path.slice(2) : path
+}
+
+/** The upper half of code page 437, which old archives use for their names. */
+const CODE_PAGE_437 =
+  'ÇüéâäàåçêëèïîìÄÅÉæÆôöòûùÿÖÜ¢£¥₧ƒáíóúñÑªº¿⌐¬½¼¡«»░▒▓│┤╡╢╖╕╣║╗╝╜╛┐└┴┬├─┼╞╟╚╔╩╦╠═╬╧╨╤╥╙╘╒╓╫╪┘┌█▄▌▐▀αßΓπΣσµτΦΘΩδ∞φε∩≡±≥≤⌠⌡÷≈°∙·√ⁿ²■\u00a0'
+
+/** Java takes every name for UTF-8. One that isn't, and doesn't claim to be, comes from an old tool. */
+function decodeName(bytes: Buffer, flags: number): string {
+  const name = bytes.toString('utf8')
+  if (flags & UTF8_NAME || !name.includes('\ufffd')) return name
+  return Array.from(bytes, byte =>
+    byte < 0x80 ? String.fromCharCode(byte) : CODE_PAGE_437.charAt(byte - 0x80),
+  ).join('')
+}
+
+/** Exactly `length` bytes, or undefined where the file doesn't have them. */
+function readAt(fd: number, position: number, length: number, fileSize: number): Buffer | undefined {
+  if (position < 0 || position + length > fileSize) return undefined
+  const data = Buffer.allocUnsafe(length)
+  let done = 0
+  while (done < length) {
+    const count = readSync(fd, data, done, length - done, position + done)
+    if (count === 0) return undefined
+    done += count
+  }
+  return data
+}
+
+/** A size that lies can't make the output grow past what was declared. */
+function inflateOptions({ uncompressedSize }: ZipEntry): { maxOutputLength: number } {
+  return { maxOutputLength: Math.max(uncompressedSize, MIN_INFLATE_BYTES) }
+}
+
+function damaged({ name }: ZipEntry, cause: unknown): ZipError {
+  return new ZipError(`The entry "${name}" is damaged or larger than the archive says.`, { cause })
+}
+
+async function writeWhole(target: string, data: Buffer): Promise<void> {
+  const temporary = `${target}.${process.pid}.tmp`
+  try {
+    await writeFile(temporary, data)
+    await rename(temporary, target)
+  } catch (error) {
+    await rm(temporary, { force: true })
+    throw error
+  }
+}

@@ -1,0 +1,72 @@
+import assert from 'node:assert/strict'
+import { existsSync, mkdirSync, mkdtempSync, rmSync, symlinkSync, writeFileSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { after, before, describe, it } from 'node:test'
+import { Paths } from '#app/main/services/paths.js'
+
+describe('the data folder', () => {
+  let root: string
+  const paths = new Paths()
+
+  before(() => {
+    root = mkdtempSync(join(tmpdir(), 'pelto-paths-'))
+  })
+  after(() => rmSync(root, { recursive: true, force: true }))
+
+  it('has no place before it is chosen, and its folders afterwards', () => {
+    assert.equal(paths.root, null)
+    assert.throws(() => paths.cache, /not initialised/)
+    paths.init(join(root, 'data'))
+    assert.deepEqual(
+      paths.folders().filter(folder => !existsSync(folder)),
+      [],
+    )
+    assert.equal(paths.files.aiUsage, join(root, 'data', 'index', 'ai-usage.json'))
+  })
+
+  it('is refused with a clear message when nothing can be written there', () => {
+    const file = join(root, 'a-file')
+    writeFileSync(file, '')
+    assert.throws(() => new Paths().init(join(file, 'data')), /can't write to its data folder .*a-file/)
+  })
+
+  it('keeps every instance inside the folder of instances', () => {
+    const cases: [unknown, string][] = [
+      ['my instance!', 'myinstance'],
+      [42, '42'],
+      ['a/b\\c', 'abc'],
+      ['../x', '..x'],
+    ]
+    for (const [id, name] of cases) assert.equal(paths.instance(id), join(paths.instances, name))
+    for (const id of ['', '.', '..', '../', '///', undefined, null]) {
+      assert.throws(() => paths.instanceGame(id), /valid id/, `id ${id}`)
+    }
+  })
+
+  it('tells a path inside a folder from one outside', () => {
+    const base = join(root, 'data')
+    const cases: [unknown, string | null][] = [
+      ['.', base],
+      ['a/../b', join(base, 'b')],
+      [join(base, 'x', '..', 'y'), join(base, 'y')],
+      ['..', null],
+      [`${base}base/x`, null],
+      ['', null],
+      [5, null],
+    ]
+    for (const [relative, expected] of cases) assert.equal(paths.within(base, relative), expected)
+    assert.equal(paths.within('/', '/etc'), '/etc')
+  })
+
+  it('measures a folder without following links out of it', async () => {
+    const folder = join(root, 'measured')
+    mkdirSync(join(folder, 'sub'), { recursive: true })
+    writeFileSync(join(folder, 'ten'), '0123456789')
+    writeFileSync(join(folder, 'sub', 'five'), '01234')
+    assert.equal(await paths.dirSize(folder), 15)
+    symlinkSync('..', join(folder, 'up'))
+    assert.equal(await paths.dirSize(folder), 17, 'a link counts with the length of its own text')
+    assert.equal(await paths.dirSize(join(root, 'missing')), 0)
+  })
+})

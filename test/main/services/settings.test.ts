@@ -1,0 +1,115 @@
+import assert from 'node:assert/strict'
+import { mkdtempSync, rmSync, writeFileSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { after, before, beforeEach, describe, it } from 'node:test'
+import * as settings from '#app/main/services/settings.js'
+import { logger } from '#app/main/util/logger.js'
+import { API } from '#app/shared/constants.js'
+import { SETTINGS_DEFAULTS, visibleSettingsSections } from '#app/shared/defaults.js'
+
+describe('the settings', () => {
+  let folder: string
+
+  before(() => {
+    folder = mkdtempSync(join(tmpdir(), 'pelto-settings-'))
+    assert.throws(() => settings.get('general.language'), /not open/)
+    const stored = {
+      advanced: { apiBaseUrl: 'https://launcher.pelto.invalid//', logLevel: 'error' },
+      appearance: null,
+      java: { maxMemoryMb: 6144 },
+    }
+    writeFileSync(join(folder, 'settings.json'), JSON.stringify(stored))
+    settings.init(folder)
+    assert.equal(settings.get('advanced.apiBaseUrl'), API.defaultBase)
+    assert.deepEqual(settings.all().appearance, SETTINGS_DEFAULTS.appearance)
+    assert.equal(settings.get('java.maxMemoryMb'), 6144)
+  })
+  after(() => {
+    settings.get().flush()
+    rmSync(folder, { recursive: true, force: true })
+  })
+  beforeEach(() => {
+    settings.resetAll()
+  })
+
+  it('survive a request that would put something else in place of a section', () => {
+    settings.patch({ appearance: { theme: 'dusk' } })
+    const broken: Record<string, unknown> = {
+      appearance: 5,
+      minecraft: { instanceId: null, width: 'wide' },
+      java: [],
+    }
+    assert.deepEqual(settings.patch(broken).changed, [])
+    settings.replace({ ...settings.all(), ...broken })
+    assert.equal(settings.all().appearance.blur, 22)
+    assert.deepEqual(settings.all().java, SETTINGS_DEFAULTS.java)
+  })
+
+  it('set the level of the log at once', () => {
+    settings.patch({ advanced: { logLevel: 'debug' } })
+    const before = logger.recent().length
+    logger.log('debug', 'test', 'heard')
+    settings.patch({ advanced: { logLevel: 'error' } })
+    logger.log('warn', 'test', 'not heard')
+    assert.equal(logger.recent().length, before + 1)
+  })
+
+  it('can be carried to another computer in a file', () => {
+    settings.patch({ appearance: { theme: 'autumn', gradient: { angle: 90 } }, ai: { model: 'small' } })
+    const exported: unknown = JSON.parse(settings.exportJson())
+    assert.deepEqual(Object.keys(exported ?? {}).slice(-3), ['privacy', '_exportedAt', '_launcherVersion'])
+    assert.deepEqual(settings.importObject(exported).changed, [])
+    settings.resetAll()
+    assert.deepEqual(settings.importObject(exported).changed, [
+      'appearance.theme',
+      'appearance.gradient.angle',
+      'ai.model',
+    ])
+  })
+
+  it('stay as they are when an imported file holds none', () => {
+    const before = settings.exportObject().appearance
+    for (const content of [null, 'text', 5])
+      assert.throws(() => settings.importObject(content), /no settings/)
+    for (const content of [[], {}, { _exportedAt: 'x', general: 'x' }, { toString: {} }]) {
+      assert.throws(() => settings.importObject(content), /no launcher settings/)
+    }
+    assert.deepEqual(settings.all().appearance, before)
+  })
+
+  it('reset one section without touching the others', () => {
+    settings.patch({ appearance: { blur: 1 }, java: { maxMemoryMb: 2048 } })
+    assert.deepEqual(settings.resetSection('appearance').changed, ['appearance.blur'])
+    assert.deepEqual(settings.resetSection('accounts').changed, [])
+    assert.equal(settings.get('java.maxMemoryMb'), 2048)
+  })
+
+  it('calm the looks down in low-memory mode', () => {
+    const { animationQuality, motion, blurEnabled, particles, cursor } = settings.performanceProfile()
+    assert.deepEqual(
+      [animationQuality, motion, blurEnabled, particles, cursor],
+      ['high', 'full', true, true, 'snow'],
+    )
+    settings.patch({ performance: { lowMemoryMode: true } })
+    const low = settings.performanceProfile()
+    assert.deepEqual(
+      [low.animationQuality, low.motion, low.blurEnabled, low.particles, low.cursor],
+      ['low', 'reduced', false, false, 'system'],
+    )
+    settings.patch({ appearance: { motion: 'off' } })
+    assert.equal(settings.performanceProfile().motion, 'off')
+  })
+
+  it('show the two sections for administrators to nobody else', () => {
+    const hidden = (admin?: unknown): string[] => {
+      const visible = visibleSettingsSections(admin).map(section => section.id)
+      return visibleSettingsSections(true)
+        .map(section => section.id)
+        .filter(id => !visible.includes(id))
+    }
+    assert.deepEqual(hidden(true), [])
+    for (const admin of [false, undefined, 1, 'true'])
+      assert.deepEqual(hidden(admin), ['advanced', 'developer'])
+  })
+})
