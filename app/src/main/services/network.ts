@@ -1,0 +1,103 @@
+import { MOJANG } from '../../shared/constants.js'
+import type { NetStatus } from '../../shared/records/network.js'
+import { HttpError, request } from '../util/http.js'
+import { logger } from '../util/logger.js'
+
+/** The first address a launch needs: when it answers, in whatever way, the game's files can be had. */
+export const PROBE_URL = MOJANG.versionManifest
+/** Between probes while the network is up. */
+export const POLL_MS = 45_000
+const OFFLINE_POLL_MS = 5_000
+const PROBE_MS = 4_000
+const FIRST_PROBE_MS = 1_500
+
+type Listener = (status: NetStatus) => void
+
+const log = logger.scope('network')
+let current: NetStatus = { online: true, checkedAt: 0, since: Date.now(), latencyMs: null }
+let listeners: Listener[] = []
+let running: Promise<NetStatus> | undefined
+let timer: NodeJS.Timeout | undefined
+let stopped = false
+
+/** Starts to watch the network. */
+export function init(): NetStatus {
+  stopped = false
+  schedule(FIRST_PROBE_MS)
+  return status()
+}
+
+export function shutdown(): void {
+  stopped = true
+  clearTimeout(timer)
+}
+
+/** Tells of every change between online and offline. */
+export function on(listener: Listener): () => void {
+  listeners = [...listeners, listener]
+  return () => {
+    listeners = listeners.filter(other => other !== listener)
+  }
+}
+
+export function status(): NetStatus {
+  return { ...current }
+}
+
+/** Probes now, or joins the probe under way. Never fails. */
+export async function check(): Promise<NetStatus> {
+  running ??= probe().finally(() => {
+    running = undefined
+  })
+  return { ...(await running) }
+}
+
+async function probe(): Promise<NetStatus> {
+  const start = Date.now()
+  const online = await isReachable()
+  const checkedAt = Date.now()
+  const latencyMs = online ? checkedAt - start : null
+  const changed = online !== current.online
+  current = { online, checkedAt, since: changed ? checkedAt : current.since, latencyMs }
+  if (changed) {
+    log.info(online ? 'The network is back' : 'The network is gone')
+    notify()
+  }
+  return current
+}
+
+async function isReachable(): Promise<boolean> {
+  try {
+    const reply = await request(PROBE_URL, { method: 'HEAD', timeout: PROBE_MS, retries: 0 })
+    // There is nothing in it, but an unread reply keeps its connection open.
+    await reply.text()
+    return true
+  } catch (error) {
+    if (error instanceof HttpError && error.status) return true
+    log.warn('The network probe got no answer', { reason: messageOf(error) })
+    return false
+  }
+}
+
+function notify(): void {
+  for (const listener of listeners) {
+    try {
+      listener(current)
+    } catch (error) {
+      log.error('A listener of the network status failed', { reason: messageOf(error) })
+    }
+  }
+}
+
+function schedule(delay: number): void {
+  clearTimeout(timer)
+  if (stopped) return
+  timer = setTimeout(async () => {
+    const { online } = await check()
+    schedule(online ? POLL_MS : OFFLINE_POLL_MS)
+  }, delay).unref()
+}
+
+function messageOf(error: unknown): string {
+  return error instanceof Error ? error.message : String(error)
+}

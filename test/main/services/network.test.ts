@@ -1,0 +1,98 @@
+import assert from 'node:assert/strict'
+import { mkdtempSync, rmSync, writeFileSync } from 'node:fs'
+import { createServer, type Server } from 'node:http'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { after, afterEach, before, describe, it, mock } from 'node:test'
+import * as network from '#app/main/services/network.js'
+import { logger } from '#app/main/util/logger.js'
+
+describe('the network status', () => {
+  let folder: string
+  let server: Server
+  let requests = 0
+  /** 0 drops the connection. */
+  let answer = 200
+
+  before(async () => {
+    logger.setLevel('silent')
+    folder = mkdtempSync(join(tmpdir(), 'pelto-network-'))
+    server = createServer((request, response) => {
+      requests += 1
+      if (answer === 0) request.socket.destroy()
+      else response.writeHead(answer).end()
+    })
+    await new Promise<void>(done => server.listen(0, '127.0.0.1', done))
+    const address = server.address()
+    assert.ok(address && typeof address === 'object')
+    const routes = join(folder, 'routes.json')
+    const { origin } = new URL(network.PROBE_URL)
+    writeFileSync(routes, JSON.stringify({ [origin]: `http://127.0.0.1:${address.port}` }))
+    process.env.PELTO_ROUTES = routes
+  })
+  afterEach(() => {
+    network.shutdown()
+    mock.timers.reset()
+  })
+  after(() => {
+    delete process.env.PELTO_ROUTES
+    server.closeAllConnections()
+    server.close()
+    rmSync(folder, { recursive: true, force: true })
+  })
+
+  it('is online while the server answers at all, and tells of each change once', async () => {
+    const heard: boolean[] = []
+    const first = network.on(() => {
+      throw new Error('a broken listener')
+    })
+    const second = network.on(status => heard.push(status.online))
+    for (answer of [200, 404, 503, 0, 0, 200]) {
+      const status = await network.check()
+      assert.equal(status.online, answer !== 0)
+      assert.equal(status.latencyMs === null, answer === 0)
+      assert.deepEqual(status, network.status())
+    }
+    assert.deepEqual(heard, [false, true])
+    first()
+    second()
+  })
+
+  it('shares a probe under way', async () => {
+    answer = 200
+    requests = 0
+    const [one, two] = await Promise.all([network.check(), network.check()])
+    assert.equal(requests, 1)
+    assert.deepEqual(one, two)
+    assert.notEqual(one, two)
+  })
+
+  it('is looked at more often while the network is gone', async () => {
+    mock.timers.enable({ apis: ['setTimeout'] })
+    const probed = async (ms: number): Promise<boolean> => {
+      requests = 0
+      mock.timers.tick(ms)
+      await settled()
+      return requests > 0
+    }
+    answer = 0
+    network.init()
+    network.init()
+    assert.equal(await probed(1499), false)
+    assert.equal(await probed(1), true)
+    assert.equal(requests, 1)
+    answer = 200
+    assert.equal(await probed(4999), false)
+    assert.equal(await probed(1), true)
+    assert.equal(await probed(44_999), false)
+    assert.equal(await probed(1), true)
+    network.shutdown()
+    assert.equal(await probed(100_000), false)
+  })
+})
+
+/** Long enough for a request on the loopback address; real time, since only `setTimeout` is mocked. */
+async function settled(): Promise<void> {
+  const end = performance.now() + 150
+  while (performance.now() < end) await new Promise(setImmediate)
+}
