@@ -41,7 +41,7 @@ let returnFocus: HTMLElement | null = null
 export function init(element?: HTMLElement | null): true {
   layer = element ?? document.getElementById('menuLayer')
   document.addEventListener('pointerdown', event => {
-    if (openedMenu && !(event.target instanceof Node && openedMenu.contains(event.target))) close()
+    if (!isInMenu(event.target)) close()
   })
   document.addEventListener('keydown', event => {
     if (event.key !== 'Escape' || event.defaultPrevented || !openedMenu) return
@@ -51,7 +51,13 @@ export function init(element?: HTMLElement | null): true {
   // The menu stands in window coordinates: whatever moves the page below it ends it.
   window.addEventListener('blur', close)
   window.addEventListener('resize', close)
-  document.addEventListener('scroll', close, { capture: true, passive: true })
+  document.addEventListener(
+    'scroll',
+    event => {
+      if (!isInMenu(event.target)) close()
+    },
+    { capture: true, passive: true },
+  )
   return true
 }
 
@@ -108,6 +114,10 @@ export function attach<E extends HTMLElement>(
   }
   element.addEventListener('contextmenu', answer)
   return () => element.removeEventListener('contextmenu', answer)
+}
+
+function isInMenu(target: EventTarget | null): boolean {
+  return target instanceof Node && openedMenu !== null && openedMenu.contains(target)
 }
 
 function row(item: MenuItem): HTMLElement {

@@ -77,6 +77,8 @@ const TABBABLE =
 /** Open dialogs, the top one last. */
 const stack: OpenDialog[] = []
 let layer: HTMLElement | null = null
+/** How many dialogs there have been; makes their title ids differ. */
+let opened = 0
 
 export function init(element?: HTMLElement | null): true {
   layer = element ?? document.getElementById('modalLayer')
@@ -145,19 +147,22 @@ export function open<T = true>(options: ModalOptions<T> = {}): Promise<T | true 
       },
     }
 
+    const danger = options.tone === 'danger'
     const confirmButton = textButton(
       options.confirmLabel || 'Done',
-      options.tone === 'danger' ? 'btn btn--danger' : 'btn btn--primary',
+      danger ? 'btn btn--danger' : 'btn btn--primary',
       () => void confirmDialog(),
     )
+    const cancelButton =
+      dismissible && options.cancelLabel !== false
+        ? textButton(options.cancelLabel || 'Cancel', 'btn', () => dialog.close('cancel'))
+        : null
     if (options.footer !== false) {
       card.append(
         el('div', { class: 'modal__foot' }, [
           ...(options.actions ?? []).map(action => (action ? actionButton(action, dialog) : null)),
           el('span', { class: 'spacer' }),
-          dismissible && options.cancelLabel !== false
-            ? textButton(options.cancelLabel || 'Cancel', 'btn', () => dialog.close('cancel'))
-            : null,
+          cancelButton,
           confirmButton,
         ]),
       )
@@ -167,7 +172,9 @@ export function open<T = true>(options: ModalOptions<T> = {}): Promise<T | true 
     layer?.append(scrim, card)
     requestAnimationFrame(() => {
       if (stack.at(-1) !== dialog || card.contains(document.activeElement)) return
-      const first = typed?.input ?? tabbable(body)[0] ?? (confirmButton.isConnected ? confirmButton : card)
+      // Enter must not throw anything away that nobody has looked at.
+      const answer = danger && cancelButton ? cancelButton : confirmButton
+      const first = typed?.input ?? tabbable(body)[0] ?? (answer.isConnected ? answer : card)
       first.focus()
     })
 
@@ -207,8 +214,11 @@ export async function form(options: FormOptions = {}): Promise<FormValues | null
   const body = el('div', { class: 'grid' })
   for (const field of options.fields ?? []) {
     const control = field.control ?? builtInControl(field)
+    // A label passes clicks on, which would press the first button of a control made of several.
+    const single = control.matches('input, textarea, select')
+    const group = single ? {} : { role: 'group', 'aria-label': field.label }
     body.append(
-      el('label', { class: 'field' }, [
+      el(single ? 'label' : 'div', { class: 'field', ...group }, [
         field.label ? el('span', { class: 'field__label', text: field.label }) : null,
         control,
         field.hint ? el('span', { class: 'field__hint', text: field.hint }) : null,
@@ -255,8 +265,6 @@ export function trapFocus(event: KeyboardEvent, dialog: ModalHandle): void {
     target.focus()
   }
 }
-
-let opened = 0
 
 function tabbable(within: HTMLElement): HTMLElement[] {
   return [...within.querySelectorAll<HTMLElement>(TABBABLE)].filter(
