@@ -51,7 +51,8 @@ export interface RevealBounds {
 }
 
 const ADOPT_TIMEOUT_MS = 20_000
-const MAP_TIMEOUT_MS = 1000
+/** The browser may still be about to open a window that is revealed early. */
+const MAP_TIMEOUT_MS = 5000
 
 let shared: Promise<X11 | undefined> | undefined
 
@@ -277,6 +278,10 @@ class AdoptedWindow implements X11Window {
       halves(place.x, place.y),
     )
     await shown
+    // A browser that opened its window only now has written the state anew.
+    if (this.#above) this.#changeState(true, '_NET_WM_STATE_ABOVE')
+    if (this.#modal) this.#changeState(true, '_NET_WM_STATE_MODAL')
+    if (maximised) this.#changeState(true, '_NET_WM_STATE_MAXIMIZED_HORZ', '_NET_WM_STATE_MAXIMIZED_VERT')
     this.#reporting = false
     void this.#report()
   }
@@ -350,12 +355,12 @@ class AdoptedWindow implements X11Window {
     this.#connection.send(opcode.configureWindow, 0, words(this.id, changeStacking, above))
   }
 
-  #changeState(value: boolean, state: AtomName): void {
+  #changeState(value: boolean, state: AtomName, second?: AtomName): void {
     const fromProgram = 1
     this.#connection.tellManager(this.id, '_NET_WM_STATE', [
       value ? 1 : 0,
       this.#connection.atom(state),
-      0,
+      second ? this.#connection.atom(second) : 0,
       fromProgram,
     ])
   }
