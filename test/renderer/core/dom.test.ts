@@ -1,0 +1,56 @@
+import assert from 'node:assert/strict'
+import { after, before, test } from 'node:test'
+import { openPage, type TestPage } from '../browser.js'
+
+let page: TestPage
+
+before(async () => {
+  page = await openPage()
+})
+
+after(() => page.close())
+
+test('elements take what is given and skip what is switched off', async () => {
+  const markup = await page.run(async () => {
+    const { el, esc, setChildren } = await import('#app/renderer/js/core/dom.js')
+    const row = el(
+      'div',
+      { class: 'row', hidden: false, title: 0, dataset: { busy: false, savedAt: 3, tip: null } },
+      [
+        0,
+        null,
+        '<b>',
+        el('i', { html: esc(`<img title="a&lt;'">`), style: { '--pct': 0.25, marginTop: '2px' } }),
+      ],
+    )
+    const before = row.outerHTML
+    return [before, setChildren(row, ['a', false], 'b').innerHTML]
+  })
+  assert.deepEqual(markup, [
+    '<div class="row" title="0" data-busy="false" data-saved-at="3">0&lt;b&gt;' +
+      '<i style="--pct: 0.25; margin-top: 2px;">&lt;img title="a&amp;lt;\'"&gt;</i></div>',
+    'ab',
+  ])
+})
+
+test('icons come from one sprite, and a missing sprite is reported', async () => {
+  const result = await page.run(async () => {
+    const { icon, installIcons } = await import('#app/renderer/js/core/dom.js')
+    const fetchFile = window.fetch
+    window.fetch = () => Promise.resolve(new Response('', { status: 404 }))
+    const failure = await installIcons().then(String, String)
+    window.fetch = fetchFile
+    await installIcons()
+    await installIcons()
+    const shown = icon('trash', 'small')
+    document.body.append(shown, icon('trash', 'small'))
+    return {
+      failure,
+      sprites: document.querySelectorAll('#i-trash').length,
+      drawn: shown.getBBox().width > 10,
+      copies: document.querySelectorAll('svg.ic.small').length,
+    }
+  })
+  assert.match(result.failure, /icons.*404/)
+  assert.deepEqual([result.sprites, result.drawn, result.copies], [1, true, 2])
+})
