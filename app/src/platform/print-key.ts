@@ -1,0 +1,15 @@
+/** A process of its own that reads the launcher's key from the system's protected store, or makes it. */
+
+import { randomBytes } from 'node:crypto'
+import { Entry } from '@napi-rs/keyring'
+
+const keyLength = 32
+
+// The other store of Linux, in the kernel, forgets everything when the computer restarts.
+const entry = new Entry('PeltoLauncher', 'data', { linux: { store: 'secret-service' } })
+// Unlike `getPassword`, this throws for a store that can't be read: its key must not be replaced.
+const kept = entry.getSecret()
+if (!kept) entry.setSecret(randomBytes(keyLength))
+const key = Buffer.from(kept ?? entry.getSecret() ?? [])
+if (key.length !== keyLength) throw new Error('The protected store did not keep the key')
+process.stdout.write(key)
