@@ -58,8 +58,12 @@ let shared: Promise<X11 | undefined> | undefined
 
 /** The connection shared by the whole program; undefined without an X display. */
 export function connectX11(): Promise<X11 | undefined> {
-  shared ??= connect(() => {
+  const forget = () => {
     shared = undefined
+  }
+  shared ??= connect(forget).then(x11 => {
+    if (!x11) forget()
+    return x11
   })
   return shared
 }

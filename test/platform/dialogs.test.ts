@@ -1,0 +1,77 @@
+import assert from 'node:assert/strict'
+import { spawnSync } from 'node:child_process'
+import { chmodSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { afterEach, beforeEach, test } from 'node:test'
+import { errorBox, namePattern, openFile, openFolder, saveFile } from '#app/platform/dialogs.js'
+
+let folder: string
+const before = { ...process.env }
+
+beforeEach(() => {
+  folder = mkdtempSync(join(tmpdir(), 'dialogs-'))
+})
+
+afterEach(() => {
+  process.env = { ...before }
+  rmSync(folder, { recursive: true, force: true })
+})
+
+test('dialogs can be answered from outside, which shows what was asked', async () => {
+  const answers = join(folder, 'answers.json')
+  process.env.PELTO_DIALOGS = answers
+  writeFileSync(answers, JSON.stringify({ openFile: '/packs/one.zip', saveFile: null }))
+  assert.equal(await openFile({ title: 'Open', defaultPath: folder }), '/packs/one.zip')
+  assert.equal(await saveFile({ title: 'Save', defaultPath: join(folder, 'old.json') }), null)
+  assert.equal(await openFolder({ title: 'Folder', defaultPath: join(folder, 'gone', 'away') }), null)
+  errorBox('Title', 'Text')
+
+  const log = readFileSync(`${answers}.log`, 'utf8')
+  const asked = log
+    .trim()
+    .split('\n')
+    .map(line => JSON.parse(line))
+  assert.deepEqual(
+    asked.map(({ kind, folder: start, name }) => [kind, start, name]),
+    [
+      ['openFile', folder, ''],
+      ['saveFile', folder, 'old.json'],
+      ['openFolder', '', 'away'],
+      ['errorBox', undefined, undefined],
+    ],
+  )
+})
+
+test('a file filter takes capitals and small letters', () => {
+  assert.equal(namePattern('mp3'), '*.[mM][pP]3')
+  assert.equal(namePattern('*'), '*')
+})
+
+const needsLinux = { skip: process.platform === 'linux' ? false : 'only Linux has several ways' }
+
+test('without GTK the next program is asked, and its cancel is no failure', needsLinux, async () => {
+  const zenity = join(folder, 'zenity')
+  process.env.PATH = folder
+  // GTK can't reach this display, so its process gives up.
+  process.env.DISPLAY = ':9999'
+  delete process.env.WAYLAND_DISPLAY
+  writeFileSync(zenity, '#!/bin/sh\necho "/chosen/my pack.zip"\n')
+  chmodSync(zenity, 0o755)
+  assert.equal(await openFile({ title: 'Open' }), '/chosen/my pack.zip')
+  writeFileSync(zenity, '#!/bin/sh\nexit 1\n')
+  assert.equal(await openFile({ title: 'Open' }), null)
+  rmSync(zenity)
+  await assert.rejects(openFile({ title: 'Open' }))
+})
+
+test('without a display an error is written out', needsLinux, () => {
+  const module = JSON.stringify(import.meta.resolve('#app/platform/dialogs.js'))
+  const program = `(await import(${module})).errorBox('It broke', 'Free some space.')`
+  const env = { ...process.env, DISPLAY: '', WAYLAND_DISPLAY: '' }
+  const { stderr } = spawnSync(process.execPath, ['--input-type=module', '-e', program], {
+    env,
+    encoding: 'utf8',
+  })
+  assert.equal(stderr, 'It broke\nFree some space.\n')
+})

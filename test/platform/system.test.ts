@@ -1,0 +1,61 @@
+import assert from 'node:assert/strict'
+import { chmodSync, existsSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { after, before, describe, test } from 'node:test'
+import { openAddress, openFolder, showInFolder } from '#app/platform/system.js'
+
+const folder = mkdtempSync(join(tmpdir(), 'system-'))
+const told = join(folder, 'told')
+const path = process.env.PATH
+
+function install(name: string, code: number): void {
+  const program = join(folder, name)
+  writeFileSync(program, `#!/bin/sh\nprintf '%s\\n' "$0" "$@" >"${told}"\nexit ${code}\n`)
+  chmodSync(program, 0o755)
+}
+
+describe('opening with the system', {
+  skip: process.platform === 'linux' ? false : 'the stand-in programs are for Linux',
+}, () => {
+  before(() => {
+    process.env.PATH = folder
+  })
+
+  after(() => {
+    process.env.PATH = path
+    rmSync(folder, { recursive: true, force: true })
+  })
+
+  test('an address goes to the opener as one argument, and its failure is told', async () => {
+    install('xdg-open', 0)
+    await openAddress('https://example.org/a?b=1&c="$(x)"')
+    assert.deepEqual(readFileSync(told, 'utf8').trim().split('\n').slice(1), [
+      'https://example.org/a?b=1&c=%22$(x)%22',
+    ])
+    install('xdg-open', 3)
+    await assert.rejects(openAddress('https://example.org/'))
+    rmSync(join(folder, 'xdg-open'))
+    await assert.rejects(openAddress('https://example.org/'))
+  })
+
+  test('nothing that looks like an option reaches the opener', async () => {
+    install('xdg-open', 0)
+    rmSync(told, { force: true })
+    await assert.rejects(openAddress('--version'))
+    await assert.rejects(openFolder('-missing'))
+    assert.equal(existsSync(told), false)
+  })
+
+  test('a file is shown in its folder also when the file manager can not point at it', async () => {
+    const saved = join(folder, 'my, file.txt')
+    writeFileSync(saved, '')
+    install('xdg-open', 0)
+    install('dbus-send', 0)
+    await showInFolder(saved)
+    assert.match(readFileSync(told, 'utf8'), /array:string:file:.*\/my%2C%20file\.txt\n/)
+    install('dbus-send', 1)
+    await showInFolder(saved)
+    assert.equal(readFileSync(told, 'utf8'), `${join(folder, 'xdg-open')}\n${folder}\n`)
+  })
+})
