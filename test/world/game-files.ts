@@ -164,6 +164,10 @@ export class GameFiles {
     return asset === undefined ? this.#files.get(url) : this.#asset(asset)
   }
 
+  addresses(): string[] {
+    return [...this.#files.keys(), ...this.#assets.keys()]
+  }
+
   /** The list of versions as the game maker would publish it now. */
   get manifest(): Buffer {
     const released = this.versions.find(version => SHAPES[version].type === 'release')

@@ -1,0 +1,60 @@
+/** Lets a world answer for the game maker, for Fabric and for the catalogue that offers Fabric's API mod. */
+import { FabricFiles } from './fabric-files.js'
+import type { World } from './file-server.js'
+import { type Download, GameFiles, type GameOptions, type GameVersion, sha1Of } from './game-files.js'
+
+/** Origins to lead to the world, for `writeRoutes`. */
+export const GAME_ORIGINS = [
+  'https://piston-meta.mojang.com',
+  'https://piston-data.mojang.com',
+  'https://libraries.minecraft.net',
+  'https://resources.download.minecraft.net',
+  'https://meta.fabricmc.net',
+  'https://maven.fabricmc.net',
+  'https://api.modrinth.com',
+  'https://cdn.modrinth.com',
+]
+
+export const MANIFEST_URL = 'https://piston-meta.mojang.com/mc/game/version_manifest_v2.json'
+
+export interface GameServices {
+  files: GameFiles
+  /** What its members hold is what Fabric offers from then on. */
+  fabric: FabricFiles
+  /** Replaces a version's document, as the game maker does now and then. */
+  publish(version: GameVersion, changes: object): Download
+}
+
+/** Every file gets a route of its own, so that a test can make one of them slow or broken. */
+export function playGame(world: World, options?: GameOptions): GameServices {
+  const files = new GameFiles(options)
+  const fabric = new FabricFiles(files.versions)
+
+  for (const address of files.addresses()) world.route(address, () => ({ body: files.get(address) }))
+  world.route(MANIFEST_URL, ({ headers }) => {
+    const body = files.manifest
+    const etag = `"${sha1Of(body)}"`
+    return headers['if-none-match'] === etag ? { status: 304 } : { headers: { etag }, body, gzip: true }
+  })
+  for (const place of [
+    'https://meta.fabricmc.net/*',
+    'https://maven.fabricmc.net/*',
+    'https://api.modrinth.com/v2/project/fabric-api/version',
+    'https://cdn.modrinth.com/data/P7dR8mSH/*',
+  ]) {
+    world.route(place, ({ path, query }) => {
+      const body = fabric.get(new URL(`https:/${path}?${query}`))
+      return body ? { body } : { status: 404 }
+    })
+  }
+
+  return {
+    files,
+    fabric,
+    publish(version, changes) {
+      const download = files.publish(version, changes)
+      world.route(download.url, { body: files.get(download.url) })
+      return download
+    },
+  }
+}
