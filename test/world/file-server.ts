@@ -32,10 +32,10 @@ export interface Answer {
   /** Sends the body in portions of this size with a pause after each. */
   pace?: { bytes: number; everyMs: number }
   /**
-   * Sends only this many bytes of the body; then the connection is closed in good order, reset, or left open
-   * in silence. With `stall` and no `after` not even the head is sent.
+   * Sends only this many bytes of the body, then closes the connection or leaves it open in silence. Without
+   * `after` not even the head of the answer is sent.
    */
-  breaks?: { after?: number; how: 'close' | 'reset' | 'stall' }
+  breaks?: { after?: number; how: 'close' | 'stall' }
 }
 
 export interface WorldRequest {
@@ -160,7 +160,10 @@ async function readRequest(incoming: IncomingMessage): Promise<WorldRequest> {
 async function send(response: ServerResponse, request: WorldRequest, answer: Answer): Promise<void> {
   const { status = 200, delayMs, declaredLength, pace, breaks } = answer
   if (delayMs) await wait(delayMs)
-  if (breaks?.how === 'stall' && breaks.after === undefined) return
+  if (breaks && breaks.after === undefined) {
+    if (breaks.how === 'close') response.socket?.end()
+    return
+  }
 
   const headers: OutgoingHttpHeaders = { ...answer.headers }
   let body = bytesOf(answer.body)
@@ -184,11 +187,7 @@ async function send(response: ServerResponse, request: WorldRequest, answer: Ans
     if (pace) await wait(pace.everyMs)
   }
   if (breaks?.how === 'stall') return
-  if (breaks?.how === 'reset') {
-    // The bytes must have arrived first, and a socket that is still writing only closes.
-    await wait(10)
-    response.socket?.resetAndDestroy()
-  } else if (breaks || (length !== 'none' && length !== body.length)) {
+  if (breaks || (length !== 'none' && length !== body.length)) {
     response.socket?.end()
   } else {
     response.end()

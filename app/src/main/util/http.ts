@@ -8,14 +8,26 @@
  * program reads it, never a packaged one.
  */
 import { createHash } from 'node:crypto'
-import { createWriteStream, existsSync, readFileSync } from 'node:fs'
-import { mkdir, rename, rm, stat } from 'node:fs/promises'
+import {
+  close,
+  closeSync,
+  existsSync,
+  mkdirSync,
+  openSync,
+  readFileSync,
+  renameSync,
+  writeFile,
+  writeFileSync,
+} from 'node:fs'
+import { rename, rm, stat } from 'node:fs/promises'
 import * as http from 'node:http'
 import * as https from 'node:https'
 import { basename, dirname, resolve } from 'node:path'
 import { pipeline } from 'node:stream/promises'
+import { promisify } from 'node:util'
 import { createGunzip } from 'node:zlib'
 import { APP } from '../../shared/constants.js'
+import { type BodySink, get, type ReplyHead } from './fast-get.js'
 import { hashFile } from './hash.js'
 
 export interface RequestOptions {
@@ -93,7 +105,7 @@ const AGENTS = {
   https: new https.Agent({ keepAlive: true }),
 }
 
-/** The last download of each destination that is still running. */
+/** The running download of each destination. */
 const downloads = new Map<string, Promise<unknown>>()
 
 export class HttpError extends Error {
@@ -125,6 +137,7 @@ export class CancelledError extends Error {
 /** The reply, or with `expectJson` the parsed body. */
 export function request(url: string, options: RequestOptions & { expectJson: true }): Promise<unknown>
 export function request(url: string, options?: RequestOptions & { expectJson?: false }): Promise<HttpResponse>
+export function request(url: string, options: RequestOptions): Promise<unknown>
 export async function request(url: string, options: RequestOptions = {}): Promise<unknown> {
   const { timeout = ATTEMPT_MS, retries = RETRIES, signal } = options
   return retrying(retries, signal, async () => {
@@ -135,11 +148,10 @@ export async function request(url: string, options: RequestOptions = {}): Promis
     )
     let handedOver = false
     try {
-      const response = await send(url, encode(options), guard.signal)
+      const response = await send(url, encode(options), guard)
       const status = response.statusCode ?? 0
       if (!isSuccess(status)) {
         const body = await readAll(response).then(String, () => '')
-        guard.throwIfEnded()
         const method = options.method ?? 'GET'
         throw new HttpError(`The server answered ${status} to ${method} ${url}`, {
           status,
@@ -176,18 +188,13 @@ export async function downloadFile(
   options: DownloadOptions = {},
 ): Promise<DownloadResult> {
   const key = resolve(dest)
-  const previous = downloads.get(key)
-  const current = (async () => {
-    if (previous) await settled(previous, options.signal)
-    return download(url, dest, options)
-  })()
-  // Who comes next waits for everyone before, even when this call is cancelled while it waits.
-  const tail = Promise.allSettled([previous, current])
-  downloads.set(key, tail)
+  for (let other = downloads.get(key); other; other = downloads.get(key)) await settled(other, options.signal)
+  const current = download(url, dest, options)
+  downloads.set(key, current)
   try {
     return await current
   } finally {
-    if (downloads.get(key) === tail) downloads.delete(key)
+    downloads.delete(key)
   }
 }
 
@@ -238,29 +245,23 @@ interface Message {
 
 /** Ends an attempt from outside, by the caller's signal or when its time is up, and remembers why. */
 class Guard {
-  readonly #controller = new AbortController()
+  reason: Error | undefined
   readonly #timer: NodeJS.Timeout
-  readonly #callerSignal: AbortSignal | undefined
+  readonly #signal: AbortSignal | undefined
   readonly #cancel = () => this.#end(new CancelledError())
-  #reason: Error | undefined
+  #stop: ((reason: Error) => void) | undefined
 
-  constructor(callerSignal: AbortSignal | undefined, ms: number, timeoutError: () => Error) {
-    this.#callerSignal = callerSignal
+  constructor(signal: AbortSignal | undefined, ms: number, timeoutError: () => Error) {
+    this.#signal = signal
     this.#timer = setTimeout(() => this.#end(timeoutError()), ms)
-    callerSignal?.addEventListener('abort', this.#cancel, { once: true })
-    if (callerSignal?.aborted) this.#cancel()
+    signal?.addEventListener('abort', this.#cancel, { once: true })
+    if (signal?.aborted) this.#cancel()
   }
 
-  get signal(): AbortSignal {
-    return this.#controller.signal
-  }
-
-  get reason(): Error | undefined {
-    return this.#reason
-  }
-
-  throwIfEnded(): void {
-    if (this.#reason) throw this.#reason
+  /** Says how to stop what runs now; it replaces what ran before. */
+  readonly watch = (stop: (reason: Error) => void): void => {
+    this.#stop = stop
+    if (this.reason) stop(this.reason)
   }
 
   /** Starts the full time again. */
@@ -270,12 +271,13 @@ class Guard {
 
   release(): void {
     clearTimeout(this.#timer)
-    this.#callerSignal?.removeEventListener('abort', this.#cancel)
+    this.#signal?.removeEventListener('abort', this.#cancel)
   }
 
   #end(reason: Error): void {
-    this.#reason ??= reason
-    this.#controller.abort(reason)
+    if (this.reason) return
+    this.reason = reason
+    this.#stop?.(reason)
   }
 }
 
@@ -309,36 +311,44 @@ function encode({ method = 'GET', headers: own, body, auth }: RequestOptions): M
 }
 
 /** Resolves with the first reply that isn't a redirect, as soon as its headers are there. */
-async function send(url: string, message: Message, signal: AbortSignal): Promise<http.IncomingMessage> {
+async function send(url: string, message: Message, guard: Guard): Promise<http.IncomingMessage> {
   let address = url
   let current = message
   for (let redirects = 0; ; redirects += 1) {
-    const response = await exchange(routed(address), current, signal)
-    const { location } = response.headers
+    const response = await exchange(routed(address), current, guard)
     const status = response.statusCode ?? 0
-    if (location === undefined || ![301, 302, 303, 307, 308].includes(status)) return response
+    const next = redirectOf(address, status, response.headers.location, redirects)
+    if (next === undefined) return response
     response.resume()
-    if (redirects === MAX_REDIRECTS) throw new HttpError(`Too many redirects: ${url}`, { status, url })
-    const next = new URL(location, address)
-    current = afterRedirect(current, status, next.origin === new URL(address).origin)
-    address = next.href
+    current = afterRedirect(current, status, sameOrigin(next, address))
+    address = next
   }
 }
 
-function afterRedirect(message: Message, status: number, sameOrigin: boolean): Message {
-  const headers = { ...message.headers }
-  if (!sameOrigin) delete headers.authorization
-  const becomesGet = status === 303 ? message.method !== 'HEAD' : status < 303 && message.method === 'POST'
-  if (!becomesGet) return { ...message, headers }
-  delete headers['content-type']
-  return { method: 'GET', headers }
+function redirectOf(url: string, status: number, location: string | undefined, redirects: number) {
+  if (location === undefined || ![301, 302, 303, 307, 308].includes(status)) return undefined
+  if (redirects >= MAX_REDIRECTS) throw new HttpError(`Too many redirects: ${url}`, { status, url })
+  return new URL(location, url).href
 }
 
-function exchange(url: string, message: Message, signal: AbortSignal): Promise<http.IncomingMessage> {
+function sameOrigin(one: string, other: string): boolean {
+  return new URL(one).origin === new URL(other).origin
+}
+
+function afterRedirect({ method, headers, body }: Message, status: number, staysHome: boolean): Message {
+  const { authorization, ...rest } = headers
+  const kept = staysHome && authorization !== undefined ? headers : rest
+  const becomesGet = status === 303 ? method !== 'HEAD' : status < 303 && method === 'POST'
+  if (!becomesGet) return { method, headers: kept, body }
+  const { 'content-type': _, ...withoutBody } = kept
+  return { method: 'GET', headers: withoutBody }
+}
+
+function exchange(url: string, message: Message, guard: Guard): Promise<http.IncomingMessage> {
   const { method, headers, body } = message
   return new Promise((resolve, reject) => {
     const secure = url.startsWith('https:')
-    const options = { method, headers, signal, agent: secure ? AGENTS.https : AGENTS.http }
+    const options = { method, headers, agent: secure ? AGENTS.https : AGENTS.http }
     const request = (secure ? https : http).request(url, options)
     let answered = false
     request.on('response', response => {
@@ -347,11 +357,12 @@ function exchange(url: string, message: Message, signal: AbortSignal): Promise<h
     })
     request.on('error', error => {
       // A server may close a kept connection just as it is used again; that says nothing about the request.
-      const stale = request.reusedSocket && !answered && !signal.aborted
+      const stale = request.reusedSocket && !answered && !guard.reason
       if (stale && 'code' in error && (error.code === 'ECONNRESET' || error.code === 'EPIPE'))
-        resolve(exchange(url, message, signal))
+        resolve(exchange(url, message, guard))
       else reject(error)
     })
+    guard.watch(reason => request.destroy(reason))
     request.end(body)
   })
 }
@@ -419,8 +430,9 @@ function settled(work: Promise<unknown>, signal?: AbortSignal): Promise<void> {
 
 async function download(url: string, dest: string, options: DownloadOptions): Promise<DownloadResult> {
   const { algorithm = 'sha1', verify = true, expectedHash, retries = RETRIES, signal, onProgress } = options
-  await mkdir(dirname(dest), { recursive: true })
-  if (verify && expectedHash !== undefined && existsSync(dest)) {
+  if (!existsSync(dest)) {
+    mkdirSync(dirname(dest), { recursive: true })
+  } else if (verify && expectedHash !== undefined) {
     const hash = await hashFile(dest, algorithm)
     if (hash === expectedHash) {
       const { size } = await stat(dest)
@@ -428,74 +440,167 @@ async function download(url: string, dest: string, options: DownloadOptions): Pr
       return { path: dest, bytes: size, hash, cached: true }
     }
   }
-  return retrying(retries, signal, async () => {
-    const partial = dest + PARTIAL_SUFFIX
-    try {
-      const { bytes, hash } = await receive(url, partial, options)
-      if (verify && expectedHash !== undefined && hash !== expectedHash)
-        throw new HttpError(`The downloaded file is not the expected one: ${basename(dest)}`, { url })
-      await rename(partial, dest)
-      return { path: dest, bytes, hash, cached: false }
-    } catch (error) {
-      await rm(partial, { force: true }).catch(() => undefined)
-      throw error
-    }
-  })
+  return retrying(retries, signal, () => receive(url, dest, options))
 }
 
-/** One attempt: streams the body into the partial file and makes its digest on the way. */
-async function receive(
-  url: string,
-  partial: string,
-  options: DownloadOptions,
-): Promise<{ bytes: number; hash: string | undefined }> {
-  const { algorithm = 'sha1', verify = true, timeout = IDLE_MS, onProgress } = options
+/** One attempt: the body goes to the partial file and through the digest on its way. */
+async function receive(url: string, dest: string, options: DownloadOptions): Promise<DownloadResult> {
+  const { algorithm = 'sha1', verify = true, expectedHash, timeout = IDLE_MS, onProgress } = options
   const guard = new Guard(
     options.signal,
     timeout,
     () => new HttpError(`The download stalled: ${url}`, { url }),
   )
+  const file = new PartialFile(dest + PARTIAL_SUFFIX)
+  const digest = verify ? createHash(algorithm) : undefined
+  let total = 0
+  let received = 0
   try {
-    // Packed bodies would make the received length differ from the declared one.
-    const headers = { 'user-agent': APP.userAgent, 'accept-encoding': 'identity', ...options.headers }
-    const response = await send(url, { method: 'GET', headers }, guard.signal)
-    const status = response.statusCode ?? 0
-    if (!isSuccess(status)) {
-      response.destroy()
-      throw new HttpError(`The server answered ${status} to the download of ${url}`, { status, url })
-    }
-    if (status === 204 || status === 205) {
-      response.resume()
-      throw new HttpError(`The server sent no file: ${url}`, { url })
-    }
-    const total = Number(response.headers['content-length'] ?? 0)
-    const digest = verify ? createHash(algorithm) : undefined
-    const start = Date.now()
-    let received = 0
-    let lastReport = 0
-    response.on('data', (chunk: Buffer) => {
-      received += chunk.length
-      guard.restart()
-      digest?.update(chunk)
-      const now = Date.now()
-      if (!onProgress || (now - lastReport <= REPORT_EVERY_MS && received !== total)) return
-      lastReport = now
-      onProgress(progressOf(received, total, now - start))
+    const whole = await getFile(url, options.headers, guard, ({ status, headers }) => {
+      if (!isSuccess(status))
+        throw new HttpError(`The server answered ${status} to the download of ${url}`, { status, url })
+      if (status === 204 || status === 205) throw new HttpError(`The server sent no file: ${url}`, { url })
+      total = Number(headers.get('content-length') ?? 0)
+      file.open(total)
+      const start = Date.now()
+      let lastReport = 0
+      return piece => {
+        received += piece.length
+        guard.restart()
+        digest?.update(piece)
+        if (onProgress) {
+          const now = Date.now()
+          if (now - lastReport > REPORT_EVERY_MS || received === total) {
+            lastReport = now
+            onProgress(progressOf(received, total, now - start))
+          }
+        }
+        return file.write(piece)
+      }
     })
-    try {
-      await pipeline(response, createWriteStream(partial))
-    } catch (error) {
-      // A connection that was closed in good order, only too early, counts as a short answer.
-      if (!response.socket.readableEnded || received >= total) throw error
-    }
-    guard.throwIfEnded()
+    if (guard.reason) throw guard.reason
     if (total > 0 && received !== total)
       throw new HttpError(`The download ended early: ${url} (${received}/${total} bytes)`, { url })
-    return { bytes: received, hash: digest?.digest('hex') }
+    if (!whole) throw new Error(`The connection broke off during the download of ${url}`)
+    const hash = digest?.digest('hex')
+    if (expectedHash !== undefined && hash !== undefined && hash !== expectedHash)
+      throw new HttpError(`The downloaded file is not the expected one: ${basename(dest)}`, { url })
+    await file.moveTo(dest)
+    return { path: dest, bytes: received, hash, cached: false }
   } catch (error) {
+    await file.discard()
     throw guard.reason ?? error
   } finally {
     guard.release()
+  }
+}
+
+/** Resolves when the body has been taken whole, with false when the connection was closed too early. */
+async function getFile(
+  url: string,
+  own: Record<string, string> | undefined,
+  guard: Guard,
+  open: (head: ReplyHead) => BodySink,
+): Promise<boolean> {
+  let address = url
+  // Packed bodies would make the received length differ from the declared one.
+  let message: Message = {
+    method: 'GET',
+    headers: { 'user-agent': APP.userAgent, 'accept-encoding': 'identity', ...own },
+  }
+  for (let redirects = 0; ; redirects += 1) {
+    let next: string | undefined
+    const whole = await get(routed(address), {
+      headers: message.headers,
+      onStart: guard.watch,
+      open(head) {
+        next = redirectOf(address, head.status, head.headers.get('location'), redirects)
+        if (next === undefined) return open(head)
+        message = afterRedirect(message, head.status, sameOrigin(next, address))
+        return () => undefined
+      },
+    })
+    if (next === undefined) return whole
+    address = next
+  }
+}
+
+/**
+ * Small files are written at once: that takes a fraction of the time that several trips to another thread do.
+ * Not on Windows, where closing a file can wait for its scan.
+ */
+const SMALL_BYTES = process.platform === 'win32' ? 0 : 1024 * 1024
+const AT_ONCE = { write: writeFileSync, close: closeSync, rename: renameSync }
+const IN_BACKGROUND = { write: promisify(writeFile), close: promisify(close), rename }
+const BATCH_BYTES = 1024 * 1024
+
+/** A file in the making beside its destination. */
+class PartialFile {
+  readonly #path: string
+  #calls: typeof AT_ONCE | typeof IN_BACKGROUND = IN_BACKGROUND
+  #descriptor: number | undefined
+  #exists = false
+  /** Large files go to disk in batches: one fills while the other is being written. */
+  #batch: Buffer | undefined
+  #spare: Buffer | undefined
+  #filled = 0
+  #writing: void | Promise<void> = undefined
+
+  constructor(path: string) {
+    this.#path = path
+  }
+
+  open(size: number): void {
+    if (size > 0 && size <= SMALL_BYTES) this.#calls = AT_ONCE
+    this.#descriptor = openSync(this.#path, 'w')
+    this.#exists = true
+  }
+
+  write(piece: Buffer): void | Promise<void> {
+    if (this.#calls === AT_ONCE) return this.#send(piece)
+    if (this.#filled + piece.length > BATCH_BYTES) return this.#flush().then(() => this.write(piece))
+    this.#batch ??= Buffer.allocUnsafeSlow(BATCH_BYTES)
+    this.#filled += piece.copy(this.#batch, this.#filled)
+  }
+
+  async moveTo(dest: string): Promise<void> {
+    if (this.#filled > 0) await this.#flush()
+    await this.#writing
+    await this.#close()
+    await this.#calls.rename(this.#path, dest)
+    this.#exists = false
+  }
+
+  /** A partial file that can't be deleted is overwritten by the next attempt. */
+  async discard(): Promise<void> {
+    if (!this.#exists) return
+    // The descriptor must stay open as long as something writes to it.
+    await Promise.allSettled([this.#writing])
+    try {
+      await this.#close()
+      await rm(this.#path, { force: true })
+    } catch {}
+  }
+
+  async #flush(): Promise<void> {
+    await this.#writing
+    const full = this.#batch
+    this.#writing = this.#send(full?.subarray(0, this.#filled))
+    // Whoever waits for this batch next hears of its failure.
+    this.#writing?.catch(() => undefined)
+    this.#batch = this.#spare
+    this.#spare = full
+    this.#filled = 0
+  }
+
+  #send(bytes: Buffer | undefined): void | Promise<void> {
+    if (this.#descriptor !== undefined && bytes) return this.#calls.write(this.#descriptor, bytes)
+  }
+
+  async #close(): Promise<void> {
+    const descriptor = this.#descriptor
+    this.#descriptor = undefined
+    if (descriptor !== undefined) await this.#calls.close(descriptor)
   }
 }
 

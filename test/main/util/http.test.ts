@@ -1,0 +1,288 @@
+import assert from 'node:assert/strict'
+import { mkdtemp, readdir, readFile, rm, writeFile } from 'node:fs/promises'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { after, afterEach, before, beforeEach, type TestContext, test } from 'node:test'
+import { hashBuffer } from '#app/main/util/hash.js'
+import {
+  backoffDelay,
+  CancelledError,
+  downloadFile,
+  type FileDownloadProgress,
+  HttpError,
+  postJson,
+  type RequestOptions,
+  request,
+  requestJson,
+  sleep,
+} from '#app/main/util/http.js'
+import { APP } from '#app/shared/constants.js'
+import { type Answer, startWorld, type World } from '../../world/file-server.js'
+
+let world: World
+let folder = ''
+let dest = ''
+before(async () => {
+  world = await startWorld()
+})
+after(() => world.close())
+beforeEach(async () => {
+  world.requests.length = 0
+  folder = await mkdtemp(join(tmpdir(), 'pelto-http-'))
+  dest = join(folder, 'file')
+})
+afterEach(() => rm(folder, { recursive: true }))
+
+const realTimeout = setTimeout
+
+/** Runs work whose waits between attempts pass twenty times as fast. */
+async function hurried<T>(t: TestContext, work: () => Promise<T>): Promise<T> {
+  t.mock.timers.enable({ apis: ['setTimeout'] })
+  let over = false
+  const outcome = work().finally(() => {
+    over = true
+  })
+  outcome.catch(() => undefined)
+  while (!over) {
+    await new Promise(resolve => realTimeout(resolve, 1))
+    t.mock.timers.tick(20)
+  }
+  t.mock.timers.reset()
+  return outcome
+}
+
+test('a busy server is asked again until it answers', async t => {
+  const busy = { status: 503 }
+  world.route('/busy', [busy, busy, { body: { ready: true } }])
+  assert.deepEqual(await hurried(t, () => requestJson(world.url('/busy'))), { ready: true })
+  assert.equal(world.count('/busy'), 3)
+
+  world.route('/broken', [
+    { breaks: { how: 'close' } },
+    { body: 'half', breaks: { after: 2, how: 'close' } },
+    { body: '[1]' },
+  ])
+  assert.deepEqual(await hurried(t, () => requestJson(world.url('/broken'))), [1])
+})
+
+test('answers that asking again would not change fail at once and say why', async () => {
+  const long = 'x'.repeat(3000)
+  const cases: [Answer, RequestOptions, Partial<HttpError>, RegExp][] = [
+    [{ status: 404, body: long }, {}, { status: 404, body: long.slice(0, 2000) }, /404 to GET http.*\/fails/],
+    [{ status: 304 }, {}, { status: 304, body: '' }, /304/],
+    [{ body: long }, { expectJson: true }, { status: 200, body: long.slice(0, 500) }, /JSON/],
+    [{ status: 204 }, { expectJson: true }, { status: 204, body: '' }, /JSON/],
+    [{ breaks: { how: 'stall' } }, { timeout: 40 }, { status: undefined, body: undefined }, /40 ms/],
+  ]
+  for (const [answer, options, details, message] of cases) {
+    world.requests.length = 0
+    world.route('/fails', answer)
+    const url = world.url('/fails')
+    await assert.rejects(request(url, options), error => {
+      assert.ok(error instanceof HttpError)
+      assert.match(error.message, message)
+      const { status, body } = error
+      assert.deepEqual({ status, body, url: error.url }, { ...details, url })
+      return true
+    })
+    assert.equal(world.count('/fails'), 1)
+  }
+})
+
+test('a request carries the launcher’s name, its body in the right form and the token', async () => {
+  world.route('/echo', ({ headers, body, method }) => ({
+    body: {
+      method,
+      body: String(body),
+      type: headers['content-type'],
+      agent: headers['user-agent'],
+      token: headers.authorization,
+    },
+  }))
+  const url = world.url('/echo')
+  const agent = APP.userAgent
+  assert.deepEqual(await postJson(url, { a: 'ü' }, { auth: 'secret' }), {
+    method: 'POST',
+    body: '{"a":"ü"}',
+    type: 'application/json',
+    agent,
+    token: 'Bearer secret',
+  })
+  assert.deepEqual(await postJson(url, 'a=1'), { method: 'POST', body: 'a=1', agent })
+  const headers = { 'user-agent': 'other', authorization: 'own', 'content-type': 'text/x' }
+  assert.deepEqual(await postJson(url, [1], { headers, auth: 'unused' }), {
+    method: 'POST',
+    body: '[1]',
+    type: 'text/x',
+    agent: 'other',
+    token: 'own',
+  })
+})
+
+test('an answer can be read as text or bytes, packed or not, until its time is up', async () => {
+  world.route('/text', { body: 'grüße', gzip: true, headers: { etag: '"7"' } })
+  const answer = await request(world.url('/text'))
+  assert.equal(answer.headers.get('ETag'), '"7"')
+  assert.equal(await answer.text(), 'grüße')
+  const bytes = await (await request(world.url('/text'))).arrayBuffer()
+  assert.equal(Buffer.from(bytes).toString(), 'grüße')
+
+  world.route('/slow', { body: 'grüße', breaks: { after: 2, how: 'stall' } })
+  const slow = await request(world.url('/slow'), { timeout: 60 })
+  await assert.rejects(
+    slow.text(),
+    error => !(error instanceof HttpError) && !(error instanceof CancelledError),
+  )
+})
+
+test('the caller’s signal ends a request, a wait and a download at once', async () => {
+  world.route('/silent', { breaks: { how: 'stall' } })
+  world.route('/busy', { status: 503 })
+  world.route('/endless', { body: 'x'.repeat(100), breaks: { after: 50, how: 'stall' } })
+  const works: ((signal: AbortSignal) => Promise<unknown>)[] = [
+    signal => request(world.url('/silent'), { signal }),
+    signal => request(world.url('/busy'), { signal }),
+    signal => downloadFile(world.url('/endless'), dest, { signal }),
+    signal => downloadFile(world.url('/busy'), dest, { signal }),
+    signal => sleep(60_000, signal),
+  ]
+  for (const work of works) {
+    const start = Date.now()
+    await assert.rejects(work(AbortSignal.timeout(50)), { name: 'CancelledError', code: 'E_CANCELLED' })
+    await assert.rejects(work(AbortSignal.abort()), CancelledError)
+    assert.ok(Date.now() - start < 300, String(work))
+  }
+  assert.deepEqual(await readdir(folder), [])
+})
+
+test('waits between attempts double up to 8 s and vary by 30 %', t => {
+  const random = t.mock.method(Math, 'random', () => 0)
+  const waits = [0, 1, 2, 3, 4, 10].map(backoffDelay)
+  assert.deepEqual(waits.map(Math.round), [350, 700, 1400, 2800, 5600, 5600])
+  random.mock.mockImplementation(() => 0.999999)
+  assert.equal(Math.round(backoffDelay(1)), 1300)
+})
+
+test('a download arrives whole, with its digest and honest progress', async () => {
+  const large = Buffer.alloc(5_000_000, 'many different bytes ')
+  const cases: [name: string, Answer, Buffer][] = [
+    ['small', { body: 'abc' }, Buffer.from('abc')],
+    ['empty', { body: '' }, Buffer.alloc(0)],
+    ['large', { body: large }, large],
+    ['packed for others', { body: large, gzip: true }, large],
+    ['without a length', { body: large, declaredLength: 'none' }, large],
+    ['slow', { body: 'abcdef', pace: { bytes: 2, everyMs: 5 } }, Buffer.from('abcdef')],
+  ]
+  for (const [name, answer, bytes] of cases) {
+    world.route('/file', answer)
+    const reports: FileDownloadProgress[] = []
+    const path = join(folder, name, 'file')
+    const result = await downloadFile(world.url('/file'), path, { onProgress: r => reports.push(r) })
+    assert.deepEqual(result, { path, bytes: bytes.length, hash: hashBuffer(bytes), cached: false }, name)
+    assert.ok(bytes.equals(await readFile(path)), name)
+    assert.deepEqual(await readdir(join(folder, name)), ['file'])
+    if (bytes.length === 0) continue
+    const total = answer.declaredLength === 'none' ? 0 : bytes.length
+    assert.ok(reports.every(report => report.total === total && report.bytesPerSecond >= 0))
+    const last = reports.at(-1)
+    if (total > 0) assert.deepEqual([last?.received, last?.percent], [total, 100])
+    else assert.equal(last?.percent, undefined)
+  }
+})
+
+test('a file that is already there is fetched only when its digest differs', async () => {
+  world.route('/file', { body: 'new' })
+  const expectedHash = hashBuffer('new')
+  const reports: FileDownloadProgress[] = []
+  const fetch = () =>
+    downloadFile(world.url('/file'), dest, { expectedHash, onProgress: r => reports.push(r) })
+  await writeFile(dest, 'old')
+  assert.equal((await fetch()).cached, false)
+  reports.length = 0
+  assert.deepEqual(await fetch(), { path: dest, bytes: 3, hash: expectedHash, cached: true })
+  assert.deepEqual(reports, [{ received: 3, total: 3, percent: 100, bytesPerSecond: 0, cached: true }])
+  assert.equal(world.count('/file'), 1)
+
+  const unchecked = await downloadFile(world.url('/file'), dest, { expectedHash: 'ignored', verify: false })
+  assert.deepEqual(unchecked, { path: dest, bytes: 3, hash: undefined, cached: false })
+})
+
+test('a bad download fails at once and leaves the file that was there', async () => {
+  const body = 'x'.repeat(1000)
+  const cases: [Answer, RegExp, status?: number][] = [
+    [{ body, breaks: { after: 900, how: 'close' } }, /\/bad \(900\/1000 .*\)$/],
+    [{ body, declaredLength: 2_000_000 }, /\(1000\/2000000 /],
+    [{ body: 'wrong bytes' }, /: file$/],
+    [{ body, breaks: { after: 10, how: 'stall' } }, /stalled/],
+    [{ breaks: { how: 'stall' } }, /stalled/],
+    [{ status: 204 }, /no file/],
+    [{ status: 404 }, /404/, 404],
+  ]
+  await writeFile(dest, 'older')
+  for (const [answer, message, status] of cases) {
+    world.requests.length = 0
+    world.route('/bad', answer)
+    await assert.rejects(
+      downloadFile(world.url('/bad'), dest, { expectedHash: hashBuffer(body), timeout: 60 }),
+      error => {
+        assert.ok(error instanceof HttpError, String(error))
+        assert.match(error.message, message)
+        assert.equal(error.status, status)
+        return true
+      },
+    )
+    assert.equal(world.count('/bad'), 1)
+    assert.deepEqual(await readdir(folder), ['file'])
+    assert.equal(await readFile(dest, 'utf8'), 'older')
+  }
+})
+
+test('a download that breaks off starts again from nothing', async t => {
+  const body = Buffer.alloc(3_000_000, 'again ')
+  const broken: Answer = { body, declaredLength: 'none', breaks: { after: 2_500_000, how: 'close' } }
+  world.route('/file', [{ status: 503 }, { breaks: { how: 'close' } }, broken, { body }])
+  const result = await hurried(t, () => downloadFile(world.url('/file'), dest))
+  assert.equal(result.bytes, body.length)
+  assert.equal(await readFile(dest).then(hashBuffer), hashBuffer(body))
+  assert.equal(world.count('/file'), 4)
+})
+
+test('downloads of one destination wait for each other', async () => {
+  const body = Buffer.alloc(2_000_000, 'shared ')
+  world.route('/file', { body, pace: { bytes: 500_000, everyMs: 5 } })
+  const options = { expectedHash: hashBuffer(body) }
+  const all = [1, 2, 3].map(() => downloadFile(world.url('/file'), dest, options))
+  const impatient = downloadFile(world.url('/file'), dest, { ...options, signal: AbortSignal.timeout(1) })
+  await assert.rejects(impatient, CancelledError)
+  assert.deepEqual(
+    (await Promise.all(all)).map(({ cached }) => cached),
+    [false, true, true],
+  )
+  assert.equal(world.count('/file'), 1)
+})
+
+test('outside addresses lead to their stand-ins, after a redirect too, and tokens stay at home', async t => {
+  process.env.PELTO_ROUTES = await world.writeRoutes(folder, ['https://one.invalid', 'https://two.invalid'])
+  t.after(() => delete process.env.PELTO_ROUTES)
+  world.route('https://one.invalid/a', { status: 302, headers: { location: '/b?x=1' } })
+  world.route('https://one.invalid/b', { status: 307, headers: { location: 'https://two.invalid/c' } })
+  world.route('https://two.invalid/c', { body: 'here' })
+
+  const answer = await request('https://one.invalid/a', { auth: 'secret' })
+  assert.equal(await answer.text(), 'here')
+  const { bytes } = await downloadFile('https://one.invalid/a', dest, {
+    headers: { authorization: 'secret' },
+  })
+  assert.equal(bytes, 4)
+  assert.deepEqual(
+    world.requests.map(({ path, headers }) => [path, headers.authorization !== undefined]),
+    [1, 2].flatMap(() => [
+      ['/one.invalid/a', true],
+      ['/one.invalid/b', true],
+      ['/two.invalid/c', false],
+    ]),
+  )
+  world.route('/round', { status: 302, headers: { location: '/round' } })
+  await assert.rejects(request(world.url('/round')), /redirects/)
+  await assert.rejects(downloadFile(world.url('/round'), dest), /redirects/)
+})
