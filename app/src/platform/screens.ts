@@ -106,9 +106,18 @@ function toDisplay(info: Protocol.Emulation.ScreenInfo): Display {
 
 function update(next: Display[], isWorthKeeping: boolean): void {
   if (next.length === 0 || JSON.stringify(next) === JSON.stringify(known)) return
+  const isNews = !known || describe(next) !== describe(known)
   known = next
   if (isWorthKeeping) remember(next)
+  if (!isNews) return
   for (const { tell } of [...listeners]) tell()
+}
+
+/** Without the names, which another source or start of the browser gives anew. */
+function describe(screens: Display[]): string {
+  return JSON.stringify(
+    screens.map(screen => [screen.bounds, screen.workArea, screen.scaleFactor, screen.primary]),
+  )
 }
 
 function file(): string {

@@ -45,6 +45,7 @@ const atomNames = [
   '_NET_WM_STATE_MODAL',
   '_NET_WORKAREA',
   'ATOM',
+  'RESOURCE_MANAGER',
   'WINDOW',
   'WM_CLASS',
   'WM_NORMAL_HINTS',

@@ -7,11 +7,8 @@ import type { Display, Rectangle, Unsubscribe } from './types.js'
 import { type AtomName, eventType, halves, opcode, words, X11Connection } from './x11-connection.js'
 
 export interface X11 {
-  /**
-   * Screen pixels for one unit of the bounds given to and reported by this module: the browser's device
-   * scale factor. 1 until the caller knows better.
-   */
-  scale: number
+  /** Screen pixels for one unit of the bounds given to and reported by this module. */
+  readonly scale: number
   /**
    * Waits for the window that the browser opens with `--class=className` and holds it hidden before it was
    * ever seen. Call it before the browser starts, and start that with `--ozone-platform=x11`. Rejects when
@@ -71,17 +68,25 @@ export function connectX11(): Promise<X11 | undefined> {
 async function connect(onClose: () => void): Promise<X11 | undefined> {
   if (process.platform === 'win32' || process.platform === 'darwin') return undefined
   const connection = await X11Connection.open(onClose)
-  return connection && new Client(connection)
+  return connection && new Client(connection, await readScale(connection))
+}
+
+/** The browser enlarges its windows by the same resource. */
+async function readScale(connection: X11Connection): Promise<number> {
+  const [resources = ''] = await connection.texts(connection.root, 'RESOURCE_MANAGER')
+  const dotsPerInch = Number(/^Xft\.dpi:\s*([\d.]+)/m.exec(resources)?.[1] ?? 96)
+  return dotsPerInch >= 96 ? dotsPerInch / 96 : 1
 }
 
 class Client implements X11 {
-  scale = 1
+  readonly scale: number
   readonly #connection: X11Connection
   readonly #pending = new Map<string, (window: number) => void>()
   /** An unmapped window of our own: what lies in it can't be seen. */
   readonly #hidingPlace: number
 
-  constructor(connection: X11Connection) {
+  constructor(connection: X11Connection, scale: number) {
+    this.scale = scale
     this.#connection = connection
     this.#hidingPlace = connection.firstId
     const [copyDepth, copyFromParent, overrideRedirect] = [0, 0, 0x200]
