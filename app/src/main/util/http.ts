@@ -46,13 +46,14 @@ export interface RequestOptions {
   auth?: string
 }
 
-/** A reply with a status from 200 to 299. Its body can be read once. */
+/** A reply with a status from 200 to 299. Its body may still be on the way. */
 export interface HttpResponse {
   status: number
   headers: Headers
   text(): Promise<string>
   arrayBuffer(): Promise<ArrayBuffer>
   buffer(): Promise<Buffer>
+  /** For status text and raw headers; its body is spoken for. */
   response: http.IncomingMessage
 }
 
@@ -390,26 +391,24 @@ function parseJson(text: string, status: number, url: string): unknown {
   }
 }
 
-/** The guard goes on watching until the body has been read. */
+/** Reads on at once, so that a body nobody asks for doesn't occupy its connection. */
 function wrap(response: http.IncomingMessage, guard: Guard): HttpResponse {
-  response.once('close', () => guard.release())
-  const buffer = async () => {
-    try {
-      return await readAll(response)
-    } catch (error) {
+  const body = readAll(response)
+    .catch(error => {
       if (guard.reason instanceof HttpError) throw new DOMException(guard.reason.message, 'TimeoutError')
       throw guard.reason ?? error
-    }
-  }
+    })
+    .finally(() => guard.release())
+  body.catch(() => undefined)
   const headers = new Headers()
   for (const [name, values] of Object.entries(response.headersDistinct))
     for (const value of values ?? []) headers.append(name, value)
   return {
     status: response.statusCode ?? 0,
     headers,
-    text: async () => String(await buffer()),
-    arrayBuffer: async () => new Uint8Array(await buffer()).buffer,
-    buffer,
+    text: async () => String(await body),
+    arrayBuffer: async () => new Uint8Array(await body).buffer,
+    buffer: () => body,
     response,
   }
 }
