@@ -1,0 +1,389 @@
+/** The player's separate game setups: which there are, which one is selected, and where their folders lie. */
+import { existsSync, mkdirSync, readdirSync } from 'node:fs'
+import { rename, rm } from 'node:fs/promises'
+import { basename, dirname, isAbsolute, join } from 'node:path'
+import type {
+  InstanceCreate,
+  InstancePatch,
+  InstanceRecord,
+  InstanceView,
+} from '../../shared/records/instances.js'
+import { codeOf, messageOf } from '../util/errors.js'
+import { diskTrouble } from '../util/files.js'
+import { randomId, shortId } from '../util/hash.js'
+import { logger } from '../util/logger.js'
+import { Semaphore } from '../util/pool.js'
+import { isPlainObject, JsonStore } from './json-store.js'
+import { paths } from './paths.js'
+import * as settings from './settings.js'
+
+export interface InstancesFile {
+  list: InstanceRecord[]
+  selected: string
+}
+
+/** Turns a value from outside into one that may be stored, or into undefined when it makes no sense there. */
+type Reader = (value: unknown) => unknown
+
+const DEFAULT_ID = 'pelto-smp'
+const DEFAULT_NAME = 'Pelto SMP'
+const DEFAULT_COLOR = '#8cbbee'
+const DEFAULT_LETTERS = 'PL'
+const FALLBACK_ID = 'instance'
+
+/** Where the page finds the pictures that the player chose. */
+const PICTURES = 'app://branding/'
+const MOD_SUFFIX = '.jar'
+const CONTENT_FOLDERS = ['mods', 'config', 'saves', 'resourcepacks', 'shaderpacks', 'screenshots']
+
+const ID_LENGTH = 28
+const NAME_LENGTH = 60
+const ICON_LENGTH = 2048
+/** Windows gives these names to devices, whatever folder they stand in. */
+const DEVICE_NAME = /^(con|prn|aux|nul|com\d|lpt\d)$/
+
+const EDITABLE: Record<keyof InstancePatch, Reader> = {
+  name: text,
+  version: text,
+  loader: recordOrNull,
+  gameDirOverride: text,
+  memory: value => (value === null || (typeof value === 'number' && value > 0) ? value : undefined),
+  jvmPreset: value => (value === null ? null : text(value)),
+  customJvmArgs: text,
+  resolution: recordOrNull,
+  autoConnect: text,
+  color: text,
+  icon: sanitizeIcon,
+  iconText: text,
+  note: text,
+  iconColor: sanitizeColor,
+}
+const COUNTERS = ['created', 'lastPlayed', 'playtimeMs', 'launchCount'] as const
+
+const log = logger.scope('instances')
+const letters = new Intl.Segmenter()
+const removals = new Semaphore(1)
+let store: JsonStore<InstancesFile> | undefined
+let isRunning: (id: string) => boolean = () => false
+
+/** Opens the list. There is always at least one instance; its folders are made by `ensureDirectories`. */
+export function init(): JsonStore<InstancesFile> {
+  const opened = new JsonStore<InstancesFile>({
+    file: join(dirname(paths.instances), 'instances.json'),
+    defaults: { list: [], selected: DEFAULT_ID },
+    onCorrupt: (backup, error) =>
+      log.warn('The list of instances could not be read and starts afresh. Their folders are untouched.', {
+        reason: error.message,
+        backup,
+      }),
+  })
+  const known = readList(opened.load().list)
+  store = opened
+  if (known.length > 0) opened.patch({ list: known })
+  else opened.patch({ list: [defaultInstance()], selected: DEFAULT_ID })
+  return opened
+}
+
+export function flush(): void {
+  store?.flush()
+}
+
+/** Whoever runs the games says here how to tell whether an instance's game runs; such an instance stays. */
+export function protectRunning(test: (id: string) => boolean): void {
+  isRunning = test
+}
+
+export function list(): InstanceView[] {
+  return records().map(decorate)
+}
+
+export function get(id: string): InstanceView | null {
+  const record = find(id)
+  return record ? decorate(record) : null
+}
+
+/** The first instance when the stored selection is gone. */
+export function selected(): InstanceView | null {
+  const record = find(opened().data.selected) ?? records()[0]
+  return record ? decorate(record) : null
+}
+
+export function select(id: string): InstanceView | null {
+  existing(id)
+  opened().patch({ selected: id })
+  settings.patch({ minecraft: { instanceId: id } })
+  return selected()
+}
+
+/** Adds an instance with its folders and selects it. */
+export function create(fields: InstanceCreate = {}): InstanceView {
+  const { name: wanted, ...given } = readFields(fields)
+  const color = given.color || DEFAULT_COLOR
+  const name = wanted?.trim() || `Instance ${records().length + 1}`
+  const record: InstanceRecord = {
+    ...defaultInstance(),
+    id: slugId(name),
+    name,
+    iconText: iconTextFor(name),
+    version: given.version ?? '',
+    loader: given.loader ?? null,
+    memory: given.memory ?? null,
+    note: given.note ?? '',
+    color,
+    icon: given.icon ?? '',
+    iconColor: given.iconColor || color,
+  }
+  // First, so that a disk that refuses them leaves no half-made instance in the list.
+  ensureDirectories(record.id)
+  opened().patch({ list: [...records(), record], selected: record.id })
+  settings.patch({ minecraft: { instanceId: record.id } })
+  log.info(`New instance: ${name} (${record.id})`)
+  return decorate(record)
+}
+
+/** Changes what the player may change. Values that make no sense leave the stored ones as they are. */
+export function update(id: string, patch: InstancePatch): InstanceView {
+  const record = existing(id)
+  const { name, gameDirOverride, ...fields } = readFields(patch)
+  const next: InstanceRecord = { ...record, ...fields }
+  // A cut through the middle of an emoji would leave half a character.
+  if (name?.trim()) next.name = name.slice(0, NAME_LENGTH).replace(/[\uD800-\uDBFF]$/, '')
+  if (gameDirOverride !== undefined && isGameFolder(gameDirOverride)) next.gameDirOverride = gameDirOverride
+  replace(next)
+  return decorate(next)
+}
+
+/**
+ * Takes an instance off the list, with its folder if wished. A game folder that the player placed elsewhere is
+ * never deleted. Resolves to the instance that is selected afterwards.
+ */
+export function remove(id: string, deleteFiles = false): Promise<InstanceView | null> {
+  // One after the other, or two removals at once could leave no instance at all.
+  return removals.run(async () => {
+    const { name } = existing(id)
+    if (records().length === 1) {
+      throw new Error("This is your only instance, so it can't be removed. Create another one first.")
+    }
+    if (isRunning(id)) throw new Error(`The game of "${name}" is running. Close it before you remove it.`)
+    if (deleteFiles) await deleteFolder(id)
+    // Other changes may have come in while the files were deleted.
+    const list = records().filter(record => record.id !== id)
+    const { selected: chosen } = opened().data
+    const next = chosen === id ? (list[0]?.id ?? chosen) : chosen
+    opened().patch({ list, selected: next })
+    settings.patch({ minecraft: { instanceId: next } })
+    log.info(`Instance removed: ${name} (${id})`, { deleteFiles })
+    return selected()
+  })
+}
+
+/** The folder the game runs in: the player's own choice, or the one inside the instance's folder. */
+export function gamePath(id: string): string {
+  const override = find(id)?.gameDirOverride
+  return override && isAbsolute(override) ? override : paths.instanceGame(id)
+}
+
+export function modsPath(id: string): string {
+  return join(gamePath(id), 'mods')
+}
+
+/** Creates the folders that the game, its loader and the launcher expect, and returns them. */
+export function ensureDirectories(id: string): string[] {
+  const game = gamePath(id)
+  const folders = [game, ...CONTENT_FOLDERS.map(name => join(game, name)), paths.instanceVersions(id)]
+  try {
+    for (const folder of folders) mkdirSync(folder, { recursive: true })
+  } catch (cause) {
+    const advice = diskTrouble(cause) ?? messageOf(cause)
+    throw new Error(`The folders of this instance can't be created. ${advice}`, { cause })
+  }
+  return folders
+}
+
+/** Counts one finished game. */
+export function recordLaunch(id: string, playedMs = 0): InstanceView | null {
+  const record = find(id)
+  if (!record) return null
+  const next = {
+    ...record,
+    lastPlayed: Date.now(),
+    launchCount: record.launchCount + 1,
+    playtimeMs: record.playtimeMs + Math.max(0, playedMs || 0),
+  }
+  replace(next)
+  return decorate(next)
+}
+
+/** The instance played most recently; null when none ever was. */
+export function lastPlayed(): InstanceView | null {
+  const [latest] = records().toSorted((a, b) => b.lastPlayed - a.lastPlayed)
+  return latest && latest.lastPlayed > 0 ? decorate(latest) : null
+}
+
+export function defaultInstance(): InstanceRecord {
+  return {
+    id: DEFAULT_ID,
+    name: DEFAULT_NAME,
+    version: '',
+    loader: null,
+    gameDirOverride: '',
+    memory: null,
+    jvmPreset: null,
+    customJvmArgs: '',
+    resolution: null,
+    autoConnect: '',
+    color: DEFAULT_COLOR,
+    icon: '',
+    iconText: DEFAULT_LETTERS,
+    note: '',
+    created: Date.now(),
+    lastPlayed: 0,
+    playtimeMs: 0,
+    launchCount: 0,
+    iconColor: '',
+  }
+}
+
+/** One or two letters that stand for a name. */
+export function iconTextFor(name: string): string {
+  const [first, second] = name.trim().split(/\s+/)
+  if (!first) return DEFAULT_LETTERS
+  // Whole characters as the eye sees them: half an emoji is none.
+  const lettersOf = (word: string) => Array.from(letters.segment(word), ({ segment }) => segment)
+  const chosen = second ? [lettersOf(first)[0], lettersOf(second)[0]] : lettersOf(first).slice(0, 2)
+  return chosen.join('').toUpperCase()
+}
+
+/** Only pictures that the launcher keeps itself or that come over a secure connection; else empty. */
+export function sanitizeIcon(value: unknown): string {
+  const address = String(value ?? '')
+    .trim()
+    .slice(0, ICON_LENGTH)
+  if (address.startsWith(PICTURES)) {
+    const name = basename(address.slice(PICTURES.length))
+    return /^(?!\.+$)[\w.-]{1,80}$/.test(name) ? PICTURES + name : ''
+  }
+  return /^https:\/\//i.test(address) ? address : ''
+}
+
+/** Three or six hexadecimal digits after a hash sign; else empty. */
+export function sanitizeColor(value: unknown): string {
+  const color = String(value ?? '').trim()
+  return /^#[0-9a-f]{3}([0-9a-f]{3})?$/i.test(color) ? color.toLowerCase() : ''
+}
+
+function opened(): JsonStore<InstancesFile> {
+  if (!store) throw new Error('The list of instances is not open yet.')
+  return store
+}
+
+function records(): readonly InstanceRecord[] {
+  return opened().data.list
+}
+
+function find(id: string): InstanceRecord | undefined {
+  return records().find(record => record.id === id)
+}
+
+function existing(id: string): InstanceRecord {
+  const record = find(id)
+  if (!record) throw new Error("This instance doesn't exist any more.")
+  return record
+}
+
+function replace(next: InstanceRecord): void {
+  opened().patch({ list: records().map(record => (record.id === next.id ? next : record)) })
+}
+
+function decorate(record: InstanceRecord): InstanceView {
+  return {
+    ...record,
+    modCount: countMods(record.id),
+    exists: existsSync(paths.instance(record.id)),
+    gameDir: gamePath(record.id),
+  }
+}
+
+function countMods(id: string): number {
+  try {
+    return readdirSync(modsPath(id)).filter(name => name.endsWith(MOD_SUFFIX)).length
+  } catch {
+    return 0
+  }
+}
+
+/** The name as a folder's name that no other instance has. */
+function slugId(name: string): string {
+  const slug = name
+    .toLowerCase()
+    .replace(/[^a-z0-9]+/g, '-')
+    .replace(/^-|-$/g, '')
+  const base = slug.slice(0, ID_LENGTH) || FALLBACK_ID
+  let id = base
+  while (find(id) || DEVICE_NAME.test(id)) id = `${base}-${shortId(randomId(4), 4)}`
+  return id
+}
+
+function isGameFolder(folder: string): boolean {
+  return folder === '' || isAbsolute(folder) || paths.within(paths.instances, folder) !== null
+}
+
+/** Under another name first: a folder in use refuses that on some systems, before anything is lost. */
+async function deleteFolder(id: string): Promise<void> {
+  const folder = paths.instance(id)
+  const guest = records().find(other => other.id !== id && paths.within(folder, gamePath(other.id)))
+  if (guest) {
+    throw new Error(`The game of "${guest.name}" lies in the folder ${folder}, so it can't be deleted.`)
+  }
+  const doomed = `${folder}.removed-${Date.now()}`
+  try {
+    await rename(folder, doomed)
+    await rm(doomed, { recursive: true, force: true })
+  } catch (cause) {
+    const reason = messageOf(cause)
+    log.warn('The folder of an instance could not be deleted', { folder, reason })
+    await rename(doomed, folder).catch(() => {})
+    const advice =
+      codeOf(cause) === 'ENOENT'
+        ? "It isn't there. Remove the instance without its files."
+        : 'Close the programs that use it and try again.'
+    throw new Error(`The folder ${folder} can't be deleted. ${advice}`, { cause })
+  }
+}
+
+/** Fills in what older versions didn't store. Entries that can't be told apart by an id are left out. */
+function readList(entries: readonly unknown[]): InstanceRecord[] {
+  const known = new Map<string, InstanceRecord>()
+  for (const entry of entries) {
+    const id = isPlainObject(entry) ? entry.id : undefined
+    if (!isPlainObject(entry) || typeof id !== 'string' || !/^[\w.-]*\w[\w.-]*$/.test(id)) continue
+    const record: InstanceRecord = { ...defaultInstance(), created: 0, ...readFields(entry), id }
+    for (const counter of COUNTERS) {
+      const count = entry[counter]
+      if (typeof count === 'number') record[counter] = count
+    }
+    if (!known.has(id)) known.set(id, record)
+  }
+  return [...known.values()]
+}
+
+function readFields(fields: InstancePatch | Record<string, unknown>): InstancePatch {
+  const given = new Map<string, unknown>(Object.entries(fields))
+  const read: Record<string, unknown> = {}
+  for (const [name, reader] of Object.entries(EDITABLE)) {
+    const value = given.get(name)
+    const readable = value === undefined ? undefined : reader(value)
+    if (readable !== undefined) read[name] = readable
+  }
+  return read
+}
+
+/** Null stands for no text. */
+function text(value: unknown): string | undefined {
+  if (value === null) return ''
+  return typeof value === 'string' ? value : undefined
+}
+
+function recordOrNull(value: unknown): unknown {
+  return value === null || isPlainObject(value) ? value : undefined
+}

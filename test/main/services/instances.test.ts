@@ -1,0 +1,186 @@
+import assert from 'node:assert/strict'
+import { existsSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { basename, dirname, join } from 'node:path'
+import { after, before, beforeEach, describe, it } from 'node:test'
+import * as instances from '#app/main/services/instances.js'
+import { paths } from '#app/main/services/paths.js'
+import * as settings from '#app/main/services/settings.js'
+
+describe('the instances', () => {
+  let root: string
+  let file: string
+
+  before(() => {
+    root = mkdtempSync(join(tmpdir(), 'pelto-instances-'))
+    settings.init(join(root, 'data'))
+    file = join(root, 'data', 'instances.json')
+  })
+  after(() => {
+    settings.get().flush()
+    rmSync(root, { recursive: true, force: true })
+  })
+  beforeEach(() => {
+    instances.flush()
+    rmSync(file, { force: true })
+    rmSync(paths.instances, { recursive: true, force: true })
+    instances.protectRunning(() => false)
+    instances.init()
+  })
+
+  const ids = () => instances.list().map(({ id }) => id)
+
+  it('begin with one that is selected and gets its folders when they are needed', () => {
+    const [first, ...others] = instances.list()
+    assert.ok(first)
+    assert.equal(others.length, 0)
+    assert.deepEqual(instances.selected(), first)
+    assert.deepEqual([first.iconText, first.launchCount, first.exists, first.modCount], ['PL', 0, false, 0])
+
+    const folders = instances.ensureDirectories(first.id)
+    assert.equal(folders.length, 8)
+    assert.ok(folders.every(folder => existsSync(folder)))
+    assert.equal(folders[0], first.gameDir)
+    for (const name of ['a.jar', 'b.jar', 'c.jar.disabled']) {
+      writeFileSync(join(instances.modsPath(first.id), name), '')
+    }
+    assert.equal(instances.get(first.id)?.modCount, 2)
+  })
+
+  it('get a name, a folder of their own and letters, whatever the player types', () => {
+    const cases: [string | undefined, string, RegExp, string][] = [
+      ['My Pack', 'My Pack', /^my-pack$/, 'MP'],
+      ['  my-pack!! ', 'my-pack!!', /^my-pack-[0-9a-f]{4}$/, 'MY'],
+      [undefined, 'Instance 4', /^instance-4$/, 'I4'],
+      ['   ', 'Instance 5', /^instance-5$/, 'I5'],
+      ['..', '..', /^instance$/, '..'],
+      ['🏔️ Höhe', '🏔️ Höhe', /^h-he$/, '🏔️H'],
+      ['👨‍👩‍👧', '👨‍👩‍👧', /^instance-[0-9a-f]{4}$/, '👨‍👩‍👧'],
+      ['CON', 'CON', /^con-[0-9a-f]{4}$/, 'CO'],
+    ]
+    for (const [name, stored, id, letters] of cases) {
+      const made = instances.create(name === undefined ? {} : { name })
+      assert.deepEqual([made.name, made.iconText, made.exists], [stored, letters, true])
+      assert.match(made.id, id)
+      assert.equal(dirname(dirname(made.gameDir)), paths.instances)
+      assert.equal(settings.get('minecraft.instanceId'), made.id)
+    }
+    assert.equal(new Set(ids()).size, cases.length + 1)
+  })
+
+  it('are still there after a restart, with what older versions did not store', () => {
+    const { id } = instances.create({ name: 'Kept', memory: 4096 })
+    instances.flush()
+    const stored = JSON.parse(readFileSync(file, 'utf8'))
+    stored.list.push({ id: 'old', name: 'Old' }, { id: '../x', name: 'Stray' }, null)
+    writeFileSync(file, JSON.stringify(stored))
+    instances.init()
+    assert.deepEqual(ids().slice(1), ['kept', 'old'])
+    assert.equal(instances.selected()?.id, id)
+    assert.equal(instances.get(id)?.memory, 4096)
+    assert.equal(instances.recordLaunch('old', -5)?.launchCount, 1)
+    assert.equal(instances.lastPlayed()?.playtimeMs, 0)
+  })
+
+  it('change only where the player may change them, to values that make sense', () => {
+    const before = instances.create({ name: 'Plain', icon: 'http://pelto.test/a.png', iconColor: 'red' })
+    assert.deepEqual([before.icon, before.iconColor], ['', before.color])
+    const odd: Record<string, unknown> = {
+      id: 'other',
+      created: 1,
+      launchCount: 9,
+      name: '  ',
+      memory: '4096',
+      loader: 'fabric',
+      gameDirOverride: '../../elsewhere',
+      icon: undefined,
+      surprise: true,
+    }
+    assert.deepEqual(instances.update(before.id, odd), before)
+
+    const elsewhere = join(root, 'elsewhere')
+    const changed = instances.update(before.id, {
+      name: `${'x'.repeat(59)}🏔️`,
+      memory: 2048,
+      gameDirOverride: elsewhere,
+      icon: 'app://branding/folder/../picture.png',
+      iconColor: '#ABC',
+    })
+    assert.equal(changed.name, 'x'.repeat(59))
+    assert.deepEqual(
+      [changed.memory, changed.gameDir, changed.icon, changed.iconColor],
+      [2048, elsewhere, 'app://branding/picture.png', '#abc'],
+    )
+    assert.notEqual(instances.update(before.id, { gameDirOverride: '' }).gameDir, elsewhere)
+    assert.throws(() => instances.update('nobody', {}), /doesn't exist/)
+  })
+
+  it('accept only pictures and colours that can do no harm', () => {
+    const pictures: [unknown, string][] = [
+      [' https://pelto.test/a b.png ', 'https://pelto.test/a b.png'],
+      ['javascript:alert(1)', ''],
+      ['file:///etc/passwd', ''],
+      ['app://branding/a b.png', ''],
+      ['app://branding/..', ''],
+      [`app://branding/${'a'.repeat(81)}`, ''],
+      [null, ''],
+    ]
+    for (const [given, stored] of pictures) assert.equal(instances.sanitizeIcon(given), stored)
+    for (const bad of ['#abcd', 'abc', '#ggg', '#abc;x', 7]) assert.equal(instances.sanitizeColor(bad), '')
+  })
+
+  it('go with their folder, and another one is selected', async () => {
+    const [first] = ids()
+    const { id, gameDir } = instances.create({ name: 'Gone' })
+    writeFileSync(join(gameDir, 'options.txt'), 'fov:1')
+    assert.equal((await instances.remove(id, true))?.id, first)
+    assert.equal(settings.get('minecraft.instanceId'), first)
+    assert.deepEqual(ids(), [first])
+    assert.deepEqual(readdirSync(paths.instances), [])
+  })
+
+  it('leave every file alone that is not theirs', async () => {
+    const elsewhere = join(root, 'my worlds')
+    mkdirSync(elsewhere, { recursive: true })
+    const own = instances.create({ name: 'Own' })
+    const guest = instances.create({ name: 'Guest' })
+    instances.update(own.id, { gameDirOverride: elsewhere })
+    instances.update(guest.id, { gameDirOverride: join(paths.instance(own.id), 'shared') })
+    await assert.rejects(instances.remove(own.id, true), /game of "Guest" lies in/)
+    assert.equal(instances.get(own.id)?.exists, true)
+
+    await instances.remove(guest.id)
+    assert.equal(existsSync(paths.instance(guest.id)), true)
+    await instances.remove(own.id, true)
+    assert.equal(existsSync(paths.instance(own.id)), false)
+    assert.equal(existsSync(elsewhere), true)
+  })
+
+  it('stay when they are the last, when their game runs or when their folder can not go', async () => {
+    const [first = ''] = ids()
+    await assert.rejects(instances.remove(first), /only instance/)
+    const { id } = instances.create({ name: 'Busy' })
+    instances.protectRunning(running => running === id)
+    await assert.rejects(instances.remove(id, true), /"Busy" is running/)
+    instances.protectRunning(() => false)
+    rmSync(paths.instance(id), { recursive: true })
+    await assert.rejects(instances.remove(id, true), error => String(error).includes(basename(id)))
+    assert.deepEqual(ids(), [first, id])
+
+    const both = await Promise.allSettled([instances.remove(first), instances.remove(id)])
+    assert.deepEqual(
+      both.map(({ status }) => status),
+      ['fulfilled', 'rejected'],
+    )
+    assert.deepEqual(ids(), [id])
+  })
+
+  it('are not added when their folders can not be made', () => {
+    rmSync(paths.instances, { recursive: true, force: true })
+    writeFileSync(paths.instances, 'in the way')
+    const known = ids()
+    assert.throws(() => instances.create({ name: 'Nowhere' }), /folders of this instance can't be created/)
+    assert.deepEqual(ids(), known)
+    rmSync(paths.instances)
+  })
+})
