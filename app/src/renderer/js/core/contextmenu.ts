@@ -29,6 +29,8 @@ export interface MenuOptions {
   anchor?: Element | null
   align?: 'start' | 'end'
   items: MenuItems
+  /** Called once the menu is gone, whatever closed it. */
+  onClose?: () => void
 }
 
 const EDGE = 8 // px that the menu keeps from every edge of the window
@@ -37,6 +39,7 @@ const ANCHOR_GAP = 6 // px
 let layer: HTMLElement | null = null
 let openedMenu: HTMLElement | null = null
 let returnFocus: HTMLElement | null = null
+let afterClose: (() => void) | undefined
 
 export function init(element?: HTMLElement | null): true {
   layer = element ?? document.getElementById('menuLayer')
@@ -71,6 +74,7 @@ export function open(options: MenuOptions): HTMLElement | null {
   layer?.append(menu)
   position(menu, options)
   openedMenu = menu
+  afterClose = options.onClose
   returnFocus = document.activeElement instanceof HTMLElement ? document.activeElement : null
   requestAnimationFrame(() => {
     const first = menu.querySelector<HTMLElement>('.menu__item:not([aria-disabled="true"])')
@@ -94,6 +98,7 @@ export function close(): void {
   const target = returnFocus
   returnFocus = null
   if (target?.isConnected) target.focus({ preventScroll: true })
+  afterClose?.()
 }
 
 export function isOpen(): boolean {

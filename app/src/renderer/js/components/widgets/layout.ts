@@ -1,0 +1,120 @@
+import { type Child, el, uniqueId } from '../../core/dom.js'
+
+export interface PanelOptions {
+  title?: string
+  blurb?: string
+  /** At the right end of the head. */
+  actions?: readonly Child[]
+  body?: Child | readonly Child[]
+  /** Less padding, smaller gaps. */
+  tight?: boolean
+  /** Glass without blur and shadow, for many at once. */
+  plain?: boolean
+  className?: string
+}
+
+export interface PageHeadOptions {
+  /** A small line above the title. */
+  eyebrow?: string
+  title?: string
+  blurb?: string
+  actions?: readonly Child[]
+}
+
+export interface FieldOptions {
+  label?: string
+  hint?: string
+  control: HTMLElement
+  error?: string
+}
+
+export interface SettingRowOptions {
+  title: string
+  hint?: string
+  control?: HTMLElement | null
+  /** The control goes below the words, at full width. */
+  stack?: boolean
+  danger?: boolean
+}
+
+/** What a control can be inside the element that a caller hands over. */
+const CONTROL = 'input, textarea, .switch, .select--trigger, .segmented'
+
+export function panel(options: PanelOptions = {}): HTMLElement {
+  const { title, blurb, actions = [], body, tight, plain, className } = options
+  return el(
+    'section',
+    { class: classes('glass panel', tight && 'panel--tight', plain && 'panel--plain', className) },
+    [
+      title || actions.length > 0
+        ? el('div', { class: 'panel__head' }, [
+            title ? el('h2', { text: title }) : null,
+            el('span', { class: 'spacer' }),
+            ...actions,
+          ])
+        : null,
+      blurb ? el('p', { class: 'panel__blurb', text: blurb }) : null,
+      ...[body].flat(),
+    ],
+  )
+}
+
+export function pageHead({ eyebrow, title, blurb, actions = [] }: PageHeadOptions = {}): HTMLElement {
+  return el('header', { class: 'page-head' }, [
+    el('div', { class: 'page-head__titles' }, [
+      eyebrow ? el('div', { class: 'eyebrow', text: eyebrow }) : null,
+      title ? el('h1', { text: title }) : null,
+      blurb ? el('p', { text: blurb }) : null,
+    ]),
+    actions.length > 0 ? el('div', { class: 'page-head__actions' }, actions) : null,
+  ])
+}
+
+export function grid(
+  children?: Child | readonly Child[],
+  variant: 'regular' | 'tight' = 'regular',
+): HTMLElement {
+  return el('div', { class: classes('grid', variant === 'tight' && 'grid--tight') }, children)
+}
+
+/** A control with its label above and a hint or an error below. */
+export function field({ label, hint, control, error }: FieldOptions): HTMLElement {
+  const name = label ? el('label', { class: 'field__label', text: label }) : null
+  if (name) nameControl(control, name)
+  return el('div', { class: 'field' }, [
+    name,
+    control,
+    hint ? el('span', { class: 'field__hint', text: hint }) : null,
+    error ? el('span', { class: 'field__error', role: 'alert', text: error }) : null,
+  ])
+}
+
+/** One line of the settings: words on the left, the control on the right. */
+export function settingRow({ title, hint, control, stack, danger }: SettingRowOptions): HTMLElement {
+  const name = el('div', { class: 'setting__title', text: title })
+  if (control) nameControl(control, name)
+  return el('div', { class: classes('setting', stack && 'setting--stack', danger && 'setting--danger') }, [
+    el('div', { class: 'setting__body' }, [
+      name,
+      hint ? el('div', { class: 'setting__hint', text: hint }) : null,
+    ]),
+    control ? el('div', { class: 'setting__control' }, control) : null,
+  ])
+}
+
+/** Joins class names; those switched off by a condition are left out. */
+export function classes(...names: readonly (string | false | null | undefined)[]): string {
+  return names.filter(Boolean).join(' ').trim()
+}
+
+/** The words beside a control become its name, unless it brings one. */
+function nameControl(element: HTMLElement, words: HTMLElement): void {
+  const control = element.matches(CONTROL) ? element : element.querySelector<HTMLElement>(CONTROL)
+  if (!control || control.hasAttribute('aria-label')) return
+  words.id = uniqueId('label')
+  control.id ||= uniqueId('control')
+  // A list's own text is its value, which belongs to the name as well.
+  const value = control.matches('.select--trigger') ? ` ${control.id}` : ''
+  control.setAttribute('aria-labelledby', words.id + value)
+  if (words instanceof HTMLLabelElement && control instanceof HTMLInputElement) words.htmlFor = control.id
+}
