@@ -31,6 +31,8 @@ export interface GetOptions {
 
 const READ_BYTES = 256 * 1024
 const MAX_HEAD_BYTES = 64 * 1024
+/** Most heads are shorter, and the body needn't become text. */
+const HEAD_STEP_BYTES = 1024
 /** Less than the 5 s after which common servers close an idle connection. */
 const IDLE_MS = 4000
 
@@ -85,7 +87,10 @@ class Connection {
     }
     this.#socket.setNoDelay(true)
     this.#socket.on('error', error => this.#exchange?.fail(error))
-    this.#socket.on('timeout', () => this.#socket.destroy())
+    // Every byte starts the time again; how long an answer may take is the caller's affair.
+    this.#socket.setTimeout(IDLE_MS, () => {
+      if (!this.#exchange) this.#socket.destroy()
+    })
     this.#socket.on('close', () => {
       this.#exchange?.connectionClosed()
       const kept = idle.get(origin)
@@ -97,7 +102,6 @@ class Connection {
   async run(head: string, exchange: Exchange): Promise<boolean> {
     this.#exchange = exchange
     this.#socket.ref()
-    this.#socket.setTimeout(0)
     exchange.start(() => this.#socket.destroy())
     this.#socket.write(head, 'latin1')
     const whole = await exchange.ended
@@ -110,7 +114,6 @@ class Connection {
   #keep(): void {
     if (this.#socket.destroyed) return
     this.#socket.unref()
-    this.#socket.setTimeout(IDLE_MS)
     const kept = idle.get(this.#origin)
     if (kept) kept.push(this)
     else idle.set(this.#origin, [this])
@@ -211,11 +214,12 @@ class Exchange {
   /** Returns what follows the head. */
   #takeHead(bytes: Buffer): Buffer {
     const before = this.#headText.length
-    this.#headText += bytes.toString('latin1')
+    this.#headText += bytes.toString('latin1', 0, HEAD_STEP_BYTES)
     const end = this.#headText.indexOf('\r\n\r\n')
     if (end < 0) {
       if (this.#headText.length > MAX_HEAD_BYTES) throw new Error('The head of the answer is too long')
-      return bytes.subarray(bytes.length)
+      const rest = bytes.subarray(HEAD_STEP_BYTES)
+      return rest.length > 0 ? this.#takeHead(rest) : rest
     }
     const { version, ...head } = parseHead(this.#headText.slice(0, end))
     this.#headText = ''
