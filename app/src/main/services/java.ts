@@ -1,0 +1,98 @@
+/** Which Java runs a version of the game. When the computer has none that fits, one is installed. */
+import { resolve } from 'node:path'
+import type { JavaInstallation, RuntimeInstallResult, RuntimeResolution } from '../../shared/records/java.js'
+import { logger } from '../util/logger.js'
+import { detect } from './java/detect.js'
+import { install, type OnRuntimeProgress } from './java/install.js'
+import { probe } from './java/probe.js'
+import { requiredMajorFor } from './java/required.js'
+import * as settings from './settings.js'
+
+export { LIMITS } from '../../shared/constants.js'
+export { detect, invalidate } from './java/detect.js'
+export { componentForMajor, platformKey, runtimeFolder } from './java/install.js'
+export { probe } from './java/probe.js'
+export { compareVersions, requiredMajorFor } from './java/required.js'
+
+export interface RuntimeWish {
+  versionId?: string
+  /** The executable that the player chose. It counts when it is new enough. */
+  preferredPath?: string
+  /** Default: what the version needs. */
+  requiredMajor?: number
+}
+
+export interface RuntimeNeed {
+  requiredMajor?: number
+  /** The runtime that the version's document names. */
+  component?: string
+  preferredPath?: string
+  onProgress?: OnRuntimeProgress
+}
+
+const log = logger.scope('java')
+
+/** The best Java on this computer. Installs nothing. */
+export async function resolveRuntime(wish: RuntimeWish = {}): Promise<RuntimeResolution> {
+  const { versionId, preferredPath, requiredMajor = requiredMajorFor(versionId) } = wish
+  const javas = await detect()
+  const preferred = preferredPath ? await findPreferred(preferredPath, javas) : null
+  if (preferred && preferred.major >= requiredMajor) {
+    return { java: preferred, reason: `Your own choice, Java ${preferred.major}, is used.`, requiredMajor }
+  }
+  if (preferred) log.info(`${preferred.path} is too old: Java ${requiredMajor} is needed`)
+
+  const fitting = javas.filter(({ major }) => major >= requiredMajor)
+  const exact = fitting.filter(({ major }) => major === requiredMajor)
+  const own = settings.all().java.preferBundledRuntime ? exact.find(({ bundled }) => bundled) : undefined
+  if (own) return { java: own, reason: `The launcher's own Java ${own.major} is used.`, requiredMajor }
+
+  const preferredTooOld = preferred !== null
+  const regret = preferred ? `Your own choice, Java ${preferred.major}, is too old for this version. ` : ''
+  const java = exact[0] ?? fitting.toSorted((one, other) => one.major - other.major)[0]
+  if (java) {
+    const reason = `${regret}Java ${java.major} of this computer (${java.vendor}) is used.`
+    return { java, reason, requiredMajor, preferredTooOld }
+  }
+  return {
+    java: null,
+    reason: `${regret}This computer has no Java ${requiredMajor} or newer.`,
+    requiredMajor,
+    preferredTooOld,
+    missing: true,
+  }
+}
+
+/** A Java for this version, installed if need be. Fails when it can't be installed. */
+export async function ensureFor(versionId: string, need: RuntimeNeed = {}): Promise<RuntimeResolution> {
+  const { requiredMajor = requiredMajorFor(versionId), component, preferredPath, onProgress } = need
+  const resolution = await resolveRuntime({
+    versionId,
+    requiredMajor,
+    ...(preferredPath !== undefined && { preferredPath }),
+  })
+  if (resolution.java) return resolution
+  log.info(`No Java fits: Java ${requiredMajor} is being installed`)
+  const installed = await install(requiredMajor, onProgress, component)
+  return {
+    java: installed.java,
+    reason: `Java ${installed.java.major} was downloaded for this version.`,
+    requiredMajor,
+    downloaded: true,
+    component: installed.component,
+  }
+}
+
+/** Installs the game maker's runtime for a Java version. Reports nothing when it is there already. */
+export async function installRuntime(
+  major: number,
+  onProgress?: OnRuntimeProgress,
+  { component: wanted }: { component?: string } = {},
+): Promise<RuntimeInstallResult> {
+  const { path, component, platform, root } = await install(major, onProgress, wanted)
+  return { path, component, platform, root }
+}
+
+async function findPreferred(path: string, javas: JavaInstallation[]): Promise<JavaInstallation | null> {
+  return javas.find(java => resolve(java.path) === resolve(path)) ?? probe(path)
+}

@@ -1,0 +1,124 @@
+/** Finds the Java installations of this computer. */
+import { readdirSync } from 'node:fs'
+import { homedir } from 'node:os'
+import { delimiter, isAbsolute, join } from 'node:path'
+import type { JavaInstallation } from '../../../shared/records/java.js'
+import { logger } from '../../util/logger.js'
+import { paths } from '../paths.js'
+import * as settings from '../settings.js'
+import { EXECUTABLE, probe, runProgram } from './probe.js'
+import { installedExecutable } from './runtime-folder.js'
+
+const FRESH_MS = 120_000
+const HOME = homedir()
+
+/** Folders that hold a folder for each installation. */
+const KNOWN_FOLDERS: Partial<Record<NodeJS.Platform, readonly string[]>> = {
+  win32: [
+    'C:\\Program Files\\Java',
+    'C:\\Program Files\\Eclipse Adoptium',
+    'C:\\Program Files\\Microsoft',
+    'C:\\Program Files\\Zulu',
+    'C:\\Program Files\\Amazon Corretto',
+    'C:\\Program Files (x86)\\Java',
+    ...(process.env.LOCALAPPDATA ? [join(process.env.LOCALAPPDATA, 'Programs', 'Eclipse Adoptium')] : []),
+  ],
+  darwin: ['/Library/Java/JavaVirtualMachines', join(HOME, 'Library', 'Java', 'JavaVirtualMachines')],
+}
+const OTHER_FOLDERS = [
+  '/usr/lib/jvm',
+  '/usr/lib64/jvm',
+  '/usr/java',
+  '/opt',
+  '/opt/java',
+  join(HOME, '.jdks'),
+  join(HOME, '.sdkman', 'candidates', 'java'),
+]
+const REGISTRY_KEYS = ['Java Runtime Environment', 'Java Development Kit', 'JRE', 'JDK'].map(
+  name => `HKLM\\SOFTWARE\\JavaSoft\\${name}`,
+)
+
+const log = logger.scope('java')
+let cache: { at: number; javas: JavaInstallation[] } | null = null
+/** Counts the calls of `invalidate`, so that a search under way then isn't taken for the newest. */
+let round = 0
+
+/** Every Java that answers, the launcher's own first, then the newest. At most two minutes old unless forced. */
+export async function detect(force = false): Promise<JavaInstallation[]> {
+  const age = cache ? Date.now() - cache.at : -1
+  if (!force && cache && age >= 0 && age < FRESH_MS) return cache.javas
+  const started = round
+  const found = new Map<string, JavaInstallation>()
+  const candidates = new Set([...javaCandidates(), ...(await registryCandidates())])
+  for (const path of candidates) {
+    const java = await probe(path)
+    if (!java) continue
+    // Links and aliases lead to the same installation by several paths.
+    const key = `${java.bundled}:${java.arch}:${java.version}`
+    if (!found.has(key)) found.set(key, java)
+  }
+  const javas = [...found.values()].sort(
+    (one, other) =>
+      Number(other.bundled) - Number(one.bundled) ||
+      other.major - one.major ||
+      one.path.localeCompare(other.path),
+  )
+  if (started === round) cache = { at: Date.now(), javas }
+  log.info(`Found ${javas.length} Java installation${javas.length === 1 ? '' : 's'}`)
+  return javas
+}
+
+/** The next `detect` looks again. */
+export function invalidate(): void {
+  cache = null
+  round += 1
+}
+
+function* javaCandidates(): Generator<string> {
+  const { JAVA_HOME, PELTO_JAVA_PATH, PATH = '' } = process.env
+  const chosen = settings.all().java.javaPath
+  if (chosen) yield chosen
+  if (JAVA_HOME) yield join(JAVA_HOME, 'bin', EXECUTABLE)
+  if (PELTO_JAVA_PATH) yield PELTO_JAVA_PATH
+  for (const folder of KNOWN_FOLDERS[process.platform] ?? OTHER_FOLDERS) {
+    for (const installation of foldersIn(folder)) {
+      yield join(installation, 'bin', EXECUTABLE)
+      if (process.platform === 'darwin') yield join(installation, 'Contents', 'Home', 'bin', EXECUTABLE)
+    }
+  }
+  for (const platform of foldersIn(paths.runtimes)) {
+    for (const runtime of foldersIn(platform)) {
+      const executable = installedExecutable(runtime)
+      if (executable) yield executable
+    }
+  }
+  for (const folder of PATH.split(delimiter)) {
+    // Any other entry depends on where the launcher was started.
+    if (isAbsolute(folder)) yield join(folder, EXECUTABLE)
+  }
+}
+
+async function registryCandidates(): Promise<string[]> {
+  if (process.platform !== 'win32') return []
+  const tool = join(process.env.SystemRoot ?? 'C:\\Windows', 'System32', 'reg.exe')
+  const candidates: string[] = []
+  for (const key of REGISTRY_KEYS) {
+    const { stdout } = await runProgram(tool, ['query', key, '/s', '/v', 'JavaHome']).catch(() => ({
+      stdout: '',
+    }))
+    for (const [, home = ''] of stdout.matchAll(/JavaHome\s+REG_SZ\s+(.+)/g)) {
+      candidates.push(join(home.trim(), 'bin', EXECUTABLE))
+    }
+  }
+  return candidates
+}
+
+function foldersIn(folder: string): string[] {
+  try {
+    return readdirSync(folder, { withFileTypes: true })
+      .filter(entry => entry.isDirectory())
+      .map(entry => join(folder, entry.name))
+  } catch {
+    return []
+  }
+}

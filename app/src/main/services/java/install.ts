@@ -1,0 +1,216 @@
+/** Installs the Java runtimes that the game maker offers. */
+import { chmod, mkdir, rm, stat } from 'node:fs/promises'
+import { dirname, join } from 'node:path'
+import { MOJANG } from '../../../shared/constants.js'
+import type {
+  JavaInstallation,
+  RuntimeInstallProgress,
+  RuntimeInstallResult,
+} from '../../../shared/records/java.js'
+import { messageOf } from '../../util/errors.js'
+import { diskTrouble, moveFile, writeWhole } from '../../util/files.js'
+import { hashBuffer, hashFile, randomId } from '../../util/hash.js'
+import { downloadFile, type FileDownloadProgress, request, requestJson } from '../../util/http.js'
+import { logger } from '../../util/logger.js'
+import { Semaphore } from '../../util/pool.js'
+import { extractZip } from '../../util/zip.js'
+import { isPlainObject } from '../json-store.js'
+import { paths } from '../paths.js'
+import { invalidate } from './detect.js'
+import { probe } from './probe.js'
+import { findJavaExecutable, installedExecutable, markerFile } from './runtime-folder.js'
+
+export type OnRuntimeProgress = (progress: RuntimeInstallProgress) => void
+
+export interface InstalledRuntime extends RuntimeInstallResult {
+  java: JavaInstallation
+}
+
+/** One runtime in the game maker's list. */
+interface Offer {
+  url: string
+  sha1: string
+  version: unknown
+}
+
+interface RuntimeFile {
+  /** Relative to the runtime's folder. */
+  name: string
+  path: string
+  executable: boolean
+  /** Absent for folders and links. */
+  download?: { url: string; sha1: string }
+}
+
+const LIST_MS = 20_000
+const IDLE_MS = 60_000
+const TRY_AGAIN = 'could not be downloaded. Check your connection and try again.'
+/** Processors of this kind run the other kind's programs as well, and old runtimes exist only for those. */
+const ALSO_RUNS: Readonly<Record<string, string>> = {
+  'mac-os-arm64': 'mac-os',
+  'windows-arm64': 'windows-x64',
+}
+
+const log = logger.scope('java')
+const installs = new Semaphore(1)
+
+/** This computer's name in the game maker's list. */
+export function platformKey(): string {
+  const { platform, arch } = process
+  if (platform === 'win32') return `windows-${arch === 'ia32' ? 'x86' : arch}`
+  if (platform === 'darwin') return arch === 'arm64' ? 'mac-os-arm64' : 'mac-os'
+  if (arch === 'x64') return 'linux'
+  return `linux-${arch === 'ia32' ? 'i386' : arch}`
+}
+
+/** The game maker's name for the runtime that serves a Java version. */
+export function componentForMajor(major: number): string {
+  if (major <= 8) return 'jre-legacy'
+  if (major <= 16) return 'java-runtime-alpha'
+  if (major <= 18) return 'java-runtime-gamma'
+  return major <= 21 ? 'java-runtime-delta' : 'java-runtime-epsilon'
+}
+
+export function runtimeFolder(component: string): string {
+  return join(paths.runtimes, platformKey(), component)
+}
+
+/** Downloads a runtime, or what an earlier attempt left out. One that is complete needs no network. */
+export function install(
+  major: number,
+  onProgress: OnRuntimeProgress = () => {},
+  wanted?: string,
+): Promise<InstalledRuntime> {
+  // The name may come from a version document, and it becomes a folder.
+  const component = wanted && /^[\w-]+$/.test(wanted) ? wanted : componentForMajor(major)
+  return installs.run(async () => {
+    const root = runtimeFolder(component)
+    const place = { component, platform: platformKey(), root }
+    const present = await probe(installedExecutable(root))
+    if (present && present.major >= major) return { ...place, path: present.path, java: present }
+
+    try {
+      const offer = await findOffer(component, major)
+      await rm(markerFile(root), { force: true })
+      await fill(root, await readFiles(offer, root), onProgress)
+      const java = await check(root, major)
+      const marker = { component, major, installedAt: Date.now(), version: offer.version ?? null }
+      await writeWhole(markerFile(root), JSON.stringify(marker, null, 2))
+      invalidate()
+      log.info(`Java ${java.version} is installed`, { component })
+      return { ...place, path: java.path, java }
+    } catch (cause) {
+      const reason = diskTrouble(cause) ?? messageOf(cause)
+      throw new Error(`Java ${major} can't be installed. ${reason}`, { cause })
+    }
+  })
+}
+
+async function findOffer(component: string, major: number): Promise<Offer> {
+  const list = await requestJson(MOJANG.javaRuntimeManifest, { timeout: LIST_MS }).catch(cause => {
+    throw new Error(`The list of runtimes ${TRY_AGAIN} (${messageOf(cause)})`, { cause })
+  })
+  const platform = platformKey()
+  for (const key of [platform, ALSO_RUNS[platform]]) {
+    for (const name of [component, componentForMajor(major)]) {
+      const offers = key === undefined ? undefined : memberOf(memberOf(list, key), name)
+      const first: unknown = Array.isArray(offers) ? offers[0] : undefined
+      const url = memberOf(memberOf(first, 'manifest'), 'url')
+      const sha1 = memberOf(memberOf(first, 'manifest'), 'sha1')
+      if (typeof url === 'string' && url !== '') {
+        return { url, sha1: String(sha1), version: memberOf(first, 'version') }
+      }
+    }
+  }
+  throw new Error(
+    `The game maker offers no "${component}" for this computer (${platform}). Install Java ${major} yourself and choose it in the settings.`,
+  )
+}
+
+/** The files of a runtime. Those that would land outside its folder are left out. */
+async function readFiles({ url, sha1 }: Offer, root: string): Promise<RuntimeFile[]> {
+  const body = await (await request(url, { timeout: LIST_MS })).buffer()
+  if (hashBuffer(body) !== sha1) throw new Error('Its list of files arrived damaged. Try again later.')
+  const entries = memberOf(JSON.parse(String(body)), 'files')
+  if (!isPlainObject(entries)) throw new Error('Its list of files is empty.')
+  const files: RuntimeFile[] = []
+  for (const [name, entry] of Object.entries(entries)) {
+    const path = paths.within(root, name)
+    if (path === null || path === root) {
+      log.warn('A file of the runtime would lie outside its folder and is left out', { name })
+      continue
+    }
+    const raw = memberOf(memberOf(entry, 'downloads'), 'raw')
+    const address = memberOf(raw, 'url')
+    files.push({
+      name,
+      path,
+      executable: memberOf(entry, 'executable') === true,
+      ...(memberOf(entry, 'type') === 'file' &&
+        typeof address === 'string' &&
+        address !== '' && { download: { url: address, sha1: String(memberOf(raw, 'sha1')) } }),
+    })
+  }
+  return files
+}
+
+async function fill(root: string, files: RuntimeFile[], onProgress: OnRuntimeProgress): Promise<void> {
+  const downloads = files.filter(file => file.download)
+  const total = downloads.length
+  onProgress({ phase: 'start', total, completed: 0 })
+  let completed = 0
+  for (const file of downloads) {
+    await fetchFile(file, ({ percent = null, ...bytes }) =>
+      onProgress({ phase: 'download', file: file.name, completed, ...bytes, percent }),
+    )
+    completed += 1
+    onProgress({ phase: 'java', file: file.name, completed, total, percent: (completed / total) * 100 })
+  }
+  for (const { path, executable } of files) if (executable) await chmod(path, 0o755).catch(() => {})
+  for (const { name, path } of downloads) {
+    if (!name.endsWith('.zip')) continue
+    await extractZip(path, root, { overwrite: false }).catch(error =>
+      log.warn(`${name} could not be unpacked`, { reason: messageOf(error) }),
+    )
+  }
+}
+
+/**
+ * Through a place of its own, since another launcher may be installing the same runtime: two downloads into one
+ * unfinished file would spoil it.
+ */
+async function fetchFile(
+  { name, path, download }: RuntimeFile,
+  onProgress: (progress: FileDownloadProgress) => void,
+): Promise<void> {
+  if (!download) return
+  const { url, sha1 } = download
+  if ((await hashFile(path).catch(() => '')) === sha1) {
+    const { size } = await stat(path)
+    onProgress({ received: size, total: size, percent: 100, bytesPerSecond: 0, cached: true })
+    return
+  }
+  const temporary = join(paths.temp, `java-${randomId()}`)
+  try {
+    await downloadFile(url, temporary, { expectedHash: sha1, timeout: IDLE_MS, onProgress })
+    await mkdir(dirname(path), { recursive: true })
+    await moveFile(temporary, path)
+  } catch (cause) {
+    await rm(temporary, { force: true }).catch(() => {})
+    if (diskTrouble(cause)) throw cause
+    throw new Error(`Its file ${name} ${TRY_AGAIN} (${messageOf(cause)})`, { cause })
+  }
+}
+
+async function check(root: string, major: number): Promise<JavaInstallation> {
+  const path = findJavaExecutable(root)
+  if (!path) throw new Error('The download holds no Java for this computer.')
+  const java = await probe(path)
+  if (!java) throw new Error("The downloaded Java doesn't start on this computer.")
+  if (java.major < major) throw new Error(`The game maker offers only Java ${java.major} in its place.`)
+  return java
+}
+
+function memberOf(value: unknown, name: string): unknown {
+  return isPlainObject(value) && Object.hasOwn(value, name) ? value[name] : undefined
+}

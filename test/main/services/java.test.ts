@@ -1,0 +1,299 @@
+import assert from 'node:assert/strict'
+import {
+  chmodSync,
+  existsSync,
+  mkdirSync,
+  mkdtempSync,
+  readdirSync,
+  readFileSync,
+  rmSync,
+  writeFileSync,
+} from 'node:fs'
+import { tmpdir } from 'node:os'
+import { dirname, join } from 'node:path'
+import { after, before, beforeEach, describe, it } from 'node:test'
+import * as java from '#app/main/services/java.js'
+import { paths } from '#app/main/services/paths.js'
+import * as settings from '#app/main/services/settings.js'
+import type { RuntimeInstallProgress } from '#app/shared/records/java.js'
+import { startWorld, type World } from '../../world/file-server.js'
+import { GAME_ORIGINS } from '../../world/game-services.js'
+import { jar } from '../../world/jar.js'
+import { type JavaServices, javaScript, playJava, RUNTIMES_URL } from '../../world/java-services.js'
+
+const root = mkdtempSync(join(tmpdir(), 'pelto-java-'))
+let world: World
+let services: JavaServices
+
+before(async () => {
+  settings.init(join(root, 'data'))
+  world = await startWorld()
+  process.env.PELTO_ROUTES = await world.writeRoutes(root, GAME_ORIGINS)
+})
+after(async () => {
+  await world.close()
+  settings.get().flush()
+  rmSync(root, { recursive: true, force: true })
+})
+beforeEach(() => {
+  services = playJava(world)
+  world.requests.length = 0
+  rmSync(paths.runtimes, { recursive: true, force: true })
+  settings.resetAll()
+  java.invalidate()
+  for (const name of ['PELTO_JAVA_PATH', 'JAVA_HOME']) delete process.env[name]
+  process.env.PATH = `${root}:/usr/bin:/bin`
+})
+
+/** A program with this text at a path below the test's folder. */
+function program(name: string, text: string): string {
+  const path = join(root, name)
+  mkdirSync(dirname(path), { recursive: true })
+  writeFileSync(path, text)
+  chmodSync(path, 0o755)
+  return path
+}
+
+const banner = (...lines: string[]) => `#!/bin/sh\ncat >&2 <<'END'\n${lines.join('\n')}\nEND\n`
+
+describe('a Java executable', () => {
+  it('tells its version, maker and kind', async () => {
+    const cases: [string, string, number, string, string][] = [
+      [javaScript('1.8.0_292'), '1.8.0_292', 8, 'OpenJDK', '64-bit'],
+      [javaScript('17.0.2'), '17.0.2', 17, 'OpenJDK', '64-bit'],
+      [banner('java version "21" 2023-09-19 LTS', 'Java(TM) SE'), '21', 21, 'Oracle Java', '32-bit'],
+      [
+        banner('', 'openjdk version "25-ea"', 'Temurin, aarch64'),
+        '25-ea',
+        25,
+        'Eclipse Temurin',
+        'ARM 64-bit',
+      ],
+      [`${banner('some version "1" of Java')}exit 3`, '1', 1, 'some version "1" of Java', '32-bit'],
+    ]
+    for (const [text, version, major, vendor, arch] of cases) {
+      const path = program('java-told/java', text)
+      const found = await java.probe(path)
+      assert.deepEqual(
+        [found?.version, found?.major, found?.vendor, found?.arch],
+        [version, major, vendor, arch],
+      )
+      assert.equal(found?.bundled, false)
+    }
+  })
+
+  it('is asked without the options that players set for their other programs', async () => {
+    process.env.JAVA_TOOL_OPTIONS = '-Dx=1'
+    const path = program('java-plain/java', `#!/bin/sh\necho "version \\"9\${JAVA_TOOL_OPTIONS}\\""`)
+    assert.equal((await java.probe(path))?.version, '9')
+    delete process.env.JAVA_TOOL_OPTIONS
+  })
+
+  it('is none when it is missing, silent, broken, talks nonsense or never stops talking', async () => {
+    const bad = [
+      undefined,
+      '',
+      root,
+      join(root, 'missing'),
+      program('bad/silent', '#!/bin/sh\nexit 1'),
+      program('bad/binary', '\x7fELF nonsense'),
+      program('bad/text', '#!/bin/sh\necho hello'),
+      program('bad/version', '#!/bin/sh\necho "version \\"new\\""'),
+      program('bad/endless', '#!/bin/sh\nyes "a lot of text"'),
+    ]
+    for (const path of bad) assert.equal(await java.probe(path), null, String(path))
+  })
+
+  it('that hangs is given up, even when it ignores requests to end', async () => {
+    const path = program('bad/hangs', `#!/bin/sh\ntrap '' TERM\nsleep 30 & wait\nsleep 30`)
+    const started = Date.now()
+    assert.equal(await java.probe(path), null)
+    assert.ok(Date.now() - started < 14_000)
+  })
+})
+
+describe('the Java of a game version', () => {
+  it('is what its document says, else what its number tells', () => {
+    const cases: [string, number][] = [
+      ['26.2', 25],
+      ['1.21.11', 21],
+      ['1.20.5-pre1', 21],
+      ['1.20.4', 17],
+      ['1.17', 17],
+      ['1.16.5', 8],
+      ['24w14a', 8],
+      ['', 8],
+      ['../../secret', 8],
+    ]
+    for (const [version, major] of cases) assert.equal(java.requiredMajorFor(version), major, version)
+
+    const document = { id: '1.17', javaVersion: { component: 'java-runtime-alpha', majorVersion: 16 } }
+    const file = join(paths.instanceVersions('any'), '1.17', '1.17.json')
+    mkdirSync(dirname(file), { recursive: true })
+    writeFileSync(file, JSON.stringify(document))
+    assert.equal(java.requiredMajorFor('1.17'), 16)
+    mkdirSync(join(paths.meta, 'versions'), { recursive: true })
+    writeFileSync(
+      join(paths.meta, 'versions', '1.17.json'),
+      '{"id":"1.17","javaVersion":{"majorVersion":-1}}',
+    )
+    assert.equal(java.requiredMajorFor('1.17'), 16)
+  })
+
+  it('compares versions by their numbers', () => {
+    const cases: [string, string, number][] = [
+      ['1.20', '1.20.0', 0],
+      ['1.20.5-pre1', '1.20.5', 0],
+      ['1.8.9', '1.17', -1],
+      ['1.10', '1.9', 1],
+    ]
+    for (const [one, other, result] of cases) assert.equal(java.compareVersions(one, other), result)
+  })
+})
+
+describe('the choice of a Java', () => {
+  it('goes to the own runtime, then to the exact version, then to the next newer one', async () => {
+    // Majors that no real installation on this computer has.
+    process.env.PELTO_JAVA_PATH = program('java-99/bin/java', javaScript('99.0.1'))
+    process.env.JAVA_HOME = dirname(dirname(program('java-97/bin/java', javaScript('97.0.1'))))
+    const inPath = program('java-95/java', javaScript('95.0.1'))
+    process.env.PATH = `${dirname(inPath)}:${process.env.PATH}`
+    const majorFor = async (requiredMajor: number, preferredPath = '') => {
+      const { java: found, ...rest } = await java.resolveRuntime({ requiredMajor, preferredPath })
+      return [found?.major, rest.preferredTooOld, rest.missing]
+    }
+    assert.deepEqual(await majorFor(97), [97, false, undefined])
+    assert.deepEqual(await majorFor(96), [97, false, undefined])
+    assert.deepEqual(await majorFor(100), [undefined, false, true])
+    assert.deepEqual(await majorFor(94, process.env.PELTO_JAVA_PATH), [99, undefined, undefined])
+    assert.deepEqual(await majorFor(96, inPath), [97, true, undefined])
+    assert.deepEqual(await majorFor(96, join(root, 'missing')), [97, false, undefined])
+
+    const found = await java.detect()
+    assert.equal(await java.detect(), found)
+    assert.notEqual(await java.detect(true), found)
+    assert.deepEqual(found.map(({ major }) => major).slice(0, 3), [99, 97, 95])
+  })
+})
+
+describe('a Java runtime from the game maker', () => {
+  const folder = () => java.runtimeFolder('java-runtime-epsilon')
+
+  it('is installed once, and found from then on before all others', async () => {
+    services = playJava(world, {
+      files: { 'lib/more.zip': jar({ 'more/inside.txt': 'unpacked', '../../outside.txt': 'no' }) },
+    })
+    const progress: RuntimeInstallProgress[] = []
+    const { path, component, root: place } = await java.installRuntime(25, record => progress.push(record))
+    assert.deepEqual(
+      [component, place, path],
+      ['java-runtime-epsilon', folder(), join(folder(), 'bin', 'java')],
+    )
+    assert.deepEqual(progress[0], { phase: 'start', total: 2, completed: 0 })
+    assert.deepEqual(progress.at(-1), {
+      phase: 'java',
+      file: 'lib/more.zip',
+      completed: 2,
+      total: 2,
+      percent: 100,
+    })
+    assert.equal(readFileSync(join(folder(), 'more', 'inside.txt'), 'utf8'), 'unpacked')
+    assert.deepEqual(readdirSync(paths.temp), [])
+
+    const [first] = await java.detect()
+    assert.deepEqual([first?.path, first?.major, first?.bundled], [path, 25, true])
+    world.requests.length = 0
+    assert.equal((await java.installRuntime(25, () => assert.fail('nothing is left to do'))).path, path)
+    assert.equal(world.requests.length, 0)
+  })
+
+  it('is what a launch gets when nothing else fits', async () => {
+    services.publish('java-runtime-omega', '98.0.1', {
+      'bin/java': services.file('bin/java', javaScript('98.0.1'), true),
+    })
+    const need = { requiredMajor: 98, component: 'java-runtime-omega' }
+    const first = await java.ensureFor('99.1', need)
+    assert.deepEqual([first.java?.major, first.downloaded, first.component], [98, true, 'java-runtime-omega'])
+    const second = await java.ensureFor('99.1', need)
+    assert.deepEqual([second.java?.path, second.downloaded], [first.java?.path, undefined])
+  })
+
+  it('that was cut short is no Java, and is completed by the next attempt', async () => {
+    const { 'lib/modules': modules = '', 'bin/java': program = '' } =
+      services.addresses('java-runtime-epsilon').files
+    world.route(modules, { body: 'all the', declaredLength: 15, breaks: { after: 7, how: 'close' } })
+    await assert.rejects(java.installRuntime(25), /Java 25 can't be installed.*lib\/modules/)
+    assert.equal(existsSync(join(folder(), 'bin', 'java')), true)
+    assert.equal(
+      (await java.detect()).some(({ bundled }) => bundled),
+      false,
+    )
+
+    world.route(modules, { body: 'all the modules' })
+    await java.installRuntime(25)
+    assert.equal(world.count(program), 1)
+    assert.equal(readFileSync(join(folder(), 'lib', 'modules'), 'utf8'), 'all the modules')
+  })
+
+  it('is repaired when its Java no longer answers', async () => {
+    const { path } = await java.installRuntime(25)
+    writeFileSync(path, 'damaged')
+    await java.installRuntime(25)
+    assert.equal((await java.probe(path))?.major, 25)
+  })
+
+  it('never writes outside its folder', async () => {
+    services.publish('java-runtime-epsilon', '25', {
+      '../../../escaped': services.file('escaped', 'x', true),
+      '/tmp/../escaped': services.file('escaped', 'x', true),
+      'bin/java': services.file('bin/java', javaScript('25'), true),
+    })
+    await java.installRuntime(25)
+    assert.equal(existsSync(join(folder(), '../../../escaped')), false)
+    assert.deepEqual(readdirSync(folder()).sort(), ['bin', 'installed.json'])
+
+    const { root: place } = await java.installRuntime(25, undefined, { component: '../../../elsewhere' })
+    assert.equal(place, folder())
+  })
+
+  it('is refused with one clear message when something is wrong with it', async () => {
+    const { list, files } = services.addresses('java-runtime-epsilon')
+    const cases: [string, () => void, RegExp][] = [
+      ['a false file', () => world.route(files['bin/java'] ?? '', { body: 'other' }), /bin\/java/],
+      ['a false list of files', () => world.route(list, { body: { files: {} } }), /arrived damaged/],
+      [
+        'another version',
+        () =>
+          services.publish('java-runtime-epsilon', '17', {
+            'bin/java': services.file('bin/java', javaScript('17'), true),
+          }),
+        /only Java 17/,
+      ],
+      ['no program', () => services.publish('java-runtime-epsilon', '25', {}), /holds no Java/],
+      [
+        'nothing on offer',
+        () => world.route(RUNTIMES_URL, { body: { linux: {} } }),
+        /offers no "java-runtime-epsilon"/,
+      ],
+      ['a list that is none', () => world.route(RUNTIMES_URL, { status: 404 }), /404/],
+    ]
+    for (const [name, spoil, message] of cases) {
+      rmSync(paths.runtimes, { recursive: true, force: true })
+      spoil()
+      await assert.rejects(java.installRuntime(25), message, name)
+      assert.equal(
+        (await java.detect(true)).some(({ bundled }) => bundled),
+        false,
+        name,
+      )
+    }
+  })
+
+  it('is chosen by the version that is needed', () => {
+    const components = [8, 9, 16, 17, 18, 19, 21, 25].map(java.componentForMajor)
+    assert.deepEqual(
+      components.map(name => name.split('-').at(-1)),
+      ['legacy', 'alpha', 'alpha', 'gamma', 'gamma', 'delta', 'delta', 'epsilon'],
+    )
+  })
+})

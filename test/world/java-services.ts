@@ -1,0 +1,109 @@
+/**
+ * Lets a world offer Java runtimes as the game maker does: the list, each runtime's list of files, and the files.
+ * Their `java` is a script that tells its version like a real one. `GAME_ORIGINS` leads all of it to the world.
+ */
+import type { World } from './file-server.js'
+import { sha1Of } from './game-files.js'
+
+export interface JavaOptions {
+  /** Version of each runtime. */
+  versions?: Record<string, string>
+  /** What every runtime has beside its `java`, by path. */
+  files?: Record<string, Buffer | string>
+}
+
+export interface JavaServices {
+  /** Addresses of a runtime's files by path; its list of files is `list`. */
+  addresses(component: string): { list: string; files: Record<string, string> }
+  /** Replaces what a runtime consists of. */
+  publish(component: string, version: string, entries: Record<string, object>): void
+  /** The entry of an ordinary file, which the world serves from then on. */
+  file(path: string, content: Buffer | string, executable?: boolean): object
+}
+
+export const RUNTIMES_URL =
+  'https://piston-meta.mojang.com/v1/products/java-runtime/2ec0cc96c44e5a76b9c8b7c39df7210883d12871/all.json'
+
+const VERSIONS = {
+  'jre-legacy': '1.8.0_202',
+  'java-runtime-alpha': '16.0.1',
+  'java-runtime-gamma': '17.0.15',
+  'java-runtime-delta': '21.0.7',
+  'java-runtime-epsilon': '25.0.1',
+}
+const FILES = { 'lib/modules': 'all the modules', 'conf/security/java.security': 'strict' }
+/** The script runs on all of them. */
+const PLATFORMS = ['linux', 'mac-os', 'mac-os-arm64']
+
+/** A program that answers `-version` as Java does; `otherwise` is what it does for every other command line. */
+export function javaScript(version: string, otherwise = 'exit 1'): string {
+  return `#!/bin/sh
+if [ "$1" = -version ]; then
+  cat >&2 <<'END'
+openjdk version "${version}" 2026-04-21 LTS
+OpenJDK Runtime Environment (build ${version}+9-LTS)
+OpenJDK 64-Bit Server VM (build ${version}+9-LTS, mixed mode, sharing)
+END
+  exit 0
+fi
+${otherwise}
+`
+}
+
+export function playJava(
+  world: World,
+  { versions = VERSIONS, files = FILES }: JavaOptions = {},
+): JavaServices {
+  const offers: Record<string, object[]> = {}
+  const lists = new Map<string, { list: string; files: Record<string, string> }>()
+  world.route(RUNTIMES_URL, () => ({
+    body: { gamecore: {}, ...Object.fromEntries(PLATFORMS.map(platform => [platform, offers])) },
+    gzip: true,
+  }))
+
+  const services: JavaServices = {
+    addresses(component) {
+      const known = lists.get(component)
+      if (!known) throw new Error(`There is no runtime ${component}`)
+      return known
+    },
+    file(path, content, executable = false) {
+      const body = Buffer.from(content)
+      const sha1 = sha1Of(body)
+      const url = `https://piston-data.mojang.com/v1/objects/${sha1}/${path.split('/').pop()}`
+      world.route(url, { body })
+      return { downloads: { raw: { sha1, size: body.length, url } }, executable, type: 'file' }
+    },
+    publish(component, version, entries) {
+      const body = Buffer.from(JSON.stringify({ files: entries }))
+      const sha1 = sha1Of(body)
+      const url = `https://piston-meta.mojang.com/v1/packages/${sha1}/manifest.json`
+      world.route(url, { body, gzip: true })
+      lists.set(component, {
+        list: url,
+        files: Object.fromEntries(
+          Object.entries(entries).map(([path, entry]) => [path, Object(entry).downloads?.raw.url]),
+        ),
+      })
+      offers[component] = [
+        {
+          availability: { group: 1, progress: 100 },
+          manifest: { sha1, size: body.length, url },
+          version: { name: version, released: '2026-04-21T08:00:00+00:00' },
+        },
+      ]
+    },
+  }
+
+  for (const [component, version] of Object.entries(versions)) {
+    services.publish(component, version, {
+      bin: { type: 'directory' },
+      'bin/java': services.file('bin/java', javaScript(version), true),
+      'legal/notice': { target: '../conf/security/java.security', type: 'link' },
+      ...Object.fromEntries(
+        Object.entries(files).map(([path, content]) => [path, services.file(path, content)]),
+      ),
+    })
+  }
+  return services
+}
