@@ -247,6 +247,8 @@ export interface DownloadSummary {
   bytes: number
   elapsedMs: number
   cancelled: boolean
+  /** Why the rest was given up, for the player; absent when every file was tried. */
+  stoppedBy?: string
 }
 
 // The install plan

@@ -1,0 +1,150 @@
+/** Sounds, languages and pictures of the game: thousands of small files, shared by all versions. */
+import { constants } from 'node:fs'
+import { copyFile, mkdir, readFile, rename, rm } from 'node:fs/promises'
+import { dirname, join } from 'node:path'
+import { MOJANG } from '../../../shared/constants.js'
+import type {
+  AssetIndex,
+  AssetIndexResult,
+  AssetObject,
+  PlannedFile,
+  ResolvedVersion,
+} from '../../../shared/records/versions.js'
+import { diskTrouble, sizeOf, writeWhole } from '../../util/files.js'
+import { hashBuffer, randomId } from '../../util/hash.js'
+import { request } from '../../util/http.js'
+import { mapLimit } from '../../util/pool.js'
+import * as instances from '../instances.js'
+import { isPlainObject } from '../json-store.js'
+import { paths } from '../paths.js'
+
+export interface AssetIndexOptions {
+  /** Fetches the index even when it is there. */
+  refresh?: boolean
+  signal?: AbortSignal
+}
+
+const FILES_AT_ONCE = 16
+
+/** The list of a version's assets, from disk when the published digest still matches; null when it has none. */
+export async function loadAssetIndex(
+  { assetIndex, assets }: ResolvedVersion,
+  { refresh = false, signal }: AssetIndexOptions = {},
+): Promise<AssetIndexResult | null> {
+  const id = assetIndex?.id ?? assets
+  if (!id) return null
+  const file = paths.within(join(paths.assets, 'indexes'), `${id}.json`)
+  if (!file) throw new Error(`The list of assets has no valid name: ${id}`)
+
+  const stored = refresh ? undefined : await readFile(file).catch(() => undefined)
+  const known = stored && readIndex(stored, assetIndex?.sha1)
+  if (known) return { id, file, index: known, cached: true }
+
+  const url = assetIndex?.url ?? `${MOJANG.pistonBase}mc/assets/${encodeURIComponent(id)}.json`
+  const response = await request(url, { timeout: 30_000, retries: 2, ...(signal && { signal }) })
+  const body = await response.buffer()
+  const index = readIndex(body, assetIndex?.sha1)
+  if (!index) throw new Error('The list of assets arrived damaged. Try again in a few minutes.')
+  await mkdir(dirname(file), { recursive: true })
+  // As it came, so that its digest can be compared again.
+  await writeWhole(file, body)
+  return { id, file, index, cached: false }
+}
+
+/** Path of an asset below the folder of objects, and below the address that serves them. */
+export function assetPath(hash: string): string {
+  return `${hash.slice(0, 2)}/${hash}`
+}
+
+/** One task for each distinct file of the index: many names can share one. */
+export function assetTasks({ index }: AssetIndexResult): PlannedFile[] {
+  const tasks = new Map<string, PlannedFile>()
+  for (const [name, { hash, size }] of Object.entries(index.objects)) {
+    if (tasks.has(hash)) continue
+    const url = MOJANG.resourcesBase + assetPath(hash)
+    tasks.set(hash, { name, group: 'assets', url, dest: objectFile(hash), sha1: hash, size })
+  }
+  return [...tasks.values()]
+}
+
+/** The tasks whose file isn't there in its full size. */
+export async function missingAssets(assets: AssetIndexResult): Promise<PlannedFile[]> {
+  const tasks = assetTasks(assets)
+  const { results } = await mapLimit(tasks, FILES_AT_ONCE, ({ dest }) => sizeOf(dest))
+  return tasks.filter(({ size }, position) => results[position] !== size)
+}
+
+/**
+ * Older versions look their assets up by name. Versions up to 1.5 do so in the game folder, the others in a
+ * folder of the index. Returns the number of files copied; files that are there stay as they are.
+ */
+export async function copyNamedAssets(
+  instanceId: string,
+  { id, index }: AssetIndexResult,
+  signal?: AbortSignal,
+): Promise<number> {
+  if (!index.virtual && !index.map_to_resources) return 0
+  const folder = index.map_to_resources
+    ? join(instances.gamePath(instanceId), 'resources')
+    : join(paths.assets, 'virtual', id)
+  const { results, errors } = await mapLimit(
+    Object.entries(index.objects),
+    FILES_AT_ONCE,
+    async ([name, { hash }]) => {
+      const target = paths.within(folder, name)
+      if (signal?.aborted || !target || target === folder || (await sizeOf(target)) !== undefined)
+        return false
+      return copyWhole(objectFile(hash), target)
+    },
+  )
+  const failure = errors.find(error => error !== undefined)
+  if (failure) throw failure
+  return results.filter(Boolean).length
+}
+
+function objectFile(hash: string): string {
+  return join(paths.assets, 'objects', assetPath(hash))
+}
+
+/** False when there is nothing to copy. */
+async function copyWhole(source: string, target: string): Promise<boolean> {
+  const temporary = `${target}.${randomId(8)}.tmp`
+  try {
+    await mkdir(dirname(target), { recursive: true })
+    await copyFile(source, temporary, constants.COPYFILE_FICLONE)
+    await rename(temporary, target)
+    return true
+  } catch (error) {
+    await rm(temporary, { force: true }).catch(() => {})
+    const trouble = diskTrouble(error)
+    if (trouble) throw new Error(trouble, { cause: error })
+    return false
+  }
+}
+
+/** Undefined for anything but an index with the expected digest. */
+function readIndex(body: Buffer, sha1: string | undefined): AssetIndex | undefined {
+  if (sha1 && hashBuffer(body) !== sha1) return undefined
+  const document = parse(body)
+  if (!isPlainObject(document) || !isPlainObject(document.objects)) return undefined
+  const objects: [string, AssetObject][] = []
+  for (const [name, object] of Object.entries(document.objects)) {
+    const { hash, size } = isPlainObject(object) ? object : {}
+    // The digest becomes part of a path.
+    if (typeof hash !== 'string' || !/^[0-9a-f]{40}$/.test(hash)) continue
+    objects.push([name, { hash, size: typeof size === 'number' ? size : 0 }])
+  }
+  return {
+    objects: Object.fromEntries(objects),
+    virtual: document.virtual === true,
+    map_to_resources: document.map_to_resources === true,
+  }
+}
+
+function parse(body: Buffer): unknown {
+  try {
+    return JSON.parse(body.toString())
+  } catch {
+    return undefined
+  }
+}

@@ -1,0 +1,163 @@
+/** The libraries of a version that are made for one kind of machine. They are unpacked into the instance. */
+import { mkdir, readFile, rm } from 'node:fs/promises'
+import { join } from 'node:path'
+import type {
+  NativesResult,
+  NativesStatus,
+  PlannedNative,
+  VerifyIssue,
+  VersionArgument,
+} from '../../../shared/records/versions.js'
+import { diskTrouble, sizeOf, writeWhole } from '../../util/files.js'
+import { logger } from '../../util/logger.js'
+import { isUnsafeEntry, ZipArchive, ZipError } from '../../util/zip.js'
+import { isPlainObject } from '../json-store.js'
+import { paths } from '../paths.js'
+import { nativesSubdir } from './plan.js'
+
+/** What lies in the natives folder, as recorded there. */
+interface Marker {
+  /** Empty while files are being replaced: whatever lies there then can't be trusted. */
+  signature: string
+  files: string[]
+}
+
+export interface ExtractOptions {
+  version: string
+  jvm: readonly VersionArgument[]
+  onProgress?: (library: PlannedNative) => void
+}
+
+const MARKER = 'natives.json'
+const NATIVE_FILE = /\.(dll|so|dylib|jnilib)$/i
+const DEFAULT_EXCLUDE = ['META-INF/']
+const MAX_SAMPLE = 20
+
+const log = logger.scope('install')
+
+/**
+ * Brings the natives folder of an instance to what a version needs. Nothing is read or written when that was
+ * done before and all files are there.
+ */
+export async function extractNatives(
+  instanceId: string,
+  libraries: readonly PlannedNative[],
+  { version, jvm, onProgress }: ExtractOptions,
+): Promise<NativesResult> {
+  const folder = paths.instanceNatives(instanceId)
+  const subfolder = nativesSubdir(jvm)
+  const target = join(folder, subfolder)
+  const signature = signatureOf(subfolder, libraries)
+  const previous = await readMarker(folder)
+  const result = { target, extracted: 0, cleared: 0, signature }
+  if (previous?.signature === signature && (await missingFiles(folder, previous.files)).length === 0) {
+    await mkdir(target, { recursive: true })
+    return { ...result, files: previous.files }
+  }
+
+  const classifiers = libraries.map(library => library.classifier)
+  const record = (state: Marker) => {
+    const marker = { ...state, version, classifiers, at: new Date().toISOString() }
+    return writeWhole(join(folder, MARKER), `${JSON.stringify(marker, null, 2)}\n`)
+  }
+  const written = new Set<string>()
+  const old = previous?.files ?? []
+  let complete = true
+  try {
+    await mkdir(target, { recursive: true })
+    await record({ signature: '', files: old })
+    for (const file of old) {
+      const path = paths.within(folder, file)
+      if (path) await rm(path, { force: true })
+    }
+    for (const library of libraries) {
+      const names = await unpack(library, target)
+      complete &&= names !== null
+      for (const name of names ?? []) written.add(subfolder ? `${subfolder}/${name}` : name)
+      onProgress?.(library)
+    }
+    const files = [...written].sort()
+    await record({ signature: complete ? signature : '', files })
+    if (old.length > 0) log.info(`Replaced ${old.length} native libraries of an earlier version`)
+    return { ...result, extracted: files.length, cleared: old.length, files }
+  } catch (error) {
+    const trouble = diskTrouble(error)
+    throw trouble ? new Error(trouble, { cause: error }) : error
+  }
+}
+
+/** Compares the natives folder with what was recorded when it was filled. */
+export async function checkNatives(
+  instanceId: string,
+  libraries: readonly PlannedNative[],
+): Promise<NativesStatus> {
+  const folder = paths.instanceNatives(instanceId)
+  const files = libraries.length > 0 ? ((await readMarker(folder))?.files ?? []) : []
+  const issues = (await missingFiles(folder, files)).map(
+    (name): VerifyIssue => ({
+      file: join(folder, name),
+      name,
+      group: 'natives',
+      size: 0,
+      reason: 'This native library is missing.',
+    }),
+  )
+  return {
+    expected: files.length,
+    missing: issues.length,
+    recorded: files.length > 0,
+    items: issues.slice(0, MAX_SAMPLE),
+    more: Math.max(0, issues.length - MAX_SAMPLE),
+  }
+}
+
+/** Names of the files written, all directly in the target; null when the library was never downloaded. */
+async function unpack({ name, dest, extract }: PlannedNative, target: string): Promise<string[] | null> {
+  if (!(await sizeOf(dest))) {
+    log.warn(`The native library ${name} is missing`)
+    return null
+  }
+  const exclude = extract?.exclude ?? DEFAULT_EXCLUDE
+  let archive: ZipArchive | undefined
+  try {
+    archive = ZipArchive.open(dest)
+    // The archive sorts its files into folders, the game looks in one. The last of a name wins.
+    const entries = new Map<string, string>()
+    for (const entry of archive.fileNames()) {
+      const base = entry.split(/[\\/]/).at(-1) ?? ''
+      const wanted = NATIVE_FILE.test(base) && !isUnsafeEntry(base)
+      if (wanted && !exclude.some(prefix => entry.startsWith(prefix))) entries.set(base, entry)
+    }
+    for (const [base, entry] of entries) await writeWhole(join(target, base), await archive.readAsync(entry))
+    return [...entries.keys()]
+  } catch (error) {
+    if (!(error instanceof ZipError)) throw error
+    // Without it the next install fetches the file again.
+    await rm(dest, { force: true })
+    throw new Error(`The native library ${name} was damaged. Install the version again.`, { cause: error })
+  } finally {
+    archive?.close()
+  }
+}
+
+/** Changes with every library and every new build of one. */
+function signatureOf(subfolder: string, libraries: readonly PlannedNative[]): string {
+  const parts = libraries.map(({ relative, sha1 = '' }) => `${relative}#${sha1}`)
+  return [subfolder || '.', ...parts.sort()].join(',')
+}
+
+async function missingFiles(folder: string, files: readonly string[]): Promise<string[]> {
+  const sizes = await Promise.all(files.map(file => sizeOf(join(folder, file))))
+  return files.filter((_, position) => !sizes[position])
+}
+
+async function readMarker(folder: string): Promise<Marker | undefined> {
+  try {
+    const marker: unknown = JSON.parse(await readFile(join(folder, MARKER), 'utf8'))
+    if (!isPlainObject(marker) || !Array.isArray(marker.files)) return undefined
+    const files = marker.files.filter(file => typeof file === 'string')
+    return { signature: typeof marker.signature === 'string' ? marker.signature : '', files }
+  } catch {
+    return undefined
+  }
+}

@@ -1,0 +1,120 @@
+/** Looks whether an installed version is intact. Downloads no file of the game. */
+import { existsSync } from 'node:fs'
+import { readFile } from 'node:fs/promises'
+import { basename, join } from 'node:path'
+import type {
+  PlannedFile,
+  VerifyCount,
+  VerifyIssue,
+  VerifyProgress,
+  VerifyReport,
+} from '../../../shared/records/versions.js'
+import { messageOf } from '../../util/errors.js'
+import { sizeOf } from '../../util/files.js'
+import { hashFile } from '../../util/hash.js'
+import { mapLimit } from '../../util/pool.js'
+import { paths } from '../paths.js'
+import { assetTasks, loadAssetIndex } from './assets.js'
+import { plannedFiles } from './installer.js'
+import { documentPath } from './manifest.js'
+import { checkNatives } from './natives.js'
+import { buildPlan, type PlanOptions } from './plan.js'
+import { readVersionDocument } from './version-document.js'
+
+export interface VerifyOptions extends PlanOptions {
+  onProgress?: (progress: VerifyProgress) => void
+}
+
+type Finding = { kind: 'missing' | 'corrupt'; issue: VerifyIssue }
+
+const FILES_AT_ONCE = 16
+const REPORT_EVERY_FILES = 64
+const MAX_SAMPLE = 20
+
+export async function verify(
+  instanceId: string,
+  versionId: string,
+  { onProgress, ...planOptions }: VerifyOptions = {},
+): Promise<VerifyReport> {
+  const started = Date.now()
+  const plan = await buildPlan(instanceId, versionId, planOptions)
+  const index = await loadAssetIndex(plan.version)
+  const files = [...plannedFiles(plan), ...(index ? assetTasks(index) : [])]
+  const total = files.length
+  const report = (completed: number) =>
+    onProgress?.({
+      phase: 'verify',
+      label: total === 1 ? 'Checking 1 file' : `Checking ${total} files`,
+      files: { completed, total },
+    })
+
+  report(0)
+  const { results } = await mapLimit(files, FILES_AT_ONCE, check, done => {
+    if (done % REPORT_EVERY_FILES === 0) report(done)
+  })
+  report(total)
+  const findings = results.filter(finding => finding !== undefined)
+  const missing = countOf(findings, 'missing')
+  const corrupt = countOf(findings, 'corrupt')
+  const natives = await checkNatives(instanceId, plan.nativeLibraries)
+  const profile = existsSync(documentPath(paths.instanceVersions(instanceId), versionId))
+  return {
+    ok: true,
+    version: plan.version.id,
+    jarId: plan.jarId,
+    chain: plan.version.chain,
+    javaVersion: plan.javaVersion,
+    installed: await isInstalled(instanceId, versionId),
+    healthy: findings.length === 0 && natives.missing === 0 && profile,
+    checked: total,
+    intact: total - findings.length,
+    missing,
+    corrupt,
+    natives,
+    profile,
+    bytesToFetch: missing.bytes + corrupt.bytes,
+    elapsedMs: Date.now() - started,
+  }
+}
+
+/** A quick look: the saved document, its client jar and the natives folder. Never fails. */
+export async function isInstalled(instanceId: string, versionId: string): Promise<boolean> {
+  try {
+    const text = await readFile(documentPath(paths.instanceVersions(instanceId), versionId), 'utf8')
+    const document = readVersionDocument(JSON.parse(text))
+    if (!document) return false
+    const jar = document.jar ?? document.id
+    return (
+      existsSync(join(paths.versions, jar, `${jar}.jar`)) && existsSync(paths.instanceNatives(instanceId))
+    )
+  } catch {
+    return false
+  }
+}
+
+/** Undefined for a file that is as it should be. */
+async function check({ dest, group, size = 0, sha1 }: PlannedFile): Promise<Finding | undefined> {
+  const finding = (kind: Finding['kind'], reason: string): Finding => ({
+    kind,
+    issue: { file: dest, name: basename(dest), group, size, reason },
+  })
+  if (!(await sizeOf(dest))) {
+    return finding('missing', existsSync(dest) ? 'The file is empty.' : 'The file is missing.')
+  }
+  if (!sha1) return undefined
+  try {
+    if ((await hashFile(dest)) === sha1) return undefined
+    return finding('corrupt', 'The contents differ from the published file.')
+  } catch (error) {
+    return finding('missing', `The file can't be read (${messageOf(error)})`)
+  }
+}
+
+function countOf(findings: readonly Finding[], kind: Finding['kind']): VerifyCount {
+  const issues = findings.filter(finding => finding.kind === kind).map(finding => finding.issue)
+  return {
+    count: issues.length,
+    bytes: issues.reduce((sum, issue) => sum + issue.size, 0),
+    sample: { items: issues.slice(0, MAX_SAMPLE), more: Math.max(0, issues.length - MAX_SAMPLE) },
+  }
+}

@@ -1,0 +1,52 @@
+import { copyFile, rename, rm, stat, writeFile } from 'node:fs/promises'
+import { codeOf } from './errors.js'
+import { randomId } from './hash.js'
+
+/** Writes a file so that it appears whole or not at all. */
+export async function writeWhole(path: string, data: string | Uint8Array): Promise<void> {
+  const temporary = `${path}.${randomId(8)}.tmp`
+  try {
+    await writeFile(temporary, data)
+    await rename(temporary, path)
+  } catch (error) {
+    await rm(temporary, { force: true }).catch(() => {})
+    throw error
+  }
+}
+
+/** Also from one disk to another. The target appears whole or not at all. */
+export async function moveFile(from: string, to: string): Promise<void> {
+  try {
+    await rename(from, to)
+  } catch (error) {
+    if (codeOf(error) !== 'EXDEV') throw error
+    const temporary = `${to}.${randomId(8)}.tmp`
+    try {
+      await copyFile(from, temporary)
+      await rename(temporary, to)
+    } finally {
+      await rm(temporary, { force: true }).catch(() => {})
+    }
+    await rm(from)
+  }
+}
+
+/** Bytes of a regular file; undefined when there is none or it can't be looked at. */
+export async function sizeOf(path: string): Promise<number | undefined> {
+  try {
+    const status = await stat(path)
+    return status.isFile() ? status.size : undefined
+  } catch {
+    return undefined
+  }
+}
+
+/** What to tell the player about a disk that takes no more files; undefined for every other failure. */
+export function diskTrouble(error: unknown): string | undefined {
+  const code = codeOf(error)
+  if (code === 'ENOSPC' || code === 'EDQUOT') return 'The disk is full. Free some space and try again.'
+  const refused = code === 'EACCES' || code === 'EPERM' || code === 'EROFS'
+  // A firewall refuses connections with the same codes, but there no file is named.
+  if (!refused || !(error instanceof Error) || !('path' in error)) return undefined
+  return `The launcher can't write to ${error.path}. Check that the folder belongs to you and isn't read-only.`
+}
