@@ -1,0 +1,18 @@
+/**
+ * Old game versions print the player's session token when they start, and some loaders print the whole command
+ * line. Whoever has the token can play under the player's name, and logs get shared.
+ */
+const TOKENS: readonly RegExp[] = [
+  /(\bsession id is\s+)[^\s)]+/gi,
+  /(--(?:accessToken|session)\b["']?[\s,=:"']+)[^\s,"'\]]+/gi,
+  /(\b(?:access|refresh|id)_?token["']?\s*[=:]\s*["']?)[^\s,"'&}\]]+/gi,
+  /(\bbearer\s+)[\w.~+/=-]{16,}/gi,
+  /(\btoken:)[\w.~+/=-]{16,}/gi,
+  // The three parts of a signed token, wherever it stands.
+  /(\b)eyJ[\w-]{8,}\.[\w-]+(?:\.[\w-]*)?/g,
+]
+
+/** The text with every sign-in token replaced. Give it whole lines: half a token is not recognised. */
+export function maskTokens(text: string): string {
+  return TOKENS.reduce((masked, token) => masked.replace(token, '$1[hidden]'), text)
+}
