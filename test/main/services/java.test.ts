@@ -7,6 +7,7 @@ import {
   readdirSync,
   readFileSync,
   rmSync,
+  utimesSync,
   writeFileSync,
 } from 'node:fs'
 import { tmpdir } from 'node:os'
@@ -183,6 +184,9 @@ describe('a Java runtime from the game maker', () => {
     services = playJava(world, {
       files: { 'lib/more.zip': jar({ 'more/inside.txt': 'unpacked', '../../outside.txt': 'no' }) },
     })
+    // Left by a launcher that was killed days ago.
+    const leftover = program('data/temp/java-old.part', 'half')
+    utimesSync(leftover, 1, 1)
     const progress: RuntimeInstallProgress[] = []
     const { path, component, root: place } = await java.installRuntime(25, record => progress.push(record))
     assert.deepEqual(

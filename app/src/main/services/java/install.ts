@@ -1,5 +1,5 @@
 /** Installs the Java runtimes that the game maker offers. */
-import { chmod, mkdir, rm, stat } from 'node:fs/promises'
+import { chmod, mkdir, readdir, rm, stat } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
 import { MOJANG } from '../../../shared/constants.js'
 import type {
@@ -42,6 +42,9 @@ interface RuntimeFile {
   download?: { url: string; sha1: string }
 }
 
+const TEMPORARY = 'java-'
+/** Downloads end or stall long before that. */
+const LEFTOVER_MS = 86_400_000
 const LIST_MS = 20_000
 const IDLE_MS = 60_000
 const TRY_AGAIN = 'could not be downloaded. Check your connection and try again.'
@@ -91,6 +94,7 @@ export function install(
 
     try {
       const offer = await findOffer(component, major)
+      await removeLeftovers()
       await rm(markerFile(root), { force: true })
       await fill(root, await readFiles(offer, root), onProgress)
       const java = await check(root, major)
@@ -190,7 +194,7 @@ async function fetchFile(
     onProgress({ received: size, total: size, percent: 100, bytesPerSecond: 0, cached: true })
     return
   }
-  const temporary = join(paths.temp, `java-${randomId()}`)
+  const temporary = join(paths.temp, `${TEMPORARY}${randomId()}`)
   try {
     await downloadFile(url, temporary, { expectedHash: sha1, timeout: IDLE_MS, onProgress })
     await mkdir(dirname(path), { recursive: true })
@@ -199,6 +203,19 @@ async function fetchFile(
     await rm(temporary, { force: true }).catch(() => {})
     if (diskTrouble(cause)) throw cause
     throw new Error(`Its file ${name} ${TRY_AGAIN} (${messageOf(cause)})`, { cause })
+  }
+}
+
+/** What launchers that were killed in the middle of a file have left behind. */
+async function removeLeftovers(): Promise<void> {
+  const names = await readdir(paths.temp).catch(() => [])
+  for (const name of names.filter(name => name.startsWith(TEMPORARY))) {
+    const path = join(paths.temp, name)
+    const changed = await stat(path).then(
+      ({ mtimeMs }) => mtimeMs,
+      () => Date.now(),
+    )
+    if (Date.now() - changed > LEFTOVER_MS) await rm(path, { force: true }).catch(() => {})
   }
 }
 
