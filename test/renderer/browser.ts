@@ -14,8 +14,8 @@ export interface TestPage {
   run<A extends unknown[], R>(task: (...args: A) => R | Promise<R>, ...args: A): Promise<R>
   /** Presses a key as a keyboard would: `Escape`, `Tab`, `Shift+Tab`, `Enter`, `Space`. */
   press(key: string): Promise<void>
-  /** Moves the pointer onto the middle of the element; with `click`, presses it as well. */
-  point(selector: string, action?: 'click'): Promise<void>
+  /** Moves the pointer onto the middle of the element and presses, releases or clicks there. */
+  point(selector: string, action?: 'press' | 'release' | 'click'): Promise<void>
   /** Writes a picture of the page, to look at while working on it. */
   capture(file: string): Promise<void>
   close(): Promise<void>
@@ -90,6 +90,7 @@ export async function openPage({ width = 1000, height = 700 } = {}): Promise<Tes
   await browser.send('Page.navigate', { url }, sessionId)
   await loaded
 
+  let pressed = false
   const page: TestPage = {
     async run(task, ...args) {
       const expression = `(${task})(...${JSON.stringify(args)})`
@@ -112,11 +113,17 @@ export async function openPage({ width = 1000, height = 700 } = {}): Promise<Tes
         return box ? { x: box.x + box.width / 2, y: box.y + box.height / 2 } : null
       }, selector)
       if (!at) throw new Error(`Nothing matches ${selector}`)
-      await browser.send('Input.dispatchMouseEvent', { ...at, type: 'mouseMoved' }, sessionId)
-      if (action !== 'click') return
+      const held = pressed ? ({ button: 'left', buttons: 1 } as const) : {}
+      await browser.send('Input.dispatchMouseEvent', { ...at, ...held, type: 'mouseMoved' }, sessionId)
       const press = { ...at, button: 'left', clickCount: 1 } as const
-      await browser.send('Input.dispatchMouseEvent', { ...press, type: 'mousePressed' }, sessionId)
-      await browser.send('Input.dispatchMouseEvent', { ...press, type: 'mouseReleased' }, sessionId)
+      if (action === 'press' || action === 'click') {
+        await browser.send('Input.dispatchMouseEvent', { ...press, type: 'mousePressed' }, sessionId)
+        pressed = true
+      }
+      if (action === 'release' || action === 'click') {
+        await browser.send('Input.dispatchMouseEvent', { ...press, type: 'mouseReleased' }, sessionId)
+        pressed = false
+      }
     },
     async capture(file) {
       const { data } = await browser.send('Page.captureScreenshot', { format: 'png' }, sessionId)

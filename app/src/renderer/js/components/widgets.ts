@@ -13,3 +13,4 @@ export {
 export * from './widgets/controls.js'
 export * from './widgets/display.js'
 export * from './widgets/layout.js'
+export { tipWhenCut } from './widgets/parts.js'

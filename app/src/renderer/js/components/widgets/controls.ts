@@ -1,6 +1,6 @@
 import * as menu from '../../core/contextmenu.js'
 import { clamp, el, icon, setChildren } from '../../core/dom.js'
-import { classes } from './layout.js'
+import { classes, tipWhenCut } from './parts.js'
 
 export type ButtonTone = 'primary' | 'danger' | 'ghost' | 'quiet' | 'plain'
 export type ButtonSize = 'sm' | 'lg' | 'regular'
@@ -255,7 +255,7 @@ export function dropdown<const T>(options: DropdownOptions<T> = {}): Dropdown {
     const shown = choices.find(isCurrent) ?? choices[0]
     setChildren(
       trigger,
-      el('span', { class: 'select__value', text: shown?.label ?? '' }),
+      tipWhenCut(el('span', { class: 'select__value', text: shown?.label ?? '' })),
       icon('chevron-down', 'select__caret'),
     )
   }

@@ -2,7 +2,7 @@ import type { PublicAccount } from '../../../../shared/records/accounts.js'
 import type { InstanceView } from '../../../../shared/records/instances.js'
 import { clamp, el, formatBytes, icon } from '../../core/dom.js'
 import { iconButton } from './controls.js'
-import { classes } from './layout.js'
+import { classes, tipWhenCut } from './parts.js'
 
 export interface ProgressOptions {
   /** The part that is done, 0 to 1. */
@@ -125,22 +125,22 @@ export function statusLine(items: readonly (StatusItem | Value | false)[] = []):
   for (const item of items) {
     if (item) facts.push(typeof item === 'object' ? item : { text: item })
   }
-  return el(
-    'div',
-    { class: 'statusline' },
-    facts.flatMap(({ text, tone, data, title }, index) => [
+  const nodes = facts.flatMap(({ text, tone, data, title }, index) => {
+    const item = el('span', {
+      class: classes(
+        'statusline__item',
+        data && 'statusline__item--data',
+        tone && `statusline__item--${tone}`,
+      ),
+      text,
+      title,
+    })
+    return [
       index > 0 ? el('span', { class: 'statusline__sep', text: '·' }) : null,
-      el('span', {
-        class: classes(
-          'statusline__item',
-          data && 'statusline__item--data',
-          tone && `statusline__item--${tone}`,
-        ),
-        text,
-        title,
-      }),
-    ]),
-  )
+      title ? item : tipWhenCut(item),
+    ]
+  })
+  return el('div', { class: 'statusline' }, nodes)
 }
 
 /** What stands where a list would: what is missing, and how to change that. */
@@ -150,7 +150,7 @@ export function emptyState(options: EmptyStateOptions = {}): HTMLElement {
     el('div', { class: 'empty__icon' }, icon(options.icon ?? 'snowflake')),
     title ? el('h3', { text: title }) : null,
     message ? el('p', { text: message }) : null,
-    action || secondary ? el('div', { class: 'row' }, [action, secondary]) : null,
+    action || secondary ? el('div', { class: 'empty__actions' }, [action, secondary]) : null,
   ])
 }
 
@@ -184,7 +184,7 @@ export function statTile({
       String(value),
       unit ? el('span', { class: 'unit', text: unit }) : null,
     ]),
-    meta ? el('div', { class: 'stat__meta', text: meta }) : null,
+    meta ? tipWhenCut(el('div', { class: 'stat__meta', text: meta })) : null,
   ])
 }
 
@@ -192,7 +192,10 @@ export function kv(pairs: readonly (readonly [label: string, value: Value])[]): 
   return el(
     'dl',
     { class: 'kv' },
-    pairs.flatMap(([label, value]) => [el('dt', { text: label }), el('dd', { text: value ?? UNKNOWN })]),
+    pairs.flatMap(([label, value]) => [
+      el('dt', { text: label }),
+      tipWhenCut(el('dd', { text: value ?? UNKNOWN })),
+    ]),
   )
 }
 
@@ -309,7 +312,7 @@ export function searchField(options: SearchFieldOptions = {}): SearchField {
 export function copyRow(label: string, value: Value): HTMLElement {
   return el('div', { class: 'copy-row' }, [
     el('span', { class: 'row__label', text: label }),
-    el('span', { class: 'data', text: value ?? UNKNOWN }),
+    tipWhenCut(el('span', { class: 'data', text: value ?? UNKNOWN })),
     iconButton('copy', {
       tip: 'Copy',
       onClick: () => void navigator.clipboard.writeText(String(value ?? '')),

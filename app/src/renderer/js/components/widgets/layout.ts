@@ -1,4 +1,5 @@
-import { type Child, el, uniqueId } from '../../core/dom.js'
+import { type Child, el } from '../../core/dom.js'
+import { classes, nameControl } from './parts.js'
 
 export interface PanelOptions {
   title?: string
@@ -36,9 +37,6 @@ export interface SettingRowOptions {
   stack?: boolean
   danger?: boolean
 }
-
-/** What a control can be inside the element that a caller hands over. */
-const CONTROL = 'input, textarea, .switch, .select--trigger, .segmented'
 
 export function panel(options: PanelOptions = {}): HTMLElement {
   const { title, blurb, actions = [], body, tight, plain, className } = options
@@ -100,21 +98,4 @@ export function settingRow({ title, hint, control, stack, danger }: SettingRowOp
     ]),
     control ? el('div', { class: 'setting__control' }, control) : null,
   ])
-}
-
-/** Joins class names; those switched off by a condition are left out. */
-export function classes(...names: readonly (string | false | null | undefined)[]): string {
-  return names.filter(Boolean).join(' ').trim()
-}
-
-/** The words beside a control become its name, unless it brings one. */
-function nameControl(element: HTMLElement, words: HTMLElement): void {
-  const control = element.matches(CONTROL) ? element : element.querySelector<HTMLElement>(CONTROL)
-  if (!control || control.hasAttribute('aria-label')) return
-  words.id = uniqueId('label')
-  control.id ||= uniqueId('control')
-  // A list's own text is its value, which belongs to the name as well.
-  const value = control.matches('.select--trigger') ? ` ${control.id}` : ''
-  control.setAttribute('aria-labelledby', words.id + value)
-  if (words instanceof HTMLLabelElement && control instanceof HTMLInputElement) words.htmlFor = control.id
 }

@@ -1,0 +1,40 @@
+/** What the widgets have in common. */
+import { uniqueId } from '../../core/dom.js'
+
+/** What a control can be inside the element that a caller hands over. */
+const CONTROL = 'input, textarea, .switch, .select--trigger, .segmented'
+
+let widths: ResizeObserver | null = null
+
+/** Joins class names; those switched off by a condition are left out. */
+export function classes(...names: readonly (string | false | null | undefined)[]): string {
+  return names.filter(Boolean).join(' ').trim()
+}
+
+/** Text that ends in an ellipsis shows all of itself in a tip, but only while it is really cut off. */
+export function tipWhenCut<E extends HTMLElement>(element: E): E {
+  widths ??= new ResizeObserver(entries => {
+    for (const { target } of entries) if (target instanceof HTMLElement) updateTip(target)
+  })
+  widths.observe(element)
+  // The words may have changed since, in a box of the same size.
+  element.addEventListener('pointerover', () => updateTip(element))
+  return element
+}
+
+function updateTip(element: HTMLElement): void {
+  if (element.scrollWidth > element.clientWidth) element.dataset.tip = element.textContent
+  else delete element.dataset.tip
+}
+
+/** The words beside a control become its name, unless it brings one. */
+export function nameControl(element: HTMLElement, words: HTMLElement): void {
+  const control = element.matches(CONTROL) ? element : element.querySelector<HTMLElement>(CONTROL)
+  if (!control || control.hasAttribute('aria-label')) return
+  words.id = uniqueId('label')
+  control.id ||= uniqueId('control')
+  // A list's own text is its value, which belongs to the name as well.
+  const value = control.matches('.select--trigger') ? ` ${control.id}` : ''
+  control.setAttribute('aria-labelledby', words.id + value)
+  if (words instanceof HTMLLabelElement && control instanceof HTMLInputElement) words.htmlFor = control.id
+}

@@ -1,0 +1,288 @@
+import assert from 'node:assert/strict'
+import { after, before, beforeEach, test } from 'node:test'
+import { openPage, type TestPage } from '../browser.js'
+
+let page: TestPage
+
+declare global {
+  /** What the widgets of a test have reported, inside the page. */
+  var reported: unknown[]
+}
+
+before(async () => {
+  page = await openPage()
+  await page.run(async () => {
+    const modal = await import('#app/renderer/js/core/modal.js')
+    const tooltip = await import('#app/renderer/js/core/tooltip.js')
+    const menu = await import('#app/renderer/js/core/contextmenu.js')
+    const toast = await import('#app/renderer/js/core/toast.js')
+    toast.init()
+    modal.init()
+    tooltip.init()
+    menu.init()
+  })
+})
+
+after(() => page.close())
+
+beforeEach(() =>
+  page.run(() => {
+    globalThis.reported = []
+    document.getElementById('stage')?.replaceChildren()
+  }),
+)
+
+/** Waits until the page has drawn, so that a new layer has taken the focus. */
+const drawn = () =>
+  page.run(() => new Promise<void>(done => requestAnimationFrame(() => requestAnimationFrame(() => done()))))
+
+const reports = () => page.run(() => globalThis.reported)
+const attribute = (selector: string, name: string) =>
+  page.run((wanted, key) => document.querySelector(wanted)?.getAttribute(key), selector, name)
+
+test('a list is chosen from with the keyboard alone, and only a new choice is reported', async () => {
+  await page.run(async () => {
+    const { dropdown, settingRow } = await import('#app/renderer/js/components/widgets.js')
+    const control = dropdown({
+      value: 2,
+      options: [
+        { value: '1', label: 'Name' },
+        { value: '2', label: 'Recently played' },
+      ],
+      onChange: value => globalThis.reported.push(value),
+    })
+    document.getElementById('stage')?.append(settingRow({ title: 'Order', control }))
+    control.focus()
+  })
+  const shown = () => page.run(() => document.activeElement?.textContent)
+  const choose = async (...keys: string[]) => {
+    await page.press('Enter')
+    await drawn()
+    assert.equal(await attribute('.select', 'aria-expanded'), 'true')
+    for (const key of keys) await page.press(key)
+    assert.equal(await attribute('.select', 'aria-expanded'), 'false')
+  }
+  await choose('Tab', 'Enter')
+  assert.deepEqual([await shown(), await reports()], ['Recently played', []])
+  await choose('Enter')
+  assert.deepEqual([await shown(), await reports()], ['Name', ['1']])
+})
+
+test('Escape in an open list leaves the half-filled form around it alone', async () => {
+  await page.run(async () => {
+    const { dropdown, el, field, textField } = await import('#app/renderer/js/components/widgets.js')
+    const modal = await import('#app/renderer/js/core/modal.js')
+    const options = [{ value: 'fabric', label: 'Fabric' }]
+    void modal.open({
+      title: 'New instance',
+      body: el('div', {}, [
+        field({ label: 'Name', control: textField({ value: 'Kotip' }) }),
+        field({ label: 'Loader', control: dropdown({ options }) }),
+      ]),
+    })
+  })
+  await drawn()
+  await page.point('.modal .select', 'click')
+  await drawn()
+  await page.press('Escape')
+  const left = await page.run(() => ({
+    menus: document.querySelectorAll('.menu').length,
+    expanded: document.querySelector('.select')?.getAttribute('aria-expanded'),
+    name: document.querySelector<HTMLInputElement>('.modal:not([data-leaving]) .input')?.value,
+  }))
+  assert.deepEqual(left, { menus: 0, expanded: 'false', name: 'Kotip' })
+  await page.press('Escape')
+  assert.equal(await page.run(() => document.querySelectorAll('.modal:not([data-leaving])').length), 0)
+})
+
+test('a slider in the player’s hand keeps its value while older ones arrive', async () => {
+  await page.run(async () => {
+    const { el, slider } = await import('#app/renderer/js/components/widgets.js')
+    const control = slider({
+      max: 10,
+      value: 2,
+      format: value => `${value} GB`,
+      onInput: value => {
+        // Answers to earlier movements come at the worst moment.
+        control.setValue(2)
+        globalThis.reported.push(value)
+      },
+    })
+    const outside = () => control.setValue(7)
+    const button = el('button', { id: 'outside', text: 'Elsewhere', onClick: outside })
+    document.getElementById('stage')?.append(el('div', { style: { width: '300px' } }, control), button)
+  })
+  const reading = () =>
+    page.run(() => [
+      document.querySelector<HTMLInputElement>('.range')?.value,
+      document.querySelector('.range-value')?.textContent,
+      document.querySelector<HTMLElement>('.range')?.style.getPropertyValue('--pct'),
+    ])
+  await page.point('.range', 'press')
+  assert.deepEqual(await reading(), ['5', '5 GB', '0.5000'])
+  await page.point('.range-value', 'release')
+  assert.deepEqual(await reading(), ['10', '10 GB', '1.0000'])
+  await page.point('#outside', 'click')
+  assert.deepEqual(await reading(), ['7', '7 GB', '0.7000'])
+  assert.deepEqual(await reports(), [5, 10], 'only the player’s own movements are reported')
+})
+
+test('the highlight of a segmented control lies under the chosen segment as soon as it can be seen', async () => {
+  await page.run(async () => {
+    const { segmented } = await import('#app/renderer/js/components/widgets.js')
+    const options = ['Mods', 'Browse', 'Updates'].map(label => ({ value: label, label }))
+    const control = segmented({
+      value: 'Browse',
+      options,
+      onChange: value => globalThis.reported.push(value),
+    })
+    const stage = document.getElementById('stage')
+    if (stage) stage.hidden = true
+    stage?.append(control)
+  })
+  await drawn()
+  /** How far the highlight is off its segment on either side, in px. */
+  const distance = () =>
+    page.run(() => {
+      const glow = document.querySelector<HTMLElement>('.segmented__glow')
+      const segment = document.querySelector('.segmented [aria-pressed="true"]')
+      if (!glow || !segment || glow.style.opacity !== '1') return null
+      const [at, wanted] = [glow.getBoundingClientRect(), segment.getBoundingClientRect()]
+      return Math.max(Math.abs(at.left - wanted.left), Math.abs(at.right - wanted.right))
+    })
+  assert.equal(await distance(), null)
+  await page.run(() => document.getElementById('stage')?.removeAttribute('hidden'))
+  await drawn()
+  assert.ok(Number(await distance()) < 1)
+  await page.point('.segmented > :last-child', 'click')
+  await page.run(() => Promise.allSettled(document.getAnimations().map(animation => animation.finished)))
+  assert.ok(Number(await distance()) < 1)
+  assert.deepEqual(await reports(), ['Updates'])
+})
+
+test('a busy button takes no second press, from the keyboard neither, and recovers from a failure', async () => {
+  await page.run(async () => {
+    const { button } = await import('#app/renderer/js/components/widgets.js')
+    const control = button({
+      label: 'Check',
+      busy: true,
+      onClick: async () => {
+        globalThis.reported.push('run')
+        await new Promise((_, fail) => document.addEventListener('check-failed', fail, { once: true }))
+      },
+    })
+    document.getElementById('stage')?.append(control)
+    window.addEventListener('unhandledrejection', event => event.preventDefault(), { once: true })
+    control.focus()
+  })
+  await page.press('Enter')
+  await page.press('Enter')
+  assert.deepEqual([await attribute('.btn', 'data-busy'), await reports()], ['true', ['run']])
+  await page.run(() => document.dispatchEvent(new Event('check-failed')))
+  assert.equal(await attribute('.btn', 'data-busy'), 'false')
+  await page.press('Enter')
+  assert.deepEqual(await reports(), ['run', 'run'])
+})
+
+test('a switch answers at once and ends on the last state that held', async () => {
+  const states = await page.run(async () => {
+    const { toggle } = await import('#app/renderer/js/components/widgets.js')
+    const answers: ((ok: boolean) => void)[] = []
+    const control = toggle({
+      onChange: () =>
+        new Promise<void>((done, fail) => {
+          answers.push(ok => (ok ? done() : fail(new Error('No'))))
+        }),
+    })
+    const isOn = () => control.getAttribute('aria-checked')
+    const seen: unknown[] = []
+    const run = async (...results: boolean[]) => {
+      answers.length = 0
+      for (const _ of results) {
+        control.click()
+        seen.push(isOn())
+      }
+      for (const [index, ok] of results.entries()) answers[index]?.(ok)
+      await new Promise(done => setTimeout(done))
+      seen.push(isOn())
+    }
+    await run(false)
+    await run(true)
+    // Off and on again, and both are refused: it has been on all the time.
+    await run(false, false)
+    return seen
+  })
+  assert.deepEqual(states, ['true', 'false', 'true', 'true', 'false', 'true', 'true'])
+})
+
+test('pictures that are missing give way to initials and to the launcher’s mark', async () => {
+  const result = await page.run(async () => {
+    const { avatar, instanceMark } = await import('#app/renderer/js/components/widgets.js')
+    const stage = document.getElementById('stage')
+    stage?.append(
+      avatar({ name: 'tuiskula', avatar: '/no-face.png' }),
+      instanceMark({ icon: '/no-picture.png' }, 'small'),
+    )
+    const failed = Array.from(stage?.querySelectorAll('img') ?? [], image => {
+      return new Promise(done => image.addEventListener('error', done))
+    })
+    await Promise.all(failed)
+    return [stage?.querySelector('.avatar')?.innerHTML, stage?.querySelector('img')?.className]
+  })
+  assert.deepEqual(result, ['<span class="avatar__fallback">TU</span>', 'logo-mark small'])
+})
+
+test('figures stay within their bounds, and nothing is told from unknown', async () => {
+  const result = await page.run(async () => {
+    const { kv, progress, sparkline, statusLine, storageRow } = await import(
+      '#app/renderer/js/components/widgets.js'
+    )
+    const widths = [1.7, -0.2, 'half', 0.5].map(value => {
+      const bar = progress({ label: 'Installing' })
+      bar.setValue(value)
+      return bar.querySelector<HTMLElement>('.progress__bar')?.style.width
+    })
+    const heights = Array.from(sparkline([0, 5, 10]).children, bar => bar.getAttribute('style'))
+    const full = storageRow({ bytes: 50, total: 0 }).querySelector('.storage__bar span')
+    return {
+      widths,
+      heights,
+      full: full?.getAttribute('style'),
+      facts: kv([
+        ['Crashes', 0],
+        ['Java', null],
+      ]).textContent,
+      line: statusLine(['Online', null, '', { text: 'wss', data: true }]).textContent,
+    }
+  })
+  assert.deepEqual(result, {
+    widths: ['100%', '0%', '0%', '50%'],
+    heights: ['height: 3%;', 'height: 50%;', 'height: 100%;'],
+    full: 'width: 100%;',
+    facts: 'Crashes0Java—',
+    line: 'Online·wss',
+  })
+})
+
+test('settings that the back end refuses go back to what it has, with one message', async () => {
+  const result = await page.run(async () => {
+    const state = await import('#app/renderer/js/app/state.js')
+    const appearance = { theme: 'frost' }
+    const api = {
+      settings: { patch: () => Promise.reject(new Error('Only admins may change this.')) },
+      shell: { state: async () => ({ settings: { appearance } }) },
+    }
+    Reflect.apply(state.bindApi, null, [api])
+    const written = state.setSetting('appearance.theme', 'dusk', { immediate: true })
+    const shown = state.settings('appearance.theme')
+    const reply = await written
+    const messages = Array.from(document.querySelectorAll('.toast__message'), node => node.textContent)
+    return { shown, reply, after: state.settings('appearance.theme'), messages }
+  })
+  assert.deepEqual(result, {
+    shown: 'dusk',
+    reply: null,
+    after: 'frost',
+    messages: ['Only admins may change this.'],
+  })
+})

@@ -1,0 +1,98 @@
+import assert from 'node:assert/strict'
+import { beforeEach, test } from 'node:test'
+import { INVOKE } from '#app/shared/channels.js'
+import type { PageBridge } from '../../../app/src/preload/bridge.js'
+
+/** What the page sent over the bridge, oldest first. */
+let sent: unknown[][] = []
+let catalogue: unknown
+
+const bridge: PageBridge = {
+  invoke: async (...call) => {
+    sent.push(call)
+    return call[0] === 'app:channels' ? catalogue : null
+  },
+  on: () => () => {},
+  once: () => () => {},
+  offAll: () => {},
+  getPathForFile: () => null,
+  env: {
+    platform: 'linux',
+    arch: 'x64',
+    shellVersion: '',
+    engineVersion: '',
+    runtimeVersion: '',
+    ready: true,
+  },
+  version: 1,
+}
+
+// The client takes the bridge when it loads.
+globalThis.pelto = bridge
+const ipc = await import('#app/renderer/js/core/ipc.js')
+
+const fullCatalogue = {
+  invoke: Object.keys(INVOKE),
+  events: [],
+  specs: Object.fromEntries(
+    Object.entries(INVOKE).map(([name, parameters]) => [
+      name,
+      parameters.map(({ name, type, optional = false }) => ({ name, type, optional })),
+    ]),
+  ),
+}
+
+beforeEach(() => {
+  sent = []
+  catalogue = fullCatalogue
+})
+
+test('requests by name leave the page in the order that the back end expects', async () => {
+  const api = await ipc.bootstrap()
+  sent = []
+  await api.mods.setEnabled({ enabled: false, id: 'sodium.jar' })
+  await api.mods.installProject({ projectId: 'AANobbMI' })
+  await api.servers.ping({ target: 'play.pelto.example' })
+  await api.servers.ping({})
+  await api.servers.pingAll()
+  assert.deepEqual(sent, [
+    ['mods:setEnabled', 'sodium.jar', false],
+    ['mods:installProject', 'AANobbMI', undefined],
+    ['servers:ping', undefined, 'play.pelto.example'],
+    ['servers:ping'],
+    ['servers:pingAll'],
+  ])
+})
+
+test('a request that takes one record gets it whole, even with a key of the parameter’s name', async () => {
+  const api = await ipc.bootstrap()
+  sent = []
+  await api.mods.browse({ query: 'sodium', offset: 20 })
+  await api.mods.browse()
+  assert.deepEqual(sent, [['mods:browse', { query: 'sodium', offset: 20 }], ['mods:browse']])
+})
+
+test('the page knows which requests are answered, and keeps knowing when a later look fails', async () => {
+  await ipc.bootstrap()
+  assert.equal(ipc.hasChannel('mods:list'), true)
+  assert.equal(ipc.hasChannel('event:state'), false)
+  assert.equal(ipc.channels().length, 134)
+  const answer = bridge.invoke
+  bridge.invoke = async () => {
+    throw new Error('The launcher did not answer.')
+  }
+  await assert.rejects(ipc.bootstrap(), /did not answer/)
+  bridge.invoke = answer
+  assert.equal(ipc.hasChannel('mods:list'), true)
+})
+
+test('a cancelled request is told from a failed one', () => {
+  const cases: [unknown, boolean][] = [
+    [{ code: 'E_CANCELLED', message: 'Stopped.' }, true],
+    [new Error('Install CANCELLED'), true],
+    [new Error('No space left'), false],
+    [{ code: 'E_UNKNOWN' }, false],
+    [null, false],
+  ]
+  for (const [error, expected] of cases) assert.equal(ipc.isCancelled(error), expected)
+})
