@@ -142,7 +142,7 @@ export interface ToastPayload {
 /** Asks the pages to go somewhere. */
 export interface NavigationRequest {
   page: PageId
-  options?: Record<string, unknown>
+  params?: Record<string, unknown>
 }
 
 export type CancelledReply = { cancelled: true }

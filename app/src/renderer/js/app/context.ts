@@ -1,0 +1,170 @@
+/** What pages, dialogs and the parts of the window are given, and what they give back. Types only. */
+import type { BridgeEnvironment } from '../../../preload/bridge.js'
+import type { InstanceView } from '../../../shared/records/instances.js'
+import type { FlagNotice } from '../../../shared/records/mods.js'
+import type { ServerEntry } from '../../../shared/records/servers.js'
+import type { PageId, ToastKind, ToastPayload } from '../../../shared/records/shell.js'
+import type { progress } from '../components/widgets.js'
+import type { esc } from '../core/dom.js'
+import type { BridgeApi } from '../core/ipc.js'
+import type { Store } from '../core/store.js'
+import type * as toast from '../core/toast.js'
+import type * as router from './router.js'
+import type { ClientState, patch, setSetting, settings } from './state.js'
+
+export type { PageId }
+
+/** The one record that every page, dialog and part of the window is handed. */
+export interface Context {
+  /** There from the moment that anything is mounted. */
+  readonly api: BridgeApi
+  readonly store: Store<ClientState>
+  readonly settings: typeof settings
+  readonly setSetting: typeof setSetting
+  readonly patch: typeof patch
+  readonly env: Partial<BridgeEnvironment>
+  readonly getPathForFile: (file: File) => string | null
+  readonly go: typeof router.go
+  readonly ui: UiFacade
+  readonly toast: typeof toast
+  readonly router: typeof router
+  /** Tells what the start-up is doing. */
+  readonly status: (text: string) => void
+}
+
+// ---------------------------------------------------------------- pages
+
+/** What a page is opened with, `{ section: 'java' }` for instance. */
+export type PageParams = Readonly<Record<string, unknown>>
+
+export interface PageDescriptor {
+  id: PageId
+  /** The short name for lists. */
+  label: string
+  /** An icon of the sprite. */
+  icon: string
+  title: string
+  /** Words that find the page in a search, with spaces between them. */
+  keywords: string
+  /**
+   * Builds the page inside the host: its children are the page's panels. It should not wait for the back
+   * end; what takes time is filled in when it arrives.
+   */
+  mount(host: HTMLElement, context: PageContext): PageView | Promise<PageView>
+  /** Exactly true keeps the page out of the navigation. */
+  navHidden?: boolean
+}
+
+export interface PageContext extends Context {
+  readonly page: PageId
+  readonly params: PageParams
+}
+
+export interface PageView {
+  /** Called once when the page is left: ends every subscription, timer and listener that `mount` began. */
+  destroy?(): void
+}
+
+export interface ActivePage {
+  readonly id: PageId
+  readonly page: PageDescriptor
+  readonly node: HTMLElement
+  /** Null until the page has been built. */
+  view: PageView | null
+  params: PageParams
+}
+
+export interface NavigateOptions {
+  /** Which way the pages move. By default it follows the order of the navigation. */
+  dir?: 'forward' | 'back'
+  /** Exactly false starts at the top, not where the page was last left. */
+  keepScroll?: boolean
+}
+
+// ---------------------------------------------------------------- parts of the window
+
+/** What a part of the window returns when it is mounted. */
+export interface ComponentHandle {
+  destroy(): void
+}
+
+export interface CommandPalette {
+  /** Opens the palette with a query; an open one only takes the focus. */
+  show(query?: string): unknown
+  openWith(query: string): unknown
+  close(): void
+  toggle(): void
+  isOpen(): boolean
+}
+
+export interface NotificationInput {
+  /** One that is there already stays as it is. */
+  id: string
+  kind?: ToastKind
+  title: string
+  /** Plain text. */
+  message?: string
+  /** ms since the epoch, now by default. */
+  at?: number
+  icon?: string
+  /** Where a click leads. */
+  page?: PageId
+  params?: PageParams
+  celebrate?: boolean
+}
+
+export interface NotificationCentre {
+  /** Opens the tray under the anchor, or closes the open one. */
+  toggle(anchor: HTMLElement): void
+  close(): void
+  isOpen(): boolean
+  pushNotification(item: NotificationInput): void
+}
+
+// ---------------------------------------------------------------- facade
+
+/**
+ * Dialogs that any page may open. Each promise settles when the dialog has closed and never rejects for a
+ * failed request.
+ */
+export interface Dialogs {
+  signIn(): Promise<void>
+  /** Of the active account when no id is given. */
+  signOut(id?: string): Promise<void>
+  accountSwitcher(): Promise<void>
+  skinChanger(): Promise<void>
+  instanceCreator(): Promise<void>
+  instanceManager(instance: InstanceView): Promise<void>
+  instanceDelete(instance: InstanceView): Promise<void>
+  versionPicker(target?: { instance?: InstanceView | null }): Promise<void>
+  /** Starts the game, or stops the one that runs. */
+  togglePlay(target?: { instance?: InstanceView | null }): Promise<void>
+  quickConnect(server: ServerEntry): Promise<void>
+  checkFiles(instance?: InstanceView | null): Promise<void>
+  flagSummary(flags?: readonly FlagNotice[]): void
+  discordPanel(): Promise<void>
+  about(): Promise<void>
+}
+
+/** A dialog that isn't there yet is missing here, and its button is left out: `ui.about && button(…)`. */
+export interface UiFacade extends Partial<Dialogs> {
+  readonly palette?: CommandPalette
+  readonly notifications: {
+    toggle(anchor: HTMLElement): void
+    close(): void
+    push(item: NotificationInput): void
+  }
+  onPageChanged(id: PageId): void
+  onSignedIn(): void
+  /** Keeps a pushed toast in the notification centre. */
+  notifyDurable(toast: ToastPayload): void
+  refreshPage(): void
+  /** Into the page's search field. False when there is none and the palette opened in its place. */
+  focusSearch(): boolean
+  /** Closes the topmost menu, palette, tray or dialogs. False when nothing was open. */
+  closeTopLayer(): boolean
+  readonly toast: typeof toast
+  readonly esc: typeof esc
+  readonly progress: typeof progress
+  readonly settings: typeof settings
+}

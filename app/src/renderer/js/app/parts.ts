@@ -1,0 +1,23 @@
+/** The parts of the window besides its pages. What is missing here is skipped. */
+import type { CommandPalette, ComponentHandle, Context, NotificationCentre } from './context.js'
+
+type MountIn = (container: HTMLElement, context: Context) => ComponentHandle
+type Mount = (context: Context) => ComponentHandle
+
+export interface Parts {
+  titlebar?: MountIn
+  sidebar?: MountIn
+  notifications?: NotificationCentre
+  palette?: CommandPalette & { init(layer: HTMLElement | null, context: Context): unknown }
+  /** Catches files that are dropped anywhere on the window. */
+  dropzone?: Mount
+  assistant?: Mount
+  wallpaper?: Mount
+  ambient?: Mount
+  cursorTrail?: Mount
+  installShortcuts?: (context: Context) => () => void
+  /** Settles once the player is through with the first steps, with false when there was no need for them. */
+  firstRun?: (context: Context) => Promise<boolean>
+}
+
+export const parts: Parts = {}

@@ -1,0 +1,195 @@
+import { el } from '../core/dom.js'
+import * as toast from '../core/toast.js'
+import type {
+  ActivePage,
+  Context,
+  NavigateOptions,
+  PageDescriptor,
+  PageId,
+  PageParams,
+  PageView,
+} from './context.js'
+
+interface NavigationRequest {
+  id: PageId
+  params: PageParams
+  options: NavigateOptions
+}
+
+const EXIT_TIME = 360 // ms that a page stays while it fades out
+/** After it the page's panels have risen, and what is redrawn later appears without a show. In ms. */
+const ENTRANCE_TIME = 700
+const HOME = 'home'
+
+/** In the order of the navigation. */
+const registry = new Map<string, PageDescriptor>()
+/** How far down each page was when it was left. */
+const scrollMemory = new Map<PageId, number>()
+let container: HTMLElement | null = null
+let context: Context | null = null
+let active: ActivePage | null = null
+let navigating = false
+/** The latest wish of those that came while a page was being built. */
+let pending: NavigationRequest | null = null
+
+/** Called once, when every page is registered. */
+export function init(options: { container: HTMLElement | null; context: Context }) {
+  container = options.container
+  context = options.context
+  return { go, back, current, setParams }
+}
+
+export function register(page: PageDescriptor): PageDescriptor {
+  if (!page.id || typeof page.mount !== 'function') {
+    throw new TypeError('A page needs an id and a function that builds it')
+  }
+  registry.set(page.id, page)
+  return page
+}
+
+export function pages(): PageDescriptor[] {
+  return [...registry.values()]
+}
+
+export function navPages(): PageDescriptor[] {
+  return pages().filter(page => page.navHidden !== true)
+}
+
+/** Also turns any text into a page id: null when there is no such page. */
+export function pageById(id: string): PageDescriptor | null {
+  return registry.get(id) ?? null
+}
+
+/**
+ * Shows a page, built anew. Null when another page is still being built: then only the latest wish counts,
+ * as soon as that one stands. A page that can't be built leads home.
+ */
+export async function go(
+  id: PageId,
+  params: PageParams = {},
+  options: NavigateOptions = {},
+): Promise<ActivePage | null> {
+  if (!container || !context) throw new Error('There is no place for pages yet')
+  if (navigating) {
+    pending = { id, params, options }
+    return null
+  }
+  const page = registry.get(id)
+  if (!page) throw new Error(`There is no page "${id}"`)
+  navigating = true
+  try {
+    return await show(page, params, options, container, context)
+  } finally {
+    navigating = false
+    const next = pending
+    pending = null
+    if (next) go(next.id, next.params, next.options).catch(console.error)
+  }
+}
+
+/** There is no history: back always means home. */
+export function back(): Promise<ActivePage | null> {
+  return go(HOME, {}, { dir: 'back' })
+}
+
+/** Builds the page on show anew, in place. */
+export function reload(): Promise<ActivePage | null> | null {
+  return active && go(active.id, active.params, { dir: 'forward', keepScroll: true })
+}
+
+export function current(): ActivePage | null {
+  return active
+}
+
+export function currentId(): PageId | null {
+  return active?.id ?? null
+}
+
+/**
+ * Lets the page on show remember what it would be reloaded with; nothing is rebuilt. Null when another page
+ * is on show by now.
+ */
+export function setParams(
+  id: PageId,
+  params: PageParams = {},
+  { replace = false }: { replace?: boolean } = {},
+): PageParams | null {
+  if (active?.id !== id) return null
+  active.params = replace ? { ...params } : { ...active.params, ...params }
+  return active.params
+}
+
+async function show(
+  page: PageDescriptor,
+  params: PageParams,
+  options: NavigateOptions,
+  stack: HTMLElement,
+  shared: Context,
+): Promise<ActivePage> {
+  const hadFocus = !document.activeElement || document.activeElement === document.body
+  const leftFocus = active ? leave(active, options.dir ?? direction(active.id, page.id)) : false
+  const host = el('div', { class: 'page__inner' })
+  const node = el(
+    'section',
+    { class: 'page', tabindex: -1, 'aria-label': page.title, dataset: { page: page.id, state: 'entering' } },
+    host,
+  )
+  stack.append(node)
+  const shown: ActivePage = { id: page.id, page, node, view: null, params }
+  active = shown
+  shared.ui.onPageChanged(page.id)
+  // The keys that scroll work at once, unless the player's focus is somewhere outside the pages.
+  if (hadFocus || leftFocus) node.focus({ preventScroll: true })
+  try {
+    const view: PageView | undefined = await page.mount(host, { ...shared, page: page.id, params })
+    shown.view = view ?? {}
+  } catch (error) {
+    if (page.id === HOME) throw error
+    return goHomeInstead(page, error, stack, shared)
+  }
+  node.scrollTop = options.keepScroll === false ? 0 : (scrollMemory.get(page.id) ?? 0)
+  requestAnimationFrame(() => {
+    node.dataset.settled = 'true'
+  })
+  setTimeout(() => {
+    if (node.dataset.state === 'entering') node.dataset.state = 'shown'
+  }, ENTRANCE_TIME)
+  return shown
+}
+
+/** Otherwise a page with a fault would greet the player at every start, as the last one they saw. */
+function goHomeInstead(
+  page: PageDescriptor,
+  error: unknown,
+  stack: HTMLElement,
+  shared: Context,
+): Promise<ActivePage> {
+  console.error(`The page "${page.id}" could not be built`, error)
+  const home = registry.get(HOME)
+  if (!home) throw error
+  toast.error(`${page.label} didn’t open`, 'Something on that page is broken, so here is Home instead.', {
+    force: true,
+  })
+  return show(home, {}, { dir: 'back' }, stack, shared)
+}
+
+/** Sends the page off. True when it held the focus. */
+function leave({ id, node, view }: ActivePage, dir: 'forward' | 'back'): boolean {
+  const hadFocus = node.contains(document.activeElement)
+  scrollMemory.set(id, node.scrollTop)
+  try {
+    view?.destroy?.()
+  } catch (error) {
+    console.error(`The page "${id}" did not end cleanly`, error)
+  }
+  node.dataset.state = 'exiting'
+  if (dir === 'back') node.dataset.dir = 'back'
+  node.inert = true
+  setTimeout(() => node.remove(), EXIT_TIME)
+  return hadFocus
+}
+
+function direction(from: PageId, to: PageId): 'forward' | 'back' {
+  const order = [...registry.keys()]
+  return order.indexOf(to) >= order.indexOf(from) ? 'forward' : 'back'
+}

@@ -1,0 +1,22 @@
+import type { Context, PageId } from '../context.js'
+
+let remembered: Context | null = null
+let page: PageId | null = null
+
+export function remember(context: Context): void {
+  remembered = context
+}
+
+/** For dialogs: the way to the pages (`context().go`) and to the other dialogs (`context().ui`). */
+export function context(): Context {
+  if (!remembered) throw new Error('The page has not started yet')
+  return remembered
+}
+
+export function currentPage(): PageId | null {
+  return page
+}
+
+export function setCurrentPage(id: PageId): void {
+  page = id
+}

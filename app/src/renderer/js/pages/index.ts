@@ -1,0 +1,70 @@
+/** The pages in the order of the navigation. A page's module exports its descriptor as `page`. */
+import type { PageDescriptor } from '../app/context.js'
+import { comingPage } from './soon.js'
+
+export const PAGES: readonly PageDescriptor[] = [
+  comingPage({
+    id: 'home',
+    label: 'Home',
+    icon: 'home',
+    title: 'Home',
+    keywords: 'start play dashboard overview',
+    promise: 'Play, your worlds and the time you spent in them will stand here.',
+  }),
+  comingPage({
+    id: 'instances',
+    label: 'Instances',
+    icon: 'cube',
+    title: 'Instances',
+    keywords: 'versions profiles installations create',
+    promise: 'Every version you play will have its place here, with its own mods and worlds.',
+  }),
+  comingPage({
+    id: 'mods',
+    label: 'Mods',
+    icon: 'package',
+    title: 'Mods',
+    keywords: 'jar fabric install browse',
+    promise: 'Here you will find new mods, and switch yours on and off.',
+  }),
+  comingPage({
+    id: 'servers',
+    label: 'Servers',
+    icon: 'server',
+    title: 'Servers',
+    keywords: 'multiplayer address ping join connect',
+    promise: 'Your servers will wait here, with who is online and a button to join.',
+  }),
+  comingPage({
+    id: 'scanner',
+    label: 'Scanner',
+    icon: 'shield',
+    title: 'Mod scanner',
+    keywords: 'virus malware safe check jar',
+    promise: 'Drop a mod here one day, and learn what it does before it runs.',
+  }),
+  comingPage({
+    id: 'logs',
+    label: 'Logs',
+    icon: 'scroll',
+    title: 'Logs',
+    keywords: 'crash error report output console',
+    promise: 'The game’s own words will run here, and after a crash the reason.',
+  }),
+  comingPage({
+    id: 'settings',
+    label: 'Settings',
+    icon: 'sliders',
+    title: 'Settings',
+    keywords: 'options preferences theme memory java',
+    promise: 'Themes, memory, sounds and everything else will be yours to change here.',
+  }),
+  comingPage({
+    id: 'profile',
+    label: 'Profile',
+    icon: 'user',
+    title: 'Profile',
+    keywords: 'account skin badges statistics',
+    promise: 'Your skin, your badges and your best days will be shown here.',
+  }),
+]
