@@ -286,7 +286,7 @@ export class GameFiles {
     )
     const hasNatives = ({ name, natives }: Library) => natives !== undefined || name.includes(':natives-')
     return {
-      ...describeLaunch(shape.launch),
+      ...describeLaunch(shape.launch, shape.released > '2023'),
       assetIndex: this.#addAssetIndex(shape),
       assets: shape.assets,
       complianceLevel: shape.logging ? 1 : 0,
@@ -362,6 +362,16 @@ export class GameFiles {
   }
 }
 
+const QUICK_PLAY = [
+  {
+    rules: [{ action: 'allow', features: { has_quick_plays_support: true } }],
+    value: ['--quickPlayPath', '${quickPlayPath}'],
+  },
+  {
+    rules: [{ action: 'allow', features: { is_quick_play_multiplayer: true } }],
+    value: ['--quickPlayMultiplayer', '${quickPlayMultiplayer}'],
+  },
+]
 const MANIFEST = 'Manifest-Version: 1.0\r\n\r\n'
 const MODULES = ['lwjgl', 'lwjgl-glfw', 'lwjgl-openal']
 const OWN_NATIVES = {
@@ -392,7 +402,7 @@ function filled(text: string, size: number): Buffer {
   return Buffer.alloc(Math.max(size, text.length), text)
 }
 
-function describeLaunch(launch: Shape['launch']): object {
+function describeLaunch(launch: Shape['launch'], hasQuickPlay: boolean): object {
   if ('line' in launch) return { minecraftArguments: launch.line }
   const natives = `\${natives_directory}${launch.nativesFolder}`
   const isNewest = launch.nativesFolder !== ''
@@ -409,6 +419,7 @@ function describeLaunch(launch: Shape['launch']): object {
           rules: [{ action: 'allow', features: { has_custom_resolution: true } }],
           value: ['--width', '${resolution_width}', '--height', '${resolution_height}'],
         },
+        ...(hasQuickPlay ? QUICK_PLAY : []),
       ],
       jvm: [
         { rules: ONLY_MAC, value: ['-XstartOnFirstThread'] },

@@ -1,0 +1,257 @@
+/** The one running game: its start, its output, its end and what that end means. */
+import { type ChildProcess, execFile, spawn } from 'node:child_process'
+import { once } from 'node:events'
+import { mkdir } from 'node:fs/promises'
+import { join } from 'node:path'
+import { setTimeout as sleep } from 'node:timers/promises'
+import type { GameStart, GameStatus, KillResult, LaunchSpec } from '../../../shared/records/launch.js'
+import type { PlaySession } from '../../../shared/records/stats.js'
+import { codeOf, messageOf } from '../../util/errors.js'
+import { diskTrouble } from '../../util/files.js'
+import { logger } from '../../util/logger.js'
+import * as instances from '../instances.js'
+import * as logs from '../logs.js'
+import { sendCrashReport } from './crash-report.js'
+import { GameOutput, hideSecretInFile } from './game-output.js'
+import { emitLaunchEvent } from './launch-events.js'
+import { partners, serverModsAreOn } from './launch-partners.js'
+
+interface RunningGame extends GameStart {
+  child: ChildProcess
+  /** ms since the epoch. */
+  startedAt: number
+  /** The player or the launcher asked the game to end. */
+  stopRequested: boolean
+  /** Undefined until the play time has been counted. */
+  session: PlaySession | null | undefined
+  /** Resolves once the end has been dealt with. */
+  ended: Promise<void>
+}
+
+/** Early failures of the game arrive before the start counts as answered. */
+const START_ANSWER_MS = 1200
+const FORCED_END_MS = 4000
+/** A program that the game started may keep its output open for ever. */
+const DRAIN_MS = 2000
+/** A game that ends sooner has told what is wrong with its start, or was closed again at once. */
+const SHORT_RUN_MS = 5000
+/** How systems end a Java program: at a logout, from a terminal or a task manager. */
+const ENDED_FROM_OUTSIDE = new Set([129, 130, 143])
+/** The Java runtime itself has crashed, mostly in a graphics driver. */
+const CRASH_SIGNALS: ReadonlySet<string | null> = new Set([
+  'SIGABRT',
+  'SIGBUS',
+  'SIGFPE',
+  'SIGILL',
+  'SIGSEGV',
+])
+
+const log = logger.scope('launch')
+let running: RunningGame | undefined
+
+/** Resolves a moment after the process has started, whether or not it still runs then. */
+export async function startGame(spec: LaunchSpec): Promise<GameStart> {
+  const { instanceId, versionId, gameDirectory, account, instance } = spec
+  const java = spec.javaResolution.java?.path ?? ''
+  const captureFile = await prepareCaptureFile(gameDirectory)
+  const output = new GameOutput(captureFile, account.accessToken)
+  const startedAt = Date.now()
+  let child: ChildProcess
+  try {
+    child = spawn(java, spec.args, {
+      cwd: gameDirectory,
+      env: { ...process.env, INST_MANIFEST: instanceId },
+      stdio: ['ignore', 'pipe', 'pipe'],
+      // On Windows this would hide the game's own window as well.
+      windowsHide: false,
+    })
+    await once(child, 'spawn')
+  } catch (error) {
+    output.close()
+    throw startFailure(error, java)
+  }
+  const { pid = 0 } = child
+  const start: GameStart = { pid, instanceId, versionId, captureFile }
+  const game: RunningGame = {
+    ...start,
+    child,
+    startedAt,
+    stopRequested: false,
+    session: undefined,
+    ended: Promise.resolve(),
+  }
+  running = game
+  game.ended = watch(game, output).then(() => cleanLogs(spec, pid))
+  partners.stats?.startSession(instanceId)
+  if (serverModsAreOn()) partners.serverMods?.startLive(instanceId)
+  logs.pushGameLine(`${versionId} has started (${instance.name})`, 'launcher')
+  log.info(`The game has started as process ${pid}`)
+  const current = status()
+  if (current.running) emitLaunchEvent({ type: 'status', state: 'running', ...current })
+  await sleep(START_ANSWER_MS)
+  return start
+}
+
+export function status(): GameStatus {
+  if (!running) return { running: false }
+  const { pid, instanceId, versionId, captureFile, startedAt } = running
+  return {
+    running: true,
+    pid,
+    instanceId,
+    instanceName: instances.get(instanceId)?.name ?? null,
+    versionId,
+    startedAt,
+    runningMs: Date.now() - startedAt,
+    captureFile,
+  }
+}
+
+/** Asks the game to end, and makes it end when it hasn't done so after four seconds. */
+export function kill(): KillResult {
+  if (!running) return { killed: false, reason: 'No game is running.' }
+  const { child, pid, stopRequested } = running
+  running.stopRequested = true
+  if (process.platform === 'win32') {
+    execFile('taskkill', ['/PID', String(pid), '/T', '/F'], { windowsHide: true }, error => {
+      if (error) child.kill()
+    })
+  } else {
+    child.kill('SIGTERM')
+    if (!stopRequested) {
+      const timer = setTimeout(() => child.kill('SIGKILL'), FORCED_END_MS)
+      child.once('exit', () => clearTimeout(timer))
+    }
+  }
+  return { killed: true, pid }
+}
+
+/** Ends the game. Its play time is counted first: the launcher may be gone before the game is. */
+export async function shutdown(): Promise<void> {
+  const game = running
+  if (!game) return
+  kill()
+  countPlayTime(game, null, Date.now() - game.startedAt)
+  await Promise.race([game.ended, sleep(FORCED_END_MS + DRAIN_MS, undefined, { ref: false })])
+}
+
+async function prepareCaptureFile(gameDirectory: string): Promise<string> {
+  const folder = join(gameDirectory, 'logs', 'launcher')
+  try {
+    await mkdir(folder, { recursive: true })
+  } catch (cause) {
+    throw new Error(diskTrouble(cause) ?? messageOf(cause), { cause })
+  }
+  return join(folder, `run-${new Date().toISOString().replace(/[:.]/g, '-')}.log`)
+}
+
+/** Tells everybody of a game that never ran. */
+function startFailure(cause: unknown, java: string): Error {
+  // The error itself holds the whole command line, so only its words are passed on.
+  const advice =
+    codeOf(cause) === 'ENOENT' ? 'It is no longer there.' : `The system says: ${messageOf(cause)}.`
+  const error = `Java could not be started from ${java}. ${advice} Choose another Java in the settings, or let the launcher find one.`
+  emitLaunchEvent({ type: 'status', state: 'failed', error })
+  logs.pushGameLine(error, 'launcher')
+  return new Error(error)
+}
+
+async function watch(game: RunningGame, output: GameOutput): Promise<void> {
+  const { child } = game
+  const { stdout, stderr } = child
+  const drained = Promise.all([stdout && output.follow(stdout, false), stderr && output.follow(stderr, true)])
+  // A signal that can't be delivered is reported as an error; the game goes on.
+  child.on('error', error => log.warn(`The game's process reports: ${messageOf(error)}`))
+  const [code, signal] = await new Promise<[number | null, NodeJS.Signals | null]>(resolve =>
+    child.once('exit', (...end) => resolve(end)),
+  )
+  const durationMs = Date.now() - game.startedAt
+  await Promise.race([drained, sleep(DRAIN_MS, undefined, { ref: false })])
+  stdout?.destroy()
+  stderr?.destroy()
+  output.close()
+  onEnd(game, output, { code, signal, durationMs })
+}
+
+/** Java's own crash report repeats the whole command line, and old games note the token in their log. */
+async function cleanLogs({ gameDirectory, account }: LaunchSpec, pid: number): Promise<void> {
+  for (const name of [join('logs', 'latest.log'), `hs_err_pid${pid}.log`]) {
+    await hideSecretInFile(join(gameDirectory, name), account.accessToken)
+  }
+}
+
+interface End {
+  code: number | null
+  signal: NodeJS.Signals | null
+  durationMs: number
+}
+
+function onEnd(game: RunningGame, output: GameOutput, end: End): void {
+  const { instanceId, captureFile } = game
+  const { code, signal, durationMs } = end
+  running = undefined
+  partners.serverMods?.stopLive()
+  const session = countPlayTime(game, signal, durationMs)
+  const seconds = Math.round(durationMs / 1000)
+  const ending = signal ? `${code ?? 'none'} (${signal})` : (code ?? 'none')
+  logs.pushGameLine(`The game has ended after ${seconds} s with code ${ending}`, 'launcher')
+
+  const crashed = hasCrashed(game, output, end)
+  const blamed = crashed ? blameServerMod(output.tail) : null
+  emitLaunchEvent({
+    type: 'status',
+    state: 'stopped',
+    code,
+    signal,
+    durationMs,
+    crashed,
+    blamed,
+    instanceId,
+    captureFile,
+    stderrTail: crashed ? output.errorTail.slice(-4000) : '',
+    session,
+  })
+  if (!crashed) {
+    log.info(`The game has ended after ${seconds} s`)
+    return
+  }
+  log.warn(`The game has crashed with code ${ending} after ${seconds} s`)
+  sendCrashReport({
+    instanceId,
+    instance: instances.get(instanceId),
+    outputTail: output.tail,
+    exitCode: code,
+    durationMs,
+    blamed,
+  })
+}
+
+/** Once for every game, whoever comes first. */
+function countPlayTime(game: RunningGame, signal: string | null, durationMs: number): PlaySession | null {
+  if (game.session === undefined) {
+    game.session = partners.stats?.endSession(signal ? 'signal' : 'exited') ?? null
+    instances.recordLaunch(game.instanceId, durationMs)
+  }
+  return game.session
+}
+
+/** Texts count only after a failed end: other players can write them into the chat. */
+function hasCrashed(game: RunningGame, output: GameOutput, { code, signal, durationMs }: End): boolean {
+  if (game.stopRequested || code === 0) return false
+  if (output.crashReport || CRASH_SIGNALS.has(signal)) return true
+  if (code !== null && ENDED_FROM_OUTSIDE.has(code)) return false
+  return (code !== null && durationMs > SHORT_RUN_MS) || /Exception|Error:/i.test(output.errorTail)
+}
+
+/** Switches the server mods off when one of them seems to be the reason. */
+function blameServerMod(text: string): string | null {
+  const blamed = partners.serverMods?.blameFor(text) ?? null
+  if (blamed) {
+    partners.serverMods?.disable(`The game crashed, and ${blamed} seems to be the reason.`)
+    logs.pushGameLine(
+      `${blamed} seems to be the reason for this crash, so the server mods are switched off`,
+      'launcher',
+    )
+  }
+  return blamed
+}

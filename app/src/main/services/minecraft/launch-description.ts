@@ -1,0 +1,215 @@
+/** Everything that one start of the game consists of, down to the last argument. */
+import { totalmem } from 'node:os'
+import { LIMITS } from '../../../shared/constants.js'
+import type { AccountRecord } from '../../../shared/records/accounts.js'
+import type { InstanceRecord } from '../../../shared/records/instances.js'
+import type { LaunchRequest, LaunchSpec, PreparedLaunch } from '../../../shared/records/launch.js'
+import type { SettingsDocument } from '../../../shared/records/settings.js'
+import type { InstallPlan, ResolvedVersion } from '../../../shared/records/versions.js'
+import { logger } from '../../util/logger.js'
+import * as instances from '../instances.js'
+import * as logs from '../logs.js'
+import { paths } from '../paths.js'
+import * as settings from '../settings.js'
+import { install } from './installer.js'
+import {
+  buildClassPath,
+  buildPlaceholders,
+  type ClassPathResult,
+  expandArguments,
+  memoryFlags,
+  type PlaceholderMap,
+  performanceJvmPreset,
+  pushGcFlags,
+  setFullscreen,
+  splitArguments,
+  substitute,
+} from './launch-arguments.js'
+import { partners, serverModsAreOn } from './launch-partners.js'
+import { ensure as ensureFeaturedServer } from './servers-dat.js'
+
+const MIN_HEAP_FLOOR_MB = 256
+const MAX_HEAP_FLOOR_MB = 512
+/** Longest name that the internet's address book allows. */
+const ADDRESS_LENGTH = 253
+const QUICK_PLAY = '--quickPlayMultiplayer'
+
+const log = logger.scope('launch')
+
+/** Also prepares the instance's folders and the game's own files. */
+export async function buildLaunchSpec(
+  { instanceId, instance, versionId, plan, java: javaResolution }: PreparedLaunch,
+  request: LaunchRequest,
+): Promise<LaunchSpec> {
+  const { version, context } = plan
+  if (!version.mainClass) throw new Error(`Version ${versionId} can't be started. Install another one.`)
+  const gameDirectory = instances.gamePath(instanceId)
+  instances.ensureDirectories(instanceId)
+  const nativesDir = paths.instanceNatives(instanceId)
+  const chosen = settings.all()
+  const memory = heapOf(instance, chosen.java)
+  const resolution = {
+    width: instance.resolution?.width ?? chosen.minecraft.width ?? 1280,
+    height: instance.resolution?.height ?? chosen.minecraft.height ?? 720,
+    fullscreen: instance.resolution?.fullscreen ?? chosen.minecraft.fullscreen ?? false,
+  }
+
+  const wanted = wantsDemo(request)
+  const account = await accountFor(wanted)
+  const { demo, ignored: demoIgnored } = demoDecision({ wanted, hasAccount: account.accessToken !== '' })
+  if (demoIgnored) log.info('Somebody is signed in, so the full game starts instead of the demo')
+
+  const { classpath, entries } = await completeClassPath(plan, instanceId, versionId)
+  const java = javaResolution.java
+  const placeholders = buildPlaceholders({
+    instance,
+    account,
+    version,
+    demo,
+    javaPath: java?.path ?? '',
+    nativesDir,
+    classpath,
+    resolution,
+    memory,
+  })
+
+  const custom = customArguments(instance, chosen.java, placeholders)
+  const jvm = memoryFlags(memory.minMb, memory.maxMb)
+  const gc = pushGcFlags(jvm, {
+    // Java refuses to start with two collectors.
+    requested: custom.some(argument => /^-XX:\+Use\w+GC$/.test(argument))
+      ? 'custom'
+      : chosen.java.garbageCollector,
+    maxMb: memory.maxMb,
+    major: java?.major ?? 0,
+  })
+  const preset = instance.jvmPreset ?? chosen.minecraft.jvmPreset ?? 'default'
+  jvm.push(...performanceJvmPreset(preset, { gc, major: java?.major ?? 0 }))
+  if (version.arguments.jvm.length > 0) {
+    jvm.push(...expandArguments(version.arguments.jvm, placeholders, context))
+  } else {
+    jvm.push(`-Djava.library.path=${nativesDir}`, '-cp', classpath)
+  }
+  jvm.push(...custom)
+
+  const { game: gameArguments } = version.arguments
+  const game = expandArguments(
+    gameArguments.length > 0 ? gameArguments : version.legacyArguments,
+    placeholders,
+    context,
+  )
+  game.push(...gameArgumentOverrides(game, { resolution, demo }))
+  game.push(...joinArguments(version, instance.autoConnect || chosen.minecraft.autoConnect))
+
+  setFullscreen(gameDirectory, resolution.fullscreen)
+  return {
+    instanceId,
+    instance,
+    versionId,
+    version,
+    javaResolution,
+    gameDirectory,
+    nativesDir,
+    memory,
+    resolution,
+    account,
+    entries,
+    args: [...jvm, version.mainClass, ...game],
+    demo,
+    demoIgnored,
+    featuredServer: ensureFeaturedServer(gameDirectory, { enabled: serverModsAreOn() }),
+  }
+}
+
+/** Whole megabytes between the two limits; the floor for everything that is no number. */
+export function clampMemory(value: unknown, floor: number, cap: number): number {
+  const megabytes =
+    typeof value === 'string' && value.trim() === '' ? Number.NaN : Number(value ?? Number.NaN)
+  if (!Number.isFinite(megabytes)) return floor
+  return Math.max(floor, Math.min(cap, Math.round(megabytes)))
+}
+
+/** What the version's own arguments leave out. */
+export function gameArgumentOverrides(
+  args: readonly string[],
+  { resolution, demo = false }: { resolution: { width: number; height: number }; demo?: boolean },
+): string[] {
+  const overrides = [
+    ['--width', String(resolution.width)],
+    ['--height', String(resolution.height)],
+    ...(demo ? [['--demo']] : []),
+  ]
+  return overrides.filter(([option = '']) => !args.includes(option)).flat()
+}
+
+/** Whoever is signed in owns the game, so the wish for the demo gives way. */
+export function demoDecision({ wanted, hasAccount }: { wanted: boolean; hasAccount: boolean }): {
+  demo: boolean
+  ignored: boolean
+} {
+  return { demo: wanted && !hasAccount, ignored: wanted && hasAccount }
+}
+
+export function wantsDemo(request: LaunchRequest): boolean {
+  return request.demo === true || settings.all().minecraft.demo === true
+}
+
+function heapOf(instance: InstanceRecord, java: SettingsDocument['java']): LaunchSpec['memory'] {
+  const machineMb = Math.floor(totalmem() / 1024 / 1024)
+  const wanted = clampMemory(instance.memory ?? java.maxMemoryMb, MAX_HEAP_FLOOR_MB, LIMITS.maxRamMb)
+  const maxMb = Math.max(MAX_HEAP_FLOOR_MB, Math.min(wanted, machineMb))
+  if (maxMb < wanted) {
+    const advice = `This computer has ${machineMb} MB of memory, so the game can't have ${wanted} MB. Choose less in the settings.`
+    logs.pushGameLine(advice, 'launcher')
+    log.warn(advice)
+  }
+  const minMb = Math.min(clampMemory(java.minMemoryMb, MIN_HEAP_FLOOR_MB, LIMITS.maxRamMb), maxMb)
+  return { minMb, maxMb }
+}
+
+async function accountFor(demoWanted: boolean): Promise<LaunchSpec['account']> {
+  try {
+    if (!partners.accounts) throw new Error('Sign in first, then press Play again.')
+    const { account, token } = await partners.accounts.accessTokenFor()
+    return { ...account, accessToken: token }
+  } catch (error) {
+    if (!demoWanted) throw error
+    const nobody: Partial<AccountRecord> = {}
+    return { ...nobody, accessToken: '' }
+  }
+}
+
+/** Files that have gone missing since the install are fetched again. */
+async function completeClassPath(
+  plan: InstallPlan,
+  instanceId: string,
+  versionId: string,
+): Promise<ClassPathResult> {
+  const found = buildClassPath(plan, instanceId)
+  if (found.missing.length === 0) return found
+  log.warn(`${found.missing.length} files of the game are missing and are fetched again`)
+  await install(instanceId, versionId)
+  return buildClassPath(plan, instanceId)
+}
+
+function customArguments(
+  instance: InstanceRecord,
+  java: SettingsDocument['java'],
+  placeholders: PlaceholderMap,
+): string[] {
+  return [instance.customJvmArgs, java.customArgs]
+    .flatMap(splitArguments)
+    .map(word => substitute(word, placeholders))
+}
+
+/** Lets the game join a server at once. Versions before 1.20 take the address in two parts. */
+function joinArguments(version: ResolvedVersion, target: string): string[] {
+  const address = target.trim().slice(0, ADDRESS_LENGTH)
+  if (address === '') return []
+  const knowsQuickPlay = version.arguments.game.some(
+    argument => typeof argument !== 'string' && argument.value.includes(QUICK_PLAY),
+  )
+  if (knowsQuickPlay) return [QUICK_PLAY, address]
+  const [, host = address, port] = /^(\[[^\]]+\]|[^:]+)(?::(\d{1,5}))?$/.exec(address) ?? []
+  return ['--server', host, ...(port ? ['--port', port] : [])]
+}

@@ -1,0 +1,181 @@
+/** Starts the game: from the press of Play to the running process. */
+import type { InstanceView } from '../../../shared/records/instances.js'
+import type { LaunchRequest, LaunchResult, PreparedLaunch } from '../../../shared/records/launch.js'
+import { messageOf } from '../../util/errors.js'
+import { logger } from '../../util/logger.js'
+import * as instances from '../instances.js'
+import * as java from '../java.js'
+import * as settings from '../settings.js'
+import * as fabric from './fabric.js'
+import { startGame, status } from './game-process.js'
+import { install } from './installer.js'
+import { buildLaunchSpec, wantsDemo } from './launch-description.js'
+import { emitLaunchEvent } from './launch-events.js'
+import { partners, serverModsAreOn } from './launch-partners.js'
+import { buildPlan } from './plan.js'
+
+export { kill, shutdown, status } from './game-process.js'
+export { on } from './launch-events.js'
+export { join } from './launch-partners.js'
+
+const log = logger.scope('launch')
+let underWay = false
+
+/** From here on an instance can't be removed while its game runs. */
+export function init(): void {
+  instances.protectRunning(id => {
+    const game = status()
+    return game.running && game.instanceId === id
+  })
+}
+
+/** Installs what is missing and starts the game. The message of a failure is meant for the player. */
+export async function launch(request: LaunchRequest = {}): Promise<LaunchResult> {
+  if (status().running) throw new Error('The game is already running. Close it before you start it again.')
+  if (underWay) throw new Error('The game is already being started.')
+  underWay = true
+  try {
+    return await launchNow(request)
+  } finally {
+    underWay = false
+  }
+}
+
+/** Settles what to start and with which Java. Changes nothing, except that a missing Java is installed. */
+export async function prepare(request: LaunchRequest = {}): Promise<PreparedLaunch> {
+  const { minecraft, java: javaSettings } = settings.all()
+  const instanceId = request.instanceId || minecraft.instanceId || instances.selected()?.id
+  const instance = instanceId ? instances.get(instanceId) : null
+  if (!instanceId || !instance) throw new Error("This instance doesn't exist any more. Choose another one.")
+
+  const gameVersion = request.version || instance.version || minecraft.version
+  if (!gameVersion) throw new Error('No game version is chosen yet. Choose one to install.')
+  // A loader whose files are gone comes back later in the launch.
+  const hasLoader = instance.loader?.profile && !fabric.plan(instance).needed
+  const versionId = hasLoader && !isOtherVersion(request, instance) ? instance.loader?.profile : gameVersion
+
+  if (!partners.accounts?.active() && !wantsDemo(request)) {
+    throw new Error('Sign in with your Microsoft account first, then press Play again.')
+  }
+  const plan = await buildPlan(instanceId, versionId || gameVersion)
+  const { majorVersion, component } = plan.javaVersion ?? {}
+  const loaderGame = isOtherVersion(request, instance) ? undefined : instance.loader?.gameVersion
+  const runtime = await java.ensureFor(loaderGame || gameVersion, {
+    ...(majorVersion && { requiredMajor: majorVersion }),
+    ...(component && { component }),
+    ...(javaSettings.javaPath && { preferredPath: javaSettings.javaPath }),
+  })
+  if (!runtime.java) throw new Error(runtime.reason)
+  return { instanceId, instance, versionId: versionId || gameVersion, plan, java: runtime }
+}
+
+async function launchNow(request: LaunchRequest): Promise<LaunchResult> {
+  emitLaunchEvent({ type: 'status', state: 'preparing', at: Date.now() })
+  const prepared = await prepare(request)
+  const { instanceId } = prepared
+  const isPlain = isOtherVersion(request, prepared.instance)
+
+  const loader = isPlain ? null : await installLoader(prepared)
+  if (!isPlain) await updateFabricApi(instanceId)
+  await attempt('The server mods could not be updated', () => partners.serverMods?.sync(instanceId))
+
+  const ready = isPlain ? prepared : await withCurrentLoader(prepared, loader)
+  await installVersion(ready)
+  if (isFabric(ready.instance) && serverModsAreOn()) {
+    await attempt('The badges could not be handed to the game', async () => {
+      await partners.serverMods?.resetInbox(instanceId)
+      await partners.serverMods?.publishBadges(instanceId)
+    })
+  }
+
+  const spec = await buildLaunchSpec(ready, request)
+  emitLaunchEvent({ type: 'status', state: 'starting', at: Date.now() })
+  const game = await startGame(spec)
+  return {
+    ...game,
+    demo: spec.demo,
+    demoIgnored: spec.demoIgnored,
+    loader: loader ?? fabric.status(ready.instance),
+  }
+}
+
+/** The request names a version that isn't the instance's: it starts as it is, without the instance's loader. */
+function isOtherVersion({ version }: LaunchRequest, instance: InstanceView): boolean {
+  return Boolean(version) && version !== instance.version
+}
+
+function isFabric({ loader }: InstanceView): boolean {
+  return loader?.type.toLowerCase() === 'fabric'
+}
+
+/**
+ * Null when nothing had to be installed. The server mods need Fabric, so instances without a loader get it while
+ * they are on.
+ */
+async function installLoader({
+  instanceId,
+  instance,
+}: PreparedLaunch): Promise<Exclude<LaunchResult['loader'], { type: unknown }> | null> {
+  const { needed, foreign } = fabric.plan(instance)
+  if (!needed || foreign || !(serverModsAreOn() || instance.loader)) return null
+  const { version } = instance
+  emitLaunchEvent({
+    type: 'progress',
+    instanceId,
+    phase: 'loader',
+    label: `Installing Fabric for ${version}`,
+  })
+  try {
+    return await fabric.installFabric(instanceId, { gameVersion: version })
+  } catch (error) {
+    const reason = messageOf(error)
+    log.warn(`Fabric could not be installed: ${reason}`)
+    return { ok: false, reason }
+  }
+}
+
+async function updateFabricApi(instanceId: string): Promise<void> {
+  const instance = instances.get(instanceId)
+  if (!instance || !isFabric(instance)) return
+  await attempt('The Fabric API could not be updated', async () => {
+    const result = await fabric.reconcileApi(instanceId, instance.loader?.gameVersion || instance.version)
+    if (!result.ok) log.warn(`The Fabric API is not up to date: ${result.reason}`)
+  })
+}
+
+/** The loader may just have been installed; then another version than the planned one is started. */
+async function withCurrentLoader(
+  prepared: PreparedLaunch,
+  loader: { ok: boolean; reason?: string } | null,
+): Promise<PreparedLaunch> {
+  const instance = instances.get(prepared.instanceId) ?? prepared.instance
+  if (loader?.ok === false && isFabric(instance)) {
+    // Without its mods the game could damage the worlds that were made with them.
+    throw new Error(`The mod loader of this instance is missing and can't be downloaded. ${loader.reason}`)
+  }
+  const versionId = fabric.effectiveVersion(instance) ?? prepared.versionId
+  if (versionId === prepared.versionId) return { ...prepared, instance }
+  return { ...prepared, instance, versionId, plan: await buildPlan(prepared.instanceId, versionId) }
+}
+
+async function installVersion({ instanceId, versionId }: PreparedLaunch): Promise<void> {
+  const result = await install(instanceId, versionId, {
+    onProgress: progress => emitLaunchEvent({ type: 'versionInstall', instanceId, ...progress }),
+  })
+  if (result.cancelled) throw new Error('The start was cancelled.')
+  const [first] = result.failed
+  if (first) {
+    throw new Error(
+      `${result.failed.length} files of the game could not be downloaded (${first.error}). Check your connection and try again.`,
+    )
+  }
+}
+
+/** For what only adds to a game: it starts without it as well. */
+async function attempt(trouble: string, step: () => unknown): Promise<void> {
+  try {
+    await step()
+  } catch (error) {
+    log.warn(`${trouble}: ${messageOf(error)}`)
+  }
+}

@@ -1,0 +1,101 @@
+/** A small game for Java: compiled once for the client jars of the world, told by a file what to do. */
+import { execFileSync } from 'node:child_process'
+import { chmodSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join, relative, sep } from 'node:path'
+import { fileURLToPath } from 'node:url'
+import { javaScript } from '../java-services.js'
+
+/** What the game does when it has started; without any order it waits until it is stopped. */
+export type Order =
+  | `out ${string}`
+  | `err ${string}`
+  | `wait ${number}`
+  /** Megabytes of log lines. */
+  | `flood ${number}`
+  | 'ignore-stop'
+  | `exit ${number}`
+
+export interface StartedGame {
+  /** Options of the Java runtime, without the class path. */
+  jvm: string[]
+  classpath: string
+  game: string[]
+  /** Id that the launcher hands over in the environment. */
+  manifest: string
+}
+
+export interface StandInGame {
+  /** False: a script plays the game, for want of a Java compiler. */
+  isJava: boolean
+  /** Classes for the client jars. */
+  classes: Record<string, Buffer>
+  /** Text of an executable that says it is this version of Java and runs the game. */
+  javaProgram(version: string): string
+}
+
+const SOURCES = fileURLToPath(new URL('../../../world/stand-in-game/java', import.meta.url))
+const SCRIPT = fileURLToPath(new URL('without-java.js', import.meta.url))
+
+export function compileGame(): StandInGame {
+  const java = findJava()
+  if (!java) {
+    console.log('This computer has no Java compiler: a script plays the game instead.')
+    const run = `exec '${process.execPath}' '${SCRIPT}' "$@"`
+    return { isJava: false, classes: {}, javaProgram: version => javaScript(version, run) }
+  }
+  const target = mkdtempSync(join(tmpdir(), 'pelto-stand-in-'))
+  try {
+    const sources = filesBelow(SOURCES)
+    execFileSync('javac', ['-nowarn', '-Xlint:-options', '--release', '8', '-d', target, ...sources])
+    const classes = filesBelow(target).map(file => [
+      relative(target, file).split(sep).join('/'),
+      readFileSync(file),
+    ])
+    return {
+      isJava: true,
+      classes: Object.fromEntries(classes),
+      javaProgram: version => javaScript(version, `exec '${java}' "$@"`),
+    }
+  } finally {
+    rmSync(target, { recursive: true })
+  }
+}
+
+export function writeExecutable(path: string, text: string): string {
+  writeFileSync(path, text)
+  chmodSync(path, 0o755)
+  return path
+}
+
+export function order(gameFolder: string, ...orders: Order[]): void {
+  writeFileSync(join(gameFolder, 'orders.txt'), orders.map(line => `${line}\n`).join(''))
+}
+
+/** How the game was started last. */
+export function howStarted(gameFolder: string): StartedGame {
+  const lines = readFileSync(join(gameFolder, 'started.txt'), 'utf8').trimEnd().split('\n')
+  const of = (kind: string) =>
+    lines.filter(line => line.startsWith(`${kind} `)).map(line => line.slice(kind.length + 1))
+  return {
+    jvm: of('jvm'),
+    classpath: of('classpath').join(),
+    game: of('game'),
+    manifest: of('manifest').join(),
+  }
+}
+
+function findJava(): string | null {
+  try {
+    execFileSync('javac', ['-version'], { stdio: 'ignore' })
+    return execFileSync('which', ['java'], { encoding: 'utf8' }).trim()
+  } catch {
+    return null
+  }
+}
+
+function filesBelow(folder: string): string[] {
+  return readdirSync(folder, { withFileTypes: true, recursive: true })
+    .filter(entry => entry.isFile())
+    .map(entry => join(entry.parentPath, entry.name))
+}
