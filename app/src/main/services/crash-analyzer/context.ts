@@ -1,0 +1,79 @@
+/** Reads the text of a log into the parts that the rules and the search for a suspect look at. */
+import type { CrashContext, ExceptionRecord, StackFrame } from '../../../shared/records/crash.js'
+
+/** A frame with the two marks that may name the jar it comes from. */
+export interface Frame extends StackFrame {
+  /** File name of the jar, where the log gives one. */
+  jar: string | undefined
+  /** The class loader's or module's name that stands before the class, as `knot//`. */
+  module: string
+}
+
+export const CRASH_BANNER = '---- Minecraft Crash Report ----'
+
+const LINE_WINDOW = 4000
+/** Some rules take a time that grows with the square of a line's length. No line of a trace is this long. */
+const MAX_LINE_LENGTH = 1000
+const MAX_EXCEPTIONS = 40
+const MAX_FRAMES = 400
+const MAX_DESCRIPTION = 300
+
+const THROWN = /^(?:\[[^\]]+\]\s*)?((?:[a-z][\w$]*\.)+[A-Z][\w$]*(?:Exception|Error|Throwable))(?::\s*(.*))?$/
+const FRAME = /^\s*at\s+(?:([^\s()]*)\/)?([\w$.<>-]+)\(([^)]*)\)(?:\s+~?\[([^\]]+?\.jar)\b)?/
+
+/** The last lines of a text; all of it where it is short. */
+export function windowOf(text: string): string[] {
+  const lines = text.split(/\r?\n/).slice(-LINE_WINDOW)
+  return lines.map(line => (line.length > MAX_LINE_LENGTH ? line.slice(0, MAX_LINE_LENGTH) : line))
+}
+
+export function contextOf(lines: string[]): CrashContext {
+  const text = lines.join('\n')
+  return {
+    text,
+    lower: text.toLowerCase(),
+    lines,
+    exceptions: exceptionsIn(lines),
+    frames: framesIn(lines).map(({ owner, location }) => ({ owner, location })),
+    description: descriptionIn(lines),
+  }
+}
+
+export function exceptionsIn(lines: readonly string[]): ExceptionRecord[] {
+  const records: ExceptionRecord[] = []
+  for (const [line, raw] of lines.entries()) {
+    if (records.length === MAX_EXCEPTIONS) break
+    const text = raw.trim()
+    const cause = /^Caused by:\s*(.+)$/.exec(text)?.[1]
+    if (cause !== undefined) records.push({ kind: 'caused-by', text: cause.trim(), line })
+    else {
+      const [, type, message = ''] = THROWN.exec(text) ?? []
+      if (type !== undefined) {
+        records.push({ kind: 'thrown', text: text.replace(/^\[[^\]]+\]\s*/, ''), type, message, line })
+      }
+    }
+  }
+  return records
+}
+
+export function framesIn(lines: readonly string[]): Frame[] {
+  const frames: Frame[] = []
+  for (const line of lines) {
+    if (frames.length === MAX_FRAMES) break
+    const [, module = '', owner, location = '', jar] = FRAME.exec(line) ?? []
+    if (owner !== undefined) frames.push({ owner, location, jar, module })
+  }
+  return frames
+}
+
+/** What the crash report says the game was doing, with the lines it runs on over. */
+function descriptionIn(lines: readonly string[]): string | null {
+  const start = lines.findIndex(line => line.trim().startsWith('Description:'))
+  if (start < 0) return null
+  const parts = lines.slice(start, start + 4).map(line => line.trim())
+  return parts
+    .filter(part => part !== '')
+    .join(' ')
+    .replace(/^Description:\s*/, '')
+    .slice(0, MAX_DESCRIPTION)
+}

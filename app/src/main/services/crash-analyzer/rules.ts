@@ -1,0 +1,316 @@
+import type { CrashRule } from '../../../shared/records/crash.js'
+
+/** The known kinds of crash. Every rule is tried; the first that matches gives the verdict. */
+export const RULES: readonly CrashRule[] = [
+  {
+    id: 'insufficient-memory',
+    confidence: 'high',
+    test: ({ text }) =>
+      /java\.lang\.OutOfMemoryError|out of memory|insufficient memory|Exception in thread "main" java\.lang\.OutOfMemoryError/i.test(
+        text,
+      ),
+    title: 'The game ran out of memory',
+    cause: 'The game needed more memory than it was given, or than this computer had left.',
+    fixes: [
+      {
+        label: 'Give the game more memory',
+        detail: 'Raise the maximum in the Java settings, but leave at least 2 GB for the system.',
+      },
+      { label: 'Close other programs', detail: 'Browsers with many tabs take the most.' },
+      {
+        label: 'Ask for less',
+        detail: 'Lower the render distance, or use a resource pack with smaller pictures.',
+      },
+    ],
+    suggestsRemove: false,
+  },
+  {
+    id: 'mixin-failure',
+    confidence: 'high',
+    test: ({ text }) =>
+      /Mixin apply failed|MixinTransformerError|MixinApplyError|Error loading mixins|mixin.*\bcould not be applied\b/i.test(
+        text,
+      ),
+    title: 'A mod could not change the game',
+    cause:
+      "A mod tried to change a part of the game that isn't as it expects. Another mod or a wrong version is behind that.",
+    fixes: [
+      { label: 'Update the mod', detail: 'Choose the release that is made for your exact game version.' },
+      {
+        label: 'Switch the mod off',
+        detail: 'If the game starts without it, tell the author of the mod about the crash.',
+      },
+      {
+        label: 'Look for a second mod that does the same',
+        detail: 'Two mods that change the same part of the game often exclude each other.',
+      },
+    ],
+    suggestsRemove: true,
+  },
+  {
+    id: 'repeated-mods',
+    confidence: 'medium',
+    test: ({ text }) =>
+      /duplicate mod|duplicate mods|found duplicate|already (?:loaded|registered)|mod id .* is already|DuplicateModsFoundException|two mods with the same/i.test(
+        text,
+      ),
+    title: 'A mod is there twice',
+    cause: 'Two files bring the same mod, or two mods use the same name for something.',
+    fixes: [
+      { label: 'Keep only the newest file', detail: 'Look through the mods for two versions of one mod.' },
+      {
+        label: 'Look inside mod collections',
+        detail: 'Some mods bring others along, which then must not be installed a second time.',
+      },
+    ],
+    suggestsRemove: true,
+  },
+  {
+    id: 'unmet-dependency',
+    confidence: 'high',
+    test: ({ text }) =>
+      /missing or unsupported mandatory dependenc|requires any version of|requires .* which is missing|Unmet dependency|NoClassDefFoundError: [\w/]+\/(?:net\/fabricmc|me\/shedaniel|dev\/architectury)|fabricloader.*Could not find required mod|Mod .* requires .*, which is not installed/i.test(
+        text,
+      ),
+    title: 'A mod needs another mod',
+    cause: "A mod can't work without another one, which is missing or has the wrong version.",
+    fixes: [
+      {
+        label: 'Install what is missing',
+        detail: 'The log names it after the word "requires". Most often it is a library such as Fabric API.',
+      },
+      { label: 'Switch off the mod that asks for it', detail: 'The game then starts without both.' },
+    ],
+    suggestsRemove: true,
+  },
+  {
+    id: 'mismatched-version',
+    confidence: 'medium',
+    test: ({ text }) =>
+      /neoforge.*forge|forge.*neoforge|requires fabricloader|Incompatible mod set|requires version|mod is for (?:fabric|forge|neoforge|quilt)|ModResolutionException|found the wrong version|incompatible with (?:this )?version/i.test(
+        text,
+      ),
+    title: 'A mod is made for something else',
+    cause: 'A mod belongs to another mod loader, or to another version of the game or the loader.',
+    fixes: [
+      {
+        label: 'Install the right release',
+        detail: 'It has to fit both your game version and your mod loader.',
+      },
+      { label: 'Update the mod loader', detail: 'New mods often refuse an older loader.' },
+    ],
+    suggestsRemove: true,
+  },
+  {
+    id: 'graphics-driver',
+    confidence: 'low',
+    test: ({ text }) =>
+      /GLFW error|Failed to create (?:a )?window|Pixel format not accelerated|OpenGL|WGL|glfwInit failed|Failed to initialize graphics|X Error of failed request|libGL|nvoglv|atio6axx/i.test(
+        text,
+      ),
+    title: 'Possibly the graphics driver',
+    cause:
+      'The log speaks of the graphics system. If the window never opened, went black or froze, the driver is to blame. Otherwise look at the mods named here first.',
+    fixes: [
+      {
+        label: 'Update the graphics driver',
+        detail: 'Get it from the maker of your graphics card, then restart the computer.',
+      },
+      {
+        label: 'Close overlays',
+        detail: 'Recorders, frame counters and chat overlays hook into the picture of the game.',
+      },
+      {
+        label: 'Use the faster graphics card',
+        detail: 'On laptops the system settings say which card Java uses.',
+      },
+      { label: 'Switch shaders off', detail: 'They ask more of the driver than the game itself.' },
+    ],
+    suggestsRemove: false,
+  },
+  {
+    id: 'stale-method',
+    confidence: 'medium',
+    test: ({ text }) =>
+      /java\.lang\.NoSuchMethodError|java\.lang\.NoSuchFieldError|java\.lang\.AbstractMethodError|java\.lang\.IncompatibleClassChangeError/i.test(
+        text,
+      ),
+    title: "Two mods don't fit together",
+    cause: 'A mod called something that another mod, or the game, no longer has in this version.',
+    fixes: [
+      {
+        label: 'Update both mods',
+        detail: 'They have to be from about the same time and for the same game version.',
+      },
+      { label: 'Go back to the earlier version', detail: 'If the crash began after an update, undo it.' },
+    ],
+    suggestsRemove: true,
+  },
+  {
+    id: 'mod-load-error',
+    confidence: 'medium',
+    test: ({ text }) =>
+      /(?:Fabric|Forge|NeoForge).*(?:Exception|Error)|ModInitializer.*threw|Error while loading mod|mod construction failed|net\.minecraftforge\.fml\.loading\.|\bFML\b.*exception/i.test(
+        text,
+      ),
+    title: 'A mod failed to load',
+    cause: 'The mod loader met an error while it was starting the mods.',
+    fixes: [
+      { label: 'Update or switch off the mod', detail: 'Try the mods named here one at a time.' },
+      {
+        label: 'Reset its settings',
+        detail: 'Move its file out of the config folder; the mod then makes a new one.',
+      },
+    ],
+    suggestsRemove: true,
+  },
+  {
+    id: 'optifine-conflict',
+    confidence: 'medium',
+    test: ({ text }) =>
+      /optifine/i.test(text) && /sodium|rubidium|embeddium|iris|oculus|optifabric|shader/i.test(text),
+    title: 'OptiFine clashes with another mod',
+    cause: 'OptiFine and other mods for graphics or shaders change the same parts of the game.',
+    fixes: [
+      { label: 'Choose one of them', detail: 'Switch off OptiFine, or the other graphics mods.' },
+      {
+        label: 'Replace OptiFine',
+        detail: 'Sodium and Iris do the same work and get along with other mods.',
+      },
+    ],
+    suggestsRemove: true,
+  },
+  {
+    id: 'broken-registry-remap',
+    confidence: 'medium',
+    test: ({ text }) =>
+      /Registry remapping|Failed to remap|remapping failed|InvalidRegistryObjectException|Registry Object not present|failed to populate registry/i.test(
+        text,
+      ),
+    title: 'Blocks or items could not be matched',
+    cause:
+      'The world or the server knows things that the installed mods no longer provide, or the other way round.',
+    fixes: [
+      {
+        label: 'Bring back the mods of that world',
+        detail: 'Compare the mods with those you last played it with.',
+      },
+      { label: 'Open a copy of the world', detail: 'Make a backup before you load it with other mods.' },
+    ],
+    suggestsRemove: true,
+  },
+  {
+    id: 'file-locked',
+    confidence: 'medium',
+    test: ({ text }) =>
+      /AccessDeniedException|FileSystemException|being used by another process|The process cannot access the file|Permission denied|EBUSY/i.test(
+        text,
+      ),
+    title: 'A file could not be opened',
+    cause: "Another program holds a file of the game, or the game isn't allowed to use it.",
+    fixes: [
+      {
+        label: 'Close a game that still runs',
+        detail: 'It may have no window any more. Restarting the computer ends it for certain.',
+      },
+      {
+        label: 'Pause synchronisation and virus scanners',
+        detail: 'Both hold files open. Keep the game out of synchronised folders.',
+      },
+      {
+        label: 'Check who owns the folder',
+        detail: 'Your user account has to be allowed to write to the game folder.',
+      },
+    ],
+    suggestsRemove: false,
+  },
+  {
+    id: 'lost-connection',
+    confidence: 'low',
+    test: ({ text }) =>
+      /Internal Exception: java\.io\.IOException|Connection reset|Ticking memory connection|Disconnected: Server closed|Read timed out/i.test(
+        text,
+      ),
+    title: 'The connection to the server broke',
+    cause:
+      'The server closed the connection or stopped answering. Your mods have most likely nothing to do with it.',
+    fixes: [
+      { label: 'Join again', detail: 'The server may just have restarted.' },
+      { label: 'Check your network', detail: 'Try a cable in place of Wi-Fi, and switch off a VPN.' },
+    ],
+    suggestsRemove: false,
+  },
+  {
+    id: 'shader-error',
+    confidence: 'medium',
+    test: ({ text }) =>
+      /shader(?:pack)?.*(?:error|failed|invalid)|Failed to compile shader|Iris.*Exception|Oculus.*Exception/i.test(
+        text,
+      ),
+    title: 'A shader failed',
+    cause: "The shader pack doesn't work with this graphics card or this version of the shader mod.",
+    fixes: [
+      { label: 'Switch the shader pack off', detail: 'If the game then runs, try another pack.' },
+      { label: 'Update the shader mod and the pack', detail: 'They have to fit each other.' },
+    ],
+    suggestsRemove: false,
+  },
+  {
+    id: 'jvm-start-failure',
+    confidence: 'high',
+    test: ({ text }) =>
+      /Unrecognized VM option|Could not create the Java Virtual Machine|Error: Could not find or load main class|Unsupported class file major version|class file version/i.test(
+        text,
+      ),
+    title: 'Java could not start the game',
+    cause: "This Java is too old or too new for the game, or it doesn't know one of your Java arguments.",
+    fixes: [
+      {
+        label: 'Let the launcher choose Java',
+        detail: 'Clear your own choice in the Java settings, and it takes the version that fits.',
+      },
+      { label: 'Clear your own Java arguments', detail: 'Both in the settings and in the instance.' },
+    ],
+    suggestsRemove: false,
+  },
+  {
+    id: 'tick-loop-entity',
+    confidence: 'medium',
+    test: ({ text }) =>
+      /Ticking (?:Entity|BlockEntity|Player)|Exception ticking|Crash in (?:server|client) tick loop/i.test(
+        text,
+      ),
+    title: 'Something in the world crashed the game',
+    cause:
+      'A creature, a block or a player in the world made the game stop. It will happen again at the same place.',
+    fixes: [
+      {
+        label: 'Switch off the mod it comes from',
+        detail: 'Make a backup of the world first: its things vanish with the mod.',
+      },
+      {
+        label: 'Go back to a backup of the world',
+        detail: 'Take one from before the crash and stay away from that place.',
+      },
+    ],
+    suggestsRemove: true,
+  },
+  {
+    id: 'uncaught-exception',
+    confidence: 'low',
+    test: ({ exceptions }) => exceptions.length > 0,
+    title: 'The log holds an error',
+    cause: 'It is none of the known kinds of crash.',
+    fixes: [
+      {
+        label: 'Undo your last change',
+        detail: 'Switch off the mods you added or updated since the game last ran well.',
+      },
+      {
+        label: 'Search for the mod',
+        detail: 'Let the launcher find it by starting the game with half of the mods at a time.',
+      },
+    ],
+    suggestsRemove: true,
+  },
+]

@@ -1,0 +1,191 @@
+/**
+ * Names the mod behind a crash, as someone would who knows how to read these logs: a mod that the error itself
+ * names, else the one whose code was at work where things broke. If neither shows, it names nobody.
+ */
+import type { CrashSuspect } from '../../../shared/records/crash.js'
+import type { ListedMod } from '../../../shared/records/mods.js'
+import { exceptionsIn, type Frame, framesIn } from './context.js'
+import type { CrashLines } from './crash-lines.js'
+
+/** What the search needs to know of an installed mod. */
+export type SuspectMod = Pick<
+  ListedMod,
+  'fileName' | 'displayName' | 'loader' | 'flagged' | 'enabled' | 'modId' | 'modified'
+>
+
+interface Score {
+  mod: SuspectMod
+  points: number
+  reasons: Set<string>
+}
+
+const MAX_SUSPECTS = 6
+const MAX_NEWEST = 3
+const RECENT_MS = 7 * 24 * 60 * 60 * 1000
+
+const NAMED = { points: 14, reason: 'The error names this mod' }
+const IN_MESSAGE = { points: 4, reason: 'The error message mentions it' }
+const IN_TRACE = 'Its code was running when the game crashed'
+const NEWEST = 'The log names no mod, but this one changed most recently'
+
+/** How the game's loaders name the mod that an error is about. In every language the id looks the same. */
+const NAMINGS: readonly RegExp[] = [
+  /\bfrom mod ([\w.-]+)/g,
+  /\bfor mod ([\w.-]+) failed/g,
+  /\bprovided by '([\w.-]+)'/g,
+  /\bRequested by: '([\w.-]+)'/g,
+  /\bin config \[(?:mixins\.)?([\w-]+)[\w.-]*\.json\]/g,
+  /\(([a-z][\w-]+)\) (?:v?\d|encountered an error|has failed)/g,
+  /\bMod File: (?:.*[/\\])?([^/\\]+\.jar)/g,
+]
+/** An id inside a longer name: in quotes or brackets, as part of a class name, or before a thing's own name. */
+const MENTION = /(?<=['"[(./])[\w-]+(?=['"\])./])|\b[a-z][\w-]+(?=:[a-z_])/g
+/** The entity or block that a crash report describes. */
+const THING = /^\s*(?:Entity Type|Block Entity Type|Block|Name|Item Type):.*?\b([a-z][\w-]*):[a-z_]/
+
+/** Code that a mod has put into a class of the game carries the mod's id in its name. */
+const MIXED_IN = /\.(?:[a-zA-Z]+\$[a-z]{3}[0-9a-f]{3}|md[0-9a-f]+)\$([\w-]+)\$/
+/** The game, Java and the libraries that come with them. */
+const PLATFORM =
+  /^(?:java|javax|jdk|sun|com\.sun|net\.minecraft|com\.mojang|net\.fabricmc|org\.quiltmc|net\.minecraftforge|net\.neoforged|cpw\.mods|org\.spongepowered|com\.llamalad7|org\.lwjgl|io\.netty|com\.google|org\.apache|org\.slf4j|it\.unimi|kotlin|scala)\./
+/** Stand in the trace of nearly every crash, because other mods work through them. */
+const GO_BETWEENS = new Set([
+  'fabric',
+  'fabricapi',
+  'fabriclanguagekotlin',
+  'architectury',
+  'quiltedfabricapi',
+])
+/** Parts of class names that say nothing about whose class it is. */
+const COMMON_WORDS = new Set(
+  'block client common compat config core data entity event events fabric features forge game github gitlab handler impl init integration item items library main minecraft mixin mixins mods model neoforge network plugin render renderer screen server sound sounds util utils world'.split(
+    ' ',
+  ),
+)
+
+/** The likeliest first. */
+export function suspectsIn({ trace, details }: CrashLines, mods: readonly SuspectMod[]): CrashSuspect[] {
+  const exceptions = exceptionsIn(trace).map(({ text }) => text)
+  // A full memory hits whoever asks next.
+  if (exceptions.some(text => text.includes('OutOfMemoryError'))) return []
+
+  const directory = new Directory(mods)
+  const scores = new Map<SuspectMod, Score>()
+  const accuse = (mod: SuspectMod | undefined, points: number, reason: string) => {
+    if (!mod) return
+    const score = scores.get(mod) ?? { mod, points: 0, reasons: new Set() }
+    // Once for each reason: many lines about a mod are no more proof than one.
+    if (!score.reasons.has(reason)) score.points += points
+    score.reasons.add(reason)
+    scores.set(mod, score)
+  }
+
+  for (const line of trace.filter(text => !/^\s*at\s/.test(text))) {
+    for (const id of NAMINGS.flatMap(naming => Array.from(line.matchAll(naming), match => match[1] ?? ''))) {
+      accuse(directory.named(id), NAMED.points, NAMED.reason)
+    }
+  }
+  for (const [index, frame] of innermostFirst(trace).entries()) {
+    accuse(directory.ownerOf(frame), index < 12 ? 6 : index < 40 ? 3 : 1, IN_TRACE)
+  }
+  const things = details.flatMap(line => THING.exec(line)?.[1] ?? [])
+  for (const id of [...exceptions.flatMap(text => text.match(MENTION) ?? []), ...things]) {
+    accuse(directory.mentioned(id), IN_MESSAGE.points, IN_MESSAGE.reason)
+  }
+
+  const ranked = [...scores.values()].sort((a, b) => b.points - a.points)
+  const most = ranked[0]?.points ?? 0
+  return ranked
+    .filter(({ points }) => points * 2 >= most)
+    .slice(0, MAX_SUSPECTS)
+    .map(({ mod, points, reasons }) => suspect(mod, points, [...reasons].join(', ')))
+}
+
+/** The few mods that changed lately. Where many did, none of them stands out. */
+export function newestOf(mods: readonly SuspectMod[], now: number): CrashSuspect[] {
+  const recent = mods.filter(({ enabled, modified = 0 }) => enabled && modified > now - RECENT_MS)
+  if (recent.length > MAX_NEWEST) return []
+  return recent.sort((a, b) => (b.modified ?? 0) - (a.modified ?? 0)).map(mod => suspect(mod, 0, NEWEST))
+}
+
+function suspect(mod: SuspectMod, score: number, why: string): CrashSuspect {
+  const { fileName, displayName, modId, loader, flagged } = mod
+  return {
+    name: displayName || fileName,
+    fileName,
+    modId: modId ?? null,
+    loader,
+    score,
+    why,
+    flagged: flagged?.label ?? null,
+  }
+}
+
+/** Java prints the cause of an error below it, so the place where things broke stands last. */
+function innermostFirst(trace: readonly string[]): Frame[] {
+  const parts: string[][] = [[]]
+  for (const line of trace) {
+    if (/^\s*Caused by:/.test(line)) parts.push([])
+    parts.at(-1)?.push(line)
+  }
+  return framesIn(parts.reverse().flat())
+}
+
+/** Finds installed mods by the names that logs give them. */
+class Directory {
+  readonly #ids = new Map<string, SuspectMod>()
+  readonly #jars = new Map<string, SuspectMod>()
+  readonly #words: { mod: SuspectMod; words: Set<string> }[] = []
+
+  constructor(mods: readonly SuspectMod[]) {
+    // Of two versions of one mod the enabled one counts.
+    for (const mod of mods.toSorted((a, b) => Number(a.enabled) - Number(b.enabled))) {
+      const jar = mod.fileName.replace(/\.disabled$/i, '')
+      this.#jars.set(jar.toLowerCase(), mod)
+      const id = plain(mod.modId || mod.displayName)
+      if (id !== '') this.#ids.set(id, mod)
+      const words = `${mod.displayName} ${jar}`.toLowerCase().split(/[^a-z0-9]+/)
+      this.#words.push({ mod, words: new Set(words.filter(isTelling)) })
+    }
+  }
+
+  /** By its id or the file name of its jar. */
+  named(id: string): SuspectMod | undefined {
+    return this.#ids.get(plain(id)) ?? this.#jars.get(id.toLowerCase())
+  }
+
+  /** Like `named`, for a word that may stand there for another reason. */
+  mentioned(id: string): SuspectMod | undefined {
+    const word = plain(id)
+    return isTelling(word) && !GO_BETWEENS.has(word) ? this.#ids.get(word) : undefined
+  }
+
+  ownerOf({ owner, jar, module }: Frame): SuspectMod | undefined {
+    const mod =
+      (jar && this.#jars.get(jar.toLowerCase())) ||
+      this.#ids.get(plain(/^TRANSFORMER\/([\w-]+)@/.exec(module)?.[1] ?? '')) ||
+      this.#ids.get(plain(MIXED_IN.exec(owner)?.[1] ?? '')) ||
+      (PLATFORM.test(owner) ? undefined : this.#byPackage(owner.split('.').slice(0, -2)))
+    return mod && !GO_BETWEENS.has(plain(mod.modId || mod.displayName)) ? mod : undefined
+  }
+
+  #byPackage(segments: string[]): SuspectMod | undefined {
+    const telling = segments.slice(0, 5).map(plain).filter(isTelling)
+    const exact = telling.map(segment => this.#ids.get(segment)).find(mod => mod !== undefined)
+    if (exact) return exact
+    const shared = this.#words
+      .map(({ mod, words }) => ({ mod, count: telling.filter(segment => words.has(segment)).length }))
+      .filter(({ count }) => count > 0)
+      .sort((a, b) => b.count - a.count)
+    // Two mods of one author share his name: then it tells nothing.
+    return shared[0]?.count === shared[1]?.count ? undefined : shared[0]?.mod
+  }
+}
+
+function plain(name: string): string {
+  return name.toLowerCase().replace(/[^a-z0-9]/g, '')
+}
+
+function isTelling(word: string): boolean {
+  return word.length >= 3 && !COMMON_WORDS.has(word)
+}

@@ -1,0 +1,265 @@
+import assert from 'node:assert/strict'
+import { describe, it } from 'node:test'
+import { analyse, RULES, toShareText } from '#app/main/services/crash-analyzer.js'
+import { crashReport, gameLog, line, MODS, mod, trace } from './crash-analyzer/game-logs.js'
+
+const NPE = 'java.lang.NullPointerException: Cannot invoke "Object.toString()"'
+
+describe('the crash analyser', () => {
+  it('names the mod that a knowledgeable friend would name, or nobody', () => {
+    const entrypoint = "Could not execute entrypoint stage 'main' due to errors, provided by 'lantern'"
+    const mixin =
+      'org.spongepowered.asm.mixin.transformer.throwables.MixinTransformerError: An unexpected critical error was encountered'
+    const applied = (config: string) =>
+      `org.spongepowered.asm.mixin.throwables.MixinApplyError: Mixin [${config}] from phase [DEFAULT] in config [sounds.mixins.json] FAILED during APPLY`
+    const inTick = trace(NPE, ['com.mossy.minimap.Radar.scan', 'net.wolfpack.Pack.tick'])
+    const cases: [string, string, string[]][] = [
+      [
+        'a report with the mod on top',
+        crashReport('Ticking screen', trace(NPE, ['dev.alex.create.Belt.tick'])),
+        ['create'],
+      ],
+      [
+        'class loader before the class',
+        crashReport('x', trace(NPE, ['knot//dev.alex.create.Belt.tick'])),
+        ['create'],
+      ],
+      [
+        'code put into a class of the game',
+        crashReport('x', trace(NPE, ['knot//net.minecraft.class_1.redirect$bcf00a$client-tweaks$onClick'])),
+        ['client-tweaks'],
+      ],
+      [
+        'a jar that the frame names',
+        crashReport('x', `${NPE}\n\tat a.b.C.d(C.java:1) ~[wardrobe-fabric-1.4.2+mc1.20.1.jar:?]`),
+        ['wardrobe'],
+      ],
+      [
+        'an id that is part of another id',
+        crashReport('x', trace(NPE, ['me.flash.lanternextra.Options.open'])),
+        ['lantern-extra'],
+      ],
+      [
+        'one of two mods by the same author',
+        gameLog(`${line('ERROR', 'Unreported exception thrown!')}\n${inTick}`),
+        ['mossyminimap', 'wolfpack'],
+      ],
+      [
+        'a class of an author with two mods',
+        crashReport('x', trace(NPE, ['com.mossy.shared.Text.draw'])),
+        [],
+      ],
+      [
+        'a nested cause: where things broke comes first',
+        crashReport(
+          'x',
+          trace(
+            'java.lang.RuntimeException: wrapped',
+            ['org.wolfpack.A.b'],
+            trace(NPE, ['com.lantern.Glow.on']),
+          ),
+        ),
+        ['lantern', 'wolfpack'],
+      ],
+      [
+        'a mixin failure that another mod only set off',
+        gameLog(
+          `${line('ERROR', 'Minecraft has crashed!', 'main')}\n${trace(
+            'java.lang.RuntimeException: Mixin transformation of net.minecraft.class_746 failed',
+            ['org.wolfpack.Early.load', 'dev.alex.create.Init.run'],
+            trace(mixin, [], trace(applied('sounds.mixins.json:StepMixin from mod sounds'))),
+          )}`,
+        ),
+        ['sounds'],
+      ],
+      [
+        'an older mixin failure, which names only the file',
+        crashReport('x', trace(mixin, ['org.wolfpack.A.b'], applied('sounds.mixins.json:StepMixin'))),
+        ['sounds'],
+      ],
+      [
+        'a mod that fails to start, in German',
+        gameLog(
+          `${line('ERROR', 'Minecraft ist abgestürzt!', 'main')}\n${trace(
+            `net.fabricmc.loader.impl.FormattedException: java.lang.RuntimeException: ${entrypoint}!`,
+            [],
+            trace('java.lang.NoClassDefFoundError: org/wolfpack/Api', ['com.lantern.Main.onInitialize']),
+          )}`,
+        ),
+        ['lantern'],
+      ],
+      [
+        'a missing library, in German',
+        gameLog(
+          `${line('ERROR', 'Inkompatible Mods gefunden!', 'main')}
+net.fabricmc.loader.impl.FormattedException: Einige deiner Mods sind nicht kompatibel!
+Mehr Details:
+	 - Mod 'Wardrobe' (wardrobe) 1.4.2 benötigt Version 3.0 oder neuer von cloth, welche fehlt!`,
+        ),
+        ['wardrobe'],
+      ],
+      [
+        'a creature that a mod brought',
+        crashReport(
+          'Ticking entity',
+          trace(NPE),
+          '-- Entity being ticked --\nDetails:\n\tEntity Type: wolfpack:alpha (org.x.Alpha)',
+        ),
+        ['wolfpack'],
+      ],
+      [
+        'a log that breaks off inside the trace',
+        gameLog(`${line('ERROR', 'Oh')}\n${trace(NPE, ['com.lantern.Glow.on'])}`).slice(0, -60),
+        ['lantern'],
+      ],
+      [
+        'words that only look like a mod',
+        crashReport(
+          'x',
+          trace('java.lang.IllegalStateException: Failed to create sounds: client', [
+            'com.unknown.client.Thing.run',
+          ]),
+        ),
+        [],
+      ],
+      ['the game itself', crashReport('Rendering screen', trace(NPE)), []],
+      [
+        'a full memory, whoever asked last',
+        crashReport('x', trace('java.lang.OutOfMemoryError: Java heap space', ['dev.alex.create.A.b'])),
+        [],
+      ],
+      [
+        'an end that is only announced',
+        gameLog(
+          `${line('ERROR', 'Oh')}\n${trace(NPE, ['com.lantern.Glow.on'])}\n${line('INFO', '#@!@# Game crashed! Crash report saved')}`,
+        ),
+        ['lantern'],
+      ],
+      ['a game that ended well', gameLog(line('INFO', 'Stopping!')), []],
+      ['a game that still runs', gameLog(line('INFO', 'Saving worlds')), []],
+    ]
+    for (const [name, log, expected] of cases) {
+      for (const text of [log, log.replaceAll('\n', '\r\n')]) {
+        const { suspects } = analyse(text, MODS)
+        assert.deepEqual(
+          suspects.map(({ modId }) => modId),
+          expected,
+          `${name}: ${JSON.stringify(suspects)}`,
+        )
+      }
+    }
+  })
+
+  it('asks about the latest changes when the log names no mod, but only if they are few', () => {
+    const crash = crashReport('x', trace(NPE)).replaceAll('OpenGL', '')
+    const fresh = (id: string, age: number) => mod(id, id, { modified: Date.now() - age })
+    const [off, older, newest] = [
+      { ...fresh('off', 5), enabled: false },
+      fresh('older', 2000),
+      fresh('newest', 1000),
+    ]
+    const suspects = (mods: typeof MODS, log = crash) =>
+      analyse(log, mods).suspects.map(({ modId, score }) => [modId, score])
+    assert.deepEqual(suspects([...MODS, off, older, newest]), [
+      ['newest', 0],
+      ['older', 0],
+    ])
+    assert.deepEqual(suspects([newest, older, fresh('a', 1), fresh('b', 1)]), [])
+    // A harmless error in the log of a game that went on.
+    assert.deepEqual(suspects([newest], gameLog(line('INFO', 'Stopping!'))), [])
+    assert.deepEqual(suspects([newest], trace('java.lang.OutOfMemoryError: x')), [])
+  })
+
+  it('recognises each kind of crash', () => {
+    const cases: [string, string | null][] = [
+      ['java.lang.OutOfMemoryError: x\nMixin apply failed', 'insufficient-memory'],
+      ['Mixin apply failed', 'mixin-failure'],
+      ['Found duplicate mods', 'repeated-mods'],
+      ['lamp requires any version of oil', 'unmet-dependency'],
+      ['this mod is for quilt', 'mismatched-version'],
+      ['NeoForge and then Forge', 'mismatched-version'],
+      ['NeoForge\nForge', null],
+      ['GLFW error 65542', 'graphics-driver'],
+      ['java.lang.NoSuchMethodError: x', 'stale-method'],
+      ['Error while loading mod x', 'mod-load-error'],
+      ['OPTIFINE\nwith Sodium', 'optifine-conflict'],
+      ['OptiFine alone', null],
+      ['Registry remapping', 'broken-registry-remap'],
+      ['Permission denied', 'file-locked'],
+      ['Connection reset', 'lost-connection'],
+      ['shaderpack x is invalid', 'shader-error'],
+      ['Unrecognized VM option', 'jvm-start-failure'],
+      ['Ticking Player', 'tick-loop-entity'],
+      ['Caused by: a.B: c', 'uncaught-exception'],
+      ['all is well', null],
+    ]
+    for (const [text, id] of cases) assert.equal(analyse(text).signature, id, text)
+    assert.equal(new Set(RULES.map(({ id }) => id)).size, 16)
+    const { alsoMatched } = analyse(
+      cases
+        .slice(0, 9)
+        .map(([text]) => text)
+        .join('\n'),
+    )
+    assert.deepEqual(
+      alsoMatched?.map(({ id }) => id),
+      ['mixin-failure', 'repeated-mods', 'unmet-dependency'],
+    )
+  })
+
+  it('shows what it goes by, from the crash and not from the chatter before it', () => {
+    const { evidence, stats, isCrashReport } = analyse(
+      gameLog(
+        crashReport(
+          'Ticking\n  a\n  b\n  c\n  d',
+          trace('a.b.OuterError: x', ['c.d.E.f'], trace('g.h.InnerException: y')),
+        ),
+      ),
+    )
+    assert.deepEqual(
+      evidence.map(({ value }) => value),
+      [
+        'Ticking a b c',
+        'a.b.OuterError: x',
+        'g.h.InnerException: y',
+        'at java.util.Objects.requireNonNull(Some.java:12)',
+      ],
+    )
+    assert.equal(isCrashReport, true)
+    assert.ok(stats && stats.lines > 3000 && stats.exceptions === 3)
+    const old = analyse(`---- Minecraft Crash Report ----${'\nx'.repeat(4000)}`)
+    assert.deepEqual([old.isCrashReport, old.stats?.lines], [false, 4000])
+  })
+
+  it('writes a report to share, also when there was nothing to analyse', () => {
+    const analysis = analyse(crashReport('x', trace(NPE, ['dev.alex.create.Belt.tick'])), MODS)
+    const text = toShareText(analysis, { instanceName: '', version: '1.20.1', modCount: 0 })
+    for (const part of [
+      'Instance: \n',
+      'Mod loader: unknown\n',
+      'Enabled mods: 0\n',
+      '- Create (create-fabric-',
+      analysis.title,
+    ]) {
+      assert.ok(text.includes(part), part)
+    }
+    assert.equal(
+      text.split('\n').at(-1),
+      `- ${analysis.fixes.at(-1)?.label}: ${analysis.fixes.at(-1)?.detail}`,
+    )
+    for (const nothing of [undefined, null, '', ' \n\t\n', `Mixin apply failed${'\n'.repeat(4001)}`]) {
+      const { empty, signature } = analyse(nothing)
+      assert.deepEqual([empty, signature], [true, null])
+    }
+    assert.ok(toShareText(analyse('')).endsWith(`${analyse('').cause}\n`))
+  })
+
+  it('stays quick when somebody fills the log with the words it looks for', () => {
+    for (const word of ['forge ', 'mod id ', '\tat a.', "('"]) {
+      const started = performance.now()
+      analyse(word.repeat(2_000_000 / word.length), MODS)
+      analyse(`${word.repeat(100)}\n`.repeat(20_000 / word.length), MODS)
+      assert.ok(performance.now() - started < 1500, word)
+    }
+  })
+})
