@@ -93,6 +93,11 @@ export function protectRunning(test: (id: string) => boolean): void {
   isRunning = test
 }
 
+/** Whether the launcher runs this instance's game right now. */
+export function isPlaying(id: string): boolean {
+  return isRunning(id)
+}
+
 export function list(): InstanceView[] {
   return records().map(decorate)
 }

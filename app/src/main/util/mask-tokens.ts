@@ -12,7 +12,11 @@ const TOKENS: readonly RegExp[] = [
   /(\b)eyJ[\w-]{8,}\.[\w-]+(?:\.[\w-]*)?/g,
 ]
 
+/** Found in every text that holds one of them; most lines need no closer look. */
+const HINT = /session|token|bearer|eyJ/i
+
 /** The text with every sign-in token replaced. Give it whole lines: half a token is not recognised. */
 export function maskTokens(text: string): string {
+  if (!HINT.test(text)) return text
   return TOKENS.reduce((masked, token) => masked.replace(token, '$1[hidden]'), text)
 }

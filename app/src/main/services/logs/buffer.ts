@@ -5,8 +5,6 @@ import { maskTokens } from '../../util/mask-tokens.js'
 const DEFAULT_CAPACITY = 4000
 const MAX_LINE_LENGTH = 4000
 const CUT_MARK = ' … [cut]'
-/** Listeners are told at once of a single line; a flood reaches them in portions this far apart. */
-const PORTION_MS = 50
 
 /** The first that matches decides. */
 const LEVEL_RULES: readonly [LogLevel, RegExp][] = [
@@ -19,8 +17,6 @@ const listeners = new Set<(event: LogEvent) => void>()
 let capacity = DEFAULT_CAPACITY
 let buffer: LogLine[] = []
 let seq = 0
-let untold: LogLine[] = []
-let pause: NodeJS.Timeout | undefined
 
 /** Lines. Anything but a positive number gives the default. */
 export function setCapacity(lines: unknown): void {
@@ -39,19 +35,19 @@ export function on(listener: (event: LogEvent) => void): () => void {
 /** Adds one line. Sign-in tokens in it are masked. */
 export function pushGameLine(line: unknown, source: LogSource = 'game'): LogLine {
   const stored = lineOf(line, source)
-  add([stored])
+  add([stored], source)
   return stored
 }
 
 /**
- * Adds every line of a text. The text has to end where a line ends: a last piece without a line end counts as a
+ * Adds every line of a text; listeners are told of them all at once. The text has to end where a line ends: a last piece without a line end counts as a
  * line. Output that arrives in chunks goes through a `LineDecoder` first.
  */
 export function pushLines(text: unknown, source: LogSource = 'game'): LogLine[] {
-  const pieces = textOf(text).split(/\r?\n/)
+  const pieces = textOf(text).split('\n')
   if (pieces.at(-1) === '') pieces.pop()
   const lines = pieces.map(piece => lineOf(piece, source))
-  add(lines)
+  add(lines, source)
   return lines
 }
 
@@ -64,7 +60,6 @@ export function recent(count = 500): LogLine[] {
 export function empty(): void {
   buffer = []
   seq = 0
-  untold = []
   tell({ type: 'cleared' })
 }
 
@@ -88,32 +83,10 @@ function textOf(value: unknown): string {
   return String(value ?? '')
 }
 
-function add(lines: readonly LogLine[]): void {
-  if (lines.length === 0) return
-  buffer = latest(buffer, lines)
-  untold = latest(untold, lines)
-  if (!pause) tellLines()
-}
-
-function latest(before: LogLine[], lines: readonly LogLine[]): LogLine[] {
-  for (const line of lines) before.push(line)
-  if (before.length > capacity) before.splice(0, before.length - capacity)
-  return before
-}
-
-function tellLines(): void {
-  pause = undefined
-  if (untold.length === 0) return
-  const lines = untold
-  untold = []
-  pause = setTimeout(tellLines, PORTION_MS).unref()
-  for (let start = 0; start < lines.length; ) {
-    const source = lines[start]?.source ?? 'game'
-    const next = lines.findIndex((line, index) => index > start && line.source !== source)
-    const end = next < 0 ? lines.length : next
-    tell({ type: 'line', lines: lines.slice(start, end), source })
-    start = end
-  }
+function add(lines: LogLine[], source: LogSource): void {
+  for (const line of lines) buffer.push(line)
+  if (buffer.length > capacity) buffer.splice(0, buffer.length - capacity)
+  if (lines.length > 0) tell({ type: 'line', lines: lines.slice(-capacity), source })
 }
 
 function tell(event: LogEvent): void {

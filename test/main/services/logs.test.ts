@@ -1,0 +1,257 @@
+import assert from 'node:assert/strict'
+import {
+  appendFileSync,
+  mkdirSync,
+  mkdtempSync,
+  readFileSync,
+  renameSync,
+  rmSync,
+  utimesSync,
+  writeFileSync,
+} from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { after, afterEach, before, beforeEach, describe, it } from 'node:test'
+import { setTimeout as wait } from 'node:timers/promises'
+import { gzipSync } from 'node:zlib'
+import * as instances from '#app/main/services/instances.js'
+import * as logs from '#app/main/services/logs.js'
+import { paths } from '#app/main/services/paths.js'
+import * as settings from '#app/main/services/settings.js'
+import type { LogEvent } from '#app/shared/records/logs.js'
+import { MODS } from './crash-analyzer/game-logs.js'
+
+describe('the game logs', () => {
+  let root: string
+  let id: string
+  let game: string
+  let latest: string
+  let events: LogEvent[]
+  let unsubscribe: () => void
+
+  before(() => {
+    root = mkdtempSync(join(tmpdir(), 'pelto-logs-'))
+    settings.init(join(root, 'data'))
+    instances.init()
+  })
+  after(() => {
+    settings.get().flush()
+    instances.flush()
+    rmSync(root, { recursive: true, force: true })
+  })
+  beforeEach(() => {
+    id = instances.create({ name: 'Logs', version: '1.20.1' }).id
+    game = instances.gamePath(id)
+    latest = join(game, 'logs', 'latest.log')
+    mkdirSync(join(game, 'logs', 'launcher'), { recursive: true })
+    mkdirSync(join(game, 'crash-reports'))
+    instances.protectRunning(() => false)
+    logs.clear()
+    events = []
+    unsubscribe = logs.on(event => events.push(event))
+  })
+  afterEach(() => {
+    unsubscribe()
+    logs.shutdown()
+  })
+
+  const texts = () => logs.recent(99_999).map(({ text }) => text)
+  const write = (folder: string, name: string, text: string | Buffer, age = 0) => {
+    const path = join(game, folder, name)
+    writeFileSync(path, text)
+    utimesSync(path, Date.now() / 1000 - age, Date.now() / 1000 - age)
+    return path
+  }
+
+  it('keep each line of the output with its level, and tell who listens', () => {
+    const unheard = logs.on(() => {
+      throw new Error('A listener that fails')
+    })
+    logs.pushLines('[main/WARN]: a\r\n\nException in thread "x"\nSTACKTRACE\n')
+    logs.pushGameLine('ERRORS\r and WARNINGS', 'launcher')
+    logs.pushLines('')
+    unheard()
+    const kept = logs.recent().map(({ seq, level, text, source }) => [seq, level, text, source])
+    assert.deepEqual(kept, [
+      [1, 'warn', '[main/WARN]: a', 'game'],
+      [2, 'info', '', 'game'],
+      [3, 'error', 'Exception in thread "x"', 'game'],
+      [4, 'debug', 'STACKTRACE', 'game'],
+      [5, 'info', 'ERRORS and WARNINGS', 'launcher'],
+    ])
+    assert.deepEqual(
+      events.map(event => (event.type === 'line' ? event.lines.length : event.type)),
+      [4, 1],
+    )
+    logs.clear()
+    assert.deepEqual(events.at(-1), { type: 'cleared' })
+    assert.equal(logs.pushGameLine(null).seq, 1)
+  })
+
+  it('hold no more than was set, however much the game writes', () => {
+    settings.patch({ advanced: { gameLogBuffer: 1000 } })
+    logs.clear()
+    for (let i = 0; i < 50; i += 1) logs.pushLines('x\n'.repeat(999))
+    logs.pushGameLine('y'.repeat(4001))
+    logs.pushGameLine('z'.repeat(4000))
+    const kept = logs.recent(5000)
+    assert.equal(kept.length, 1000)
+    assert.match(kept.at(-2)?.text ?? '', /^y{4000}\D+$/)
+    assert.equal(kept.at(-1)?.text, 'z'.repeat(4000))
+    assert.equal(logs.recent(0).length, 1)
+    settings.patch({ advanced: { gameLogBuffer: 4000 } })
+    logs.clear()
+  })
+
+  it('show files of the instance only, the newest first', async () => {
+    const old = write('crash-reports', 'crash-1.txt', 'old', 500)
+    write('logs', '2026-12-30-1.log.gz', gzipSync('packed 1\npacked 2\n'), 300)
+    write('logs', 'notes.txt', 'no log')
+    write('logs', 'latest.log', 'one\r\ntwo\n(Session ID is token:abc:def)\n', 100)
+    write('logs/launcher', 'run-1.log', 'output', 50)
+    const files = await logs.listFiles(id)
+    assert.deepEqual(
+      files.map(({ name, kind, crash }) => [name, kind, crash]),
+      [
+        ['run-1.log', 'launcher', false],
+        ['latest.log', 'game', false],
+        ['2026-12-30-1.log.gz', 'game', false],
+        ['crash-1.txt', 'crash', true],
+      ],
+    )
+    const secret = join(root, 'secret.log')
+    writeFileSync(secret, 'secret')
+    const outside = [
+      secret,
+      join(game, 'logs', '..', '..', '..', '..', '..', 'secret.log'),
+      join(game, 'logs'),
+      'latest.log',
+      '',
+    ]
+    for (const path of outside) {
+      assert.equal(logs.resolveLogPath(id, path), null, path)
+      const { file, lines } = await logs.read(id, path)
+      assert.deepEqual([file?.path, lines], [old, ['old']])
+    }
+    assert.deepEqual((await logs.read(id, latest)).lines, ['one', 'two', '(Session ID is [hidden])'])
+    assert.deepEqual((await logs.read(id, files[2]?.path, 1)).lines, ['packed 2'])
+    await assert.rejects(logs.read(id, join(game, 'logs', 'gone.log')), /gone\.log doesn't exist/)
+  })
+
+  it('of an instance that never ran are the live output', async () => {
+    logs.pushLines('a\nb\n')
+    assert.deepEqual(await logs.read(id, undefined, 1), { file: null, lines: ['b'], live: true, files: [] })
+    const { source, file, meta } = await logs.analyse(id)
+    assert.deepEqual([source, file], ['Live log', undefined])
+    assert.deepEqual(
+      [meta.instanceName, meta.version, meta.loader, meta.modCount],
+      ['Logs', '1.20.1', 'None', 0],
+    )
+  })
+
+  it('of tens of megabytes are read and analysed without holding anything up', async () => {
+    const path = write(
+      'logs',
+      'latest.log',
+      `${'[09:00:00] [main/INFO]: an ordinary line\n'.repeat(1_200_000)}end\n`,
+    )
+    const packed = write('logs', 'old.log.gz', gzipSync(readFileSync(path)))
+    let longest = 0
+    let last = performance.now()
+    const pulse = setInterval(() => {
+      longest = Math.max(longest, performance.now() - last)
+      last = performance.now()
+    }, 5)
+    for (const file of [path, packed]) {
+      assert.deepEqual((await logs.read(id, file, 2)).lines, [
+        '[09:00:00] [main/INFO]: an ordinary line',
+        'end',
+      ])
+      assert.equal((await logs.analyse(id, file)).stats?.lines, 4000)
+    }
+    clearInterval(pulse)
+    assert.ok(longest < 400, `${longest} ms`)
+  })
+
+  it('are followed while they grow, get emptied and start anew', async () => {
+    writeFileSync(latest, '[08:00:00] before\n')
+    logs.startTail('another')
+    assert.deepEqual(logs.startTail(id), { tailing: true, file: latest })
+    const expect = async (...lines: string[]) => {
+      for (let tries = 0; tries < 60 && texts().length < lines.length; tries += 1) await wait(50)
+      assert.deepEqual(texts(), lines)
+    }
+    appendFileSync(latest, Buffer.from('one\nhalf é').subarray(0, -1))
+    await expect('one')
+    appendFileSync(latest, Buffer.concat([Buffer.from('é').subarray(1), Buffer.from('\n')]))
+    await expect('one', 'half é')
+
+    // The next start of the game: longer than all that was read before.
+    renameSync(latest, join(game, 'logs', 'old.log'))
+    writeFileSync(latest, `[09:00:00] [main/INFO]: the game starts anew\n${'x'.repeat(100)}\n`)
+    await expect('one', 'half é', '[09:00:00] [main/INFO]: the game starts anew', 'x'.repeat(100))
+
+    // Rewritten without a token that was in it.
+    writeFileSync(latest, '[09:00:00] [main/INFO]: the game starts anew\nx\n')
+    await wait(600)
+    appendFileSync(latest, 'on\n')
+    await expect('one', 'half é', '[09:00:00] [main/INFO]: the game starts anew', 'x'.repeat(100), 'on')
+
+    assert.deepEqual(logs.clear(id, join(game, 'logs', 'old.log')), { cleared: true })
+    assert.notEqual(readFileSync(latest, 'utf8'), '')
+    logs.clear(id, latest)
+    assert.equal(readFileSync(latest, 'utf8'), '')
+    writeFileSync(latest, 'after\n')
+    await expect('after')
+
+    appendFileSync(latest, `${'flood\n'.repeat(500_000)}last\n`)
+    for (let tries = 0; tries < 60 && texts().at(-1) !== 'last'; tries += 1) await wait(50)
+    assert.deepEqual([...new Set(texts())].sort(), ['flood', 'last'])
+  })
+
+  it('repeat nothing that the running game has already told', async () => {
+    let playing = true
+    instances.protectRunning(() => playing)
+    logs.startTail(id)
+    logs.pushLines('told\n')
+    writeFileSync(latest, 'told\n')
+    await wait(600)
+    appendFileSync(latest, 'last words\n')
+    playing = false
+    await wait(600)
+    appendFileSync(latest, 'from a game started elsewhere\n')
+    await wait(600)
+    assert.deepEqual(texts(), ['told', 'from a game started elsewhere'])
+  })
+
+  it('are searched for the latest crash, which need not have a report', async () => {
+    logs.findSuspectsIn(async () => MODS)
+    const banner = '---- Minecraft Crash Report ----\n'
+    const report = write(
+      'crash-reports',
+      'crash-1.txt',
+      `${banner}java.lang.Error: x\n\tat com.lantern.A.b(A.java:1)`,
+      500,
+    )
+    write('logs', 'latest.log', '[09:00:00] [main/INFO]: Stopping!\n', 100)
+    const first = await logs.analyse(id)
+    assert.deepEqual(
+      [first.file, first.suspects[0]?.modId, first.meta.modCount],
+      [report, 'lantern', MODS.length],
+    )
+    assert.match(logs.shareText(first), /Instance: Logs\n/)
+
+    const output = write(
+      'logs/launcher',
+      'run-2.log',
+      `Exception in thread "main" java.lang.Error: provided by 'create'`,
+    )
+    const second = await logs.analyse(id)
+    assert.deepEqual([second.file, second.suspects[0]?.modId], [output, 'create'])
+    assert.equal((await logs.analyse(id, report)).source, 'crash-1.txt')
+
+    logs.findSuspectsIn(async () => Promise.reject(new Error('unreadable')))
+    assert.equal((await logs.analyse(id, latest)).meta.modCount, 0)
+    assert.equal(paths.within(game, report), report)
+  })
+})

@@ -1,0 +1,33 @@
+import assert from 'node:assert/strict'
+import { it } from 'node:test'
+import { LineDecoder } from '#app/main/util/line-decoder.js'
+import { maskTokens } from '#app/main/util/mask-tokens.js'
+
+it('sign-in tokens are masked wherever games print them, and nothing else is', () => {
+  const cases: [string, string][] = [
+    ['[main/INFO]: (Session ID is token:0123abcd:4567ef)', '[main/INFO]: (Session ID is [hidden])'],
+    [
+      'args: [--username, Ann, --accessToken, s3cr3t, --uuid, 1]',
+      'args: [--username, Ann, --accessToken, [hidden], --uuid, 1]',
+    ],
+    ['java --accessToken s3cr3t --session=s3cr3t x', 'java --accessToken [hidden] --session=[hidden] x'],
+    ['{"access_token":"s3cr3t","a":1}', '{"access_token":"[hidden]","a":1}'],
+    ['got eyJhbGciOiJI.eyJzdWIi.Sf_l-Kx!', 'got [hidden]!'],
+    ['Unexpected token: } in a session file', 'Unexpected token: } in a session file'],
+  ]
+  for (const [text, masked] of cases) assert.equal(maskTokens(text), masked)
+})
+
+it('output that arrives in pieces comes out in whole lines and characters', () => {
+  const bytes = Buffer.from('Grüße ❄️\r\nzwei\n\nrest')
+  for (let size = 1; size <= bytes.length; size += 1) {
+    const decoder = new LineDecoder()
+    const texts: string[] = []
+    for (let at = 0; at < bytes.length; at += size) texts.push(decoder.write(bytes.subarray(at, at + size)))
+    assert.ok(texts.every(text => text === '' || text.endsWith('\n')))
+    assert.equal(texts.join('') + decoder.end(), bytes.toString())
+  }
+  const endless = new LineDecoder()
+  const sizes = Array.from({ length: 100 }, () => endless.write(Buffer.alloc(10_000, 'x')).length)
+  assert.ok(Math.max(...sizes) < 100_000 && sizes.reduce((sum, size) => sum + size) > 900_000)
+})
