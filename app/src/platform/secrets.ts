@@ -10,42 +10,45 @@ import { fileURLToPath } from 'node:url'
 /** Time for the player to unlock the store when the system asks for its password. */
 const KEY_LIMIT_MS = 30_000
 
+/** Bytes of a key. */
+export const KEY_LENGTH = 32
+
 const algorithm = 'aes-256-gcm'
-const keyLength = 32
 const nonceLength = 12
 const tagLength = 16
 /** The first byte of what `seal` returns, should the form ever change. */
 const version = 1
 
 /** Null when this computer has no store, undefined before the first question. */
-let key: Buffer | null | undefined
+let userKey: Buffer | null | undefined
 
 /** The first call asks the system; it may show a question of its own. */
 export function isAvailable(): boolean {
-  if (key === undefined) key = readKey()
-  return key !== null
+  if (userKey === undefined) userKey = readKey()
+  return userKey !== null
 }
 
-export function seal(text: string): Uint8Array {
+/** With the user's own key, unless the caller brings one. */
+export function seal(text: string, key: Uint8Array = requireKey()): Uint8Array {
   const nonce = randomBytes(nonceLength)
-  const cipher = createCipheriv(algorithm, requireKey(), nonce)
+  const cipher = createCipheriv(algorithm, key, nonce)
   const body = Buffer.concat([cipher.update(text, 'utf8'), cipher.final()])
   return Buffer.concat([Buffer.of(version), nonce, cipher.getAuthTag(), body])
 }
 
 /** Throws when the bytes were changed or sealed for another user. */
-export function open(sealed: Uint8Array): string {
+export function open(sealed: Uint8Array, key: Uint8Array = requireKey()): string {
   const bodyStart = 1 + nonceLength + tagLength
   if (sealed.length < bodyStart || sealed[0] !== version) throw new Error('This is not a sealed text')
   const nonce = sealed.subarray(1, 1 + nonceLength)
-  const decipher = createDecipheriv(algorithm, requireKey(), nonce, { authTagLength: tagLength })
+  const decipher = createDecipheriv(algorithm, key, nonce, { authTagLength: tagLength })
   decipher.setAuthTag(sealed.subarray(1 + nonceLength, bodyStart))
   return Buffer.concat([decipher.update(sealed.subarray(bodyStart)), decipher.final()]).toString('utf8')
 }
 
 function requireKey(): Buffer {
-  if (!isAvailable() || !key) throw new Error('This computer has no protected storage')
-  return key
+  if (!isAvailable() || !userKey) throw new Error('This computer has no protected storage')
+  return userKey
 }
 
 /** The store may keep its caller waiting without end, so a process of its own asks it. */
@@ -57,5 +60,5 @@ function readKey(): Buffer | null {
     killSignal: 'SIGKILL',
     windowsHide: true,
   })
-  return status === 0 && stdout.length === keyLength ? stdout : null
+  return status === 0 && stdout.length === KEY_LENGTH ? stdout : null
 }

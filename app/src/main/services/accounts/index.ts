@@ -1,0 +1,15 @@
+/** The player's game accounts: who is signed in, who plays, and with which token. */
+export { hasClientId } from './client-id.js'
+export { on } from './events.js'
+export {
+  active,
+  avatarPath,
+  flush,
+  get,
+  init,
+  list,
+  publicAccount,
+  remove,
+  setActive,
+} from './store.js'
+export { type AccountToken, accessTokenFor } from './upkeep.js'

@@ -1,0 +1,167 @@
+import { mkdirSync } from 'node:fs'
+import { join } from 'node:path'
+import type {
+  AccountKind,
+  AccountList,
+  AccountPatch,
+  AccountRecord,
+  PublicAccount,
+} from '../../../shared/records/accounts.js'
+import { logger } from '../../util/logger.js'
+import { isPlainObject } from '../json-store.js'
+import { paths } from '../paths.js'
+import { holdsSecret, SecureStore } from '../secure-store.js'
+import { emit } from './events.js'
+
+interface AccountsMeta {
+  activeId: string | null
+}
+
+/** What a sign-in stores. It always says its kind, since only Microsoft accounts are refreshed. */
+export type SignedInAccount = Omit<AccountRecord, 'addedAt' | 'source'> & { source: AccountKind }
+
+type AccountsStore = SecureStore<AccountRecord, AccountsMeta>
+
+/** A token that is about to end counts as ended. */
+export const EXPIRY_MARGIN_MS = 60_000
+/** Inside the cache folder, which the pages read as `app://cache/`. */
+export const AVATAR_FOLDER = 'avatars'
+
+const log = logger.scope('accounts')
+let store: AccountsStore | undefined
+
+/** Opens the accounts, but none of their tokens yet. */
+export function init(): AccountsStore {
+  if (store) return store
+  const opened: AccountsStore = new SecureStore({
+    file: paths.files.accounts,
+    defaults: { version: 1, records: [], meta: { activeId: null } },
+    secretPaths: ['accessToken', 'refreshToken'],
+    isRecord: isAccount,
+    isMeta,
+  })
+  opened.on('corrupt', (backup, error) =>
+    log.warn('The accounts could not be read. Everybody has to sign in again.', {
+      reason: error.message,
+      backup,
+    }),
+  )
+  store = opened.load()
+  mkdirSync(avatarFolder(), { recursive: true })
+  return store
+}
+
+export function get(id: string): AccountRecord | null {
+  return opened().records.find(record => record.id === id) ?? null
+}
+
+/** The account that plays; the first one when none is chosen. */
+export function active(): AccountRecord | null {
+  const { records, data } = opened()
+  return records.find(({ id }) => id === data.meta.activeId) ?? records[0] ?? null
+}
+
+export function list(): AccountList {
+  const { records, data } = opened()
+  const { activeId } = data.meta
+  const accounts = records.map(publicAccount)
+  return { accounts, activeId, active: accounts.find(({ id }) => id === activeId) ?? null }
+}
+
+export function setActive(id: string): AccountList {
+  requireAccount(id)
+  opened().data.meta = { activeId: id }
+  return changed()
+}
+
+export function remove(id: string): AccountList {
+  requireAccount(id)
+  const { records, data } = opened()
+  const left = records.filter(record => record.id !== id)
+  if (data.meta.activeId === id) data.meta = { activeId: left[0]?.id ?? null }
+  data.records = left
+  return changed()
+}
+
+/**
+ * Stores the account of a completed sign-in, over an earlier one of the same player. The first account becomes
+ * the active one. The caller emits the change when all of it is done.
+ */
+export function upsertAccount(account: SignedInAccount): AccountRecord {
+  const { records, data } = opened()
+  const stored = get(account.id)
+  const record = { ...stored, ...account, addedAt: stored?.addedAt ?? Date.now() }
+  if (!data.meta.activeId) data.meta = { activeId: record.id }
+  opened().records = stored ? records.map(old => (old === stored ? record : old)) : [...records, record]
+  return record
+}
+
+/** Changes some values of an account. Null when it was removed meanwhile: it must not come back. */
+export function updateAccount(patch: AccountPatch): AccountRecord | null {
+  const stored = get(patch.id)
+  if (!stored) return null
+  const record = { ...stored, ...patch }
+  opened().records = opened().records.map(old => (old === stored ? record : old))
+  return record
+}
+
+/** What the pages may know of an account. */
+export function publicAccount(record: AccountRecord): PublicAccount {
+  const source = record.source === 'session' ? 'session' : 'microsoft'
+  const { id, name, uuid, addedAt, lastLogin, tokenExpiresAt } = record
+  const endsSoon = (tokenExpiresAt ?? 0) - Date.now() < EXPIRY_MARGIN_MS
+  return {
+    id,
+    name,
+    uuid,
+    type: 'microsoft',
+    source,
+    addedAt,
+    lastLogin,
+    skins: record.skins ?? [],
+    activeSkin: record.activeSkin ?? null,
+    cape: record.cape ?? null,
+    avatar: record.avatar ?? null,
+    expiresAt: tokenExpiresAt ?? null,
+    needsRefresh: source === 'microsoft' && endsSoon && holdsSecret(record, 'refreshToken'),
+  }
+}
+
+/** The picture of a player's skin. */
+export function avatarPath(uuid: string): string {
+  return join(avatarFolder(), `${uuid}.png`)
+}
+
+/** Writes what is still only in memory. */
+export function flush(): void {
+  store?.flush()
+}
+
+function opened(): AccountsStore {
+  if (!store) throw new Error('The accounts are not open yet.')
+  return store
+}
+
+function requireAccount(id: string): void {
+  if (!get(id)) throw new Error('This account is no longer in the launcher.')
+}
+
+function changed(): AccountList {
+  opened().save()
+  emit({ type: 'accounts' })
+  return list()
+}
+
+function avatarFolder(): string {
+  return join(paths.cache, AVATAR_FOLDER)
+}
+
+function isAccount(value: unknown): value is AccountRecord {
+  if (!isPlainObject(value)) return false
+  const { id, uuid, name, accessToken } = value
+  return [id, uuid, name, accessToken].every(text => typeof text === 'string') && id !== ''
+}
+
+function isMeta(value: unknown): value is AccountsMeta {
+  return isPlainObject(value) && (value.activeId === null || typeof value.activeId === 'string')
+}

@@ -1,0 +1,130 @@
+import assert from 'node:assert/strict'
+import { mkdtempSync, readFileSync, rmSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { after, beforeEach, test } from 'node:test'
+import * as accounts from '#app/main/services/accounts/index.js'
+import { type SignedInAccount, updateAccount, upsertAccount } from '#app/main/services/accounts/store.js'
+import { paths } from '#app/main/services/paths.js'
+import { SecureStore } from '#app/main/services/secure-store.js'
+import * as settings from '#app/main/services/settings.js'
+
+const folder = mkdtempSync(join(tmpdir(), 'pelto-accounts-'))
+// The test must neither need nor fill the system's own storage.
+SecureStore.register('os-protected', { available: () => false, encrypt: text => text, decrypt: text => text })
+settings.init(folder)
+accounts.init()
+
+beforeEach(() => {
+  for (const { id } of accounts.list().accounts) accounts.remove(id)
+})
+after(() => {
+  accounts.flush()
+  settings.get().flush()
+  rmSync(folder, { recursive: true })
+})
+
+test('the first account plays until another is chosen or it is removed', () => {
+  for (const id of ['a', 'b', 'c']) upsertAccount(signedIn(id))
+  const events: string[] = []
+  const off = accounts.on(({ type }) => events.push(type))
+  assert.equal(accounts.active()?.id, 'a')
+  assert.equal(accounts.setActive('b').active?.name, 'Player b')
+  assert.equal(accounts.remove('b').activeId, 'a')
+  assert.equal(accounts.remove('c').activeId, 'a')
+  assert.deepEqual(accounts.remove('a'), { accounts: [], activeId: null, active: null })
+  assert.equal(accounts.active(), null)
+  assert.deepEqual(events, Array(4).fill('accounts'))
+  off()
+  assert.throws(() => accounts.setActive('a'), /no longer/)
+  assert.throws(() => accounts.remove('a'), /no longer/)
+})
+
+test('signing in again keeps the place and the day of the first time', () => {
+  const { addedAt } = upsertAccount(signedIn('a'))
+  upsertAccount(signedIn('b'))
+  upsertAccount({ ...signedIn('a', { name: 'Renamed', refreshToken: null }) })
+  const { accounts: all, activeId } = accounts.list()
+  assert.deepEqual(
+    all.map(({ name }) => name),
+    ['Renamed', 'Player b'],
+  )
+  assert.equal(all[0]?.addedAt, addedAt)
+  assert.equal(accounts.get('a')?.refreshToken, null)
+  assert.equal(activeId, 'a')
+})
+
+test('an update that comes late does not bring a removed account back', () => {
+  upsertAccount(signedIn('a'))
+  assert.equal(updateAccount({ id: 'a', name: 'Renamed' })?.accessToken, 'game-token-a')
+  accounts.remove('a')
+  assert.equal(updateAccount({ id: 'a', name: 'Back' }), null)
+  assert.equal(accounts.get('a'), null)
+})
+
+test('pages learn when an account needs a new token, and never the token', () => {
+  const soon = Date.now() + 30_000
+  const later = Date.now() + 90_000
+  const cases: [Partial<SignedInAccount>, boolean][] = [
+    [{ tokenExpiresAt: soon }, true],
+    [{ tokenExpiresAt: null }, true],
+    [{ tokenExpiresAt: later }, false],
+    [{ tokenExpiresAt: soon, source: 'session' }, false],
+    [{ tokenExpiresAt: soon, refreshToken: null }, false],
+  ]
+  for (const [values, needsRefresh] of cases) {
+    upsertAccount(signedIn('a', values))
+    const view = accounts.list().active
+    assert.equal(view?.needsRefresh, needsRefresh, JSON.stringify(values))
+    assert.equal(view?.expiresAt, values.tokenExpiresAt)
+    assert.doesNotMatch(JSON.stringify(view), /token-a/)
+  }
+})
+
+test('a launch gets the token, and the file on disk does not show it', async () => {
+  await assert.rejects(accounts.accessTokenFor(), /Sign in/)
+  upsertAccount(signedIn('a'))
+  upsertAccount(signedIn('b', { accessToken: '' }))
+  assert.equal((await accounts.accessTokenFor()).token, 'game-token-a')
+  await assert.rejects(accounts.accessTokenFor('b'), /Player b.*Sign in again/)
+  accounts.flush()
+  const file = readFileSync(paths.files.accounts, 'utf8')
+  assert.match(file, /Player a/)
+  assert.doesNotMatch(file, /token-a/)
+})
+
+test('the client id comes from the environment, the settings or the launcher itself', async () => {
+  const { msClientId, currentMsEndpoints } = await import('#app/main/services/accounts/client-id.js')
+  const builtIn = msClientId()
+  assert.match(currentMsEndpoints().token, /microsoftonline/)
+  settings.patch({ advanced: { microsoftClientId: '00000000402b5328' } })
+  process.env.PELTO_MS_CLIENT_ID = ''
+  assert.equal(msClientId(), '00000000402b5328')
+  assert.match(currentMsEndpoints().token, /live\.com/)
+  process.env.PELTO_MS_CLIENT_ID = 'from-outside'
+  assert.equal(msClientId(), 'from-outside')
+  delete process.env.PELTO_MS_CLIENT_ID
+  settings.patch({ advanced: { microsoftClientId: '' } })
+  assert.equal(msClientId(), builtIn)
+})
+
+function signedIn(id: string, values: Partial<SignedInAccount> = {}): SignedInAccount {
+  return {
+    id,
+    uuid: id,
+    name: `Player ${id}`,
+    accessToken: `game-token-${id}`,
+    refreshToken: `refresh-token-${id}`,
+    tokenExpiresAt: Date.now() + 3_600_000,
+    msTokenExpiresAt: null,
+    xuid: null,
+    uhs: null,
+    skins: [],
+    activeSkin: null,
+    cape: null,
+    avatar: null,
+    lastLogin: Date.now(),
+    source: 'microsoft',
+    ...values,
+  }
+}

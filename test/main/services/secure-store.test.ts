@@ -1,0 +1,182 @@
+import assert from 'node:assert/strict'
+import { mkdtempSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { after, beforeEach, test } from 'node:test'
+import { paths } from '#app/main/services/paths.js'
+import { holdsSecret, MARKER, SecureStore } from '#app/main/services/secure-store.js'
+
+interface Entry {
+  id: string
+  token: string | null
+  inner?: { key: string }
+}
+
+const folder = mkdtempSync(join(tmpdir(), 'pelto-secure-store-'))
+const file = join(folder, 'records.json')
+paths.init(folder)
+
+/** Stands in for the system's storage, which this test must neither need nor fill. */
+const system = { available: true, opened: 0 }
+SecureStore.register('os-protected', {
+  available: () => system.available,
+  encrypt: text => Buffer.from(text).reverse().toString('base64'),
+  decrypt: sealed => {
+    if (!system.available) throw new Error('locked')
+    system.opened += 1
+    return Buffer.from(sealed, 'base64').reverse().toString()
+  },
+})
+
+beforeEach(() => {
+  rmSync(file, { force: true, recursive: true })
+  Object.assign(system, { available: true, opened: 0 })
+})
+after(() => rmSync(folder, { recursive: true }))
+
+test('the file gives no secret away, and the next start reads them all', () => {
+  const entry: Entry = { id: 'a', token: 'top secret', inner: { key: 'deep secret: 1' } }
+  const store = openStore()
+  store.records = [entry, { id: 'b', token: null }]
+  assert.equal(store.flush(), true)
+  assert.equal(store.flush(), false, 'nothing is left to write')
+
+  const text = readFileSync(file, 'utf8')
+  assert.doesNotMatch(text, /secret/)
+  assert.equal(text.split(MARKER).length - 1, 2)
+  assert.equal(statSync(file).mode & 0o777, 0o600)
+  assert.deepEqual(openStore().records, [entry, { id: 'b', token: null }])
+})
+
+test('secrets are opened when they are read, not when the file is', () => {
+  write({ id: 'a', token: 'secret' })
+  const [entry] = openStore().records
+  assert.ok(entry && holdsSecret(entry, 'token'))
+  assert.equal(system.opened, 0)
+  assert.equal(entry.token, 'secret')
+  assert.equal(entry.token, 'secret')
+  assert.equal(system.opened, 1)
+})
+
+test('without protected storage a key in a private file of its own seals the secrets', () => {
+  system.available = false
+  write({ id: 'a', token: 'secret' })
+  assert.doesNotMatch(readFileSync(file, 'utf8'), /secret/)
+  assert.equal(statSync(join(folder, 'secrets.key')).mode & 0o777, 0o600)
+  assert.equal(openStore().records[0]?.token, 'secret')
+
+  system.available = true
+  const store = openStore()
+  store.save()
+  store.flush()
+  assert.equal(stored().cipher, 'os-protected')
+  assert.equal(openStore().records[0]?.token, 'secret')
+})
+
+test('a secret that cannot be opened today survives every change until it can', () => {
+  write({ id: 'a', token: 'secret' })
+  system.available = false
+  for (const token of ['new', 'newer']) {
+    const store = openStore()
+    assert.equal(store.records[0]?.token, '')
+    // Owners replace their records by changed copies.
+    store.records = [
+      { ...store.records[0], id: 'a', token: '' },
+      { id: 'b', token },
+    ]
+    store.flush()
+  }
+  system.available = true
+  assert.deepEqual(
+    openStore().records.map(({ token }) => token),
+    ['secret', 'newer'],
+  )
+})
+
+test('several changes of one moment make one write', async () => {
+  const store = openStore()
+  store.records = [{ id: 'a', token: null }]
+  const first = store.save()
+  assert.equal(store.save(), first)
+  assert.equal(await first, true)
+  assert.equal(store.flush(), false)
+})
+
+test('a failed write is told and tried again, and the old file stays', () => {
+  write({ id: 'a', token: 'old' })
+  const store = openStore()
+  const failures: Error[] = []
+  store.on('write-error', error => failures.push(error))
+  store.records = [{ id: 'a', token: 'new' }]
+  const cipher = { available: () => true, decrypt: (text: string) => text }
+  SecureStore.register('broken', {
+    ...cipher,
+    encrypt: () => {
+      throw new Error('no seal')
+    },
+  })
+  assert.equal(store.setCipher('broken'), false)
+  assert.deepEqual(
+    failures.map(error => error.message),
+    ['no seal'],
+  )
+  assert.equal(openStore().records[0]?.token, 'old')
+  assert.equal(store.setCipher('os-protected'), true)
+  assert.equal(openStore().records[0]?.token, 'new')
+  assert.throws(() => store.setCipher('unheard-of'), /unheard-of/)
+})
+
+for (const [what, content] of [
+  ['no JSON', '{"records": ['],
+  ['a list', '[]'],
+  ['records that are no list', '{"records": {}}'],
+] as const) {
+  test(`a file with ${what} is set aside and the store starts empty`, () => {
+    writeFileSync(file, content)
+    const store = newStore()
+    let backup = ''
+    store.on('corrupt', path => {
+      backup = path
+    })
+    assert.deepEqual(store.load().records, [])
+    assert.equal(readFileSync(backup, 'utf8'), content)
+    rmSync(backup)
+  })
+}
+
+test('a record that makes no sense costs none of the others', () => {
+  writeFileSync(
+    file,
+    JSON.stringify({ records: [null, { token: 'x' }, { id: 'a', token: 'typed in by hand' }] }),
+  )
+  const store = openStore()
+  assert.deepEqual(store.records, [{ id: 'a', token: 'typed in by hand' }])
+  store.save()
+  store.flush()
+  assert.doesNotMatch(readFileSync(file, 'utf8'), /typed/)
+})
+
+function newStore(): SecureStore<Entry, null> {
+  return new SecureStore<Entry, null>({
+    file,
+    defaults: { version: 1, records: [], meta: null },
+    secretPaths: ['token', 'inner.key'],
+    isRecord: (value): value is Entry =>
+      typeof value === 'object' && value !== null && 'id' in value && typeof value.id === 'string',
+    isMeta: value => value === null,
+  })
+}
+
+function openStore(): SecureStore<Entry, null> {
+  return newStore().load()
+}
+
+function write(...records: Entry[]): void {
+  const store = openStore()
+  store.records = records
+  assert.equal(store.flush(), true)
+}
+
+function stored(): { cipher: string } {
+  return JSON.parse(readFileSync(file, 'utf8'))
+}
