@@ -120,6 +120,8 @@ export interface ToastAction {
   label?: string
   payload?: Record<string, unknown>
   path?: string
+  /** The log that `crash:analyse` reads; the latest one when absent. */
+  file?: string
 }
 
 export interface ToastPayload {

@@ -244,6 +244,13 @@ export function closeAll(): void {
   for (const dialog of [...stack]) dialog.close('all')
 }
 
+/** Closes dialogs from the top down to one that only its own buttons may close. False when none closed. */
+export function dismissAll(): boolean {
+  const before = stack.length
+  for (let top = stack.at(-1); top && top.dismissible !== false; top = stack.at(-1)) top.close('all')
+  return stack.length < before
+}
+
 export function isOpen(): boolean {
   return stack.length > 0
 }

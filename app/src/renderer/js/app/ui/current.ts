@@ -1,7 +1,6 @@
-import type { Context, PageId } from '../context.js'
+import type { Context } from '../context.js'
 
 let remembered: Context | null = null
-let page: PageId | null = null
 
 export function remember(context: Context): void {
   remembered = context
@@ -11,12 +10,4 @@ export function remember(context: Context): void {
 export function context(): Context {
   if (!remembered) throw new Error('The page has not started yet')
   return remembered
-}
-
-export function currentPage(): PageId | null {
-  return page
-}
-
-export function setCurrentPage(id: PageId): void {
-  page = id
 }

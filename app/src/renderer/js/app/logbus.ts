@@ -1,0 +1,123 @@
+/** The game's latest lines. They are kept while other pages are shown, so that the log page opens filled. */
+import type { LogLevel } from '../../../shared/records/logs.js'
+
+export interface LogBusLine {
+  text: string
+  level: LogLevel
+  /** ms since the epoch. */
+  at: number
+  /** Counts every line since the window opened, from 1. */
+  seq: number
+}
+
+export interface LogBusUpdate {
+  /**
+   * Number of the first new line; null once the log was cleared. It may be gone already when very many came
+   * at once.
+   */
+  from: number | null
+  /** The kept lines themselves, oldest first: to be read only. */
+  lines: readonly LogBusLine[]
+}
+
+/** The text is the first of the three that is there. */
+export interface LogInput {
+  text?: unknown
+  line?: unknown
+  message?: unknown
+  level?: LogLevel
+  at?: number
+}
+
+type Listener = (update: LogBusUpdate) => void
+
+export const DEFAULT_LIMIT = 4000
+/** Lines. */
+const SMALLEST_LIMIT = 201
+const LARGEST_LIMIT = 50_000
+const TEXT_LIMIT = 8000 // characters
+
+const listeners = new Set<Listener>()
+let limit = DEFAULT_LIMIT
+let lines: LogBusLine[] = []
+let sequence = 0
+let scheduled = false
+let dirtyFrom: number | null = null
+
+export function push(input: string | LogInput): void {
+  pushMany([input])
+}
+
+export function pushMany(inputs: readonly (string | LogInput)[] = []): void {
+  dirtyFrom ??= sequence + 1
+  for (const input of inputs) lines.push(normalise(input))
+  trim()
+  schedule()
+}
+
+/** A copy of the last lines. */
+export function recent(count = 500): LogBusLine[] {
+  return count > 0 ? lines.slice(-count) : []
+}
+
+export function size(): number {
+  return lines.length
+}
+
+/** Forgets every line; the listeners hear of it at once. */
+export function clear(): void {
+  lines = []
+  dirtyFrom = null
+  tell({ from: null, lines })
+}
+
+/** Listeners are told once per animation frame. Returns the function that ends it. */
+export function on(listener: Listener): () => void {
+  listeners.add(listener)
+  return () => {
+    listeners.delete(listener)
+  }
+}
+
+export function offAll(): void {
+  listeners.clear()
+}
+
+export function configure({ maxLines }: { maxLines?: unknown } = {}): void {
+  if (typeof maxLines === 'number' && Number.isFinite(maxLines) && Math.floor(maxLines) >= SMALLEST_LIMIT) {
+    limit = Math.min(Math.floor(maxLines), LARGEST_LIMIT)
+  }
+  trim()
+}
+
+function normalise(input: string | LogInput): LogBusLine {
+  sequence += 1
+  if (typeof input === 'string') return { text: input, level: 'info', at: Date.now(), seq: sequence }
+  const { text, line, message, level = 'info', at = Date.now() } = input
+  return { text: String(text ?? line ?? message ?? '').slice(0, TEXT_LIMIT), level, at, seq: sequence }
+}
+
+function trim(): void {
+  if (lines.length > limit) lines.splice(0, lines.length - limit)
+}
+
+function schedule(): void {
+  if (scheduled) return
+  scheduled = true
+  requestAnimationFrame(() => {
+    scheduled = false
+    const from = dirtyFrom
+    dirtyFrom = null
+    tell({ from, lines })
+  })
+}
+
+function tell(update: LogBusUpdate): void {
+  for (const listener of [...listeners]) {
+    try {
+      listener(update)
+    } catch (error) {
+      console.error('A listener of the game log failed', error)
+    }
+  }
+}

@@ -1,0 +1,95 @@
+/** The dialogs and the few actions that every page, component and command reaches as `context.ui`. */
+import type { ToastKind, ToastPayload } from '../../../../shared/records/shell.js'
+import { progress } from '../../components/widgets.js'
+import * as contextMenu from '../../core/contextmenu.js'
+import { esc } from '../../core/dom.js'
+import * as modal from '../../core/modal.js'
+import * as toast from '../../core/toast.js'
+import type { Context, UiFacade } from '../context.js'
+import { parts } from '../parts.js'
+import * as router from '../router.js'
+import { getApi, patch, refresh, settings } from '../state.js'
+import { remember } from './current.js'
+import { dialogs } from './dialogs.js'
+
+export { expiryLabel } from './expiry-label.js'
+
+/** Toast actions that open a page are called this and the page's id. */
+export const OPEN_PAGE = 'open:'
+
+const SEARCH_FIELD = '.page:not([data-state="exiting"]) .search-wrap input'
+const ICONS: Partial<Record<ToastKind, string>> = { warn: 'alert', error: 'alert', badge: 'trophy' }
+
+const ui: UiFacade = {
+  ...dialogs,
+  palette: parts.palette,
+  notifications: {
+    toggle: anchor => parts.notifications?.toggle(anchor),
+    close: () => parts.notifications?.close(),
+    push: item => parts.notifications?.pushNotification(item),
+  },
+
+  onPageChanged(id) {
+    patch({ shell: { page: id } })
+    getApi()
+      ?.shell.setPage({ page: id })
+      .catch(() => {})
+  },
+
+  onSignedIn() {
+    refresh().catch(() => {})
+  },
+
+  notifyDurable({ id, kind = 'info', title, message, celebrate, actions = [] }: ToastPayload) {
+    if (!title) return
+    const minute = new Date().toISOString().slice(0, 16)
+    const action = actions.find(action => action.id?.startsWith(OPEN_PAGE))
+    ui.notifications.push({
+      // The same news twice within a minute is one entry.
+      id: id || `${kind}:${title}:${minute}`,
+      kind,
+      title,
+      message,
+      celebrate: celebrate === true,
+      icon: ICONS[kind] ?? 'info',
+      page: action && router.pageById(action.id.slice(OPEN_PAGE.length))?.id,
+    })
+  },
+
+  refreshPage() {
+    router.reload()?.catch(console.error)
+  },
+
+  focusSearch() {
+    const field = document.querySelector<HTMLInputElement>(SEARCH_FIELD)
+    if (!field) {
+      parts.palette?.show()
+      return false
+    }
+    field.focus()
+    field.select()
+    return true
+  },
+
+  closeTopLayer() {
+    for (const layer of [contextMenu, parts.palette, parts.notifications]) {
+      if (!layer?.isOpen()) continue
+      layer.close()
+      return true
+    }
+    return modal.dismissAll()
+  },
+
+  toast,
+  esc,
+  progress,
+  settings,
+}
+
+export default ui
+
+/** Called once, before anything is mounted. */
+export function init(context: Context): UiFacade {
+  remember(context)
+  return ui
+}

@@ -1,0 +1,224 @@
+/** Brings the window to life: the first state, the look, the parts of the window, the first page. */
+import type { Context } from './app/context.js'
+import { createToastActionHandler, showConnection, wire } from './app/events.js'
+import { parts } from './app/parts.js'
+import * as router from './app/router.js'
+import { bindApi, getApi, patch, setSetting, settings, store } from './app/state.js'
+import ui, { init as initUi } from './app/ui/index.js'
+import * as contextMenu from './core/contextmenu.js'
+import { el, installIcons } from './core/dom.js'
+import { bootstrap, env, getPathForFile } from './core/ipc.js'
+import * as modal from './core/modal.js'
+import { applyAppearance } from './core/theme.js'
+import * as toast from './core/toast.js'
+import * as tooltip from './core/tooltip.js'
+import { PAGES } from './pages/index.js'
+
+/** How the start went and what went wrong since, for whoever examines the window. */
+interface BootTrail {
+  stage: string
+  errors: string[]
+  done?: boolean
+  failed?: boolean
+}
+
+const SPLASH_FADE = 620 // ms
+const WINDOW_REQUESTS: Readonly<Record<string, string>> = {
+  minimize: 'window:minimize',
+  maximize: 'window:toggleMaximize',
+  close: 'window:close',
+}
+
+const splash = document.getElementById('boot')
+const statusLine = document.getElementById('bootStatus')
+const bootTrail: BootTrail = { stage: 'Starting up…', errors: [] }
+Object.assign(window, { peltoBoot: bootTrail })
+
+window.addEventListener('error', event => {
+  bootTrail.errors.push(event.message || String(event.error))
+})
+window.addEventListener('unhandledrejection', ({ reason }) => {
+  bootTrail.errors.push(messageOf(reason))
+})
+
+const context: Context = {
+  get api() {
+    const api = getApi()
+    if (!api) throw new Error('The back end has not answered yet')
+    return api
+  },
+  store,
+  settings,
+  setSetting,
+  patch,
+  env,
+  getPathForFile,
+  go: router.go,
+  ui,
+  toast,
+  router,
+  status,
+}
+initUi(context)
+const frame = holdFrame()
+boot().catch(fail)
+
+if (/dev/i.test(env.shellVersion ?? '')) {
+  Object.defineProperty(window, 'peltoDebug', { value: { store, context, router }, configurable: true })
+}
+
+// ---------------------------------------------------------------- start
+
+async function boot(): Promise<Context> {
+  status('Waking the launcher…')
+  const [api] = await Promise.all([bootstrap(), installIcons()])
+  bindApi(api)
+
+  const [info, state, net] = await Promise.all([
+    api.app.info().catch(() => ({})),
+    api.shell.state(),
+    api.net.status().catch(() => null),
+  ])
+  patch({ ...state, app: info, ready: true, ...(net ? { net } : {}) })
+  if (net) showConnection(net.online)
+
+  status('Putting on your colours…')
+  applyLook()
+  showSidebar()
+  applyZoom()
+
+  status('Opening the window…')
+  mountParts()
+
+  status('Listening for news…')
+  wire(context)
+  parts.installShortcuts?.(context)
+  watchSettings()
+
+  status('Opening your page…')
+  const { firstRun, page } = store.state.shell
+  const wanted = firstRun ? settings('general.startPage', 'home') : page
+  await router.go(router.pageById(wanted)?.id ?? 'home', {}, { keepScroll: false })
+
+  if (splash) {
+    splash.dataset.done = 'true'
+    setTimeout(() => splash.remove(), SPLASH_FADE)
+  }
+  if (firstRun) parts.firstRun?.(context).catch(error => console.error('The first steps failed', error))
+  bootTrail.done = true
+  return context
+}
+
+/** Everything here stays for as long as the window does. */
+function mountParts(): void {
+  toast.init({
+    container: document.getElementById('toasts'),
+    enabled: toastsWanted(),
+    actionHandler: createToastActionHandler(context),
+  })
+  modal.init(document.getElementById('modalLayer'))
+  tooltip.init(document.getElementById('tooltipLayer'))
+  contextMenu.init(document.getElementById('menuLayer'))
+
+  const titlebar = document.getElementById('titlebar')
+  if (titlebar && parts.titlebar) {
+    parts.titlebar(titlebar, context)
+    frame.abort()
+  }
+  const sidebar = document.getElementById('sidebar')
+  if (sidebar) parts.sidebar?.(sidebar, context)
+
+  for (const page of PAGES) router.register(page)
+  router.init({ container: document.getElementById('pageStack'), context })
+
+  parts.palette?.init(document.getElementById('paletteLayer'), context)
+  parts.dropzone?.(context)
+  parts.assistant?.(context)
+  parts.wallpaper?.(context)
+  parts.ambient?.(context)
+  if (settings('appearance.cursorTrail', true) && settings('appearance.motion') !== 'off') {
+    try {
+      parts.cursorTrail?.(context)
+    } catch (error) {
+      console.error('The pointer goes without its sparkles', error)
+    }
+  }
+}
+
+function watchSettings(): void {
+  store.subscribe(['settings.appearance', 'settings.performance'], applyLook)
+  store.subscribe(['settings.notifications.toasts', 'settings.notifications.doNotDisturb'], () =>
+    toast.setEnabled(toastsWanted()),
+  )
+  store.subscribe('settings.appearance.zoom', applyZoom)
+  store.subscribe('settings.appearance.sidebarCompact', showSidebar)
+}
+
+// ---------------------------------------------------------------- what the settings decide
+
+function applyLook(): void {
+  applyAppearance(settings())
+}
+
+function toastsWanted(): boolean {
+  return settings('notifications.toasts') !== false && settings('notifications.doNotDisturb') !== true
+}
+
+function showSidebar(): void {
+  const collapsed = settings('appearance.sidebarCompact') !== false
+  document.getElementById('shell')?.setAttribute('data-collapsed', String(collapsed))
+  patch({ shell: { collapsed } })
+}
+
+function applyZoom(): void {
+  const factor = Number(settings('appearance.zoom')) || 1
+  context.api.window.setZoom({ factor }).catch(() => {})
+}
+
+// ---------------------------------------------------------------- splash
+
+function status(text: string): void {
+  bootTrail.stage = text
+  if (statusLine) statusLine.textContent = text
+}
+
+function fail(error: unknown): void {
+  console.error('The launcher could not start', error)
+  bootTrail.errors.push(`Start failed: ${messageOf(error)}`)
+  bootTrail.failed = true
+  if (!splash) return
+  splash.dataset.failed = 'true'
+  const button = (label: string, look: string, onClick: () => void) =>
+    el('button', { type: 'button', class: `btn ${look}`, onClick }, el('span', { text: label }))
+  splash.append(
+    el('div', { class: 'boot__headline', role: 'alert', text: 'The launcher didn’t start' }),
+    el('div', { class: 'boot__status', text: messageOf(error) }),
+    el('div', { class: 'boot__actions' }, [
+      button('Try again', 'btn--primary', () => location.reload()),
+      button('Close', '', () => askWindow('close')),
+    ]),
+  )
+}
+
+/** Until the title bar is there, and for good should the start fail, the window still obeys its buttons. */
+function holdFrame(): AbortController {
+  const controller = new AbortController()
+  document.getElementById('titlebar')?.addEventListener(
+    'click',
+    ({ target }) => {
+      const button = target instanceof Element ? target.closest<HTMLElement>('[data-window]') : null
+      if (button?.dataset.window) askWindow(button.dataset.window)
+    },
+    controller,
+  )
+  return controller
+}
+
+function askWindow(wish: string): void {
+  const channel = WINDOW_REQUESTS[wish]
+  if (channel) pelto.invoke(channel).catch(console.error)
+}
+
+function messageOf(error: unknown): string {
+  return error instanceof Error && error.message ? error.message : String(error)
+}
