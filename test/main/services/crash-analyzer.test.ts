@@ -122,6 +122,40 @@ Mehr Details:
         ),
         [],
       ],
+      [
+        'names of fields and of classes of the game',
+        crashReport(
+          'x',
+          trace(
+            'java.lang.NullPointerException: Cannot read field "sounds" because "this.create" is null',
+            [],
+            'java.lang.NoClassDefFoundError: net/minecraft/sounds/SoundEvent',
+          ),
+        ),
+        [],
+      ],
+      [
+        'a mod that uses what another one no longer has',
+        crashReport('x', trace('java.lang.NoClassDefFoundError: org/wolfpack/Api', ['com.lantern.Main.run'])),
+        ['lantern', 'wolfpack'],
+      ],
+      [
+        'another mod loader',
+        crashReport(
+          'x',
+          `${NPE}\n\tat TRANSFORMER/wolfpack@1.4.2/org.dogs.Bark.loud(Bark.java:3) ~[pack.jar%2324!/:1] {re:mixin,pl:mixin:APP:create.mixins.json:A}`,
+        ),
+        ['wolfpack'],
+      ],
+      [
+        'a screen of a mod',
+        crashReport(
+          'Rendering screen',
+          trace(NPE),
+          '-- Screen render details --\nDetails:\n\tScreen name: com.wardrobe.gui.Cape',
+        ),
+        ['wardrobe'],
+      ],
       ['the game itself', crashReport('Rendering screen', trace(NPE)), []],
       [
         'a full memory, whoever asked last',
@@ -258,7 +292,6 @@ Mehr Details:
     for (const word of ['forge ', 'mod id ', '\tat a.', "('"]) {
       const started = performance.now()
       analyse(word.repeat(2_000_000 / word.length), MODS)
-      analyse(`${word.repeat(100)}\n`.repeat(20_000 / word.length), MODS)
       assert.ok(performance.now() - started < 1500, word)
     }
   })

@@ -16,7 +16,7 @@ const STACK_FRAME = /^\s*at\s+\S+\(/
 
 /** Threads of mods may die without harm to the game; these can't. */
 const FATAL =
-  /\bFATAL\]|Exception in thread "(?:main|(?:Render|Client|Server) thread)"|(?:has|Game) crashed|eported exception thrown|Failed to start|Incompatible mod|FormattedException|LoadingFailedException|ModLoadingException/
+  /\bFATAL\]|Exception in thread "(?:main|(?:Render|Client|Server) thread)"|(?:has|Game) crashed|eported exception thrown|Failed to start|Incompatible mod|FormattedException|LoadingFailedException|ModLoadingException|fatal error has been detected|Could not create the Java Virtual Machine|find or load main class/
 const HARMLESS = /\/(?:WARN|INFO|DEBUG)\]/
 const CLEAN_STOP = /Stopping!\s*$/
 /** An error that the game goes on after for longer did not end it. */

@@ -34,14 +34,17 @@ const NAMINGS: readonly RegExp[] = [
   /\bfor mod ([\w.-]+) failed/g,
   /\bprovided by '([\w.-]+)'/g,
   /\bRequested by: '([\w.-]+)'/g,
-  /\bin config \[(?:mixins\.)?([\w-]+)[\w.-]*\.json\]/g,
+  // Mixin configurations are named after their mod, most of them with something added.
+  /\b([\w-]+?)(?:[._-](?:client|common|fabric|forge|neoforge|server))?\.mixins?\.json\b/g,
+  /\bmixins?\.([\w-]+?)(?:[._-](?:client|common|fabric|forge|neoforge|server))?\.json\b/g,
   /\(([a-z][\w-]+)\) (?:v?\d|encountered an error|has failed)/g,
   /\bMod File: (?:.*[/\\])?([^/\\]+\.jar)/g,
 ]
-/** An id inside a longer name: in quotes or brackets, as part of a class name, or before a thing's own name. */
-const MENTION = /(?<=['"[(./])[\w-]+(?=['"\])./])|\b[a-z][\w-]+(?=:[a-z_])/g
-/** The entity or block that a crash report describes. */
-const THING = /^\s*(?:Entity Type|Block Entity Type|Block|Name|Item Type):.*?\b([a-z][\w-]*):[a-z_]/
+/** A thing's full name begins with the id of its mod: `create:belt`. */
+const THING = /\b[a-z][\w-]+(?=:[a-z_])/g
+const CLASS = /\b[a-z][\w$]*(?:[./][\w$]+){2,}/g
+/** What a crash report says of the entity, block or screen at work. */
+const AT_WORK = /^\s*(?:Entity Type|Block Entity Type|Block|Block type|Item Type|Name|Screen name):/
 
 /** Code that a mod has put into a class of the game carries the mod's id in its name. */
 const MIXED_IN = /\.(?:[a-zA-Z]+\$[a-z]{3}[0-9a-f]{3}|md[0-9a-f]+)\$([\w-]+)\$/
@@ -88,9 +91,14 @@ export function suspectsIn({ trace, details }: CrashLines, mods: readonly Suspec
   for (const [index, frame] of innermostFirst(trace).entries()) {
     accuse(directory.ownerOf(frame), index < 12 ? 6 : index < 40 ? 3 : 1, IN_TRACE)
   }
-  const things = details.flatMap(line => THING.exec(line)?.[1] ?? [])
-  for (const id of [...exceptions.flatMap(text => text.match(MENTION) ?? []), ...things]) {
-    accuse(directory.mentioned(id), IN_MESSAGE.points, IN_MESSAGE.reason)
+  // Java explains a missing value with names of fields and methods, which may be called like any mod.
+  const messages = exceptions.map(text => text.replace(/: Cannot .*/, ''))
+  for (const text of [...messages, ...details.filter(line => AT_WORK.test(line))]) {
+    for (const id of text.match(THING) ?? [])
+      accuse(directory.named(id), IN_MESSAGE.points, IN_MESSAGE.reason)
+    for (const name of text.match(CLASS) ?? []) {
+      accuse(directory.ownerOfClass(name.replaceAll('/', '.')), IN_MESSAGE.points, IN_MESSAGE.reason)
+    }
   }
 
   const ranked = [...scores.values()].sort((a, b) => b.points - a.points)
@@ -154,19 +162,19 @@ class Directory {
     return this.#ids.get(plain(id)) ?? this.#jars.get(id.toLowerCase())
   }
 
-  /** Like `named`, for a word that may stand there for another reason. */
-  mentioned(id: string): SuspectMod | undefined {
-    const word = plain(id)
-    return isTelling(word) && !GO_BETWEENS.has(word) ? this.#ids.get(word) : undefined
-  }
-
   ownerOf({ owner, jar, module }: Frame): SuspectMod | undefined {
     const mod =
       (jar && this.#jars.get(jar.toLowerCase())) ||
       this.#ids.get(plain(/^TRANSFORMER\/([\w-]+)@/.exec(module)?.[1] ?? '')) ||
-      this.#ids.get(plain(MIXED_IN.exec(owner)?.[1] ?? '')) ||
-      (PLATFORM.test(owner) ? undefined : this.#byPackage(owner.split('.').slice(0, -2)))
-    return mod && !GO_BETWEENS.has(plain(mod.modId || mod.displayName)) ? mod : undefined
+      this.#ids.get(plain(MIXED_IN.exec(owner)?.[1] ?? ''))
+    return mod ? unlessGoBetween(mod) : this.ownerOfClass(owner.slice(0, owner.lastIndexOf('.')))
+  }
+
+  /** Judges by the names of the packages that the class lies in. */
+  ownerOfClass(name: string): SuspectMod | undefined {
+    if (PLATFORM.test(name)) return undefined
+    const mod = this.#byPackage(name.split('.').slice(0, -1))
+    return mod && unlessGoBetween(mod)
   }
 
   #byPackage(segments: string[]): SuspectMod | undefined {
@@ -180,6 +188,10 @@ class Directory {
     // Two mods of one author share his name: then it tells nothing.
     return shared[0]?.count === shared[1]?.count ? undefined : shared[0]?.mod
   }
+}
+
+function unlessGoBetween(mod: SuspectMod): SuspectMod | undefined {
+  return GO_BETWEENS.has(plain(mod.modId || mod.displayName)) ? undefined : mod
 }
 
 function plain(name: string): string {
