@@ -47,7 +47,7 @@ export function gameLog(ending: string): string {
     line('ERROR', 'Could not look for updates'),
     trace('java.net.UnknownHostException: updates.example', ['org.wolfpack.update.Checker.run']),
     ...Array.from({ length: 500 }, (_, i) =>
-      line('INFO', `[CHAT] <Player${i % 9}> my wardrobe crashed again`),
+      line('INFO', `[CHAT] <Player${i % 9}> the wardrobe mod: Game crashed, it has crashed`),
     ),
     ending,
   ].join('\n')

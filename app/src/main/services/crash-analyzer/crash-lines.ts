@@ -17,6 +17,8 @@ const STACK_FRAME = /^\s*at\s+\S+\(/
 /** Threads of mods may die without harm to the game; these can't. */
 const FATAL =
   /\bFATAL\]|Exception in thread "(?:main|(?:Render|Client|Server) thread)"|(?:has|Game) crashed|eported exception thrown|Failed to start|Incompatible mod|FormattedException|LoadingFailedException|ModLoadingException|fatal error has been detected|Could not create the Java Virtual Machine|find or load main class/
+/** Players talk about crashes too. */
+const CHAT = '[CHAT]'
 const HARMLESS = /\/(?:WARN|INFO|DEBUG)\]/
 const CLEAN_STOP = /Stopping!\s*$/
 /** An error that the game goes on after for longer did not end it. */
@@ -24,10 +26,10 @@ const LAST_WORDS = 25
 
 /** Undefined when the log tells of no crash. */
 export function crashLinesIn(lines: readonly string[]): CrashLines | undefined {
-  const banner = lines.findLastIndex(line => line.includes(CRASH_BANNER))
+  const banner = lines.findLastIndex(line => line.includes(CRASH_BANNER) && !line.includes(CHAT))
   if (banner >= 0) return ofReport(lines.slice(banner))
   const entries = entriesOf(lines)
-  const isFatal = (entry: string[]) => entry.some(line => FATAL.test(line))
+  const isFatal = (entry: string[]) => entry.some(line => FATAL.test(line) && !line.includes(CHAT))
   const last = entries.findLastIndex(isFatal)
   // Some only announce the end; the reason then stands above them.
   const trace =
