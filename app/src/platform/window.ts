@@ -8,8 +8,9 @@ import { dataFolder } from './folders.js'
 import { lastWindowClosed } from './life.js'
 import type { WindowGrip } from './page/protocol.js'
 import { BrowserPage } from './page.js'
+import { displayMatching, displays } from './screens.js'
 import type { DesktopWindow, Rectangle, Unsubscribe, WindowEvents, WindowOptions } from './types.js'
-import { connectX11, type X11, type X11Window } from './x11.js'
+import { connectX11, type X11Window } from './x11.js'
 
 /** What can be seen of a window from outside. */
 interface State {
@@ -71,8 +72,7 @@ export class BrowserWindow implements DesktopWindow {
   constructor(options: WindowOptions) {
     open.add(this)
     this.#options = options
-    const { x = 0, y = 0, width, height } = options
-    this.#state = { bounds: this.#fitting({ x, y, width, height }), maximised: false, minimised: false }
+    this.#state = { bounds: this.#fitting(placeFor(options)), maximised: false, minimised: false }
     this.#applied = this.#state
     this.#told = this.#state
     this.page = new BrowserPage(options.page, {
@@ -104,7 +104,8 @@ export class BrowserWindow implements DesktopWindow {
   }
 
   bounds(): Rectangle {
-    return { ...((this.isMaximised() && this.#maximisedBounds) || this.#state.bounds) }
+    if (!this.isMaximised()) return this.normalBounds()
+    return { ...(this.#maximisedBounds ?? displayMatching(this.#state.bounds).workArea) }
   }
 
   normalBounds(): Rectangle {
@@ -165,7 +166,6 @@ export class BrowserWindow implements DesktopWindow {
     const x11 = isHeadless() ? undefined : await connectX11()
     const profileFolder = await freeProfile()
     if (this.#destroyed) return this.#finished()
-    await this.#place(x11)
     const adoption = x11?.adopt(CLASS_NAME)
     const { title, backgroundColour } = this.#options
     const engine = launchBrowser({
@@ -195,21 +195,6 @@ export class BrowserWindow implements DesktopWindow {
     setTimeout(() => this.#pageDrawn(), DRAWN_LIMIT_MS).unref()
     if (this.#drawn) this.#pageDrawn()
     this.#change({})
-  }
-
-  /** In the middle of the first screen unless told otherwise. */
-  async #place(x11: X11 | undefined): Promise<void> {
-    if (this.#options.x !== undefined || this.#changed) return
-    const screens = (await x11?.workAreas()) ?? []
-    const screen = screens.find(({ primary }) => primary) ?? screens[0]
-    if (!screen) return
-    const { bounds } = this.#state
-    const { x, y, width, height } = screen.workArea
-    this.#state.bounds = {
-      ...bounds,
-      x: Math.round(x + Math.max(0, width - bounds.width) / 2),
-      y: Math.round(y + Math.max(0, height - bounds.height) / 2),
-    }
   }
 
   #dress(): void {
@@ -305,9 +290,7 @@ export class BrowserWindow implements DesktopWindow {
       this.#lookAgain = false
       const seen = await this.#see()
       if (!seen || this.#applying) continue
-      const isSettled = sameBounds(seen.bounds, this.#state.bounds) || stateName(seen) !== 'normal'
-      const agrees = isSettled && stateName(seen) === stateName(this.#state)
-      if (!agrees && Date.now() - this.#commandedAt < SETTLE_MS) {
+      if (!this.#agrees(seen) && Date.now() - this.#commandedAt < SETTLE_MS) {
         this.#lookAgain = true
         await sleep(SETTLE_STEP_MS)
         continue
@@ -315,6 +298,12 @@ export class BrowserWindow implements DesktopWindow {
       this.#take(seen)
     }
     this.#looking = false
+  }
+
+  /** A maximised window is told its state first and grows a moment later. */
+  #agrees(seen: State): boolean {
+    if (stateName(seen) !== stateName(this.#state)) return false
+    return seen.minimised || sameBounds(seen.bounds, this.#state.bounds) !== seen.maximised
   }
 
   async #see(): Promise<State | undefined> {
@@ -413,10 +402,24 @@ export class BrowserWindow implements DesktopWindow {
   }
 }
 
+/** In the middle of the first screen unless told otherwise. */
+function placeFor({ x, y, width, height }: WindowOptions): Rectangle {
+  if (x !== undefined && y !== undefined) return { x, y, width, height }
+  const screens = displays()
+  const screen = screens.find(({ primary }) => primary) ?? screens[0]
+  const area = screen?.workArea ?? { x: 0, y: 0, width, height }
+  return {
+    x: area.x + Math.max(0, area.width - width) / 2,
+    y: area.y + Math.max(0, area.height - height) / 2,
+    width,
+    height,
+  }
+}
+
 /** A browser whose back end has just ended still needs its profile for a moment. */
 async function freeProfile(): Promise<string> {
   for (let number = 1; ; number++) {
-    const folder = join(dataFolder(), number === 1 ? 'engine' : `engine-${number}`)
+    const folder = join(dataFolder(), 'browser', number === 1 ? 'main' : `main-${number}`)
     if (await profileIsFree(folder)) return folder
   }
 }

@@ -18,20 +18,20 @@ const PERMISSIONS: [owner: () => object | undefined, method: string, name: strin
   [() => navigator.clipboard, 'readText', 'clipboard'],
 ]
 
-export function guardPage(origin: string, developerTools: boolean): void {
-  guardNavigation(origin)
+export function guardPage(developerTools: boolean): void {
+  guardNavigation()
   guardClicks()
   guardKeys(developerTools)
   for (const [owner, method, name] of PERMISSIONS) reportPermission(owner(), method, name)
 }
 
 /** Foreign web pages are stopped in the back end; these addresses never ask it. */
-function guardNavigation(origin: string): void {
+function guardNavigation(): void {
   const { navigation } = globalThis
   navigation?.addEventListener('navigate', event => {
     const { destination, downloadRequest, cancelable } = event
-    const { protocol, origin: target, href } = new URL(destination.url)
-    if (!cancelable || downloadRequest !== null || target === origin || /^https?:$/.test(protocol)) return
+    const { protocol, href } = new URL(destination.url)
+    if (!cancelable || downloadRequest !== null || /^https?:$/.test(protocol)) return
     event.preventDefault()
     tell({ type: 'refused', what: 'navigation', name: href })
   })

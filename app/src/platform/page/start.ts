@@ -15,7 +15,7 @@ export function start(setup: PageSetup, createBridge: (shell: BridgeShell) => un
   if (self !== top || location.origin !== setup.origin || typeof send !== 'function') return
 
   connect(text => send(text), setup.receiver, { filesOf, filesFound })
-  guardPage(setup.origin, setup.developerTools)
+  guardPage(setup.developerTools)
   watchFiles()
   if (setup.frameless) watchTitleBar()
   addEventListener('resize', () => tell({ type: 'resized' }))

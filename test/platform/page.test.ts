@@ -1,0 +1,221 @@
+import assert from 'node:assert/strict'
+import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { after, before, beforeEach, test } from 'node:test'
+import { setTimeout as sleep } from 'node:timers/promises'
+import { setDataFolder } from '#app/platform/folders.js'
+import * as messages from '#app/platform/messages.js'
+import type { DesktopWindow, Inspector, Page, RequestEvent } from '#app/platform/types.js'
+import { hideDisplay, home, openHome } from './fixtures/page.js'
+
+const folder = mkdtempSync(join(tmpdir(), 'page-'))
+const refused: string[] = []
+const asked: unknown[] = []
+let window: DesktopWindow
+let page: Page
+let inspector: Inspector
+
+before(async () => {
+  hideDisplay()
+  setDataFolder(folder)
+  window = await openHome()
+  page = window.page
+  inspector = page.inspect()
+  await inspector.attach()
+  page.on('navigationRefused', url => refused.push(`navigation ${url}`))
+  page.on('windowRefused', url => refused.push(`window ${url}`))
+  page.on('downloadRefused', name => refused.push(`download ${name}`))
+  page.on('permissionRefused', name => refused.push(`permission ${name}`))
+  messages.handle('echo', (_event: RequestEvent, ...args: unknown[]) => {
+    asked.push(...args)
+    return args[0]
+  })
+})
+
+beforeEach(async () => {
+  refused.length = 0
+  asked.length = 0
+  await page.evaluate('events.length = 0')
+})
+
+after(async () => {
+  const closed = new Promise<void>(resolve => window.on('closed', resolve))
+  window.close()
+  await closed
+  rmSync(folder, { recursive: true, force: true, maxRetries: 5 })
+})
+
+/** Waits until a script in the page gives something true. */
+async function until(script: string): Promise<unknown> {
+  for (let tries = 0; tries < 100; tries++) {
+    const value = await page.evaluate(script)
+    if (value) return value
+    await sleep(20)
+  }
+  assert.fail(`Never true: ${script}`)
+}
+
+test('a page written with app addresses loads all its parts, and its bridge is there before its first script', async () => {
+  assert.equal(await page.evaluate('firstLook'), 'object')
+  assert.equal(await page.evaluate('image.naturalWidth'), 7)
+  assert.equal(await page.evaluate('getComputedStyle(bar).backgroundColor'), 'rgb(170, 50, 50)')
+  assert.equal(page.url(), home)
+  // Nothing of the road to the back end is left where the page could find it.
+  assert.equal(
+    await page.evaluate('Object.getOwnPropertyNames(window).filter(name => /pelto/i.test(name)).join()'),
+    'pelto',
+  )
+})
+
+test('requests carry more than JSON, with app addresses on both sides', async () => {
+  const answer = await page.evaluate(`(async () => {
+    const sent = { when: new Date(7), bytes: new Uint8Array([1, 2]), missing: undefined, url: image.src }
+    const back = await pelto.invoke('echo', [sent, 'one\\napp://launcher/x'])
+    return [back.when.getTime(), back.bytes[1], 'missing' in back, back.url === image.src]
+  })()`)
+  assert.deepEqual(answer, [7, 2, true, true])
+  assert.deepEqual(asked, [
+    { when: new Date(7), bytes: new Uint8Array([1, 2]), missing: undefined, url: 'app://assets/dot.svg' },
+    'one\napp://launcher/x',
+  ])
+})
+
+test('a request fails with the handler’s message, or because nobody answers it', async () => {
+  messages.handle('broken', () => Promise.reject(new Error('no luck')))
+  messages.handle('unsendable', () => () => 1)
+  const failure = (channel: string) =>
+    page.evaluate(`pelto.invoke('${channel}', []).then(() => 'answered', error => error.message)`)
+  assert.equal(await failure('broken'), 'no luck')
+  assert.match(String(await failure('unsendable')), /can't be sent/)
+  assert.match(String(await failure('nowhere')), /nowhere/)
+  assert.throws(() => page.send('event', () => 1), TypeError)
+})
+
+test('5,000 pushed events arrive in order, also across a reload and a crash of the page', async () => {
+  const numbers = (from: number, to: number) => Array.from({ length: to - from }, (_, index) => from + index)
+  const push = (from: number, to: number) => {
+    for (const number of numbers(from, to)) page.send('event', number)
+  }
+  push(0, 5000)
+  assert.deepEqual(await until('events.length >= 5000 && events'), numbers(0, 5000))
+
+  page.reload()
+  push(5000, 5300)
+  assert.deepEqual(await until('window.events?.length >= 300 && events'), numbers(5000, 5300))
+
+  await page.evaluate('setTimeout(() => location.reload(), 20)')
+  for (let number = 0; number < 300; number++) {
+    page.send('event', number)
+    if (number % 10 === 0) await sleep(2)
+  }
+  // Some were taken by the old document; the new one goes on without a gap.
+  const rest = await until('window.events?.at(-1) === 299 && events')
+  assert.ok(Array.isArray(rest))
+  assert.deepEqual(rest, numbers(300 - rest.length, 300))
+
+  const gone = new Promise<string>(resolve => page.on('gone', resolve))
+  inspector.send('Page.crash').catch(() => {})
+  await gone
+  push(0, 100)
+  page.reload()
+  assert.deepEqual(await until('window.events?.length >= 100 && events'), numbers(0, 100))
+})
+
+test('a dropped or picked file’s path is there inside the page’s own handler', async () => {
+  const [file, jar, directory] = ['a b.txt', 'mod.jar', 'folder'].map(name => join(folder, name))
+  assert.ok(file && jar && directory)
+  writeFileSync(file, 'a')
+  writeFileSync(jar, 'b')
+  mkdirSync(directory)
+  await page.evaluate(`{
+    window.found = []
+    const look = files => found.push([...files].map(file => pelto.getPathForFile(file)))
+    zone.addEventListener('drop', event => { event.preventDefault(); look(event.dataTransfer.files) })
+    picker.addEventListener('change', () => look(picker.files))
+    addEventListener('dragover', event => event.preventDefault())
+  }`)
+  const data = { items: [], files: [file, jar, directory], dragOperationsMask: 1 }
+  for (const type of ['dragEnter', 'dragOver', 'drop']) {
+    await inspector.send('Input.dispatchDragEvent', { type, x: 100, y: 200, data })
+  }
+  assert.deepEqual(await until('found.length && found.splice(0)'), [[file, jar, directory]])
+
+  const picker = await inspector.send('Runtime.evaluate', { expression: 'picker' })
+  const { result } = Object(picker)
+  await inspector.send('DOM.setFileInputFiles', { files: [jar], objectId: result.objectId })
+  assert.deepEqual(await until('found.length && found.splice(0)'), [[jar]])
+  const unknown = `[new File(['x'], 'made.txt'), 'text', null].map(pelto.getPathForFile).every(path => path === undefined)`
+  assert.equal(await page.evaluate(unknown), true)
+})
+
+test('neither a frame nor a page of another host reaches the bridge', async () => {
+  const seen = await page.evaluate(`(async () => {
+    const seen = []
+    for (const src of ['app://assets/frame.html', 'app://launcher/frame.html']) {
+      const frame = document.createElement('iframe')
+      frame.src = src
+      const told = new Promise(resolve => addEventListener('message', event => resolve(event.data), { once: true }))
+      document.body.append(frame)
+      seen.push(await told)
+      frame.remove()
+    }
+    return seen
+  })()`)
+  assert.deepEqual(seen, [[], ['undefined']])
+  await page.evaluate(`location.href = 'app://assets/frame.html'`)
+  await sleep(200)
+  assert.equal(page.url(), home)
+})
+
+test('the page leads nowhere else, opens no window, saves no file and gets no permission', async () => {
+  const attempts: [script: string, expected: RegExp][] = [
+    [`location.href = 'https://example.invalid/p?q=1'`, /^navigation https:\/\/example\.invalid\/p\?q=1$/],
+    [`location.href = 'mailto:a@example.invalid'`, /^navigation mailto:/],
+    [`location.href = 'about:blank'`, /^navigation about:blank$/],
+    [`location.href = URL.createObjectURL(new Blob(['x'], { type: 'text/html' }))`, /^navigation blob:/],
+    [`window.open('https://example.invalid/w')`, /^window https:\/\/example\.invalid\/w$/],
+    [
+      `Object.assign(document.createElement('a'), { href: 'https://example.invalid/t', target: '_blank' }).click()`,
+      /^window https:\/\/example\.invalid\/t$/,
+    ],
+    [
+      `Object.assign(document.createElement('a'), { href: 'data:,x', download: 'b.txt' }).click()`,
+      /^download b\.txt$/,
+    ],
+    [`navigator.geolocation.getCurrentPosition(() => {}, () => {})`, /^permission geolocation$/],
+  ]
+  for (const [script, expected] of attempts) {
+    await page.evaluate(`{ ${script} }`)
+    for (let tries = 0; tries < 50 && refused.length === 0; tries++) await sleep(20)
+    const [first, ...more] = refused.splice(0)
+    assert.match(first ?? 'nothing refused', expected, script)
+    assert.deepEqual(more, [], script)
+  }
+  assert.equal(page.url(), home)
+  assert.equal(await page.evaluate('location.href + typeof pelto'), `${home}object`)
+  const { targetInfos } = Object(await inspector.send('Target.getTargets'))
+  assert.equal(targetInfos.filter(({ type }: { type: string }) => type === 'page').length, 1)
+})
+
+test('zooming lays the page out anew, and stays after a reload', async () => {
+  page.setZoom(1.25)
+  assert.equal(page.zoom(), 1.25)
+  assert.equal(await until('innerWidth === 800 && innerHeight'), 560)
+  await page.load(home)
+  assert.equal(await page.evaluate('innerWidth'), 800)
+  page.setZoom(1)
+  assert.ok(await until('innerWidth === 1000'))
+})
+
+test('a picture shows the page’s pixels, whole, in part and made smaller', async () => {
+  const whole = await page.capture()
+  assert.deepEqual([whole.width, whole.height], [1000, 700])
+  const at = 4 * (20 * whole.width + 500)
+  assert.deepEqual([...whole.pixels().subarray(at, at + 4)], [170, 50, 50, 255])
+  const part = await page.capture({ clip: { x: 400, y: 10, width: 50, height: 20 }, scale: 0.5 })
+  assert.deepEqual([part.width, part.height], [25, 10])
+  assert.deepEqual([...part.pixels().subarray(0, 4)], [170, 50, 50, 255])
+  const half = await page.capture({ scale: 0.5 })
+  assert.deepEqual([half.width, half.height], [500, 350])
+})
