@@ -126,8 +126,7 @@ async function show(
   stack: HTMLElement,
   shared: Context,
 ): Promise<ActivePage> {
-  const hadFocus = !document.activeElement || document.activeElement === document.body
-  const leftFocus = active ? leave(active, options.dir ?? direction(active.id, page.id)) : false
+  if (active) leave(active, options.dir ?? direction(active.id, page.id))
   const host = el('div', { class: 'page__inner' })
   const node = el(
     'section',
@@ -138,8 +137,6 @@ async function show(
   const shown: ActivePage = { id: page.id, page, node, view: null, params }
   active = shown
   shared.ui.onPageChanged(page.id)
-  // The keys that scroll work at once, unless the player's focus is somewhere outside the pages.
-  if (hadFocus || leftFocus) node.focus({ preventScroll: true })
   try {
     const view: PageView | undefined = await page.mount(host, { ...shared, page: page.id, params })
     shown.view = view ?? {}
@@ -147,9 +144,14 @@ async function show(
     if (page.id === HOME) throw error
     return goHomeInstead(page, error, stack, shared)
   }
-  node.scrollTop = options.keepScroll === false ? 0 : (scrollMemory.get(page.id) ?? 0)
+  const offset = options.keepScroll === false ? 0 : (scrollMemory.get(page.id) ?? 0)
+  if (offset > 0) node.scrollTop = offset
   requestAnimationFrame(() => {
     node.dataset.settled = 'true'
+    // The keys that scroll work at once, unless the player's focus is somewhere outside the pages.
+    const focused = document.activeElement
+    const free = !focused || focused === document.body || focused.closest('.page[inert]')
+    if (free && active === shown) node.focus({ preventScroll: true })
   })
   setTimeout(() => {
     if (node.dataset.state === 'entering') node.dataset.state = 'shown'
@@ -173,9 +175,7 @@ function goHomeInstead(
   return show(home, {}, { dir: 'back' }, stack, shared)
 }
 
-/** Sends the page off. True when it held the focus. */
-function leave({ id, node, view }: ActivePage, dir: 'forward' | 'back'): boolean {
-  const hadFocus = node.contains(document.activeElement)
+function leave({ id, node, view }: ActivePage, dir: 'forward' | 'back'): void {
   scrollMemory.set(id, node.scrollTop)
   try {
     view?.destroy?.()
@@ -186,7 +186,6 @@ function leave({ id, node, view }: ActivePage, dir: 'forward' | 'back'): boolean
   if (dir === 'back') node.dataset.dir = 'back'
   node.inert = true
   setTimeout(() => node.remove(), EXIT_TIME)
-  return hadFocus
 }
 
 function direction(from: PageId, to: PageId): 'forward' | 'back' {

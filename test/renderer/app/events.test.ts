@@ -1,0 +1,107 @@
+import assert from 'node:assert/strict'
+import { beforeEach, mock, test } from 'node:test'
+import type { EventChannel, Events } from '../../../app/src/shared/contract.js'
+
+type Push = <C extends EventChannel>(channel: C, payload: Partial<Events[C]>) => void
+
+const listeners = new Map<string, (payload: unknown) => void>()
+const push: Push = (channel, payload) => listeners.get(channel)?.(payload)
+
+// The page's modules look for the bridge as they are loaded.
+Object.assign(globalThis, {
+  pelto: {
+    on(channel: string, listener: (payload: unknown) => void) {
+      listeners.set(channel, listener)
+      return () => listeners.delete(channel)
+    },
+  },
+  requestAnimationFrame: () => 0,
+})
+const { store, patch } = await import('#app/renderer/js/app/state.js')
+const { wire } = await import('#app/renderer/js/app/events.js')
+const logbus = await import('#app/renderer/js/app/logbus.js')
+const toast = await import('#app/renderer/js/core/toast.js')
+
+toast.setEnabled(false)
+
+const context = { ui: { onSignedIn() {}, notifyDurable() {} } }
+let stop = () => {}
+
+beforeEach(() => {
+  stop()
+  mock.timers.reset()
+  mock.timers.enable({ apis: ['setTimeout', 'setInterval', 'Date'] })
+  patch({ downloads: null, loginFlow: null, play: null })
+  patch({ downloads: {}, play: { running: false } })
+  stop = Reflect.apply(wire, null, [context])
+})
+
+const jobs = () => store.state.downloads
+
+test('an ended job stays to be read for a while, and a new one under its name keeps nothing of it', () => {
+  push('event:download', { jobId: 'runtime', phase: 'download', percent: 40 })
+  push('event:download', { jobId: 'runtime', phase: 'error', message: 'The disk is full.' })
+  assert.deepEqual([jobs().runtime?.percent, jobs().runtime?.message], [40, 'The disk is full.'])
+  mock.timers.tick(14_000)
+  push('event:download', { jobId: 'runtime', phase: 'start' })
+  assert.deepEqual(jobs().runtime, { jobId: 'runtime', phase: 'start', at: 14_000 })
+  mock.timers.tick(14_000)
+  push('event:download', { jobId: 'runtime', phase: 'done' })
+  mock.timers.tick(5999)
+  assert.ok(jobs().runtime)
+  mock.timers.tick(1)
+  assert.deepEqual(jobs(), {})
+})
+
+test('a job that falls silent goes, one that reports stays', () => {
+  push('event:download', { phase: 'download' })
+  push('event:download', { jobId: 'install_1', phase: 'download' })
+  mock.timers.tick(20_000)
+  push('event:download', { jobId: 'install_1', phase: 'natives' })
+  mock.timers.tick(15_000)
+  assert.deepEqual(Object.keys(jobs()), ['install_1'])
+})
+
+test('a finished sign-in is cleared away, but never the next one that began meanwhile', () => {
+  push('event:loginFlow', { flowId: 'a', status: 'waiting', userCode: 'ABCD' })
+  push('event:loginFlow', { flowId: 'a', status: 'done', name: 'Tuiskula' })
+  push('event:loginFlow', { flowId: 'b', status: 'starting' })
+  mock.timers.tick(300)
+  assert.deepEqual(store.state.loginFlow, { flowId: 'b', status: 'starting' })
+  push('event:loginFlow', { flowId: 'b', status: 'cancelled' })
+  mock.timers.tick(250)
+  assert.equal(store.state.loginFlow, null)
+})
+
+test('a new run of the game forgets how the last one ended', () => {
+  push('event:gameState', { type: 'status', state: 'failed', error: 'No Java' })
+  assert.equal(store.state.play.running, false)
+  push('event:gameState', { type: 'status', state: 'preparing', at: 1 })
+  push('event:gameState', { type: 'status', state: 'starting', at: 2 })
+  assert.deepEqual(store.state.play, { type: 'status', state: 'starting', at: 2, running: true })
+})
+
+test('a server that went offline keeps nothing of its last good answer', () => {
+  const answer = (ping: object) =>
+    push('event:serverPing', Object({ type: 'server', serverId: 's', server: { ping } }))
+  answer({ online: true, players: { online: 3 } })
+  answer({ online: false, error: 'No answer' })
+  assert.deepEqual(store.state.serverPings.s, { online: false, error: 'No answer' })
+})
+
+test('log lines that the back end repeats are shown once, until it starts to count anew', () => {
+  const line = (seq: number, text: string) => ({ seq, text, time: 5, level: 'info', source: 'game' }) as const
+  push('event:gameLog', { type: 'line', lines: [line(1, 'a'), line(2, 'b')] })
+  push('event:gameLog', { type: 'backlog', lines: [line(1, 'a'), line(2, 'b'), line(3, 'c')] })
+  push('event:gameLog', { type: 'cleared' })
+  push('event:gameLog', { type: 'line', lines: [line(1, 'd')] })
+  assert.deepEqual(
+    logbus.recent().map(({ text, at, seq }) => [text, at, seq]),
+    [
+      ['a', 5, 1],
+      ['b', 5, 2],
+      ['c', 5, 3],
+      ['d', 5, 4],
+    ],
+  )
+})

@@ -1,0 +1,110 @@
+import assert from 'node:assert/strict'
+import { after, before, beforeEach, test } from 'node:test'
+import { openPage, type TestPage } from '../browser.js'
+
+let page: TestPage
+
+declare global {
+  /** What the pages and the facade of these tests were told, inside the browser. */
+  var told: string[]
+  /** Lets the slow page finish. */
+  var finish: () => void
+}
+
+before(async () => {
+  page = await openPage({ width: 700, height: 400 })
+  await page.run(async () => {
+    const router = await import('#app/renderer/js/app/router.js')
+    const toast = await import('#app/renderer/js/core/toast.js')
+    toast.init({ enabled: false })
+    globalThis.told = []
+    const add = (id: string, label: string, mount: (host: HTMLElement) => unknown) =>
+      Reflect.apply(router.register, null, [{ id, label, icon: '', title: label, keywords: '', mount }])
+    const tall = (host: HTMLElement) => {
+      host.append(document.createElement('p'))
+      host.style.height = '3000px'
+      return { destroy: () => globalThis.told.push('home ended') }
+    }
+    add('home', 'Home', tall)
+    add('mods', 'Mods', () => {
+      throw new Error('no mods')
+    })
+    add('servers', 'Servers', () => ({
+      destroy() {
+        throw new Error('still busy')
+      },
+    }))
+    add('logs', 'Logs', () => new Promise<void>(resolve => Object.assign(globalThis, { finish: resolve })))
+    const ui = { onPageChanged: (id: string) => globalThis.told.push(id) }
+    Reflect.apply(router.init, null, [{ container: document.getElementById('stage'), context: { ui } }])
+  })
+})
+
+after(() => page.close())
+
+beforeEach(() =>
+  page.run(async () => {
+    const router = await import('#app/renderer/js/app/router.js')
+    await router.go('home', {}, { keepScroll: false })
+    globalThis.told = []
+  }),
+)
+
+/** Pages on show, and what was told since the test began. */
+const outcome = () =>
+  page.run(() => ({
+    shown: [...document.querySelectorAll<HTMLElement>('.page:not([data-state="exiting"])')].map(
+      node => node.dataset.page,
+    ),
+    told: globalThis.told,
+  }))
+
+test('a page that cannot be built leads home, says so and is not the one to start with next time', async () => {
+  const reached = await page.run(async () => {
+    const router = await import('#app/renderer/js/app/router.js')
+    return (await router.go('mods'))?.id
+  })
+  assert.equal(reached, 'home')
+  assert.deepEqual(await outcome(), { shown: ['home'], told: ['home ended', 'mods', 'home'] })
+  assert.match(await page.run(() => document.getElementById('toasts')?.textContent ?? ''), /Mods didn’t open/)
+})
+
+test('a page that fails to end cleanly can still be left', async () => {
+  await page.run(async () => {
+    const router = await import('#app/renderer/js/app/router.js')
+    await router.go('servers')
+    await router.go('home')
+  })
+  assert.deepEqual((await outcome()).shown, ['home'])
+})
+
+test('of several wishes during a slow page only the last is fulfilled', async () => {
+  const answers = await page.run(async () => {
+    const router = await import('#app/renderer/js/app/router.js')
+    const slow = router.go('logs')
+    const early = [await router.go('home'), await router.go('mods'), await router.go('servers')]
+    globalThis.finish()
+    await slow
+    await new Promise(resolve => requestAnimationFrame(resolve))
+    return early
+  })
+  assert.deepEqual(answers, [null, null, null])
+  assert.deepEqual(await outcome(), { shown: ['servers'], told: ['home ended', 'logs', 'servers'] })
+})
+
+test('a page opens where it was left, and a reload keeps its place and its parameters', async () => {
+  const places = await page.run(async () => {
+    const router = await import('#app/renderer/js/app/router.js')
+    const place = () => router.current()?.node.scrollTop
+    router.current()?.node.scrollTo(0, 700)
+    router.setParams('home', { section: 'badges' })
+    await router.reload()
+    const reloaded = [place(), router.current()?.params.section]
+    await router.go('servers')
+    await router.go('home')
+    const returned = place()
+    await router.go('home', {}, { keepScroll: false })
+    return [...reloaded, returned, place()]
+  })
+  assert.deepEqual(places, [700, 'badges', 700, 0])
+})

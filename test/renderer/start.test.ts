@@ -1,0 +1,53 @@
+import assert from 'node:assert/strict'
+import { after, before, test } from 'node:test'
+import { type Launcher, startLauncher } from '../launcher.js'
+
+let launcher: Launcher
+
+const STARTED = 'window.peltoBoot?.done && !document.getElementById("boot")'
+const PAGE = 'document.querySelector(".page[data-settled]:not([data-state=exiting])")?.dataset.page'
+
+before(async () => {
+  launcher = await startLauncher()
+  await launcher.waitFor(STARTED)
+})
+
+after(() => launcher.stop())
+
+test('the window opens at home without a complaint, and comes back to its page after a reload', async () => {
+  assert.equal(await launcher.waitFor(PAGE), 'home')
+  await launcher.evaluate(`pelto.invoke('app:completeWizard')`)
+  await launcher.run(({ windows }) => windows.all()[0]?.page.send('event:nav', { page: 'logs' }))
+  await launcher.waitFor(`${PAGE} === 'logs'`)
+  await launcher.evaluate('window.old = true')
+  await launcher.run(({ windows }) => windows.all()[0]?.page.reload())
+  await launcher.waitFor(`!window.old && ${STARTED}`)
+  assert.equal(await launcher.waitFor(PAGE), 'logs')
+  assert.deepEqual(await launcher.evaluate('window.peltoBoot.errors'), [])
+  assert.deepEqual(
+    launcher.events.filter(({ kind, name }) => kind === 'console' && name === 'error'),
+    [],
+  )
+})
+
+test('news with a file name in it shows the name and runs nothing', async () => {
+  const message = '<img src=x onerror="window.ran = true">.jar'
+  await launcher.run(
+    ({ windows }, text) => windows.all()[0]?.page.send('event:toast', { title: 'Mod added', message: text }),
+    message,
+  )
+  assert.equal(await launcher.waitFor(`document.querySelector('.toast__message')?.textContent`), message)
+  assert.equal(await launcher.evaluate('window.ran'), undefined)
+})
+
+test('a start that fails says why, and the window can still be closed', async () => {
+  await launcher.run(({ messages, windows }) => {
+    messages.removeHandler('shell:state')
+    messages.handle('shell:state', () => ({ ok: false, code: 'E_TEST', message: 'The state is lost.' }))
+    return windows.all()[0]?.page.reload()
+  })
+  const shown = await launcher.waitFor(`document.querySelector('.boot[data-failed="true"]')?.innerText`)
+  assert.match(String(shown), /The state is lost\./)
+  await launcher.click('#winClose')
+  assert.equal((await launcher.ended).code, 0)
+})
