@@ -10,6 +10,7 @@ import { LineDecoder } from '../../util/line-decoder.js'
 import { logger } from '../../util/logger.js'
 import { maskTokens } from '../../util/mask-tokens.js'
 import * as logs from '../logs.js'
+import { XmlLog } from './xml-log.js'
 
 const TAIL_LENGTH = 64_000
 const ERROR_TAIL_LENGTH = 8_000
@@ -50,16 +51,17 @@ export class GameOutput {
   /** Resolves when the stream has ended, however it ends. */
   async follow(stream: Readable, isErrorStream: boolean): Promise<void> {
     const decoder = new LineDecoder()
+    const log4j = new XmlLog()
     try {
       for await (const chunk of stream) {
-        await this.#take(decoder.write(chunk), isErrorStream)
+        await this.#take(log4j.toText(decoder.write(chunk)), isErrorStream)
         // Other work gets its turn after every chunk; the game waits meanwhile if it writes faster.
         await nextTurn()
       }
     } catch (error) {
       log.debug(`The game's output broke off: ${messageOf(error)}`)
     }
-    await this.#take(decoder.end(), isErrorStream)
+    await this.#take(log4j.toText(decoder.end()), isErrorStream)
   }
 
   close(): void {

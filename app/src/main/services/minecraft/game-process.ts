@@ -60,7 +60,7 @@ export async function startGame(spec: LaunchSpec): Promise<GameStart> {
   try {
     child = spawn(java, spec.args, {
       cwd: gameDirectory,
-      env: { ...process.env, INST_MANIFEST: instanceId },
+      env: environmentFor(instanceId),
       stdio: ['ignore', 'pipe', 'pipe'],
       // On Windows this would hide the game's own window as well.
       windowsHide: false,
@@ -143,6 +143,13 @@ async function prepareCaptureFile(gameDirectory: string): Promise<string> {
     throw new Error(diskTrouble(cause) ?? messageOf(cause), { cause })
   }
   return join(folder, `run-${new Date().toISOString().replace(/[:.]/g, '-')}.log`)
+}
+
+function environmentFor(instanceId: string): NodeJS.ProcessEnv {
+  const own: NodeJS.ProcessEnv = { ...process.env, INST_MANIFEST: instanceId }
+  const locale = own.LC_ALL || own.LC_CTYPE || own.LANG || ''
+  // Elsewhere Java can't open files with umlauts in their path, its own class path included.
+  return process.platform === 'linux' && !/utf-?8/i.test(locale) ? { ...own, LC_ALL: 'C.UTF-8' } : own
 }
 
 /** Tells everybody of a game that never ran. */

@@ -74,6 +74,9 @@ const ZGC_FIRST_MAJOR = 15
 /** From here on the automatic choice tunes the collector; smaller heaps are left to Java. */
 const LARGE_HEAP_MB = 4096
 
+const LOGGING_LIBRARY = 'org.apache.logging.log4j:log4j-core:'
+const FIRST_SAFE_LOGGING_MINOR = 15
+
 const OPTIONS_FILE = 'options.txt'
 const FULLSCREEN = 'fullscreen:'
 
@@ -189,6 +192,23 @@ export function expandArguments(
 export function splitArguments(text: string): string[] {
   const words = text.match(/(?:"[^"]*"|'[^']*'|\S)+/g) ?? []
   return words.map(word => word.replace(/"([^"]*)"|'([^']*)'/g, (_, double, single) => double ?? single))
+}
+
+/**
+ * Versions before 1.18.1 log with a library that runs what other players write into the chat. The logging
+ * configuration that the game maker publishes for them keeps it from doing so.
+ */
+export function loggingArguments({ version, loggingConfig }: InstallPlan): string[] {
+  const library = version.libraries.find(({ name }) => name.startsWith(LOGGING_LIBRARY))
+  const minor = /^2\.(\d+)/.exec(library?.name.slice(LOGGING_LIBRARY.length) ?? '')?.[1]
+  if (minor === undefined || Number(minor) >= FIRST_SAFE_LOGGING_MINOR) return []
+  const safe = ['-Dlog4j2.formatMsgNoLookups=true']
+  const argument = version.logging?.client?.argument
+  if (argument && loggingConfig && existsSync(loggingConfig.dest)) {
+    return [...safe, String(substitute(argument, { path: loggingConfig.dest }))]
+  }
+  log.warn(`${version.id} starts without its logging configuration. Play only on servers you trust.`)
+  return safe
 }
 
 /** The planned jars in their order, then those that the player has put into the instance's libraries folder. */

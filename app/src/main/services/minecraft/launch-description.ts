@@ -17,6 +17,7 @@ import {
   buildPlaceholders,
   type ClassPathResult,
   expandArguments,
+  loggingArguments,
   memoryFlags,
   type PlaceholderMap,
   performanceJvmPreset,
@@ -85,6 +86,7 @@ export async function buildLaunchSpec(
   })
   const preset = instance.jvmPreset ?? chosen.minecraft.jvmPreset ?? 'default'
   jvm.push(...performanceJvmPreset(preset, { gc, major: java?.major ?? 0 }))
+  jvm.push(...loggingArguments(plan))
   if (version.arguments.jvm.length > 0) {
     jvm.push(...expandArguments(version.arguments.jvm, placeholders, context))
   } else {
