@@ -1,81 +1,56 @@
 /**
- * Fetches thousands of small files, which cost the ordinary client far more work than the network needs for
- * them. Threads of their own do it over plain connections that stay open, and leave the main thread alone.
- * They accept nothing but the expected bytes: whatever else happens, the file is left to `downloadFile`.
+ * Downloads thousands of small files in threads of their own: the work for each of them is short, but all
+ * together would keep the main thread from everything else.
  */
 import { Worker } from 'node:worker_threads'
-import { routed } from './http.js'
 
 export interface SmallFile {
   url: string
   dest: string
   sha1: string
-  /** Bytes, more than 0. */
-  size: number
 }
 
 export interface Batch {
-  /** Each connection works on one batch at a time. */
-  connection: number
+  id: number
   files: SmallFile[]
 }
 
-/** Positions in the batch; files in neither list were fetched. */
 export interface BatchResult {
-  /** Were there already. */
+  /** Number of files that are in place, from the first on. The first failure ends a batch. */
+  done: number
+  /** Positions of those that were there already. */
   cached: number[]
-  /** Could not be had this way. */
-  left: number[]
 }
 
-const MAX_THREADS = 2
+/** More would cost their start more time than they save. */
+const THREADS = 2
 
 export class SmallFileFetcher {
   readonly #threads: Worker[]
-  readonly #idle: number[]
-  readonly #running = new Map<number, (result: BatchResult | undefined) => void>()
+  readonly #running = new Map<number, (result: BatchResult) => void>()
   readonly #ended: Promise<unknown>
+  #started = 0
   #closed = false
 
-  /** `connections` is the number of batches that can be under way at once. */
-  constructor(connections: number) {
-    this.#idle = Array.from({ length: connections }, (_, index) => index)
-    this.#threads = Array.from({ length: Math.min(MAX_THREADS, connections) }, () => {
+  constructor() {
+    this.#threads = Array.from({ length: THREADS }, () => {
       const thread = new Worker(new URL('./small-files-thread.js', import.meta.url))
-      thread.on('message', ({ connection, ...result }: BatchResult & { connection: number }) =>
-        this.#running.get(connection)?.(result),
-      )
+      thread.on('message', ({ id, ...result }: BatchResult & { id: number }) => this.#finish(id, result))
       return thread
     })
-    const ends = this.#threads.map(
-      thread =>
-        new Promise<void>(resolve => {
-          thread.once('error', () => this.#abandon())
-          thread.once('exit', () => {
-            this.#abandon()
-            resolve()
-          })
-        }),
-    )
-    this.#ended = Promise.all(ends)
+    this.#ended = Promise.all(this.#threads.map(thread => this.#watch(thread)))
   }
 
-  async fetch(files: readonly SmallFile[]): Promise<BatchResult> {
-    const connection = this.#idle.pop()
-    const thread = this.#threads[(connection ?? 0) % this.#threads.length]
-    const nothing = { cached: [], left: [...files.keys()] }
-    if (this.#closed || connection === undefined || !thread) return nothing
-    const batch: Batch = {
-      connection,
-      files: files.map(({ url, dest, sha1, size }) => ({ url: routed(url), dest, sha1, size })),
-    }
-    const result = await new Promise<BatchResult | undefined>(resolve => {
-      this.#running.set(connection, resolve)
-      thread.postMessage(batch)
+  /** One file after the other; run several batches at once. Files that fail are left to the caller. */
+  fetch(files: readonly SmallFile[]): Promise<BatchResult> {
+    const id = this.#started
+    this.#started += 1
+    return new Promise(resolve => {
+      this.#running.set(id, resolve)
+      const thread = this.#threads[id % THREADS]
+      if (this.#closed || !thread) this.#finish(id)
+      else thread.postMessage({ id, files: files.map(({ url, dest, sha1 }) => ({ url, dest, sha1 })) })
     })
-    this.#running.delete(connection)
-    this.#idle.push(connection)
-    return result ?? nothing
   }
 
   /** Ends what is under way. Once this resolves, nothing is written any more. */
@@ -85,8 +60,20 @@ export class SmallFileFetcher {
     await this.#ended
   }
 
-  #abandon(): void {
-    this.#closed = true
-    for (const resolve of this.#running.values()) resolve(undefined)
+  /** A thread that ends takes its batches with it. */
+  #watch(thread: Worker): Promise<void> {
+    return new Promise(resolve => {
+      thread.once('error', () => undefined)
+      thread.once('exit', () => {
+        this.#closed = true
+        for (const id of this.#running.keys()) this.#finish(id)
+        resolve()
+      })
+    })
+  }
+
+  #finish(id: number, result: BatchResult = { done: 0, cached: [] }): void {
+    this.#running.get(id)?.(result)
+    this.#running.delete(id)
   }
 }

@@ -40,7 +40,7 @@ const BATCH_BYTES = 512 * 1024
 const BATCH_FILES = 32
 const UNITS = ['B', 'KB', 'MB', 'GB', 'TB']
 
-type SmallTask = DownloadTask & SmallFile
+type SmallTask = DownloadTask & SmallFile & { size: number }
 
 const log = logger.scope('downloads')
 
@@ -124,7 +124,7 @@ export class Downloader {
     small: readonly SmallTask[],
     signal: AbortSignal,
   ): Promise<void> {
-    const fetcher = new SmallFileFetcher(this.#concurrency)
+    const fetcher = new SmallFileFetcher()
     const stop = () => fetcher.close()
     signal.addEventListener('abort', stop, { once: true })
     const jobs = [
@@ -142,11 +142,9 @@ export class Downloader {
     signal: AbortSignal,
   ): Promise<void> {
     if (signal.aborted) return
-    const { cached, left } = await fetcher.fetch(batch)
-    const open = new Set(left.map(index => batch[index]))
+    const { done, cached } = await fetcher.fetch(batch)
     this.#cached += cached.length
-    for (const task of batch) {
-      if (open.has(task)) continue
+    for (const task of batch.slice(0, done)) {
       const group = this.#groupOf(task)
       group.completed += 1
       group.received += task.size
@@ -154,7 +152,8 @@ export class Downloader {
       this.#failuresInRow = 0
     }
     this.#reportSoon()
-    for (const task of batch) if (open.has(task)) await this.#runTask(task, signal)
+    // One by one these are tried again, and tell why they fail.
+    for (const task of batch.slice(done)) await this.#runTask(task, signal)
   }
 
   async #runTask(task: DownloadTask, signal: AbortSignal): Promise<void> {
