@@ -9,7 +9,7 @@ export type MotionLevel = 'full' | 'reduced' | 'off'
 /** `short` writes 12.3k, `full` writes 12,345. */
 export type NumberStyle = 'short' | 'full'
 export type JvmPreset = 'default' | 'performance' | 'low-latency' | 'minimal'
-export type GarbageCollector = 'auto' | 'g1' | 'z' | 'shenandoah'
+export type GarbageCollector = 'auto' | 'g1' | 'zgc' | 'serial'
 export type AnimationQuality = 'high' | 'medium' | 'low'
 export type DownloadMirror = 'auto' | 'official' | 'fabric'
 export type LogLevelSetting = 'debug' | 'info' | 'warn' | 'error'

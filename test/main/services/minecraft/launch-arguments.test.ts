@@ -2,10 +2,11 @@
 import assert from 'node:assert/strict'
 import { execFileSync, spawnSync } from 'node:child_process'
 import { mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
-import { tmpdir } from 'node:os'
+import { tmpdir, totalmem } from 'node:os'
 import { join } from 'node:path'
 import { after, before, describe, it } from 'node:test'
 import * as instances from '#app/main/services/instances.js'
+import * as logs from '#app/main/services/logs.js'
 import * as launch from '#app/main/services/minecraft/launch.js'
 import {
   buildClassPath,
@@ -29,6 +30,7 @@ import { paths } from '#app/main/services/paths.js'
 import * as settings from '#app/main/services/settings.js'
 import { startWorld, type World } from '../../../world/file-server.js'
 import { GAME_ORIGINS, playGame } from '../../../world/game-services.js'
+import { playJava } from '../../../world/java-services.js'
 
 const root = mkdtempSync(join(tmpdir(), 'pelto-arguments-'))
 const context = buildContext()
@@ -40,6 +42,7 @@ before(async () => {
   world = await startWorld()
   process.env.PELTO_ROUTES = await world.writeRoutes(root, GAME_ORIGINS)
   playGame(world, { versions: ['1.20.4'] })
+  playJava(world)
 })
 after(async () => {
   await world.close()
@@ -175,7 +178,8 @@ describe("the game's options", () => {
 describe('a launch description', () => {
   it('fetches what has gone missing since the install and leaves the choice of collector to the player', async () => {
     const { id } = instances.create({ name: 'Test', version: '1.20.4' })
-    settings.patch({ java: { javaPath: process.env.JAVA ?? '', customArgs: '-XX:+UseParallelGC' } })
+    settings.patch({ java: { customArgs: '-XX:+UseParallelGC' } })
+    instances.update(id, { memory: 32_768 })
     const prepared = await launch.prepare({ instanceId: id, demo: true })
     const extra = join(paths.instanceLibraries(id), 'extra.jar')
     mkdirSync(paths.instanceLibraries(id), { recursive: true })
@@ -186,6 +190,10 @@ describe('a launch description', () => {
     const spec = await buildLaunchSpec(prepared, { demo: true })
     assert.deepEqual(spec.entries, buildClassPath(prepared.plan, id).entries)
     assert.ok(spec.entries.length > 3)
+    const machineMb = Math.floor(totalmem() / 1024 / 1024)
+    assert.deepEqual(spec.memory, { minMb: 1024, maxMb: Math.min(32_768, machineMb) })
+    const advice = logs.recent().some(({ text }) => text.includes('Choose less'))
+    assert.equal(advice, machineMb < 32_768)
     assert.equal(spec.args[spec.args.indexOf('-cp') + 1], spec.entries.join(':'))
     assert.deepEqual(
       spec.args.filter(argument => /Use\w+GC$/.test(argument)),

@@ -109,12 +109,12 @@ export function performanceJvmPreset(
 ): string[] {
   switch (preset) {
     case 'performance': {
-      const hasDeduplication = gc === 'g1' || (gc === 'zgc' && major >= 9)
+      const knowsMemoryBanks = gc === 'g1' || (gc === 'zgc' && major >= 9)
       return [
-        ...(hasDeduplication ? ['-XX:+UseStringDeduplication'] : []),
+        ...(knowsMemoryBanks ? ['-XX:+UseNUMA'] : []),
         '-XX:ReservedCodeCacheSize=400M',
         '-XX:MaxInlineLevel=15',
-        '-XX:+UseNUMA',
+        '-XX:-UsePerfData',
       ]
     }
     case 'low-latency':

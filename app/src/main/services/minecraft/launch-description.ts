@@ -1,7 +1,6 @@
 /** Everything that one start of the game consists of, down to the last argument. */
 import { totalmem } from 'node:os'
 import { LIMITS } from '../../../shared/constants.js'
-import type { AccountRecord } from '../../../shared/records/accounts.js'
 import type { InstanceRecord } from '../../../shared/records/instances.js'
 import type { LaunchRequest, LaunchSpec, PreparedLaunch } from '../../../shared/records/launch.js'
 import type { SettingsDocument } from '../../../shared/records/settings.js'
@@ -169,15 +168,15 @@ function heapOf(instance: InstanceRecord, java: SettingsDocument['java']): Launc
   return { minMb, maxMb }
 }
 
+/** Who plays; nobody in the demo of a player who hasn't signed in. */
 async function accountFor(demoWanted: boolean): Promise<LaunchSpec['account']> {
   try {
-    if (!partners.accounts) throw new Error('Sign in first, then press Play again.')
-    const { account, token } = await partners.accounts.accessTokenFor()
-    return { ...account, accessToken: token }
+    const signedIn = await partners.accounts?.accessTokenFor()
+    if (signedIn?.token) return { ...signedIn.account, accessToken: signedIn.token }
+    throw new Error('Your sign-in is no longer valid. Sign in again, then press Play.')
   } catch (error) {
     if (!demoWanted) throw error
-    const nobody: Partial<AccountRecord> = {}
-    return { ...nobody, accessToken: '' }
+    return { accessToken: '' }
   }
 }
 
