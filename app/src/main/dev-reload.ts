@@ -1,0 +1,48 @@
+/** Keeps a running launcher in step with the builds of its working copy. */
+import { watch } from 'node:fs'
+import { application } from '../platform/index.js'
+import { saveAll } from './life-cycle.js'
+import { messageOf } from './util/errors.js'
+import { logger } from './util/logger.js'
+import { debounceTrailing } from './util/timing.js'
+import * as mainWindow from './window.js'
+
+const SETTLED_MS = 180
+const IGNORED = /\.(log|tmp|swp)$/
+
+const log = logger.scope('dev')
+
+export function watchForDevReload(pageFolder: string, backEndFolder: string): void {
+  watchTree(
+    pageFolder,
+    file => {
+      log.info(`${file ?? 'A file'} of the page has changed: loading it again`)
+      mainWindow.get()?.page.reload()
+    },
+    'page',
+  )
+  watchTree(
+    backEndFolder,
+    file => {
+      log.info(`${file ?? 'A file'} of the back end has changed: starting anew`)
+      saveAll()
+      application.relaunch()
+      application.exit(0)
+    },
+    'back end',
+  )
+}
+
+/** Calls `onChange` once for a burst of changes below a folder, with the last file's name where known. */
+export function watchTree(folder: string, onChange: (file: string | undefined) => void, label: string): void {
+  const changed = debounceTrailing(onChange, SETTLED_MS)
+  try {
+    const watcher = watch(folder, { recursive: true, persistent: false }, (_, name) => {
+      if (name === null || !IGNORED.test(name)) changed(name ?? undefined)
+    })
+    watcher.on('error', error => log.warn(`The ${label} is no longer watched: ${error.message}`))
+    log.info(`Watching the ${label} for changes`)
+  } catch (error) {
+    log.warn(`The ${label} can't be watched: ${messageOf(error)}`)
+  }
+}

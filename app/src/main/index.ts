@@ -1,0 +1,185 @@
+/**
+ * The launcher's entry: one start at a time, the services, the window, and an orderly end whatever happens.
+ * The order of the start is told in `docs/architecture.md`.
+ */
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { application, dialogs, power, screens, windows } from '../platform/index.js'
+import { APP } from '../shared/constants.js'
+import { register } from './ipc/index.js'
+import { saveAll, startServices, stopServices } from './life-cycle.js'
+import * as provisioning from './provisioning.js'
+import * as scheme from './scheme.js'
+import { paths } from './services/paths.js'
+import * as settings from './services/settings.js'
+import { messageOf, stackOf } from './util/errors.js'
+import { logger } from './util/logger.js'
+import { debounceTrailing } from './util/timing.js'
+import * as mainWindow from './window.js'
+import { wire } from './wiring.js'
+
+export const ASSETS_DIR = join(application.applicationFolder(), 'assets')
+export const RENDERER_DIR = join(application.applicationFolder(), 'dist', 'renderer')
+const BACK_END_DIR = join(application.applicationFolder(), 'dist', 'main')
+
+const DISPLAY_CHANGE_MS = 800
+/** Lets the last log lines and messages leave the process. */
+const CRASH_EXIT_MS = 500
+const selfCheck = process.env.PELTO_SMOKE === '1'
+const selfInspection = process.env.PELTO_INSPECT === '1'
+
+const log = logger.scope('main')
+let quitting = false
+let crashed = false
+
+process.on('uncaughtException', onUncaughtException)
+process.on('unhandledRejection', onUnhandledRejection)
+start().catch(onStartFailed)
+
+async function start(): Promise<void> {
+  // The diagnostic runs change settings and mods: never the player's own.
+  if (selfCheck || selfInspection) {
+    application.setDataFolder(process.env.PELTO_SMOKE_DIR || join(tmpdir(), 'pelto-launcher-check'))
+  }
+  const runtimes = provisioning.parse(process.argv.slice(1))
+  if (runtimes) return installRuntimes(runtimes)
+  scheme.registerScheme()
+  // Before anything is opened: a refused start leaves every file to the one that runs.
+  if (!isOnlyInstance()) {
+    console.log(`${APP.name} is open already. Its window comes to the front.`)
+    application.quit()
+    return
+  }
+  settings.init(application.dataFolder())
+  logger.init(paths.files.log, selfCheck ? 'info' : settings.all().advanced.logLevel)
+  chooseEngineSwitches()
+  application.on('secondInstance', onSecondInstance)
+  application.on('aboutToQuit', onQuit)
+  application.on('allWindowsClosed', () => {
+    // On this platform programs stay open without a window.
+    if (process.platform !== 'darwin') application.quit()
+  })
+  application.on('activate', () => {
+    if (windows.all().length === 0) mainWindow.createWindow()
+  })
+  await application.whenReady()
+  onReady()
+}
+
+/** Instead of a start: no window and no services, so it may run beside an open launcher. */
+async function installRuntimes(majors: number[]): Promise<void> {
+  try {
+    settings.init(application.dataFolder())
+    logger.init(paths.files.log, settings.all().advanced.logLevel)
+    const { ok } = await provisioning.run(majors)
+    application.exit(ok ? 0 : 1)
+  } catch (error) {
+    console.error(`The Java runtimes could not be installed: ${messageOf(error)}`)
+    application.exit(1)
+  }
+}
+
+function isOnlyInstance(): boolean {
+  try {
+    return application.requestLock()
+  } catch (error) {
+    // Says in plain words what is wrong with the folder, if that is the reason.
+    paths.init(application.dataFolder())
+    throw error
+  }
+}
+
+function chooseEngineSwitches(): void {
+  const { hardwareAcceleration, lowMemoryMode } = settings.performanceProfile()
+  if (!hardwareAcceleration) {
+    log.info('The graphics card is left alone, as the settings say')
+    application.disableHardwareAcceleration()
+  }
+  if (!lowMemoryMode) application.appendSwitch('num-raster-threads', '4')
+  // Notification sounds may play before the player has clicked anything.
+  application.appendSwitch('autoplay-policy', 'no-user-gesture-required')
+  application.appendSwitch('disable-notifications')
+  application.appendSwitch('disable-speech-api')
+  // Containers often have too little shared memory for a page's pictures.
+  if (process.platform === 'linux') application.appendSwitch('disable-dev-shm-usage')
+}
+
+/** Waits for nothing: what is slow is set going and runs on afterwards. */
+function onReady(): void {
+  const started = performance.now()
+  scheme.install({
+    renderer: RENDERER_DIR,
+    assets: ASSETS_DIR,
+    cache: paths.cache,
+    branding: paths.branding,
+  })
+  startServices()
+  register()
+  wire()
+  mainWindow.createWindow()
+  mainWindow.restoreZoom()
+  screens.onChange(debounceTrailing(mainWindow.ensureOnScreen, DISPLAY_CHANGE_MS))
+  power.onResume(() => log.info('The computer has woken up'))
+  if (mainWindow.isDev() && !selfCheck && !selfInspection && !process.env.PELTO_NO_RELOAD) watchSources()
+  const now = performance.now()
+  log.info(
+    `Ready ${Math.round(now)} ms after the start, ${Math.round(now - started)} ms of them for the services`,
+  )
+}
+
+async function watchSources(): Promise<void> {
+  const { watchForDevReload } = await import('./dev-reload.js')
+  watchForDevReload(RENDERER_DIR, BACK_END_DIR)
+}
+
+function onSecondInstance(): void {
+  const window = mainWindow.get()
+  if (!window) return
+  if (window.isMinimised()) window.restore()
+  window.show()
+  window.focus()
+}
+
+async function onQuit(): Promise<void> {
+  quitting = true
+  await stopServices()
+  log.info('Goodbye')
+  logger.close()
+}
+
+function onStartFailed(error: unknown): void {
+  log.error(`The launcher could not start: ${messageOf(error)}`, { stack: stackOf(error) })
+  dialogs.errorBox(`${APP.name} could not start`, `${messageOf(error)}\n\n${whereToLook()}`)
+  saveAll()
+  application.exit(1)
+}
+
+/** One message, one orderly end: whatever else fails meanwhile only goes to the log. */
+function onUncaughtException(error: unknown): void {
+  log.error(messageOf(error), { stack: stackOf(error) })
+  if (crashed || quitting) return
+  crashed = true
+  try {
+    dialogs.errorBox(
+      `${APP.name} has to close`,
+      `Something went wrong that the launcher can't mend by itself: ${messageOf(error)}\n\n${whereToLook()}`,
+    )
+  } catch (failure) {
+    log.error(`The message could not be shown: ${messageOf(failure)}`)
+  }
+  saveAll()
+  setTimeout(() => application.exit(1), CRASH_EXIT_MS)
+}
+
+function onUnhandledRejection(reason: unknown): void {
+  const stack = stackOf(reason)
+  log.error(
+    `Nobody took care of a failure: ${messageOf(reason)}`,
+    stack === undefined ? undefined : { stack },
+  )
+}
+
+function whereToLook(): string {
+  const place = paths.root === null ? application.dataFolder() : paths.files.log
+  return `More about it stands in:\n${place}`
+}

@@ -1,0 +1,141 @@
+import { readFileSync } from 'node:fs'
+import { stat } from 'node:fs/promises'
+import { arch, cpus, freemem, hostname, release, totalmem, type } from 'node:os'
+import { join, resolve, sep } from 'node:path'
+import { application, system } from '../../../platform/index.js'
+import { EVENTS, INVOKE } from '../../../shared/channels.js'
+import { APP, LIMITS } from '../../../shared/constants.js'
+import type { AppInfo, ChannelCatalog } from '../../../shared/records/shell.js'
+import { saveAll } from '../../life-cycle.js'
+import { pushState } from '../../push.js'
+import { mappedRoots } from '../../scheme.js'
+import * as instances from '../../services/instances.js'
+import { isPlainObject } from '../../services/json-store.js'
+import { paths } from '../../services/paths.js'
+import * as settings from '../../services/settings.js'
+import { logger } from '../../util/logger.js'
+import * as mainWindow from '../../window.js'
+import { apiBase, telemetry } from '../initial-roots.js'
+import { define } from '../registry.js'
+
+/** The reply leaves before the program does. */
+const RELAUNCH_MS = 120
+const QUIT_MS = 60
+const MEGABYTE = 1024 * 1024
+
+const log = logger.scope('app')
+const build = readBuildStamp()
+
+define('app:info', info)
+define('app:channels', channels)
+define('app:openExternal', ({ url }) => mainWindow.openExternal(url))
+define('app:openPath', ({ target }) => openPath(target))
+define('app:relaunch', () => {
+  log.info('The launcher starts anew, as asked')
+  relaunchSoon()
+  return { relaunching: true }
+})
+define('app:quit', () => {
+  setTimeout(() => application.quit(), QUIT_MS)
+  return { quitting: true }
+})
+define('app:completeWizard', () => {
+  settings.patch({ general: { wizardCompleted: true } })
+  pushState({ settings: settings.all() })
+  return { completed: true }
+})
+
+export function relaunchSoon(): void {
+  setTimeout(() => {
+    saveAll()
+    application.relaunch()
+    application.exit(0)
+  }, RELAUNCH_MS)
+}
+
+function info(): AppInfo {
+  const { shell, engine, runtime } = application.versions()
+  const processors = cpus()
+  return {
+    name: APP.name,
+    shortName: APP.shortName,
+    version: APP.version,
+    shellVersion: shell,
+    engineVersion: engine,
+    runtimeVersion: runtime,
+    scriptEngineVersion: process.versions.v8,
+    platform: process.platform,
+    arch: arch(),
+    os: `${type()} ${release()}`,
+    hostname: hostname(),
+    cpu: processors[0]?.model ?? 'unknown',
+    cpuCount: processors.length,
+    totalMemoryMb: Math.round(totalmem() / MEGABYTE),
+    freeMemoryMb: Math.round(freemem() / MEGABYTE),
+    isDev: mainWindow.isDev(),
+    packaged: application.isPackaged(),
+    dataDir: paths.root ?? '',
+    instanceDir: paths.instances,
+    apiBase: apiBase(),
+    launcherId: telemetry().launcherId,
+    buildVersion: build.version,
+    builtAt: build.builtAt,
+    discordInvite: APP.discordInvite,
+    limits: LIMITS,
+  }
+}
+
+function channels(): ChannelCatalog {
+  const specs = Object.entries(INVOKE).map(([channel, parameters]) => [
+    channel,
+    parameters.map(({ name, type, optional }) => ({ name, type, optional: optional === true })),
+  ])
+  return { invoke: Object.keys(INVOKE), events: Object.keys(EVENTS), specs: Object.fromEntries(specs) }
+}
+
+/** Opens a folder, or shows a file in its folder; only among the launcher's own. */
+async function openPath(target: string): Promise<{ opened: string } | { revealed: string }> {
+  if (target === '') throw new Error('There is no folder to open.')
+  const path = resolve(target)
+  if (
+    !allowedRoots().some(root => path === root || path.startsWith(root.endsWith(sep) ? root : root + sep))
+  ) {
+    log.warn(`A page asked for a folder that isn't the launcher's: ${path}`)
+    throw new Error("This folder doesn't belong to the launcher.")
+  }
+  const status = await stat(path).catch(() => undefined)
+  if (!status) throw new Error('This folder or file is no longer there.')
+  // On macOS a program is a folder, and opening it would start it.
+  if (status.isDirectory() && !/\.app$/i.test(path)) {
+    await system.openFolder(path)
+    return { opened: path }
+  }
+  await system.showInFolder(path)
+  return { revealed: path }
+}
+
+/** Made afresh each time: instances come and go, and each may keep its game anywhere. */
+function allowedRoots(): string[] {
+  const gameFolders = instances.list().map(instance => instance.gameDir)
+  return [paths.root, mappedRoots().assets, ...gameFolders]
+    .filter(root => !!root)
+    .map(root => resolve(`${root}`))
+}
+
+/** The build leaves a note beside the shared tables; a working copy may have none. */
+function readBuildStamp(): { version: string; builtAt: string | null } {
+  try {
+    const file = join(application.applicationFolder(), 'dist', 'shared', 'build-info.json')
+    const stamp: unknown = JSON.parse(readFileSync(file, 'utf8'))
+    if (isPlainObject(stamp)) {
+      const { version, builtAt } = stamp
+      return {
+        version: typeof version === 'string' ? version : APP.version,
+        builtAt: typeof builtAt === 'string' ? builtAt : null,
+      }
+    }
+  } catch {
+    // Not built by the packager.
+  }
+  return { version: APP.version, builtAt: null }
+}

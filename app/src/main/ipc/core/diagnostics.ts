@@ -1,0 +1,118 @@
+import { mkdir, rm, writeFile } from 'node:fs/promises'
+import { cpus, freemem, release, totalmem, type } from 'node:os'
+import { basename, join } from 'node:path'
+import { application } from '../../../platform/index.js'
+import { APP } from '../../../shared/constants.js'
+import type { CacheClearResult, CacheSizes } from '../../../shared/records/shell.js'
+import * as instances from '../../services/instances.js'
+import { paths } from '../../services/paths.js'
+import * as settings from '../../services/settings.js'
+import { messageOf } from '../../util/errors.js'
+import { logger } from '../../util/logger.js'
+import * as mainWindow from '../../window.js'
+import { apiBase, telemetry } from '../initial-roots.js'
+import { coverage, define } from '../registry.js'
+
+const MEGABYTE = 1024 * 1024
+const SCOPE_LENGTH = 32
+const LOG_RECORDS = 400
+/** Pictures taken from mod files, inside the cache. */
+const ICON_FOLDER = 'mod-icons'
+
+const log = logger.scope('diagnostics')
+
+define('diag:logWrite', ({ level, scope, message }) => {
+  logger.log(level, `page:${scope}`.slice(0, SCOPE_LENGTH), message)
+  return { logged: true }
+})
+define('diag:openDevTools', () => {
+  const window = mainWindow.get()
+  if (!window) throw new Error('There is no window to inspect.')
+  window.page.openDeveloperTools()
+  return { opened: true }
+})
+define('diag:report', writeReport)
+define('diag:cacheSize', cacheSizes)
+define('diag:clearCache', clearCache)
+
+/** Empties what can be made again. A folder that resists is named in the result. */
+export async function clearCache(): Promise<CacheClearResult> {
+  const result: CacheClearResult = { cleared: 0, errors: [] }
+  for (const folder of [paths.cache, paths.meta]) {
+    try {
+      result.cleared += await paths.dirSize(folder)
+      await rm(folder, { recursive: true, force: true })
+      await mkdir(folder, { recursive: true })
+    } catch (error) {
+      result.errors.push(`${basename(folder)}: ${messageOf(error)}`)
+    }
+  }
+  log.info(`Cleared ${Math.round(result.cleared / MEGABYTE)} MB of cached files`)
+  return result
+}
+
+async function cacheSizes(): Promise<CacheSizes> {
+  const sizes = (...folders: string[]) => Promise.all(folders.map(folder => paths.dirSize(folder)))
+  const [cache = 0, meta = 0, icons = 0] = await sizes(
+    paths.cache,
+    paths.meta,
+    join(paths.cache, ICON_FOLDER),
+  )
+  const [libraries = 0, assets = 0, versions = 0, instanceFiles = 0] = await sizes(
+    paths.libraries,
+    paths.assets,
+    paths.versions,
+    paths.instances,
+  )
+  const total = cache + meta + libraries + assets + versions + instanceFiles
+  const data = await paths.dirSize(paths.root ?? '')
+  return { cache, meta, icons, libraries, assets, versions, instances: instanceFiles, total, data }
+}
+
+/** One text file with what a helper needs to know; nothing in it identifies an account. */
+async function writeReport(): Promise<{ file: string; bytes: number }> {
+  const folder = join(paths.logs, 'reports')
+  await mkdir(folder, { recursive: true })
+  const now = new Date().toISOString()
+  const text = reportLines(now).join('\n')
+  const file = join(folder, `report-${now.replace(/[:.]/g, '-')}.txt`)
+  await writeFile(file, text)
+  return { file, bytes: text.length }
+}
+
+function reportLines(now: string): string[] {
+  const { shell, engine, runtime } = application.versions()
+  const processors = cpus()
+  const { declared, implemented, missing } = coverage()
+  const { privacy } = settings.all()
+  return [
+    `${APP.name} diagnostics report`,
+    `Written: ${now}`,
+    `Version: ${APP.version} (${mainWindow.isDev() ? 'working copy' : 'packaged'})`,
+    `Shell: ${shell} · engine: ${engine} · runtime: ${runtime}`,
+    `System: ${process.platform} ${process.arch} · ${type()} ${release()}`,
+    `Processor: ${processors[0]?.model ?? 'unknown'} (${processors.length} cores)`,
+    `Memory: ${Math.round(freemem() / MEGABYTE)} of ${Math.round(totalmem() / MEGABYTE)} MB free`,
+    `Data folder: ${paths.root}`,
+    `Installation: ${telemetry().launcherId}`,
+    '',
+    'Requests',
+    `Answered: ${implemented.length} of ${declared.length}`,
+    missing.length > 0 ? `Without a handler: ${missing.join(', ')}` : 'None is missing.',
+    '',
+    'Instances',
+    ...instances
+      .list()
+      .map(
+        ({ name, id, version, modCount }) =>
+          `- ${name} (${id} · ${version || 'no version'}, ${modCount} mods)`,
+      ),
+    '',
+    'Settings',
+    `Service: ${apiBase()}`,
+    `Telemetry: ${privacy.telemetry || 'not set'}`,
+    '',
+    'Log',
+    ...logger.recent(LOG_RECORDS).map(record => record.line),
+  ]
+}

@@ -1,0 +1,114 @@
+import { existsSync } from 'node:fs'
+import { readFile, stat, writeFile } from 'node:fs/promises'
+import { homedir } from 'node:os'
+import { join } from 'node:path'
+import { dialogs } from '../../../platform/index.js'
+import { LIMITS } from '../../../shared/constants.js'
+import { RAM_PRESETS, THEMES, visibleSettingsSections } from '../../../shared/defaults.js'
+import type { SettingsDocument, SettingsPatch } from '../../../shared/records/settings.js'
+import { pushState, send } from '../../push.js'
+import { isPlainObject } from '../../services/json-store.js'
+import * as settings from '../../services/settings.js'
+import { entitlements } from '../initial-roots.js'
+import { define } from '../registry.js'
+
+/** Only an admin may change these, however the change arrives. */
+const ADMIN_SECTIONS = ['advanced', 'developer'] as const
+const JSON_FILES = [{ name: 'Settings', extensions: ['json'] }]
+
+define('settings:getAll', () => ({
+  settings: settings.all(),
+  sections: visibleSettingsSections(isAdmin()),
+  themes: THEMES,
+  ramPresets: RAM_PRESETS,
+  badges: [],
+  profile: settings.performanceProfile(),
+}))
+
+define('settings:patch', ({ patch }) => {
+  if (!isAdmin() && Object.keys(patch).some(isAdminPath)) {
+    throw new Error('Only an administrator of the network can change these settings.')
+  }
+  const { changed, data } = settings.patch(patch)
+  if (changed.length > 0) announce({ settingsChanged: changed })
+  return { changed, settings: data }
+})
+
+define('settings:replace', ({ settings: next }) => {
+  const { changed } = settings.replace(isAdmin() ? next : { ...next, ...adminSections() })
+  announce()
+  return { changed }
+})
+
+define('settings:resetSection', ({ section }) => {
+  if (!visibleSettingsSections(isAdmin()).some(({ id }) => id === section)) {
+    throw new Error('There is no such section of settings.')
+  }
+  settings.resetSection(section)
+  announce()
+  return { section, settings: settings.all() }
+})
+
+define('settings:resetAll', () => ({ settings: resetAll() }))
+
+define('settings:export', async () => {
+  const documents = join(homedir(), 'Documents')
+  const file = await dialogs.saveFile({
+    title: 'Save your settings',
+    defaultPath: existsSync(documents) ? documents : homedir(),
+    defaultName: `pelto-settings-${new Date().toISOString().slice(0, 10)}.json`,
+    filters: JSON_FILES,
+  })
+  if (!file) return { cancelled: true }
+  await writeFile(file, settings.exportJson())
+  return { saved: file }
+})
+
+define('settings:import', async () => {
+  const file = await dialogs.openFile({ title: 'Choose saved settings', filters: JSON_FILES })
+  if (!file) return { cancelled: true }
+  const document = await readDocument(file)
+  if (!isAdmin() && isPlainObject(document)) for (const section of ADMIN_SECTIONS) delete document[section]
+  const { changed } = settings.importObject(document)
+  announce()
+  return { imported: changed.length, file }
+})
+
+/** Everything back to its default, but for the sections that this player can't see. */
+export function resetAll(): SettingsDocument {
+  if (isAdmin()) settings.resetAll()
+  else settings.replace(adminSections())
+  send('event:settings', settings.all())
+  return settings.all()
+}
+
+export function isAdmin(): boolean {
+  return entitlements().admin === true
+}
+
+function announce(more: { settingsChanged?: string[] } = {}): void {
+  send('event:settings', settings.all())
+  pushState({ settings: settings.all(), ...more })
+}
+
+function adminSections(): SettingsPatch {
+  const { advanced, developer } = settings.all()
+  return { advanced, developer }
+}
+
+function isAdminPath(name: string): boolean {
+  return ADMIN_SECTIONS.some(section => name === section || name.startsWith(`${section}.`))
+}
+
+async function readDocument(file: string): Promise<unknown> {
+  // A character takes at most three bytes, so a larger file need not be read to be refused.
+  const tooLarge = new Error('This file is too large to hold settings.')
+  if ((await stat(file)).size > LIMITS.ipcPayloadBytes * 3) throw tooLarge
+  const text = await readFile(file, 'utf8')
+  if (text.length > LIMITS.ipcPayloadBytes) throw tooLarge
+  try {
+    return JSON.parse(text.replace(/^\uFEFF/, ''))
+  } catch {
+    throw new Error('This file holds no settings: it is not in the JSON format.')
+  }
+}

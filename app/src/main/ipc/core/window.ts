@@ -1,0 +1,14 @@
+import * as mainWindow from '../../window.js'
+import { define } from '../registry.js'
+
+define('window:minimize', () => {
+  mainWindow.minimize()
+  return { minimized: true }
+})
+define('window:toggleMaximize', () => mainWindow.toggleMaximize())
+define('window:close', () => {
+  mainWindow.close()
+  return { closed: true }
+})
+define('window:setAlwaysOnTop', ({ value }) => mainWindow.setAlwaysOnTop(value))
+define('window:setZoom', ({ factor }) => mainWindow.setZoom(factor))

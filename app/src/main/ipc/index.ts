@@ -1,0 +1,26 @@
+/** The door to the back end: `register` connects every request of the table with its handler. */
+import { messages } from '../../platform/index.js'
+import { INVOKE } from '../../shared/channels.js'
+import { logger } from '../util/logger.js'
+import { coverage, dispatch } from './registry.js'
+// Each module defines the handlers of its areas as it loads.
+import './accounts.js'
+import './core.js'
+import './game.js'
+
+export { coverage, define, type Handler, type HandlerContext, type IpcCoverage } from './registry.js'
+export { ValidationError, validate } from './validate.js'
+
+const log = logger.scope('ipc')
+
+export function register(): { registered: number; declared: number; missing: string[] } {
+  const channels = Object.keys(INVOKE)
+  for (const channel of channels) {
+    messages.removeHandler(channel)
+    messages.handle(channel, (event, ...args) => dispatch(channel, event, args))
+  }
+  const { implemented, missing } = coverage()
+  log.info(`${implemented.length}/${channels.length} requests have a handler`)
+  if (missing.length > 0) log.info(`Without a handler: ${missing.join(', ')}`)
+  return { registered: implemented.length, declared: channels.length, missing }
+}

@@ -1,0 +1,119 @@
+/** Which request is answered by whom, and the road that every request takes. */
+import type { RequestEvent } from '../../platform/index.js'
+import { INVOKE } from '../../shared/channels.js'
+import type { IpcReply, RequestArgs, RequestChannel, RequestReply } from '../../shared/contract.js'
+import { isTrustedSender } from '../push.js'
+import { codeOf, messageOf, stackOf } from '../util/errors.js'
+import { logger } from '../util/logger.js'
+import { isCloneable, listUncloneable, toPlain } from './transfer.js'
+import { ValidationError, validate } from './validate.js'
+
+export interface HandlerContext {
+  event: RequestEvent
+}
+
+export type Handler<C extends RequestChannel> = (
+  args: RequestArgs<C>,
+  context: HandlerContext,
+) => RequestReply<C> | Promise<RequestReply<C>>
+
+/** A map, since literal replies such as `true` keep their type only through one. */
+type Handlers = { [C in RequestChannel]: Handler<C> }
+
+/** Declared as a method, so that handlers with the arguments of their own channel fit in one table. */
+interface StoredHandler {
+  answer(args: object, context: HandlerContext): unknown
+}
+
+export interface IpcCoverage {
+  declared: string[]
+  implemented: string[]
+  missing: string[]
+  stats: { calls: number; errors: number; byChannel: Record<string, number> }
+}
+
+const SLOW_MS = 500
+const SELF_CHECK = process.env.PELTO_SMOKE === '1'
+
+const log = logger.scope('ipc')
+const handlers = new Map<string, StoredHandler>()
+const callsByChannel = new Map<string, number>()
+let calls = 0
+let errors = 0
+
+/** Says how a request is answered. What the handler throws reaches the player as a message. */
+export function define<C extends RequestChannel>(channel: C, handler: Handlers[C]): void {
+  if (!Object.hasOwn(INVOKE, channel)) throw new Error(`"${channel}" is not in the table of requests.`)
+  if (typeof handler !== 'function') throw new Error(`The handler of "${channel}" is no function.`)
+  handlers.set(channel, { answer: handler })
+}
+
+export function coverage(): IpcCoverage {
+  const declared = Object.keys(INVOKE)
+  return {
+    declared,
+    implemented: [...handlers.keys()],
+    missing: declared.filter(channel => !handlers.has(channel)),
+    stats: { calls, errors, byChannel: Object.fromEntries(callsByChannel) },
+  }
+}
+
+/** Answers one request. Never throws: every outcome is an envelope. */
+export async function dispatch(channel: string, event: RequestEvent, sent: unknown[]): Promise<IpcReply> {
+  const started = performance.now()
+  calls += 1
+  callsByChannel.set(channel, (callsByChannel.get(channel) ?? 0) + 1)
+  if (!isTrustedSender(event)) {
+    log.warn(`${channel} was asked by a stranger and refused`)
+    return failure('E_UNTRUSTED_SENDER', 'Only the launcher itself may ask for this.')
+  }
+  const handler = handlers.get(channel)
+  if (!handler) return failure('E_NO_HANDLER', `"${channel}" is not available in this version.`)
+
+  try {
+    const args = validate(channel, sent)
+    try {
+      if (SELF_CHECK) log.info(`${channel} …`)
+      const result = await handler.answer(args, { event })
+      const elapsed = Math.round(performance.now() - started)
+      if (SELF_CHECK) log.info(`${channel} took ${elapsed} ms`)
+      else if (elapsed > SLOW_MS) log.warn(`${channel} took ${elapsed} ms`)
+      return success(channel, result ?? null)
+    } catch (error) {
+      errors += 1
+      throw error
+    }
+  } catch (error) {
+    return toErrorReply(channel, error)
+  }
+}
+
+function success(channel: string, result: unknown): IpcReply {
+  if (isCloneable(result)) return { ok: true, data: result }
+  const problems = listUncloneable(result, channel)
+  const first = problems[0] ?? channel
+  log.warn(`The answer to ${channel} holds what a page can't be given: ${problems.join(', ') || first}`)
+  const copy = toPlain(result)
+  if (isCloneable(copy)) return { ok: true, data: copy }
+  log.error(`${channel} has no answer to give: ${listUncloneable(copy, `${channel} (copy)`).join(', ')}`)
+  return failure('E_UNSERIALIZABLE', `The answer can't be handed to the page because of ${first}.`)
+}
+
+function toErrorReply(channel: string, error: unknown): IpcReply {
+  if (error instanceof ValidationError) return failure(error.code, error.message)
+  const message = error === undefined || error === null ? 'Something went wrong.' : messageOf(error)
+  const trace = stackOf(error)?.split('\n').slice(1, 4)
+  log.warn([`${channel} failed: ${message}`, ...(trace ?? [])].join('\n'))
+  return failure(replyCode(error), message)
+}
+
+function replyCode(error: unknown): string | number {
+  // The platform's own cancellation carries a number that says nothing to a page.
+  if (error instanceof Error && error.name === 'AbortError') return 'E_CANCELLED'
+  const code = codeOf(error)
+  return typeof code === 'string' || typeof code === 'number' ? code : 'E_INTERNAL'
+}
+
+function failure(code: string | number, message: string): IpcReply {
+  return { ok: false, code, message }
+}

@@ -1,0 +1,77 @@
+/**
+ * Which services the launcher starts, and how they end. A new service adds its line to `STARTS`, and to one of
+ * the two lists below it when it has something to stop or to save. No step does harm when its service was never
+ * started.
+ */
+import * as accounts from './services/accounts/index.js'
+import * as instances from './services/instances.js'
+import * as launch from './services/minecraft/launch.js'
+import * as network from './services/network.js'
+import * as settings from './services/settings.js'
+import * as state from './services/state.js'
+import { messageOf } from './util/errors.js'
+import { logger } from './util/logger.js'
+
+interface Step {
+  name: string
+  run(): unknown
+}
+
+/** In this order: each service may use those above it. Slow work is only set going here, never waited for. */
+const STARTS: readonly Step[] = [
+  { name: 'interface state', run: () => state.init() },
+  { name: 'instances', run: () => instances.init() },
+  { name: 'accounts', run: () => accounts.init() },
+  {
+    name: 'play',
+    run: () => {
+      launch.init()
+      launch.join({ accounts })
+    },
+  },
+  { name: 'network', run: () => network.init() },
+]
+
+/** What runs must stop before anything is saved: its last records belong into the files. */
+const SHUTDOWNS: readonly Step[] = [
+  { name: 'play', run: () => launch.shutdown() },
+  { name: 'network', run: () => network.shutdown() },
+]
+
+/** Changes that wait for their delayed write. */
+const SAVES: readonly Step[] = [
+  { name: 'settings', run: () => settings.get().flush() },
+  { name: 'interface state', run: () => state.flush() },
+  { name: 'instances', run: () => instances.flush() },
+  { name: 'accounts', run: () => accounts.flush() },
+]
+
+const log = logger.scope('main')
+
+/** The first failure ends the start. */
+export function startServices(): void {
+  for (const { name, run } of STARTS) {
+    const started = performance.now()
+    run()
+    log.debug(`Started: ${name}, ${(performance.now() - started).toFixed(1)} ms`)
+  }
+}
+
+export async function stopServices(): Promise<void> {
+  await Promise.all(SHUTDOWNS.map(attempt))
+  saveAll()
+}
+
+/** Writes everything that is still only in memory; for ends that leave no time for an orderly quit. */
+export function saveAll(): void {
+  for (const step of SAVES) attempt(step)
+}
+
+/** One step that fails must not keep the others from running. */
+async function attempt({ name, run }: Step): Promise<void> {
+  try {
+    await run()
+  } catch (error) {
+    log.error(`Could not be ended cleanly: ${name}`, { reason: messageOf(error) })
+  }
+}

@@ -1,0 +1,59 @@
+/** Messages to the pages, and the test whether a request comes from one of them. */
+import { type RequestEvent, windows } from '../platform/index.js'
+import { APP } from '../shared/constants.js'
+import type { EventChannel, Events } from '../shared/contract.js'
+import type { StatePatch } from '../shared/records/shell.js'
+import { messageOf } from './util/errors.js'
+import { logger } from './util/logger.js'
+
+const log = logger.scope('push')
+
+/** True only for the top frame of the launcher's own page. */
+export function isTrustedSender(event: RequestEvent): boolean {
+  try {
+    const { frame, page } = event
+    const address = frame ? frame.url : (page?.url() ?? '')
+    // The slash matters: `app://launcher.example` begins with the origin too.
+    const own = address === APP.origin || address.startsWith(`${APP.origin}/`)
+    return own && !frame?.parent
+  } catch (error) {
+    log.warn(`The sender of a request could not be examined: ${messageOf(error)}`)
+    return false
+  }
+}
+
+/** Tells every open page. Never throws. */
+export function send<C extends EventChannel>(channel: C, payload: Events[C]): void {
+  for (const window of windows.all()) {
+    if (window.isDestroyed()) continue
+    try {
+      window.page.send(channel, payload)
+    } catch (error) {
+      log.warn(`A page could not be told of ${channel}: ${messageOf(error)}`)
+    }
+  }
+}
+
+/** Hands the pages the parts of the back end's state that changed. */
+export function pushState(patch: StatePatch): void {
+  send('event:state', patch)
+}
+
+/** A listener for a service's events that passes each one on to the pages, changed by `map` where given. */
+export function forward<C extends EventChannel>(channel: C): (value: Events[C]) => void
+export function forward<C extends EventChannel, T>(
+  channel: C,
+  map: (value: T) => Events[C],
+): (value: T) => void
+export function forward<C extends EventChannel>(
+  channel: C,
+  map: (value: Events[C]) => Events[C] = value => value,
+): (value: Events[C]) => void {
+  return value => {
+    try {
+      send(channel, map(value))
+    } catch (error) {
+      log.warn(`An event for ${channel} was dropped: ${messageOf(error)}`)
+    }
+  }
+}

@@ -1,0 +1,170 @@
+/** Serves the page and its pictures from fixed folders, one for each host of the launcher's own scheme. */
+import { readFile, stat } from 'node:fs/promises'
+import { extname, resolve, sep } from 'node:path'
+import { scheme } from '../platform/index.js'
+import type { SchemeRequest, SchemeResponse } from '../platform/types.js'
+import { APP } from '../shared/constants.js'
+import { codeOf, messageOf } from './util/errors.js'
+import { logger } from './util/logger.js'
+
+export interface SchemeRoots {
+  /** The page's own files, served by the host `launcher`. */
+  renderer: string
+  assets: string
+  cache: string
+  branding: string
+}
+
+export interface ProtocolHostMap {
+  launcher: string
+  assets: string
+  cache: string
+  branding: string
+}
+
+const DEFAULT_DOCUMENT = 'index.html'
+const DEFAULT_TYPE = 'application/octet-stream'
+const METHODS = 'GET, HEAD'
+const OTHER_HOSTS = 'app://assets app://cache app://branding'
+
+/**
+ * The page's document repeats the first seven in a meta tag; both copies apply, so a source missing from
+ * either is refused.
+ */
+export const CSP = [
+  "default-src 'none'",
+  "script-src 'self'",
+  "style-src 'self' 'unsafe-inline'",
+  `img-src 'self' data: ${OTHER_HOSTS} https:`,
+  `font-src 'self' ${OTHER_HOSTS}`,
+  `media-src 'self' ${OTHER_HOSTS}`,
+  `connect-src 'self' ${OTHER_HOSTS}`,
+  "object-src 'none'",
+  "base-uri 'none'",
+  "form-action 'none'",
+  "frame-ancestors 'none'",
+].join('; ')
+
+const MEDIA_TYPES = new Map([
+  ['.html', 'text/html; charset=utf-8'],
+  ['.htm', 'text/html; charset=utf-8'],
+  ['.js', 'text/javascript; charset=utf-8'],
+  ['.mjs', 'text/javascript; charset=utf-8'],
+  ['.css', 'text/css; charset=utf-8'],
+  ['.json', 'application/json; charset=utf-8'],
+  ['.map', 'application/json; charset=utf-8'],
+  ['.svg', 'image/svg+xml'],
+  ['.png', 'image/png'],
+  ['.jpg', 'image/jpeg'],
+  ['.jpeg', 'image/jpeg'],
+  ['.webp', 'image/webp'],
+  ['.gif', 'image/gif'],
+  ['.avif', 'image/avif'],
+  ['.ico', 'image/vnd.microsoft.icon'],
+  ['.woff', 'font/woff'],
+  ['.woff2', 'font/woff2'],
+  ['.ttf', 'font/ttf'],
+  ['.otf', 'font/otf'],
+  ['.mp3', 'audio/mpeg'],
+  ['.ogg', 'audio/ogg'],
+  ['.wav', 'audio/wav'],
+  ['.txt', 'text/plain; charset=utf-8'],
+  ['.xml', 'application/xml; charset=utf-8'],
+  ['.wasm', 'application/wasm'],
+  ['.md', 'text/markdown; charset=utf-8'],
+])
+
+const log = logger.scope('scheme')
+let hosts: Partial<ProtocolHostMap> = {}
+
+/** Only before the first window. */
+export function registerScheme(): void {
+  scheme.registerScheme(APP.protocol)
+}
+
+export function install({ renderer, assets, cache, branding }: SchemeRoots): ProtocolHostMap {
+  const map = { launcher: renderer, assets, cache, branding }
+  hosts = map
+  scheme.handleScheme(answer)
+  return map
+}
+
+/** The folder behind each host; empty before `install`. */
+export function mappedRoots(): Partial<ProtocolHostMap> {
+  return { ...hosts }
+}
+
+/** The file that a path of the page names inside `root`; undefined when the path leads out of it. */
+export function resolveSafe(root: string | undefined, urlPath: string): string | undefined {
+  if (!root) return undefined
+  let path: string
+  try {
+    path = decodeURIComponent(urlPath)
+  } catch {
+    return undefined
+  }
+  if (path.includes('\0')) return undefined
+  const folder = resolve(root)
+  const file = resolve(folder, path.replace(/^\/+/, '') || DEFAULT_DOCUMENT)
+  const inside = folder.endsWith(sep) ? folder : folder + sep
+  return file === folder || file.startsWith(inside) ? file : undefined
+}
+
+export function mimeFor(file: string): string {
+  return MEDIA_TYPES.get(extname(file).toLowerCase()) ?? DEFAULT_TYPE
+}
+
+export async function answer({ method, url }: SchemeRequest): Promise<SchemeResponse> {
+  if (!URL.canParse(url)) return refusal(400, 'This address makes no sense.')
+  const { hostname, pathname } = new URL(url)
+  if (method !== 'GET' && method !== 'HEAD') {
+    return { ...refusal(405, 'Files can only be read.'), headers: { allow: METHODS } }
+  }
+  const root = new Map(Object.entries(hosts)).get(hostname)
+  if (root === undefined) {
+    log.warn(`There is no host ${hostname}`)
+    return refusal(404, 'There is no such host.')
+  }
+  // These files lie on this disk already: the browser needs no second copy of them in its cache.
+  const extra: Record<string, string> = hostname === 'launcher' ? {} : { 'cache-control': 'no-store' }
+  const response = await serveFile(root, pathname, extra)
+  return method === 'HEAD' ? { ...response, body: '' } : response
+}
+
+async function serveFile(
+  root: string,
+  urlPath: string,
+  extra: Record<string, string>,
+): Promise<SchemeResponse> {
+  const file = resolveSafe(root, urlPath)
+  if (file === undefined) return refusal(403, 'This path leads outside.')
+  try {
+    if ((await stat(file)).isDirectory()) {
+      return await serveFile(root, `${urlPath.replace(/\/$/, '')}/${DEFAULT_DOCUMENT}`, extra)
+    }
+    const body = await readFile(file)
+    const headers: Record<string, string> = {
+      'content-type': mimeFor(file),
+      'content-length': String(body.length),
+      'cache-control': 'no-cache',
+      'x-content-type-options': 'nosniff',
+      ...extra,
+      'access-control-allow-origin': '*',
+      'access-control-allow-methods': METHODS,
+    }
+    if (extname(file).toLowerCase() === '.html') {
+      headers['content-security-policy'] = CSP
+      headers['referrer-policy'] = 'no-referrer'
+    }
+    return { status: 200, headers, body }
+  } catch (error) {
+    const code = codeOf(error)
+    if (code === 'ENOENT' || code === 'ENOTDIR') return refusal(404, 'There is no such file.')
+    log.error(`${urlPath} could not be served: ${messageOf(error)}`)
+    return refusal(500, 'This file could not be read.')
+  }
+}
+
+function refusal(status: number, text: string): SchemeResponse {
+  return { status, headers: { 'content-type': 'text/plain; charset=utf-8' }, body: text }
+}

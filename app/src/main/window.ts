@@ -1,0 +1,170 @@
+/** The launcher's one window: opened guarded, remembered where it stood, kept on a screen. */
+import { join } from 'node:path'
+import { application, type DesktopWindow, screens, system, windows } from '../platform/index.js'
+import { APP } from '../shared/constants.js'
+import type { OpenExternalResult } from '../shared/records/shell.js'
+import { send } from './push.js'
+import * as settings from './services/settings.js'
+import * as state from './services/state.js'
+import { messageOf } from './util/errors.js'
+import { logger } from './util/logger.js'
+import { debounceTrailing } from './util/timing.js'
+
+const MIN_WIDTH = 940
+const MIN_HEIGHT = 620
+/** Shown until the page has painted: the ground of its first theme. */
+const BACKGROUND_COLOUR = '#0b1220'
+/** Part of the window's top left corner that stays inside a work area. */
+const VISIBLE_WIDTH = 200
+const VISIBLE_HEIGHT = 120
+const MIN_ZOOM = 0.8
+const MAX_ZOOM = 1.4
+const SAVE_BOUNDS_MS = 400
+/** Anything else could start programs or open files on the player's computer. */
+const EXTERNAL_SCHEMES = new Set(['https:', 'http:', 'mailto:'])
+
+const log = logger.scope('window')
+let current: DesktopWindow | null = null
+
+export function createWindow(): DesktopWindow {
+  const { width, height, x, y, maximized } = state.windowBounds()
+  const window = windows.open({
+    title: APP.name,
+    width,
+    height,
+    ...(x !== null && y !== null ? { x, y } : {}),
+    minWidth: MIN_WIDTH,
+    minHeight: MIN_HEIGHT,
+    backgroundColour: BACKGROUND_COLOUR,
+    page: {
+      bridgeFile: join(application.applicationFolder(), 'dist', 'preload', 'bridge.js'),
+      bridgeGlobal: 'pelto',
+      origin: APP.origin,
+      developerTools: isDev() || settings.all().developer.enabled,
+    },
+  })
+  current = window
+  if (maximized) window.maximise()
+  const shown = window.on('ready', () => {
+    shown()
+    window.show()
+    if (settings.all().developer.devToolsOnStart) window.page.openDeveloperTools()
+  })
+  guard(window)
+  follow(window)
+  window.page
+    .load(`${APP.origin}/index.html`)
+    .catch(error => log.error(`The page could not be loaded: ${messageOf(error)}`))
+  return window
+}
+
+export function get(): DesktopWindow | null {
+  return current
+}
+
+/** True when the program runs from a working copy of its sources. */
+export function isDev(): boolean {
+  return !application.isPackaged()
+}
+
+export function minimize(): void {
+  current?.minimise()
+}
+
+export function close(): void {
+  current?.close()
+}
+
+export function toggleMaximize(): { maximized: boolean } {
+  if (!current) return { maximized: false }
+  if (current.isMaximised()) current.unmaximise()
+  else current.maximise()
+  return { maximized: current.isMaximised() }
+}
+
+export function setAlwaysOnTop(value: boolean): { alwaysOnTop: boolean } {
+  current?.setAlwaysOnTop(value)
+  return { alwaysOnTop: current?.isAlwaysOnTop() ?? false }
+}
+
+/** Applies and saves the page's size, clamped to what every page is laid out for. */
+export function setZoom(factor: unknown): { zoom: number } {
+  const zoom = clampZoom(factor)
+  current?.page.setZoom(zoom)
+  settings.patch({ appearance: { zoom } })
+  return { zoom }
+}
+
+export function restoreZoom(): void {
+  current?.page.setZoom(clampZoom(settings.all().appearance.zoom))
+}
+
+/** Hands a web or mail address to the system's own program for it. */
+export function openExternal(address: unknown): OpenExternalResult {
+  const text = String(address)
+  if (!URL.canParse(text)) return { opened: false, reason: 'This is no web address.' }
+  const { protocol, href } = new URL(text)
+  if (!EXTERNAL_SCHEMES.has(protocol)) {
+    log.warn(`An address of the kind ${protocol} was not opened`)
+    return { opened: false, reason: `Addresses that begin with ${protocol} are not opened.` }
+  }
+  system
+    .openAddress(href)
+    .catch(error => log.warn(`The system could not open an address: ${messageOf(error)}`))
+  return { opened: true, url: href }
+}
+
+/** Brings the window back after its display was unplugged or became smaller. */
+export function ensureOnScreen(): void {
+  if (!current || current.isDestroyed() || current.isMinimised()) return
+  const bounds = current.normalBounds()
+  const { workArea } = screens.displayMatching(bounds)
+  current.setBounds({
+    x: Math.max(workArea.x, Math.min(bounds.x, workArea.x + workArea.width - VISIBLE_WIDTH)),
+    y: Math.max(workArea.y, Math.min(bounds.y, workArea.y + workArea.height - VISIBLE_HEIGHT)),
+    width: Math.min(bounds.width, workArea.width),
+    height: Math.min(bounds.height, workArea.height),
+  })
+}
+
+/** What the page must not do by itself, it is refused; addresses go to the system's browser instead. */
+function guard({ page }: DesktopWindow): void {
+  page.on('navigationRefused', url => {
+    log.info(`The page was kept from leaving for ${withoutQuery(url)}`)
+    openExternal(url)
+  })
+  page.on('windowRefused', url => openExternal(url))
+  page.on('downloadRefused', name => log.info(`A download of the page was refused: ${name}`))
+  page.on('permissionRefused', name => log.info(`The page was refused the permission ${name}`))
+  page.on('gone', reason => {
+    log.error(`The page ended unexpectedly and is loaded again: ${reason}`)
+    page.reload()
+  })
+}
+
+function follow(window: DesktopWindow): void {
+  const saveBounds = debounceTrailing(() => {
+    if (current && !current.isDestroyed()) {
+      state.saveWindowBounds(current.normalBounds(), current.isMaximised())
+    }
+  }, SAVE_BOUNDS_MS)
+  const tellState = () => {
+    saveBounds()
+    send('event:shell', { maximized: window.isMaximised() })
+  }
+  window.on('resize', saveBounds)
+  window.on('move', saveBounds)
+  window.on('maximise', tellState)
+  window.on('unmaximise', tellState)
+  window.on('closed', () => {
+    if (current === window) current = null
+  })
+}
+
+function clampZoom(factor: unknown): number {
+  return Math.min(MAX_ZOOM, Math.max(MIN_ZOOM, Number(factor) || 1))
+}
+
+function withoutQuery(url: string): string {
+  return url.replace(/[?#].*$/s, '')
+}

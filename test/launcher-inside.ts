@@ -1,0 +1,50 @@
+/** Loaded into the launcher's process by `launcher.ts`, before the program itself. */
+import { connect } from 'node:net'
+import { createInterface } from 'node:readline'
+import { isMainThread } from 'node:worker_threads'
+
+const { PELTO_TEST_SOCKET: socket, PELTO_TEST_DATA: data } = process.env
+const isLauncher = /app[\\/]dist[\\/]main[\\/]index\.js$/.test(process.argv[1] ?? '')
+// The launcher's own helper processes inherit its environment.
+if (isMainThread && isLauncher && socket && data) await listen(socket, data)
+
+async function listen(address: string, dataFolder: string): Promise<void> {
+  const platform = await import('#app/platform/index.js')
+  platform.application.setDataFolder(dataFolder)
+  const connection = connect(address)
+  connection.on('error', () => {})
+  connection.unref()
+  const tell = (message: object) => connection.write(`${JSON.stringify(message)}\n`)
+
+  createInterface({ input: connection }).on('line', async line => {
+    const { id, action, value } = JSON.parse(line)
+    try {
+      const result: unknown = await new Function('platform', 'value', `return (${action})(platform, value)`)(
+        platform,
+        value,
+      )
+      tell({ id, value: result })
+    } catch (error) {
+      tell({ id, error: error instanceof Error ? error.message : String(error) })
+    }
+  })
+
+  const known = new WeakSet<object>()
+  setInterval(() => {
+    for (const { page } of platform.windows.all()) {
+      if (known.has(page)) continue
+      known.add(page)
+      const send = page.send.bind(page)
+      page.send = (name, detail) => {
+        tell({ news: { kind: 'push', name, detail } })
+        send(name, detail)
+      }
+      page.on('console', ({ level, text, url, line }) =>
+        tell({ news: { kind: 'console', name: level, detail: `${text} (${url}:${line})` } }),
+      )
+      page.on('loadFailed', ({ url, reason }) =>
+        tell({ news: { kind: 'loadFailed', name: url, detail: reason } }),
+      )
+    }
+  }, 5).unref()
+}

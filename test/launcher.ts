@@ -1,0 +1,353 @@
+/**
+ * Starts the real program without a display, on a data folder of its own, and drives its window. The program
+ * knows nothing of this: a small module is loaded into its process first (`launcher-inside.ts`) and runs there
+ * what it is handed.
+ */
+import { type ChildProcess, spawn } from 'node:child_process'
+import { once } from 'node:events'
+import { existsSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { createServer, type Server, Socket } from 'node:net'
+import { tmpdir } from 'node:os'
+import { dirname, join } from 'node:path'
+import { createInterface } from 'node:readline'
+import { setTimeout as sleep } from 'node:timers/promises'
+import { fileURLToPath } from 'node:url'
+
+export type Platform = typeof import('#app/platform/index.js')
+
+export interface LauncherOptions {
+  /** Default: a new folder that goes when the launcher ends. */
+  dataDir?: string
+  env?: Record<string, string>
+  args?: string[]
+  /** Origins of the outside world, each with the local address that stands in for it. */
+  routes?: Record<string, string>
+}
+
+/** Something the page was told, or that went wrong in it. */
+export interface PageNews {
+  kind: 'push' | 'console' | 'loadFailed'
+  /** Event channel, console level or address. */
+  name: string
+  detail: unknown
+}
+
+export interface ShownDialog {
+  kind: 'openFile' | 'openFolder' | 'saveFile' | 'errorBox'
+  title: string
+  /** Of an error box. */
+  text?: string
+}
+
+export interface End {
+  code: number | null
+  signal: NodeJS.Signals | null
+  /** Everything written to the terminal. */
+  output: string
+  dialogs: ShownDialog[]
+}
+
+const ROOT = dirname(dirname(dirname(fileURLToPath(import.meta.url))))
+const PROGRAM = join(ROOT, 'app', 'dist', 'main', 'index.js')
+const INSIDE = new URL('launcher-inside.js', import.meta.url).href
+const START_LIMIT_MS = 20_000
+const WAIT_LIMIT_MS = 10_000
+const STOP_LIMIT_MS = 20_000
+
+/** Starts the launcher and waits until its window shows the page. */
+export async function startLauncher(options: LauncherOptions = {}): Promise<Launcher> {
+  const launcher = new Launcher(options)
+  const isOpen = launcher.run(showsPage)
+  const ended = launcher.ended.then(({ code, output, dialogs }) => {
+    throw new Error(
+      `The launcher ended with code ${code} before its window was open.\n${output}\n${JSON.stringify(dialogs)}`,
+    )
+  })
+  const late = sleep(START_LIMIT_MS, undefined, { ref: false }).then(() => {
+    throw new Error(`The window did not open in time.\n${launcher.output}`)
+  })
+  try {
+    await Promise.race([isOpen, ended, late])
+  } catch (error) {
+    await launcher.kill()
+    throw error
+  }
+  return launcher
+}
+
+/** For starts that end by themselves: waits for the end. */
+export async function runLauncher(options: LauncherOptions = {}): Promise<End> {
+  const launcher = new Launcher(options)
+  const timer = setTimeout(() => launcher.kill(), START_LIMIT_MS)
+  await launcher.ended
+  clearTimeout(timer)
+  return launcher.kill()
+}
+
+async function showsPage({ windows }: Platform): Promise<void> {
+  while (!windows.all()[0]?.isVisible()) await new Promise(resolve => setTimeout(resolve, 10))
+}
+
+export class Launcher {
+  readonly dataDir: string
+  /** What the page was told and what went wrong in it, oldest first. */
+  readonly events: PageNews[] = []
+  /** Everything written to the terminal. */
+  output = ''
+  readonly #dialogs: string
+  readonly #folder = mkdtempSync(join(tmpdir(), 'pelto-launcher-'))
+  readonly #process: ChildProcess
+  readonly #ended: Promise<End>
+  readonly #server: Server
+  readonly #answers = new Map<number, { resolve(value: unknown): void; reject(error: Error): void }>()
+  readonly #connections: Socket[] = []
+  #lastId = 0
+
+  constructor({ dataDir, env = {}, args = [], routes = {} }: LauncherOptions) {
+    this.dataDir = dataDir ?? join(this.#folder, 'data')
+    const socket = join(this.#folder, 'inside')
+    const routesFile = join(this.#folder, 'routes.json')
+    writeFileSync(routesFile, JSON.stringify(routes))
+    this.#server = createServer(connection => this.#connected(connection))
+      .listen(socket)
+      .unref()
+    this.#dialogs = join(this.#folder, 'dialogs.json')
+    this.answerDialogs({})
+    const { DISPLAY, WAYLAND_DISPLAY, ...inherited } = process.env
+    this.#process = spawn(process.execPath, [PROGRAM, ...args], {
+      env: {
+        ...inherited,
+        PELTO_ROUTES: routesFile,
+        PELTO_DIALOGS: this.#dialogs,
+        // Somebody may build while this runs.
+        PELTO_NO_RELOAD: '1',
+        PELTO_TEST_SOCKET: socket,
+        PELTO_TEST_DATA: this.dataDir,
+        // Reaches the program that a restart begins, too.
+        NODE_OPTIONS: `--import=${INSIDE}`,
+        ...env,
+      },
+      stdio: ['ignore', 'pipe', 'pipe'],
+    })
+    // A test that failed and forgot its launcher must still come to an end, which then ends the launcher.
+    this.#process.unref()
+    for (const stream of [this.#process.stdout, this.#process.stderr]) {
+      if (stream instanceof Socket) stream.unref()
+      stream?.setEncoding('utf8').on('data', (text: string) => {
+        this.output += text
+      })
+    }
+    this.#ended = new Promise(resolve => {
+      this.#process.once('close', (code, signal) =>
+        resolve({ code, signal, output: this.output, dialogs: this.shownDialogs() }),
+      )
+    })
+    process.once('exit', this.#cleanUp)
+  }
+
+  /** Settles when the program's process has ended, however it did. */
+  get ended(): Promise<End> {
+    return awake(this.#ended)
+  }
+
+  /**
+   * Runs a function in the program's own process, with the desktop layer and one plain value. It is sent as
+   * text, so it can use nothing from around it.
+   */
+  async run<T, A = undefined>(action: (platform: Platform, value: A) => T, value?: A): Promise<Awaited<T>>
+  async run(action: (...args: never[]) => unknown, value?: unknown): Promise<unknown> {
+    const connection = await awake(this.#connection())
+    const id = ++this.#lastId
+    const answer = new Promise((resolve, reject) => {
+      this.#answers.set(id, { resolve, reject })
+      connection.write(`${JSON.stringify({ id, action: action.toString(), value })}\n`)
+    })
+    return awake(answer)
+  }
+
+  /** The value of an expression in the page, with its promise awaited. */
+  evaluate(script: string): Promise<unknown> {
+    return this.run(({ windows }, text) => windows.all()[0]?.page.evaluate(text), script)
+  }
+
+  /** Waits until an expression in the page gives something true, and gives that. */
+  async waitFor(script: string, limitMs = WAIT_LIMIT_MS): Promise<unknown> {
+    const end = Date.now() + limitMs
+    while (Date.now() < end) {
+      // The page may just be loading.
+      const value = await this.evaluate(script).catch(() => undefined)
+      if (value) return value
+      await sleep(20)
+    }
+    throw new Error(`The page never came to: ${script}\n${JSON.stringify(this.events.slice(-10))}`)
+  }
+
+  /** Presses the mouse in the middle of the first element that matches. */
+  async click(selector: string): Promise<void> {
+    const place = await this.waitFor(`(() => {
+      const element = document.querySelector(${JSON.stringify(selector)})
+      if (!element) return
+      element.scrollIntoView({ block: 'nearest' })
+      const { x, y, width, height } = element.getBoundingClientRect()
+      return width > 0 && [x + width / 2, y + height / 2]
+    })()`)
+    if (!Array.isArray(place)) throw new Error(`${selector} has no place in the page.`)
+    // The browser counts in the window's pixels, whatever size the page is shown at.
+    const zoom = await this.run(({ windows }) => windows.all()[0]?.page.zoom() ?? 1)
+    const [x, y] = place.map(value => value * zoom)
+    const press = { x, y, button: 'left', clickCount: 1 }
+    await this.#input('Input.dispatchMouseEvent', [
+      { type: 'mouseMoved', x, y },
+      { type: 'mousePressed', ...press },
+      { type: 'mouseReleased', ...press },
+    ])
+  }
+
+  /** Enters text where the focus is. */
+  async type(text: string): Promise<void> {
+    await this.#input('Input.insertText', [{ text }])
+  }
+
+  /** Presses one key by its name, as `Enter`, `Escape` or `a`; modifiers stand in front, as `Control+k`. */
+  async press(keys: string): Promise<void> {
+    const names = keys.split('+')
+    const key = names.pop() ?? ''
+    const modifiers = names.reduce((sum, name) => sum + (MODIFIERS[name] ?? 0), 0)
+    const text = key === 'Enter' ? '\r' : key.length === 1 && modifiers === 0 ? key : undefined
+    const code = CODES[key] ?? key.toUpperCase().charCodeAt(0)
+    const details = { key, modifiers, windowsVirtualKeyCode: code, ...(text ? { text } : {}) }
+    await this.#input('Input.dispatchKeyEvent', [
+      { type: text ? 'keyDown' : 'rawKeyDown', ...details },
+      { ...details, type: 'keyUp', text: undefined },
+    ])
+  }
+
+  /** What the player chooses in the dialogs to come; without an answer a dialog is cancelled. */
+  answerDialogs(paths: { openFile?: string; openFolder?: string; saveFile?: string }): void {
+    writeFileSync(this.#dialogs, JSON.stringify(paths))
+  }
+
+  shownDialogs(): ShownDialog[] {
+    const log = `${this.#dialogs}.log`
+    if (!existsSync(log)) return []
+    return readFileSync(log, 'utf8')
+      .trim()
+      .split('\n')
+      .map(line => JSON.parse(line))
+  }
+
+  async screenshot(file: string): Promise<void> {
+    const png = await this.run(async ({ windows }) => {
+      const capture = await windows.all()[0]?.page.capture()
+      return Buffer.from(capture?.png ?? []).toString('base64')
+    })
+    writeFileSync(file, Buffer.from(png, 'base64'))
+  }
+
+  /** Waits for the program that a restart began; from then on this object drives that one. */
+  async restarted(): Promise<void> {
+    await this.ended
+    await awake(this.#connection(2))
+    await this.run(showsPage)
+  }
+
+  /** Ends the program as the player would, with everything saved. */
+  async stop(): Promise<End> {
+    const timer = setTimeout(() => this.kill(), STOP_LIMIT_MS)
+    // The answer may be lost with the process.
+    this.run(({ application }) => application.quit()).catch(() => {})
+    return this.#end(timer)
+  }
+
+  /** Ends the program at once, as a crash or the task manager would. */
+  async kill(): Promise<End> {
+    if (this.#connections.length > 1) this.run(() => process.kill(process.pid, 'SIGKILL')).catch(() => {})
+    else this.#process.kill('SIGKILL')
+    return this.#end()
+  }
+
+  async #end(timer?: NodeJS.Timeout): Promise<End> {
+    const end = await this.ended
+    const last = this.#connections.at(-1)
+    if (last && !last.closed) await awake(once(last, 'close'))
+    clearTimeout(timer)
+    this.#cleanUp()
+    return end
+  }
+
+  readonly #cleanUp = (): void => {
+    process.off('exit', this.#cleanUp)
+    this.#process.kill('SIGKILL')
+    this.#server.close()
+    rmSync(this.#folder, { recursive: true, force: true })
+  }
+
+  /** The road into the newest process; the first of them, or the one that a restart began. */
+  async #connection(count = 1): Promise<Socket> {
+    while (this.#connections.length < count) await once(this.#server, 'connected')
+    const newest = this.#connections.at(-1)
+    if (!newest) throw new Error('There is no connection.')
+    return newest
+  }
+
+  #connected(connection: Socket): void {
+    connection.unref()
+    connection.on('error', () => {})
+    connection.on('close', () => {
+      for (const { reject } of this.#answers.values()) reject(new Error('The launcher has ended.'))
+      this.#answers.clear()
+    })
+    createInterface({ input: connection }).on('line', line => {
+      const { id, value, error, news } = JSON.parse(line)
+      if (news) this.events.push(news)
+      const answer = this.#answers.get(id)
+      this.#answers.delete(id)
+      if (error === undefined) answer?.resolve(value)
+      else answer?.reject(new Error(error))
+    })
+    this.#connections.push(connection)
+    this.#server.emit('connected')
+  }
+
+  async #input(method: string, events: Record<string, unknown>[]): Promise<void> {
+    const send = this.run(
+      async ({ windows }, [name, list]) => {
+        const inspector = windows.all()[0]?.page.inspect()
+        await inspector?.attach()
+        for (const event of list) await inspector?.send(name, event)
+        // A press may have closed the window.
+        await inspector?.detach().catch(() => {})
+      },
+      [method, events] as const,
+    )
+    await Promise.race([send, this.#ended])
+  }
+}
+
+/** Keeps this process alive for as long as somebody waits for the promise. */
+async function awake<T>(promise: Promise<T>): Promise<T> {
+  const timer = setInterval(() => {}, 60_000)
+  try {
+    return await promise
+  } finally {
+    clearInterval(timer)
+  }
+}
+
+const MODIFIERS: Record<string, number> = { Alt: 1, Control: 2, Meta: 4, Shift: 8 }
+const CODES: Record<string, number> = {
+  Backspace: 8,
+  Tab: 9,
+  Enter: 13,
+  Escape: 27,
+  ' ': 32,
+  PageUp: 33,
+  PageDown: 34,
+  End: 35,
+  Home: 36,
+  ArrowLeft: 37,
+  ArrowUp: 38,
+  ArrowRight: 39,
+  ArrowDown: 40,
+  Delete: 46,
+}

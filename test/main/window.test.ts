@@ -1,0 +1,99 @@
+import assert from 'node:assert/strict'
+import { readFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { after, before, test } from 'node:test'
+import { type Launcher, startLauncher } from '../launcher.js'
+
+let launcher: Launcher
+before(async () => {
+  launcher = await startLauncher()
+})
+after(() => launcher.stop())
+
+const isMaximised = () => launcher.run(({ windows }) => windows.all()[0]?.isMaximised())
+
+test('a new window has its first size, and keeps its smallest', async () => {
+  const size = () =>
+    launcher.run(({ windows }) => {
+      const { width, height } = windows.all()[0]?.bounds() ?? {}
+      return [width, height]
+    })
+  assert.deepEqual(await size(), [1220, 780])
+  await launcher.run(({ windows }) => windows.all()[0]?.setBounds({ x: 0, y: 0, width: 500, height: 400 }))
+  assert.deepEqual(await size(), [940, 620])
+})
+
+test('the buttons of the title bar maximise and restore, and the page is told', async () => {
+  await launcher.click('[aria-label="Maximise"]')
+  await launcher.waitFor('innerWidth > 1220')
+  assert.equal(await isMaximised(), true)
+  await launcher.click('[aria-label="Maximise"]')
+  await launcher.waitFor('innerWidth < 1000')
+  assert.equal(await isMaximised(), false)
+  const told = launcher.events.filter(({ name }) => name === 'event:shell').map(({ detail }) => detail)
+  assert.deepEqual(told, [{ maximized: true }, { maximized: false }])
+})
+
+test('the size of the page stays in its range, is applied and saved', async () => {
+  const cases = [
+    [0.5, 0.8],
+    [2, 1.4],
+    [1.25, 1.25],
+  ]
+  for (const [factor, zoom] of cases) {
+    assert.deepEqual(await launcher.evaluate(`pelto.invoke('window:setZoom', ${factor})`), { zoom })
+  }
+  await launcher.waitFor('innerWidth < 800')
+  const saved = await launcher.evaluate(
+    `pelto.invoke('settings:getAll').then(all => all.settings.appearance.zoom)`,
+  )
+  assert.equal(saved, 1.25)
+  await launcher.click('[aria-label="Maximise"]')
+  assert.equal(await isMaximised(), true, 'clicks meet their button at any size')
+  await launcher.evaluate(`pelto.invoke('window:setZoom', 1)`)
+})
+
+test('a window that stands outside every screen comes back', async () => {
+  const bounds = await launcher.run(async ({ windows, application }) => {
+    const window = windows.all()[0]
+    window?.unmaximise()
+    window?.setBounds({ x: 5000, y: -3000, width: 3000, height: 700 })
+    const { ensureOnScreen } = await import(`${application.applicationFolder()}/dist/main/window.js`)
+    ensureOnScreen()
+    return window?.bounds()
+  })
+  assert.deepEqual(bounds, { x: 1400, y: 0, width: 1600, height: 700 })
+})
+
+const escapes: [string, string][] = [
+  ['by going elsewhere', `location.href = 'ftp://example.org/'`],
+  ['by a new window', `void open('ftp://example.org/')`],
+  [
+    'by a form',
+    `document.body.append(Object.assign(document.createElement('form'), { action: 'ftp://example.org/', id: 'f' })), f.submit()`,
+  ],
+  [
+    'by an inline script',
+    `document.body.append(Object.assign(document.createElement('script'), { text: 'globalThis.caught = true' }))`,
+  ],
+]
+
+for (const [way, script] of escapes) {
+  test(`the page cannot get out ${way}`, async () => {
+    await launcher.evaluate(script).catch(() => {})
+    await new Promise(resolve => setTimeout(resolve, 300))
+    assert.equal(await launcher.evaluate('globalThis.caught === undefined && !!globalThis.pelto'), true)
+    assert.equal(
+      await launcher.run(({ windows }) => windows.all()[0]?.page.url()),
+      'app://launcher/index.html',
+    )
+    assert.equal(await launcher.run(({ windows }) => windows.all().length), 1)
+  })
+}
+
+test('the close button ends the launcher', async () => {
+  await launcher.click('[aria-label="Close"]')
+  const { code } = await launcher.ended
+  assert.equal(code, 0)
+  assert.match(readFileSync(join(launcher.dataDir, 'logs', 'launcher.log'), 'utf8'), /Goodbye\n$/)
+})
