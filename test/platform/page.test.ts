@@ -4,10 +4,9 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { after, before, beforeEach, test } from 'node:test'
 import { setTimeout as sleep } from 'node:timers/promises'
-import { setDataFolder } from '#app/platform/folders.js'
 import * as messages from '#app/platform/messages.js'
 import type { DesktopWindow, Inspector, Page, RequestEvent } from '#app/platform/types.js'
-import { hideDisplay, home, openHome } from './fixtures/page.js'
+import { home, openHome, prepare } from './fixtures/page.js'
 
 const folder = mkdtempSync(join(tmpdir(), 'page-'))
 const refused: string[] = []
@@ -17,8 +16,7 @@ let page: Page
 let inspector: Inspector
 
 before(async () => {
-  hideDisplay()
-  setDataFolder(folder)
+  prepare(folder)
   window = await openHome()
   page = window.page
   inspector = page.inspect()

@@ -3,9 +3,9 @@
  * pipes. When the pipes close, by whatever end of this process, the browser ends by itself.
  */
 import { type ChildProcess, spawn } from 'node:child_process'
-import { mkdirSync, readlinkSync, rmSync } from 'node:fs'
+import { existsSync, mkdirSync, readlinkSync, rmSync, writeFileSync } from 'node:fs'
 import { hostname } from 'node:os'
-import { join } from 'node:path'
+import { dirname, join } from 'node:path'
 import { Readable, Writable } from 'node:stream'
 import { setTimeout as sleep } from 'node:timers/promises'
 import { hostRule } from './addresses.js'
@@ -80,8 +80,24 @@ const QUIET_SWITCHES = [
   '--disable-background-timer-throttling',
   '--disable-renderer-backgrounding',
   '--disable-backgrounding-occluded-windows',
-  '--disable-features=Translate,OptimizationHints,MediaRouter,AutofillServerCommunication,NetworkTimeServiceQuerying',
 ]
+
+/** The browser heeds only one list of these. */
+const quietFeatures = [
+  'Translate',
+  'OptimizationHints',
+  'MediaRouter',
+  'AutofillServerCommunication',
+  'NetworkTimeServiceQuerying',
+]
+
+/** For a new profile: no offers to keep passwords or addresses, no red lines under words. */
+const PREFERENCES = {
+  credentials_enable_service: false,
+  profile: { password_manager_enabled: false },
+  autofill: { profile_enabled: false, credit_card_enabled: false },
+  browser: { enable_spellchecking: false },
+}
 
 const HEADLESS_SWITCHES = ['--headless=new', '--screen-info={1600x1000}']
 
@@ -110,7 +126,8 @@ export function setCurrentEngine(value: Engine): void {
 
 /** Adds a switch to every browser started from now on. */
 export function addSwitch(name: string, value?: string): void {
-  extraSwitches.push(value === undefined ? `--${name}` : `--${name}=${value}`)
+  if (name === 'disable-features' && value) quietFeatures.push(value)
+  else extraSwitches.push(value === undefined ? `--${name}` : `--${name}=${value}`)
 }
 
 /** Whether windows are drawn without being shown, as on a machine without a display. */
@@ -129,10 +146,12 @@ export function launchBrowser(options: LaunchOptions): Engine {
     )
   }
   const headless = options.headless ?? isHeadless()
-  mkdirSync(options.profileFolder, { recursive: true })
+  prepareProfile(options.profileFolder)
   const child = spawn(program, switchesFor(options, headless), {
     stdio: ['ignore', 'ignore', 'pipe', 'pipe', 'pipe'],
     windowsHide: true,
+    // In a process group of its own, so that Ctrl+C in the terminal doesn't end it while there is work to save.
+    detached: process.platform !== 'win32',
   })
   const ended = watchEnd(child)
   const [, , , input, output] = child.stdio
@@ -189,6 +208,7 @@ function switchesFor(options: LaunchOptions, headless: boolean): string[] {
     `--window-size=${width},${height}`,
     `--host-resolver-rules=${hostRule()}`,
     ...QUIET_SWITCHES,
+    `--disable-features=${quietFeatures.join()}`,
   ]
   if (x !== undefined && y !== undefined) switches.push(`--window-position=${x},${y}`)
   if (headless) switches.push(...HEADLESS_SWITCHES)
@@ -201,6 +221,13 @@ function switchesFor(options: LaunchOptions, headless: boolean): string[] {
     ...extraSwitches,
     `--app=data:text/html;charset=utf-8,${encodeURIComponent(page)}`,
   ]
+}
+
+function prepareProfile(folder: string): void {
+  const file = join(folder, 'Default', 'Preferences')
+  if (existsSync(file)) return
+  mkdirSync(dirname(file), { recursive: true })
+  writeFileSync(file, JSON.stringify(PREFERENCES))
 }
 
 function watchEnd(child: ChildProcess): Promise<EngineEnd> {

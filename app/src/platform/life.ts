@@ -17,6 +17,9 @@ export const events = new Emitter<ApplicationEvents>()
 const SAVE_LIMIT_MS = 15_000
 const SIGNALS: NodeJS.Signals[] = ['SIGINT', 'SIGTERM', 'SIGHUP']
 
+const SAME_REQUEST_MS = 1000
+
+let askedAt = 0
 let ready = false
 let quitting = false
 let restarting = false
@@ -69,7 +72,8 @@ async function end(): Promise<void> {
 }
 
 function endBySignal(): void {
-  // Asked twice, the player means at once.
-  if (quitting) process.exit(1)
+  // Asked again after a moment, the player means at once. Ctrl+C may reach this process twice by itself.
+  if (quitting && performance.now() - askedAt > SAME_REQUEST_MS) process.exit(1)
+  if (!quitting) askedAt = performance.now()
   quit()
 }

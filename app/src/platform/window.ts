@@ -32,6 +32,7 @@ const DRAWN_LIMIT_MS = 8000
 const LOOSEN_PX = 6
 
 let lastId = 0
+let saidHeadless = false
 const open = new Set<BrowserWindow>()
 
 /**
@@ -183,6 +184,10 @@ export class BrowserWindow implements DesktopWindow {
       // Without a window the browser could go on unseen.
       if (targetId === page.targetId) engine.close()
     })
+    if (engine.headless && !saidHeadless) {
+      saidHeadless = true
+      console.log('There is no display here: the window is drawn without being shown.')
+    }
     const isFrameless = adoption !== undefined || engine.headless
     const [{ windowId }] = await Promise.all([
       engine.send('Browser.getWindowForTarget', { targetId: page.targetId }),
@@ -233,6 +238,7 @@ export class BrowserWindow implements DesktopWindow {
   }
 
   #change(change: Partial<State>): void {
+    if (change.maximised) this.#maximisedBounds = undefined
     this.#state = { ...this.#state, ...change }
     this.#changed = true
     this.#apply()
@@ -246,6 +252,7 @@ export class BrowserWindow implements DesktopWindow {
         this.#changed = false
         await this.#command(this.#windowId)
         this.#commandedAt = Date.now()
+        this.#tell()
       }
     } catch {
       // The window has gone, or stays as it is: looking at it tells.
@@ -262,6 +269,7 @@ export class BrowserWindow implements DesktopWindow {
       await this.#system.reveal(wanted.bounds, wanted.maximised)
       this.#applied = { ...wanted, minimised: false }
     }
+    if (this.#applied.minimised && !wanted.minimised) await this.#bringBack()
     const set = (bounds: Protocol.Browser.Bounds) =>
       this.#engine?.send('Browser.setWindowBounds', { windowId, bounds })
     // The browser takes either a state or a place, and a place only in the normal state.
@@ -279,6 +287,18 @@ export class BrowserWindow implements DesktopWindow {
     this.#wantsFocus = false
     this.#system?.raise()
     await this.page.bringToFront()
+  }
+
+  /** From minimised to what it was before; setting a state straight away would leave it minimised. */
+  async #bringBack(): Promise<void> {
+    this.#system?.raise()
+    await this.page.bringToFront()
+    for (const end = Date.now() + SETTLE_MS; Date.now() < end; await sleep(SETTLE_STEP_MS)) {
+      const seen = await this.#see()
+      if (seen?.minimised) continue
+      if (seen) this.#applied = { ...seen, bounds: this.#applied.bounds }
+      return
+    }
   }
 
   /** Takes over what the player or the window manager did, and tells the listeners of every change. */

@@ -22,6 +22,8 @@ export function guardPage(developerTools: boolean): void {
   guardNavigation()
   guardClicks()
   guardKeys(developerTools)
+  // The browser's own menu offers to print, to save and to go back.
+  addEventListener('contextmenu', event => event.preventDefault(), true)
   for (const [owner, method, name] of PERMISSIONS) reportPermission(owner(), method, name)
 }
 

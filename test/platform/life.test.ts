@@ -1,0 +1,132 @@
+import assert from 'node:assert/strict'
+import { type ChildProcess, fork } from 'node:child_process'
+import { once } from 'node:events'
+import { existsSync, mkdtempSync, readdirSync, readFileSync, rmSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { describe, test } from 'node:test'
+import { setTimeout as sleep } from 'node:timers/promises'
+import { fileURLToPath } from 'node:url'
+
+const program = fileURLToPath(new URL('fixtures/program.js', import.meta.url))
+
+/** Programs that share a data folder, and what they wrote into its diary. */
+class Home {
+  readonly folder = mkdtempSync(join(tmpdir(), 'life-'))
+
+  start(): ChildProcess {
+    const { DISPLAY, WAYLAND_DISPLAY, ...env } = process.env
+    return fork(program, {
+      env: { ...env, PROGRAM_FOLDER: this.folder },
+      stdio: ['ignore', 'ignore', 'inherit', 'ipc'],
+    })
+  }
+
+  async startWithWindow(): Promise<ChildProcess> {
+    const child = this.start()
+    await this.untilNoted(`open ${child.pid}`)
+    return child
+  }
+
+  diary(): string[] {
+    const file = join(this.folder, 'diary')
+    return existsSync(file) ? readFileSync(file, 'utf8').trim().split('\n') : []
+  }
+
+  async untilNoted(note: string | RegExp): Promise<string> {
+    for (let tries = 0; tries < 600; tries++) {
+      const found = this.diary().find(line => (typeof note === 'string' ? line === note : note.test(line)))
+      if (found) return found
+      await sleep(50)
+    }
+    assert.fail(`Never noted: ${note}`)
+  }
+
+  /** Every process that was started with this folder among its arguments, the oldest first. */
+  browsers(): number[] {
+    const pids = readdirSync('/proc').filter(name => /^\d+$/.test(name))
+    const isOurs = (pid: string) => {
+      try {
+        return readFileSync(`/proc/${pid}/cmdline`, 'utf8').includes(this.folder)
+      } catch {
+        return false
+      }
+    }
+    return pids
+      .filter(isOurs)
+      .map(Number)
+      .sort((a, b) => a - b)
+  }
+
+  async untilNoBrowser(): Promise<void> {
+    for (let tries = 0; tries < 100 && this.browsers().length > 0; tries++) await sleep(50)
+    assert.deepEqual(this.browsers(), [])
+  }
+
+  async remove(): Promise<void> {
+    for (const pid of this.browsers()) process.kill(pid, 'SIGKILL')
+    await sleep(50)
+    rmSync(this.folder, { recursive: true, force: true, maxRetries: 5 })
+  }
+}
+
+async function endOf(child: ChildProcess): Promise<number | null> {
+  if (child.exitCode === null && child.signalCode === null) await once(child, 'exit')
+  return child.exitCode
+}
+
+const options = { skip: process.platform !== 'linux' && 'looks for processes in /proc', concurrency: true }
+
+describe('the life of the program', options, () => {
+  const atHome = (name: string, run: (home: Home) => Promise<void>) =>
+    test(name, async () => {
+      const home = new Home()
+      try {
+        await run(home)
+      } finally {
+        await home.remove()
+      }
+    })
+
+  atHome('killed without warning it leaves no browser behind, and its lock to the next start', async home => {
+    const killed = await home.startWithWindow()
+    assert.ok(home.browsers().length > 0)
+    killed.kill('SIGKILL')
+    await home.untilNoBrowser()
+
+    const next = await home.startWithWindow()
+    const refused = home.start()
+    assert.equal(await endOf(refused), 0)
+    await home.untilNoted('second start')
+    next.kill('SIGTERM')
+    assert.equal(await endOf(next), 0)
+    assert.equal(home.diary().at(-1), 'saved')
+    await home.untilNoBrowser()
+  })
+
+  atHome(
+    'everything is saved when the browser dies, and nothing is awaited when ending at once',
+    async home => {
+      const bereft = await home.startWithWindow()
+      process.kill(home.browsers()[0] ?? 0, 'SIGKILL')
+      assert.equal(await endOf(bereft), 0)
+      assert.equal(home.diary().at(-1), 'saved')
+
+      const hasty = await home.startWithWindow()
+      hasty.send('exit')
+      assert.equal(await endOf(hasty), 3)
+      await home.untilNoBrowser()
+      assert.equal(home.diary().at(-1), `open ${hasty.pid}`)
+    },
+  )
+
+  atHome('it starts anew once the old one has saved and ended', async home => {
+    const first = await home.startWithWindow()
+    first.send('relaunch')
+    assert.equal(await endOf(first), 0)
+    const note = await home.untilNoted(new RegExp(`^open (?!${first.pid}$)`))
+    assert.deepEqual(home.diary(), [`open ${first.pid}`, 'saved', note])
+    process.kill(Number(note.slice('open '.length)), 'SIGTERM')
+    await home.untilNoBrowser()
+  })
+})

@@ -1,0 +1,147 @@
+import assert from 'node:assert/strict'
+import { mkdtempSync, rmSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { after, before, test } from 'node:test'
+import { setTimeout as sleep } from 'node:timers/promises'
+import type { DesktopWindow, Inspector, Rectangle, WindowEvents } from '#app/platform/types.js'
+import * as windows from '#app/platform/windows.js'
+import { openHome, prepare } from './fixtures/page.js'
+
+const folder = mkdtempSync(join(tmpdir(), 'window-'))
+const events: string[] = []
+const place = { x: 200, y: 100, width: 1000, height: 700 }
+let window: DesktopWindow
+let inspector: Inspector
+
+before(async () => {
+  prepare(folder)
+  window = await openHome()
+  const names: (keyof WindowEvents)[] = ['resize', 'move', 'maximise', 'unmaximise', 'minimise', 'restore']
+  for (const name of names) window.on(name, () => events.push(name))
+  inspector = window.page.inspect()
+  await inspector.attach()
+})
+
+after(() => rmSync(folder, { recursive: true, force: true, maxRetries: 5 }))
+
+/** The real window's own idea of itself. */
+async function real(): Promise<{ bounds: Rectangle; state: string }> {
+  const { bounds } = Object(await inspector.send('Browser.getWindowForTarget'))
+  const { left, top, width, height, windowState } = bounds
+  return { bounds: { x: left, y: top, width, height }, state: windowState }
+}
+
+async function untilReal(bounds: Rectangle, state = 'normal'): Promise<void> {
+  for (let tries = 0; tries < 50; tries++) {
+    const now = await real()
+    if (now.state === state && JSON.stringify(now.bounds) === JSON.stringify(bounds)) return
+    await sleep(20)
+  }
+  assert.deepEqual(await real(), { bounds, state })
+}
+
+/** The events so far, each once, after the window had time to tell of them. */
+async function told(): Promise<string[]> {
+  await sleep(100)
+  return [...new Set(events.splice(0))].sort()
+}
+
+async function mouse(type: string, x: number, y: number, clickCount = 1): Promise<void> {
+  const buttons = type === 'mouseReleased' ? 0 : 1
+  await inspector.send('Input.dispatchMouseEvent', { type, x, y, button: 'left', buttons, clickCount })
+}
+
+test('the window opens where it is wanted', async () => {
+  await untilReal(place)
+  assert.deepEqual(window.bounds(), place)
+  assert.deepEqual(windows.all(), [window])
+})
+
+test('every state is the new one straight after a change, and the real window follows', async () => {
+  await told()
+  const next = { x: 50, y: 60, width: 1100, height: 800 }
+  window.setBounds(next)
+  assert.deepEqual(window.bounds(), next)
+  await untilReal(next)
+  assert.deepEqual(await told(), ['move', 'resize'])
+
+  window.maximise()
+  assert.equal(window.isMaximised(), true)
+  assert.deepEqual(window.bounds(), { x: 0, y: 0, width: 1600, height: 1000 })
+  assert.deepEqual(window.normalBounds(), next)
+  await untilReal({ x: 0, y: 0, width: 1600, height: 1000 }, 'maximized')
+  window.minimise()
+  assert.deepEqual([window.isMinimised(), window.isMaximised()], [true, false])
+  window.restore()
+  assert.deepEqual([window.isMinimised(), window.isMaximised()], [false, true])
+  window.unmaximise()
+  window.setBounds(place)
+  await untilReal(place)
+  assert.deepEqual(await told(), ['maximise', 'move', 'resize', 'unmaximise'])
+})
+
+test('it never gets smaller than its page can be drawn', async () => {
+  window.setBounds({ ...place, width: 500, height: 400 })
+  assert.deepEqual(window.bounds(), { ...place, width: 940, height: 620 })
+  window.setBounds(place)
+  await untilReal(place)
+})
+
+test('the page’s title bar moves the window, and a double click on it maximises', async () => {
+  await mouse('mousePressed', 300, 20)
+  await mouse('mouseMoved', 340, 50)
+  await mouse('mouseReleased', 340, 50)
+  await untilReal({ ...place, x: 240, y: 130 })
+
+  for (const count of [1, 2]) {
+    await mouse('mousePressed', 300, 20, count)
+    await mouse('mouseReleased', 300, 20, count)
+  }
+  await untilReal({ x: 0, y: 0, width: 1600, height: 1000 }, 'maximized')
+  assert.equal(window.isMaximised(), true)
+  window.unmaximise()
+  window.setBounds(place)
+  await untilReal(place)
+})
+
+test('a press on a control of the title bar is the control’s', async () => {
+  await window.page.evaluate('button.onclick = () => { window.clicked = true }')
+  const middle = await window.page.evaluate(
+    `{ const { x, y } = button.getBoundingClientRect(); [x + 5, y + 5] }`,
+  )
+  assert.ok(Array.isArray(middle))
+  const [x, y] = middle
+  await mouse('mousePressed', x, y)
+  await mouse('mouseMoved', x + 3, y)
+  await mouse('mouseReleased', x + 3, y)
+  assert.equal(await window.page.evaluate('window.clicked'), true)
+  assert.deepEqual(window.bounds(), place)
+})
+
+test('the edges resize it, down to the smallest size', async () => {
+  const edges: [at: [number, number], by: [number, number], expected: Rectangle][] = [
+    [[998, 698], [50, 30], { ...place, width: 1050, height: 730 }],
+    [[1, 300], [-40, 0], { ...place, x: 160, width: 1040 }],
+    [[500, 1], [0, 500], { ...place, y: 180, height: 620 }],
+  ]
+  for (const [[x, y], [right, down], expected] of edges) {
+    await mouse('mousePressed', x, y)
+    await mouse('mouseMoved', x + right, y + down)
+    await mouse('mouseReleased', x + right, y + down)
+    await untilReal(expected)
+    window.setBounds(place)
+    await untilReal(place)
+  }
+})
+
+test('a closed window is gone at once, and says so when it has closed', async () => {
+  const closed = new Promise<void>(resolve => window.on('closed', resolve))
+  window.close()
+  assert.equal(window.isDestroyed(), true)
+  assert.deepEqual(windows.all(), [])
+  window.maximise()
+  window.page.send('event', 1)
+  await closed
+  await assert.rejects(window.page.evaluate('1'))
+})
