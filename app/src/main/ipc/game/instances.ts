@@ -1,0 +1,25 @@
+import type { InstanceChangeResult, InstanceView } from '../../../shared/records/instances.js'
+import * as instances from '../../services/instances.js'
+import { define } from '../registry.js'
+import { instanceList, pushInstances, requireSelectedInstance } from './instance-list.js'
+
+define('instances:list', instanceList)
+
+define('instances:create', ({ payload }) => changed(instances.create(payload)))
+
+define('instances:update', ({ id, patch }) => changed(instances.update(id, patch)))
+
+define('instances:remove', async ({ id, deleteFiles }) => {
+  await instances.remove(id, deleteFiles === true)
+  return changed(requireSelectedInstance())
+})
+
+define('instances:select', ({ id }) => {
+  instances.select(id)
+  return { instance: changed(requireSelectedInstance()).instance, id }
+})
+
+function changed(instance: InstanceView): InstanceChangeResult {
+  pushInstances()
+  return { instance, list: instances.list() }
+}

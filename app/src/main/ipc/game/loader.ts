@@ -1,0 +1,15 @@
+import * as fabric from '../../services/minecraft/fabric.js'
+import { define } from '../registry.js'
+import { namedOrSelected, pushInstances } from './instance-list.js'
+
+define('loader:status', ({ id }) => {
+  const instance = namedOrSelected(id)
+  return { status: fabric.status(instance), plan: fabric.plan(instance), instanceId: instance.id }
+})
+
+define('loader:install', async ({ id, loaderVersion }) => {
+  const instance = namedOrSelected(id)
+  const result = await fabric.installFabric(instance.id, loaderVersion ? { loaderVersion } : {})
+  pushInstances()
+  return { result, status: fabric.status(namedOrSelected(instance.id)) }
+})

@@ -1,0 +1,57 @@
+import { readdir } from 'node:fs/promises'
+import type {
+  InstalledVersions,
+  VersionPicked,
+  VersionSuggestions,
+} from '../../../shared/records/versions.js'
+import * as instances from '../../services/instances.js'
+import { listVersions, searchVersions } from '../../services/minecraft/manifest.js'
+import { isInstalled } from '../../services/minecraft/verifier.js'
+import { paths } from '../../services/paths.js'
+import * as settings from '../../services/settings.js'
+import { logger } from '../../util/logger.js'
+import { define } from '../registry.js'
+import { namedOrSelected, pushInstances, requireSelectedInstance } from './instance-list.js'
+
+const SUGGESTIONS = 60
+
+const log = logger.scope('versions')
+
+define('versions:manifest', async ({ force = false }) => {
+  const listing = await listVersions(force)
+  if (force) log.info(`The list of versions was asked for anew: ${listing.versions.length} versions`)
+  return listing
+})
+
+define('versions:search', ({ query, force = false }) => searchVersions(query, force))
+
+define('versions:pick', ({ id }) => (id ? pick(id) : suggest()))
+
+define('versions:installed', ({ id }) => installed(id))
+
+async function suggest(): Promise<VersionSuggestions> {
+  requireSelectedInstance()
+  const { latest, versions } = await listVersions()
+  return { suggested: latest.release ?? null, latest, versions: versions.slice(0, SUGGESTIONS) }
+}
+
+function pick(version: string): VersionPicked {
+  const instance = requireSelectedInstance()
+  // The loader was made for the version before; the next launch installs it for this one.
+  if (version !== instance.version) instances.update(instance.id, { version, loader: null })
+  settings.patch({ minecraft: { version, lastVersion: version } })
+  pushInstances()
+  return { instance: requireSelectedInstance() }
+}
+
+async function installed(id: string | undefined): Promise<InstalledVersions> {
+  const { id: instanceId, version, loader } = namedOrSelected(id)
+  const entries = await readdir(paths.instanceVersions(instanceId), { withFileTypes: true }).catch(() => [])
+  return {
+    installed: entries.filter(entry => entry.isDirectory()).map(({ name }) => name),
+    instanceId,
+    version,
+    loader,
+    ready: version !== '' && (await isInstalled(instanceId, version)),
+  }
+}

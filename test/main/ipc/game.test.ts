@@ -1,0 +1,268 @@
+import assert from 'node:assert/strict'
+import { existsSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { after, before, test } from 'node:test'
+import { setTimeout as sleep } from 'node:timers/promises'
+import type { RequestChannel, RequestReply } from '#app/shared/contract.js'
+import { type Launcher, startLauncher } from '../../launcher.js'
+import { startWorld } from '../../world/file-server.js'
+import { GAME_ORIGINS, type GameServices, playGame } from '../../world/game-services.js'
+import { javaScript, playJava } from '../../world/java-services.js'
+import { compileGame, howStarted, order, writeExecutable } from '../../world/stand-in-game/game.js'
+
+const VERSION = '1.21.11'
+const folder = mkdtempSync(join(tmpdir(), 'pelto-game-requests-'))
+const world = await startWorld()
+let services: GameServices
+let launcher: Launcher
+
+before(async () => {
+  const game = compileGame()
+  services = playGame(world, { versions: [VERSION, '1.16.5'], clientFiles: game.classes })
+  const runtimes = playJava(world)
+  runtimes.publish('java-runtime-delta', '21.0.7', {
+    'bin/java': runtimes.file('bin/java', game.javaProgram('21.0.7'), true),
+  })
+  const dataDir = join(folder, 'data')
+  mkdirSync(dataDir)
+  const records = ['Anna', 'Ben'].map(name => ({
+    id: name,
+    uuid: name,
+    name,
+    accessToken: `token of ${name}`,
+  }))
+  writeFileSync(join(dataDir, 'accounts.json'), JSON.stringify({ records }))
+  const routes = JSON.parse(readFileSync(await world.writeRoutes(folder, GAME_ORIGINS), 'utf8'))
+  // Without a session bus the launcher can't reach the tester's own store of secrets.
+  const env = { DBUS_SESSION_BUS_ADDRESS: 'disabled:' }
+  launcher = await startLauncher({ dataDir, routes, env })
+})
+after(async () => {
+  await launcher.stop()
+  await world.close()
+  rmSync(folder, { recursive: true, force: true })
+})
+
+/** What the page gets when it asks. */
+async function ask<C extends RequestChannel>(channel: C, ...args: unknown[]): Promise<RequestReply<C>> {
+  const list = [channel, ...args].map(value => JSON.stringify(value)).join()
+  const script = `pelto.invoke(${list}).then(data => ({ data }), ({ message }) => ({ message }))`
+  const { data, message } = Object(await launcher.evaluate(script))
+  if (message !== undefined) throw new Error(message)
+  return data
+}
+
+/** What the page was told on a channel, in order. */
+function told(channel: string): Record<string, unknown>[] {
+  return launcher.events.flatMap(({ kind, name, detail }) =>
+    kind === 'push' && name === channel ? [Object(detail)] : [],
+  )
+}
+
+/** The phases of one job, each once. */
+function phasesOf(jobId: string): unknown[] {
+  const phases = told('event:download').flatMap(event => (event.jobId === jobId ? [event.phase] : []))
+  return phases.filter((phase, index) => phase !== phases[index - 1])
+}
+
+async function until<T>(find: () => T | undefined): Promise<T> {
+  for (let tries = 0; tries < 500; tries++) {
+    const found = find()
+    if (found !== undefined) return found
+    await sleep(20)
+  }
+  throw new Error('It never happened')
+}
+
+function shownSelection(): unknown {
+  return Object(told('event:state').findLast(({ instances }) => instances)?.instances).selectedId
+}
+
+test('accounts are chosen and removed, and the page never gets a token', async () => {
+  assert.equal((await ask('accounts:setActive', 'Ben')).active?.name, 'Ben')
+  assert.equal(Object(told('event:state').at(-1)?.accounts).activeId, 'Ben')
+  assert.equal((await ask('accounts:remove', 'Ben')).activeId, 'Anna')
+  const { accounts } = await ask('shell:state')
+  assert.deepEqual(
+    accounts.accounts.map(({ name }) => name),
+    ['Anna'],
+  )
+  assert.doesNotMatch(JSON.stringify([accounts, launcher.events]), /token of/)
+  const { accounts: left, active } = await ask('accounts:remove', 'Anna')
+  assert.deepEqual([left, active], [[], null])
+  await assert.rejects(ask('accounts:remove', 'Anna'), /no longer/)
+})
+
+test('instances are made, changed, chosen and removed, and the page keeps the right one selected', async () => {
+  const { selectedId: first } = await ask('instances:list')
+  const { instance, list } = await ask('instances:create', { name: 'Second' })
+  assert.deepEqual([list.length, shownSelection()], [2, instance.id])
+
+  const { instance: renamed } = await ask('instances:update', first, { name: 'First' })
+  assert.deepEqual([renamed.name, shownSelection()], ['First', instance.id])
+  assert.equal((await ask('instances:select', first)).instance.id, first)
+  assert.equal(shownSelection(), first)
+
+  await ask('settings:patch', { minecraft: { instanceId: instance.id } })
+  assert.equal((await ask('instances:list')).selectedId, instance.id)
+  assert.equal(shownSelection(), instance.id)
+
+  const files = join(launcher.dataDir, 'instances', instance.id)
+  assert.equal((await ask('instances:remove', instance.id)).instance.id, first)
+  assert(existsSync(files), 'the files stay unless the player wants them gone')
+  await assert.rejects(ask('instances:remove', first, true), /only instance/)
+  await assert.rejects(ask('instances:select', instance.id))
+})
+
+test('a game folder outside the launcher can be opened once it belongs to an instance', async () => {
+  const gameDirOverride = join(folder, 'elsewhere')
+  mkdirSync(gameDirOverride)
+  await assert.rejects(ask('app:openPath', join(gameDirOverride, 'gone')), /doesn't belong/)
+  const { selectedId } = await ask('instances:list')
+  await ask('instances:update', selectedId, { gameDirOverride })
+  await assert.rejects(ask('app:openPath', join(gameDirOverride, 'gone')), /no longer there/)
+  await ask('instances:update', selectedId, { gameDirOverride: '' })
+})
+
+test('a picture is known by its content and stored once', async () => {
+  const cases: [string, string | Buffer, string | null][] = [
+    ['photo.jpg', Buffer.from('\x89PNG\r\n\x1a\n0000', 'latin1'), 'png'],
+    ['sticker.png', 'RIFF0000WEBP', 'webp'],
+    ['short.png', Buffer.from('\x89PNG\r\n\x1a\n000', 'latin1'), null],
+    ['page.gif', '<svg onload="alert(1)"/>', null],
+    ['huge.gif', Buffer.alloc(8 * 1024 * 1024 + 1, 'GIF89a'), null],
+  ]
+  for (const [name, content, type] of cases) {
+    const openFile = join(folder, name)
+    writeFileSync(openFile, content)
+    launcher.answerDialogs({ openFile })
+    if (type === null) await assert.rejects(ask('instances:pickIcon'), /picture/, name)
+    else {
+      const picked = await ask('instances:pickIcon')
+      assert.match(picked.url ?? '', new RegExp(`^app://branding/[0-9a-f]{40}\\.${type}$`))
+      assert.deepEqual(await ask('instances:pickIcon'), { url: picked.url, name })
+    }
+  }
+  assert.equal(readdirSync(join(launcher.dataDir, 'branding')).length, 2)
+  launcher.answerDialogs({})
+  assert.deepEqual(await ask('instances:pickIcon'), { url: null })
+})
+
+test('another version needs another loader, the same one keeps it', async () => {
+  const { selectedId } = await ask('instances:list')
+  const suggestions = await ask('versions:pick')
+  assert('versions' in suggestions)
+  assert.deepEqual([suggestions.suggested, suggestions.versions.length], [VERSION, 2])
+  assert.equal((await ask('versions:search', '1.16')).total, 1)
+
+  await ask('versions:pick', '1.16.5')
+  const { result, status } = await ask('loader:install')
+  assert.deepEqual([result.gameVersion, status.installed], ['1.16.5', true])
+  const loaderOf = async () => (await ask('versions:installed', selectedId)).loader?.profile ?? null
+  await ask('versions:pick', '1.16.5')
+  assert.equal(await loaderOf(), result.profile)
+  // Older pre-releases have names like this one.
+  await ask('versions:pick', '1.14 Pre-Release 1')
+  assert.equal(await loaderOf(), null)
+  const { installed, version, ready } = await ask('versions:installed', 'no such instance')
+  assert.deepEqual([installed, version, ready], [[result.profile], '1.14 Pre-Release 1', false])
+  assert.equal((await ask('settings:getAll')).settings.minecraft.version, '1.14 Pre-Release 1')
+})
+
+test('an install can be cancelled, then done, then checked', async () => {
+  await ask('versions:pick', VERSION)
+  const address = services.files.addresses().find(url => url.includes('/lwjgl-glfw/'))
+  assert(address)
+  world.route(address, { breaks: { how: 'stall' } })
+
+  const cancelled = ask('versions:install', {})
+  const running = await until(() => told('event:download').find(({ phase }) => phase === 'download'))
+  const jobId = String(running.jobId)
+  assert.equal(running.cancellable, true)
+  await assert.rejects(ask('versions:install', {}), /already/)
+  assert.equal((await ask('versions:cancel', 'install_other')).cancelled, false)
+  assert.equal((await ask('versions:cancel', jobId)).cancelled, true)
+  assert.equal((await ask('versions:cancel', jobId)).cancelled, false)
+  assert.deepEqual(await cancelled, { jobId, summary: { cancelled: true, version: VERSION } })
+  assert.deepEqual(phasesOf(jobId).at(-1), 'cancelled')
+
+  world.route(address, () => ({ body: services.files.get(address) }))
+  const done = await ask('versions:install', {})
+  assert(!done.summary.cancelled)
+  assert.deepEqual(done.summary.failed, [])
+  assert.deepEqual(phasesOf(done.jobId).slice(0, 3), ['plan', 'start', 'download'])
+  assert.equal(phasesOf(done.jobId).at(-1), 'done')
+  assert.equal((await ask('versions:installed')).ready, true)
+
+  const checks = await Promise.allSettled([ask('versions:verify'), ask('versions:verify')])
+  assert.deepEqual(
+    checks.map(check => (check.status === 'fulfilled' ? check.value.healthy : 'refused')),
+    [true, 'refused'],
+  )
+  const jar = join(launcher.dataDir, 'versions', VERSION, `${VERSION}.jar`)
+  writeFileSync(jar, 'damaged')
+  assert.equal((await ask('versions:verify')).corrupt.count, 1)
+  const last = told('event:download').at(-1)
+  assert.deepEqual([last?.phase, Object(last?.summary).broken], ['done', 1])
+  await ask('versions:install', {})
+  assert.equal((await ask('versions:verify')).healthy, true)
+})
+
+test('an install that fails says so once, and the next one may start', async () => {
+  for (const attempt of [1, 2]) {
+    await assert.rejects(ask('versions:install', { version: 'never heard of' }))
+    const failures = told('event:download').filter(({ phase }) => phase === 'error')
+    assert.equal(failures.length, attempt)
+    assert(failures.at(-1)?.message)
+  }
+  await assert.rejects(ask('versions:install', { version: '' }), /No version/)
+})
+
+test('only a program that answers like Java becomes the chosen one', async () => {
+  const openFile = writeExecutable(join(folder, 'not-java'), '#!/bin/sh\necho hello\n')
+  launcher.answerDialogs({ openFile })
+  await assert.rejects(ask('java:browse'), /not a Java/)
+  await assert.rejects(ask('java:validate', openFile), /not a Java/)
+  assert.equal((await ask('settings:getAll')).settings.java.javaPath, '')
+
+  writeExecutable(openFile, javaScript('99.0.1'))
+  assert.equal((await ask('java:browse')).java?.major, 99)
+  const { resolution, requiredFor } = await ask('java:detect')
+  assert.deepEqual([resolution.java?.path, resolution.requiredMajor, requiredFor], [openFile, 21, VERSION])
+  await ask('settings:patch', { java: { javaPath: '', autoDetect: true } })
+})
+
+test('a Java runtime is installed with progress', async () => {
+  const { java } = await ask('java:installRuntime', 21)
+  assert('major' in java)
+  assert.equal(java.major, 21)
+  assert.deepEqual([phasesOf('runtime')[0], phasesOf('runtime').at(-1)], ['start', 'done'])
+  await assert.rejects(ask('java:installRuntime', 7), /at least 8/)
+})
+
+test('the demo runs without an account until it is stopped; a crash is told', async () => {
+  const { selectedId } = await ask('instances:list')
+  const game = join(launcher.dataDir, 'instances', String(selectedId), 'game')
+  await assert.rejects(ask('play:launch'), /Sign in/)
+
+  const started = await ask('play:launch', { demo: true })
+  assert.deepEqual([started.instanceId, started.demo], [selectedId, true])
+  assert(howStarted(game).game.includes('--demo'))
+  assert.equal((await ask('play:status')).running, true)
+  await assert.rejects(ask('play:launch', { demo: true }), /already running/)
+  assert.equal((await ask('play:kill')).killed, true)
+  const states = () => told('event:gameState').map(({ state }) => state)
+  await until(() => (states().at(-1) === 'stopped' ? true : undefined))
+  assert.deepEqual(states().slice(-4), ['preparing', 'starting', 'running', 'stopped'])
+  assert.equal((await ask('play:kill')).killed, false)
+  assert.deepEqual(told('event:toast'), [])
+
+  order(game, 'err java.lang.IllegalStateException: no sky', 'exit 1')
+  await ask('play:launch', { demo: true })
+  const toast = await until(() => told('event:toast')[0])
+  assert.equal(toast.kind, 'error')
+  const { list } = await ask('instances:list')
+  assert.equal(list[0]?.launchCount, 2)
+  assert.equal(told('event:toast').length, 1)
+})
