@@ -1,8 +1,9 @@
 /** A small game for Java: compiled once for the client jars of the world, told by a file what to do. */
 import { execFileSync } from 'node:child_process'
-import { chmodSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { chmodSync, existsSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join, relative, sep } from 'node:path'
+import { setTimeout as sleep } from 'node:timers/promises'
 import { fileURLToPath } from 'node:url'
 import { javaScript } from '../java-services.js'
 
@@ -33,6 +34,9 @@ export interface StandInGame {
   /** Text of an executable that says it is this version of Java and runs the game. */
   javaProgram(version: string): string
 }
+
+/** A busy computer takes its time to start Java. */
+const START_LIMIT_MS = 20_000
 
 const SOURCES = fileURLToPath(new URL('../../../world/stand-in-game/java', import.meta.url))
 const SCRIPT = fileURLToPath(new URL('without-java.js', import.meta.url))
@@ -72,9 +76,19 @@ export function order(gameFolder: string, ...orders: Order[]): void {
   writeFileSync(join(gameFolder, 'orders.txt'), orders.map(line => `${line}\n`).join(''))
 }
 
-/** How the game was started last. */
-export function howStarted(gameFolder: string): StartedGame {
-  const lines = readFileSync(join(gameFolder, 'started.txt'), 'utf8').trimEnd().split('\n')
+/** How the game was started. Waits until it has told, and forgets it then. */
+export async function howStarted(gameFolder: string): Promise<StartedGame> {
+  const file = join(gameFolder, 'started.txt')
+  for (
+    let waited = 0;
+    !existsSync(file) || !/^manifest .*\n/m.test(readFileSync(file, 'utf8'));
+    waited += 20
+  ) {
+    if (waited > START_LIMIT_MS) throw new Error(`No game was started in ${gameFolder}`)
+    await sleep(20)
+  }
+  const lines = readFileSync(file, 'utf8').trimEnd().split('\n')
+  rmSync(file)
   const of = (kind: string) =>
     lines.filter(line => line.startsWith(`${kind} `)).map(line => line.slice(kind.length + 1))
   return {

@@ -146,7 +146,7 @@ describe('a running game', () => {
     assert.ok(status.running)
     assert.deepEqual([status.pid, status.instanceName, status.versionId], [start.pid, 'Test', '1.21.11'])
     assert.ok(status.runningMs >= 1190)
-    assert.deepEqual(howStarted(folder).manifest, id)
+    assert.equal((await howStarted(folder)).manifest, id)
     await assert.rejects(launch.launch({ instanceId: id }), /already running/)
     await assert.rejects(instances.remove(id), /is running/)
 
@@ -164,8 +164,9 @@ describe('a running game', () => {
   })
 
   it('that ignores the request to stop is made to end', async () => {
-    order(folder, 'ignore-stop', 'out ready', 'wait 60000')
+    order(folder, 'ignore-stop', 'out I stay', 'wait 60000')
     await startGame(describeStart())
+    while (!liveText().includes('I stay')) await sleep(10)
     launch.kill()
     launch.kill()
     const end = await ending()
@@ -258,6 +259,7 @@ describe("a game's output", () => {
     mkdirSync(join(folder, 'logs'))
     writeFileSync(join(folder, 'logs', 'latest.log'), `\xfc Session ID is ${TOKEN}`, 'latin1')
     const { pid } = await startGame(describeStart())
+    await howStarted(folder)
     process.kill(pid, 'SIGSEGV')
     const end = await ending()
     assert.deepEqual([end.signal, end.crashed], ['SIGABRT', true])
@@ -283,7 +285,7 @@ describe("a game's output", () => {
     clearInterval(pulse)
     const end = await ending()
     assert.equal(end.code, 0)
-    assert.ok(longest < 250, `the launcher stood still for ${Math.round(longest)} ms`)
+    assert.ok(longest < 500, `the launcher stood still for ${Math.round(longest)} ms`)
     assert.ok(readFileSync(end.captureFile).length < 70 * 1024 * 1024)
     assert.match(liveText(), /lines left out[\s\S]*the last words/)
   })

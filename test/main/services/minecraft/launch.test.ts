@@ -161,13 +161,14 @@ describe('Play', () => {
 
     const result = await launch.launch({ instanceId: id })
     assert.deepEqual([result.versionId, result.demo], ['1.8.9', true])
-    const started = howStarted(game)
+    const started = await howStarted(game)
     assert.deepEqual(started.game, [
       ...['--username', 'Player', '--version', '1.8.9', '--gameDir', game, '--assetsDir', paths.assets],
       ...['--assetIndex', '1.8', '--uuid', '', '--accessToken', '', '--userProperties', '{}'],
       ...['--userType', 'legacy', '--width', '800', '--height', '720', '--demo'],
       ...['--server', 'play.example.org', '--port', '25570'],
     ])
+    await ending()
     const configuration = join(paths.assets, 'log_configs', 'client-1.7.xml')
     assert.ok(started.jvm.includes(`-Dlog4j.configurationFile=${configuration}`))
     assert.ok(existsSync(configuration))
@@ -186,7 +187,10 @@ describe('Play', () => {
     settings.patch({ minecraft: { autoConnect: 'play.example.org' } })
     const plain = await launch.launch({ instanceId: id, version: '1.16.5', demo: true })
     assert.deepEqual([plain.versionId, plain.demo, plain.demoIgnored], ['1.16.5', false, true])
-    assert.deepEqual(howStarted(instances.gamePath(id)).game.slice(-2), ['--server', 'play.example.org'])
+    assert.deepEqual((await howStarted(instances.gamePath(id))).game.slice(-2), [
+      '--server',
+      'play.example.org',
+    ])
     await stop()
 
     const places = 'https://meta.fabricmc.net/v2/versions/loader/1.21.11'
@@ -195,7 +199,7 @@ describe('Play', () => {
     world.route(places, ({ path }) => ({ body: services.fabric.get(new URL(`https:/${path}`)) }))
     const mended = await launch.launch({ instanceId: id })
     assert.equal(mended.versionId, 'fabric-loader-0.19.1-1.21.11')
-    assert.deepEqual(howStarted(instances.gamePath(id)).game.slice(-2), [
+    assert.deepEqual((await howStarted(instances.gamePath(id))).game.slice(-2), [
       '--quickPlayMultiplayer',
       'play.example.org',
     ])
@@ -219,7 +223,7 @@ describe('Play', () => {
     assert.ok(events.some(event => event.type === 'versionInstall' && event.phase === 'done'))
     assert.deepEqual(synced, [id], 'a failing service does not stop the game')
 
-    const started = howStarted(game)
+    const started = await howStarted(game)
     assert.equal(started.manifest, id)
     assert.deepEqual(started.game, [
       ...['--username', 'Anna', '--version', profile, '--gameDir', game, '--assetsDir', paths.assets],
@@ -250,6 +254,7 @@ describe('Play', () => {
     order(game, 'err java.lang.OutOfMemoryError: Java heap space', 'exit 255')
     await launch.launch({ instanceId: id })
     assert.equal((await ending()).crashed, true)
+    await howStarted(game)
 
     events.length = 0
     rmSync(join(game, 'orders.txt'))
@@ -257,7 +262,7 @@ describe('Play', () => {
     java.invalidate()
     const offline = await launch.launch({ instanceId: id })
     assert.equal(offline.versionId, profile)
-    assert.deepEqual(howStarted(game), started)
+    assert.deepEqual(await howStarted(game), started)
     await stop()
     assert.equal(instances.get(id)?.launchCount, 3)
     assert.ok(!JSON.stringify([result, offline, events]).includes(TOKEN))

@@ -111,7 +111,8 @@ export function status(): GameStatus {
 export function kill(): KillResult {
   if (!running) return { killed: false, reason: 'No game is running.' }
   const { child, pid, stopRequested } = running
-  running.stopRequested = true
+  // A game that has just crashed by itself stays crashed.
+  running.stopRequested ||= child.exitCode === null && child.signalCode === null
   if (process.platform === 'win32') {
     execFile('taskkill', ['/PID', String(pid), '/T', '/F'], { windowsHide: true }, error => {
       if (error) child.kill()
