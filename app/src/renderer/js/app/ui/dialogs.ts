@@ -3,5 +3,16 @@
  * exports a function of that name.
  */
 import type { Dialogs } from '../context.js'
+import { instanceCreator } from './instance-creator.js'
+import { instanceDelete } from './instance-delete.js'
+import { instanceManager } from './instance-manager.js'
+import { togglePlay } from './play.js'
+import { versionPicker } from './version-picker.js'
 
-export const dialogs: Partial<Dialogs> = {}
+export const dialogs: Partial<Dialogs> = {
+  instanceCreator,
+  instanceManager,
+  instanceDelete,
+  versionPicker,
+  togglePlay,
+}

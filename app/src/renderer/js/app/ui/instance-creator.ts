@@ -1,0 +1,96 @@
+import { dropdown, el, field, textField } from '../../components/widgets.js'
+import { esc } from '../../core/dom.js'
+import * as modal from '../../core/modal.js'
+import * as toast from '../../core/toast.js'
+import { patch } from '../state.js'
+import { confirmOnEnter } from './confirm-button.js'
+import { context } from './current.js'
+
+const OFFERED = 40
+/** The list is nearly always at hand. On a bad connection the player can begin without it. */
+const PATIENCE = 1500 // ms
+
+/** From the press until the dialog is closed: a second press adds nothing. */
+let busy = false
+
+/** Makes a new instance, which becomes the selected one, and shows it among the others. */
+export async function instanceCreator(): Promise<void> {
+  if (busy) return
+  busy = true
+  try {
+    await create()
+  } finally {
+    busy = false
+  }
+}
+
+async function create(): Promise<void> {
+  const { api, router, go } = context()
+  const choices: { value: string; label: string }[] = []
+  let version = ''
+
+  const versions = dropdown({ options: choices, onChange: id => (version = id) })
+  const versionField = field({ label: 'Game version', control: versions, hint: ' ' })
+  const hint = versionField.querySelector('.field__hint')
+  const offer = (releases: readonly string[], missing: string, advice: string): void => {
+    version = releases[0] ?? ''
+    const offered = releases.length > 0 ? releases : ['']
+    choices.splice(0, Infinity, ...offered.map(id => ({ value: id, label: id || missing })))
+    versions.disabled = releases.length === 0
+    versions.refresh(version)
+    if (hint) hint.textContent = advice
+  }
+
+  offer([], 'Loading the versions…', 'You can also choose it later.')
+  const listed = api.versions.manifest().then(
+    ({ versions }) => versions.filter(({ type }) => type === 'release').slice(0, OFFERED),
+    () => [],
+  )
+  const filled = listed.then(releases => {
+    if (releases.length === 0) {
+      offer(
+        [],
+        'No versions available',
+        'The list could not be loaded. Create the instance now and choose later.',
+      )
+    } else {
+      offer(
+        releases.map(({ id }) => id),
+        '',
+        `The ${releases.length} newest releases. Snapshots can be chosen later.`,
+      )
+    }
+  })
+  await Promise.race([filled, new Promise(resolve => setTimeout(resolve, PATIENCE))])
+
+  const name = textField({ placeholder: 'Winter world' })
+  const note = textField({ placeholder: 'Optional, shown on its card' })
+  name.maxLength = 60
+  const created = await modal.open({
+    name: 'new-instance',
+    title: 'New instance',
+    icon: 'cube',
+    message: 'It gets a folder of its own, so its worlds and mods never mix with others.',
+    confirmLabel: 'Create',
+    body: confirmOnEnter(
+      el('div', { class: 'grid' }, [
+        field({ label: 'Name', control: name }),
+        versionField,
+        field({ label: 'Note', control: note }),
+      ]),
+    ),
+    onConfirm: () => {
+      const values = { name: name.value.trim(), version, note: note.value.trim() }
+      if (!values.name) {
+        name.focus()
+        throw new Error('Give it a name, so that you find it again.')
+      }
+      return api.instances.create(values)
+    },
+  })
+  if (created === null || created === true) return
+  const { instance, list } = created
+  patch({ instances: { list, selectedId: instance.id } })
+  toast.success('New instance', `${esc(instance.name)} was created.`)
+  if (router.currentId() !== 'instances') go('instances')
+}

@@ -1,0 +1,61 @@
+import type { InstanceView } from '../../../../shared/records/instances.js'
+import { el, panel, settingRow, toggle } from '../../components/widgets.js'
+import { esc } from '../../core/dom.js'
+import * as modal from '../../core/modal.js'
+import * as toast from '../../core/toast.js'
+import { patch, store } from '../state.js'
+import { focusCancel } from './confirm-button.js'
+import { context } from './current.js'
+
+const KEPT = 'Worlds, mods and screenshots stay in this folder.'
+const LOST = 'Worlds, mods and screenshots go with it. They can’t be brought back.'
+
+/** Takes an instance out of the launcher, and its files from the disk if the player wants that. */
+export async function instanceDelete(instance?: InstanceView | null): Promise<void> {
+  if (!instance) return
+  if (store.state.instances.list.length <= 1) {
+    toast.info('This one stays', 'The launcher needs an instance to play. Create another one first.')
+    return
+  }
+
+  let deleteFiles = false
+  const note = el('p', { class: 'note', text: KEPT })
+  const files = toggle({
+    onChange: on => {
+      deleteFiles = on
+      note.textContent = on ? LOST : KEPT
+    },
+  })
+  const body = el('div', { class: 'grid' }, [
+    panel({
+      plain: true,
+      tight: true,
+      body: settingRow({
+        title: 'Delete its files too?',
+        hint: instance.gameDir,
+        control: files,
+        danger: true,
+      }),
+    }),
+    note,
+  ])
+  const closed = modal.confirm({
+    name: 'delete-instance',
+    title: `Delete “${instance.name}”?`,
+    icon: 'trash',
+    message: 'It disappears from the launcher. Its folder stays, unless you let it go too.',
+    body,
+    confirmLabel: 'Delete',
+    cancelLabel: 'Keep it',
+    onConfirm: async () => {
+      const { list, instance: selected } = await context().api.instances.remove({
+        id: instance.id,
+        deleteFiles,
+      })
+      patch({ instances: { list, selectedId: selected.id } })
+      toast.success('Instance deleted', esc(instance.name))
+    },
+  })
+  focusCancel(body)
+  await closed
+}

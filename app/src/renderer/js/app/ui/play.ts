@@ -1,0 +1,117 @@
+import type { InstanceView } from '../../../../shared/records/instances.js'
+import type { ServerEntry } from '../../../../shared/records/servers.js'
+import { esc } from '../../core/dom.js'
+import * as modal from '../../core/modal.js'
+import * as toast from '../../core/toast.js'
+import { activeAccount, play, playInstance } from '../state.js'
+import { context } from './current.js'
+import { instanceCreator } from './instance-creator.js'
+import { versionPicker } from './version-picker.js'
+
+/** What the player has asked for and is not settled yet. A second press adds nothing to it. */
+const underWay = new Set<'start' | 'stop'>()
+
+/** Starts the game, after asking for whatever is missing, or offers to stop the one that runs. */
+export async function togglePlay({ instance }: { instance?: InstanceView | null } = {}): Promise<void> {
+  const wish = play().running ? 'stop' : 'start'
+  if (underWay.has(wish)) return
+  underWay.add(wish)
+  try {
+    await (wish === 'stop' ? offerStop() : start(instance ?? playInstance()))
+  } finally {
+    underWay.delete(wish)
+  }
+}
+
+/** Starts the game on a saved server. From then on the instance joins it at every start. */
+export async function quickConnect(server?: ServerEntry | null): Promise<void> {
+  if (!server) return
+  const { api, go } = context()
+  const instance = playInstance()
+  if (!instance?.version) {
+    toast.info('Nothing to play yet', 'Choose an instance and its game version, then join the server.')
+    go('instances')
+    return
+  }
+  try {
+    await api.servers.quickConnect({ id: server.id })
+    if (play().running || underWay.has('start')) {
+      toast.info('The game is already running', `${esc(server.name)} is joined at the next start.`)
+      return
+    }
+    toast.info('Joining', `Off to ${esc(server.name)}…`)
+    await togglePlay({ instance })
+  } catch (error) {
+    toast.error('Server not joined', messageOf(error) || 'Try it again in a moment.')
+  }
+}
+
+async function offerStop(): Promise<void> {
+  await modal.confirm({
+    name: 'stop-game',
+    title: 'Stop the game?',
+    icon: 'stop',
+    message: 'It closes at once. What it has not saved yet is lost.',
+    confirmLabel: 'Stop the game',
+    cancelLabel: 'Keep playing',
+    onConfirm: () => context().api.play.kill(),
+  })
+}
+
+async function start(instance: InstanceView | null): Promise<void> {
+  if (!instance) return instanceCreator()
+  if (!instance.version) {
+    toast.info('Which version?', 'Choose the game version of this instance, then play.')
+    return versionPicker({ instance })
+  }
+  const demo = !activeAccount()
+  if (demo && (await wantsToSignIn())) return context().ui.signIn?.()
+
+  try {
+    const { demoIgnored } = await context().api.play.launch({
+      instanceId: instance.id,
+      version: instance.version,
+      ...(demo && { demo }),
+    })
+    if (demoIgnored) toast.info('The full game', 'You are signed in, so this is not the demo.')
+  } catch (error) {
+    await explain(messageOf(error), instance)
+  }
+}
+
+/** Every other answer than the button's plays the demo. */
+function wantsToSignIn(): Promise<boolean> {
+  return modal.confirm({
+    name: 'play-demo',
+    title: 'Play without an account?',
+    icon: 'user',
+    message: 'Without a Microsoft account that owns the game you can only play the demo.',
+    tone: 'primary',
+    confirmLabel: 'Sign in',
+    cancelLabel: 'Play the demo',
+  })
+}
+
+async function explain(reason: string, instance: InstanceView): Promise<void> {
+  // Only where another choice of version helps do the back end's texts speak of installing.
+  if (/install/i.test(reason)) {
+    const agreed = await modal.confirm({
+      name: 'install-first',
+      title: 'Something is missing',
+      icon: 'download',
+      message: esc(reason),
+      tone: 'primary',
+      confirmLabel: 'Install…',
+    })
+    if (agreed) await versionPicker({ instance })
+    return
+  }
+  toast.error('The game did not start', reason || 'The log may tell why.', {
+    shake: true,
+    actions: [{ id: 'open:logs', label: 'Open the log' }],
+  })
+}
+
+function messageOf(error: unknown): string {
+  return error instanceof Error ? error.message : ''
+}

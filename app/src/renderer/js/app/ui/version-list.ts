@@ -1,0 +1,127 @@
+import type { VersionEntry } from '../../../../shared/records/versions.js'
+import { chip, el, icon } from '../../components/widgets.js'
+import { capitalize } from '../../core/dom.js'
+
+export interface VersionListState {
+  entries: readonly VersionEntry[]
+  /** Ids of the versions whose files are there. */
+  installed: ReadonlySet<string>
+  chosen: string | null
+  /** What stands there when there are no entries. */
+  empty: string
+}
+
+export interface VersionList {
+  node: HTMLElement
+  /** Draws what has changed. Scrolling and focus stay where they are. */
+  show(state: VersionListState): void
+  /** Brings the chosen version into sight, or else the first one. */
+  reveal(): void
+  /** Puts the focus onto the version that Tab would reach. */
+  focus(): void
+}
+
+interface Row {
+  node: HTMLButtonElement
+  installed: HTMLElement
+}
+
+const DRAWN = 200
+
+/** Versions in rows. The arrow keys walk through them; for Tab they are one stop. */
+export function versionList(onPick: (id: string) => void): VersionList {
+  /** Rows are kept: filtering only puts them together anew. */
+  const rows = new Map<string, Row>()
+  let drawn: HTMLButtonElement[] = []
+  const rest = el('p', { class: 'version-list__note' })
+  const node = el('div', {
+    class: 'version-list',
+    role: 'group',
+    'aria-label': 'Versions',
+    onKeyDown: event => {
+      const target = neighbour(event.key)
+      if (!(target instanceof HTMLButtonElement)) return
+      event.preventDefault()
+      target.focus()
+    },
+    onFocusIn: event => {
+      const row = drawn.find(row => row === event.target)
+      if (row) makeStop(row)
+    },
+  })
+
+  function rowOf({ id, type }: VersionEntry): Row {
+    const known = rows.get(id)
+    if (known) return known
+    const installed = chip('Installed', 'ok')
+    const button = el(
+      'button',
+      { type: 'button', class: 'version-row', dataset: { kind: type }, onClick: () => onPick(id) },
+      [
+        el('span', { text: id }),
+        el('span', { text: capitalize(type.replace('_', ' ')) }),
+        installed,
+        el('span', { class: 'spacer' }),
+        icon('check'),
+      ],
+    )
+    const row = { node: button, installed }
+    rows.set(id, row)
+    return row
+  }
+
+  function neighbour(key: string): Element | null | undefined {
+    if (key === 'Home') return drawn[0]
+    if (key === 'End') return drawn.at(-1)
+    if (key === 'ArrowDown') return document.activeElement?.nextElementSibling
+    return key === 'ArrowUp' ? document.activeElement?.previousElementSibling : null
+  }
+
+  function stop(): HTMLButtonElement | undefined {
+    return drawn.find(row => row.tabIndex === 0)
+  }
+
+  function makeStop(row: HTMLButtonElement): void {
+    const old = stop()
+    if (old) old.tabIndex = -1
+    row.tabIndex = 0
+  }
+
+  return {
+    node,
+    show({ entries, installed, chosen, empty }) {
+      const focused = document.activeElement
+      const next = entries.slice(0, DRAWN).map(entry => {
+        const row = rowOf(entry)
+        row.node.setAttribute('aria-pressed', String(entry.id === chosen))
+        row.installed.hidden = !installed.has(entry.id)
+        return row.node
+      })
+      const more = entries.length - next.length
+      rest.textContent = next.length > 0 ? `${more} older ones are not shown. Search to find them.` : empty
+      if (next.length !== drawn.length || next.some((row, at) => row !== drawn[at])) {
+        drawn = next
+        const { scrollTop } = node
+        node.replaceChildren(...drawn)
+        node.scrollTop = scrollTop
+        for (const row of drawn) row.tabIndex = -1
+        const first = drawn.find(row => row === focused) ?? pressed() ?? drawn[0]
+        if (first) first.tabIndex = 0
+        if (first && first === focused) first.focus({ preventScroll: true })
+      }
+      if (more > 0 || drawn.length === 0) node.append(rest)
+      else rest.remove()
+    },
+    reveal() {
+      const row = pressed()
+      node.scrollTop = row ? row.offsetTop - (node.clientHeight - row.offsetHeight) / 2 : 0
+    },
+    focus() {
+      stop()?.focus()
+    },
+  }
+
+  function pressed(): HTMLButtonElement | undefined {
+    return drawn.find(row => row.getAttribute('aria-pressed') === 'true')
+  }
+}

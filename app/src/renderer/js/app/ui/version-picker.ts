@@ -1,0 +1,218 @@
+import type { InstanceView } from '../../../../shared/records/instances.js'
+import type { VersionEntry, VersionListing } from '../../../../shared/records/versions.js'
+import {
+  button,
+  el,
+  formatRelative,
+  iconButton,
+  searchField,
+  segmented,
+  statusLine,
+} from '../../components/widgets.js'
+import { esc, formatNumber } from '../../core/dom.js'
+import { isCancelled } from '../../core/ipc.js'
+import * as modal from '../../core/modal.js'
+import * as toast from '../../core/toast.js'
+import { playInstance, refresh } from '../state.js'
+import { context } from './current.js'
+import { instanceCreator } from './instance-creator.js'
+import { versionList } from './version-list.js'
+
+type Filter = 'release' | 'other' | 'all'
+
+const FILTERS = [
+  { value: 'release', label: 'Releases' },
+  { value: 'other', label: 'Snapshots' },
+  { value: 'all', label: 'All' },
+] as const
+
+/** Chooses the game version of an instance and installs it if its files aren't there. */
+export async function versionPicker({ instance }: { instance?: InstanceView | null } = {}): Promise<void> {
+  const target = instance ?? playInstance()
+  if (!target) return instanceCreator()
+
+  const picker = catalogue(target)
+  let open = true
+  const closed = modal.open({
+    name: 'versions',
+    title: `Game version for ${target.name}`,
+    icon: 'download',
+    width: 'wide',
+    confirmLabel: 'Use this version',
+    body: picker.node,
+    onConfirm: () => useVersion(target, picker.chosen(), () => open),
+  })
+  picker.focus()
+  await closed
+  open = false
+  refresh().catch(() => {})
+}
+
+/** `wanted` tells whether the player still waits: after a cancel nothing is installed. */
+async function useVersion(
+  instance: InstanceView,
+  version: string | null,
+  wanted: () => boolean,
+): Promise<void> {
+  if (!version) throw new Error('Choose a version from the list first.')
+  const { api, go } = context()
+  await api.instances.select({ id: instance.id })
+  if (!wanted()) return
+  await api.versions.pick({ id: version })
+  const ready = await api.versions.installed().then(
+    reply => reply.ready,
+    () => false,
+  )
+  if (!wanted()) return
+  if (ready) {
+    toast.success('Ready to play', `${esc(version)} is there already.`)
+    return
+  }
+  go('home')
+  toast.info('Installing', `${esc(version)} is on its way.`)
+  void install(version)
+}
+
+/** Goes on long after the dialog; the home page shows how far it is. */
+async function install(version: string): Promise<void> {
+  try {
+    const { summary } = await context().api.versions.install({ version })
+    if (summary.cancelled) return
+    const files = summary.files > 0 ? ` (${formatNumber(summary.files)} files)` : ''
+    toast.success('Ready to play', `${esc(version)} is installed${files}.`)
+  } catch (error) {
+    const reason = error instanceof Error ? error.message : ''
+    if (isCancelled(error) || /aborted/i.test(reason)) return
+    toast.error(`${version} was not installed`, reason || 'Try it again in a moment.')
+  }
+}
+
+/** The dialog's body: what there is to choose from, and what is chosen. */
+function catalogue(instance: InstanceView) {
+  const { api } = context()
+  let listing: VersionListing | null = null
+  let installed: ReadonlySet<string> = new Set()
+  let chosen: string | null = instance.version || null
+  let filter: Filter = 'release'
+  let failed = false
+  /** Requests for the listing by their number: an answer never replaces a newer one. */
+  let asked = 0
+  let answered = 0
+
+  const status = el('div', { class: 'versions__status' })
+  const reload = iconButton('refresh', { tip: 'Refresh the list', onClick: () => load(true) })
+  reload.dataset.act = 'refresh'
+  const newest = button({ label: 'Newest', size: 'sm', tone2: 'versions__newest', onClick: chooseNewest })
+  const search = searchField({
+    placeholder: 'Search versions…',
+    onInput: () => {
+      drawList()
+      list.node.scrollTop = 0
+    },
+  })
+  search.input.addEventListener('keydown', event => {
+    if (event.key !== 'ArrowDown') return
+    event.preventDefault()
+    list.focus()
+  })
+  const kinds = segmented({
+    value: filter,
+    label: 'Show',
+    options: FILTERS,
+    onChange: value => {
+      filter = value
+      drawList()
+      list.reveal()
+    },
+  })
+  const list = versionList(id => {
+    chosen = id
+    drawList()
+  })
+
+  async function load(force = false): Promise<void> {
+    const request = ++asked
+    drawStatus()
+    drawList()
+    const reply = await api.versions.manifest(force ? { force } : {}).catch(() => null)
+    if (request < answered) return
+    answered = request
+    const first = listing === null
+    failed = reply === null
+    listing = reply ?? listing
+    drawStatus()
+    drawList()
+    if (first) list.reveal()
+  }
+
+  function latest(): string | null {
+    return listing?.latest.release ?? listing?.versions.find(isRelease)?.id ?? null
+  }
+
+  function chooseNewest(): void {
+    search.input.value = ''
+    chosen = latest()
+    // As if the player had pressed it, so that its highlight moves along.
+    kinds.querySelector('button')?.click()
+  }
+
+  function drawStatus(): void {
+    status.replaceChildren(statusLine(statusItems()))
+    reload.dataset.busy = String(asked > answered && listing !== null)
+    const id = latest()
+    newest.disabled = id === null
+    const label = newest.querySelector('span')
+    if (label) label.textContent = `Newest: ${id ?? '—'}`
+  }
+
+  function statusItems() {
+    if (failed) return [{ text: 'The list could not be loaded', tone: 'bad' } as const]
+    if (!listing) return ['Loading the versions…']
+    const { versions, stale, fetchedAt } = listing
+    const time = new Date(fetchedAt).toLocaleTimeString([], { hour: 'numeric', minute: '2-digit' })
+    return [
+      `${versions.length} versions`,
+      `${versions.filter(isRelease).length} releases`,
+      stale ? `saved copy, updated ${formatRelative(fetchedAt)}` : `updated ${time}`,
+    ]
+  }
+
+  function drawList(): void {
+    const query = search.input.value.trim().toLowerCase()
+    const entries = (listing?.versions ?? []).filter(
+      entry =>
+        (filter === 'all' || isRelease(entry) === (filter === 'release')) &&
+        entry.id.toLowerCase().includes(query),
+    )
+    list.show({ entries, installed, chosen, empty: emptyText() })
+  }
+
+  function emptyText(): string {
+    if (listing) return 'No version matches. Try fewer letters, or look among all of them.'
+    if (asked > answered) return 'Loading the versions…'
+    return 'Check your internet connection, then refresh the list.'
+  }
+
+  void load()
+  api.versions.installed({ id: instance.id }).then(
+    reply => {
+      installed = new Set(reply.installed)
+      drawList()
+    },
+    () => {},
+  )
+
+  return {
+    node: el('div', { class: 'versions' }, [
+      el('div', { class: 'row' }, [status, reload, newest]),
+      el('div', { class: 'row' }, [search, kinds]),
+      list.node,
+    ]),
+    chosen: () => chosen,
+    focus: () => search.input.focus(),
+  }
+}
+
+function isRelease({ type }: Pick<VersionEntry, 'type'>): boolean {
+  return type === 'release'
+}

@@ -1,0 +1,270 @@
+import assert from 'node:assert/strict'
+import { after, before, beforeEach, test } from 'node:test'
+import { setTimeout as sleep } from 'node:timers/promises'
+import { INVOKE } from '#app/shared/channels.js'
+import type { RequestChannel } from '#app/shared/contract.js'
+import { openPage, type TestPage } from '../../browser.js'
+
+declare global {
+  /** Stands in for the back end, inside the browser. */
+  var backEnd: {
+    sent: unknown[][]
+    replies: Partial<Record<string, unknown>>
+    /** Channels whose answers wait, and those answers, oldest first. */
+    held: string[]
+    waiting: (() => void)[]
+  }
+}
+
+let page: TestPage
+
+const OWN = { id: 'own', name: 'Kotipelto', version: '1.21.4', memory: null, resolution: null }
+const INSTANCE = { ...OWN, note: '', icon: '', iconColor: '', color: '#8cbbee', autoConnect: '', gameDir: '' }
+
+before(async () => {
+  page = await openPage({ width: 940, height: 620 })
+  await page.run(async specs => {
+    globalThis.backEnd = { sent: [], replies: {}, held: [], waiting: [] }
+    const { backEnd } = globalThis
+    const invoke = async (channel: string, ...args: unknown[]) => {
+      if (channel === 'app:channels') return { invoke: Object.keys(specs), specs }
+      backEnd.sent.push([channel, ...args])
+      // What it answers is settled when it is asked.
+      const reply = backEnd.replies[channel] ?? {}
+      if (backEnd.held.includes(channel)) {
+        await new Promise<void>(resolve => backEnd.waiting.push(resolve))
+      }
+      if (typeof reply === 'string') throw new Error(reply)
+      return reply
+    }
+    Object.assign(globalThis, { pelto: { invoke, on: () => () => {}, env: {} } })
+
+    const { bootstrap } = await import('#app/renderer/js/core/ipc.js')
+    const state = await import('#app/renderer/js/app/state.js')
+    const router = await import('#app/renderer/js/app/router.js')
+    const { init } = await import('#app/renderer/js/app/ui/index.js')
+    for (const layer of ['toast', 'modal', 'contextmenu']) {
+      const { init } = await import(`#app/renderer/js/core/${layer}.js`)
+      init()
+    }
+    const api = state.bindApi(await bootstrap())
+    const context = { api, router, go: router.go, ui: { onPageChanged: () => {} } }
+    Reflect.apply(init, null, [context])
+    for (const id of ['home', 'instances']) {
+      Reflect.apply(router.register, null, [{ id, mount: () => ({}) }])
+    }
+    Reflect.apply(router.init, null, [{ container: document.getElementById('stage'), context }])
+  }, INVOKE)
+})
+
+after(() => page.close())
+
+beforeEach(() =>
+  page.run(async instance => {
+    const { store } = await import('#app/renderer/js/app/state.js')
+    const modal = await import('#app/renderer/js/core/modal.js')
+    const toast = await import('#app/renderer/js/core/toast.js')
+    const router = await import('#app/renderer/js/app/router.js')
+    modal.closeAll()
+    toast.clear()
+    const account = { accounts: [{ id: 'a', name: 'Tuiskula' }] }
+    Reflect.apply(store.patch, store, [
+      { instances: { list: [instance], selectedId: 'own' }, accounts: account, play: { running: false } },
+    ])
+    await router.go('home')
+    await new Promise(resolve => setTimeout(resolve, 300))
+    Object.assign(globalThis.backEnd, { sent: [], replies: {}, held: [], waiting: [] })
+  }, INSTANCE),
+)
+
+const open = (
+  dialog: 'instanceCreator' | 'instanceManager' | 'versionPicker' | 'togglePlay',
+  target?: object,
+) =>
+  page.run(
+    async (dialog, target) => {
+      const { default: ui } = await import('#app/renderer/js/app/ui/index.js')
+      const opener = ui[dialog]
+      if (opener) void Reflect.apply(opener, ui, [target])
+      await new Promise(resolve => setTimeout(resolve, 60))
+    },
+    dialog,
+    target ?? {},
+  )
+
+const answer = (replies: Partial<Record<RequestChannel, unknown>>, held: RequestChannel[] = []) =>
+  page.run(
+    (replies, held) => {
+      Object.assign(globalThis.backEnd.replies, replies)
+      globalThis.backEnd.held = held
+    },
+    replies,
+    held,
+  )
+
+/** Lets the request go that was held back as the nth. */
+const release = (index: number) =>
+  page.run(async index => {
+    globalThis.backEnd.waiting[index]?.()
+    await new Promise(resolve => setTimeout(resolve, 60))
+  }, index)
+
+const sent = (channel: RequestChannel) =>
+  page.run(
+    channel => globalThis.backEnd.sent.filter(([name]) => name === channel).map(([, ...args]) => args),
+    channel,
+  )
+
+const type = (selector: string, text: string) =>
+  page.run(
+    (selector, text) => {
+      const input = document.querySelector<HTMLInputElement>(selector)
+      input?.focus()
+      input?.select()
+      document.execCommand('insertText', false, text)
+    },
+    selector,
+    text,
+  )
+
+/** Texts of what is on screen and not leaving. */
+const texts = (selector: string) =>
+  page.run(
+    selector =>
+      [...document.querySelectorAll<HTMLElement>(selector)]
+        .filter(node => !node.closest('[data-leaving]'))
+        .map(node => (node instanceof HTMLInputElement ? node.value : node.textContent.trim())),
+    selector,
+  )
+
+const CONFIRM = '.modal:not([data-leaving]) .modal__foot > :last-child'
+
+function listing(...releases: string[]) {
+  const versions = releases.map(id => ({ id, type: 'release' }))
+  return { versions, latest: { release: releases[0] }, cached: false, stale: false, fetchedAt: Date.now() }
+}
+
+test('Escape in a list and a refused request leave a half-filled form as it was', async () => {
+  await answer({ 'versions:manifest': listing('26.2', '1.21.4'), 'instances:create': 'The disk is full.' })
+  await open('instanceCreator')
+  await type('.modal input', 'Winter <b>world</b>')
+  await page.point('.modal .select--trigger', 'click')
+  assert.deepEqual(await texts('.menu__item'), ['26.2', '1.21.4'])
+  await page.press('Escape')
+  assert.deepEqual(await texts('.menu'), [])
+  assert.deepEqual(await texts('.modal input'), ['Winter <b>world</b>', ''])
+
+  await page.run(() => document.querySelector<HTMLElement>('.modal input')?.focus())
+  await page.press('Enter')
+  await sleep(60)
+  assert.deepEqual(await texts('.modal__error'), ['The disk is full.'])
+  assert.deepEqual(await texts('.modal input'), ['Winter <b>world</b>', ''])
+
+  const instance = { ...INSTANCE, id: 'winter', name: 'Winter <b>world</b>' }
+  await answer({ 'instances:create': { instance, list: [INSTANCE, instance] } })
+  await page.point(CONFIRM, 'click')
+  await sleep(100)
+  assert.deepEqual(await texts('.modal'), [])
+  assert.deepEqual(await texts('.toast__message'), ['Winter <b>world</b> was created.'])
+  assert.deepEqual((await sent('instances:create')).at(-1), [
+    { name: 'Winter <b>world</b>', version: '26.2', note: '' },
+  ])
+  const after = await page.run(async () => {
+    const { store } = await import('#app/renderer/js/app/state.js')
+    const { currentId } = await import('#app/renderer/js/app/router.js')
+    return [store.state.instances.selectedId, currentId()]
+  })
+  assert.deepEqual(after, ['winter', 'instances'])
+})
+
+test('a slow list of versions keeps nobody from naming a new instance, and fills in when it comes', async () => {
+  await answer({ 'versions:manifest': listing('26.2') }, ['versions:manifest'])
+  await open('instanceCreator')
+  await open('instanceCreator')
+  await sleep(1700)
+  assert.equal((await texts('.modal')).length, 1)
+  await type('.modal input', 'Lumi')
+  const height = () => page.run(() => document.querySelector<HTMLElement>('.modal')?.offsetHeight)
+  const before = await height()
+  await release(0)
+  assert.deepEqual(await texts('.select__value'), ['26.2'])
+  assert.deepEqual(await texts('.modal input'), ['Lumi', ''])
+  assert.equal(await height(), before)
+})
+
+test('an old answer never replaces a newer list of versions, nor what the player is doing', async () => {
+  await answer({ 'versions:manifest': listing('1.21.4', '1.20') }, ['versions:manifest'])
+  await open('versionPicker')
+  await answer({ 'versions:manifest': listing('26.2', '1.21.4', '1.20') }, ['versions:manifest'])
+  await page.point('[data-act="refresh"]', 'click')
+  await release(1)
+  assert.deepEqual(await texts('.version-row > :first-child'), ['26.2', '1.21.4', '1.20'])
+
+  await type('.modal input', '1.')
+  await page.run(() => document.querySelectorAll<HTMLElement>('.version-row')[1]?.click())
+  await page.run(() => document.querySelectorAll<HTMLElement>('.version-row')[1]?.focus())
+  await release(0)
+  assert.deepEqual(await texts('.version-row > :first-child'), ['1.21.4', '1.20'])
+  assert.deepEqual(await texts('.version-row[aria-pressed="true"] > :first-child'), ['1.20'])
+  assert.match(await page.run(() => document.activeElement?.textContent ?? ''), /^1\.20/)
+})
+
+test('a version is installed for the instance it was chosen for, unless the player has left meanwhile', async () => {
+  const summary = { files: 918 }
+  const replies = {
+    'versions:manifest': listing('26.2'),
+    'versions:installed': { installed: [], ready: false },
+  }
+  await answer({ ...replies, 'versions:install': { jobId: 'install_1', summary } }, ['instances:select'])
+  await open('versionPicker', { instance: { ...INSTANCE, id: 'other' } })
+  await page.point('.version-row', 'click')
+  await page.point(CONFIRM, 'click')
+  await page.press('Escape')
+  await release(0)
+  assert.deepEqual(await sent('versions:pick'), [])
+
+  await answer({})
+  await open('versionPicker', { instance: { ...INSTANCE, id: 'other' } })
+  await page.point('.modal:not([data-leaving]) .version-row', 'click')
+  await page.point(CONFIRM, 'click')
+  await sleep(100)
+  assert.deepEqual((await sent('instances:select')).at(-1), ['other'])
+  assert.deepEqual(await sent('versions:pick'), [['26.2']])
+  assert.deepEqual(await sent('versions:install'), [[{ version: '26.2' }]])
+  assert.deepEqual(await texts('.toast__message'), ['26.2 is on its way.', '26.2 is installed (918 files).'])
+})
+
+test('Play pressed twice starts the game once, and a reason from outside stays text', async () => {
+  const reason = 'No <img src=x> is chosen. Choose one to INSTALL.'
+  await answer({ 'play:launch': reason }, ['play:launch'])
+  await open('togglePlay')
+  await open('togglePlay')
+  assert.deepEqual(await sent('play:launch'), [[{ instanceId: 'own', version: '1.21.4' }]])
+  await release(0)
+  assert.deepEqual(await texts('.modal__body'), [reason])
+
+  await page.press('Escape')
+  await answer({ 'play:launch': { demoIgnored: false } })
+  await open('togglePlay')
+  assert.equal((await sent('play:launch')).length, 2)
+})
+
+test('an instance that follows the settings goes on doing so, but for what was changed', async () => {
+  await answer({ 'instances:update': { instance: INSTANCE, list: [INSTANCE] } })
+  const saved = async (change?: () => Promise<void>) => {
+    await open('instanceManager', INSTANCE)
+    await change?.()
+    // What was said before may lie over the button.
+    await page.run(() => document.querySelector('#toasts')?.replaceChildren())
+    await page.point(CONFIRM, 'click')
+    await sleep(300)
+    return (await sent('instances:update')).at(-1)
+  }
+  const { id, version, gameDir, ...patch } = INSTANCE
+  assert.deepEqual(await saved(), ['own', patch])
+  assert.deepEqual(await saved(() => type('[aria-label="Width"]', '1600')), [
+    'own',
+    { ...patch, resolution: { width: 1600 } },
+  ])
+  assert.deepEqual(await saved(() => type('[aria-label="Height"]', 'tall')), ['own', patch])
+})
