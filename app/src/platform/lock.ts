@@ -5,10 +5,19 @@
  */
 import { spawnSync } from 'node:child_process'
 import { createHash } from 'node:crypto'
-import { chmodSync, mkdirSync, readFileSync, rmdirSync, rmSync, statSync, writeFileSync } from 'node:fs'
+import {
+  chmodSync,
+  lstatSync,
+  mkdirSync,
+  readFileSync,
+  rmdirSync,
+  rmSync,
+  statSync,
+  writeFileSync,
+} from 'node:fs'
 import { createServer } from 'node:net'
 import { tmpdir, uptime } from 'node:os'
-import { join } from 'node:path'
+import { basename, join } from 'node:path'
 import { dataFolder } from './folders.js'
 import { events } from './life.js'
 
@@ -24,6 +33,7 @@ const WRITING_MS = 2000
 /** Taking over takes a moment; whoever needs longer has crashed at it. */
 const TAKEOVER_MS = 5000
 const TELL_LIMIT_MS = 3000
+const SOCKET_PREFIX = 'pelto-'
 
 let held: boolean | undefined
 
@@ -51,7 +61,7 @@ function acquire(): boolean {
   }
   process.once('exit', () => {
     rmSync(file, { force: true })
-    if (process.platform !== 'win32') rmSync(self.socket, { force: true })
+    removeSocket(self.socket)
   })
   listen(self.socket)
   return true
@@ -98,8 +108,17 @@ function removeStale(file: string): void {
     return
   }
   const holder = readHolder(file)
-  if (holder !== 'unclear' && !(holder && isAlive(holder, file))) rmSync(file, { force: true })
+  if (holder !== 'unclear' && !(holder && isAlive(holder, file))) {
+    if (holder) removeSocket(holder.socket)
+    rmSync(file, { force: true })
+  }
   removeFolder(guard)
+}
+
+/** Only what a launcher made: the name comes from a file. */
+function removeSocket(address: string): void {
+  const isFile = process.platform !== 'win32' && basename(address).startsWith(SOCKET_PREFIX)
+  if (isFile && lstatSync(address, { throwIfNoEntry: false })?.isSocket()) rmSync(address)
 }
 
 function removeFolder(path: string): void {
@@ -143,7 +162,7 @@ function startOf(pid: number): string {
 
 /** Short whatever the data folder is called: sockets allow about a hundred characters. */
 function socketAddress(folder: string): string {
-  const name = `pelto-${createHash('sha256').update(folder).digest('hex').slice(0, 16)}`
+  const name = `${SOCKET_PREFIX}${createHash('sha256').update(folder).digest('hex').slice(0, 16)}`
   if (process.platform === 'win32') return `\\\\.\\pipe\\${name}`
   return join(process.env.XDG_RUNTIME_DIR || tmpdir(), `${name}-${process.pid}`)
 }
@@ -157,6 +176,7 @@ function listen(address: string): void {
     if (process.platform === 'darwin') events.emit('activate')
   })
   server.on('error', () => {})
+  removeSocket(address)
   server.listen(address, () => {
     if (process.platform !== 'win32') chmodSync(address, 0o600)
   })

@@ -67,6 +67,7 @@ export class BrowserPage implements Page {
   #fail: (error: Error) => void = () => {}
   #frameId = ''
   #loadedDocument = ''
+  #loadBegan = false
   #url = ''
   #zoom = 1
   #crashed = false
@@ -146,7 +147,7 @@ export class BrowserPage implements Page {
       this.load(this.#url)
       return
     }
-    this.#outbox.hold()
+    this.#expectDocument()
     this.#command('Page.reload', {})
   }
 
@@ -219,9 +220,10 @@ export class BrowserPage implements Page {
     if (!isOurs(toBrowser(url))) throw new Error('Only addresses of the application itself can be loaded')
     const isFirst = this.#url === ''
     this.#url = url
-    this.#outbox.hold()
+    this.#expectDocument()
     const { errorText, loaderId } = await this.#command('Page.navigate', { url: toBrowser(url) })
     if (errorText) {
+      this.#outbox.release()
       this.#events.emit('loadFailed', { url, reason: errorText })
       throw new Error(`${url} could not be loaded: ${errorText}`)
     }
@@ -230,6 +232,11 @@ export class BrowserPage implements Page {
     }
     // The blank page of the start is nothing to go back to.
     if (isFirst) this.#command('Page.resetNavigationHistory')
+  }
+
+  #expectDocument(): void {
+    this.#outbox.hold()
+    this.#loadBegan = false
   }
 
   #listen(engine: Engine, page: EnginePage): void {
@@ -263,9 +270,10 @@ export class BrowserPage implements Page {
       this.#loads.get(loaderId)?.resolve()
       this.#loads.delete(loaderId)
     })
-    // A navigation that came to nothing, as a refused one does, leaves the old document in place.
+    // A load that came to nothing, as a refused one does, leaves the old document in place. The end of the load
+    // before may still be on its way when the next is asked for.
     onPage('Page.frameStoppedLoading', ({ frameId }) => {
-      if (frameId === page.targetId) this.#outbox.release()
+      if (frameId === page.targetId && this.#loadBegan) this.#outbox.release()
     })
     onPage('Runtime.executionContextCreated', ({ context }) => {
       const frameId: unknown = context.auxData?.frameId
@@ -308,7 +316,10 @@ export class BrowserPage implements Page {
       else this.#events.emit('loadFailed', { url, reason: 'refused' })
       return
     }
-    if (isWholePage) this.#outbox.hold()
+    if (isWholePage) {
+      this.#outbox.hold()
+      this.#loadBegan = true
+    }
     engine.send('Fetch.fulfillRequest', await answer(paused))
   }
 
