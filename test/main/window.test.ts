@@ -27,7 +27,7 @@ test('the buttons of the title bar maximise and restore, and the page is told', 
   await launcher.click('[aria-label="Maximise"]')
   await launcher.waitFor('innerWidth > 1220')
   assert.equal(await isMaximised(), true)
-  await launcher.click('[aria-label="Maximise"]')
+  await launcher.click('[aria-label="Restore"]')
   await launcher.waitFor('innerWidth < 1000')
   assert.equal(await isMaximised(), false)
   const told = launcher.events.filter(({ name }) => name === 'event:shell').map(({ detail }) => detail)
@@ -92,7 +92,8 @@ for (const [way, script] of escapes) {
 }
 
 test('the close button ends the launcher', async () => {
-  await launcher.click('[aria-label="Close"]')
+  // The answer to the click may be lost with the window.
+  await launcher.click('[aria-label="Close"]').catch(() => {})
   const { code } = await launcher.ended
   assert.equal(code, 0)
   assert.match(readFileSync(join(launcher.dataDir, 'logs', 'launcher.log'), 'utf8'), /Goodbye\n$/)

@@ -48,6 +48,7 @@ test('a start that fails says why, and the window can still be closed', async ()
   })
   const shown = await launcher.waitFor(`document.querySelector('.boot[data-failed="true"]')?.innerText`)
   assert.match(String(shown), /The state is lost\./)
-  await launcher.click('#winClose')
+  // The answer to the click may be lost with the window.
+  await launcher.click('#winClose').catch(() => {})
   assert.equal((await launcher.ended).code, 0)
 })
