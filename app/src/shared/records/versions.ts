@@ -293,7 +293,8 @@ export interface AssetObject {
 }
 
 export interface AssetIndex {
-  objects: Record<string, AssetObject>
+  /** Each with its name; several names can share one file. */
+  objects: [name: string, object: AssetObject][]
   virtual?: boolean
   map_to_resources?: boolean
 }

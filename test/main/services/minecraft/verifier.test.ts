@@ -21,7 +21,7 @@ test('an intact version is healthy, and every broken file is named until a new i
     [true, good.checked, true, 0],
   )
   assert.deepEqual([good.natives.expected, good.natives.missing], [3, 0])
-  assert.deepEqual(progress, [0, 64, 128, good.checked])
+  assert.deepEqual([progress.length, progress[0], progress.at(-1)], [4, 0, good.checked])
   assert.equal(world.requests.length, 0)
 
   const library = join(paths.libraries, 'com/example/game/part-1/1.1204/part-1-1.1204.jar')

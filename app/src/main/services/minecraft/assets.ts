@@ -1,7 +1,8 @@
 /** Sounds, languages and pictures of the game: thousands of small files, shared by all versions. */
-import { constants } from 'node:fs'
+import { constants, statSync } from 'node:fs'
 import { copyFile, mkdir, readFile, rename, rm } from 'node:fs/promises'
-import { dirname, join } from 'node:path'
+import { dirname, join, sep } from 'node:path'
+import { setImmediate } from 'node:timers/promises'
 import { MOJANG } from '../../../shared/constants.js'
 import type {
   AssetIndex,
@@ -25,6 +26,8 @@ export interface AssetIndexOptions {
 }
 
 const FILES_AT_ONCE = 16
+/** Longest time to keep the main thread from its other work. */
+const SLICE_MS = 4
 
 /** The list of a version's assets, from disk when the published digest still matches; null when it has none. */
 export async function loadAssetIndex(
@@ -57,21 +60,29 @@ export function assetPath(hash: string): string {
 }
 
 /** One task for each distinct file of the index: many names can share one. */
-export function assetTasks({ index }: AssetIndexResult): PlannedFile[] {
-  const tasks = new Map<string, PlannedFile>()
-  for (const [name, { hash, size }] of Object.entries(index.objects)) {
-    if (tasks.has(hash)) continue
+export function* assetTasks({ index }: AssetIndexResult): Generator<PlannedFile, void> {
+  const folder = objectsFolder()
+  const seen = new Set<string>()
+  for (const [name, { hash, size }] of index.objects) {
+    if (seen.has(hash)) continue
+    seen.add(hash)
     const url = MOJANG.resourcesBase + assetPath(hash)
-    tasks.set(hash, { name, group: 'assets', url, dest: objectFile(hash), sha1: hash, size })
+    yield { name, group: 'assets', url, dest: objectFile(folder, hash), sha1: hash, size }
   }
-  return [...tasks.values()]
 }
 
 /** The tasks whose file isn't there in its full size. */
 export async function missingAssets(assets: AssetIndexResult): Promise<PlannedFile[]> {
-  const tasks = assetTasks(assets)
-  const { results } = await mapLimit(tasks, FILES_AT_ONCE, ({ dest }) => sizeOf(dest))
-  return tasks.filter(({ size }, position) => results[position] !== size)
+  const missing: PlannedFile[] = []
+  let pause = performance.now() + SLICE_MS
+  for (const task of assetTasks(assets)) {
+    // Asking for one size takes microseconds, handing the question to another thread many times that.
+    if (statSync(task.dest, { throwIfNoEntry: false })?.size !== task.size) missing.push(task)
+    if (performance.now() < pause) continue
+    await setImmediate()
+    pause = performance.now() + SLICE_MS
+  }
+  return missing
 }
 
 /**
@@ -87,23 +98,23 @@ export async function copyNamedAssets(
   const folder = index.map_to_resources
     ? join(instances.gamePath(instanceId), 'resources')
     : join(paths.assets, 'virtual', id)
-  const { results, errors } = await mapLimit(
-    Object.entries(index.objects),
-    FILES_AT_ONCE,
-    async ([name, { hash }]) => {
-      const target = paths.within(folder, name)
-      if (signal?.aborted || !target || target === folder || (await sizeOf(target)) !== undefined)
-        return false
-      return copyWhole(objectFile(hash), target)
-    },
-  )
+  const objects = objectsFolder()
+  const { results, errors } = await mapLimit(index.objects, FILES_AT_ONCE, async ([name, { hash }]) => {
+    const target = paths.within(folder, name)
+    if (signal?.aborted || !target || target === folder || (await sizeOf(target)) !== undefined) return false
+    return copyWhole(objectFile(objects, hash), target)
+  })
   const failure = errors.find(error => error !== undefined)
   if (failure) throw failure
   return results.filter(Boolean).length
 }
 
-function objectFile(hash: string): string {
-  return join(paths.assets, 'objects', assetPath(hash))
+function objectsFolder(): string {
+  return join(paths.assets, 'objects')
+}
+
+function objectFile(folder: string, hash: string): string {
+  return `${folder}${sep}${hash.slice(0, 2)}${sep}${hash}`
 }
 
 /** False when there is nothing to copy. */
@@ -127,18 +138,19 @@ function readIndex(body: Buffer, sha1: string | undefined): AssetIndex | undefin
   if (sha1 && hashBuffer(body) !== sha1) return undefined
   const document = parse(body)
   if (!isPlainObject(document) || !isPlainObject(document.objects)) return undefined
-  const objects: [string, AssetObject][] = []
-  for (const [name, object] of Object.entries(document.objects)) {
-    const { hash, size } = isPlainObject(object) ? object : {}
-    // The digest becomes part of a path.
-    if (typeof hash !== 'string' || !/^[0-9a-f]{40}$/.test(hash)) continue
-    objects.push([name, { hash, size: typeof size === 'number' ? size : 0 }])
-  }
   return {
-    objects: Object.fromEntries(objects),
+    objects: Object.entries(document.objects).filter(isAsset),
     virtual: document.virtual === true,
     map_to_resources: document.map_to_resources === true,
   }
+}
+
+/** The digest becomes part of a path, so it has to be one. */
+function isAsset(entry: [string, unknown]): entry is [string, AssetObject] {
+  const [, object] = entry
+  if (!isPlainObject(object)) return false
+  const { hash, size } = object
+  return typeof size === 'number' && typeof hash === 'string' && /^[0-9a-f]{40}$/.test(hash)
 }
 
 function parse(body: Buffer): unknown {

@@ -8,11 +8,11 @@ import type {
   DownloadTask,
 } from '../../../shared/records/versions.js'
 import { messageOf } from '../../util/errors.js'
+import { FileThreads, type SmallFile } from '../../util/file-threads.js'
 import { diskTrouble, sizeOf } from '../../util/files.js'
 import { CancelledError, downloadFile, HttpError, isRetryable } from '../../util/http.js'
 import { logger } from '../../util/logger.js'
 import { mapLimit } from '../../util/pool.js'
-import { type SmallFile, SmallFileFetcher } from '../../util/small-files.js'
 
 export interface DownloaderOptions {
   label?: string
@@ -32,9 +32,12 @@ const IDLE_MS = 90_000
 const REPORT_EVERY_MS = 200
 /** So many files in a row without an answer: the rest would only fail as slowly. */
 const HOPELESS_AFTER = 8
-/** Files up to this size are fetched in batches, when there are enough of them to make it worth while. */
+/**
+ * Files up to this size are fetched by threads, when there are more of them than the libraries of a version,
+ * which are there at most launches.
+ */
 const SMALL_BYTES = 512 * 1024
-const MANY_FILES = 100
+const MANY_FILES = 300
 /** Small enough for the progress to keep moving on a slow connection. */
 const BATCH_BYTES = 512 * 1024
 const BATCH_FILES = 32
@@ -124,26 +127,22 @@ export class Downloader {
     small: readonly SmallTask[],
     signal: AbortSignal,
   ): Promise<void> {
-    const fetcher = new SmallFileFetcher()
-    const stop = () => fetcher.close()
+    const threads = new FileThreads()
+    const stop = () => threads.close()
     signal.addEventListener('abort', stop, { once: true })
     const jobs = [
       ...others.map(task => () => this.#runTask(task, signal)),
-      ...batchesOf(small).map(batch => () => this.#runBatch(batch, fetcher, signal)),
+      ...batchesOf(small).map(batch => () => this.#runBatch(batch, threads, signal)),
     ]
     await mapLimit(jobs, this.#concurrency, job => job())
     signal.removeEventListener('abort', stop)
-    await fetcher.close()
+    await threads.close()
   }
 
-  async #runBatch(
-    batch: readonly SmallTask[],
-    fetcher: SmallFileFetcher,
-    signal: AbortSignal,
-  ): Promise<void> {
+  async #runBatch(batch: readonly SmallTask[], threads: FileThreads, signal: AbortSignal): Promise<void> {
     if (signal.aborted) return
-    const { done, cached } = await fetcher.fetch(batch)
-    this.#cached += cached.length
+    const { done, cached } = await threads.fetch(batch)
+    this.#cached += cached
     for (const task of batch.slice(0, done)) {
       const group = this.#groupOf(task)
       group.completed += 1

@@ -66,7 +66,7 @@ async function installOrThrow(
   const { version, nativeLibraries } = plan
   report({ phase: 'plan', label: 'Reading the version', version: versionId, chain: version.chain })
   const index = await loadAssetIndex(version, signal && { signal })
-  const assets = index ? await (recheck ? assetTasks(index) : missingAssets(index)) : []
+  const assets = index ? await (recheck ? [...assetTasks(index)] : missingAssets(index)) : []
   stopWhenCancelled(signal)
 
   const downloads = new Downloader({

@@ -9,10 +9,7 @@ import type {
   VerifyProgress,
   VerifyReport,
 } from '../../../shared/records/versions.js'
-import { messageOf } from '../../util/errors.js'
-import { sizeOf } from '../../util/files.js'
-import { hashFile } from '../../util/hash.js'
-import { mapLimit } from '../../util/pool.js'
+import { type FileState, FileThreads } from '../../util/file-threads.js'
 import { paths } from '../paths.js'
 import { assetTasks, loadAssetIndex } from './assets.js'
 import { plannedFiles } from './installer.js'
@@ -27,8 +24,7 @@ export interface VerifyOptions extends PlanOptions {
 
 type Finding = { kind: 'missing' | 'corrupt'; issue: VerifyIssue }
 
-const FILES_AT_ONCE = 16
-const REPORT_EVERY_FILES = 64
+const BATCH_FILES = 64
 const MAX_SAMPLE = 20
 
 export async function verify(
@@ -49,11 +45,8 @@ export async function verify(
     })
 
   report(0)
-  const { results } = await mapLimit(files, FILES_AT_ONCE, check, done => {
-    if (done % REPORT_EVERY_FILES === 0) report(done)
-  })
+  const findings = await findBroken(files, report)
   report(total)
-  const findings = results.filter(finding => finding !== undefined)
   const missing = countOf(findings, 'missing')
   const corrupt = countOf(findings, 'corrupt')
   const natives = await checkNatives(instanceId, plan.nativeLibraries)
@@ -92,22 +85,39 @@ export async function isInstalled(instanceId: string, versionId: string): Promis
   }
 }
 
+async function findBroken(files: PlannedFile[], report: (completed: number) => void): Promise<Finding[]> {
+  const threads = new FileThreads()
+  const batches = Array.from({ length: Math.ceil(files.length / BATCH_FILES) }, (_, index) =>
+    files.slice(index * BATCH_FILES, (index + 1) * BATCH_FILES),
+  )
+  let completed = 0
+  try {
+    const findings = await Promise.all(
+      batches.map(async batch => {
+        const states = await threads.examine(batch.map(({ dest }) => dest))
+        completed += batch.length
+        if (completed < files.length) report(completed)
+        return batch.flatMap((file, index) => judge(file, states[index]) ?? [])
+      }),
+    )
+    return findings.flat()
+  } finally {
+    await threads.close()
+  }
+}
+
 /** Undefined for a file that is as it should be. */
-async function check({ dest, group, size = 0, sha1 }: PlannedFile): Promise<Finding | undefined> {
+function judge(file: PlannedFile, state: FileState = {}): Finding | undefined {
+  const { dest, group, size = 0 } = file
   const finding = (kind: Finding['kind'], reason: string): Finding => ({
     kind,
     issue: { file: dest, name: basename(dest), group, size, reason },
   })
-  if (!(await sizeOf(dest))) {
-    return finding('missing', existsSync(dest) ? 'The file is empty.' : 'The file is missing.')
-  }
-  if (!sha1) return undefined
-  try {
-    if ((await hashFile(dest)) === sha1) return undefined
-    return finding('corrupt', 'The contents differ from the published file.')
-  } catch (error) {
-    return finding('missing', `The file can't be read (${messageOf(error)})`)
-  }
+  if (state.error !== undefined) return finding('missing', `The file can't be read (${state.error})`)
+  if (state.size === undefined) return finding('missing', 'The file is missing.')
+  if (state.size === 0) return finding('missing', 'The file is empty.')
+  if (!file.sha1 || file.sha1 === state.sha1) return undefined
+  return finding('corrupt', 'The contents differ from the published file.')
 }
 
 function countOf(findings: readonly Finding[], kind: Finding['kind']): VerifyCount {
