@@ -248,7 +248,7 @@ test('the demo runs without an account until it is stopped; a crash is told', as
 
   const started = await ask('play:launch', { demo: true })
   assert.deepEqual([started.instanceId, started.demo], [selectedId, true])
-  assert(howStarted(game).game.includes('--demo'))
+  assert((await howStarted(game)).game.includes('--demo'))
   assert.equal((await ask('play:status')).running, true)
   await assert.rejects(ask('play:launch', { demo: true }), /already running/)
   assert.equal((await ask('play:kill')).killed, true)
