@@ -196,6 +196,16 @@ test('the page leads nowhere else, opens no window, saves no file and gets no pe
   assert.equal(targetInfos.filter(({ type }: { type: string }) => type === 'page').length, 1)
 })
 
+test('a load that another one overtakes ends too', async () => {
+  const overtaken = page.load(`${home}?1`)
+  await page.load(`${home}?2`)
+  await Promise.allSettled([overtaken])
+  assert.equal(page.url(), `${home}?2`)
+  await assert.rejects(page.load('https://example.invalid/'))
+  assert.equal(page.url(), `${home}?2`)
+  await page.load(home)
+})
+
 test('zooming lays the page out anew, and stays after a reload', async () => {
   page.setZoom(1.25)
   assert.equal(page.zoom(), 1.25)

@@ -55,6 +55,8 @@ const LEVELS: Record<string, ConsoleMessage['level']> = {
 const SENDER = '__peltoSend'
 const RECEIVER = '__peltoReceive'
 
+const OVERTAKEN = 'Another page was loaded instead'
+
 export class BrowserPage implements Page {
   readonly #options: PageOptions
   readonly #host: PageHost
@@ -68,6 +70,7 @@ export class BrowserPage implements Page {
   #frameId = ''
   #loadedDocument = ''
   #loadBegan = false
+  #loadCount = 0
   #url = ''
   #zoom = 1
   #crashed = false
@@ -128,11 +131,9 @@ export class BrowserPage implements Page {
 
   /** The window has gone, or never came. */
   detach(reason: string): void {
-    const error = new Error(reason)
-    this.#fail(error)
+    this.#fail(new Error(reason))
     this.#outbox.close()
-    for (const { reject } of this.#loads.values()) reject(error)
-    this.#loads.clear()
+    this.#abandonLoads(reason)
   }
 
   load(url: string): Promise<void> {
@@ -161,6 +162,10 @@ export class BrowserPage implements Page {
 
   setZoom(factor: number): void {
     this.#zoom = factor
+    if (factor === 1) {
+      this.#command('Emulation.clearDeviceMetricsOverride')
+      return
+    }
     // Zeros leave the page's size to the window: only its scale changes, and everything is laid out anew.
     this.#command('Emulation.setDeviceMetricsOverride', {
       width: 0,
@@ -218,10 +223,11 @@ export class BrowserPage implements Page {
 
   async #load(url: string): Promise<void> {
     if (!isOurs(toBrowser(url))) throw new Error('Only addresses of the application itself can be loaded')
-    const isFirst = this.#url === ''
+    const number = ++this.#loadCount
     this.#url = url
     this.#expectDocument()
     const { errorText, loaderId } = await this.#command('Page.navigate', { url: toBrowser(url) })
+    if (number !== this.#loadCount) throw new Error(OVERTAKEN)
     if (errorText) {
       this.#outbox.release()
       this.#events.emit('loadFailed', { url, reason: errorText })
@@ -230,8 +236,17 @@ export class BrowserPage implements Page {
     if (loaderId && loaderId !== this.#loadedDocument) {
       await new Promise<void>((resolve, reject) => this.#loads.set(loaderId, { resolve, reject }))
     }
-    // The blank page of the start is nothing to go back to.
-    if (isFirst) this.#command('Page.resetNavigationHistory')
+    // Neither the blank page of the start nor an older document is anything to go back to.
+    this.#command('Page.resetNavigationHistory')
+  }
+
+  /** The document of a load that was overtaken never finishes. */
+  #abandonLoads(reason: string, except?: string): void {
+    for (const [loaderId, { reject }] of this.#loads) {
+      if (loaderId === except) continue
+      this.#loads.delete(loaderId)
+      reject(new Error(reason))
+    }
   }
 
   #expectDocument(): void {
@@ -259,7 +274,9 @@ export class BrowserPage implements Page {
       })
     onPage('Page.windowOpen', ({ url }) => this.#events.emit('windowRefused', fromBrowser(url)))
     onPage('Page.frameNavigated', ({ frame }) => {
-      if (frame.id === page.targetId && isOurs(frame.url)) this.#url = fromBrowser(frame.url)
+      if (frame.id !== page.targetId) return
+      if (isOurs(frame.url)) this.#url = fromBrowser(frame.url)
+      this.#abandonLoads(OVERTAKEN, frame.loaderId)
     })
     onPage('Page.navigatedWithinDocument', ({ frameId, url }) => {
       if (frameId === page.targetId) this.#url = fromBrowser(url)
@@ -327,6 +344,7 @@ export class BrowserPage implements Page {
     this.#crashed = true
     this.#contexts.clear()
     this.#outbox.close()
+    this.#abandonLoads('The page has crashed')
     this.#events.emit('gone', reason)
   }
 
@@ -370,16 +388,21 @@ export class BrowserPage implements Page {
     const { objectId } = result
     if (!objectId) return
     context.receiver = objectId
-    this.#outbox.connect(context, batch => this.#call(context, 'receive', [batch]))
+    this.#outbox.connect(context, batch => this.#call(context, 'receive', [batch], true))
   }
 
   /** Calls one of the functions that the early script holds ready. */
-  #call(context: Context, name: string, args: unknown[]): Promise<Protocol.Runtime.CallFunctionOnResponse> {
+  #call(
+    context: Context,
+    name: string,
+    args: unknown[],
+    returnByValue = false,
+  ): Promise<Protocol.Runtime.CallFunctionOnResponse> {
     return this.#command('Runtime.callFunctionOn', {
       functionDeclaration: `function (...args) { return this.${name}(...args) }`,
       objectId: context.receiver,
       arguments: args.map(value => ({ value })),
-      objectGroup: name,
+      ...(returnByValue ? { returnByValue } : { objectGroup: name }),
     })
   }
 

@@ -86,7 +86,9 @@ function repeat(target: EventTarget, event: Event): void {
 /** Runs after every handler of the page, and only when none of them took the event. */
 function onceUnhandled(type: 'dragover' | 'drop', act: (event: DragEvent) => void): void {
   const last = (event: DragEvent) => {
-    if (!event.defaultPrevented) act(event)
+    // Text may be dragged into a field as ever.
+    const leadsAway = event.dataTransfer?.types.some(kind => kind === 'Files' || kind === 'text/uri-list')
+    if (leadsAway && !event.defaultPrevented) act(event)
   }
   // Added anew for each event, so that it stands behind whatever the page has added since.
   addEventListener(
