@@ -113,6 +113,15 @@ export interface NotificationInput {
   celebrate?: boolean
 }
 
+/** As the notification centre keeps it. */
+export interface NotificationItem extends NotificationInput {
+  kind: ToastKind
+  at: number
+  icon: string
+  /** The player has had the tray open since. */
+  read: boolean
+}
+
 export interface NotificationCentre {
   /** Opens the tray under the anchor, or closes the open one. */
   toggle(anchor: HTMLElement): void

@@ -1,4 +1,9 @@
 /** The parts of the window besides its pages. What is missing here is skipped. */
+import { mount as ambient } from '../components/ambient.js'
+import * as notifications from '../components/notifications.js'
+import { mount as sidebar } from '../components/sidebar.js'
+import { mount as titlebar } from '../components/titlebar.js'
+import { mount as wallpaper } from '../components/wallpaper.js'
 import type { CommandPalette, ComponentHandle, Context, NotificationCentre } from './context.js'
 
 type MountIn = (container: HTMLElement, context: Context) => ComponentHandle
@@ -20,4 +25,4 @@ export interface Parts {
   firstRun?: (context: Context) => Promise<boolean>
 }
 
-export const parts: Parts = {}
+export const parts: Parts = { titlebar, sidebar, notifications, wallpaper, ambient }

@@ -23,6 +23,7 @@ import type { BridgeApi } from '../core/ipc.js'
 import { isPlainObject, Store, type StorePatch, type ValueAt } from '../core/store.js'
 import { error as errorToast } from '../core/toast.js'
 import { setPath } from '../core/util.js'
+import type { NotificationItem } from './context.js'
 
 export { debounce as debounced } from '../core/util.js'
 
@@ -79,6 +80,8 @@ export interface ClientState {
   wallpaper: WallpaperState | null
   net: Pick<NetStatus, 'online' | 'checkedAt'> & Partial<NetStatus>
   api: { base?: string }
+  /** The newest first. There is none before the first one. */
+  notifications?: NotificationItem[]
 }
 
 /** A path inside the settings; the root's own name in front of it changes nothing. */

@@ -107,5 +107,5 @@ export function themes(): readonly ThemeRecord[] {
 
 /** Settings files are written by hand, too: what is no number takes the fallback. */
 function clampNumber(value: unknown, low: number, high: number, fallback: number): number {
-  return Number.isFinite(Number(value)) ? clamp(value, low, high) : fallback
+  return value !== null && Number.isFinite(Number(value)) ? clamp(value, low, high) : fallback
 }

@@ -1,0 +1,154 @@
+/** What happened since the start of the window, in a tray under the title bar's bell. */
+import type { NotificationInput, NotificationItem } from '../app/context.js'
+import { go } from '../app/router.js'
+import { getApi, patch, store } from '../app/state.js'
+import { el, formatRelative, icon, setChildren } from '../core/dom.js'
+import { button, emptyState } from './widgets.js'
+
+interface Tray {
+  node: HTMLElement
+  list: HTMLElement
+  /** The bell. */
+  anchor: HTMLElement
+  listening: AbortController
+}
+
+const KEPT = 100
+const SHOWN = 40
+const ANNOUNCEMENTS = 6
+const ANNOUNCEMENT_ICON = 'snowflake'
+const EDGE = 12 // px that the tray keeps from the side of the window
+const GAP = 8 // px between the bell and the tray
+
+let tray: Tray | null = null
+
+/** Keeps an item. One whose id is there already stays as it was. */
+export function pushNotification(item: NotificationInput): void {
+  const items = stored()
+  if (!item.id || !item.title || items.some(({ id }) => id === item.id)) return
+  const { kind = 'info', at = Date.now(), icon = 'info' } = item
+  write([{ ...item, kind, at, icon, read: false }, ...items].slice(0, KEPT))
+}
+
+export function markAllRead(): void {
+  const items = stored()
+  if (items.every(({ read }) => read)) return
+  patch({ notifications: items.map(item => ({ ...item, read: true })) })
+}
+
+export function clearAllNotifications(): void {
+  write([])
+}
+
+export function isOpen(): boolean {
+  return tray !== null
+}
+
+export function toggle(anchor: HTMLElement): void {
+  if (tray) close()
+  else open(anchor)
+}
+
+export function open(anchor: HTMLElement): void {
+  close()
+  const list = el('div', { class: 'notification-tray__list' })
+  const node = el(
+    'div',
+    { class: 'menu notification-tray', role: 'dialog', 'aria-label': 'Notifications', tabindex: -1 },
+    [
+      el('div', { class: 'notification-tray__head' }, [
+        el('strong', { text: 'Notifications' }),
+        el('span', { class: 'spacer' }),
+        button({ label: 'Clear', tone: 'quiet', size: 'sm', onClick: clearAllNotifications }),
+      ]),
+      list,
+    ],
+  )
+  tray = { node, list, anchor, listening: new AbortController() }
+  render()
+  const bell = anchor.getBoundingClientRect()
+  node.style.top = `${bell.bottom + GAP}px`
+  node.style.right = `${Math.max(EDGE, window.innerWidth - bell.right)}px`
+  document.getElementById('menuLayer')?.append(node)
+  anchor.setAttribute('aria-expanded', 'true')
+  node.focus({ preventScroll: true })
+  markAllRead()
+  listen(tray)
+  void fetchAnnouncements()
+}
+
+export function close(): void {
+  if (!tray) return
+  const { node, anchor, listening } = tray
+  tray = null
+  listening.abort()
+  const hadFocus = node.contains(document.activeElement)
+  node.remove()
+  anchor.setAttribute('aria-expanded', 'false')
+  if (hadFocus) anchor.focus({ preventScroll: true })
+}
+
+function listen({ node, anchor, listening: { signal } }: Tray): void {
+  document.addEventListener(
+    'pointerdown',
+    ({ target }) => {
+      // The bell's own click closes it.
+      if (target instanceof Node && !node.contains(target) && !anchor.contains(target)) close()
+    },
+    { signal, capture: true },
+  )
+  document.addEventListener(
+    'keydown',
+    event => {
+      if (event.key !== 'Escape' || event.defaultPrevented) return
+      event.preventDefault()
+      close()
+    },
+    { signal },
+  )
+  window.addEventListener('resize', close, { signal })
+}
+
+/** The news of the server, when there are any. An answer for a tray that has closed is dropped. */
+async function fetchAnnouncements(): Promise<void> {
+  const reply = await getApi()
+    ?.telemetry.announcements({ force: false })
+    .catch(() => null)
+  if (!tray || !Array.isArray(reply?.announcements)) return
+  for (const { id, title, message, at } of reply.announcements.slice(0, ANNOUNCEMENTS)) {
+    if (id) pushNotification({ id: `announcement:${id}`, icon: ANNOUNCEMENT_ICON, title, message, at })
+  }
+}
+
+function stored(): readonly NotificationItem[] {
+  return store.state.notifications ?? []
+}
+
+function write(notifications: NotificationItem[]): void {
+  patch({ notifications })
+  render()
+}
+
+function render(): void {
+  if (!tray) return
+  const items = stored().slice(0, SHOWN)
+  if (items.length > 0) setChildren(tray.list, items.map(row))
+  else setChildren(tray.list, emptyState({ icon: 'bell', message: 'Nothing has happened yet.' }))
+}
+
+function row({ title, message, at, icon: picture, page, params = {} }: NotificationItem): HTMLElement {
+  const content = [
+    icon(picture),
+    el('div', { class: 'notification-tray__text' }, [
+      el('strong', { text: title }),
+      message ? el('div', { text: message }) : null,
+      el('small', { text: formatRelative(at) }),
+    ]),
+  ]
+  if (!page) return el('div', { class: 'setting' }, content)
+  const open = (): void => {
+    close()
+    go(page, params).catch(console.error)
+  }
+  return el('button', { type: 'button', class: 'setting', onClick: open }, content)
+}

@@ -1,0 +1,127 @@
+import type { PublicAccount } from '../../../../shared/records/accounts.js'
+import type { Context } from '../../app/context.js'
+import { activeAccount, attempt, store } from '../../app/state.js'
+import * as menu from '../../core/contextmenu.js'
+import { el, esc, icon } from '../../core/dom.js'
+import * as toast from '../../core/toast.js'
+import { avatar, tipWhenCut } from '../widgets.js'
+import { navItem, pressable, setAttributes, setText } from './parts.js'
+
+/** Who plays, the way to Discord, and the settings. */
+export function footer(context: Context) {
+  const { go, ui } = context
+  const chip = accountChip(context)
+  const discord = navItem({ label: 'Discord', icon: 'discord', onOpen: () => ui.discordPanel?.() })
+  const settings = navItem({
+    label: 'Settings',
+    icon: 'sliders',
+    onOpen: () => go('settings'),
+    drawNote: text => el('kbd', { class: 'kbd', text }),
+  })
+  const node = el('div', { class: 'sidebar__section' }, [
+    chip.node,
+    ui.discordPanel && discord.node,
+    settings.node,
+  ])
+
+  function render(): void {
+    const { collapsed, page } = store.state.shell
+    chip.render()
+    discord.update({ collapsed, note: store.state.discord.linked ? 'Linked' : 'Not linked' })
+    // The keyboard shortcuts and the palette are there together.
+    settings.update({ collapsed, current: page === 'settings', note: ui.palette ? 'Ctrl ,' : null })
+  }
+
+  return { node, render }
+}
+
+function accountChip({ api, go, ui }: Context) {
+  const seat = el('div', { class: 'avatar avatar--sm avatar--empty', 'aria-hidden': 'true' }, icon('user'))
+  const name = tipWhenCut(el('div', { class: 'account-chip__name' }))
+  const dot = el('span', { class: 'dot' })
+  const status = el('span')
+  const node = pressable(
+    el('div', { class: 'account-chip' }, [
+      seat,
+      el('div', { class: 'account-chip__body' }, [
+        name,
+        el('div', { class: 'account-chip__meta' }, [dot, status]),
+      ]),
+    ]),
+    () => go('profile'),
+  )
+  let account: PublicAccount | null = null
+  let face: HTMLElement = seat
+  /** Whose picture it is. */
+  let faceOf = ''
+
+  node.addEventListener('contextmenu', event => menu.openAtEvent(event, entries()))
+
+  function render(): void {
+    account = activeAccount()
+    const { collapsed } = store.state.shell
+    const [short, detail] = statusOf(account)
+    node.dataset.account = account?.id ?? 'none'
+    setAttributes(node, {
+      'aria-label': account ? `${account.name}, your account` : 'Sign in with an account',
+      'data-tip': collapsed ? (account?.name ?? 'Not signed in') : null,
+      'data-tip-detail': collapsed ? detail : null,
+    })
+    setText(name, account?.name ?? 'Sign in')
+    setText(status, short)
+    dot.className = account ? 'dot dot--ok' : 'dot dot--idle'
+    const key = account ? `${account.name} ${account.avatar}` : ''
+    if (key === faceOf) return
+    faceOf = key
+    const next = account ? avatar(account, 'sm') : seat
+    face.replaceWith(next)
+    face = next
+  }
+
+  function entries(): menu.MenuItems {
+    const { accounts } = store.state.accounts
+    const { signIn, signOut, accountSwitcher } = ui
+    const current = account
+    return [
+      { header: accounts.length > 1 ? 'Accounts' : 'Account' },
+      ...accounts.map(({ id, name }) => ({
+        id,
+        label: id === current?.id ? `● ${name}` : name,
+        icon: 'user',
+        onSelect: () => activate(id, name),
+      })),
+      { separator: true },
+      current && { id: 'profile', label: 'Open profile', icon: 'user', onSelect: () => go('profile') },
+      !current && signIn && { id: 'sign-in', label: 'Sign in…', icon: 'key', onSelect: () => signIn() },
+      current &&
+        accountSwitcher && {
+          id: 'accounts',
+          label: 'Manage accounts…',
+          icon: 'list',
+          onSelect: () => accountSwitcher(),
+        },
+      current &&
+        signOut && {
+          id: 'sign-out',
+          label: 'Sign out…',
+          icon: 'logout',
+          tone: 'danger',
+          onSelect: () => signOut(current.id),
+        },
+    ]
+  }
+
+  async function activate(id: string, name: string): Promise<void> {
+    const { ok } = await attempt(api.accounts.setActive({ id }), { title: 'The account wasn’t switched' })
+    if (ok) toast.success('Playing as', esc(name))
+  }
+
+  return { node, render }
+}
+
+/** A word or two, and a sentence. */
+function statusOf(account: PublicAccount | null): [short: string, detail: string] {
+  if (!account) return ['Not signed in', 'Open your profile to sign in.']
+  if (account.needsRefresh) return ['Renews on Play', 'The sign-in renews itself when you press Play.']
+  return ['Signed in', 'Ready to play.']
+}

@@ -1,0 +1,138 @@
+import type { InstanceView } from '../../../../shared/records/instances.js'
+import type { Context } from '../../app/context.js'
+import { attempt, playInstance, store } from '../../app/state.js'
+import * as menu from '../../core/contextmenu.js'
+import { capitalize, el, esc, formatRelative, icon } from '../../core/dom.js'
+import * as toast from '../../core/toast.js'
+import { instanceMark, tipWhenCut } from '../widgets.js'
+import { pressable, setAttributes, setText } from './parts.js'
+
+/** Shows what Play would start, and switches it. */
+export function instanceSection(context: Context) {
+  const { api, go, ui } = context
+  const name = tipWhenCut(el('div', { class: 'instance-card__name' }))
+  const version = tipWhenCut(el('span'))
+  const loader = el('span')
+  const mods = el('span')
+  const running = el('div', { class: 'instance-card__running' })
+  const body = el('div', { class: 'instance-card__body' }, [
+    name,
+    el('div', { class: 'instance-card__meta' }, [version, loader, mods]),
+  ])
+  const tile = el('div', { class: 'instance-card__icon tile' })
+  const switcher = el(
+    'button',
+    {
+      type: 'button',
+      class: 'btn btn--quiet btn--sm',
+      'aria-label': 'Switch instance',
+      'aria-haspopup': 'menu',
+      'data-tip': 'Switch instance',
+      onClick: event => {
+        event.stopPropagation()
+        menu.open({ anchor: switcher, align: 'end', items: entries() })
+      },
+    },
+    icon('chevron-down'),
+  )
+  const card = pressable(el('div', { class: 'instance-card' }, [tile, body, switcher]), () =>
+    go('instances', { focus: 'selected' }),
+  )
+  card.addEventListener('contextmenu', event => menu.openAtEvent(event, entries()))
+
+  const create = el(
+    'button',
+    {
+      type: 'button',
+      class: 'sidebar__full',
+      'aria-label': 'New instance',
+      'data-tip': 'New instance',
+      'data-tip-detail': 'Choose a game version, and Play starts it.',
+      onClick: () => ui.instanceCreator?.(),
+    },
+    [icon('plus'), el('span', { text: 'New instance' })],
+  )
+  const node = el(
+    'div',
+    { class: 'sidebar__section' },
+    el('div', { class: 'sidebar__label' }, el('span', { text: 'Playing next' })),
+  )
+  let picture: string | null | undefined
+
+  function render(): void {
+    const instance = playInstance()
+    node.hidden = !instance && !ui.instanceCreator
+    const [shown, other] = instance ? [card, create] : [create, card]
+    other.remove()
+    if (!shown.isConnected) node.append(shown)
+    if (instance) fill(instance)
+  }
+
+  function fill(instance: InstanceView): void {
+    const { collapsed } = store.state.shell
+    const modCount = `${instance.modCount ?? 0} mod${instance.modCount === 1 ? '' : 's'}`
+    setAttributes(card, {
+      'aria-label': instance.name,
+      'data-tip': collapsed ? instance.name : null,
+      'data-tip-detail': collapsed ? `${versionOf(instance)} · ${modCount}` : null,
+    })
+    setText(name, instance.name)
+    setText(version, versionOf(instance))
+    setText(loader, capitalize(instance.loader?.type))
+    loader.hidden = !instance.loader?.type
+    setText(mods, modCount)
+    tile.style.setProperty('--tile', instance.iconColor || 'var(--accent)')
+    if (picture !== instance.icon) {
+      picture = instance.icon
+      tile.replaceChildren(instanceMark(instance))
+    }
+    const { play } = store.state
+    if (play.running && play.instanceId === instance.id) {
+      setText(running, play.startedAt ? `Started ${formatRelative(play.startedAt)}` : 'Starting…')
+      if (!running.isConnected) body.append(running)
+    } else running.remove()
+  }
+
+  function entries(): menu.MenuItems {
+    const { list, selectedId } = store.state.instances
+    const { instanceCreator, instanceManager } = ui
+    return [
+      { header: 'Play starts' },
+      ...list.map(({ id, name, version, ...instance }) => ({
+        id,
+        label: id === selectedId ? `● ${name}` : name,
+        icon: 'cube',
+        hint: version && versionOf({ ...instance, version }),
+        onSelect: () => id !== selectedId && select(id, name),
+      })),
+      { separator: true },
+      { id: 'instances', label: 'All instances', icon: 'grid', onSelect: () => go('instances') },
+      instanceCreator && {
+        id: 'new',
+        label: 'New instance…',
+        icon: 'plus',
+        onSelect: () => instanceCreator(),
+      },
+      instanceManager && {
+        id: 'manage',
+        label: 'Edit this instance…',
+        icon: 'sliders',
+        onSelect: () => {
+          const instance = playInstance()
+          if (instance) instanceManager(instance)
+        },
+      },
+    ]
+  }
+
+  async function select(id: string, name: string): Promise<void> {
+    const { ok } = await attempt(api.instances.select({ id }), { title: 'The instance wasn’t switched' })
+    if (ok) toast.success('Playing next', esc(name))
+  }
+
+  return { node, render }
+}
+
+function versionOf({ version }: Pick<InstanceView, 'version'>): string {
+  return version ? `MC ${version}` : 'No version yet'
+}

@@ -1,0 +1,71 @@
+/**
+ * The sidebar is told of every change in the launcher, often while the pointer is on it. Its elements stay and
+ * only what differs is written, so that no press misses a button that was just being replaced.
+ */
+import { el, icon } from '../../core/dom.js'
+
+export interface NavItem {
+  readonly node: HTMLButtonElement
+  update(state: { collapsed: boolean; current?: boolean; note?: string | null }): void
+}
+
+export interface NavItemOptions {
+  label: string
+  icon: string
+  onOpen: () => unknown
+  /** Shown as `update` gets it. */
+  drawNote?: (text: string) => HTMLElement
+}
+
+/** A row that leads somewhere, with a short note at its end. Its name stays when only the icon is on show. */
+export function navItem({ label, icon: picture, onOpen, drawNote = plainNote }: NavItemOptions): NavItem {
+  const meta = el('span', { class: 'nav__meta' })
+  const node = el('button', { type: 'button', class: 'nav', onClick: onOpen }, [
+    icon(picture),
+    el('span', { class: 'nav__label', text: label }),
+  ])
+  return {
+    node,
+    update({ collapsed, current = false, note = null }) {
+      setAttributes(node, {
+        'aria-current': current ? 'page' : null,
+        'aria-label': note ? `${label}, ${note}` : label,
+        'data-tip': collapsed ? label : null,
+      })
+      if (note === null) meta.remove()
+      else {
+        if (meta.textContent !== note) meta.replaceChildren(drawNote(note))
+        if (!meta.isConnected) node.append(meta)
+      }
+    },
+  }
+}
+
+/** Null takes the attribute away. */
+export function setAttributes(node: Element, attributes: Readonly<Record<string, string | null>>): void {
+  for (const [name, value] of Object.entries(attributes)) {
+    if (value === null) node.removeAttribute(name)
+    else if (node.getAttribute(name) !== value) node.setAttribute(name, value)
+  }
+}
+
+export function setText(node: Element, text: string): void {
+  if (node.textContent !== text) node.textContent = text
+}
+
+/** Makes the keyboard press a block that holds controls of its own, and so can't be a button. */
+export function pressable<E extends HTMLElement>(node: E, onPress: () => unknown): E {
+  node.tabIndex = 0
+  node.setAttribute('role', 'button')
+  node.addEventListener('click', onPress)
+  node.addEventListener('keydown', event => {
+    if (event.target !== node || event.repeat || (event.key !== 'Enter' && event.key !== ' ')) return
+    event.preventDefault()
+    onPress()
+  })
+  return node
+}
+
+function plainNote(text: string): HTMLElement {
+  return el('span', { text })
+}

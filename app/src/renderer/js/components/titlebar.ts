@@ -1,0 +1,189 @@
+import type { ServiceHealth } from '../../../shared/records/telemetry.js'
+import type { ComponentHandle, Context } from '../app/context.js'
+import { settings, store } from '../app/state.js'
+import * as menu from '../core/contextmenu.js'
+import { el, formatDate, icon } from '../core/dom.js'
+import * as toast from '../core/toast.js'
+import { LAUNCHER_MARK_SRC } from './widgets.js'
+
+type Health = Pick<ServiceHealth, 'reachable'> & Partial<ServiceHealth>
+
+/** Takes the place of the still copy that the document shows until the scripts run. */
+export function mount(container: HTMLElement, context: Context): ComponentHandle {
+  const { api, ui } = context
+  const version = versionPill()
+  const status = statusPill(context)
+  const bell = notificationBell(context)
+  const maximise = windowButton('maximize', 'Maximise', () => api.window.toggleMaximize())
+  const toggleMaximise = ({ target }: MouseEvent): void => {
+    if (target instanceof Element && !target.closest('button')) api.window.toggleMaximize().catch(ignore)
+  }
+
+  container.replaceChildren(
+    el('div', { class: 'titlebar__lead' }, [
+      homeMark(context),
+      el('span', { class: 'titlebar__title', text: 'PeltoLauncher' }),
+      version.node,
+      status,
+    ]),
+    ...(ui.palette ? [paletteButton(ui.palette)] : []),
+    el('div', { class: 'titlebar__controls' }, [
+      bell.node,
+      windowButton('minimize', 'Minimise', () => api.window.minimize()),
+      maximise,
+      windowButton('close', 'Close', () => api.window.close(), 'winbtn--close'),
+    ]),
+  )
+  container.addEventListener('dblclick', toggleMaximise)
+
+  const stops = [
+    store.watch('app.version', version.render),
+    store.watch('shell.maximized', maximized => {
+      const [picture, label] = maximized === true ? ['restore', 'Restore'] : ['maximize', 'Maximise']
+      maximise.replaceChildren(icon(picture))
+      maximise.dataset.tip = label
+      maximise.setAttribute('aria-label', label)
+    }),
+    store.watch('notifications', bell.render),
+  ]
+  return {
+    destroy() {
+      for (const stop of stops) stop()
+    },
+  }
+}
+
+function homeMark({ go, ui }: Context): HTMLElement {
+  const pages: menu.MenuItems = [
+    { id: 'servers', label: 'Servers', icon: 'server', onSelect: () => go('servers') },
+    { id: 'mods', label: 'Mods', icon: 'package', onSelect: () => go('mods') },
+    { id: 'settings', label: 'Settings', icon: 'sliders', onSelect: () => go('settings') },
+  ]
+  return el(
+    'button',
+    {
+      type: 'button',
+      class: 'mark',
+      'data-tip': 'Home',
+      'aria-label': 'Go to Home',
+      onClick: () => go('home'),
+      onContextMenu: event => {
+        const { about } = ui
+        const last = about && [
+          { separator: true },
+          { id: 'about', label: 'About PeltoLauncher', icon: 'info', onSelect: () => about() },
+        ]
+        menu.openAtEvent(event, [...pages, ...(last ?? [])])
+      },
+    },
+    el('img', { src: LAUNCHER_MARK_SRC, alt: '', draggable: 'false' }),
+  )
+}
+
+function versionPill() {
+  const node = el('span', { class: 'pill pill--ghost' })
+  const render = (version: string | undefined): void => {
+    const builtAt = store.get('app.builtAt')
+    node.textContent = version || '—'
+    node.dataset.tip = version ? `Version ${version}` : 'Version unknown'
+    node.dataset.tipDetail = builtAt
+      ? `Built ${formatDate(builtAt, { hour: undefined, minute: undefined })}`
+      : 'Not a released build'
+  }
+  return { node, render }
+}
+
+/** Says whether the launcher's own service answers. It asks once, and again at every press. */
+function statusPill({ api }: Context): HTMLElement {
+  const dot = el('span', { class: 'dot dot--idle' })
+  const text = el('span', { text: 'Checking…' })
+  const node = el(
+    'button',
+    {
+      type: 'button',
+      class: 'pill pill--status',
+      'data-tip': 'Pelto’s service',
+      'data-tip-detail': 'Asking whether it is there.',
+      onClick: async () => {
+        text.textContent = 'Checking…'
+        dot.className = 'dot dot--idle'
+        const { reachable, latencyMs } = await check()
+        if (reachable) toast.info('Pelto’s service is there', `It answered in ${latencyMs ?? '—'} ms.`)
+        else toast.info('Pelto’s service doesn’t answer', 'You can play all the same. News may be missing.')
+      },
+    },
+    [dot, text],
+  )
+
+  async function check(): Promise<Health> {
+    const health: Health = await api.telemetry.health().catch(() => ({ reachable: false }))
+    const reachable = health?.reachable === true
+    const [word, detail] =
+      settings('privacy.telemetry', 'on') === 'off'
+        ? ['Reports off', 'This launcher tells it nothing.']
+        : reachable
+          ? ['Online', 'It answers. Press to ask again.']
+          : ['Offline', 'No answer. Press to ask again.']
+    dot.className = `dot dot--${reachable ? 'ok' : 'bad'}`
+    text.textContent = word
+    node.dataset.tipDetail = detail
+    return { ...health, reachable }
+  }
+
+  void check()
+  return node
+}
+
+function paletteButton(palette: NonNullable<Context['ui']['palette']>): HTMLElement {
+  return el(
+    'button',
+    {
+      type: 'button',
+      class: 'omni',
+      'aria-label': 'Open the command palette',
+      onClick: () => palette.show(),
+    },
+    [
+      icon('search'),
+      el('span', { text: 'Search or run a command…' }),
+      el('span', { class: 'kbd', text: 'Ctrl K' }),
+    ],
+  )
+}
+
+function notificationBell({ ui }: Context) {
+  const badge = el('span', { class: 'badge count hidden', text: '0' })
+  const node: HTMLButtonElement = el(
+    'button',
+    {
+      type: 'button',
+      class: 'winbtn winbtn--hub',
+      'aria-label': 'Notifications',
+      onClick: () => ui.notifications.toggle(node),
+    },
+    [icon('bell'), badge],
+  )
+  const render = (items: readonly { read: boolean }[] | undefined): void => {
+    const count = (items ?? []).filter(({ read }) => read !== true).length
+    badge.textContent = String(count)
+    badge.classList.toggle('hidden', count === 0)
+    node.dataset.tip = count === 0 ? 'Notifications' : `${count} unread notification${count === 1 ? '' : 's'}`
+  }
+  return { node, render }
+}
+
+function windowButton(picture: string, label: string, act: () => Promise<unknown>, look = ''): HTMLElement {
+  return el(
+    'button',
+    {
+      type: 'button',
+      class: `winbtn ${look}`.trim(),
+      'data-tip': label,
+      'aria-label': label,
+      onClick: () => act().catch(ignore),
+    },
+    icon(picture),
+  )
+}
+
+function ignore(): void {}
