@@ -173,6 +173,7 @@ test('the page leads nowhere else, opens no window, saves no file and gets no pe
     [`location.href = 'about:blank'`, /^navigation about:blank$/],
     [`location.href = URL.createObjectURL(new Blob(['x'], { type: 'text/html' }))`, /^navigation blob:/],
     [`window.open('https://example.invalid/w')`, /^window https:\/\/example\.invalid\/w$/],
+    [`window.popup = window.open('app://launcher/index.html')`, /^window app:\/\/launcher\/index\.html$/],
     [
       `Object.assign(document.createElement('a'), { href: 'https://example.invalid/t', target: '_blank' }).click()`,
       /^window https:\/\/example\.invalid\/t$/,
@@ -191,7 +192,7 @@ test('the page leads nowhere else, opens no window, saves no file and gets no pe
     assert.deepEqual(more, [], script)
   }
   assert.equal(page.url(), home)
-  assert.equal(await page.evaluate('location.href + typeof pelto'), `${home}object`)
+  assert.equal(await page.evaluate('[location.href, typeof pelto, popup].join()'), `${home},object,`)
   const { targetInfos } = Object(await inspector.send('Target.getTargets'))
   assert.equal(targetInfos.filter(({ type }: { type: string }) => type === 'page').length, 1)
 })

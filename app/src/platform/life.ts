@@ -38,6 +38,10 @@ export function quit(): void {
   end()
 }
 
+export function isQuitting(): boolean {
+  return quitting
+}
+
 export function exit(code: number): never {
   // The end of the pipe is the end of the browser.
   process.exit(code)

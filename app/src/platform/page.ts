@@ -301,11 +301,11 @@ export class BrowserPage implements Page {
       this.#contexts.delete(executionContextId)
     })
     onPage('Runtime.executionContextsCleared', () => this.#contexts.clear())
-    onPage('Runtime.bindingCalled', ({ payload, executionContextId }) => {
+    onPage('Runtime.bindingCalled', ({ name, payload, executionContextId }) => {
       const context = this.#contexts.get(executionContextId)
       const isOwnPage =
         context?.frameId === page.targetId && context.origin === toBrowser(this.#options.origin)
-      if (isOwnPage) this.#receive(context, executionContextId, payload)
+      if (isOwnPage && name === SENDER) this.#receive(context, executionContextId, payload)
     })
     onPage('Runtime.consoleAPICalled', ({ type, args, stackTrace }) => {
       const [frame] = stackTrace?.callFrames ?? []

@@ -5,7 +5,7 @@ import { errorBox } from './dialogs.js'
 import { Emitter } from './emitter.js'
 import { type Engine, isHeadless, launchBrowser, profileIsFree, setCurrentEngine } from './engine.js'
 import { dataFolder } from './folders.js'
-import { lastWindowClosed } from './life.js'
+import { isQuitting, lastWindowClosed } from './life.js'
 import type { WindowGrip } from './page/protocol.js'
 import { BrowserPage } from './page.js'
 import { displayMatching, displays } from './screens.js'
@@ -214,10 +214,8 @@ export class BrowserWindow implements DesktopWindow {
   }
 
   #failed(error: unknown): void {
-    if (this.#engine) {
-      this.#engine.close()
-      if (this.#destroyed) return
-    }
+    this.#engine?.close()
+    if (this.#destroyed || isQuitting()) return
     errorBox(this.#options.title, error instanceof Error ? error.message : String(error))
     if (!this.#engine) this.#finished()
   }
@@ -269,18 +267,16 @@ export class BrowserWindow implements DesktopWindow {
       await this.#system.reveal(wanted.bounds, wanted.maximised)
       this.#applied = { ...wanted, minimised: false }
     }
-    if (this.#applied.minimised && !wanted.minimised) await this.#bringBack()
-    const set = (bounds: Protocol.Browser.Bounds) =>
-      this.#engine?.send('Browser.setWindowBounds', { windowId, bounds })
+    if (this.#applied.minimised && !wanted.minimised) await this.#bringBack(windowId)
     // The browser takes either a state or a place, and a place only in the normal state.
     const windowState = stateName(wanted)
     if (windowState !== stateName(this.#applied)) {
-      await set({ windowState })
+      await this.#set(windowId, { windowState })
       this.#applied = { ...wanted, bounds: this.#applied.bounds }
     }
     if (windowState === 'normal' && !sameBounds(wanted.bounds, this.#applied.bounds)) {
       const { x, y, width, height } = wanted.bounds
-      await set({ left: x, top: y, width, height })
+      await this.#set(windowId, { left: x, top: y, width, height })
       this.#applied = wanted
     }
     if (!this.#wantsFocus) return
@@ -289,10 +285,15 @@ export class BrowserWindow implements DesktopWindow {
     await this.page.bringToFront()
   }
 
-  /** From minimised to what it was before; setting a state straight away would leave it minimised. */
-  async #bringBack(): Promise<void> {
-    this.#system?.raise()
-    await this.page.bringToFront()
+  async #set(windowId: number, bounds: Protocol.Browser.Bounds): Promise<void> {
+    await this.#engine?.send('Browser.setWindowBounds', { windowId, bounds })
+  }
+
+  /** From minimised to what it was before, which may be maximised. */
+  async #bringBack(windowId: number): Promise<void> {
+    // Under X11 the browser only forgets that it was maximised when it is told to be normal.
+    if (this.#system) this.#system.raise()
+    else await this.#set(windowId, { windowState: 'normal' })
     for (const end = Date.now() + SETTLE_MS; Date.now() < end; await sleep(SETTLE_STEP_MS)) {
       const seen = await this.#see()
       if (seen?.minimised) continue
@@ -352,7 +353,8 @@ export class BrowserWindow implements DesktopWindow {
     } else {
       this.#state = seen
     }
-    this.#applied = this.#state
+    // A place given to a maximised window is still to be taken once it is normal again.
+    this.#applied = minimised || maximised ? { ...seen, bounds: this.#applied.bounds } : seen
     this.#tell()
     if (!minimised && !maximised && !sameBounds(this.#fitting(bounds), bounds)) this.setBounds(bounds)
   }
