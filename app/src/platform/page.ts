@@ -411,8 +411,8 @@ export class BrowserPage implements Page {
     try {
       this.#outbox.answer(context, id, 'answer', await answerRequest(event, channel, args))
     } catch (error) {
-      const reason = error instanceof Error ? error : new Error(String(error))
-      this.#outbox.answer(context, id, 'failure', new Error(reason.message))
+      // Where it went wrong in the back end is not the page's business.
+      this.#outbox.answer(context, id, 'failure', error instanceof Error ? error.message : String(error))
     }
   }
 

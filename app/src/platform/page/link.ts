@@ -68,7 +68,7 @@ function settle(id: number, succeeded: boolean, payload: unknown): void {
   const request = requests.get(id)
   requests.delete(id)
   if (succeeded) request?.resolve(payload)
-  else request?.reject(payload)
+  else request?.reject(new Error(String(payload)))
 }
 
 function deliver(channel: string, payload: unknown): void {

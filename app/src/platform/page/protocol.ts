@@ -39,8 +39,8 @@ export interface WindowGrip {
 }
 
 /**
- * One message to the page: a push on a channel, or the answer to the request of that number. The value was
- * made by `encode`; the flag tells that it is plain JSON.
+ * One message to the page: a push on a channel, or the answer to the request of that number, which is a text
+ * when the request failed. The value was made by `encode`; the flag tells that it is plain JSON.
  */
 export type ToPage = [
   kind: 'push' | 'answer' | 'failure',

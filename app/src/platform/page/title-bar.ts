@@ -52,6 +52,12 @@ export function watchTitleBar(): void {
     held = undefined
   }
 
+  // Where the system holds the window the page answers a double click itself. Here it is answered already.
+  const swallow = (event: MouseEvent) => {
+    if (isDragRegion(event)) event.stopImmediatePropagation()
+  }
+
+  addEventListener('dblclick', swallow, true)
   addEventListener('mousedown', press, true)
   addEventListener('mousemove', move, true)
   addEventListener('mouseup', release, true)
