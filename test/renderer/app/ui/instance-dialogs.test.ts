@@ -209,6 +209,17 @@ test('an old answer never replaces a newer list of versions, nor what the player
   assert.match(await page.run(() => document.activeElement?.textContent ?? ''), /^1\.20/)
 })
 
+test('a list of versions that could not be had says what to do, and one press loads it', async () => {
+  await answer({ 'versions:manifest': 'No answer within 20000 ms' })
+  await open('versionPicker')
+  assert.deepEqual(await texts('.version-list'), ['Check your internet connection, then refresh the list.'])
+  await answer({ 'versions:manifest': listing('26.2', '1.21.4') })
+  await page.point('[data-act="refresh"]', 'click')
+  await sleep(60)
+  assert.deepEqual(await texts('.version-row > :first-child'), ['26.2', '1.21.4'])
+  assert.match((await texts('.versions__status'))[0] ?? '', /^2 versions·2 releases·updated/)
+})
+
 test('a version is installed for the instance it was chosen for, unless the player has left meanwhile', async () => {
   const summary = { files: 918 }
   const replies = {

@@ -6,7 +6,7 @@ import type { Dialogs } from '../context.js'
 import { instanceCreator } from './instance-creator.js'
 import { instanceDelete } from './instance-delete.js'
 import { instanceManager } from './instance-manager.js'
-import { togglePlay } from './play.js'
+import { quickConnect, togglePlay } from './play.js'
 import { versionPicker } from './version-picker.js'
 
 export const dialogs: Partial<Dialogs> = {
@@ -15,4 +15,5 @@ export const dialogs: Partial<Dialogs> = {
   instanceDelete,
   versionPicker,
   togglePlay,
+  quickConnect,
 }

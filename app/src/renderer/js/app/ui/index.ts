@@ -3,7 +3,6 @@ import type { ToastKind, ToastPayload } from '../../../../shared/records/shell.j
 import { progress } from '../../components/widgets.js'
 import * as contextMenu from '../../core/contextmenu.js'
 import { esc } from '../../core/dom.js'
-import { hasChannel } from '../../core/ipc.js'
 import * as modal from '../../core/modal.js'
 import * as toast from '../../core/toast.js'
 import type { Context, UiFacade } from '../context.js'
@@ -12,7 +11,6 @@ import * as router from '../router.js'
 import { getApi, patch, refresh, settings } from '../state.js'
 import { remember } from './current.js'
 import { dialogs } from './dialogs.js'
-import { quickConnect } from './play.js'
 
 export { expiryLabel } from './expiry-label.js'
 
@@ -24,10 +22,6 @@ const ICONS: Partial<Record<ToastKind, string>> = { warn: 'alert', error: 'alert
 
 const ui: UiFacade = {
   ...dialogs,
-  /** Missing, and its buttons with it, while the back end keeps no servers. */
-  get quickConnect() {
-    return hasChannel('servers:quickConnect') ? quickConnect : undefined
-  },
   palette: parts.palette,
   notifications: {
     toggle: anchor => parts.notifications?.toggle(anchor),

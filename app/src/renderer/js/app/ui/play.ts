@@ -61,7 +61,8 @@ async function offerStop(): Promise<void> {
 async function start(instance: InstanceView | null): Promise<void> {
   if (!instance) return instanceCreator()
   if (!instance.version) {
-    toast.info('Which version?', 'Choose the game version of this instance, then play.')
+    // One line: below it the picker's buttons have to stay in reach.
+    toast.info('No game version yet', 'Choose one first, then play.')
     return versionPicker({ instance })
   }
   const demo = !activeAccount()

@@ -21,17 +21,13 @@ export interface VersionList {
   focus(): void
 }
 
-interface Row {
-  node: HTMLButtonElement
-  installed: HTMLElement
-}
-
 const DRAWN = 200
 
 /** Versions in rows. The arrow keys walk through them; for Tab they are one stop. */
 export function versionList(onPick: (id: string) => void): VersionList {
   /** Rows are kept: filtering only puts them together anew. */
-  const rows = new Map<string, Row>()
+  const rows = new Map<string, HTMLButtonElement>()
+  const check = icon('check')
   let drawn: HTMLButtonElement[] = []
   const rest = el('p', { class: 'version-list__note' })
   const node = el('div', {
@@ -50,24 +46,24 @@ export function versionList(onPick: (id: string) => void): VersionList {
     },
   })
 
-  function rowOf({ id, type }: VersionEntry): Row {
+  function rowOf({ id, type }: VersionEntry): HTMLButtonElement {
     const known = rows.get(id)
     if (known) return known
-    const installed = chip('Installed', 'ok')
-    const button = el(
+    const row = el(
       'button',
       { type: 'button', class: 'version-row', dataset: { kind: type }, onClick: () => onPick(id) },
-      [
-        el('span', { text: id }),
-        el('span', { text: capitalize(type.replace('_', ' ')) }),
-        installed,
-        el('span', { class: 'spacer' }),
-        icon('check'),
-      ],
+      [el('span', { text: id }), el('span', { text: capitalize(type.replace('_', ' ')) })],
     )
-    const row = { node: button, installed }
     rows.set(id, row)
     return row
+  }
+
+  function mark(row: HTMLElement, isInstalled: boolean, isChosen: boolean): void {
+    row.setAttribute('aria-pressed', String(isChosen))
+    const flag = row.querySelector('.chip')
+    if (!isInstalled) flag?.remove()
+    else if (!flag) row.children[1]?.after(chip('Installed', 'ok'))
+    if (isChosen) row.append(check)
   }
 
   function neighbour(key: string): Element | null | undefined {
@@ -91,11 +87,11 @@ export function versionList(onPick: (id: string) => void): VersionList {
     node,
     show({ entries, installed, chosen, empty }) {
       const focused = document.activeElement
+      check.remove()
       const next = entries.slice(0, DRAWN).map(entry => {
         const row = rowOf(entry)
-        row.node.setAttribute('aria-pressed', String(entry.id === chosen))
-        row.installed.hidden = !installed.has(entry.id)
-        return row.node
+        mark(row, installed.has(entry.id), entry.id === chosen)
+        return row
       })
       const more = entries.length - next.length
       rest.textContent = next.length > 0 ? `${more} older ones are not shown. Search to find them.` : empty

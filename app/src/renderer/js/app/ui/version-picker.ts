@@ -132,11 +132,12 @@ function catalogue(instance: InstanceView) {
 
   async function load(force = false): Promise<void> {
     const request = ++asked
+    failed = false
     drawStatus()
     drawList()
     const reply = await api.versions.manifest(force ? { force } : {}).catch(() => null)
-    if (request < answered) return
-    answered = request
+    if (request < answered && listing) return
+    answered = Math.max(answered, request)
     const first = listing === null
     failed = reply === null
     listing = reply ?? listing
@@ -158,7 +159,7 @@ function catalogue(instance: InstanceView) {
 
   function drawStatus(): void {
     status.replaceChildren(statusLine(statusItems()))
-    reload.dataset.busy = String(asked > answered && listing !== null)
+    reload.dataset.busy = String(asked > answered && asked > 1)
     const id = latest()
     newest.disabled = id === null
     const label = newest.querySelector('span')
@@ -188,7 +189,8 @@ function catalogue(instance: InstanceView) {
   }
 
   function emptyText(): string {
-    if (listing) return 'No version matches. Try fewer letters, or look among all of them.'
+    if (listing && filter === 'all') return 'No version matches. Try fewer letters.'
+    if (listing) return 'No version matches here. Look under “All”, or try fewer letters.'
     if (asked > answered) return 'Loading the versions…'
     return 'Check your internet connection, then refresh the list.'
   }
