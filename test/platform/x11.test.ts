@@ -77,8 +77,13 @@ describe('the X server', { skip: missing && `${missing} on this machine` }, () =
     if (hasTool) assert.equal(isOnScreen(), 0)
     const size = 'new Promise(r => requestAnimationFrame(() => r([innerWidth, innerHeight].join())))'
     const evaluation = { expression: size, awaitPromise: true }
-    const drawn = await browser.send('Runtime.evaluate', evaluation, sessionId)
-    assert.equal(drawn.result.value, '800,600')
+    let drawn: unknown
+    for (let tries = 0; tries < 100 && drawn !== '800,600'; tries++) {
+      // The window's first document may still be on its way.
+      const answer = await browser.send('Runtime.evaluate', evaluation, sessionId).catch(() => undefined)
+      drawn = answer?.result.value
+    }
+    assert.equal(drawn, '800,600')
     assert.deepEqual(changes.at(-1), { x: 60, y: 40, width: 800, height: 600 })
   })
 })
