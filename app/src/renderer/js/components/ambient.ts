@@ -1,7 +1,7 @@
 /**
  * The weather behind the window, and the depth that its layers get from the pointer. It costs power, so it only
- * moves while somebody is there to see it: a while after the last movement of a hand it comes to rest. Where it
- * is too much for the machine, the page gives up its blur first and the weather second.
+ * moves while somebody is there to see it: a while after the last movement of a hand it comes to rest. Where
+ * it is too much for the machine, the weather stands still and the page does without its blur.
  */
 import type { ComponentHandle } from '../app/context.js'
 import { isLowMemory, settings, store } from '../app/state.js'
@@ -21,7 +21,6 @@ const REST_AFTER = 10_000 // ms without a movement of pointer or keys
 const SETTLE_TIME = 1200 // ms from full speed to rest, and back
 const LONGEST_STEP = 48 // ms
 const SCROLL_PAUSE = 150 // ms after the last scrolling, which needs every frame for itself
-const WEAK_INTERVAL = 40 // ms between two pictures where each of them is a burden
 const MAX_PIXEL_RATIO = 2
 const PARALLAX_RANGE = 26 // px from one edge of the window to the other, at full strength
 
@@ -39,11 +38,9 @@ export function mount(): AmbientHandle {
   let theme = themeById(settings('appearance.theme'))
   let frame = 0 // 0 while nothing moves
   let lastFrame = 0
-  let lastStep = 0
   let lastActivity = performance.now()
   let lastScroll = 0
   let pace = 1 // share of the full speed
-  let tooWeak = false
 
   // ---- whether anything moves
 
@@ -60,7 +57,7 @@ export function mount(): AmbientHandle {
   /** Nobody is looking, or there is something in front of it. */
   function isResting(now: number): boolean {
     const isCovered = Boolean(modalLayer?.childElementCount)
-    return tooWeak || isCovered || now - lastActivity > REST_AFTER || !document.hasFocus()
+    return isWeak() || isCovered || now - lastActivity > REST_AFTER || !document.hasFocus()
   }
 
   function isWeak(): boolean {
@@ -68,14 +65,12 @@ export function mount(): AmbientHandle {
   }
 
   const feelStrain = strainGauge(() => {
-    tooWeak = isWeak()
     root.dataset.graphics = 'weak'
   })
 
   function start(): void {
     if (frame !== 0) return
     lastFrame = 0
-    lastStep = 0
     frame = requestAnimationFrame(step)
     if (ambient) ambient.dataset.moving = 'true'
   }
@@ -92,12 +87,12 @@ export function mount(): AmbientHandle {
   }
 
   function step(now: number): void {
-    feelStrain(lastFrame === 0 ? 0 : now - lastFrame)
+    const passed = lastFrame === 0 ? 0 : now - lastFrame
+    const elapsed = Math.min(LONGEST_STEP, passed)
     lastFrame = now
     frame = requestAnimationFrame(step)
-    if (now - lastScroll < SCROLL_PAUSE || (isWeak() && now - lastStep < WEAK_INTERVAL)) return
-    const elapsed = lastStep === 0 ? 0 : Math.min(LONGEST_STEP, now - lastStep)
-    lastStep = now
+    feelStrain(passed)
+    if (now - lastScroll < SCROLL_PAUSE) return
     const resting = isResting(now)
     pace = clamp(pace + ((resting ? -1 : 1) * elapsed) / SETTLE_TIME, 0, 1)
     if (resting && pace === 0) {

@@ -1,0 +1,118 @@
+import assert from 'node:assert/strict'
+import { after, before, test } from 'node:test'
+import { budget } from '#app/renderer/js/components/ambient/particles.js'
+import { strainGauge } from '#app/renderer/js/components/ambient/strain.js'
+import { openPage, type TestPage } from '../browser.js'
+
+let page: TestPage
+
+const LAYERS = `<div class="ambient" id="ambient">
+  <div class="ambient__wallpaper" id="ambientWallpaperA" data-active="true"></div>
+  <div class="ambient__wallpaper" id="ambientWallpaperB" data-active="false"></div>
+  <canvas class="ambient__particles" id="ambientParticles"></canvas></div>`
+
+before(async () => {
+  page = await openPage()
+  await page.run(layers => {
+    document.body.insertAdjacentHTML('afterbegin', layers)
+  }, LAYERS)
+})
+
+after(() => page.close())
+
+/** Waits until the expression gives something true. */
+const until = (selector: string) =>
+  page.run(async selector => {
+    const end = performance.now() + 8000
+    while (!document.querySelector(selector)) {
+      if (performance.now() > end) throw new Error(`Never came to ${selector}`)
+      await new Promise(done => setTimeout(done, 20))
+    }
+  }, selector)
+
+test('there is as much snow as the window and the chosen quality ask for', () => {
+  const cases: [quality: unknown, width: number, count: number][] = [
+    ['high', 1200, 96],
+    ['high', 1500, 120],
+    ['high', 4000, 134],
+    ['medium', 1000, 45],
+    ['low', 500, 13],
+    ['ultra', 1200, 0],
+    [undefined, 1200, 0],
+  ]
+  for (const [quality, width, count] of cases)
+    assert.equal(budget(quality, width), count, `${quality} ${width}`)
+})
+
+test('one hang is forgiven, steady trouble is not', () => {
+  let told = 0
+  const feel = strainGauge(() => {
+    told += 1
+  })
+  feel(9000)
+  for (let frame = 0; frame < 200; frame++) feel(frame % 10 === 0 ? 100 : 16)
+  assert.equal(told, 0)
+  for (let frame = 0; frame < 20; frame++) feel(90)
+  assert.equal(told, 1)
+})
+
+test('the weather rests under a dialog, goes on when somebody moves, and ends where it is not wanted', async () => {
+  await page.run(async () => {
+    const { store } = await import('#app/renderer/js/app/state.js')
+    store.patch({ settings: { performance: { animationQuality: 'high' } } })
+    const { mount } = await import('#app/renderer/js/components/ambient.js')
+    mount()
+  })
+  await until('#ambient[data-moving=true]')
+  await page.run(() => document.getElementById('modalLayer')?.append('A dialog', document.createElement('p')))
+  await until('#ambient[data-moving=false]')
+  await page.run(() => {
+    document.getElementById('modalLayer')?.replaceChildren()
+    // The machine that runs this may be busy.
+    delete document.documentElement.dataset.graphics
+  })
+  await page.point('#stage')
+  await until('#ambient[data-moving=true]')
+  await page.run(async () => {
+    const { store } = await import('#app/renderer/js/app/state.js')
+    store.patch({ settings: { performance: { lowMemoryMode: true } } })
+  })
+  await until(':root[data-ambient=off] #ambient[data-moving=false]')
+})
+
+test('the wallpaper changes only to pictures that load, and to the latest of several', async () => {
+  const state = await page.run(async () => {
+    const { store } = await import('#app/renderer/js/app/state.js')
+    const { mount } = await import('#app/renderer/js/components/wallpaper.js')
+    const wallpaper = mount()
+    const lit = () => [
+      ...new Set(
+        [...document.querySelectorAll<HTMLElement>('.ambient__wallpaper[data-active=true]')].map(
+          layer => layer.style.backgroundImage.match(/(\w+-?\w*)\.webp/)?.[1],
+        ),
+      ),
+    ]
+    const show = async (...names: (string | null)[]) => {
+      for (const name of names) {
+        const current = name && `/assets/wallpapers/${name}.webp`
+        store.patch({ wallpaper: { enabled: current !== null, current } })
+        void wallpaper.refresh()
+      }
+      // It answers at once while a change is under way: the last word is out when nothing moves any more.
+      await new Promise(done => setTimeout(done, 700))
+      return [...lit(), document.documentElement.dataset.accent]
+    }
+    return [
+      await show('village-night', 'autumn-valley', 'aurora-lake'),
+      await show('missing'),
+      await show(null),
+      await show('aurora-lake'),
+    ]
+  })
+  assert.deepEqual(state, [
+    ['aurora-lake', 'from-wallpaper'],
+    ['aurora-lake', 'from-theme'],
+    ['from-theme'],
+    ['aurora-lake', 'from-wallpaper'],
+  ])
+})

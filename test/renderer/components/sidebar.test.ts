@@ -1,0 +1,148 @@
+import assert from 'node:assert/strict'
+import { after, before, test } from 'node:test'
+import { openPage, type TestPage } from '../browser.js'
+
+let page: TestPage
+
+const shown = (selector: string) =>
+  page.run(selector => [...document.querySelectorAll(selector)].map(node => node.textContent), selector)
+const asked = () => page.run(() => document.body.dataset.asked ?? '')
+
+/** Merges into the state and waits until the page has been told. */
+const patch = (partial: object) =>
+  page.run(async partial => {
+    const { store } = await import('#app/renderer/js/app/state.js')
+    store.patch(partial)
+    await new Promise(requestAnimationFrame)
+    await new Promise(requestAnimationFrame)
+  }, partial)
+
+before(async () => {
+  page = await openPage()
+  await page.run(async () => {
+    const { mount } = await import('#app/renderer/js/components/sidebar.js')
+    const menu = await import('#app/renderer/js/core/contextmenu.js')
+    const toast = await import('#app/renderer/js/core/toast.js')
+    menu.init()
+    toast.init()
+    document.body.insertAdjacentHTML(
+      'afterbegin',
+      `<div id="shell" class="shell" data-collapsed="false" style="height: 700px">
+        <aside id="sidebar" class="sidebar"></aside></div>`,
+    )
+    const note = (word: string) => async (input: unknown) => {
+      document.body.dataset.asked = `${document.body.dataset.asked ?? ''}${word} ${JSON.stringify(input)};`
+    }
+    const context = {
+      api: { instances: { select: note('select') }, accounts: { setActive: note('account') } },
+      ui: { instanceCreator: note('create') },
+      go: note('go'),
+    }
+    Reflect.apply(mount, null, [document.getElementById('sidebar'), context])
+  })
+  const instance = { version: '1.21.4', loader: { type: 'fabric' }, modCount: 1 }
+  await patch({
+    instances: {
+      list: [
+        { ...instance, id: 'a', name: 'Home' },
+        { ...instance, id: 'b', name: '<b>Old</b>' },
+      ],
+      selectedId: 'a',
+    },
+  })
+})
+
+after(() => page.close())
+
+test('notes come and go with what happens in the launcher', async () => {
+  const notes = () => shown('.nav__meta')
+  assert.deepEqual(await notes(), ['2'])
+  await patch({
+    stats: { streak: { current: 2 } },
+    mods: { count: 1 },
+    servers: { count: 0 },
+    scanProgress: { phase: 'reading' },
+    play: { running: true, instanceId: 'b' },
+  })
+  assert.deepEqual(await notes(), ['2', '2', '1', 'Scanning', 'Live'])
+  assert.deepEqual(await shown('.instance-card__running'), [])
+  // A report that was there already ends a scan as well.
+  await patch({
+    stats: { streak: { current: 1 } },
+    scanProgress: { phase: 'cached' },
+    play: { instanceId: 'a' },
+  })
+  assert.deepEqual(await notes(), ['2', '1', 'Live'])
+  assert.deepEqual(await shown('.instance-card__running'), ['Starting…'])
+  await patch({ play: { running: false } })
+})
+
+test('a press reaches its button while the sidebar is being redrawn', async () => {
+  await page.point('.nav:nth-child(3)', 'press')
+  await patch({ mods: { count: 7 }, instances: { lastPlayedId: 'b' } })
+  await page.point('.nav:nth-child(3)', 'release')
+  assert.match(await asked(), /go "mods";$/)
+})
+
+test('the marker stands beside the page on show, in the footer too', async () => {
+  for (const id of ['servers', 'settings', 'profile']) {
+    await patch({ shell: { page: id } })
+    const off = await page.run(async () => {
+      const marker = document.querySelector('.nav__marker')
+      const item = document.querySelector('[aria-current="page"]')
+      await Promise.all(marker?.getAnimations().map(({ finished }) => finished) ?? [])
+      const [a, b] = [marker, item].map(node => node?.getBoundingClientRect())
+      return a && b ? Math.abs(a.y + a.height / 2 - b.y - b.height / 2) : null
+    })
+    assert.ok(off !== null && off < 1, `${id}: ${off}`)
+  }
+})
+
+test('another instance is asked for once, and its name is no markup', async () => {
+  const choose = async (label: string) => {
+    await page.point('.instance-card > .btn', 'click')
+    await page.run(label => {
+      const items = [...document.querySelectorAll<HTMLElement>('.menu__item')]
+      items.find(item => item.textContent?.includes(label))?.click()
+    }, label)
+  }
+  const before = await asked()
+  await choose('Home')
+  assert.equal(await asked(), before, 'the selected one needs no request')
+  await choose('<b>Old</b>')
+  assert.equal(await asked(), `${before}select {"id":"b"};`)
+  assert.deepEqual(await shown('.toast__message'), ['<b>Old</b>'])
+})
+
+test('the narrow rail keeps a name for everything, its icons in one line and no text', async () => {
+  await patch({ shell: { collapsed: true } })
+  const rail = await page.run(async () => {
+    const shell = document.getElementById('shell')
+    if (shell) shell.dataset.collapsed = 'true'
+    await Promise.all(shell?.getAnimations().map(({ finished }) => finished) ?? [])
+    const sidebar = document.getElementById('sidebar')
+    const controls = [...(sidebar?.querySelectorAll<HTMLElement>('button, [role=button]') ?? [])]
+    const centres = [...(sidebar?.querySelectorAll('.nav > .ic, .avatar, .instance-card__icon') ?? [])].map(
+      node => {
+        const box = node.getBoundingClientRect()
+        return box.x + box.width / 2
+      },
+    )
+    return {
+      nameless: controls.filter(node => node.offsetWidth > 0 && !node.ariaLabel).map(node => node.className),
+      spread: Math.max(...centres) - Math.min(...centres),
+      // biome-ignore lint/performance/useDomNodeTextContent: only what is laid out counts here
+      text: sidebar?.innerText.replace(/\s/g, ''),
+    }
+  })
+  assert.deepEqual(rail.nameless, [])
+  assert.ok(rail.spread < 1, `${rail.spread} px`)
+  assert.equal(rail.text, '')
+})
+
+test('without an instance there is a button that makes the first one', async () => {
+  await patch({ instances: { list: [], selectedId: null, lastPlayedId: null } })
+  await page.point('.sidebar__full', 'click')
+  assert.match(await asked(), /create/)
+  assert.deepEqual(await shown('.instance-card'), [])
+})

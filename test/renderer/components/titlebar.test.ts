@@ -1,0 +1,134 @@
+import assert from 'node:assert/strict'
+import { after, before, test } from 'node:test'
+import { openPage, type TestPage } from '../browser.js'
+
+let page: TestPage
+
+const text = (selector: string) =>
+  page.run(selector => [...document.querySelectorAll(selector)].map(node => node.textContent), selector)
+const patch = (partial: object) =>
+  page.run(async partial => {
+    const { store } = await import('#app/renderer/js/app/state.js')
+    store.patch(partial)
+    await new Promise(requestAnimationFrame)
+    await new Promise(requestAnimationFrame)
+  }, partial)
+const push = (items: { id: string; title: string }[]) =>
+  page.run(async items => {
+    const { pushNotification } = await import('#app/renderer/js/components/notifications.js')
+    for (const item of items) pushNotification(item)
+    await new Promise(requestAnimationFrame)
+    await new Promise(requestAnimationFrame)
+  }, items)
+
+before(async () => {
+  page = await openPage({ width: 940, height: 620 })
+  await page.run(async () => {
+    const { mount } = await import('#app/renderer/js/components/titlebar.js')
+    const notifications = await import('#app/renderer/js/components/notifications.js')
+    const state = await import('#app/renderer/js/app/state.js')
+    const header = document.createElement('header')
+    header.className = 'titlebar'
+    document.body.prepend(header)
+    const announcements = [
+      { id: 'x', title: 'Fireworks', message: '<i>Tonight</i>', at: Date.now() },
+      { id: 'y', title: '', message: 'Nameless', at: Date.now() },
+    ]
+    const api = {
+      telemetry: {
+        // Answered by hand, as late as the test likes.
+        health: () => new Promise(answer => Object.assign(window, { answer })),
+        announcements: () =>
+          new Promise(done => Object.assign(window, { announce: () => done({ announcements }) })),
+      },
+      window: {
+        toggleMaximize: async () => {
+          document.title += '+'
+        },
+      },
+    }
+    Reflect.apply(state.bindApi, null, [api])
+    Reflect.apply(mount, null, [header, { api, ui: { notifications, palette: {} }, go() {} }])
+  })
+})
+
+after(() => page.close())
+
+test('the search field stays where it is, whatever the state of the service', async () => {
+  const place = () =>
+    page.run(() => {
+      const box = document.querySelector('.omni')?.getBoundingClientRect()
+      return box && [box.x, box.y, box.width, document.querySelector('.pill--status')?.textContent]
+    })
+  const [x, y, width, first] = (await place()) ?? []
+  assert.equal(first, 'Checking…')
+  for (const [reply, mode, word] of [
+    [{ reachable: true }, 'on', 'Online'],
+    [{ reachable: 'yes' }, 'on', 'Offline'],
+    [{ reachable: true }, 'off', 'Reports off'],
+  ] as const) {
+    await patch({ settings: { privacy: { telemetry: mode } }, app: { version: '1.12.10-beta.3+linux' } })
+    await page.point('.pill--status', 'click')
+    await page.run(async reply => {
+      Reflect.apply(Reflect.get(window, 'answer'), null, [reply])
+      await new Promise(requestAnimationFrame)
+    }, reply)
+    assert.deepEqual(await place(), [x, y, width, word])
+  }
+})
+
+test('a double click on the bar changes the window, one on its buttons does not', async () => {
+  await page.run(() => {
+    for (const selector of ['.titlebar__title', '.winbtn--hub .ic', '.titlebar']) {
+      document.querySelector(selector)?.dispatchEvent(new MouseEvent('dblclick', { bubbles: true }))
+    }
+  })
+  assert.equal(await page.run(() => document.title), '++')
+  await patch({ shell: { maximized: true } })
+  assert.equal(await page.run(() => document.querySelectorAll('[aria-label=Restore]').length), 1)
+})
+
+test('news is counted until the tray has been opened, and told once', async () => {
+  const unread = () =>
+    page.run(() => {
+      const badge = document.querySelector<HTMLElement>('.badge.count')
+      return badge?.offsetWidth ? badge.textContent : ''
+    })
+  assert.equal(await unread(), '')
+  await push([
+    { id: 'a', title: 'First' },
+    { id: 'a', title: 'Again' },
+    { id: 'b', title: 'Second' },
+  ])
+  assert.equal(await unread(), '2')
+  await page.point('.winbtn--hub', 'click')
+  assert.deepEqual(await text('.notification-tray strong'), ['Notifications', 'Second', 'First'])
+  await page.run(() => new Promise(requestAnimationFrame))
+  assert.equal(await unread(), '')
+
+  // What the server tells arrives after the tray has closed, and then while it is open.
+  await page.press('Escape')
+  const announce = () =>
+    page.run(async () => {
+      Reflect.apply(Reflect.get(window, 'announce'), null, [])
+      await new Promise(requestAnimationFrame)
+      await new Promise(requestAnimationFrame)
+    })
+  await announce()
+  assert.equal(await unread(), '')
+  await page.point('.winbtn--hub', 'click')
+  await announce()
+  assert.deepEqual(await text('.notification-tray__text > div'), ['<i>Tonight</i>'])
+  assert.equal(await unread(), '1')
+  await page.point('.winbtn--hub', 'click')
+  assert.deepEqual(await text('.notification-tray'), [])
+})
+
+test('the oldest news makes room for the hundred and first', async () => {
+  await push(Array.from({ length: 101 }, (_, index) => ({ id: `n${index}`, title: `${index}` })))
+  const kept = await page.run(async () => {
+    const { store } = await import('#app/renderer/js/app/state.js')
+    return store.state.notifications?.map(({ title }) => title)
+  })
+  assert.deepEqual([kept?.length, kept?.[0], kept?.at(-1)], [100, '100', '1'])
+})
