@@ -197,6 +197,24 @@ test('the page leads nowhere else, opens no window, saves no file and gets no pe
   assert.equal(targetInfos.filter(({ type }: { type: string }) => type === 'page').length, 1)
 })
 
+test('the page finds the browser’s own key combinations untouched, and may take them itself', async () => {
+  await page.evaluate(`seen = [], addEventListener('keydown', event => {
+    const untouched = !event.defaultPrevented
+    event.preventDefault()
+    seen.push([event.key, untouched, event.defaultPrevented].join(' '))
+  }, { once: true })`)
+  for (const type of ['rawKeyDown', 'keyUp']) {
+    await inspector.send('Input.dispatchKeyEvent', {
+      type,
+      key: 'f',
+      code: 'KeyF',
+      modifiers: 2,
+      windowsVirtualKeyCode: 70,
+    })
+  }
+  assert.equal(await until('seen[0]'), 'f true true')
+})
+
 test('a load that another one overtakes ends too', async () => {
   const overtaken = page.load(`${home}?1`)
   await page.load(`${home}?2`)

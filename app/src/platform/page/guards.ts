@@ -23,7 +23,7 @@ export function guardPage(developerTools: boolean): void {
   guardClicks()
   guardKeys(developerTools)
   // The browser's own menu offers to print, to save and to go back.
-  addEventListener('contextmenu', event => event.preventDefault(), true)
+  addEventListener('contextmenu', refuseQuietly, true)
   for (const [owner, method, name] of PERMISSIONS) reportPermission(owner(), method, name)
 }
 
@@ -53,6 +53,23 @@ function isLink(target: EventTarget): boolean {
   return target instanceof HTMLAnchorElement || target instanceof SVGAElement
 }
 
+/**
+ * Keeps the browser from acting, while the page still finds the event as if nobody had touched it: to the
+ * page a cancelled event is one that another of its own parts has taken.
+ */
+function refuseQuietly(event: Event): void {
+  event.preventDefault()
+  let taken = false
+  Object.defineProperties(event, {
+    defaultPrevented: { get: () => taken },
+    preventDefault: {
+      value: () => {
+        taken = true
+      },
+    },
+  })
+}
+
 function guardKeys(developerTools: boolean): void {
   const stopZoom = (event: WheelEvent) => {
     if (event.ctrlKey) event.preventDefault()
@@ -68,9 +85,9 @@ function guardKeys(developerTools: boolean): void {
         event.preventDefault()
         tell({ type: 'developerTools' })
       } else if (control ? KEYS_WITH_CONTROL.has(key) : KEYS_ALONE.has(key)) {
-        event.preventDefault()
+        refuseQuietly(event)
       } else if (event.altKey && /^(Arrow(Left|Right)|Home)$/.test(key)) {
-        event.preventDefault()
+        refuseQuietly(event)
       }
     },
     true,
