@@ -130,6 +130,19 @@ export function setChildren<N extends Element>(
   return node
 }
 
+/** Writes the text only where it differs. */
+export function setText(node: Element, text: string): void {
+  if (node.textContent !== text) node.textContent = text
+}
+
+/** Writes the attributes that differ. Null takes one away. */
+export function setAttributes(node: Element, attributes: Readonly<Record<string, string | null>>): void {
+  for (const [name, value] of Object.entries(attributes)) {
+    if (value === null) node.removeAttribute(name)
+    else if (node.getAttribute(name) !== value) node.setAttribute(name, value)
+  }
+}
+
 // ---------------------------------------------------------------- icons
 
 /** An icon of the sprite. It takes the colour of the text around it; `extra` adds classes. */

@@ -1,5 +1,6 @@
 /** The pages in the order of the navigation. A page's module exports its descriptor as `page`. */
 import type { PageDescriptor } from '../app/context.js'
+import { page as instances } from './instances.js'
 import { comingPage } from './soon.js'
 
 export const PAGES: readonly PageDescriptor[] = [
@@ -11,14 +12,7 @@ export const PAGES: readonly PageDescriptor[] = [
     keywords: 'start play dashboard overview',
     promise: 'Play, your worlds and the time you spent in them will stand here.',
   }),
-  comingPage({
-    id: 'instances',
-    label: 'Instances',
-    icon: 'cube',
-    title: 'Instances',
-    keywords: 'versions profiles installations create',
-    promise: 'Every version you play will have its place here, with its own mods and worlds.',
-  }),
+  instances,
   comingPage({
     id: 'mods',
     label: 'Mods',

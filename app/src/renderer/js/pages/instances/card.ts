@@ -1,0 +1,237 @@
+import type { InstanceView } from '../../../../shared/records/instances.js'
+import type { PageContext } from '../../app/context.js'
+import { selectInstance } from '../../app/select-instance.js'
+import { attempt, play, settings, store } from '../../app/state.js'
+import { button, iconButton, instanceMark, tipWhenCut } from '../../components/widgets.js'
+import * as menu from '../../core/contextmenu.js'
+import {
+  capitalize,
+  el,
+  formatHours,
+  formatNumber,
+  formatRelative,
+  icon,
+  setAttributes,
+  setText,
+} from '../../core/dom.js'
+
+export interface InstanceCard {
+  readonly node: HTMLElement
+  /** Writes what has changed: the elements stay, and with them the focus and the button under the pointer. */
+  update(instance: InstanceView): void
+}
+
+const DEFAULT_MEMORY = 4096 // MB
+const UNKNOWN = '—'
+
+/** One instance at a glance, with everything that can be done to it. */
+export function instanceCard(first: InstanceView, context: PageContext): InstanceCard {
+  const { ui } = context
+  let instance = first
+  /** From a press of Play until the game runs or has failed to. */
+  let isStarting = false
+
+  const mark = el('span', { class: 'inst-card__mark tile' })
+  const selected = el('span', { class: 'inst-card__selected' }, icon('check'))
+  const name = tipWhenCut(el('h3'))
+  const about = el('span')
+  const subline = tipWhenCut(el('p', {}, about))
+  const version = tipWhenCut(el('span', { class: 'chip chip--accent' }))
+  const line = tipWhenCut(el('span', { class: 'inst-card__line' }))
+  const lastPlayed = el('dd')
+  const playtime = el('dd')
+  const launches = el('dd')
+
+  const playButton = button({ label: 'Play', icon: 'play', size: 'sm', onClick: togglePlay })
+  const held = el('span', { class: 'inst-card__held', dataset: { tip: 'One game at a time' } }, [
+    icon('lock'),
+    el('span', { text: 'Another game is running' }),
+  ])
+  const edit = button({
+    label: 'Edit',
+    icon: 'sliders',
+    size: 'sm',
+    tone: 'quiet',
+    tone2: 'inst-card__edit',
+    onClick: () => ui.instanceManager?.(instance),
+  })
+  const more = iconButton('dots', { tip: 'More', onClick: openMenu })
+  setAttributes(more, { 'aria-haspopup': 'menu', 'aria-expanded': 'false' })
+  const actions = el('div', { class: 'inst-card__actions' }, [playButton, held, edit, more])
+
+  const node = el(
+    'article',
+    {
+      class: 'inst-card',
+      role: 'button',
+      tabindex: 0,
+      onClick: event => {
+        if (event.target instanceof Node && !actions.contains(event.target)) selectInstance(instance)
+      },
+      onKeyDown: event => {
+        if (event.target !== node || (event.key !== 'Enter' && event.key !== ' ')) return
+        event.preventDefault()
+        if (!event.repeat) selectInstance(instance)
+      },
+    },
+    [
+      el('div', { class: 'inst-card__top' }, [mark, el('div', {}, [name, subline])]),
+      el('div', { class: 'inst-card__facts' }, [version, line]),
+      el('dl', { class: 'inst-card__usage' }, [
+        el('div', {}, [el('dt', { text: 'Last played' }), lastPlayed]),
+        el('div', {}, [el('dt', { text: 'Play time' }), playtime]),
+        el('div', {}, [el('dt', { text: 'Launches' }), launches]),
+      ]),
+      actions,
+    ],
+  )
+  let picture: string | undefined
+  let seen: typeof store.state | undefined
+
+  function update(next: InstanceView): void {
+    // Searching and sorting change nothing on a card.
+    if (next === instance && seen === store.state) return
+    instance = next
+    seen = store.state
+    const isSelected = instance.id === store.state.instances.selectedId
+    setAttributes(node, {
+      'data-active': String(isSelected),
+      'aria-pressed': String(isSelected),
+      'aria-label': `Select ${instance.name}`,
+    })
+    if (picture !== instance.icon) {
+      picture = instance.icon
+      mark.replaceChildren(instanceMark(instance), selected)
+    }
+    mark.style.setProperty('--tile', instance.iconColor || instance.color || 'var(--accent)')
+    setText(name, instance.name)
+    const { note, gameDir = '' } = instance
+    setText(about, note || endOfPath(gameDir))
+    setAttributes(about, { 'data-shows': note ? 'note' : 'folder', 'data-tip': note ? null : gameDir })
+
+    setText(version, `MC ${instance.version}`)
+    version.hidden = !instance.version
+    setText(line, factsOf(instance))
+    line.classList.toggle('inst-card__line--warn', !instance.version)
+    setText(lastPlayed, instance.lastPlayed ? formatRelative(instance.lastPlayed) : 'Never')
+    setText(playtime, instance.playtimeMs ? formatHours(instance.playtimeMs) : UNKNOWN)
+    setText(launches, instance.launchCount ? String(instance.launchCount) : UNKNOWN)
+    setAttributes(more, { 'aria-label': `More for ${instance.name}` })
+    setAttributes(edit, { 'aria-label': `Edit ${instance.name}` })
+    showGame()
+  }
+
+  /** The back end runs one game: it is this one, or this one has to wait. */
+  function showGame(): void {
+    const { running, instanceId, instanceName, state } = play()
+    const isHere = running && instanceId === instance.id
+    const isHeld = running && !isHere
+    node.dataset.state = isHere ? 'running' : isHeld ? 'held' : 'idle'
+    held.hidden = !isHeld
+    held.dataset.tipDetail = `${instanceName || 'Another instance'} is running. Stop it to play this one.`
+    playButton.hidden = isHeld
+    playButton.dataset.busy = String(isStarting && !running && state === 'preparing')
+    const label = isHere ? 'Stop' : 'Play'
+    setAttributes(playButton, { 'aria-label': `${label} ${instance.name}` })
+    playButton.classList.toggle('btn--danger', isHere)
+    // One in the page: the game that Play starts everywhere else as well.
+    playButton.classList.toggle('btn--primary', !isHere && instance.id === store.state.instances.selectedId)
+    const words = playButton.querySelector('span')
+    if (!words || words.textContent === label) return
+    words.textContent = label
+    playButton.querySelector('svg')?.replaceWith(icon(isHere ? 'stop' : 'play'))
+  }
+
+  async function togglePlay(): Promise<void> {
+    isStarting = true
+    try {
+      await ui.togglePlay?.({ instance })
+    } finally {
+      isStarting = false
+      showGame()
+    }
+  }
+
+  function openMenu(): void {
+    const opened = menu.open({
+      anchor: more,
+      align: 'end',
+      items: entries(instance, context),
+      onClose: () => more.setAttribute('aria-expanded', 'false'),
+    })
+    if (opened) more.setAttribute('aria-expanded', 'true')
+  }
+
+  update(first)
+  return { node, update }
+}
+
+function entries(instance: InstanceView, { api, go, ui }: PageContext): menu.MenuItems {
+  const { instanceManager, versionPicker, checkFiles, instanceDelete } = ui
+  return [
+    { id: 'select', label: 'Select', icon: 'check', onSelect: () => selectInstance(instance) },
+    instanceManager && {
+      id: 'edit',
+      label: 'Edit…',
+      icon: 'sliders',
+      onSelect: () => instanceManager(instance),
+    },
+    versionPicker && {
+      id: 'version',
+      label: 'Change version…',
+      icon: 'download',
+      onSelect: () => versionPicker({ instance }),
+    },
+    checkFiles && {
+      id: 'check',
+      label: 'Check game files…',
+      icon: 'badge-check',
+      onSelect: () => checkFiles(instance),
+    },
+    {
+      id: 'mods',
+      label: 'Mods',
+      icon: 'package',
+      // That page shows the mods of the selected instance, whichever it is.
+      onSelect: async () => (await selectInstance(instance)) && go('mods'),
+    },
+    { separator: true },
+    {
+      id: 'folder',
+      label: 'Open game folder',
+      icon: 'folder-open',
+      onSelect: () =>
+        attempt(api.app.openPath({ target: instance.gameDir ?? '' }), { title: 'The folder didn’t open' }),
+    },
+    instanceDelete && {
+      id: 'delete',
+      label: 'Delete…',
+      icon: 'trash',
+      tone: 'danger',
+      onSelect: () => instanceDelete(instance),
+    },
+  ]
+}
+
+function factsOf(instance: InstanceView): string {
+  const { version, modCount = 0, memory } = instance
+  return [
+    version ? null : 'No version',
+    capitalize(loaderLabel(instance) ?? 'vanilla'),
+    `${modCount} mod${modCount === 1 ? '' : 's'}`,
+    `${formatNumber(memory ?? settings('java.maxMemoryMb', DEFAULT_MEMORY))} MB${memory ? '' : ' (default)'}`,
+  ]
+    .filter(Boolean)
+    .join(' · ')
+}
+
+/** The three innermost folders: the way there is the same for every instance. */
+function endOfPath(path: string): string {
+  const end = /(?:[\\/][^\\/]+){3}$/.exec(path)?.[0]
+  return end && end !== path ? `…${end}` : path
+}
+
+/** Null for the game as it comes. */
+function loaderLabel({ loader }: InstanceView): string | null {
+  return loader?.type ? [loader.type, loader.version].filter(Boolean).join(' ') : null
+}

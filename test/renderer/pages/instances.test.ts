@@ -1,0 +1,121 @@
+import assert from 'node:assert/strict'
+import { after, before, test } from 'node:test'
+import { type Launcher, startLauncher } from '../../launcher.js'
+
+let launcher: Launcher
+
+const PAGE = '.page[data-page="instances"]:not([data-state="exiting"])'
+const SEARCH = `${PAGE} .search-wrap input`
+const SELECTED = `document.querySelector('.inst-card[data-active="true"] h3')?.textContent`
+const FOCUS = 'document.activeElement.getAttribute("aria-label")'
+
+const names = () =>
+  launcher.evaluate(`[...document.querySelectorAll('.inst-card h3')].map(title => title.textContent)`)
+
+before(async () => {
+  launcher = await startLauncher()
+  await launcher.waitFor('window.peltoBoot?.done && !document.getElementById("boot")')
+  await launcher.evaluate(`(async () => {
+    await pelto.invoke('app:completeWizard')
+    const { list } = await pelto.invoke('instances:list')
+    const loader = { type: 'fabric', version: '0.16.9' }
+    await pelto.invoke('instances:create', { name: 'Älä <i>koske</i>', note: 'Packed away' })
+    await pelto.invoke('instances:create', { name: 'Pack 10', version: '1.21.4', loader })
+    await pelto.invoke('instances:create', { name: 'pack 9', version: '1.20.4' })
+    for (const { id } of list) await pelto.invoke('instances:remove', id)
+  })()`)
+  await launcher.run(({ windows }) => windows.all()[0]?.page.send('event:nav', { page: 'instances' }))
+  await launcher.waitFor(`document.querySelectorAll('${PAGE}[data-settled] .inst-card').length === 3`)
+})
+
+after(() => launcher.stop())
+
+test('a search finds names, notes and version with loader, and the caret stays where it is', async () => {
+  const search = async (text: string) => {
+    await launcher.evaluate(`document.querySelector('${SEARCH}').select()`)
+    await launcher.type(text)
+    return names()
+  }
+  await launcher.click(SEARCH)
+  assert.deepEqual(await search(' 1.21.4 FAB'), ['Pack 10'])
+  assert.deepEqual(await search('pck'), [])
+  await launcher.press('ArrowLeft')
+  await launcher.press('ArrowLeft')
+  await launcher.type('a')
+  assert.deepEqual(await names(), ['Älä <i>koske</i>', 'Pack 10', 'pack 9'])
+  assert.equal(await launcher.evaluate('document.activeElement.selectionStart'), 2)
+
+  await search('<b>x</b> ')
+  assert.equal(
+    await launcher.evaluate(`document.querySelector('.inst-body h3').textContent`),
+    'Nothing found for “<b>x</b>”',
+  )
+  await launcher.click('.inst-body .btn')
+  assert.equal(await launcher.evaluate(`document.querySelectorAll('.inst-card').length`), 3)
+  assert.equal(await launcher.evaluate('document.activeElement.value'), '')
+})
+
+test('names are sorted as people read them', async () => {
+  await launcher.click(`${PAGE} .select--trigger`)
+  await launcher.click('.menu__item:nth-child(2)')
+  assert.deepEqual(await names(), ['Älä <i>koske</i>', 'pack 9', 'Pack 10'])
+})
+
+test('a card is selected by pointer and keyboard, while its buttons do only their own work', async () => {
+  await launcher.click('.inst-card:nth-child(1) h3')
+  await launcher.waitFor(`${SELECTED} === 'Älä <i>koske</i>'`)
+  assert.equal(
+    await launcher.waitFor(`document.querySelector('.toast__message')?.textContent`),
+    'Älä <i>koske</i>',
+  )
+
+  await launcher.evaluate(`document.querySelector('.inst-card:nth-child(2)').focus()`)
+  await launcher.press(' ')
+  await launcher.waitFor(`${SELECTED} === 'pack 9'`)
+  assert.equal(await launcher.evaluate(FOCUS), 'Select pack 9')
+
+  await launcher.evaluate(`document.querySelector('[aria-label="Edit Pack 10"]').focus()`)
+  await launcher.press('Enter')
+  await launcher.waitFor(`document.querySelector('.modal')`)
+  await launcher.press('Escape')
+  await launcher.waitFor(`!document.querySelector('.modal')`)
+  assert.equal(await launcher.evaluate(SELECTED), 'pack 9')
+})
+
+test('while a game runs only its card can stop it, and a card that moves keeps the focus', async () => {
+  const update = (change: string) =>
+    launcher.evaluate(`(async () => {
+      const { store } = await import('/js/app/state.js')
+      const { list } = store.state.instances
+      store.patch(${change})
+      await new Promise(resolve => setTimeout(resolve, 100))
+    })()`)
+  const controls = () =>
+    launcher.evaluate(
+      `[...document.querySelectorAll('.inst-card')].map(card => card.querySelector('.inst-card__actions').innerText.split('\\n')[0])`,
+    )
+  await update(`{ play: { running: true, instanceId: 'pack-10', instanceName: 'Pack 10' } }`)
+  assert.deepEqual(await controls(), ['Another game is running', 'Another game is running', 'Stop'])
+
+  await launcher.evaluate(`document.querySelector('[aria-label="Stop Pack 10"]').focus()`)
+  // The end of a game leaves behind which one it was.
+  await update(`{
+    play: { running: false, state: 'stopped' },
+    instances: { list: list.map(entry => (entry.id === 'pack-10' ? { ...entry, name: 'A pack' } : entry)) },
+  }`)
+  assert.deepEqual(await names(), ['A pack', 'Älä <i>koske</i>', 'pack 9'])
+  assert.deepEqual(await controls(), ['Play', 'Play', 'Play'])
+  assert.equal(await launcher.evaluate(FOCUS), 'Play A pack')
+})
+
+test('the mods that a card’s menu opens are those of its own instance', async () => {
+  await launcher.click('[aria-label="More for A pack"]')
+  await launcher.evaluate(
+    `[...document.querySelectorAll('.menu__item')].find(item => item.textContent === 'Mods').click()`,
+  )
+  await launcher.waitFor(`document.querySelector('.page[data-page="mods"]')`)
+  const selected = await launcher.evaluate(
+    `pelto.invoke('instances:list').then(({ selectedId }) => selectedId)`,
+  )
+  assert.equal(selected, 'pack-10')
+})
