@@ -22,6 +22,8 @@ const SETTLE_TIME = 1200 // ms from full speed to rest, and back
 const LONGEST_STEP = 48 // ms
 const SCROLL_PAUSE = 150 // ms after the last scrolling, which needs every frame for itself
 const MAX_PIXEL_RATIO = 2
+/** What has depth. Written to the root, every movement of the pointer would restyle the whole page. */
+const LAYERED = '.ambient, .hero__banner'
 const PARALLAX_RANGE = 26 // px from one edge of the window to the other, at full strength
 
 export function mount(): AmbientHandle {
@@ -153,8 +155,10 @@ export function mount(): AmbientHandle {
   // ---- depth
 
   const shift = rafThrottle((x: number, y: number) => {
-    root.style.setProperty('--px', `${x.toFixed(2)}px`)
-    root.style.setProperty('--py', `${y.toFixed(2)}px`)
+    for (const { style } of document.querySelectorAll<HTMLElement>(LAYERED)) {
+      style.setProperty('--px', `${x.toFixed(2)}px`)
+      style.setProperty('--py', `${y.toFixed(2)}px`)
+    }
   })
 
   function follow({ clientX, clientY }: PointerEvent): void {
