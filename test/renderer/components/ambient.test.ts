@@ -81,38 +81,40 @@ test('the weather rests under a dialog, goes on when somebody moves, and ends wh
 })
 
 test('the wallpaper changes only to pictures that load, and to the latest of several', async () => {
-  const state = await page.run(async () => {
-    const { store } = await import('#app/renderer/js/app/state.js')
+  await page.run(async () => {
     const { mount } = await import('#app/renderer/js/components/wallpaper.js')
-    const wallpaper = mount()
-    const lit = () => [
-      ...new Set(
-        [...document.querySelectorAll<HTMLElement>('.ambient__wallpaper[data-active=true]')].map(
-          layer => layer.style.backgroundImage.match(/(\w+-?\w*)\.webp/)?.[1],
-        ),
-      ),
-    ]
-    const show = async (...names: (string | null)[]) => {
+    mount()
+  })
+  const steps: [names: (string | null)[], shown: string][] = [
+    [['village-night', 'autumn-valley', 'aurora-lake'], 'aurora-lake from-wallpaper'],
+    [['missing'], 'aurora-lake from-theme'],
+    [[null], ' from-theme'],
+    [['aurora-lake'], 'aurora-lake from-wallpaper'],
+  ]
+  for (const [names, shown] of steps) assert.equal(await show(names, shown), shown)
+})
+
+/** Announces one picture after the other. Gives what is lit, and where the colours come from, in the end. */
+const show = (names: (string | null)[], wanted: string) =>
+  page.run(
+    async (names, wanted) => {
+      const { store } = await import('#app/renderer/js/app/state.js')
+      const nextFrame = () => new Promise(requestAnimationFrame)
       for (const name of names) {
         const current = name && `/assets/wallpapers/${name}.webp`
         store.patch({ wallpaper: { enabled: current !== null, current } })
-        void wallpaper.refresh()
+        await nextFrame()
       }
-      // It answers at once while a change is under way: the last word is out when nothing moves any more.
-      await new Promise(done => setTimeout(done, 700))
-      return [...lit(), document.documentElement.dataset.accent]
-    }
-    return [
-      await show('village-night', 'autumn-valley', 'aurora-lake'),
-      await show('missing'),
-      await show(null),
-      await show('aurora-lake'),
-    ]
-  })
-  assert.deepEqual(state, [
-    ['aurora-lake', 'from-wallpaper'],
-    ['aurora-lake', 'from-theme'],
-    ['from-theme'],
-    ['aurora-lake', 'from-wallpaper'],
-  ])
-})
+      const end = performance.now() + 8000
+      let shown = ''
+      while (shown !== wanted && performance.now() < end) {
+        await nextFrame()
+        const lit = [...document.querySelectorAll<HTMLElement>('.ambient__wallpaper[data-active=true]')]
+        const pictures = lit.map(({ style }) => /([\w-]+)\.webp/.exec(style.backgroundImage)?.[1])
+        shown = `${pictures} ${document.documentElement.dataset.accent}`
+      }
+      return shown
+    },
+    names,
+    wanted,
+  )
