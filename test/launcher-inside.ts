@@ -13,6 +13,8 @@ async function listen(address: string, dataFolder: string): Promise<void> {
   platform.application.setDataFolder(dataFolder)
   const connection = connect(address)
   connection.on('error', () => {})
+  // The test has ended, however it did: no launcher may outlive it.
+  connection.on('close', () => process.kill(process.pid, 'SIGKILL'))
   connection.unref()
   const tell = (message: object) => connection.write(`${JSON.stringify(message)}\n`)
 

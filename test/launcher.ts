@@ -50,24 +50,16 @@ export interface End {
 const ROOT = dirname(dirname(dirname(fileURLToPath(import.meta.url))))
 const PROGRAM = join(ROOT, 'app', 'dist', 'main', 'index.js')
 const INSIDE = new URL('launcher-inside.js', import.meta.url).href
-const START_LIMIT_MS = 20_000
+/** Generous, for machines that are busy with other things. */
+const START_LIMIT_MS = 60_000
 const WAIT_LIMIT_MS = 10_000
 const STOP_LIMIT_MS = 20_000
 
 /** Starts the launcher and waits until its window shows the page. */
 export async function startLauncher(options: LauncherOptions = {}): Promise<Launcher> {
   const launcher = new Launcher(options)
-  const isOpen = launcher.run(showsPage)
-  const ended = launcher.ended.then(({ code, output, dialogs }) => {
-    throw new Error(
-      `The launcher ended with code ${code} before its window was open.\n${output}\n${JSON.stringify(dialogs)}`,
-    )
-  })
-  const late = sleep(START_LIMIT_MS, undefined, { ref: false }).then(() => {
-    throw new Error(`The window did not open in time.\n${launcher.output}`)
-  })
   try {
-    await Promise.race([isOpen, ended, late])
+    await launcher.opened()
   } catch (error) {
     await launcher.kill()
     throw error
@@ -145,6 +137,17 @@ export class Launcher {
     process.once('exit', this.#cleanUp)
   }
 
+  async opened(): Promise<void> {
+    const ended = this.#ended.then(({ code, output, dialogs }) => {
+      const shown = JSON.stringify(dialogs)
+      throw new Error(`The launcher ended with code ${code} before its window was open.\n${output}\n${shown}`)
+    })
+    const late = sleep(START_LIMIT_MS, undefined, { ref: false }).then(() => {
+      throw new Error(`The window did not open in time.\n${this.output}`)
+    })
+    await Promise.race([this.run(showsPage), ended, late])
+  }
+
   /** Settles when the program's process has ended, however it did. */
   get ended(): Promise<End> {
     return awake(this.#ended)
@@ -157,6 +160,7 @@ export class Launcher {
   async run<T, A = undefined>(action: (platform: Platform, value: A) => T, value?: A): Promise<Awaited<T>>
   async run(action: (...args: never[]) => unknown, value?: unknown): Promise<unknown> {
     const connection = await awake(this.#connection())
+    if (connection.destroyed) throw new Error('The launcher has ended.')
     const id = ++this.#lastId
     const answer = new Promise((resolve, reject) => {
       this.#answers.set(id, { resolve, reject })
@@ -284,9 +288,14 @@ export class Launcher {
 
   /** The road into the newest process; the first of them, or the one that a restart began. */
   async #connection(count = 1): Promise<Socket> {
-    while (this.#connections.length < count) await once(this.#server, 'connected')
+    while (this.#connections.length < count) {
+      const arrival = once(this.#server, 'connected')
+      // After the end only a restart brings another one.
+      if (count > 1) await arrival
+      else if ((await Promise.race([arrival, this.#ended.then(() => 'end')])) === 'end') break
+    }
     const newest = this.#connections.at(-1)
-    if (!newest) throw new Error('There is no connection.')
+    if (!newest) throw new Error('The launcher has ended.')
     return newest
   }
 

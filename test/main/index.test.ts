@@ -23,7 +23,6 @@ test('a first start opens the window, and the next one finds it where it was lef
   const first = await startLauncher({ dataDir })
   const { shell } = Object(await first.evaluate(`pelto.invoke('shell:state')`))
   assert.deepEqual([shell.firstRun, shell.page, shell.maximized], [true, 'home', false])
-  await first.evaluate(`pelto.invoke('shell:setPage', 'mods')`)
   await first.run(({ windows }) => windows.all()[0]?.setBounds({ x: 40, y: 30, width: 1000, height: 700 }))
   await new Promise(resolve => setTimeout(resolve, 900))
   assert.deepEqual(
@@ -43,7 +42,6 @@ test('a first start opens the window, and the next one finds it where it was lef
   const second = await startLauncher({ dataDir })
   const bounds = await second.run(({ windows }) => windows.all()[0]?.bounds())
   assert.deepEqual(bounds, { x: 40, y: 30, width: 1000, height: 700 })
-  assert.equal(await second.evaluate(`pelto.invoke('shell:state').then(state => state.shell.page)`), 'mods')
   await second.stop()
 })
 

@@ -5,6 +5,7 @@
  */
 import * as accounts from './services/accounts/index.js'
 import * as instances from './services/instances.js'
+import * as logs from './services/logs.js'
 import * as launch from './services/minecraft/launch.js'
 import * as network from './services/network.js'
 import * as settings from './services/settings.js'
@@ -29,12 +30,15 @@ const STARTS: readonly Step[] = [
       launch.join({ accounts })
     },
   },
+  { name: 'logs', run: () => logs.init() },
   { name: 'network', run: () => network.init() },
+  { name: 'selected instance', run: prepareSelectedInstance },
 ]
 
 /** What runs must stop before anything is saved: its last records belong into the files. */
 const SHUTDOWNS: readonly Step[] = [
   { name: 'play', run: () => launch.shutdown() },
+  { name: 'logs', run: () => logs.shutdown() },
   { name: 'network', run: () => network.shutdown() },
 ]
 
@@ -65,6 +69,12 @@ export async function stopServices(): Promise<void> {
 /** Writes everything that is still only in memory; for ends that leave no time for an orderly quit. */
 export function saveAll(): void {
   for (const step of SAVES) attempt(step)
+}
+
+/** Its folders can be opened from the first moment, before anything has been installed. */
+function prepareSelectedInstance(): void {
+  const selected = instances.selected()
+  if (selected) instances.ensureDirectories(selected.id)
 }
 
 /** One step that fails must not keep the others from running. */

@@ -4,10 +4,12 @@
  */
 import * as game from './ipc/game.js'
 import { forward } from './push.js'
+import * as logs from './services/logs.js'
 import * as network from './services/network.js'
 
 /** Called once, before the window opens. */
 export function wire(): void {
   network.on(forward('event:net'))
+  logs.on(forward('event:gameLog'))
   game.wire()
 }

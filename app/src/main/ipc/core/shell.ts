@@ -2,13 +2,14 @@ import { system } from '../../../platform/index.js'
 import { APP } from '../../../shared/constants.js'
 import { visibleSettingsSections } from '../../../shared/defaults.js'
 import type { ShellCommand, ShellRoot, ShellState } from '../../../shared/records/shell.js'
+import * as logs from '../../services/logs.js'
 import * as launch from '../../services/minecraft/launch.js'
 import { paths } from '../../services/paths.js'
 import * as settings from '../../services/settings.js'
 import * as state from '../../services/state.js'
 import * as mainWindow from '../../window.js'
 import * as accounts from '../accounts.js'
-import { instanceList } from '../game/instance-list.js'
+import { instanceList, requireSelectedInstance } from '../game/instance-list.js'
 import * as roots from '../initial-roots.js'
 import { define } from '../registry.js'
 import { relaunchSoon } from './app.js'
@@ -19,6 +20,8 @@ type Command = (payload: Record<string, unknown>) => unknown
 
 /** Commands of services that don't exist yet join with them. */
 const COMMANDS: Partial<Record<ShellCommand, Command>> = {
+  'analyse-log': ({ file }) =>
+    logs.analyse(requireSelectedInstance().id, typeof file === 'string' ? file : undefined),
   'open-folder': async () => {
     const folder = paths.root ?? ''
     await system.openFolder(folder)
