@@ -1,17 +1,11 @@
 /** The pages in the order of the navigation. A page's module exports its descriptor as `page`. */
 import type { PageDescriptor } from '../app/context.js'
+import { page as home } from './home.js'
 import { page as instances } from './instances.js'
 import { comingPage } from './soon.js'
 
 export const PAGES: readonly PageDescriptor[] = [
-  comingPage({
-    id: 'home',
-    label: 'Home',
-    icon: 'home',
-    title: 'Home',
-    keywords: 'start play dashboard overview',
-    promise: 'Play, your worlds and the time you spent in them will stand here.',
-  }),
+  home,
   instances,
   comingPage({
     id: 'mods',

@@ -1,0 +1,137 @@
+/** What an install, a check or a runtime download says of itself, in the player's words. */
+import type { DownloadEvent, JobPhase } from '../../../../shared/records/versions.js'
+import { clamp, formatBytes, formatDuration, formatNumber, percent } from '../../core/format.js'
+
+const TITLES: Readonly<Partial<Record<string, string>>> = {
+  plan: 'Planning the install',
+  start: 'Starting',
+  prepare: 'Preparing',
+  download: 'Downloading game files',
+  java: 'Downloading Java',
+  natives: 'Unpacking native libraries',
+  'assets-index': 'Laying out sounds and languages',
+  verify: 'Checking game files',
+  profile: 'Finishing',
+  done: 'Finished',
+  error: 'That didn’t work',
+  cancelled: 'Cancelled',
+} satisfies Partial<Record<JobPhase, string>>
+const FALLBACK_TITLE = 'Working on it'
+/** Downloads without a name of their own come with this. */
+const GENERIC_LABEL = 'Downloading files'
+
+/** So that the bar is there from the start. */
+const SLIVER = 0.02
+/** The last file may still be on its way when all declared bytes have arrived. */
+const ALMOST = 0.99
+
+const SECOND = 1000 // ms
+const DOWNLOADING: readonly string[] = ['download', 'java']
+/** Their records still hold the bytes of the download before them. */
+const AFTER_DOWNLOAD: readonly string[] = ['natives', 'assets-index', 'profile']
+const ENDED: readonly string[] = ['done', 'error', 'cancelled']
+
+/** An install without some of its files, or a check that found such. */
+export function leavesTrouble({ summary }: DownloadEvent): boolean {
+  return summary !== undefined && ('checked' in summary ? !summary.healthy : summary.failed.length > 0)
+}
+
+export function hasEnded({ phase }: DownloadEvent): boolean {
+  return ENDED.includes(phase)
+}
+
+export function jobPhaseLabel({ phase, label, summary }: DownloadEvent): string {
+  // The last word of an install has no label, so the one before it would still stand there.
+  if (phase === 'done' && summary && 'version' in summary) {
+    return `${summary.version} is ${summary.failed.length > 0 ? 'not complete' : 'installed'}`
+  }
+  return label && label !== GENERIC_LABEL ? label : (TITLES[phase] ?? FALLBACK_TITLE)
+}
+
+/** Numbers of files. */
+export function jobCounts({ files, completed, total }: DownloadEvent): { done: number; total: number } {
+  const counts = typeof files === 'object' ? files : null
+  return {
+    done: finite(counts?.completed ?? completed),
+    total: finite(counts?.total ?? total),
+  }
+}
+
+/** 0 to 1. */
+export function jobFraction(job: DownloadEvent): number {
+  const { done, total } = jobCounts(job)
+  switch (job.phase) {
+    case 'download': {
+      const bytes = bytesOf(job)
+      const share = bytes.total > 0 ? percent(bytes.received, bytes.total) : percent(done, total)
+      return job.queueComplete === true ? share : Math.min(share, ALMOST)
+    }
+    case 'java':
+      if (total > 0) return percent(done, total)
+      return Number.isFinite(job.percent) ? clamp(Number(job.percent) / 100, 0, 1) : SLIVER
+    case 'verify':
+      return percent(done, total)
+    case 'plan':
+    case 'start':
+    case 'prepare':
+    case 'loader':
+      return SLIVER
+    default:
+      return 1
+  }
+}
+
+export function jobDetail(job: DownloadEvent): string {
+  if (job.phase === 'done' && job.summary) return summaryText(job.summary)
+  const { phase, file, speed = 0, etaMs, message } = job
+  const bytes = bytesOf(job)
+  const counts = jobCounts(job)
+  const downloading = DOWNLOADING.includes(phase)
+  return joined(
+    [
+      bytes.received > 0 &&
+        !AFTER_DOWNLOAD.includes(phase) &&
+        formatBytes(bytes.received) + (bytes.total > 0 ? ` of ${formatBytes(bytes.total)}` : ''),
+      counts.total > 0 && `${formatNumber(counts.done)} of ${formatNumber(counts.total)} files`,
+      !hasEnded(job) && file?.split(/[\\/]/).at(-1),
+      downloading && speed > 0 && `${formatBytes(speed)}/s`,
+      downloading && Number(etaMs) >= SECOND && `${formatDuration(Number(etaMs))} left`,
+      message,
+    ],
+    'Working…',
+  )
+}
+
+function summaryText(summary: NonNullable<DownloadEvent['summary']>): string {
+  const files = formatNumber(summary.files)
+  if ('checked' in summary) {
+    const { healthy, broken } = summary
+    if (healthy) return `${files} files, all as they should be`
+    return `${files} files checked, ${formatNumber(broken)} problem${broken === 1 ? '' : 's'} found`
+  }
+  const { elapsedMs, failed, fetched, reused } = summary
+  return joined(
+    [
+      summary.files > 0 && `${files} files`,
+      elapsedMs > 0 && `took ${formatDuration(elapsedMs)}`,
+      failed.length > 0 && `${formatNumber(failed.length)} could not be downloaded`,
+      // Without files from before, all of them were.
+      fetched > 0 && reused > 0 && `${formatNumber(fetched)} downloaded`,
+    ],
+    'Everything was there already',
+  )
+}
+
+function joined(parts: readonly (string | false | undefined)[], otherwise: string): string {
+  return parts.filter(Boolean).join(' · ') || otherwise
+}
+
+function bytesOf({ bytes }: DownloadEvent): { received: number; total: number } {
+  const counts = typeof bytes === 'object' ? bytes : null
+  return { received: finite(counts?.received), total: finite(counts?.total) }
+}
+
+function finite(value: unknown): number {
+  const number = Number(value)
+  return Number.isFinite(number) ? number : 0
+}

@@ -1,0 +1,170 @@
+import assert from 'node:assert/strict'
+import { after, before, beforeEach, test } from 'node:test'
+import { INVOKE } from '#app/shared/channels.js'
+import type { RequestChannel } from '#app/shared/contract.js'
+import { openPage, type TestPage } from '../browser.js'
+
+declare global {
+  /** Stands in for everything around the home page, inside the browser. */
+  var around: {
+    sent: unknown[][]
+    replies: Partial<Record<string, unknown>>
+    /** Answers to this channel wait for `release`. */
+    held: string
+    release: () => void
+    leave: () => void
+  }
+}
+
+let page: TestPage
+
+const INSTANCE = { id: 'own', name: 'Kotipelto', version: '1.21.11', loader: null, memory: null, note: '' }
+const OTHER = { ...INSTANCE, id: 'other', name: 'Redstone bench', version: '' }
+const JOB = { jobId: 'install_1', cancellable: true, phase: 'download', at: 1 }
+
+before(async () => {
+  page = await openPage()
+  await page.run(async specs => {
+    const invoke = async (channel: string, ...args: unknown[]) => {
+      if (channel === 'app:channels') return { invoke: Object.keys(specs), specs }
+      const { around } = globalThis
+      around.sent.push([channel, ...args])
+      const reply = around.replies[channel] ?? {}
+      if (around.held === channel) {
+        await new Promise<void>(resolve => {
+          around.release = resolve
+        })
+      }
+      return reply
+    }
+    Object.assign(globalThis, { pelto: { invoke, on: () => () => {}, env: {} } })
+    const { bootstrap } = await import('#app/renderer/js/core/ipc.js')
+    const { bindApi } = await import('#app/renderer/js/app/state.js')
+    bindApi(await bootstrap())
+  }, INVOKE)
+})
+
+after(() => page.close())
+
+beforeEach(() =>
+  page.run(
+    async list => {
+      const { page } = await import('#app/renderer/js/pages/home.js')
+      const state = await import('#app/renderer/js/app/state.js')
+      globalThis.around?.leave()
+      const around = { sent: [], replies: {}, held: '', release: () => {}, leave: () => {} }
+      globalThis.around = Object.assign(around, { replies: { 'versions:installed': { ready: true } } })
+      const told = (name: string) => async () => void globalThis.around.sent.push([name])
+      const ui = { togglePlay: told('togglePlay'), versionPicker: told('versionPicker') }
+      const { store, patch } = state
+      Reflect.apply(patch, null, [{ downloads: null, modProgress: null, play: null }])
+      const instances = { list, selectedId: 'own' }
+      Reflect.apply(patch, null, [{ downloads: {}, play: { running: false }, instances }])
+      const host = document.createElement('div')
+      document.getElementById('stage')?.replaceChildren(host)
+      const context = { api: state.getApi(), store, patch, ui, go: () => {} }
+      const view = await Reflect.apply(page.mount, null, [host, context])
+      globalThis.around.leave = () => view.destroy()
+    },
+    [INSTANCE, OTHER],
+  ),
+)
+
+/** Changes what the page knows, and waits until it has drawn that. */
+const change = (state: object) =>
+  page.run(async state => {
+    const { patch } = await import('#app/renderer/js/app/state.js')
+    Reflect.apply(patch, null, [state])
+    const frame = () => new Promise(resolve => requestAnimationFrame(resolve))
+    await frame()
+    await frame()
+  }, state)
+const text = (selector: string) => page.run(wanted => document.querySelector(wanted)?.textContent, selector)
+const sent = (name: RequestChannel | 'togglePlay') =>
+  page.run(name => globalThis.around.sent.filter(([sent]) => sent === name).map(([, ...args]) => args), name)
+
+test('a press reaches its button whatever arrives between its two halves', async () => {
+  const progress = (received: number) => ({
+    downloads: { install_1: { ...JOB, bytes: { received, total: 100 } } },
+  })
+  await change(progress(1))
+  await page.point('.job__head button', 'press')
+  for (const received of [20, 40, 60]) await change(progress(received))
+  await page.point('.job__head button', 'release')
+  assert.equal(await text('.job__percent'), '60%')
+  assert.deepEqual(await sent('versions:cancel'), [['install_1']])
+
+  await page.point('.play__button', 'press')
+  await change({ play: { running: true, startedAt: Date.now() } })
+  await page.point('.play__button', 'release')
+  assert.equal(await text('.play__label'), 'Stop')
+  assert.equal((await sent('togglePlay')).length, 1)
+})
+
+test('a late answer about installed files does not hide the install that has begun', async () => {
+  await page.run(() => {
+    Object.assign(globalThis.around, { held: 'versions:installed' })
+    globalThis.around.replies['versions:installed'] = { ready: false, version: '1.21.11' }
+  })
+  await change({ instances: { lastPlayedId: 'own' } })
+  await change({ downloads: { install_1: JOB } })
+  await page.run(() => globalThis.around.release())
+  await change({})
+  assert.equal(await page.run(() => document.querySelectorAll('.work > *').length), 1)
+  assert.equal(await text('.job__title'), 'Downloading game files')
+
+  await page.run(async () => {
+    globalThis.around.held = ''
+    const { patch } = await import('#app/renderer/js/app/state.js')
+    patch({ downloads: null })
+  })
+  await change({ downloads: {} })
+  assert.match((await text('.job--prompt')) ?? '', /1\.21\.11 is not installed/)
+})
+
+test('a launch speaks of files only when some are missing', async () => {
+  const launch = { launch: { phase: 'download', type: 'versionInstall', at: 1 } }
+  await change({ play: { state: 'preparing', at: Date.now() }, downloads: launch })
+  assert.equal(await text('.play__sub'), 'Getting ready…')
+  assert.equal(await text('.job'), undefined)
+  await change({ play: { at: Date.now() - 5000 } })
+  await change({ downloads: { launch: { at: 2 } } })
+  assert.match((await text('.job')) ?? '', /Downloading/)
+  await change({ play: { state: 'failed' } })
+  assert.equal(await text('.job:not([data-leaving])'), undefined)
+})
+
+test('the clock goes on over the full hour, and ends with the game or the page', async () => {
+  await change({ play: { running: true, startedAt: Date.now() - 3_598_000 } })
+  const seen = await page.run(async () => {
+    const shown = () => document.querySelector('.play__sub')?.textContent ?? ''
+    const texts = new Set<string>()
+    while (!texts.has('1:00:00') && texts.size < 9) {
+      texts.add(shown())
+      await new Promise(resolve => requestAnimationFrame(resolve))
+    }
+    return [...texts]
+  })
+  assert.deepEqual(seen.slice(-2), ['59:59', '1:00:00'])
+  assert.match((await text('.hero__session')) ?? '', /1:00:0/)
+  await change({ play: { running: false } })
+  assert.equal(await text('.play__sub'), 'MC 1.21.11')
+
+  await change({ play: { running: true, startedAt: Date.now() } })
+  await page.run(() => globalThis.around.leave())
+  const last = await text('.play__sub')
+  await change({ play: { startedAt: Date.now() - 60_000 } })
+  await page.run(() => new Promise(resolve => setTimeout(resolve, 1100)))
+  assert.equal(await text('.play__sub'), last)
+})
+
+test('instances are switched with one press, and the one that plays already is left alone', async () => {
+  await page.point('.inst-tile[data-active="true"]', 'click')
+  await page.point('.inst-tile[data-active="false"]', 'click')
+  assert.deepEqual(await sent('instances:select'), [['other']])
+  await change({ instances: { selectedId: 'other' } })
+  assert.equal(await text('.inst-tile[data-active="true"] .switcher__name'), 'Redstone bench')
+  assert.equal(await text('.hero h1'), 'Redstone bench')
+  assert.match((await text('.hero__facts')) ?? '', /^No version chosen · 0 mods · 4096 MB$/)
+  assert.equal(await page.run(() => document.activeElement?.textContent?.includes('Redstone')), true)
+})
