@@ -116,7 +116,11 @@ function statusPill({ api }: Context): HTMLElement {
   )
 
   async function check(): Promise<Health> {
-    const health: Health = await api.telemetry.health().catch(() => ({ reachable: false }))
+    const health: Health = await api.telemetry.health().catch((error: unknown) => {
+      // Nothing to press as long as the back end can't ask.
+      node.hidden = error instanceof Error && 'code' in error && error.code === 'E_NO_HANDLER'
+      return { reachable: false }
+    })
     const reachable = health?.reachable === true
     const [word, detail] =
       settings('privacy.telemetry', 'on') === 'off'

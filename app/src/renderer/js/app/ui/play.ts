@@ -66,7 +66,8 @@ async function start(instance: InstanceView | null): Promise<void> {
     return versionPicker({ instance })
   }
   const demo = !activeAccount()
-  if (demo && (await wantsToSignIn())) return context().ui.signIn?.()
+  const { signIn } = context().ui
+  if (demo && signIn && (await wantsToSignIn())) return signIn()
 
   try {
     const { demoIgnored } = await context().api.play.launch({
