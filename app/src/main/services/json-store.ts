@@ -12,6 +12,7 @@ import {
 } from 'node:fs'
 import { basename, dirname, join } from 'node:path'
 import type { DeepPartial } from '../../shared/deep-partial.js'
+import { asError, codeOf } from '../util/errors.js'
 import { logger } from '../util/logger.js'
 
 export interface JsonStoreOptions<T extends object> {
@@ -101,7 +102,7 @@ export class JsonStore<T extends object> {
       JSON.stringify(document)
       this.#data = document
     } catch (error) {
-      if (!isMissing(error)) this.#moveAside(asError(error))
+      if (codeOf(error) !== 'ENOENT') this.#moveAside(asError(error))
     }
     return this.#data
   }
@@ -297,12 +298,4 @@ function removeQuietly(path: string): void {
   } catch {
     // The failed write has already been reported.
   }
-}
-
-function isMissing(error: unknown): boolean {
-  return error instanceof Error && 'code' in error && error.code === 'ENOENT'
-}
-
-function asError(value: unknown): Error {
-  return value instanceof Error ? value : new Error(String(value))
 }

@@ -1,5 +1,6 @@
 import { MOJANG } from '../../shared/constants.js'
 import type { NetStatus } from '../../shared/records/network.js'
+import { messageOf } from '../util/errors.js'
 import { HttpError, request } from '../util/http.js'
 import { logger } from '../util/logger.js'
 
@@ -96,8 +97,4 @@ function schedule(delay: number): void {
     const { online } = await check()
     schedule(online ? POLL_MS : OFFLINE_POLL_MS)
   }, delay).unref()
-}
-
-function messageOf(error: unknown): string {
-  return error instanceof Error ? error.message : String(error)
 }

@@ -5,7 +5,7 @@
 import { EventEmitter } from 'node:events'
 import { existsSync, readFileSync, renameSync } from 'node:fs'
 import { basename } from 'node:path'
-import { codeOf, messageOf } from '../util/errors.js'
+import { asError, codeOf, messageOf } from '../util/errors.js'
 import { logger } from '../util/logger.js'
 import { isPlainObject } from './json-store.js'
 import { type Cipher, ciphers, keyFileCipher, osCipher } from './secure-store/ciphers.js'
@@ -250,8 +250,4 @@ function placeOf(
 
 function keyOf({ id }: { id: string }, path: string): string {
   return `${id} ${path}`
-}
-
-function asError(value: unknown): Error {
-  return value instanceof Error ? value : new Error(String(value))
 }

@@ -1,5 +1,6 @@
 import { appendFileSync, closeSync, mkdirSync, openSync, renameSync, rmSync, statSync } from 'node:fs'
 import { dirname } from 'node:path'
+import { messageOf } from './errors.js'
 
 export type LogLevel = 'debug' | 'info' | 'warn' | 'error'
 /** `silent` keeps no record at all. */
@@ -174,8 +175,4 @@ function jsonOf(value: unknown): string {
   } catch {
     return UNPRINTABLE
   }
-}
-
-function messageOf(error: unknown): string {
-  return error instanceof Error ? error.message : String(error)
 }
