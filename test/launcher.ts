@@ -5,19 +5,22 @@
  */
 import { type ChildProcess, spawn } from 'node:child_process'
 import { once } from 'node:events'
-import { existsSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { createServer, type Server, Socket } from 'node:net'
 import { tmpdir } from 'node:os'
 import { dirname, join } from 'node:path'
 import { createInterface } from 'node:readline'
 import { setTimeout as sleep } from 'node:timers/promises'
 import { fileURLToPath } from 'node:url'
+import type { SettingsPatch } from '#app/shared/records/settings.js'
 
 export type Platform = typeof import('#app/platform/index.js')
 
 export interface LauncherOptions {
   /** Default: a new folder that goes when the launcher ends. */
   dataDir?: string
+  /** What the player has set already, as `{ general: { wizardCompleted: true } }`. */
+  settings?: SettingsPatch
   env?: Record<string, string>
   args?: string[]
   /** Origins of the outside world, each with the local address that stands in for it. */
@@ -55,7 +58,7 @@ const START_LIMIT_MS = 60_000
 const WAIT_LIMIT_MS = 10_000
 const STOP_LIMIT_MS = 20_000
 
-/** Starts the launcher and waits until its window shows the page. */
+/** Starts the launcher and waits until the page has started, or has given up. */
 export async function startLauncher(options: LauncherOptions = {}): Promise<Launcher> {
   const launcher = new Launcher(options)
   try {
@@ -76,10 +79,6 @@ export async function runLauncher(options: LauncherOptions = {}): Promise<End> {
   return launcher.kill()
 }
 
-async function showsPage({ windows }: Platform): Promise<void> {
-  while (!windows.all()[0]?.isVisible()) await new Promise(resolve => setTimeout(resolve, 10))
-}
-
 export class Launcher {
   readonly dataDir: string
   /** What the page was told and what went wrong in it, oldest first. */
@@ -95,8 +94,12 @@ export class Launcher {
   readonly #connections: Socket[] = []
   #lastId = 0
 
-  constructor({ dataDir, env = {}, args = [], routes = {} }: LauncherOptions) {
+  constructor({ dataDir, settings, env = {}, args = [], routes = {} }: LauncherOptions) {
     this.dataDir = dataDir ?? join(this.#folder, 'data')
+    if (settings) {
+      mkdirSync(this.dataDir, { recursive: true })
+      writeFileSync(join(this.dataDir, 'settings.json'), JSON.stringify(settings))
+    }
     const socket = join(this.#folder, 'inside')
     const routesFile = join(this.#folder, 'routes.json')
     writeFileSync(routesFile, JSON.stringify(routes))
@@ -145,7 +148,7 @@ export class Launcher {
     const late = sleep(START_LIMIT_MS, undefined, { ref: false }).then(() => {
       throw new Error(`The window did not open in time.\n${this.output}`)
     })
-    await Promise.race([this.run(showsPage), ended, late])
+    await Promise.race([this.#pageStarted(), ended, late])
   }
 
   /** Settles when the program's process has ended, however it did. */
@@ -160,7 +163,7 @@ export class Launcher {
   async run<T, A = undefined>(action: (platform: Platform, value: A) => T, value?: A): Promise<Awaited<T>>
   async run(action: (...args: never[]) => unknown, value?: unknown): Promise<unknown> {
     const connection = await awake(this.#connection())
-    if (connection.destroyed) throw new Error('The launcher has ended.')
+    if (connection.destroyed) throw new EndedError()
     const id = ++this.#lastId
     const answer = new Promise((resolve, reject) => {
       this.#answers.set(id, { resolve, reject })
@@ -178,22 +181,25 @@ export class Launcher {
   async waitFor(script: string, limitMs = WAIT_LIMIT_MS): Promise<unknown> {
     const end = Date.now() + limitMs
     while (Date.now() < end) {
-      // The page may just be loading.
-      const value = await this.evaluate(script).catch(() => undefined)
+      const value = await this.evaluate(script).catch(error => {
+        if (error instanceof EndedError) throw error
+        // The page may just be loading.
+      })
       if (value) return value
       await sleep(20)
     }
     throw new Error(`The page never came to: ${script}\n${JSON.stringify(this.events.slice(-10))}`)
   }
 
-  /** Presses the mouse in the middle of the first element that matches. */
+  /** Presses the mouse in the middle of the first element that matches, once nothing covers it. */
   async click(selector: string): Promise<void> {
     const place = await this.waitFor(`(() => {
       const element = document.querySelector(${JSON.stringify(selector)})
       if (!element) return
       element.scrollIntoView({ block: 'nearest' })
       const { x, y, width, height } = element.getBoundingClientRect()
-      return width > 0 && [x + width / 2, y + height / 2]
+      const middle = [x + width / 2, y + height / 2]
+      return element.contains(document.elementFromPoint(...middle)) && middle
     })()`)
     if (!Array.isArray(place)) throw new Error(`${selector} has no place in the page.`)
     // The browser counts in the window's pixels, whatever size the page is shown at.
@@ -252,7 +258,7 @@ export class Launcher {
   async restarted(): Promise<void> {
     await this.ended
     await awake(this.#connection(2))
-    await this.run(showsPage)
+    await this.#pageStarted()
   }
 
   /** Ends the program as the player would, with everything saved. */
@@ -268,6 +274,13 @@ export class Launcher {
     if (this.#connections.length > 1) this.run(() => process.kill(process.pid, 'SIGKILL')).catch(() => {})
     else this.#process.kill('SIGKILL')
     return this.#end()
+  }
+
+  async #pageStarted(): Promise<void> {
+    await this.run(async ({ windows }) => {
+      while (!windows.all()[0]?.isVisible()) await new Promise(resolve => setTimeout(resolve, 10))
+    })
+    await this.waitFor('peltoBoot.done || peltoBoot.failed', START_LIMIT_MS)
   }
 
   async #end(timer?: NodeJS.Timeout): Promise<End> {
@@ -295,7 +308,7 @@ export class Launcher {
       else if ((await Promise.race([arrival, this.#ended.then(() => 'end')])) === 'end') break
     }
     const newest = this.#connections.at(-1)
-    if (!newest) throw new Error('The launcher has ended.')
+    if (!newest) throw new EndedError()
     return newest
   }
 
@@ -303,7 +316,7 @@ export class Launcher {
     connection.unref()
     connection.on('error', () => {})
     connection.on('close', () => {
-      for (const { reject } of this.#answers.values()) reject(new Error('The launcher has ended.'))
+      for (const { reject } of this.#answers.values()) reject(new EndedError())
       this.#answers.clear()
     })
     createInterface({ input: connection }).on('line', line => {
@@ -331,6 +344,10 @@ export class Launcher {
     )
     await Promise.race([send, this.#ended])
   }
+}
+
+class EndedError extends Error {
+  override message = 'The launcher has ended.'
 }
 
 /** Keeps this process alive for as long as somebody waits for the promise. */

@@ -91,6 +91,17 @@ for (const [way, script] of escapes) {
   })
 }
 
+test('a page whose process died comes back by itself', async () => {
+  await launcher.evaluate('globalThis.before = true')
+  await launcher.run(async ({ windows }) => {
+    const inspector = windows.all()[0]?.page.inspect()
+    await inspector?.attach()
+    inspector?.send('Page.crash').catch(() => {})
+  })
+  await launcher.waitFor('!globalThis.before && peltoBoot.done')
+  assert.match(readFileSync(join(launcher.dataDir, 'logs', 'launcher.log'), 'utf8'), /loaded again/)
+})
+
 test('the close button ends the launcher', async () => {
   // The answer to the click may be lost with the window.
   await launcher.click('[aria-label="Close"]').catch(() => {})

@@ -60,7 +60,7 @@ async function start(): Promise<void> {
     if (process.platform !== 'darwin') application.quit()
   })
   application.on('activate', () => {
-    if (windows.all().length === 0) mainWindow.createWindow()
+    if (windows.all().length === 0) openWindow()
   })
   await application.whenReady()
   onReady()
@@ -116,8 +116,7 @@ function onReady(): void {
   startServices()
   register()
   wire()
-  mainWindow.createWindow()
-  mainWindow.restoreZoom()
+  openWindow()
   screens.onChange(debounceTrailing(mainWindow.ensureOnScreen, DISPLAY_CHANGE_MS))
   power.onResume(() => log.info('The computer has woken up'))
   if (mainWindow.isDev() && !selfCheck && !selfInspection && !process.env.PELTO_NO_RELOAD) watchSources()
@@ -125,6 +124,11 @@ function onReady(): void {
   log.info(
     `Ready ${Math.round(now)} ms after the start, ${Math.round(now - started)} ms of them for the services`,
   )
+}
+
+function openWindow(): void {
+  mainWindow.createWindow()
+  mainWindow.restoreZoom()
 }
 
 async function watchSources(): Promise<void> {

@@ -44,7 +44,7 @@ const SHUTDOWNS: readonly Step[] = [
 
 /** Changes that wait for their delayed write. */
 const SAVES: readonly Step[] = [
-  { name: 'settings', run: () => settings.get().flush() },
+  { name: 'settings', run: () => settings.flush() },
   { name: 'interface state', run: () => state.flush() },
   { name: 'instances', run: () => instances.flush() },
   { name: 'accounts', run: () => accounts.flush() },

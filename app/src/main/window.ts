@@ -20,6 +20,8 @@ const VISIBLE_HEIGHT = 120
 const MIN_ZOOM = 0.8
 const MAX_ZOOM = 1.4
 const SAVE_BOUNDS_MS = 400
+/** A page that ends again so soon would only go on ending. */
+const PAGE_RETRY_MS = 10_000
 /** Anything else could start programs or open files on the player's computer. */
 const EXTERNAL_SCHEMES = new Set(['https:', 'http:', 'mailto:'])
 
@@ -136,7 +138,11 @@ function guard({ page }: DesktopWindow): void {
   page.on('windowRefused', url => openExternal(url))
   page.on('downloadRefused', name => log.info(`A download of the page was refused: ${name}`))
   page.on('permissionRefused', name => log.info(`The page was refused the permission ${name}`))
+  let lastEnd = Number.NEGATIVE_INFINITY
   page.on('gone', reason => {
+    const now = performance.now()
+    if (now - lastEnd < PAGE_RETRY_MS) throw new Error(`The page can't be shown: ${reason}`)
+    lastEnd = now
     log.error(`The page ended unexpectedly and is loaded again: ${reason}`)
     page.reload()
   })

@@ -130,6 +130,10 @@ export function performanceProfile(): PerformanceProfile {
   }
 }
 
+export function flush(): void {
+  store?.flush()
+}
+
 function opened(): JsonStore<SettingsDocument> {
   if (!store) throw new Error('The settings are not open yet.')
   return store

@@ -49,7 +49,11 @@ define('settings:resetSection', ({ section }) => {
   return { section, settings: settings.all() }
 })
 
-define('settings:resetAll', () => ({ settings: resetAll() }))
+define('settings:resetAll', () => {
+  const all = resetAll()
+  pushState({ settings: all })
+  return { settings: all }
+})
 
 define('settings:export', async () => {
   const documents = join(homedir(), 'Documents')

@@ -1,0 +1,29 @@
+import assert from 'node:assert/strict'
+import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { after, test } from 'node:test'
+import { setTimeout as sleep } from 'node:timers/promises'
+import { watchTree } from '#app/main/dev-reload.js'
+
+const folder = mkdtempSync(join(tmpdir(), 'pelto-watch-'))
+after(() => rmSync(folder, { recursive: true, force: true }))
+
+test('a burst of changes causes one reaction, files that editors and logs write cause none', async () => {
+  mkdirSync(join(folder, 'pages'))
+  const changes: (string | undefined)[] = []
+  watchTree(folder, file => changes.push(file), 'page')
+  // The watch of the folders below begins a moment later.
+  await sleep(300)
+  for (const name of ['a.js.swp', 'launcher.log', 'b.tmp']) writeFileSync(join(folder, name), 'x')
+  await sleep(500)
+  assert.deepEqual(changes, [])
+  for (const name of ['one.js', 'two.js', 'pages/three.js']) writeFileSync(join(folder, name), 'x')
+  for (let tries = 0; changes.length === 0 && tries < 100; tries++) await sleep(50)
+  await sleep(400)
+  assert.equal(changes.length, 1)
+})
+
+test('a folder that cannot be watched is left out', () => {
+  assert.doesNotThrow(() => watchTree(join(folder, 'missing'), () => {}, 'page'))
+})
