@@ -105,6 +105,18 @@ test('a data folder that cannot be used is named in the message', async () => {
   assert.match(dialogs[0]?.text ?? '', /can't write to its data folder .*occupied/)
 })
 
+test('an instance whose folders are out of reach does not keep the launcher from starting', async () => {
+  const dataDir = join(folder, 'unreachable')
+  mkdirSync(join(dataDir, 'instances'), { recursive: true })
+  writeFileSync(
+    join(dataDir, 'instances.json'),
+    '{ "list": [{ "id": "own", "name": "Own" }], "selected": "own" }',
+  )
+  writeFileSync(join(dataDir, 'instances', 'own'), 'a file, not a folder')
+  const launcher = await startLauncher({ dataDir })
+  assert.equal((await launcher.stop()).code, 0)
+})
+
 test('an uncaught error ends the launcher with one message and with everything saved', async () => {
   const dataDir = join(folder, 'crash')
   const launcher = await startLauncher({ dataDir })

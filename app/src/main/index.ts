@@ -6,17 +6,14 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { application, dialogs, power, screens, windows } from '../platform/index.js'
 import { APP } from '../shared/constants.js'
-import { register } from './ipc/index.js'
-import { saveAll, startServices, stopServices } from './life-cycle.js'
-import * as provisioning from './provisioning.js'
 import * as scheme from './scheme.js'
 import { paths } from './services/paths.js'
 import * as settings from './services/settings.js'
+import * as state from './services/state.js'
 import { messageOf, stackOf } from './util/errors.js'
 import { logger } from './util/logger.js'
 import { debounceTrailing } from './util/timing.js'
 import * as mainWindow from './window.js'
-import { wire } from './wiring.js'
 
 export const ASSETS_DIR = join(application.applicationFolder(), 'assets')
 export const RENDERER_DIR = join(application.applicationFolder(), 'dist', 'renderer')
@@ -29,6 +26,8 @@ const selfCheck = process.env.PELTO_SMOKE === '1'
 const selfInspection = process.env.PELTO_INSPECT === '1'
 
 const log = logger.scope('main')
+/** Everything behind the window is loaded while the browser starts, which takes longest. */
+let services: typeof import('./life-cycle.js') | undefined
 let quitting = false
 let crashed = false
 
@@ -41,8 +40,7 @@ async function start(): Promise<void> {
   if (selfCheck || selfInspection) {
     application.setDataFolder(process.env.PELTO_SMOKE_DIR || join(tmpdir(), 'pelto-launcher-check'))
   }
-  const runtimes = provisioning.parse(process.argv.slice(1))
-  if (runtimes) return installRuntimes(runtimes)
+  if (application.arguments().length > 0 && (await installsRuntimes())) return
   scheme.registerScheme()
   // Before anything is opened: a refused start leaves every file to the one that runs.
   if (!isOnlyInstance()) {
@@ -60,14 +58,19 @@ async function start(): Promise<void> {
     if (process.platform !== 'darwin') application.quit()
   })
   application.on('activate', () => {
-    if (windows.all().length === 0) openWindow()
+    if (windows.all().length > 0) return
+    mainWindow.createWindow()
+    mainWindow.loadPage()
   })
   await application.whenReady()
-  onReady()
+  await onReady()
 }
 
-/** Instead of a start: no window and no services, so it may run beside an open launcher. */
-async function installRuntimes(majors: number[]): Promise<void> {
+/** Instead of a start, if the command line says so: no window and no services, so an open launcher is no obstacle. */
+async function installsRuntimes(): Promise<boolean> {
+  const provisioning = await import('./provisioning.js')
+  const majors = provisioning.parse(process.argv.slice(1))
+  if (!majors) return false
   try {
     settings.init(application.dataFolder())
     logger.init(paths.files.log, settings.all().advanced.logLevel)
@@ -104,31 +107,35 @@ function chooseEngineSwitches(): void {
   if (process.platform === 'linux') application.appendSwitch('disable-dev-shm-usage')
 }
 
-/** Waits for nothing: what is slow is set going and runs on afterwards. */
-function onReady(): void {
-  const started = performance.now()
+/** What is slow is only set going here and runs on afterwards. */
+async function onReady(): Promise<void> {
   scheme.install({
     renderer: RENDERER_DIR,
     assets: ASSETS_DIR,
     cache: paths.cache,
     branding: paths.branding,
   })
-  startServices()
+  state.init()
+  mainWindow.createWindow()
+  const [lifeCycle, { register }, { wire }] = await Promise.all([
+    import('./life-cycle.js'),
+    import('./ipc/index.js'),
+    import('./wiring.js'),
+  ])
+  const loaded = performance.now()
+  services = lifeCycle
+  services.startServices()
   register()
   wire()
-  openWindow()
+  // Its first requests find their handlers.
+  mainWindow.loadPage()
   screens.onChange(debounceTrailing(mainWindow.ensureOnScreen, DISPLAY_CHANGE_MS))
   power.onResume(() => log.info('The computer has woken up'))
   if (mainWindow.isDev() && !selfCheck && !selfInspection && !process.env.PELTO_NO_RELOAD) watchSources()
   const now = performance.now()
   log.info(
-    `Ready ${Math.round(now)} ms after the start, ${Math.round(now - started)} ms of them for the services`,
+    `Ready ${Math.round(now)} ms after the start, ${Math.round(now - loaded)} ms of them for the services`,
   )
-}
-
-function openWindow(): void {
-  mainWindow.createWindow()
-  mainWindow.restoreZoom()
 }
 
 async function watchSources(): Promise<void> {
@@ -146,15 +153,16 @@ function onSecondInstance(): void {
 
 async function onQuit(): Promise<void> {
   quitting = true
-  await stopServices()
+  await services?.stopServices()
   log.info('Goodbye')
   logger.close()
 }
 
 function onStartFailed(error: unknown): void {
   log.error(`The launcher could not start: ${messageOf(error)}`, { stack: stackOf(error) })
+  mainWindow.close()
   dialogs.errorBox(`${APP.name} could not start`, `${messageOf(error)}\n\n${whereToLook()}`)
-  saveAll()
+  services?.saveAll()
   application.exit(1)
 }
 
@@ -171,7 +179,7 @@ function onUncaughtException(error: unknown): void {
   } catch (failure) {
     log.error(`The message could not be shown: ${messageOf(failure)}`)
   }
-  saveAll()
+  services?.saveAll()
   setTimeout(() => application.exit(1), CRASH_EXIT_MS)
 }
 

@@ -18,9 +18,11 @@ interface Step {
   run(): unknown
 }
 
-/** In this order: each service may use those above it. Slow work is only set going here, never waited for. */
+/**
+ * In this order; the settings and the interface state are open already. Each service may use those above it.
+ * Slow work is only set going here, never waited for.
+ */
 const STARTS: readonly Step[] = [
-  { name: 'interface state', run: () => state.init() },
   { name: 'instances', run: () => instances.init() },
   { name: 'accounts', run: () => accounts.init() },
   {
@@ -74,7 +76,13 @@ export function saveAll(): void {
 /** Its folders can be opened from the first moment, before anything has been installed. */
 function prepareSelectedInstance(): void {
   const selected = instances.selected()
-  if (selected) instances.ensureDirectories(selected.id)
+  if (!selected) return
+  try {
+    instances.ensureDirectories(selected.id)
+  } catch (error) {
+    // The player may keep them on a drive that isn't connected today.
+    log.warn(`The folders of "${selected.name}" can't be reached: ${messageOf(error)}`)
+  }
 }
 
 /** One step that fails must not keep the others from running. */

@@ -28,6 +28,7 @@ const EXTERNAL_SCHEMES = new Set(['https:', 'http:', 'mailto:'])
 const log = logger.scope('window')
 let current: DesktopWindow | null = null
 
+/** Opens the window, still hidden and empty. */
 export function createWindow(): DesktopWindow {
   const { width, height, x, y, maximized } = state.windowBounds()
   const window = windows.open({
@@ -54,10 +55,15 @@ export function createWindow(): DesktopWindow {
   })
   guard(window)
   follow(window)
-  window.page
+  return window
+}
+
+/** Fills the window, in the size that the player has chosen for the page. */
+export function loadPage(): void {
+  restoreZoom()
+  current?.page
     .load(`${APP.origin}/index.html`)
     .catch(error => log.error(`The page could not be loaded: ${messageOf(error)}`))
-  return window
 }
 
 export function get(): DesktopWindow | null {
