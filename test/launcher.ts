@@ -188,7 +188,14 @@ export class Launcher {
       if (value) return value
       await sleep(20)
     }
-    throw new Error(`The page never came to: ${script}\n${JSON.stringify(this.events.slice(-10))}`)
+    throw new Error(`The page never came to: ${script}\n${this.#lastNews()}`)
+  }
+
+  #lastNews(): string {
+    return this.events
+      .slice(-10)
+      .map(news => JSON.stringify(news).slice(0, 300))
+      .join('\n')
   }
 
   /** Presses the mouse in the middle of the first element that matches, once nothing covers it. */

@@ -2,7 +2,7 @@
 const VERSION: string = '0.1.0'
 
 export const APP = {
-  name: 'Pelto Launcher',
+  name: 'PeltoLauncher',
   shortName: 'Pelto',
   id: 'pelto-launcher',
   version: VERSION,

@@ -49,7 +49,7 @@ async function openedBySystem(text: string): Promise<boolean> {
 
 test('the page learns who the launcher is and what it may ask for', async () => {
   const { data: info } = await ask('app:info')
-  assert.equal(info?.name, 'Pelto Launcher')
+  assert.equal(info?.name, 'PeltoLauncher')
   assert.equal(info?.dataDir, launcher.dataDir)
   assert.match(String(info?.engineVersion), /^\d+\./)
   const { data: catalog } = await ask('app:channels')

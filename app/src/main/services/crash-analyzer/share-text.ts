@@ -5,7 +5,7 @@ import type { AnalysisMeta } from '../../../shared/records/logs.js'
 export function toShareText(analysis: Partial<CrashAnalysis>, meta: Partial<AnalysisMeta> = {}): string {
   const { evidence = [], suspects = [], fixes = [], stats } = analysis
   const lines = [
-    'Pelto Launcher crash report',
+    'PeltoLauncher crash report',
     '',
     `Launcher: ${known(meta.launcherVersion)}`,
     `Instance: ${known(meta.instanceName)}`,
