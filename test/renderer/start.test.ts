@@ -1,4 +1,6 @@
 import assert from 'node:assert/strict'
+import { readFileSync } from 'node:fs'
+import { join } from 'node:path'
 import { after, before, test } from 'node:test'
 import { type Launcher, startLauncher } from '../launcher.js'
 
@@ -38,6 +40,25 @@ test('news with a file name in it shows the name and runs nothing', async () => 
   )
   assert.equal(await launcher.waitFor(`document.querySelector('.toast__message')?.textContent`), message)
   assert.equal(await launcher.evaluate('window.ran'), undefined)
+})
+
+test('a setting changed just before the system closes the window is kept', async () => {
+  const other = await startLauncher()
+  await other.waitFor(STARTED)
+  await other.run(async ({ windows }) => {
+    const page = windows.all()[0]?.page
+    const inspector = page?.inspect()
+    await inspector?.attach()
+    await page?.evaluate(
+      `import('/js/app/state.js').then(({ setSetting }) => setSetting('appearance.blur', 7))`,
+    )
+    // Like the system's own close button, this asks nobody but the browser.
+    inspector?.send('Page.close').catch(() => {})
+  })
+  await other.ended
+  const saved = JSON.parse(readFileSync(join(other.dataDir, 'settings.json'), 'utf8'))
+  await other.kill()
+  assert.equal(saved.appearance.blur, 7)
 })
 
 test('a start that fails says why, and the window can still be closed', async () => {

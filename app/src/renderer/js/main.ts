@@ -3,10 +3,10 @@ import type { Context } from './app/context.js'
 import { createToastActionHandler, showConnection, wire } from './app/events.js'
 import { parts } from './app/parts.js'
 import * as router from './app/router.js'
-import { bindApi, getApi, patch, setSetting, settings, store } from './app/state.js'
+import { bindApi, flushSettings, getApi, patch, setSetting, settings, store } from './app/state.js'
 import ui, { init as initUi } from './app/ui/index.js'
 import * as contextMenu from './core/contextmenu.js'
-import { el, installIcons } from './core/dom.js'
+import { el, installIcons, messageOf } from './core/dom.js'
 import { bootstrap, env, getPathForFile } from './core/ipc.js'
 import * as modal from './core/modal.js'
 import { applyAppearance } from './core/theme.js'
@@ -38,7 +38,7 @@ window.addEventListener('error', event => {
   bootTrail.errors.push(event.message || String(event.error))
 })
 window.addEventListener('unhandledrejection', ({ reason }) => {
-  bootTrail.errors.push(messageOf(reason))
+  bootTrail.errors.push(messageOf(reason, String(reason)))
 })
 
 const context: Context = {
@@ -146,6 +146,8 @@ function mountParts(): void {
 }
 
 function watchSettings(): void {
+  // Whoever closes the window, the last edits still go out. On `pagehide` they may come too late.
+  window.addEventListener('beforeunload', () => void flushSettings())
   store.subscribe(['settings.appearance', 'settings.performance'], applyLook)
   store.subscribe(['settings.notifications.toasts', 'settings.notifications.doNotDisturb'], () =>
     toast.setEnabled(toastsWanted()),
@@ -184,7 +186,7 @@ function status(text: string): void {
 
 function fail(error: unknown): void {
   console.error('The launcher could not start', error)
-  bootTrail.errors.push(`Start failed: ${messageOf(error)}`)
+  bootTrail.errors.push(`Start failed: ${messageOf(error, String(error))}`)
   bootTrail.failed = true
   if (!splash) return
   splash.dataset.failed = 'true'
@@ -192,7 +194,7 @@ function fail(error: unknown): void {
     el('button', { type: 'button', class: `btn ${look}`, onClick }, el('span', { text: label }))
   splash.append(
     el('div', { class: 'boot__headline', role: 'alert', text: 'The launcher didn’t start' }),
-    el('div', { class: 'boot__status', text: messageOf(error) }),
+    el('div', { class: 'boot__status', text: messageOf(error, String(error)) }),
     el('div', { class: 'boot__actions' }, [
       button('Try again', 'btn--primary', () => location.reload()),
       button('Close', '', () => askWindow('close')),
@@ -217,8 +219,4 @@ function holdFrame(): AbortController {
 function askWindow(wish: string): void {
   const channel = WINDOW_REQUESTS[wish]
   if (channel) pelto.invoke(channel).catch(console.error)
-}
-
-function messageOf(error: unknown): string {
-  return error instanceof Error && error.message ? error.message : String(error)
 }

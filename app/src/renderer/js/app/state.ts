@@ -22,7 +22,7 @@ import type { WallpaperState } from '../../../shared/records/wallpaper.js'
 import type { BridgeApi } from '../core/ipc.js'
 import { isPlainObject, Store, type StorePatch, type ValueAt } from '../core/store.js'
 import { error as errorToast } from '../core/toast.js'
-import { setPath } from '../core/util.js'
+import { messageOf, setPath } from '../core/util.js'
 import type { NotificationItem } from './context.js'
 
 export { debounce as debounced } from '../core/util.js'
@@ -97,6 +97,7 @@ interface Edit {
 
 export type Attempt<T> = { ok: true; value: T } | { ok: false; error: unknown }
 
+const NO_REASON = 'The launcher gave no reason. The log may know more.'
 const WRITE_BACK_DELAY = 180 // ms after the last edit of a burst
 
 /** Requests that end this page or work with the settings as they are: queued edits go ahead of them. */
@@ -280,7 +281,7 @@ export async function flushSettings(): Promise<{ changed: string[]; settings: Se
     return reply
   } catch (failure) {
     sent.delete(edits)
-    errorToast('Settings not saved', messageOf(failure))
+    errorToast('Settings not saved', messageOf(failure, NO_REASON))
     await refresh().catch(() => null)
     return null
   }
@@ -316,14 +317,9 @@ export async function attempt<T>(
   try {
     return { ok: true, value: await promise }
   } catch (error) {
-    if (!silent) errorToast(title, messageOf(error))
+    if (!silent) errorToast(title, messageOf(error, NO_REASON))
     return { ok: false, error }
   }
-}
-
-function messageOf(error: unknown): string {
-  const message = error instanceof Error ? error.message : ''
-  return message || 'The launcher gave no reason. The log may know more.'
 }
 
 function below(root: string, path: string): string {

@@ -1,3 +1,5 @@
+import { messageOf } from './util.js'
+
 /** Page modules take the formatters and small helpers from here as well. */
 export * from './format.js'
 export * from './util.js'
@@ -189,9 +191,7 @@ async function fetchSprite(): Promise<string> {
     if (!reply.ok) throw new Error(`status ${reply.status}`)
     return await reply.text()
   } catch (error) {
-    throw new Error(
-      `The icons could not be loaded: ${error instanceof Error ? error.message : String(error)}`,
-    )
+    throw new Error(`The icons could not be loaded: ${messageOf(error, 'no reason given')}`)
   } finally {
     clearTimeout(timer)
   }

@@ -1,5 +1,5 @@
 import * as contextMenu from './contextmenu.js'
-import { el, icon } from './dom.js'
+import { el, icon, messageOf } from './dom.js'
 import * as tooltip from './tooltip.js'
 
 export type CloseReason = 'confirm' | 'cancel' | 'close' | 'backdrop' | 'escape' | 'all'
@@ -189,7 +189,7 @@ export function open<T = true>(options: ModalOptions<T> = {}): Promise<T | true 
         dialog.close('confirm', await options.onConfirm?.())
       } catch (error) {
         confirmButton.dataset.busy = 'false'
-        const text = (error instanceof Error && error.message) || 'That did not work. Try it again.'
+        const text = messageOf(error, 'That did not work. Try it again.')
         const paragraph = el('p', { class: 'modal__error', role: 'alert', text })
         body.append(paragraph)
         paragraph.scrollIntoView({ block: 'nearest' })

@@ -33,6 +33,12 @@ export function groupBy<T, K>(items: Iterable<T>, keyOf: (item: T) => K): Map<K,
   return groups
 }
 
+/** What an error says, for the player to read; the fallback where it says nothing. */
+export function messageOf(error: unknown, fallback = ''): string {
+  const message = error instanceof Error ? error.message : typeof error === 'string' ? error : ''
+  return message || fallback
+}
+
 export function uniqueId(prefix = 'id'): string {
   return `${prefix}-${Math.random().toString(36).slice(2, 9)}`
 }

@@ -1,6 +1,6 @@
 import type { InstanceView } from '../../../../shared/records/instances.js'
 import type { ServerEntry } from '../../../../shared/records/servers.js'
-import { esc } from '../../core/dom.js'
+import { esc, messageOf } from '../../core/dom.js'
 import * as modal from '../../core/modal.js'
 import * as toast from '../../core/toast.js'
 import { activeAccount, play, playInstance } from '../state.js'
@@ -42,7 +42,7 @@ export async function quickConnect(server?: ServerEntry | null): Promise<void> {
     toast.info('Joining', `Off to ${esc(server.name)}…`)
     await togglePlay({ instance })
   } catch (error) {
-    toast.error('Server not joined', messageOf(error) || 'Try it again in a moment.')
+    toast.error('Server not joined', messageOf(error, 'Try it again in a moment.'))
   }
 }
 
@@ -112,8 +112,4 @@ async function explain(reason: string, instance: InstanceView): Promise<void> {
     shake: true,
     actions: [{ id: 'open:logs', label: 'Open the log' }],
   })
-}
-
-function messageOf(error: unknown): string {
-  return error instanceof Error ? error.message : ''
 }

@@ -9,7 +9,7 @@ import {
   segmented,
   statusLine,
 } from '../../components/widgets.js'
-import { esc, formatNumber } from '../../core/dom.js'
+import { esc, formatNumber, messageOf } from '../../core/dom.js'
 import { isCancelled } from '../../core/ipc.js'
 import * as modal from '../../core/modal.js'
 import * as toast from '../../core/toast.js'
@@ -81,7 +81,7 @@ async function install(version: string): Promise<void> {
     const files = summary.files > 0 ? ` (${formatNumber(summary.files)} files)` : ''
     toast.success('Ready to play', `${esc(version)} is installed${files}.`)
   } catch (error) {
-    const reason = error instanceof Error ? error.message : ''
+    const reason = messageOf(error)
     if (isCancelled(error) || /aborted/i.test(reason)) return
     toast.error(`${version} was not installed`, reason || 'Try it again in a moment.')
   }
