@@ -96,7 +96,7 @@ async function provide(major: number, result: ProvisionResult, write: Write): Pr
       const now = Date.now()
       if (now - lastLine <= REPORT_EVERY_MS) return
       lastLine = now
-      write(`Java ${major}: ${files} files finished …`)
+      write(`Java ${major}: ${files} of its files finished …`)
     })
     result[downloaded ? 'installed' : 'present'].push({ major, path })
     write(downloaded ? `Java ${major} is installed -> ${path}` : `Java ${major} was there already: ${path}`)

@@ -52,7 +52,7 @@ describe('the instances', () => {
       ['My Pack', 'My Pack', /^my-pack$/, 'MP'],
       ['  my-pack!! ', 'my-pack!!', /^my-pack-[0-9a-f]{4}$/, 'MY'],
       [undefined, 'Instance 4', /^instance-4$/, 'I4'],
-      ['   ', 'Instance 5', /^instance-5$/, 'I5'],
+      [' \u200b\n', 'Instance 5', /^instance-5$/, 'I5'],
       ['..', '..', /^instance$/, '..'],
       ['🏔️ Höhe', '🏔️ Höhe', /^h-he$/, '🏔️H'],
       ['👨‍👩‍👧', '👨‍👩‍👧', /^instance-[0-9a-f]{4}$/, '👨‍👩‍👧'],
@@ -91,7 +91,7 @@ describe('the instances', () => {
       launchCount: 9,
       name: '  ',
       memory: '4096',
-      loader: 'fabric',
+      loader: { version: '0.19.1' },
       gameDirOverride: '../../elsewhere',
       icon: undefined,
       surprise: true,
@@ -173,6 +173,29 @@ describe('the instances', () => {
       ['fulfilled', 'rejected'],
     )
     assert.deepEqual(ids(), [id])
+  })
+
+  it('stay while something works in them, and nothing begins in one that is going', async () => {
+    const { id } = instances.create({ name: 'Busy' })
+    let finish = () => {}
+    const install = instances.workIn(id, () => new Promise<void>(resolve => (finish = resolve)))
+    await assert.rejects(instances.remove(id), /"Busy" is being installed/)
+    finish()
+    await install
+    const removal = instances.remove(id, true)
+    await Promise.resolve()
+    await assert.rejects(
+      instances.workIn(id, async () => assert.fail('it began')),
+      /being removed/,
+    )
+    await removal
+  })
+
+  it('leave nothing behind when the launcher ends while one is deleted', async () => {
+    const rest = join(paths.instances, 'large.removed-1798700000000')
+    mkdirSync(join(rest, 'game'), { recursive: true })
+    instances.init()
+    while (existsSync(rest)) await new Promise(resolve => setTimeout(resolve, 5))
   })
 
   it('are not added when their folders can not be made', () => {

@@ -1,4 +1,5 @@
 import assert from 'node:assert/strict'
+import { spawnSync } from 'node:child_process'
 import {
   chmodSync,
   existsSync,
@@ -7,11 +8,10 @@ import {
   readdirSync,
   readFileSync,
   rmSync,
-  utimesSync,
   writeFileSync,
 } from 'node:fs'
 import { tmpdir } from 'node:os'
-import { dirname, join } from 'node:path'
+import { basename, dirname, join } from 'node:path'
 import { after, before, beforeEach, describe, it } from 'node:test'
 import * as java from '#app/main/services/java.js'
 import { paths } from '#app/main/services/paths.js'
@@ -100,6 +100,7 @@ describe('a Java executable', () => {
       program('bad/binary', '\x7fELF nonsense'),
       program('bad/text', '#!/bin/sh\necho hello'),
       program('bad/version', '#!/bin/sh\necho "version \\"new\\""'),
+      program('bad/zero', '#!/bin/sh\necho "version \\"0\\""'),
       program('bad/endless', '#!/bin/sh\nyes "a lot of text"'),
     ]
     for (const path of bad) assert.equal(await java.probe(path), null, String(path))
@@ -184,9 +185,9 @@ describe('a Java runtime from the game maker', () => {
     services = playJava(world, {
       files: { 'lib/more.zip': jar({ 'more/inside.txt': 'unpacked', '../../outside.txt': 'no' }) },
     })
-    // Left by a launcher that was killed days ago.
-    const leftover = program('data/temp/java-old.part', 'half')
-    utimesSync(leftover, 1, 1)
+    const { pid } = spawnSync('true')
+    program(`data/temp/java-${pid}-left-by-a-launcher-that-ended.part`, 'half')
+    const others = program(`data/temp/java-${process.ppid}-still-under-way.part`, 'half')
     const progress: RuntimeInstallProgress[] = []
     const { path, component, root: place } = await java.installRuntime(25, record => progress.push(record))
     assert.deepEqual(
@@ -202,7 +203,7 @@ describe('a Java runtime from the game maker', () => {
       percent: 100,
     })
     assert.equal(readFileSync(join(folder(), 'more', 'inside.txt'), 'utf8'), 'unpacked')
-    assert.deepEqual(readdirSync(paths.temp), [])
+    assert.deepEqual(readdirSync(paths.temp), [basename(others)])
 
     const [first] = await java.detect()
     assert.deepEqual([first?.path, first?.major, first?.bundled], [path, 25, true])

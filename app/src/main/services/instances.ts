@@ -1,6 +1,6 @@
 /** The player's separate game setups: which there are, which one is selected, and where their folders lie. */
 import { existsSync, mkdirSync, readdirSync } from 'node:fs'
-import { rename, rm } from 'node:fs/promises'
+import { readdir, rename, rm } from 'node:fs/promises'
 import { basename, dirname, isAbsolute, join } from 'node:path'
 import type {
   InstanceCreate,
@@ -39,13 +39,16 @@ const CONTENT_FOLDERS = ['mods', 'config', 'saves', 'resourcepacks', 'shaderpack
 const ID_LENGTH = 28
 const NAME_LENGTH = 60
 const ICON_LENGTH = 2048
+/** Spaces and control signs alone are no name. */
+const VISIBLE = /[^\s\p{Cc}\p{Cf}]/u
 /** Windows gives these names to devices, whatever folder they stand in. */
 const DEVICE_NAME = /^(con|prn|aux|nul|com\d|lpt\d)$/
 
 const EDITABLE: Record<keyof InstancePatch, Reader> = {
   name: text,
   version: text,
-  loader: recordOrNull,
+  loader: value =>
+    value === null || (isPlainObject(value) && typeof value.type === 'string') ? value : undefined,
   gameDirOverride: text,
   memory: value => (value === null || (typeof value === 'number' && value > 0) ? value : undefined),
   jvmPreset: value => (value === null ? null : text(value)),
@@ -63,6 +66,10 @@ const COUNTERS = ['created', 'lastPlayed', 'playtimeMs', 'launchCount'] as const
 const log = logger.scope('instances')
 const letters = new Intl.Segmenter()
 const removals = new Semaphore(1)
+/** Where something is being installed or started; an instance stands here once for each of these jobs. */
+const workplaces: string[] = []
+/** The instance whose files are being deleted. */
+let doomed: string | undefined
 let store: JsonStore<InstancesFile> | undefined
 let isRunning: (id: string) => boolean = () => false
 
@@ -81,6 +88,7 @@ export function init(): JsonStore<InstancesFile> {
   store = opened
   if (known.length > 0) opened.patch({ list: known })
   else opened.patch({ list: [defaultInstance()], selected: DEFAULT_ID })
+  finishDeletions()
   return opened
 }
 
@@ -96,6 +104,17 @@ export function protectRunning(test: (id: string) => boolean): void {
 /** Whether the launcher runs this instance's game right now. */
 export function isPlaying(id: string): boolean {
   return isRunning(id)
+}
+
+/** Does something in the folders of an instance, which can't be removed until that is done. */
+export async function workIn<T>(id: string, work: () => Promise<T>): Promise<T> {
+  if (id === doomed) throw new Error('This instance is being removed.')
+  workplaces.push(id)
+  try {
+    return await work()
+  } finally {
+    workplaces.splice(workplaces.indexOf(id), 1)
+  }
 }
 
 export function list(): InstanceView[] {
@@ -124,7 +143,7 @@ export function select(id: string): InstanceView | null {
 export function create(fields: InstanceCreate = {}): InstanceView {
   const { name: wanted, ...given } = readFields(fields)
   const color = given.color || DEFAULT_COLOR
-  const name = wanted?.trim() || `Instance ${records().length + 1}`
+  const name = wanted && VISIBLE.test(wanted) ? wanted.trim() : `Instance ${records().length + 1}`
   const record: InstanceRecord = {
     ...defaultInstance(),
     id: slugId(name),
@@ -152,7 +171,7 @@ export function update(id: string, patch: InstancePatch): InstanceView {
   const { name, gameDirOverride, ...fields } = readFields(patch)
   const next: InstanceRecord = { ...record, ...fields }
   // A cut through the middle of an emoji would leave half a character.
-  if (name?.trim()) next.name = name.slice(0, NAME_LENGTH).replace(/[\uD800-\uDBFF]$/, '')
+  if (name && VISIBLE.test(name)) next.name = name.slice(0, NAME_LENGTH).replace(/[\uD800-\uDBFF]$/, '')
   if (gameDirOverride !== undefined && isGameFolder(gameDirOverride)) next.gameDirOverride = gameDirOverride
   replace(next)
   return decorate(next)
@@ -170,6 +189,9 @@ export function remove(id: string, deleteFiles = false): Promise<InstanceView | 
       throw new Error("This is your only instance, so it can't be removed. Create another one first.")
     }
     if (isRunning(id)) throw new Error(`The game of "${name}" is running. Close it before you remove it.`)
+    if (workplaces.includes(id)) {
+      throw new Error(`"${name}" is being installed or started. Wait for that, or cancel it, then try again.`)
+    }
     if (deleteFiles) await deleteFolder(id)
     // Other changes may have come in while the files were deleted.
     const list = records().filter(record => record.id !== id)
@@ -184,8 +206,7 @@ export function remove(id: string, deleteFiles = false): Promise<InstanceView | 
 
 /** The folder the game runs in: the player's own choice, or the one inside the instance's folder. */
 export function gamePath(id: string): string {
-  const override = find(id)?.gameDirOverride
-  return override && isAbsolute(override) ? override : paths.instanceGame(id)
+  return gameFolder(find(id) ?? { id, gameDirOverride: '' })
 }
 
 export function modsPath(id: string): string {
@@ -300,18 +321,23 @@ function replace(next: InstanceRecord): void {
   opened().patch({ list: records().map(record => (record.id === next.id ? next : record)) })
 }
 
+function gameFolder({ id, gameDirOverride }: Pick<InstanceRecord, 'id' | 'gameDirOverride'>): string {
+  return gameDirOverride && isAbsolute(gameDirOverride) ? gameDirOverride : paths.instanceGame(id)
+}
+
 function decorate(record: InstanceRecord): InstanceView {
+  const gameDir = gameFolder(record)
   return {
     ...record,
-    modCount: countMods(record.id),
+    modCount: countMods(join(gameDir, 'mods')),
     exists: existsSync(paths.instance(record.id)),
-    gameDir: gamePath(record.id),
+    gameDir,
   }
 }
 
-function countMods(id: string): number {
+function countMods(folder: string): number {
   try {
-    return readdirSync(modsPath(id)).filter(name => name.endsWith(MOD_SUFFIX)).length
+    return readdirSync(folder).filter(name => name.endsWith(MOD_SUFFIX)).length
   } catch {
     return 0
   }
@@ -336,23 +362,36 @@ function isGameFolder(folder: string): boolean {
 /** Under another name first: a folder in use refuses that on some systems, before anything is lost. */
 async function deleteFolder(id: string): Promise<void> {
   const folder = paths.instance(id)
-  const guest = records().find(other => other.id !== id && paths.within(folder, gamePath(other.id)))
+  const guest = records().find(other => other.id !== id && paths.within(folder, gameFolder(other)))
   if (guest) {
     throw new Error(`The game of "${guest.name}" lies in the folder ${folder}, so it can't be deleted.`)
   }
-  const doomed = `${folder}.removed-${Date.now()}`
+  const aside = `${folder}.removed-${Date.now()}`
+  doomed = id
   try {
-    await rename(folder, doomed)
-    await rm(doomed, { recursive: true, force: true })
+    await rename(folder, aside)
+    await rm(aside, { recursive: true, force: true })
   } catch (cause) {
     const reason = messageOf(cause)
     log.warn('The folder of an instance could not be deleted', { folder, reason })
-    await rename(doomed, folder).catch(() => {})
+    await rename(aside, folder).catch(() => {})
     const advice =
       codeOf(cause) === 'ENOENT'
         ? "It isn't there. Remove the instance without its files."
         : 'Close the programs that use it and try again.'
     throw new Error(`The folder ${folder} can't be deleted. ${advice}`, { cause })
+  } finally {
+    doomed = undefined
+  }
+}
+
+/** Of launchers that ended while they deleted a large instance. */
+async function finishDeletions(): Promise<void> {
+  const names = await readdir(paths.instances).catch(() => [])
+  for (const name of names.filter(name => /\.removed-\d+$/.test(name) && !find(name))) {
+    await rm(join(paths.instances, name), { recursive: true, force: true }).catch(error =>
+      log.warn('The rest of a removed instance is still there', { name, reason: messageOf(error) }),
+    )
   }
 }
 

@@ -214,7 +214,9 @@ describe('Play', () => {
       java: { maxMemoryMb: 2048, customArgs: '-Dmotto="up and away" -Dhome=${game_directory}' },
     })
 
-    const result = await launch.launch({ instanceId: id })
+    const launched = launch.launch({ instanceId: id })
+    await assert.rejects(instances.remove(id), /being installed or started/)
+    const result = await launched
     const profile = 'fabric-loader-0.19.1-1.21.11'
     assert.deepEqual([result.versionId, result.demo, result.demoIgnored], [profile, false, false])
     assert.equal('ok' in result.loader && result.loader.ok, true)

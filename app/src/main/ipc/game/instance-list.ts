@@ -11,8 +11,10 @@ export function instanceList(): InstanceList {
 }
 
 /** After every change. The selection is always the back end's own, whichever instance was changed. */
-export function pushInstances(): void {
-  pushState({ instances: instanceList() })
+export function pushInstances(): InstanceList {
+  const current = instanceList()
+  pushState({ instances: current })
+  return current
 }
 
 export function requireSelectedInstance(): InstanceView {

@@ -20,6 +20,5 @@ define('instances:select', ({ id }) => {
 })
 
 function changed(instance: InstanceView): InstanceChangeResult {
-  pushInstances()
-  return { instance, list: instances.list() }
+  return { instance, list: pushInstances().list }
 }

@@ -9,6 +9,7 @@ import type {
   VersionInstallResult,
 } from '../../../shared/records/versions.js'
 import { send } from '../../push.js'
+import * as instances from '../../services/instances.js'
 import * as java from '../../services/java.js'
 import { install } from '../../services/minecraft/installer.js'
 import { verify } from '../../services/minecraft/verifier.js'
@@ -45,13 +46,14 @@ async function installVersion(request: VersionInstallRequest): Promise<VersionIn
 
   try {
     const { performance, downloads } = settings.all()
-    const summary = await install(instance.id, version, {
+    const options = {
       signal: controller.signal,
       concurrency: performance.maxConcurrentDownloads,
       verifyChecksums: downloads.verifyChecksums !== false,
       recheck: request.recheck === true,
       onProgress: tell,
-    })
+    }
+    const summary = await instances.workIn(instance.id, () => install(instance.id, version, options))
     pushInstances()
     if (summary.cancelled) {
       log.info(`${jobId} was cancelled`)

@@ -1,3 +1,4 @@
+import * as instances from '../../services/instances.js'
 import * as fabric from '../../services/minecraft/fabric.js'
 import { define } from '../registry.js'
 import { namedOrSelected, pushInstances } from './instance-list.js'
@@ -9,7 +10,9 @@ define('loader:status', ({ id }) => {
 
 define('loader:install', async ({ id, loaderVersion }) => {
   const instance = namedOrSelected(id)
-  const result = await fabric.installFabric(instance.id, loaderVersion ? { loaderVersion } : {})
+  const result = await instances.workIn(instance.id, () =>
+    fabric.installFabric(instance.id, loaderVersion ? { loaderVersion } : {}),
+  )
   pushInstances()
   return { result, status: fabric.status(namedOrSelected(instance.id)) }
 })

@@ -7,7 +7,7 @@ import type {
   RuntimeInstallProgress,
   RuntimeInstallResult,
 } from '../../../shared/records/java.js'
-import { messageOf } from '../../util/errors.js'
+import { codeOf, messageOf } from '../../util/errors.js'
 import { diskTrouble, moveFile, writeWhole } from '../../util/files.js'
 import { hashBuffer, hashFile, randomId } from '../../util/hash.js'
 import { downloadFile, type FileDownloadProgress, request, requestJson } from '../../util/http.js'
@@ -42,9 +42,8 @@ interface RuntimeFile {
   download?: { url: string; sha1: string }
 }
 
-const TEMPORARY = 'java-'
-/** Downloads end or stall long before that. */
-const LEFTOVER_MS = 86_400_000
+/** With the number of the process that downloads it. */
+const TEMPORARY = /^java-(\d+)-/
 const LIST_MS = 20_000
 const IDLE_MS = 60_000
 const TRY_AGAIN = 'could not be downloaded. Check your connection and try again.'
@@ -194,7 +193,7 @@ async function fetchFile(
     onProgress({ received: size, total: size, percent: 100, bytesPerSecond: 0, cached: true })
     return
   }
-  const temporary = join(paths.temp, `${TEMPORARY}${randomId()}`)
+  const temporary = join(paths.temp, `java-${process.pid}-${randomId()}`)
   try {
     await downloadFile(url, temporary, { expectedHash: sha1, timeout: IDLE_MS, onProgress })
     await mkdir(dirname(path), { recursive: true })
@@ -206,16 +205,20 @@ async function fetchFile(
   }
 }
 
-/** What launchers that were killed in the middle of a file have left behind. */
+/** What launchers that ended in the middle of a file have left behind. */
 async function removeLeftovers(): Promise<void> {
-  const names = await readdir(paths.temp).catch(() => [])
-  for (const name of names.filter(name => name.startsWith(TEMPORARY))) {
-    const path = join(paths.temp, name)
-    const changed = await stat(path).then(
-      ({ mtimeMs }) => mtimeMs,
-      () => Date.now(),
-    )
-    if (Date.now() - changed > LEFTOVER_MS) await rm(path, { force: true }).catch(() => {})
+  for (const name of await readdir(paths.temp).catch(() => [])) {
+    const owner = TEMPORARY.exec(name)?.[1]
+    if (owner && !isAlive(Number(owner))) await rm(join(paths.temp, name), { force: true }).catch(() => {})
+  }
+}
+
+function isAlive(pid: number): boolean {
+  try {
+    // Asks without sending anything.
+    return process.kill(pid, 0)
+  } catch (error) {
+    return codeOf(error) !== 'ESRCH'
   }
 }
 

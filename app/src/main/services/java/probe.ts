@@ -85,7 +85,7 @@ function describe(path: string, banner: string): JavaInstallation | null {
   const [first, second] = version.split(/[._+-]/).map(Number)
   // Up to Java 8 versions began with 1, as in 1.8.0_292.
   const major = first === 1 && second !== undefined ? second : first
-  if (major === undefined || !Number.isFinite(major)) return null
+  if (!major || !Number.isFinite(major)) return null
   return {
     path,
     version,

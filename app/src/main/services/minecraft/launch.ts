@@ -35,7 +35,8 @@ export async function launch(request: LaunchRequest = {}): Promise<LaunchResult>
   if (underWay) throw new Error('The game is already being started.')
   underWay = true
   try {
-    return await launchNow(request)
+    emitLaunchEvent({ type: 'status', state: 'preparing', at: Date.now() })
+    return await instances.workIn(chosenInstance(request).id, () => launchNow(request))
   } finally {
     underWay = false
   }
@@ -44,9 +45,8 @@ export async function launch(request: LaunchRequest = {}): Promise<LaunchResult>
 /** Settles what to start and with which Java. Changes nothing, except that a missing Java is installed. */
 export async function prepare(request: LaunchRequest = {}): Promise<PreparedLaunch> {
   const { minecraft, java: javaSettings } = settings.all()
-  const instanceId = request.instanceId || minecraft.instanceId || instances.selected()?.id
-  const instance = instanceId ? instances.get(instanceId) : null
-  if (!instanceId || !instance) throw new Error("This instance doesn't exist any more. Choose another one.")
+  const instance = chosenInstance(request)
+  const instanceId = instance.id
 
   const gameVersion = request.version || instance.version || minecraft.version
   if (!gameVersion) throw new Error('No game version is chosen yet. Choose one to install.')
@@ -70,7 +70,13 @@ export async function prepare(request: LaunchRequest = {}): Promise<PreparedLaun
 }
 
 async function launchNow(request: LaunchRequest): Promise<LaunchResult> {
-  emitLaunchEvent({ type: 'status', state: 'preparing', at: Date.now() })
+function chosenInstance(request: LaunchRequest): InstanceView {
+  const id = request.instanceId || settings.all().minecraft.instanceId || instances.selected()?.id
+  const instance = id ? instances.get(id) : null
+  if (!instance) throw new Error("This instance doesn't exist any more. Choose another one.")
+  return instance
+}
+
   const prepared = await prepare(request)
   const { instanceId } = prepared
   const isPlain = isOtherVersion(request, prepared.instance)
