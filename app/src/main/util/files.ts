@@ -1,4 +1,6 @@
+import { existsSync, mkdirSync, realpathSync, renameSync, rmSync, writeFileSync } from 'node:fs'
 import { copyFile, rename, rm, stat, writeFile } from 'node:fs/promises'
+import { dirname } from 'node:path'
 import { codeOf } from './errors.js'
 import { randomId } from './hash.js'
 
@@ -10,6 +12,20 @@ export async function writeWhole(path: string, data: string | Uint8Array): Promi
     await rename(temporary, path)
   } catch (error) {
     await rm(temporary, { force: true }).catch(() => {})
+    throw error
+  }
+}
+
+/** For small files of the player's: at once, and behind a link, by which some share them between their games. */
+export function writeWholeSync(path: string, data: string | Uint8Array): void {
+  mkdirSync(dirname(path), { recursive: true })
+  const target = existsSync(path) ? realpathSync(path) : path
+  const temporary = `${target}.tmp`
+  try {
+    writeFileSync(temporary, data, { flush: true })
+    renameSync(temporary, target)
+  } catch (error) {
+    rmSync(temporary, { force: true })
     throw error
   }
 }

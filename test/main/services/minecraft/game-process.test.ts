@@ -1,4 +1,5 @@
 import assert from 'node:assert/strict'
+import { spawn } from 'node:child_process'
 import { existsSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
@@ -22,6 +23,7 @@ import {
   order,
   writeExecutable,
 } from '../../../world/stand-in-game/game.js'
+import { onMachine } from './machine.js'
 
 const TOKEN = 'secret-of-the-player'
 const root = mkdtempSync(join(tmpdir(), 'pelto-game-'))
@@ -172,6 +174,55 @@ describe('a running game', () => {
     const end = await ending()
     assert.equal(end.signal, 'SIGKILL')
     assert.equal(end.crashed, false)
+  })
+
+  it('is found again by the next launcher when its own has died', { skip: !game.isJava }, async () => {
+    const start = await startGame(describeStart())
+    const note = readFileSync(paths.files.launches)
+    launch.kill()
+    await ending()
+    assert.ok(!existsSync(paths.files.launches))
+
+    // Nothing of that number runs any more.
+    writeFileSync(paths.files.launches, note)
+    mkdirSync(join(folder, 'logs'), { recursive: true })
+    launch.init()
+    while (existsSync(paths.files.launches)) await sleep(10)
+    assert.deepEqual(launch.status(), { running: false })
+
+    events.length = 0
+    const left = spawn(java, describeStart().args, { cwd: folder, stdio: 'ignore' })
+    await howStarted(folder)
+    const running = { ...start, pid: left.pid, startedAt: Date.now() - 60_000 }
+    writeFileSync(paths.files.launches, JSON.stringify({ running }))
+    launch.init()
+    while (!launch.status().running) await sleep(10)
+    assert.deepEqual(
+      events.map(event => event.type === 'status' && event.state),
+      ['running'],
+    )
+    await assert.rejects(launch.launch({ instanceId: id }), /already running/)
+    await assert.rejects(instances.remove(id), /is running/)
+    launch.kill()
+    const end = await ending()
+    assert.equal(end.crashed, false)
+    assert.ok((instances.get(id)?.playtimeMs ?? 0) >= 60_000)
+  })
+
+  it('has no console window on Windows, where it is ended with all it has started', async () => {
+    const folderOfJava = join(root, 'windows')
+    mkdirSync(folderOfJava)
+    const path = writeExecutable(join(folderOfJava, 'java.exe'), '#!/bin/sh\nexit 1')
+    writeExecutable(join(folderOfJava, 'javaw.exe'), game.javaProgram('21.0.7'))
+    await onMachine('win32', 'x64', async () => {
+      const spec = describeStart()
+      assert.ok(spec.javaResolution.java)
+      spec.javaResolution.java.path = path
+      await startGame(spec)
+      await howStarted(folder)
+      launch.kill()
+      assert.equal((await ending()).crashed, false)
+    })
   })
 
   it('ends with the launcher, which counts the play time before it goes', async () => {

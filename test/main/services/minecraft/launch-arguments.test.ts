@@ -178,7 +178,7 @@ describe("the game's options", () => {
 describe('a launch description', () => {
   it('fetches what has gone missing since the install and leaves the choice of collector to the player', async () => {
     const { id } = instances.create({ name: 'Test', version: '1.20.4' })
-    settings.patch({ java: { customArgs: '-XX:+UseParallelGC' } })
+    settings.patch({ minecraft: { customJvmArgs: '-Da=1' }, java: { customArgs: '-XX:+UseParallelGC' } })
     instances.update(id, { memory: 32_768 })
     const prepared = await launch.prepare({ instanceId: id, demo: true })
     const extra = join(paths.instanceLibraries(id), 'extra.jar')
@@ -195,6 +195,7 @@ describe('a launch description', () => {
     const advice = logs.recent().some(({ text }) => text.includes('Choose less'))
     assert.equal(advice, machineMb < 32_768)
     assert.equal(spec.args[spec.args.indexOf('-cp') + 1], spec.entries.join(':'))
+    assert.ok(spec.args.includes('-Da=1'))
     assert.deepEqual(
       spec.args.filter(argument => /Use\w+GC$/.test(argument)),
       ['-XX:+UseParallelGC'],

@@ -1,5 +1,16 @@
 import assert from 'node:assert/strict'
-import { existsSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import {
+  existsSync,
+  lstatSync,
+  mkdirSync,
+  mkdtempSync,
+  readdirSync,
+  readFileSync,
+  renameSync,
+  rmSync,
+  symlinkSync,
+  writeFileSync,
+} from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterEach, beforeEach, describe, it } from 'node:test'
@@ -53,6 +64,17 @@ describe("the game's server list", () => {
     assert.deepEqual(root.value.get('other'), extra[1])
     assert.deepEqual(list?.type === nbt.TAG.LIST && list.value.slice(0, 3), own)
     assert.deepEqual(readdirSync(game), [FILE_NAME])
+  })
+
+  it('stays shared when the player has linked it from another game', () => {
+    const shared = join(game, '..', 'shared.dat')
+    store(['servers', nbt.list(nbt.TAG.COMPOUND, [server('one.example')])])
+    renameSync(file, shared)
+    symlinkSync(shared, file)
+    assert.equal(ensure(game).changed, true)
+    assert.deepEqual(addresses(), ['one.example', FEATURED.ip])
+    assert.deepEqual(readFileSync(shared), readFileSync(file))
+    assert.ok(lstatSync(file).isSymbolicLink())
   })
 
   it('gets the server also where it was emptied or holds no list', () => {

@@ -1,6 +1,7 @@
 /** The one running game: its start, its output, its end and what that end means. */
 import { type ChildProcess, execFile, spawn } from 'node:child_process'
 import { once } from 'node:events'
+import { existsSync } from 'node:fs'
 import { mkdir } from 'node:fs/promises'
 import { join } from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
@@ -15,11 +16,11 @@ import { sendCrashReport } from './crash-report.js'
 import { GameOutput, hideSecretInFile } from './game-output.js'
 import { emitLaunchEvent } from './launch-events.js'
 import { partners, serverModsAreOn } from './launch-partners.js'
+import { type NotedGame, noteGame, readNote, stillRuns } from './left-game.js'
 
-interface RunningGame extends GameStart {
-  child: ChildProcess
-  /** ms since the epoch. */
-  startedAt: number
+interface RunningGame extends NotedGame {
+  /** Undefined for a game that an earlier launcher started. */
+  child: ChildProcess | undefined
   /** The player or the launcher asked the game to end. */
   stopRequested: boolean
   /** Undefined until the play time has been counted. */
@@ -35,6 +36,8 @@ const FORCED_END_MS = 4000
 const DRAIN_MS = 2000
 /** A game that ends sooner has told what is wrong with its start, or was closed again at once. */
 const SHORT_RUN_MS = 5000
+/** How often the launcher looks whether a game that isn't its own has ended. */
+const LOOK_MS = 2000
 /** How systems end a Java program: at a logout, from a terminal or a task manager. */
 const ENDED_FROM_OUTSIDE = new Set([129, 130, 143])
 /** The Java runtime itself has crashed, mostly in a graphics driver. */
@@ -58,7 +61,7 @@ export async function startGame(spec: LaunchSpec): Promise<GameStart> {
   const startedAt = Date.now()
   let child: ChildProcess
   try {
-    child = spawn(java, spec.args, {
+    child = spawn(withoutConsole(java), spec.args, {
       cwd: gameDirectory,
       env: environmentFor(instanceId),
       stdio: ['ignore', 'pipe', 'pipe'],
@@ -72,24 +75,32 @@ export async function startGame(spec: LaunchSpec): Promise<GameStart> {
   }
   const { pid = 0 } = child
   const start: GameStart = { pid, instanceId, versionId, captureFile }
-  const game: RunningGame = {
-    ...start,
-    child,
-    startedAt,
-    stopRequested: false,
-    session: undefined,
-    ended: Promise.resolve(),
-  }
-  running = game
-  game.ended = watch(game, output).then(() => cleanLogs(spec, pid))
+  const game = lookAfter({ ...start, startedAt }, child)
+  noteGame({ ...start, startedAt })
+  game.ended = watch(game, child, output).then(() => cleanLogs(game, account.accessToken))
   partners.stats?.startSession(instanceId)
   if (serverModsAreOn()) partners.serverMods?.startLive(instanceId)
   logs.pushGameLine(`${versionId} has started (${instance.name})`, 'launcher')
   log.info(`The game has started as process ${pid}`)
-  const current = status()
-  if (current.running) emitLaunchEvent({ type: 'status', state: 'running', ...current })
+  tellRunning()
   await sleep(START_ANSWER_MS)
   return start
+}
+
+/** Looks after a game that outlived the launcher which started it, if there is one. */
+export async function adoptLeftGame(): Promise<void> {
+  const left = readNote()
+  if (!left) return
+  if (await stillRuns(left)) {
+    log.info(`The game of an earlier launcher still runs as process ${left.pid}`)
+    const game = lookAfter(left)
+    game.ended = watchLeftGame(game)
+    tellRunning()
+    await game.ended
+  } else {
+    noteGame(undefined)
+  }
+  await cleanLogs(left, partners.accounts?.active()?.accessToken ?? '')
 }
 
 export function status(): GameStatus {
@@ -110,18 +121,19 @@ export function status(): GameStatus {
 /** Asks the game to end, and makes it end when it hasn't done so after four seconds. */
 export function kill(): KillResult {
   if (!running) return { killed: false, reason: 'No game is running.' }
-  const { child, pid, stopRequested } = running
+  const game = running
+  const { child, pid, stopRequested } = game
   // A game that has just crashed by itself stays crashed.
-  running.stopRequested ||= child.exitCode === null && child.signalCode === null
+  game.stopRequested ||= !child || (child.exitCode === null && child.signalCode === null)
   if (process.platform === 'win32') {
     execFile('taskkill', ['/PID', String(pid), '/T', '/F'], { windowsHide: true }, error => {
-      if (error) child.kill()
+      if (error) send(game, 'SIGTERM')
     })
   } else {
-    child.kill('SIGTERM')
+    send(game, 'SIGTERM')
     if (!stopRequested) {
-      const timer = setTimeout(() => child.kill('SIGKILL'), FORCED_END_MS)
-      child.once('exit', () => clearTimeout(timer))
+      const timer = setTimeout(() => send(game, 'SIGKILL'), FORCED_END_MS)
+      game.ended.then(() => clearTimeout(timer))
     }
   }
   return { killed: true, pid }
@@ -136,6 +148,28 @@ export async function shutdown(): Promise<void> {
   await Promise.race([game.ended, sleep(FORCED_END_MS + DRAIN_MS, undefined, { ref: false })])
 }
 
+function lookAfter(game: NotedGame, child?: ChildProcess): RunningGame {
+  running = { ...game, child, stopRequested: false, session: undefined, ended: Promise.resolve() }
+  return running
+}
+
+function tellRunning(): void {
+  const current = status()
+  if (current.running) emitLaunchEvent({ type: 'status', state: 'running', ...current })
+}
+
+function send({ child, pid }: RunningGame, signal: NodeJS.Signals): void {
+  if (child) {
+    child.kill(signal)
+    return
+  }
+  try {
+    process.kill(pid, signal)
+  } catch {
+    // It has just ended.
+  }
+}
+
 async function prepareCaptureFile(gameDirectory: string): Promise<string> {
   const folder = join(gameDirectory, 'logs', 'launcher')
   try {
@@ -144,6 +178,12 @@ async function prepareCaptureFile(gameDirectory: string): Promise<string> {
     throw new Error(diskTrouble(cause) ?? messageOf(cause), { cause })
   }
   return join(folder, `run-${new Date().toISOString().replace(/[:.]/g, '-')}.log`)
+}
+
+/** On Windows `java.exe` opens a black window beside the game when the launcher has none to share. */
+function withoutConsole(java: string): string {
+  const quiet = java.replace(/java\.exe$/i, 'javaw.exe')
+  return process.platform === 'win32' && existsSync(quiet) ? quiet : java
 }
 
 function environmentFor(instanceId: string): NodeJS.ProcessEnv {
@@ -164,8 +204,7 @@ function startFailure(cause: unknown, java: string): Error {
   return new Error(error)
 }
 
-async function watch(game: RunningGame, output: GameOutput): Promise<void> {
-  const { child } = game
+async function watch(game: RunningGame, child: ChildProcess, output: GameOutput): Promise<void> {
   const { stdout, stderr } = child
   const drained = Promise.all([stdout && output.follow(stdout, false), stderr && output.follow(stderr, true)])
   // A signal that can't be delivered is reported as an error; the game goes on.
@@ -181,10 +220,16 @@ async function watch(game: RunningGame, output: GameOutput): Promise<void> {
   onEnd(game, output, { code, signal, durationMs })
 }
 
+/** How it ends stays unknown, so it never counts as a crash. */
+async function watchLeftGame(game: RunningGame): Promise<void> {
+  while (await stillRuns(game)) await sleep(LOOK_MS, undefined, { ref: false })
+  onEnd(game, undefined, { code: null, signal: null, durationMs: Date.now() - game.startedAt })
+}
+
 /** Java's own crash report repeats the whole command line, and old games note the token in their log. */
-async function cleanLogs({ gameDirectory, account }: LaunchSpec, pid: number): Promise<void> {
+async function cleanLogs({ instanceId, pid }: NotedGame, token: string): Promise<void> {
   for (const name of [join('logs', 'latest.log'), `hs_err_pid${pid}.log`]) {
-    await hideSecretInFile(join(gameDirectory, name), account.accessToken)
+    await hideSecretInFile(join(instances.gamePath(instanceId), name), token)
   }
 }
 
@@ -194,32 +239,33 @@ interface End {
   durationMs: number
 }
 
-function onEnd(game: RunningGame, output: GameOutput, end: End): void {
+function onEnd(game: RunningGame, output: GameOutput | undefined, end: End): void {
   const { instanceId, captureFile } = game
   const { code, signal, durationMs } = end
   running = undefined
+  noteGame(undefined)
   partners.serverMods?.stopLive()
   const session = countPlayTime(game, signal, durationMs)
   const seconds = Math.round(durationMs / 1000)
   const ending = signal ? `${code ?? 'none'} (${signal})` : (code ?? 'none')
   logs.pushGameLine(`The game has ended after ${seconds} s with code ${ending}`, 'launcher')
 
-  const crashed = hasCrashed(game, output, end)
-  const blamed = crashed ? blameServerMod(output.tail) : null
+  const crash = output && hasCrashed(game, output, end) ? output : undefined
+  const blamed = crash ? blameServerMod(crash.tail) : null
   emitLaunchEvent({
     type: 'status',
     state: 'stopped',
     code,
     signal,
     durationMs,
-    crashed,
+    crashed: crash !== undefined,
     blamed,
     instanceId,
     captureFile,
-    stderrTail: crashed ? output.errorTail.slice(-4000) : '',
+    stderrTail: crash?.errorTail.slice(-4000) ?? '',
     session,
   })
-  if (!crashed) {
+  if (!crash) {
     log.info(`The game has ended after ${seconds} s`)
     return
   }
@@ -227,7 +273,7 @@ function onEnd(game: RunningGame, output: GameOutput, end: End): void {
   sendCrashReport({
     instanceId,
     instance: instances.get(instanceId),
-    outputTail: output.tail,
+    outputTail: crash.tail,
     exitCode: code,
     durationMs,
     blamed,

@@ -1,5 +1,5 @@
 /** The pieces of the game's command line, and the two files of the game that go with them. */
-import { existsSync, mkdirSync, readdirSync, readFileSync, renameSync, writeFileSync } from 'node:fs'
+import { existsSync, readdirSync, readFileSync } from 'node:fs'
 import { delimiter, join, resolve } from 'node:path'
 import { APP } from '../../../shared/constants.js'
 import type { AccountRecord } from '../../../shared/records/accounts.js'
@@ -12,6 +12,7 @@ import type {
   VersionRuleContext,
 } from '../../../shared/records/versions.js'
 import { codeOf, messageOf } from '../../util/errors.js'
+import { writeWholeSync } from '../../util/files.js'
 import { logger } from '../../util/logger.js'
 import * as instances from '../instances.js'
 import { paths } from '../paths.js'
@@ -234,10 +235,7 @@ export function setFullscreen(gameDirectory: string, wanted: boolean): Fullscree
     const known = lines.findIndex(option => option.startsWith(FULLSCREEN))
     if (known < 0) lines.push(line)
     else lines[known] = line
-    mkdirSync(gameDirectory, { recursive: true })
-    const temporary = `${file}.tmp`
-    writeFileSync(temporary, `${lines.join('\n')}\n`, 'latin1')
-    renameSync(temporary, file)
+    writeWholeSync(file, Buffer.from(`${lines.join('\n')}\n`, 'latin1'))
     return { file, updated: true }
   } catch (cause) {
     const error = messageOf(cause)

@@ -73,7 +73,7 @@ export async function buildLaunchSpec(
     memory,
   })
 
-  const custom = customArguments(instance, chosen.java, placeholders)
+  const custom = customArguments(instance, chosen, placeholders)
   const jvm = memoryFlags(memory.minMb, memory.maxMb)
   const gc = pushGcFlags(jvm, {
     // Java refuses to start with two collectors.
@@ -195,10 +195,10 @@ async function completeClassPath(
 
 function customArguments(
   instance: InstanceRecord,
-  java: SettingsDocument['java'],
+  { minecraft, java }: SettingsDocument,
   placeholders: PlaceholderMap,
 ): string[] {
-  return [instance.customJvmArgs, java.customArgs]
+  return [instance.customJvmArgs || minecraft.customJvmArgs, java.customArgs]
     .flatMap(splitArguments)
     .map(word => substitute(word, placeholders))
 }

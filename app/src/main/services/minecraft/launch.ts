@@ -7,7 +7,7 @@ import * as instances from '../instances.js'
 import * as java from '../java.js'
 import * as settings from '../settings.js'
 import * as fabric from './fabric.js'
-import { startGame, status } from './game-process.js'
+import { adoptLeftGame, startGame, status } from './game-process.js'
 import { install } from './installer.js'
 import { buildLaunchSpec, wantsDemo } from './launch-description.js'
 import { emitLaunchEvent } from './launch-events.js'
@@ -27,6 +27,7 @@ export function init(): void {
     const game = status()
     return game.running && game.instanceId === id
   })
+  adoptLeftGame()
 }
 
 /** Installs what is missing and starts the game. The message of a failure is meant for the player. */

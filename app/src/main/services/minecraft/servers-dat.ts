@@ -1,8 +1,9 @@
 /** The server list of the game's own multiplayer screen. The launcher only ever adds the network's server to it. */
-import { mkdirSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs'
-import { dirname, join } from 'node:path'
+import { readFileSync } from 'node:fs'
+import { join } from 'node:path'
 import type { ServersDatResult } from '../../../shared/records/servers.js'
 import { codeOf, messageOf } from '../../util/errors.js'
+import { writeWholeSync } from '../../util/files.js'
 import { logger } from '../../util/logger.js'
 import * as nbt from '../../util/nbt.js'
 
@@ -72,18 +73,5 @@ function read(file: string): nbt.NbtDocument | undefined {
     if (codeOf(error) === 'ENOENT') return { root: nbt.compound() }
     log.warn(`${FILE_NAME} could not be read and stays as it is: ${messageOf(error)}`)
     return undefined
-  }
-}
-
-/** The player's other servers are in there too: a crash half-way must not lose them. */
-function writeWholeSync(file: string, data: Buffer): void {
-  const temporary = `${file}.tmp`
-  mkdirSync(dirname(file), { recursive: true })
-  try {
-    writeFileSync(temporary, data, { flush: true })
-    renameSync(temporary, file)
-  } catch (error) {
-    rmSync(temporary, { force: true })
-    throw error
   }
 }
