@@ -94,6 +94,7 @@ for (const [name, make] of unreadable) {
     await launcher.stop()
     assert.equal(readJson(dataDir, 'settings.json').general.startPage, 'mods')
     assert(readdirSync(dataDir).some(file => file.startsWith('settings.json.corrupt-')))
+    assert.match(readFileSync(join(dataDir, 'logs/launcher.log'), 'utf8'), /settings could not be read/)
   })
 }
 
@@ -103,6 +104,17 @@ test('a data folder that cannot be used is named in the message', async () => {
   const { code, dialogs } = await runLauncher({ dataDir })
   assert.equal(code, 1)
   assert.match(dialogs[0]?.text ?? '', /can't write to its data folder .*occupied/)
+  assert.doesNotMatch(dialogs[0]?.text ?? '', /launcher\.log/, 'there is no log to look into')
+})
+
+test('the player hears of changes that cannot be saved', async () => {
+  const dataDir = join(folder, 'unsaved')
+  const launcher = await startLauncher({ dataDir })
+  // Stands in the way of the file's next version.
+  mkdirSync(join(dataDir, `.settings.json.${await launcher.run(() => process.pid)}.tmp`))
+  await launcher.evaluate(`pelto.invoke('settings:patch', { general: { startPage: 'mods' } })`)
+  await launcher.waitFor(`document.querySelector('.toast')?.textContent.includes("can't be saved")`)
+  await launcher.stop()
 })
 
 test('an instance whose folders are out of reach does not keep the launcher from starting', async () => {

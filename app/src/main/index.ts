@@ -2,6 +2,7 @@
  * The launcher's entry: one start at a time, the services, the window, and an orderly end whatever happens.
  * The order of the start is told in `docs/architecture.md`.
  */
+import { existsSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { application, dialogs, power, screens, windows } from '../platform/index.js'
@@ -11,6 +12,7 @@ import { paths } from './services/paths.js'
 import * as settings from './services/settings.js'
 import * as state from './services/state.js'
 import { messageOf, stackOf } from './util/errors.js'
+import { diskTrouble } from './util/files.js'
 import { logger } from './util/logger.js'
 import { debounceTrailing } from './util/timing.js'
 import * as mainWindow from './window.js'
@@ -161,7 +163,8 @@ async function onQuit(): Promise<void> {
 function onStartFailed(error: unknown): void {
   log.error(`The launcher could not start: ${messageOf(error)}`, { stack: stackOf(error) })
   mainWindow.close()
-  dialogs.errorBox(`${APP.name} could not start`, `${messageOf(error)}\n\n${whereToLook()}`)
+  const reason = diskTrouble(error) ?? messageOf(error)
+  dialogs.errorBox(`${APP.name} could not start`, `${reason}${whereToLook()}`)
   services?.saveAll()
   application.exit(1)
 }
@@ -174,7 +177,7 @@ function onUncaughtException(error: unknown): void {
   try {
     dialogs.errorBox(
       `${APP.name} has to close`,
-      `Something went wrong that the launcher can't mend by itself: ${messageOf(error)}\n\n${whereToLook()}`,
+      `Something went wrong that the launcher can't mend by itself: ${messageOf(error)}${whereToLook()}`,
     )
   } catch (failure) {
     log.error(`The message could not be shown: ${messageOf(failure)}`)
@@ -191,7 +194,8 @@ function onUnhandledRejection(reason: unknown): void {
   )
 }
 
+/** Nothing where there is no log yet, as in a data folder that can't be written. */
 function whereToLook(): string {
   const place = paths.root === null ? application.dataFolder() : paths.files.log
-  return `More about it stands in:\n${place}`
+  return existsSync(place) ? `\n\nMore about it stands in:\n${place}` : ''
 }

@@ -3,13 +3,26 @@
  * them stand until the program ends.
  */
 import * as game from './ipc/game.js'
-import { forward } from './push.js'
+import { forward, send } from './push.js'
+import { onUnsaved } from './services/json-store.js'
 import * as logs from './services/logs.js'
 import * as network from './services/network.js'
+import { diskTrouble } from './util/files.js'
 
 /** Called once, before the window opens. */
 export function wire(): void {
   network.on(forward('event:net'))
   logs.on(forward('event:gameLog'))
   game.wire()
+  onUnsaved(warnOfUnsaved)
+}
+
+/** Otherwise the pages show changes that would be gone with the launcher's end. */
+function warnOfUnsaved(error: Error): void {
+  send('event:toast', {
+    id: 'unsaved',
+    kind: 'error',
+    title: "Your changes can't be saved",
+    message: diskTrouble(error) ?? error.message,
+  })
 }

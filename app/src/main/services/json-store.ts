@@ -55,6 +55,7 @@ interface StoreEvents<T extends object> {
 }
 
 const log = logger.scope('store')
+const unsavedListeners: ((error: Error) => void)[] = []
 
 /**
  * One JSON document in memory and on disk. The file is laid over the defaults when it loads, and the whole
@@ -161,9 +162,7 @@ export class JsonStore<T extends object> {
     } catch (cause) {
       const error = asError(cause)
       removeQuietly(temporary)
-      log.error(`${basename(this.file)} could not be written, the changes stay in memory`, {
-        reason: error.message,
-      })
+      reportUnsaved(this.file, error)
       this.#events.emit('write-error', error)
       return false
     }
@@ -216,6 +215,16 @@ export class JsonStore<T extends object> {
   #backupPath(): string {
     return `${this.file}.corrupt-${Date.now()}`
   }
+}
+
+/** Tells of each write that failed, whichever file it was for: the player can still make room for it. */
+export function onUnsaved(listener: (error: Error) => void): void {
+  unsavedListeners.push(listener)
+}
+
+export function reportUnsaved(file: string, error: Error): void {
+  log.error(`${basename(file)} could not be written, the changes stay in memory`, { reason: error.message })
+  for (const listener of unsavedListeners) listener(error)
 }
 
 /** `overlay` laid over `base`, object by object; anything else replaces what was there. Changes neither. */

@@ -7,7 +7,7 @@ import { existsSync, readFileSync, renameSync } from 'node:fs'
 import { basename } from 'node:path'
 import { asError, codeOf, messageOf } from '../util/errors.js'
 import { logger } from '../util/logger.js'
-import { isPlainObject } from './json-store.js'
+import { isPlainObject, reportUnsaved } from './json-store.js'
 import { type Cipher, ciphers, keyFileCipher, osCipher } from './secure-store/ciphers.js'
 import { writePrivately } from './secure-store/private-file.js'
 
@@ -127,9 +127,7 @@ export class SecureStore<R extends { id: string }, M> extends EventEmitter<Store
       return true
     } catch (cause) {
       const error = asError(cause)
-      log.error(`${basename(this.file)} could not be written, the changes stay in memory`, {
-        reason: error.message,
-      })
+      reportUnsaved(this.file, error)
       this.emit('write-error', error)
       return false
     }

@@ -38,7 +38,7 @@ export class Logger {
   #seq = 0
   readonly #subscribers = new Set<(record: LogRecord) => void>()
 
-  /** Opens the log file, after moving one that has grown too large to `<file>.1`. */
+  /** Opens the log file, after moving one that has grown too large to `<file>.1`. Earlier records go into it too. */
   init(file: string, level?: string): void {
     if (level !== undefined) this.setLevel(level)
     this.#path = file
@@ -47,6 +47,7 @@ export class Logger {
       this.#rotate()
       this.#file = openSync(file, 'a')
       process.on('exit', this.#flush)
+      for (const { line } of this.#ring) this.#write(line)
     } catch (error) {
       console.error(`The log file can't be opened, logging goes on without it: ${messageOf(error)}`)
     }
