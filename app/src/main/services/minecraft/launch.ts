@@ -70,7 +70,6 @@ export async function prepare(request: LaunchRequest = {}): Promise<PreparedLaun
   return { instanceId, instance, versionId: versionId || gameVersion, plan, java: runtime }
 }
 
-async function launchNow(request: LaunchRequest): Promise<LaunchResult> {
 function chosenInstance(request: LaunchRequest): InstanceView {
   const id = request.instanceId || settings.all().minecraft.instanceId || instances.selected()?.id
   const instance = id ? instances.get(id) : null
@@ -78,6 +77,7 @@ function chosenInstance(request: LaunchRequest): InstanceView {
   return instance
 }
 
+async function launchNow(request: LaunchRequest): Promise<LaunchResult> {
   const prepared = await prepare(request)
   const { instanceId } = prepared
   const isPlain = isOtherVersion(request, prepared.instance)
