@@ -226,6 +226,26 @@ test('at most four messages stay, and texts of errors never become markup', asyn
   })
 })
 
+test('messages never lie over the buttons of a dialog, however tall it is', async () => {
+  const covered = await page.run(async () => {
+    const toast = await import('#app/renderer/js/core/toast.js')
+    const modal = await import('#app/renderer/js/core/modal.js')
+    const body = document.createElement('div')
+    body.style.height = '2000px'
+    void modal.open({ title: 'Game version', body, actions: [{ label: 'Refresh' }] })
+    for (const title of ['One', 'Two', 'Three', 'Four']) toast.info(title, 'Choose one first, then play.')
+    for (const animation of document.getAnimations()) animation.finish()
+    const buttons = Array.from(document.querySelectorAll('.modal button'))
+    const found = buttons.filter(button => {
+      const { x, y, width, height } = button.getBoundingClientRect()
+      return !button.contains(document.elementFromPoint(x + width / 2, y + height / 2))
+    })
+    toast.clear()
+    return [buttons.length, found.length]
+  })
+  assert.deepEqual(covered, [4, 0])
+})
+
 test('the pointer keeps a message on screen', async () => {
   await page.run(async () => {
     const toast = await import('#app/renderer/js/core/toast.js')
