@@ -1,5 +1,6 @@
 import assert from 'node:assert/strict'
-import { execFile } from 'node:child_process'
+import { execFile, spawn } from 'node:child_process'
+import { once } from 'node:events'
 import { mkdtemp, readFile, rm, stat, writeFile } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
@@ -117,6 +118,21 @@ test('without a usable file the log goes on in memory', async t => {
   assert.equal(log.recent().length, 1)
   assert.equal(said.mock.callCount(), 1)
   log.close()
+})
+
+test('the launcher outlives the terminal that started it', async () => {
+  const script = `
+    import { logger } from '#app/main/util/logger.js'
+    let lines = 0
+    setInterval(() => {
+      logger.log('error', 'terminal', 'anybody there?')
+      if ((lines += 1) === 10) process.exit(7)
+    }, 10)`
+  const child = spawn(process.execPath, ['--input-type=module', '--eval', script], {
+    stdio: ['ignore', 'ignore', 'pipe'],
+  })
+  child.stderr.once('data', () => child.stderr.destroy())
+  assert.deepEqual(await once(child, 'exit'), [7, null])
 })
 
 test('the last words before a sudden end are on file', async t => {

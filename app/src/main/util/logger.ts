@@ -148,6 +148,9 @@ export class Logger {
 
   #echo({ level, line }: LogRecord): void {
     if (level !== 'error' && this.#minimum !== 'debug') return
+    const terminal = level === 'error' || level === 'warn' ? process.stderr : process.stdout
+    // It may be closed while the launcher goes on. Without a listener the next line would end the launcher.
+    if (terminal.listenerCount('error') === 0) terminal.on('error', () => {})
     if (level === 'error') console.error(line)
     else if (level === 'warn') console.warn(line)
     else console.log(line)
