@@ -198,26 +198,37 @@ export class Launcher {
       .join('\n')
   }
 
-  /** Presses the mouse in the middle of the first element that matches, once nothing covers it. */
-  async click(selector: string): Promise<void> {
-    const place = await this.waitFor(`(() => {
+  /**
+   * Presses the mouse in the middle of the first element that matches, once it stands still and uncovered.
+   * `times` 2 is a double click, wherever its second half lands.
+   */
+  async click(selector: string, times = 1): Promise<void> {
+    const place = await this.waitFor(`(async () => {
       const element = document.querySelector(${JSON.stringify(selector)})
       if (!element) return
       element.scrollIntoView({ block: 'nearest' })
-      const { x, y, width, height } = element.getBoundingClientRect()
-      const middle = [x + width / 2, y + height / 2]
-      return element.contains(document.elementFromPoint(...middle)) && middle
+      const middle = () => {
+        const { x, y, width, height } = element.getBoundingClientRect()
+        return [Math.round(x + width / 2), Math.round(y + height / 2)]
+      }
+      const before = middle()
+      await new Promise(resolve => requestAnimationFrame(() => requestAnimationFrame(resolve)))
+      const after = middle()
+      const isStill = before.join() === after.join()
+      return isStill && element.contains(document.elementFromPoint(...after)) && after
     })()`)
     if (!Array.isArray(place)) throw new Error(`${selector} has no place in the page.`)
     // The browser counts in the window's pixels, whatever size the page is shown at.
     const zoom = await this.run(({ windows }) => windows.all()[0]?.page.zoom() ?? 1)
     const [x, y] = place.map(value => value * zoom)
-    const press = { x, y, button: 'left', clickCount: 1 }
-    await this.#input('Input.dispatchMouseEvent', [
-      { type: 'mouseMoved', x, y },
-      { type: 'mousePressed', ...press },
-      { type: 'mouseReleased', ...press },
-    ])
+    const presses = Array.from({ length: times }, (_, index) => {
+      const press = { x, y, button: 'left', clickCount: index + 1 }
+      return [
+        { type: 'mousePressed', ...press },
+        { type: 'mouseReleased', ...press },
+      ]
+    })
+    await this.#input('Input.dispatchMouseEvent', [{ type: 'mouseMoved', x, y }, ...presses.flat()])
   }
 
   /** Enters text where the focus is. */

@@ -66,6 +66,7 @@ const JAVA_8 = { component: 'jre-legacy', majorVersion: 8 }
 const LINE = '--username ${auth_player_name} --version ${version_name} --gameDir ${game_directory}'
 const MODERN_LINE = `${LINE} --assetsDir \${assets_root} --assetIndex \${assets_index_name} --uuid \${auth_uuid} --accessToken \${auth_access_token} --userProperties \${user_properties} --userType \${user_type}`
 
+/** The newest first, as the game maker lists them. */
 const SHAPES = {
   '26.2': {
     type: 'release',
@@ -144,7 +145,7 @@ export class GameFiles {
   readonly #entries = new Map<GameVersion, object>()
 
   constructor({ versions = ['1.20.4'], ...options }: GameOptions = {}) {
-    this.versions = versions
+    this.versions = GAME_VERSIONS.filter(version => versions.includes(version))
     this.#options = {
       assets: 12,
       assetBytes: 64,

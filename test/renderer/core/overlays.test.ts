@@ -74,6 +74,21 @@ test('a dialog that must be answered stays until it is', async () => {
   assert.equal(await openDialogs(), 0)
 })
 
+test('the other half of a double click neither closes a new dialog nor reaches the page behind an old one', async () => {
+  await page.run(async () => {
+    const modal = await import('#app/renderer/js/core/modal.js')
+    void modal.open({ title: 'New instance' })
+    document.querySelector('.scrim')?.dispatchEvent(new MouseEvent('click', { detail: 2 }))
+  })
+  assert.equal(await openDialogs(), 1)
+  const shield = await page.run(async () => {
+    const modal = await import('#app/renderer/js/core/modal.js')
+    modal.closeAll()
+    return document.elementFromPoint(innerWidth / 2, innerHeight / 2)?.className
+  })
+  assert.equal(shield, 'scrim')
+})
+
 test('Tab goes round inside the dialog, and closing it gives the focus back', async () => {
   await page.run(async () => {
     const modal = await import('#app/renderer/js/core/modal.js')

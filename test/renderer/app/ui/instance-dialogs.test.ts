@@ -181,7 +181,7 @@ test('a slow list of versions keeps nobody from naming a new instance, and fills
   await answer({ 'versions:manifest': listing('26.2') }, ['versions:manifest'])
   await open('instanceCreator')
   await open('instanceCreator')
-  await sleep(1700)
+  await sleep(600)
   assert.equal((await texts('.modal')).length, 1)
   await type('.modal input', 'Lumi')
   const height = () => page.run(() => document.querySelector<HTMLElement>('.modal')?.offsetHeight)

@@ -75,6 +75,7 @@ test('a job tells what it does now, without what is left of its earlier steps', 
       'Checked',
       '3918 files checked, 2 problems found',
     ],
+    [{ files: download.files, speed: 0, etaMs: 29_000_000 }, 'Downloading game files', '2431 of 12.3k files'],
     [{ phase: 'tidying' }, 'Working on it', 'Working…'],
   ]
   for (const [fields, title, detail] of cases) {

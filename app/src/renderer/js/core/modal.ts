@@ -99,7 +99,11 @@ export function open<T = true>(options: ModalOptions<T> = {}): Promise<T | true 
   return new Promise(resolve => {
     const dismissible = options.dismissible !== false
     const titleId = `dialog-title-${++opened}`
-    const scrim = el('div', { class: 'scrim', onClick: () => dismissible && dialog.close('backdrop') })
+    const scrim = el('div', {
+      class: 'scrim',
+      // The other half of a double click on what opened the dialog is no wish to close it.
+      onClick: event => dismissible && event.detail < 2 && dialog.close('backdrop'),
+    })
     const body = el('div', { class: 'modal__body' }, [
       options.message ? el('p', { html: options.message }) : null,
       options.body instanceof Node ? options.body : null,
@@ -138,9 +142,10 @@ export function open<T = true>(options: ModalOptions<T> = {}): Promise<T | true 
         stack.splice(index, 1)
         tooltip.hide()
         giveFocusBack(dialog)
+        // The scrim still catches the other half of a double click, which would press something on the page.
+        card.inert = true
         for (const part of [card, scrim]) {
           part.dataset.leaving = 'true'
-          part.inert = true
           setTimeout(() => part.remove(), LEAVE_TIME)
         }
         resolve(reason === 'confirm' ? (value ?? true) : null)

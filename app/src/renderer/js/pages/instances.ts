@@ -72,7 +72,7 @@ function mount(host: HTMLElement, context: PageContext): PageView {
         icon: 'cube',
         label: 'Instances',
         value: list.length,
-        meta: list.length > 0 ? `${ready} ready to play` : 'Nothing here yet',
+        meta: list.length > 0 ? `${ready} with a game version` : 'Nothing here yet',
       }),
       statTile({
         icon: 'clock',

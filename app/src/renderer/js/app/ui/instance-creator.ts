@@ -8,7 +8,7 @@ import { context } from './current.js'
 
 const OFFERED = 40
 /** The list is nearly always at hand. On a bad connection the player can begin without it. */
-const PATIENCE = 1500 // ms
+const PATIENCE = 400 // ms
 
 /** From the press until the dialog is closed: a second press adds nothing. */
 let busy = false
@@ -57,7 +57,7 @@ async function create(): Promise<void> {
       offer(
         releases.map(({ id }) => id),
         '',
-        `The ${releases.length} newest releases. Snapshots can be chosen later.`,
+        'The newest releases. Snapshots can be chosen later.',
       )
     }
   })

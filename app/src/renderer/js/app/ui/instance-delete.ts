@@ -23,7 +23,8 @@ export async function instanceDelete(instance?: InstanceView | null): Promise<vo
   const files = toggle({
     onChange: on => {
       deleteFiles = on
-      note.textContent = on ? LOST : KEPT
+      // A folder that the player has chosen for the game is never deleted.
+      note.textContent = on && !instance.gameDirOverride ? LOST : KEPT
     },
   })
   const body = el('div', { class: 'grid' }, [

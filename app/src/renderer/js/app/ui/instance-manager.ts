@@ -21,6 +21,7 @@ import { instanceDelete } from './instance-delete.js'
 import { versionPicker } from './version-picker.js'
 
 const MB = 1024 * 1024
+const GB = 1024 // MB
 const NAME_LENGTH = 60
 const ADDRESS_LENGTH = 200
 /** What the memory slider offers in MB, whatever the machine has. */
@@ -113,7 +114,7 @@ function lookEditor(draft: InstanceView): HTMLElement {
     size: 'sm',
     busy: true,
     onClick: async () => {
-      const pick = await attempt(context().api.instances.pickIcon(), { title: 'Picture not used' })
+      const pick = await attempt(context().api.instances.pickIcon(), { title: 'The picture can’t be used' })
       if (!pick.ok || !pick.value.url) return
       draft.icon = pick.value.url
       draw()
@@ -179,7 +180,7 @@ function memoryField(draft: InstanceView): HTMLElement {
       max: clamp(store.get('app.totalMemoryMb', 8192), lowestMax, highestMax),
       step,
       value: draft.memory ?? settings('java.maxMemoryMb', 4096),
-      format: value => formatBytes(value * MB, 0),
+      format: value => formatBytes(value * MB, value % GB === 0 ? 0 : 1),
       onInput: value => (draft.memory = value),
     }),
   })
@@ -219,7 +220,9 @@ function shortcuts(instance: InstanceView): HTMLElement {
       icon: 'folder-open',
       size: 'sm',
       onClick: () =>
-        attempt(context().api.app.openPath({ target: instance.gameDir }), { title: 'Folder not opened' }),
+        attempt(context().api.app.openPath({ target: instance.gameDir }), {
+          title: 'The folder didn’t open',
+        }),
     }),
     button({
       label: 'Delete…',

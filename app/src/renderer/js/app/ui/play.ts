@@ -36,13 +36,13 @@ export async function quickConnect(server?: ServerEntry | null): Promise<void> {
   try {
     await api.servers.quickConnect({ id: server.id })
     if (play().running || underWay.has('start')) {
-      toast.info('The game is already running', `${esc(server.name)} is joined at the next start.`)
+      toast.info('The game is already running', `The next start takes you to ${esc(server.name)}.`)
       return
     }
     toast.info('Joining', `Off to ${esc(server.name)}…`)
     await togglePlay({ instance })
   } catch (error) {
-    toast.error('Server not joined', messageOf(error, 'Try it again in a moment.'))
+    toast.error('Server not joined', messageOf(error, 'Try again in a moment.'))
   }
 }
 
@@ -51,7 +51,7 @@ async function offerStop(): Promise<void> {
     name: 'stop-game',
     title: 'Stop the game?',
     icon: 'stop',
-    message: 'It closes at once. What it has not saved yet is lost.',
+    message: 'It closes at once, and what it has not saved yet is lost.',
     confirmLabel: 'Stop the game',
     cancelLabel: 'Keep playing',
     onConfirm: () => context().api.play.kill(),
@@ -61,7 +61,6 @@ async function offerStop(): Promise<void> {
 async function start(instance: InstanceView | null): Promise<void> {
   if (!instance) return instanceCreator()
   if (!instance.version) {
-    // One line: below it the picker's buttons have to stay in reach.
     toast.info('No game version yet', 'Choose one first, then play.')
     return versionPicker({ instance })
   }

@@ -65,7 +65,7 @@ async function useVersion(
   )
   if (!wanted()) return
   if (ready) {
-    toast.success('Ready to play', `${esc(version)} is there already.`)
+    toast.success('Ready to play', `${esc(version)} is already installed.`)
     return
   }
   go('home')
@@ -83,7 +83,7 @@ async function install(version: string): Promise<void> {
   } catch (error) {
     const reason = messageOf(error)
     if (isCancelled(error) || /aborted/i.test(reason)) return
-    toast.error(`${version} was not installed`, reason || 'Try it again in a moment.')
+    toast.error(`${version} was not installed`, reason || 'Try again in a moment.')
   }
 }
 

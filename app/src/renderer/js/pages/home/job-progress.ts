@@ -86,7 +86,8 @@ export function jobDetail(job: DownloadEvent): string {
   const { phase, file, speed = 0, etaMs, message } = job
   const bytes = bytesOf(job)
   const counts = jobCounts(job)
-  const downloading = DOWNLOADING.includes(phase)
+  // Before the first bytes nobody knows how long it takes.
+  const downloading = DOWNLOADING.includes(phase) && speed > 0
   return joined(
     [
       bytes.received > 0 &&
@@ -94,7 +95,7 @@ export function jobDetail(job: DownloadEvent): string {
         formatBytes(bytes.received) + (bytes.total > 0 ? ` of ${formatBytes(bytes.total)}` : ''),
       counts.total > 0 && `${formatNumber(counts.done)} of ${formatNumber(counts.total)} files`,
       !hasEnded(job) && file?.split(/[\\/]/).at(-1),
-      downloading && speed > 0 && `${formatBytes(speed)}/s`,
+      downloading && `${formatBytes(speed)}/s`,
       downloading && Number(etaMs) >= SECOND && `${formatDuration(Number(etaMs))} left`,
       message,
     ],
@@ -113,7 +114,7 @@ function summaryText(summary: NonNullable<DownloadEvent['summary']>): string {
   return joined(
     [
       summary.files > 0 && `${files} files`,
-      elapsedMs > 0 && `took ${formatDuration(elapsedMs)}`,
+      elapsedMs >= SECOND && `took ${formatDuration(elapsedMs)}`,
       failed.length > 0 && `${formatNumber(failed.length)} could not be downloaded`,
       // Without files from before, all of them were.
       fetched > 0 && reused > 0 && `${formatNumber(fetched)} downloaded`,

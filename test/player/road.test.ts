@@ -1,0 +1,150 @@
+/** The road from a first start to a running game, as a player with a mouse takes it. */
+import assert from 'node:assert/strict'
+import { mkdtempSync, readFileSync, rmSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { after, afterEach, before, beforeEach, test } from 'node:test'
+import { type Launcher, startLauncher } from '../launcher.js'
+import { startWorld } from '../world/file-server.js'
+import { GAME_ORIGINS, type GameServices, playGame } from '../world/game-services.js'
+import { playJava } from '../world/java-services.js'
+import { compileGame, howStarted } from '../world/stand-in-game/game.js'
+
+const PLAY = '.play__button'
+const CONFIRM = '.modal:not([data-leaving]) .modal__foot > :last-child'
+
+const folder = mkdtempSync(join(tmpdir(), 'pelto-road-'))
+const world = await startWorld()
+let services: GameServices
+let launcher: Launcher
+
+before(() => {
+  const game = compileGame()
+  services = playGame(world, { versions: ['26.2', '1.20.4'], clientFiles: game.classes })
+  const runtimes = playJava(world)
+  runtimes.publish('java-runtime-epsilon', '25.0.1', {
+    'bin/java': runtimes.file('bin/java', game.javaProgram('25.0.1'), true),
+  })
+})
+after(async () => {
+  await world.close()
+  rmSync(folder, { recursive: true, force: true })
+})
+
+beforeEach(async () => {
+  const routes = JSON.parse(readFileSync(await world.writeRoutes(folder, GAME_ORIGINS), 'utf8'))
+  // Without a session bus the launcher can't reach the tester's own store of secrets.
+  launcher = await startLauncher({ routes, env: { DBUS_SESSION_BUS_ADDRESS: 'disabled:' } })
+})
+afterEach(() => launcher.stop())
+
+/** Waits for a text in what is on show and not leaving. */
+const reads = (selector: string, text: string) =>
+  launcher.waitFor(
+    `[...document.querySelectorAll(${JSON.stringify(selector)})].some(node =>
+      !node.closest('[data-leaving]') && node.innerText.includes(${JSON.stringify(text)}))`,
+  )
+
+/** What the page was told about the game, in order. */
+const gameStates = () =>
+  launcher.events
+    .filter(({ kind, name }) => kind === 'push' && name === 'event:gameState')
+    .map(({ detail }) => Object(detail))
+
+async function installNewest(): Promise<void> {
+  await launcher.click('.versions__newest:not(:disabled)')
+  await reads('.versions__newest', 'Newest: 26.2')
+  await launcher.click(CONFIRM)
+}
+
+test('a new player chooses a version, plays and stops, and double clicks do no harm', async () => {
+  await launcher.click(PLAY, 2)
+  await installNewest()
+  await reads('.toast', '26.2 is installed')
+
+  await launcher.click(PLAY, 2)
+  await launcher.waitFor(`document.querySelector('${PLAY}').innerText.includes('Stop')`)
+  const game = join(launcher.dataDir, 'instances', 'pelto-smp', 'game')
+  const { game: options } = await howStarted(game)
+  assert.equal(options[options.indexOf('--version') + 1], '26.2')
+
+  await launcher.click(PLAY, 2)
+  await reads('.modal', 'Stop the game?')
+  await launcher.click(CONFIRM)
+  await launcher.waitFor(`document.querySelector('${PLAY}').innerText.includes('Play')`)
+  const states = gameStates().flatMap(({ state }) => state ?? [])
+  assert.deepEqual(
+    states.filter((state, index) => state !== states[index - 1]),
+    ['preparing', 'starting', 'running', 'stopped'],
+  )
+  const pid = gameStates().find(({ pid }) => pid)?.pid
+  assert.throws(() => process.kill(pid, 0), 'the game has ended')
+  assert.deepEqual(
+    launcher.events.filter(({ kind }) => kind !== 'push'),
+    [],
+    'the page had nothing to complain about',
+  )
+})
+
+test('an install is cancelled with a click, and begins again where it was', async () => {
+  const address = services.files.addresses().find(url => url.includes('/lwjgl-glfw/'))
+  assert(address)
+  world.route(address, { breaks: { how: 'stall' } })
+  await launcher.click(PLAY)
+  await installNewest()
+  await reads('.job', 'Downloading')
+  await launcher.click('.job .btn')
+  await reads('.job', '26.2 was not installed')
+
+  world.route(address, () => ({ body: services.files.get(address) }))
+  const asked = world.requests.length
+  await launcher.click('.hero__actions .btn')
+  await installNewest()
+  await reads('.toast', '26.2 is installed')
+  await reads('.job', '26.2 is installed')
+  const again = world.requests.slice(asked).map(({ path }) => path)
+  assert(again.length < 20, `only what was missing is fetched, not ${again.length} files`)
+  await reads('.hero', 'MC 26.2')
+})
+
+test('everything is in reach in the smallest window and in one of twice the usual size', async () => {
+  const long = {
+    name: 'Old worlds from the long summer of 2014',
+    version: '1.20.4',
+    note: 'snow '.repeat(40),
+  }
+  await launcher.evaluate(`pelto.invoke('instances:create', ${JSON.stringify(long)})`)
+  for (const [width, height] of [
+    [940, 620],
+    [2440, 1560],
+  ] as const) {
+    await launcher.run(({ windows }, size) => windows.all()[0]?.setBounds({ x: 0, y: 0, ...size }), {
+      width,
+      height,
+    })
+    await launcher.waitFor(`innerWidth === ${width} && innerHeight === ${height}`)
+    for (const name of ['Home', 'Instances']) {
+      await launcher.click(`#sidebar .nav[aria-label^="${name}"]`)
+      const page = `.page[data-page="${name.toLowerCase()}"]:not([data-state="exiting"])`
+      await launcher.waitFor(`document.querySelector('${page}[data-settled]')`)
+      const outside = await launcher.evaluate(`(() => {
+        const page = document.querySelector('${page}')
+        const { left, right } = page.getBoundingClientRect()
+        const isCut = control => {
+          const box = control.getBoundingClientRect()
+          return box.left < left || box.right > right || control.scrollWidth > control.clientWidth + 1
+        }
+        const controls = [...page.querySelectorAll('button, input')].filter(control => control.checkVisibility())
+        return {
+          cut: controls.filter(isCut).map(control => control.innerText || control.className),
+          sideways: page.scrollWidth - page.clientWidth,
+          isEmpty: controls.length < 5 || page.firstChild.clientWidth < page.clientWidth * 0.7,
+        }
+      })()`)
+      assert.deepEqual(outside, { cut: [], sideways: 0, isEmpty: false }, `${name} at ${width} × ${height}`)
+    }
+    await launcher.click('.inst-card__edit')
+    await launcher.click(CONFIRM)
+    await launcher.waitFor(`!document.querySelector('.modal')`)
+  }
+})
