@@ -325,6 +325,10 @@ describe("a game's output", () => {
   it('of a gigabyte leaves the launcher responsive and the disk free', { timeout: 120_000 }, async () => {
     order(folder, 'flood 1024', 'out the last words', 'exit 0')
     startGame(describeStart())
+    let told = 0
+    const stopCounting = logs.on(event => {
+      if (event.type === 'line') told += event.lines.length
+    })
     let longest = 0
     let last = performance.now()
     const pulse = setInterval(() => {
@@ -336,6 +340,11 @@ describe("a game's output", () => {
     clearInterval(pulse)
     const end = await ending()
     assert.equal(end.code, 0)
+    stopCounting()
+    assert.ok(
+      told < 10_000 + 5 * end.durationMs,
+      `${told} lines in ${end.durationMs} ms are too many for a page`,
+    )
     assert.ok(longest < 500, `the launcher stood still for ${Math.round(longest)} ms`)
     assert.ok(readFileSync(end.captureFile).length < 70 * 1024 * 1024)
     assert.match(liveText(), /lines left out[\s\S]*the last words/)

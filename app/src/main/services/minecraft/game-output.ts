@@ -17,7 +17,7 @@ const ERROR_TAIL_LENGTH = 8_000
 /** A game that never stops complaining must not fill the disk. */
 const MAX_FILE_LENGTH = 64 * 1024 * 1024
 /** A flood reaches the live log as the latest lines of every such pause. */
-const PORTION_MS = 50
+const PORTION_MS = 250
 const PORTION_LINES = 1000
 const CRASH_REPORT = '---- Minecraft Crash Report ----'
 const HIDDEN = '[hidden]'
