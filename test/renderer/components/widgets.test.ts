@@ -64,7 +64,8 @@ test('a list is chosen from with the keyboard alone, and only a new choice is re
   }
   await choose('Tab', 'Enter')
   assert.deepEqual([await shown(), await reports()], ['Recently played', []])
-  await choose('Enter')
+  // Tab goes round.
+  await choose('Tab', 'Tab', 'Enter')
   assert.deepEqual([await shown(), await reports()], ['Name', ['1']])
 })
 
@@ -93,6 +94,29 @@ test('Escape in an open list leaves the half-filled form around it alone', async
   assert.deepEqual(left, { menus: 0, expanded: 'false', name: 'Kotip' })
   await page.press('Escape')
   assert.equal(await page.run(() => document.querySelectorAll('.modal:not([data-leaving])').length), 0)
+})
+
+test('a control is read out with the words around it', async () => {
+  const words = await page.run(async () => {
+    const { field, settingRow, textField, toggle } = await import('#app/renderer/js/components/widgets.js')
+    const name = textField()
+    const sound = toggle()
+    document
+      .getElementById('stage')
+      ?.append(
+        field({ label: 'Name', hint: 'Up to 40 letters.', error: 'Taken already.', control: name }),
+        settingRow({ title: 'Sound', hint: 'Plays when a badge is earned.', control: sound }),
+      )
+    return [name, sound].map(control =>
+      [control.ariaLabelledByElements, control.ariaDescribedByElements].map(elements =>
+        elements?.map(element => element.textContent),
+      ),
+    )
+  })
+  assert.deepEqual(words, [
+    [['Name'], ['Up to 40 letters.', 'Taken already.']],
+    [['Sound'], ['Plays when a badge is earned.']],
+  ])
 })
 
 test('a slider in the player’s hand keeps its value while older ones arrive', async () => {

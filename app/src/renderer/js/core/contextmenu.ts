@@ -70,7 +70,7 @@ export function open(options: MenuOptions): HTMLElement | null {
   const entries = options.items.filter(entry => !!entry)
   if (entries.length === 0) return null
   tooltip.hide()
-  const menu = el('div', { class: 'menu', role: 'menu' }, entries.map(row))
+  const menu = el('div', { class: 'menu', role: 'menu', onKeyDown: keepFocus }, entries.map(row))
   layer?.append(menu)
   position(menu, options)
   openedMenu = menu
@@ -119,6 +119,16 @@ export function attach<E extends HTMLElement>(
   }
   element.addEventListener('contextmenu', answer)
   return () => element.removeEventListener('contextmenu', answer)
+}
+
+/** Tab goes round inside the menu: past its last item the browser would take the focus out of the page. */
+function keepFocus(event: KeyboardEvent): void {
+  const items = openedMenu?.querySelectorAll<HTMLElement>('.menu__item') ?? []
+  const [first, last] = [items[0], items[items.length - 1]]
+  const [end, other] = event.shiftKey ? [first, last] : [last, first]
+  if (event.key !== 'Tab' || event.target !== end) return
+  event.preventDefault()
+  other?.focus()
 }
 
 function isInMenu(target: EventTarget | null): boolean {

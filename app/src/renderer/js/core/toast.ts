@@ -146,6 +146,9 @@ export function show(options: ToastOptions = {}): ToastHandle {
   close.addEventListener('click', () => handle.dismiss())
   node.addEventListener('pointerenter', () => handle.pause())
   node.addEventListener('pointerleave', () => handle.resume())
+  // Whoever reaches it with the keyboard needs the time as well.
+  node.addEventListener('focusin', () => handle.pause())
+  node.addEventListener('focusout', () => handle.resume())
   container?.append(node)
   if (life > 0) countDown(life)
   for (const oldest of [...live.values()].slice(0, Math.max(0, live.size - MAX_VISIBLE + 1))) oldest.dismiss()

@@ -78,24 +78,21 @@ export function grid(
 /** A control with its label above and a hint or an error below. */
 export function field({ label, hint, control, error }: FieldOptions): HTMLElement {
   const name = label ? el('label', { class: 'field__label', text: label }) : null
-  if (name) nameControl(control, name)
-  return el('div', { class: 'field' }, [
-    name,
-    control,
+  const notes = [
     hint ? el('span', { class: 'field__hint', text: hint }) : null,
     error ? el('span', { class: 'field__error', role: 'alert', text: error }) : null,
-  ])
+  ]
+  nameControl(control, name, notes)
+  return el('div', { class: 'field' }, [name, control, ...notes])
 }
 
 /** One line of the settings: words on the left, the control on the right. */
 export function settingRow({ title, hint, control, stack, danger }: SettingRowOptions): HTMLElement {
   const name = el('div', { class: 'setting__title', text: title })
-  if (control) nameControl(control, name)
+  const note = hint ? el('div', { class: 'setting__hint', text: hint }) : null
+  if (control) nameControl(control, name, [note])
   return el('div', { class: classes('setting', stack && 'setting--stack', danger && 'setting--danger') }, [
-    el('div', { class: 'setting__body' }, [
-      name,
-      hint ? el('div', { class: 'setting__hint', text: hint }) : null,
-    ]),
+    el('div', { class: 'setting__body' }, [name, note]),
     control ? el('div', { class: 'setting__control' }, control) : null,
   ])
 }

@@ -27,10 +27,18 @@ function updateTip(element: HTMLElement): void {
   else delete element.dataset.tip
 }
 
-/** The words beside a control become its name, unless it brings one. */
-export function nameControl(element: HTMLElement, words: HTMLElement): void {
+/** The words beside a control become its name, unless it brings one, and the notes are read out after it. */
+export function nameControl(
+  element: HTMLElement,
+  words: HTMLElement | null,
+  notes: readonly (HTMLElement | null)[],
+): void {
   const control = element.matches(CONTROL) ? element : element.querySelector<HTMLElement>(CONTROL)
-  if (!control || control.hasAttribute('aria-label')) return
+  if (!control) return
+  const described = notes.filter(note => note !== null)
+  for (const note of described) note.id = uniqueId('note')
+  if (described.length > 0) control.setAttribute('aria-describedby', described.map(({ id }) => id).join(' '))
+  if (!words || control.hasAttribute('aria-label')) return
   words.id = uniqueId('label')
   control.id ||= uniqueId('control')
   // A list's own text is its value, which belongs to the name as well.
