@@ -1,6 +1,7 @@
 /** Which Java runs a version of the game. When the computer has none that fits, one is installed. */
 import { resolve } from 'node:path'
 import type { JavaInstallation, RuntimeInstallResult, RuntimeResolution } from '../../shared/records/java.js'
+import type { DownloadEvent } from '../../shared/records/versions.js'
 import { logger } from '../util/logger.js'
 import { detect } from './java/detect.js'
 import { install, type OnRuntimeProgress } from './java/install.js'
@@ -91,6 +92,24 @@ export async function installRuntime(
 ): Promise<RuntimeInstallResult> {
   const { path, component, platform, root } = await install(major, onProgress, wanted)
   return { path, component, platform, root }
+}
+
+/**
+ * Turns progress into what the pages show: they count files, and without a place of its own the size of the one
+ * under way would pass for their number.
+ */
+export function asDownload(tell: (event: DownloadEvent) => void): OnRuntimeProgress {
+  let files = 0
+  return progress => {
+    if (progress.phase !== 'download') {
+      files = progress.total
+      tell(progress)
+      return
+    }
+    const { file, completed, received, total, percent, bytesPerSecond } = progress
+    const bytes = { received, total, percent }
+    tell({ phase: 'java', file, completed, total: files, bytes, speed: bytesPerSecond })
+  }
 }
 
 async function findPreferred(path: string, javas: JavaInstallation[]): Promise<JavaInstallation | null> {

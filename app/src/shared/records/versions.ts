@@ -472,7 +472,7 @@ export interface DownloadEvent {
   /** Present on version installs, which `versions:cancel` can stop. */
   cancellable?: true
   /** Kind of the launch event that was passed on. */
-  type?: 'progress' | 'versionInstall'
+  type?: 'progress' | 'java' | 'versionInstall'
   label?: string
   /** What went wrong, in phase `error`. */
   message?: string

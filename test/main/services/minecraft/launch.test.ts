@@ -207,6 +207,7 @@ describe('Play', () => {
   })
 
   it('installs Java, Fabric and the game, starts it as its documents ask, and later without any network', async () => {
+    rmSync(paths.runtimes, { recursive: true, force: true })
     const { id } = instances.create({ name: 'Anna’s world', version: '1.21.11' })
     const game = instances.gamePath(id)
     settings.patch({
@@ -222,7 +223,10 @@ describe('Play', () => {
     assert.equal('ok' in result.loader && result.loader.ok, true)
     assert.deepEqual(states(), ['preparing', 'starting', 'running'])
     assert.ok(events.some(event => event.type === 'progress' && event.label.endsWith('1.21.11')))
-    assert.ok(events.some(event => event.type === 'versionInstall' && event.phase === 'done'))
+    const downloads = events.flatMap(event => (event.type === 'status' ? [] : `${event.type} ${event.phase}`))
+    for (const phase of ['java start', 'java java', 'java done', 'versionInstall done']) {
+      assert.ok(downloads.includes(phase), phase)
+    }
     assert.deepEqual(synced, [id], 'a failing service does not stop the game')
 
     const started = await howStarted(game)

@@ -1,5 +1,5 @@
 /** Long work that a page starts. Each job tells its progress under its id and ends with one last event. */
-import type { RuntimeInstallProgress, RuntimeInstallReply } from '../../../shared/records/java.js'
+import type { RuntimeInstallReply } from '../../../shared/records/java.js'
 import type {
   DownloadEvent,
   JobCancelReply,
@@ -109,20 +109,8 @@ function summaryOf({ checked, elapsedMs, healthy, missing, corrupt, natives }: V
 
 async function installRuntime(major: number): Promise<RuntimeInstallReply> {
   const tell = (event: DownloadEvent) => send('event:download', { jobId: RUNTIME_JOB, ...event })
-  let files = 0
-  const follow = (progress: RuntimeInstallProgress) => {
-    if (progress.phase !== 'download') {
-      files = progress.total
-      tell(progress)
-      return
-    }
-    // The page counts files. The bytes of the one under way go beside them, or its size would pass for their number.
-    const { file, completed, received, total, percent, bytesPerSecond } = progress
-    const bytes = { received, total, percent }
-    tell({ phase: 'java', file, completed, total: files, bytes, speed: bytesPerSecond })
-  }
   try {
-    const runtime = await java.installRuntime(major, follow)
+    const runtime = await java.installRuntime(major, java.asDownload(tell))
     const found = await java.probe(runtime.path)
     tell({ phase: 'done', label: `Java ${major} is installed` })
     return { java: found ?? runtime }

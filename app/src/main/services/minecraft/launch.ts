@@ -1,6 +1,7 @@
 /** Starts the game: from the press of Play to the running process. */
 import type { InstanceView } from '../../../shared/records/instances.js'
 import type { LaunchRequest, LaunchResult, PreparedLaunch } from '../../../shared/records/launch.js'
+import type { DownloadEvent } from '../../../shared/records/versions.js'
 import { messageOf } from '../../util/errors.js'
 import { logger } from '../../util/logger.js'
 import * as instances from '../instances.js'
@@ -61,12 +62,15 @@ export async function prepare(request: LaunchRequest = {}): Promise<PreparedLaun
   const plan = await buildPlan(instanceId, versionId || gameVersion)
   const { majorVersion, component } = plan.javaVersion ?? {}
   const loaderGame = isOtherVersion(request, instance) ? undefined : instance.loader?.gameVersion
+  const tell = (event: DownloadEvent) => emitLaunchEvent({ ...event, type: 'java', instanceId })
   const runtime = await java.ensureFor(loaderGame || gameVersion, {
     ...(majorVersion && { requiredMajor: majorVersion }),
     ...(component && { component }),
     ...(javaSettings.javaPath && { preferredPath: javaSettings.javaPath }),
+    onProgress: java.asDownload(tell),
   })
   if (!runtime.java) throw new Error(runtime.reason)
+  if (runtime.downloaded) tell({ phase: 'done', label: `Java ${runtime.java.major} is installed` })
   return { instanceId, instance, versionId: versionId || gameVersion, plan, java: runtime }
 }
 
