@@ -135,6 +135,13 @@ test('an answer can be read as text or bytes, packed or not, until its time is u
   )
 })
 
+test('a failed connection is told in plain words', async () => {
+  const nobody = 'http://127.0.0.1:1/file'
+  for (const work of [request(nobody, { retries: 0 }), downloadFile(nobody, dest, { retries: 0 })]) {
+    await assert.rejects(work, /^Error: The server can't be reached\. Check your internet connection\.$/)
+  }
+})
+
 test('the caller’s signal ends a request, a wait and a download at once', async () => {
   world.route('/silent', { breaks: { how: 'stall' } })
   world.route('/busy', { status: 503 })

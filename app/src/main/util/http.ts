@@ -16,6 +16,7 @@ import { basename, resolve } from 'node:path'
 import { promisify } from 'node:util'
 import { gunzip } from 'node:zlib'
 import { APP } from '../../shared/constants.js'
+import { codeOf } from './errors.js'
 import { type BodySink, get, type ReplyHead } from './fast-get.js'
 import { hashFile } from './hash.js'
 import { PartialFile } from './partial-file.js'
@@ -39,7 +40,8 @@ export interface RequestOptions {
 /** A reply with a status from 200 to 299. Its body may still be on the way. */
 export interface HttpResponse {
   status: number
-  headers: Headers
+  /** Finds a header whatever the case of its name. */
+  headers: { get(name: string): string | null }
   text(): Promise<string>
   arrayBuffer(): Promise<ArrayBuffer>
   buffer(): Promise<Buffer>
@@ -97,6 +99,17 @@ const AGENTS = {
 }
 
 const unpack = promisify(gunzip)
+
+/** The system's names for a connection that failed. */
+const UNREACHABLE = new Set<unknown>([
+  'ENOTFOUND',
+  'EAI_AGAIN',
+  'ECONNREFUSED',
+  'ECONNRESET',
+  'EHOSTUNREACH',
+  'ENETUNREACH',
+  'ETIMEDOUT',
+])
 
 /** The running download of each destination. */
 const downloads = new Map<string, Promise<unknown>>()
@@ -284,10 +297,16 @@ async function retrying<T>(
       return await attempt()
     } catch (error) {
       if (signal?.aborted) throw new CancelledError()
-      if (number >= retries || !isRetryable(error)) throw error
+      if (number >= retries || !isRetryable(error)) throw inPlainWords(error)
       await sleep(backoffDelay(number), signal)
     }
   }
+}
+
+/** The player gets to read it, and has no use for `getaddrinfo ENOTFOUND`. */
+function inPlainWords(error: unknown): unknown {
+  if (!UNREACHABLE.has(codeOf(error))) return error
+  return new Error("The server can't be reached. Check your internet connection.", { cause: error })
 }
 
 function encode({ method = 'GET', headers: own, body, auth }: RequestOptions): Message {
@@ -389,12 +408,10 @@ function wrap(response: http.IncomingMessage, guard: Guard): HttpResponse {
     })
     .finally(() => guard.release())
   body.catch(() => undefined)
-  const headers = new Headers()
-  for (const [name, values] of Object.entries(response.headersDistinct))
-    for (const value of values ?? []) headers.append(name, value)
   return {
     status: response.statusCode ?? 0,
-    headers,
+    // The global `Headers` would load a whole HTTP client first, which takes 25 ms.
+    headers: { get: name => response.headersDistinct[name.toLowerCase()]?.join(', ') ?? null },
     text: async () => String(await body),
     arrayBuffer: async () => new Uint8Array(await body).buffer,
     buffer: () => body,

@@ -1,6 +1,5 @@
 import assert from 'node:assert/strict'
 import { after, before, beforeEach, test } from 'node:test'
-import { setTimeout as sleep } from 'node:timers/promises'
 import { INVOKE } from '#app/shared/channels.js'
 import type { RequestChannel } from '#app/shared/contract.js'
 import { openPage, type TestPage } from '../../browser.js'
@@ -76,6 +75,9 @@ beforeEach(() =>
     Object.assign(globalThis.backEnd, { sent: [], replies: {}, held: [], waiting: [] })
   }, INSTANCE),
 )
+
+/** By the page's own clock, so that a busy computer changes nothing. */
+const sleep = (ms: number) => page.run(ms => new Promise<void>(resolve => setTimeout(resolve, ms)), ms)
 
 const open = (
   dialog: 'instanceCreator' | 'instanceManager' | 'versionPicker' | 'togglePlay',
@@ -210,10 +212,14 @@ test('an old answer never replaces a newer list of versions, nor what the player
 })
 
 test('a list of versions that could not be had says what to do, and one press loads it', async () => {
-  await answer({ 'versions:manifest': 'No answer within 20000 ms' })
+  await answer({ 'versions:manifest': 'No answer within 20000 ms' }, ['versions:manifest'])
   await open('versionPicker')
+  await page.point('[data-act="refresh"]', 'click')
+  await release(0)
+  assert.deepEqual(await texts('.versions__status'), ['Loading the versions…'])
+  await release(1)
   assert.deepEqual(await texts('.version-list'), ['Check your internet connection, then refresh the list.'])
-  await answer({ 'versions:manifest': listing('26.2', '1.21.4') })
+  await answer({ 'versions:manifest': listing('26.2', '1.21.4') }, [])
   await page.point('[data-act="refresh"]', 'click')
   await sleep(60)
   assert.deepEqual(await texts('.version-row > :first-child'), ['26.2', '1.21.4'])
@@ -243,6 +249,14 @@ test('a version is installed for the instance it was chosen for, unless the play
   assert.deepEqual(await sent('versions:pick'), [['26.2']])
   assert.deepEqual(await sent('versions:install'), [[{ version: '26.2' }]])
   assert.deepEqual(await texts('.toast__message'), ['26.2 is on its way.', '26.2 is installed (918 files).'])
+
+  // So the system calls a connection that broke.
+  await answer({ 'versions:install': 'aborted' })
+  await open('versionPicker')
+  await page.point('.modal:not([data-leaving]) .version-row', 'click')
+  await page.point(CONFIRM, 'click')
+  await sleep(100)
+  assert.equal((await texts('.toast__message')).at(-1), 'aborted')
 })
 
 test('Play pressed twice starts the game once, and a reason from outside stays text', async () => {
@@ -251,7 +265,15 @@ test('Play pressed twice starts the game once, and a reason from outside stays t
   await open('togglePlay')
   await open('togglePlay')
   assert.deepEqual(await sent('play:launch'), [[{ instanceId: 'own', version: '1.21.4' }]])
+  const state = (next?: string) =>
+    page.run(async next => {
+      const { store } = await import('#app/renderer/js/app/state.js')
+      if (next) Reflect.apply(store.patch, store, [{ play: { state: next } }])
+      return store.state.play.state
+    }, next)
+  await state('preparing')
   await release(0)
+  assert.equal(await state(), 'failed', 'Play can be pressed again')
   assert.deepEqual(await texts('.modal__body'), [reason])
 
   await page.press('Escape')

@@ -44,7 +44,7 @@ export async function instanceDelete(instance?: InstanceView | null): Promise<vo
     name: 'delete-instance',
     title: `Delete “${instance.name}”?`,
     icon: 'trash',
-    message: 'It disappears from the launcher. Its folder stays, unless you let it go too.',
+    message: 'It disappears from the launcher.',
     body,
     confirmLabel: 'Delete',
     cancelLabel: 'Keep it',

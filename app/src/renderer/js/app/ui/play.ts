@@ -3,7 +3,7 @@ import type { ServerEntry } from '../../../../shared/records/servers.js'
 import { esc, messageOf } from '../../core/dom.js'
 import * as modal from '../../core/modal.js'
 import * as toast from '../../core/toast.js'
-import { activeAccount, play, playInstance } from '../state.js'
+import { activeAccount, patch, play, playInstance } from '../state.js'
 import { context } from './current.js'
 import { instanceCreator } from './instance-creator.js'
 import { versionPicker } from './version-picker.js'
@@ -76,6 +76,8 @@ async function start(instance: InstanceView | null): Promise<void> {
     })
     if (demoIgnored) toast.info('The full game', 'You are signed in, so this is not the demo.')
   } catch (error) {
+    // The back end tells of a game that failed, not of one that never came so far.
+    if (play().state === 'preparing') patch({ play: { state: 'failed' } })
     await explain(messageOf(error), instance)
   }
 }

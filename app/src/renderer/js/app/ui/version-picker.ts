@@ -81,9 +81,8 @@ async function install(version: string): Promise<void> {
     const files = summary.files > 0 ? ` (${formatNumber(summary.files)} files)` : ''
     toast.success('Ready to play', `${esc(version)} is installed${files}.`)
   } catch (error) {
-    const reason = messageOf(error)
-    if (isCancelled(error) || /aborted/i.test(reason)) return
-    toast.error(`${version} was not installed`, reason || 'Try again in a moment.')
+    if (isCancelled(error)) return
+    toast.error(`${version} was not installed`, messageOf(error, 'Try again in a moment.'))
   }
 }
 
@@ -94,10 +93,10 @@ function catalogue(instance: InstanceView) {
   let installed: ReadonlySet<string> = new Set()
   let chosen: string | null = instance.version || null
   let filter: Filter = 'release'
-  let failed = false
-  /** Requests for the listing by their number: an answer never replaces a newer one. */
+  /** Number of requests for the listing. What counts is how the last one ends. */
   let asked = 0
-  let answered = 0
+  let loading = false
+  let failed = false
 
   const status = el('div', { class: 'versions__status' })
   const reload = iconButton('refresh', { tip: 'Refresh the list', onClick: () => load(true) })
@@ -132,14 +131,17 @@ function catalogue(instance: InstanceView) {
 
   async function load(force = false): Promise<void> {
     const request = ++asked
+    loading = true
     failed = false
     drawStatus()
     drawList()
     const reply = await api.versions.manifest(force ? { force } : {}).catch(() => null)
-    if (request < answered && listing) return
-    answered = Math.max(answered, request)
-    const first = listing === null
+    const isLast = request === asked
+    // An older answer is better than none.
+    if (!isLast && (listing || !reply)) return
+    loading = !isLast
     failed = reply === null
+    const first = listing === null
     listing = reply ?? listing
     drawStatus()
     drawList()
@@ -159,7 +161,7 @@ function catalogue(instance: InstanceView) {
 
   function drawStatus(): void {
     status.replaceChildren(statusLine(statusItems()))
-    reload.dataset.busy = String(asked > answered && asked > 1)
+    reload.dataset.busy = String(loading && asked > 1)
     const id = latest()
     newest.disabled = id === null
     const label = newest.querySelector('span')
@@ -191,7 +193,7 @@ function catalogue(instance: InstanceView) {
   function emptyText(): string {
     if (listing && filter === 'all') return 'No version matches. Try fewer letters.'
     if (listing) return 'No version matches here. Look under “All”, or try fewer letters.'
-    if (asked > answered) return 'Loading the versions…'
+    if (loading) return 'Loading the versions…'
     return 'Check your internet connection, then refresh the list.'
   }
 
