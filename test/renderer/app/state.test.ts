@@ -70,6 +70,15 @@ test('a burst of edits shows at once and travels as one request after the last',
   await requests[0]?.answer({ ...withBlur(5) })
 })
 
+test('the latest edit wins over one of the whole group made before it', async () => {
+  const { gradient } = SETTINGS_DEFAULTS.appearance
+  state.setSetting('appearance.gradient.angle', 10)
+  state.setSetting('appearance.gradient', gradient)
+  void state.setSetting('appearance.gradient.angle', 20, { immediate: true })
+  assert.deepEqual(requests[0]?.patch, { appearance: { gradient: { ...gradient, angle: 20 } } })
+  await requests[0]?.answer(SETTINGS_DEFAULTS)
+})
+
 test('late answers and pushes never take back what the player has changed since', async () => {
   void state.setSetting('appearance.blur', 10, { immediate: true })
   void state.setSetting('appearance.blur', 20, { immediate: true })

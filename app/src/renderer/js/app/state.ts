@@ -116,7 +116,7 @@ const AFTER_EDITS = [
 /** Settings that exist only once the player has made a choice: a document without them clears them. */
 const OPTIONAL_APPEARANCE = { wallpaperOpacity: null, staticWallpaper: null }
 
-/** Edits by their path, in the order in which they were first made. */
+/** Edits by their path, the latest last: it wins where one path leads through another. */
 const queued = new Map<string, Edit>()
 /** Edits on their way to the back end, oldest request first. */
 const sent = new Set<readonly Edit[]>()
@@ -288,6 +288,7 @@ export async function flushSettings(): Promise<{ changed: string[]; settings: Se
 }
 
 function enqueue(edit: Edit): void {
+  queued.delete(edit.path)
   queued.set(edit.path, edit)
   if (edit.echo) patch({ settings: setPath(settings(), edit.path, edit.value) })
 }
