@@ -53,6 +53,6 @@ export const PAGES: readonly PageDescriptor[] = [
     icon: 'user',
     title: 'Profile',
     keywords: 'account skin badges statistics',
-    promise: 'Your skin, your badges and your best days will be shown here.',
+    promise: 'You will sign in here, and find your skin and your badges. Until then Play starts the demo.',
   }),
 ]
