@@ -13,11 +13,16 @@ const COMMANDS = [
   'msedge',
 ]
 
+/** On Debian a script that runs a dozen small programs first, which takes longer than all of our own start. */
+const SLOW_SCRIPT = '/usr/bin/chromium'
+const BEHIND_IT = '/usr/lib/chromium/chromium'
+
 /** Chromium, Chrome or Edge: the one named in PELTO_BROWSER, on the search path, or in its usual place. */
 export function findBrowser(): string | undefined {
   const named = process.env.PELTO_BROWSER
   if (named) return isProgram(named) ? named : onSearchPath([named])
-  return onSearchPath(COMMANDS) ?? usualPlaces().find(isProgram)
+  const found = onSearchPath(COMMANDS) ?? usualPlaces().find(isProgram)
+  return found === SLOW_SCRIPT && isProgram(BEHIND_IT) ? BEHIND_IT : found
 }
 
 function onSearchPath(commands: string[]): string | undefined {

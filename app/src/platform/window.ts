@@ -21,6 +21,11 @@ interface State {
 }
 
 const CLASS_NAME = 'PeltoLauncher'
+/**
+ * This browser shows nothing but the application's own page, so that may take over the process of the blank
+ * page before it instead of waiting for a new one.
+ */
+const ONE_PAGE = ['--renderer-process-limit=1', '--disable-site-isolation-trials']
 /** A window manager follows a command a moment later; until then what it reports is old news. */
 const SETTLE_MS = 400
 const SETTLE_STEP_MS = 40
@@ -175,6 +180,7 @@ export class BrowserWindow implements DesktopWindow {
       title,
       backgroundColour,
       ...this.#state.bounds,
+      switches: ONE_PAGE,
     })
     this.#engine = engine
     setCurrentEngine(engine)

@@ -134,6 +134,7 @@ function mountParts(): void {
   parts.palette?.init(document.getElementById('paletteLayer'), context)
   parts.dropzone?.(context)
   parts.assistant?.(context)
+  document.getElementById('ambient')?.removeAttribute('hidden')
   parts.wallpaper?.(context)
   parts.ambient?.(context)
   if (settings('appearance.cursorTrail', true) && settings('appearance.motion') !== 'off') {
