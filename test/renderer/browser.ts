@@ -12,7 +12,7 @@ export interface TestPage {
    * launcher's page modules with `await import('#app/renderer/js/…')`.
    */
   run<A extends unknown[], R>(task: (...args: A) => R | Promise<R>, ...args: A): Promise<R>
-  /** Presses a key as a keyboard would: `Escape`, `Tab`, `Shift+Tab`, `Enter`, `Space`. */
+  /** Presses a key as a keyboard would: `Escape`, `Tab`, `Shift+Tab`, `ArrowDown`, `Enter`, `Space`. */
   press(key: string): Promise<void>
   /** Moves the pointer onto the middle of the element and presses, releases or clicks there. */
   point(selector: string, action?: 'press' | 'release' | 'click'): Promise<void>
@@ -39,6 +39,8 @@ const FOLDERS: Record<string, string> = {
 const KEYS: Record<string, { key: string; code: string; windowsVirtualKeyCode: number; text?: string }> = {
   Escape: { key: 'Escape', code: 'Escape', windowsVirtualKeyCode: 27 },
   Tab: { key: 'Tab', code: 'Tab', windowsVirtualKeyCode: 9 },
+  ArrowDown: { key: 'ArrowDown', code: 'ArrowDown', windowsVirtualKeyCode: 40 },
+  ArrowUp: { key: 'ArrowUp', code: 'ArrowUp', windowsVirtualKeyCode: 38 },
   Enter: { key: 'Enter', code: 'Enter', windowsVirtualKeyCode: 13, text: '\r' },
   Space: { key: ' ', code: 'Space', windowsVirtualKeyCode: 32, text: ' ' },
 }

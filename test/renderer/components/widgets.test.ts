@@ -62,7 +62,7 @@ test('a list is chosen from with the keyboard alone, and only a new choice is re
     for (const key of keys) await page.press(key)
     assert.equal(await attribute('.select', 'aria-expanded'), 'false')
   }
-  await choose('Tab', 'Enter')
+  await choose('ArrowUp', 'Tab', 'ArrowDown', 'Enter')
   assert.deepEqual([await shown(), await reports()], ['Recently played', []])
   // Tab goes round.
   await choose('Tab', 'Tab', 'Enter')

@@ -121,14 +121,14 @@ export function attach<E extends HTMLElement>(
   return () => element.removeEventListener('contextmenu', answer)
 }
 
-/** Tab goes round inside the menu: past its last item the browser would take the focus out of the page. */
+/** Arrows and Tab go round inside the menu: past its last item the browser would take the focus out of the page. */
 function keepFocus(event: KeyboardEvent): void {
-  const items = openedMenu?.querySelectorAll<HTMLElement>('.menu__item') ?? []
-  const [first, last] = [items[0], items[items.length - 1]]
-  const [end, other] = event.shiftKey ? [first, last] : [last, first]
-  if (event.key !== 'Tab' || event.target !== end) return
+  const isBack = event.key === 'ArrowUp' || (event.key === 'Tab' && event.shiftKey)
+  if (!isBack && event.key !== 'ArrowDown' && event.key !== 'Tab') return
   event.preventDefault()
-  other?.focus()
+  const items = [...(openedMenu?.querySelectorAll<HTMLElement>('.menu__item') ?? [])]
+  const at = items.findIndex(item => item.matches(':focus'))
+  items.at((at + (isBack ? -1 : 1)) % items.length)?.focus()
 }
 
 function isInMenu(target: EventTarget | null): boolean {
