@@ -64,7 +64,6 @@ const EDITABLE: Record<keyof InstancePatch, Reader> = {
 const COUNTERS = ['created', 'lastPlayed', 'playtimeMs', 'launchCount'] as const
 
 const log = logger.scope('instances')
-const letters = new Intl.Segmenter()
 const removals = new Semaphore(1)
 /** Where something is being installed or started; an instance stands here once for each of these jobs. */
 const workplaces: string[] = []
@@ -274,7 +273,8 @@ export function defaultInstance(): InstanceRecord {
 export function iconTextFor(name: string): string {
   const [first, second] = name.trim().split(/\s+/)
   if (!first) return DEFAULT_LETTERS
-  // Whole characters as the eye sees them: half an emoji is none.
+  // Whole characters as the eye sees them: half an emoji is none. The first segmenter takes 12 ms to make.
+  const letters = new Intl.Segmenter()
   const lettersOf = (word: string) => Array.from(letters.segment(word), ({ segment }) => segment)
   const chosen = second ? [lettersOf(first)[0], lettersOf(second)[0]] : lettersOf(first).slice(0, 2)
   return chosen.join('').toUpperCase()
