@@ -1,22 +1,30 @@
-/** A thread of `FileThreads`. Nobody waits for it, so it reads files without detours. */
+/** A thread of `FileThreads`. Nobody waits for it, so it reads and writes files without detours. */
 import { createHash } from 'node:crypto'
-import { closeSync, fstatSync, openSync, readSync } from 'node:fs'
+import {
+  closeSync,
+  existsSync,
+  fstatSync,
+  mkdirSync,
+  openSync,
+  readSync,
+  rmSync,
+  writeFileSync,
+} from 'node:fs'
+import { dirname } from 'node:path'
 import { parentPort } from 'node:worker_threads'
+import { APP } from '../../shared/constants.js'
 import { codeOf, messageOf } from './errors.js'
+import { get } from './fast-get.js'
 import type { Fetched, FileState, Job, SmallFile } from './file-threads.js'
-import { downloadFile } from './http.js'
+import { hashBuffer } from './hash.js'
 
 const IDLE_MS = 15_000
+const HEADERS = { 'user-agent': APP.userAgent, 'accept-encoding': 'identity' }
 const buffer = Buffer.allocUnsafeSlow(1024 * 1024)
-const closing = new AbortController()
 
 parentPort?.on('message', async (message: { id: number; job: Job } | 'close') => {
-  if (message === 'close') {
-    // The thread ends by itself once the downloads under way have cleaned up.
-    closing.abort()
-    parentPort?.close()
-    return
-  }
+  // Files are written without a pause, so at this point none is half done.
+  if (message === 'close') process.exit()
   const { id, job } = message
   const result = 'fetch' in job ? await fetchAll(job.fetch) : job.examine.map(examine)
   parentPort?.postMessage({ id, result })
@@ -25,16 +33,60 @@ parentPort?.on('message', async (message: { id: number; job: Job } | 'close') =>
 /** Gives up at the first file that can't be had: the next ones would hardly fare better. */
 async function fetchAll(files: readonly SmallFile[]): Promise<Fetched> {
   const fetched = { done: 0, cached: 0 }
-  for (const { url, dest, sha1 } of files) {
-    try {
-      const options = { expectedHash: sha1, retries: 0, timeout: IDLE_MS, signal: closing.signal }
-      if ((await downloadFile(url, dest, options)).cached) fetched.cached += 1
+  const room = Buffer.allocUnsafeSlow(Math.max(...files.map(file => file.size)))
+  let stop: (reason: Error) => void = () => undefined
+  const timer = setTimeout(() => stop(new Error('The download stalled')), IDLE_MS)
+  try {
+    for (const { url, dest, size, sha1 } of files) {
+      if (existsSync(dest)) {
+        if (examine(dest).sha1 !== sha1) break
+        fetched.cached += 1
+      } else {
+        let received = 0
+        await get(url, {
+          headers: HEADERS,
+          onStart(end) {
+            stop = end
+          },
+          open({ status }) {
+            if (status !== 200) throw new Error(`The server answered ${status}`)
+            return piece => {
+              timer.refresh()
+              piece.copy(room, received)
+              received += piece.length
+            }
+          },
+        })
+        const body = room.subarray(0, size)
+        if (received !== size || hashBuffer(body) !== sha1) break
+        create(dest, body)
+      }
       fetched.done += 1
-    } catch {
-      break
     }
+  } catch {
+    // Whoever fetches the rest finds out why.
+  } finally {
+    clearTimeout(timer)
   }
   return fetched
+}
+
+/**
+ * Without a temporary name, which would cost as much as the rest: the file is checked already, and should the
+ * writing itself be cut off, it is shorter than declared.
+ */
+function create(path: string, data: Buffer): void {
+  try {
+    writeFileSync(path, data, { flag: 'wx' })
+  } catch (error) {
+    if (codeOf(error) === 'ENOENT') {
+      mkdirSync(dirname(path), { recursive: true })
+      writeFileSync(path, data, { flag: 'wx' })
+    } else {
+      if (codeOf(error) !== 'EEXIST') rmSync(path, { force: true })
+      throw error
+    }
+  }
 }
 
 function examine(path: string): FileState {

@@ -3,10 +3,12 @@
  * together would keep the main thread from everything else.
  */
 import { Worker } from 'node:worker_threads'
+import { routed } from './http.js'
 
 export interface SmallFile {
   url: string
   dest: string
+  size: number
   sha1: string
 }
 
@@ -32,24 +34,13 @@ export type JobResult = Fetched | FileState[]
 const THREADS = 2
 
 export class FileThreads {
-  readonly #threads: Worker[]
-  readonly #running = new Map<number, (result: JobResult | undefined) => void>()
-  readonly #ended: Promise<unknown>
-  #started = 0
-  #closed = false
-
-  constructor() {
-    this.#threads = Array.from({ length: THREADS }, () => {
-      const thread = new Worker(new URL('./file-thread.js', import.meta.url))
-      thread.on('message', ({ id, result }: { id: number; result: JobResult }) => this.#finish(id, result))
-      return thread
-    })
-    this.#ended = Promise.all(this.#threads.map(thread => this.#watch(thread)))
-  }
+  readonly #threads = Array.from({ length: THREADS }, () => new FileThread())
 
   /** Downloads one file after the other, each tried once. Run several calls at a time. */
   async fetch(files: readonly SmallFile[]): Promise<Fetched> {
-    const result = await this.#run({ fetch: files.map(({ url, dest, sha1 }) => ({ url, dest, sha1 })) })
+    const result = await this.#run({
+      fetch: files.map(({ url, dest, size, sha1 }) => ({ url: routed(url), dest, size, sha1 })),
+    })
     return result && 'done' in result ? result : { done: 0, cached: 0 }
   }
 
@@ -62,32 +53,55 @@ export class FileThreads {
 
   /** Ends what is under way. Once this resolves, nothing is written any more. */
   async close(): Promise<void> {
-    this.#closed = true
-    for (const thread of this.#threads) thread.postMessage('close')
-    await this.#ended
+    await Promise.all(this.#threads.map(thread => thread.close()))
   }
 
   #run(job: Job): Promise<JobResult | undefined> {
-    const id = this.#started
-    this.#started += 1
-    return new Promise(resolve => {
-      this.#running.set(id, resolve)
-      const thread = this.#threads[id % THREADS]
-      if (this.#closed || !thread) this.#finish(id, undefined)
-      else thread.postMessage({ id, job })
-    })
+    const freest = this.#threads.reduce((one, other) => (other.jobs < one.jobs ? other : one))
+    return freest.run(job)
   }
+}
 
-  /** A thread that ends takes its jobs with it. */
-  #watch(thread: Worker): Promise<void> {
-    return new Promise(resolve => {
-      thread.once('error', () => undefined)
-      thread.once('exit', () => {
+class FileThread {
+  readonly #worker = new Worker(new URL('./file-thread.js', import.meta.url))
+  readonly #running = new Map<number, (result: JobResult | undefined) => void>()
+  readonly #ended: Promise<void>
+  #started = 0
+  #closed = false
+
+  constructor() {
+    this.#worker.on('message', ({ id, result }: { id: number; result: JobResult }) =>
+      this.#finish(id, result),
+    )
+    this.#worker.once('error', () => undefined)
+    this.#ended = new Promise(resolve => {
+      this.#worker.once('exit', () => {
         this.#closed = true
         for (const id of this.#running.keys()) this.#finish(id, undefined)
         resolve()
       })
     })
+  }
+
+  get jobs(): number {
+    return this.#running.size
+  }
+
+  /** Undefined when the thread ends before the job does. */
+  run(job: Job): Promise<JobResult | undefined> {
+    const id = this.#started
+    this.#started += 1
+    return new Promise(resolve => {
+      this.#running.set(id, resolve)
+      if (this.#closed) this.#finish(id, undefined)
+      else this.#worker.postMessage({ id, job })
+    })
+  }
+
+  close(): Promise<void> {
+    this.#closed = true
+    this.#worker.postMessage('close')
+    return this.#ended
   }
 
   #finish(id: number, result: JobResult | undefined): void {

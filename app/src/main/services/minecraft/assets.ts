@@ -1,6 +1,6 @@
 /** Sounds, languages and pictures of the game: thousands of small files, shared by all versions. */
 import { constants, statSync } from 'node:fs'
-import { copyFile, mkdir, readFile, rename, rm } from 'node:fs/promises'
+import { copyFile, mkdir, readdir, readFile, rename, rm } from 'node:fs/promises'
 import { dirname, join, sep } from 'node:path'
 import { setImmediate } from 'node:timers/promises'
 import { MOJANG } from '../../../shared/constants.js'
@@ -41,6 +41,8 @@ export async function loadAssetIndex(
 
   const stored = refresh ? undefined : await readFile(file).catch(() => undefined)
   const known = stored && readIndex(stored, assetIndex?.sha1)
+  // Reading the list takes as long as the main thread should be kept from its other work at a time.
+  await setImmediate()
   if (known) return { id, file, index: known, cached: true }
 
   const url = assetIndex?.url ?? `${MOJANG.pistonBase}mc/assets/${encodeURIComponent(id)}.json`
@@ -60,7 +62,7 @@ export function assetPath(hash: string): string {
 }
 
 /** One task for each distinct file of the index: many names can share one. */
-export function* assetTasks({ index }: AssetIndexResult): Generator<PlannedFile, void> {
+export function* assetTasks({ index }: AssetIndexResult): Generator<PlannedFile & { sha1: string }, void> {
   const folder = objectsFolder()
   const seen = new Set<string>()
   for (const [name, { hash, size }] of index.objects) {
@@ -74,10 +76,13 @@ export function* assetTasks({ index }: AssetIndexResult): Generator<PlannedFile,
 /** The tasks whose file isn't there in its full size. */
 export async function missingAssets(assets: AssetIndexResult): Promise<PlannedFile[]> {
   const missing: PlannedFile[] = []
+  const folders = new Set(await readdir(objectsFolder()).catch(() => []))
   let pause = performance.now() + SLICE_MS
   for (const task of assetTasks(assets)) {
     // Asking for one size takes microseconds, handing the question to another thread many times that.
-    if (statSync(task.dest, { throwIfNoEntry: false })?.size !== task.size) missing.push(task)
+    const isThere =
+      folders.has(task.sha1.slice(0, 2)) && statSync(task.dest, { throwIfNoEntry: false })?.size === task.size
+    if (!isThere) missing.push(task)
     if (performance.now() < pause) continue
     await setImmediate()
     pause = performance.now() + SLICE_MS

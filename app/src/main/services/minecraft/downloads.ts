@@ -24,6 +24,8 @@ export interface DownloaderOptions {
   /** Further attempts for each file. */
   retries?: number
   onProgress?: (progress: DownloadProgress) => void
+  /** For many small files; they are closed at the end. Without them the batch starts its own. */
+  threads?: FileThreads | undefined
 }
 
 const DEFAULT_CONCURRENCY = 8
@@ -43,7 +45,7 @@ const BATCH_BYTES = 512 * 1024
 const BATCH_FILES = 32
 const UNITS = ['B', 'KB', 'MB', 'GB', 'TB']
 
-type SmallTask = DownloadTask & SmallFile & { size: number }
+type SmallTask = DownloadTask & SmallFile
 
 const log = logger.scope('downloads')
 
@@ -55,6 +57,7 @@ export class Downloader {
   readonly #verify: boolean
   readonly #retries: number
   readonly #onProgress: (progress: DownloadProgress) => void
+  readonly #threads: FileThreads | undefined
   readonly #tasks = new Map<string, DownloadTask>()
   readonly #groups = new Map<string, DownloadGroup>()
   readonly #failed: DownloadFailure[] = []
@@ -75,6 +78,7 @@ export class Downloader {
     this.#verify = options.verify !== false
     this.#retries = options.retries ?? 3
     this.#onProgress = options.onProgress ?? (() => {})
+    this.#threads = options.threads
   }
 
   /** Number of files, and the sum of their declared sizes. */
@@ -127,7 +131,7 @@ export class Downloader {
     small: readonly SmallTask[],
     signal: AbortSignal,
   ): Promise<void> {
-    const threads = new FileThreads()
+    const threads = this.#threads ?? new FileThreads()
     const stop = () => threads.close()
     signal.addEventListener('abort', stop, { once: true })
     const jobs = [
@@ -181,16 +185,16 @@ export class Downloader {
 
   /** True when the file was there already. */
   async #fetch(
-    { url, dest, sha1 }: DownloadTask,
+    { url, dest, sha1, size }: DownloadTask,
     signal: AbortSignal,
     receive: (received: number) => void,
   ): Promise<boolean> {
     const expectedHash = this.#verify ? sha1 : undefined
     if (!expectedHash) {
-      // Files get their name only once they are complete, so one without a digest can be trusted as well.
-      const size = await sizeOf(dest)
-      if (size) {
-        receive(size)
+      // A file that is there was whole when it got its name. Only the writing of a small one can have been cut off.
+      const present = await sizeOf(dest)
+      if (present && (!sha1 || !size || present === size)) {
+        receive(present)
         return true
       }
     }

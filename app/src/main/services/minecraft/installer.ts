@@ -1,4 +1,5 @@
 /** Makes a version ready to run in an instance. */
+import { existsSync } from 'node:fs'
 import { mkdir, rm } from 'node:fs/promises'
 import { dirname } from 'node:path'
 import type {
@@ -8,6 +9,7 @@ import type {
   InstallSummary,
   PlannedFile,
 } from '../../../shared/records/versions.js'
+import { FileThreads } from '../../util/file-threads.js'
 import { diskTrouble, writeWhole } from '../../util/files.js'
 import { CancelledError } from '../../util/http.js'
 import { logger } from '../../util/logger.js'
@@ -44,12 +46,17 @@ export async function install(
   versionId: string,
   options: InstallOptions = {},
 ): Promise<InstallResult> {
+  // A version that is new here may need thousands of files. The threads for them start while it is being planned.
+  const isNew = !existsSync(documentPath(paths.instanceVersions(instanceId), versionId))
+  const threads = isNew ? new FileThreads() : undefined
   try {
-    return await installOrThrow(instanceId, versionId, options)
+    return await installOrThrow(instanceId, versionId, options, threads)
   } catch (error) {
     if (options.signal?.aborted) return { cancelled: true, version: versionId }
     const trouble = diskTrouble(error)
     throw trouble ? new Error(trouble, { cause: error }) : error
+  } finally {
+    await threads?.close()
   }
 }
 
@@ -57,6 +64,7 @@ async function installOrThrow(
   instanceId: string,
   versionId: string,
   options: InstallOptions,
+  threads: FileThreads | undefined,
 ): Promise<InstallSummary> {
   const { onProgress, signal, concurrency, verifyChecksums, recheck = false, ...planOptions } = options
   const report = onProgress ?? (() => {})
@@ -72,6 +80,7 @@ async function installOrThrow(
   const downloads = new Downloader({
     label: `Downloading ${versionId}`,
     verify: recheck || verifyChecksums !== false,
+    threads,
     onProgress: ({ done, ...progress }) => report({ phase: 'download', queueComplete: done, ...progress }),
     ...(signal && { signal }),
     ...(concurrency && { concurrency }),

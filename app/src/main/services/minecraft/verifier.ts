@@ -10,6 +10,7 @@ import type {
   VerifyReport,
 } from '../../../shared/records/versions.js'
 import { type FileState, FileThreads } from '../../util/file-threads.js'
+import { mapLimit } from '../../util/pool.js'
 import { paths } from '../paths.js'
 import { assetTasks, loadAssetIndex } from './assets.js'
 import { plannedFiles } from './installer.js'
@@ -25,6 +26,8 @@ export interface VerifyOptions extends PlanOptions {
 type Finding = { kind: 'missing' | 'corrupt'; issue: VerifyIssue }
 
 const BATCH_FILES = 64
+/** Enough to keep every thread busy. */
+const BATCHES_AT_ONCE = 6
 const MAX_SAMPLE = 20
 
 export async function verify(
@@ -92,15 +95,14 @@ async function findBroken(files: PlannedFile[], report: (completed: number) => v
   )
   let completed = 0
   try {
-    const findings = await Promise.all(
-      batches.map(async batch => {
-        const states = await threads.examine(batch.map(({ dest }) => dest))
-        completed += batch.length
-        if (completed < files.length) report(completed)
-        return batch.flatMap((file, index) => judge(file, states[index]) ?? [])
-      }),
-    )
-    return findings.flat()
+    const { results, errors, ok } = await mapLimit(batches, BATCHES_AT_ONCE, async batch => {
+      const states = await threads.examine(batch.map(({ dest }) => dest))
+      completed += batch.length
+      if (completed < files.length) report(completed)
+      return batch.flatMap((file, index) => judge(file, states[index]) ?? [])
+    })
+    if (!ok) throw errors.find(error => error !== undefined)
+    return results.flatMap(found => found ?? [])
   } finally {
     await threads.close()
   }
