@@ -2,7 +2,7 @@ import type { ModProgressEvent } from '../../../../shared/records/mods.js'
 import type { PageContext } from '../../app/context.js'
 import { type DownloadJob, playInstance, store } from '../../app/state.js'
 import { netGate } from '../../components/net-gate.js'
-import { button } from '../../components/widgets.js'
+import { button, tipWhenCut } from '../../components/widgets.js'
 import { el, formatBytes, icon, percent, setText } from '../../core/dom.js'
 import { hasEnded, jobDetail, jobFraction, jobPhaseLabel, leavesTrouble } from './job-progress.js'
 import type { Region } from './region.js'
@@ -124,7 +124,9 @@ function installPrompt(onInstall: () => unknown) {
     icon('download'),
     el('div', { class: 'job__body' }, [
       title,
-      el('p', { class: 'job__detail', text: 'Play downloads it first. You can also do that now.' }),
+      tipWhenCut(
+        el('p', { class: 'job__detail', text: 'Play downloads it first. You can also do that now.' }),
+      ),
     ]),
     netGate(
       button({ label: 'Install…', icon: 'download', tone: 'primary', size: 'sm', onClick: onInstall }),
