@@ -314,7 +314,8 @@ export class Launcher {
     process.off('exit', this.#cleanUp)
     this.#process.kill('SIGKILL')
     this.#server.close()
-    rmSync(this.#folder, { recursive: true, force: true })
+    // The browser of a launcher that ended at once goes on writing for a moment.
+    rmSync(this.#folder, { recursive: true, force: true, maxRetries: 20, retryDelay: 50 })
   }
 
   /** The road into the newest process; the first of them, or the one that a restart began. */

@@ -166,6 +166,26 @@ test('neither a frame nor a page of another host reaches the bridge', async () =
   assert.equal(page.url(), home)
 })
 
+test('whatever a script of the page puts into the back end’s messages, the back end goes on', async () => {
+  const forged = [
+    'no JSON',
+    '{"$":["bigint","x"]}',
+    '{"type":"refused","what":"navigation","name":{"toString":1}}',
+    '{"type":"grip","phase":"move","edges":{},"x":"1","y":1}',
+    `{"type":"invoke","id":1,"channel":"echo","args":[${'['.repeat(100_000)}${']'.repeat(100_000)}]}`,
+  ]
+  for (const text of forged) {
+    await page.evaluate(`{
+      const { stringify } = JSON
+      JSON.stringify = () => ${JSON.stringify(text)}
+      pelto.invoke('echo', [1]).catch(() => {})
+      JSON.stringify = stringify
+    }`)
+  }
+  assert.equal(await page.evaluate(`pelto.invoke('echo', ['still there'])`), 'still there')
+  assert.deepEqual(refused, [])
+})
+
 test('the page leads nowhere else, opens no window, saves no file and gets no permission', async () => {
   const attempts: [script: string, expected: RegExp][] = [
     [`location.href = 'https://example.invalid/p?q=1'`, /^navigation https:\/\/example\.invalid\/p\?q=1$/],

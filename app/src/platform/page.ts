@@ -448,14 +448,30 @@ export class BrowserPage implements Page {
   }
 }
 
+/** A script of the page can put any text in the place of the early script's, so none is taken on trust. */
 function readMessage(payload: string): ToBackEnd | undefined {
-  const value = decode(payload, mentionsOurs(payload) ? fromBrowser : undefined)
-  return isMessage(value) ? value : undefined
+  try {
+    const value = decode(payload, mentionsOurs(payload) ? fromBrowser : undefined)
+    return isMessage(value) ? value : undefined
+  } catch {
+    return undefined
+  }
 }
 
-/** Only the early script can call the binding, so its type is enough to know a message by. */
 function isMessage(value: unknown): value is ToBackEnd {
-  return typeof value === 'object' && value !== null && 'type' in value
+  const { type, id, channel, args, what, name, phase, edges, x, y } = Object(value)
+  switch (type) {
+    case 'invoke':
+      return Number.isInteger(id) && typeof channel === 'string' && Array.isArray(args)
+    case 'files':
+      return Number.isInteger(id)
+    case 'refused':
+      return (what === 'navigation' || what === 'permission') && typeof name === 'string'
+    case 'grip':
+      return [phase, edges].every(text => typeof text === 'string') && [x, y].every(Number.isFinite)
+    default:
+      return typeof type === 'string'
+  }
 }
 
 function textOf({ value, unserializableValue, description }: Protocol.Runtime.RemoteObject): string {

@@ -31,6 +31,10 @@ for (const [name, channel, sent, expected] of accepted) {
 const cycle: Record<string, unknown> = {}
 cycle.self = cycle
 
+/** A handful of lists, a million million members when written out. */
+let endless: unknown[] = []
+for (let depth = 0; depth < 40; depth++) endless = [endless, endless]
+
 const refused: [string, string, unknown[], RegExp][] = [
   ['an unknown request', 'files:delete', [], /"files:delete"/],
   ['a name that every object has', 'constructor', [], /"constructor"/],
@@ -46,6 +50,7 @@ const refused: [string, string, unknown[], RegExp][] = [
   ['a word in place of a flag', 'window:setAlwaysOnTop', ['true'], /value must be true or false/],
   ['a record in place of a list', 'ai:chat', ['hello', { 0: 'a' }], /history must be a list/],
   ['a record that contains itself', 'mods:install', [cycle], /payload could not be serialised/],
+  ['a short text without an end', 'mods:install', [{ endless }], /payload could not be serialised/],
   [
     'a record that is too large',
     'shell:command',

@@ -15,6 +15,9 @@ export class ValidationError extends Error {
   }
 }
 
+/** Far more than fit into the largest value that any request takes. */
+const MOST_MEMBERS = 300_000
+
 const SPECS = new Map<string, readonly ArgSpec[]>(Object.entries(INVOKE))
 
 export function specFor(channel: string): readonly ArgSpec[] | undefined {
@@ -86,8 +89,14 @@ function unwrap(value: unknown, name: string): unknown {
 
 /** Characters of the value's JSON text; undefined when it has cycles or members that JSON can't hold. */
 function jsonLength(value: unknown): number | undefined {
+  let members = 0
+  const count = (_name: string, member: unknown) => {
+    // Lists that name the same list again and again take little room, and no end of time to write out.
+    if (++members > MOST_MEMBERS) throw new RangeError('Too many members')
+    return member
+  }
   try {
-    return JSON.stringify(value)?.length ?? 0
+    return JSON.stringify(value, count)?.length ?? 0
   } catch {
     return undefined
   }
