@@ -1,5 +1,5 @@
 import assert from 'node:assert/strict'
-import { readFileSync } from 'node:fs'
+import { readFileSync, readlinkSync } from 'node:fs'
 import { join } from 'node:path'
 import { after, before, test } from 'node:test'
 import { type Launcher, startLauncher } from '../launcher.js'
@@ -108,4 +108,23 @@ test('the close button ends the launcher', async () => {
   const { code } = await launcher.ended
   assert.equal(code, 0)
   assert.match(readFileSync(join(launcher.dataDir, 'logs', 'launcher.log'), 'utf8'), /Goodbye\n$/)
+})
+
+test('a window whose browser crashes is opened again, once', async t => {
+  const own = await startLauncher()
+  t.after(() => own.kill())
+  const killBrowser = () => {
+    const mark = readlinkSync(join(own.dataDir, 'browser', 'main', 'SingletonLock'))
+    process.kill(Number(mark.split('-').at(-1)), 'SIGKILL')
+  }
+  await own.evaluate('globalThis.before = true')
+  killBrowser()
+  await own.waitFor('!globalThis.before && peltoBoot.done')
+  killBrowser()
+  const { code, dialogs } = await own.ended
+  assert.equal(code, 0)
+  assert.deepEqual(
+    dialogs.map(({ title }) => title),
+    ['PeltoLauncher has to close'],
+  )
 })

@@ -1,6 +1,6 @@
 /** The launcher's one window: opened guarded, remembered where it stood, kept on a screen. */
 import { join } from 'node:path'
-import { application, type DesktopWindow, screens, system, windows } from '../platform/index.js'
+import { application, type DesktopWindow, dialogs, screens, system, windows } from '../platform/index.js'
 import { APP } from '../shared/constants.js'
 import type { OpenExternalResult } from '../shared/records/shell.js'
 import { send } from './push.js'
@@ -20,13 +20,15 @@ const VISIBLE_HEIGHT = 120
 const MIN_ZOOM = 0.8
 const MAX_ZOOM = 1.4
 const SAVE_BOUNDS_MS = 400
-/** A page that ends again so soon would only go on ending. */
-const PAGE_RETRY_MS = 10_000
+/** A page or window that ends again so soon would only go on ending. */
+const RETRY_MS = 10_000
 /** Anything else could start programs or open files on the player's computer. */
 const EXTERNAL_SCHEMES = new Set(['https:', 'http:', 'mailto:'])
 
 const log = logger.scope('window')
 let current: DesktopWindow | null = null
+/** When the page or the window last ended by itself. */
+let lastEnd = Number.NEGATIVE_INFINITY
 
 /** Opens the window, still hidden and empty. */
 export function createWindow(): DesktopWindow {
@@ -136,7 +138,8 @@ export function ensureOnScreen(): void {
 }
 
 /** What the page must not do by itself, it is refused; addresses go to the system's browser instead. */
-function guard({ page }: DesktopWindow): void {
+function guard(window: DesktopWindow): void {
+  const { page } = window
   page.on('navigationRefused', url => {
     log.info(`The page was kept from leaving for ${withoutQuery(url)}`)
     openExternal(url)
@@ -144,14 +147,29 @@ function guard({ page }: DesktopWindow): void {
   page.on('windowRefused', url => openExternal(url))
   page.on('downloadRefused', name => log.info(`A download of the page was refused: ${name}`))
   page.on('permissionRefused', name => log.info(`The page was refused the permission ${name}`))
-  let lastEnd = Number.NEGATIVE_INFINITY
   page.on('gone', reason => {
-    const now = performance.now()
-    if (now - lastEnd < PAGE_RETRY_MS) throw new Error(`The page can't be shown: ${reason}`)
-    lastEnd = now
+    if (hasJustEnded()) throw new Error(`The page can't be shown: ${reason}`)
     log.error(`The page ended unexpectedly and is loaded again: ${reason}`)
     page.reload()
   })
+  // A game may be running: it goes on, and the player gets the window back.
+  window.on('crashed', reason => {
+    if (hasJustEnded()) {
+      dialogs.errorBox(`${APP.name} has to close`, `Its window can't be kept open: ${reason}`)
+      return
+    }
+    log.error(`The window ended unexpectedly and is opened again: ${reason}`)
+    createWindow()
+    loadPage()
+  })
+}
+
+/** Whether it is the second end in a short time: a third try would end the same way. */
+function hasJustEnded(): boolean {
+  const now = performance.now()
+  const isSecond = now - lastEnd < RETRY_MS
+  lastEnd = now
+  return isSecond
 }
 
 function follow(window: DesktopWindow): void {

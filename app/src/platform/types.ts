@@ -78,6 +78,8 @@ export interface WindowEvents {
   unmaximise: []
   minimise: []
   restore: []
+  /** What drew the window has died; `closed` follows. Opening another window here keeps the program going. */
+  crashed: [reason: string]
   closed: []
 }
 

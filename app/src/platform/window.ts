@@ -3,7 +3,14 @@ import { setTimeout as sleep } from 'node:timers/promises'
 import type { Protocol } from 'devtools-protocol'
 import { errorBox } from './dialogs.js'
 import { Emitter } from './emitter.js'
-import { type Engine, isHeadless, launchBrowser, profileIsFree, setCurrentEngine } from './engine.js'
+import {
+  type Engine,
+  type EngineEnd,
+  isHeadless,
+  launchBrowser,
+  profileIsFree,
+  setCurrentEngine,
+} from './engine.js'
 import { dataFolder } from './folders.js'
 import { isQuitting, lastWindowClosed } from './life.js'
 import type { WindowGrip } from './page/protocol.js'
@@ -184,11 +191,11 @@ export class BrowserWindow implements DesktopWindow {
     })
     this.#engine = engine
     setCurrentEngine(engine)
-    engine.ended.then(() => this.#finished())
+    engine.ended.then(end => this.#ended(end))
     const page = await engine.page
     engine.on('Target.targetDestroyed', ({ targetId }) => {
       // Without a window the browser could go on unseen.
-      if (targetId === page.targetId) engine.close()
+      if (targetId === page.targetId) this.close()
     })
     if (engine.headless && !saidHeadless) {
       saidHeadless = true
@@ -224,6 +231,12 @@ export class BrowserWindow implements DesktopWindow {
     if (this.#destroyed || isQuitting()) return
     errorBox(this.#options.title, error instanceof Error ? error.message : String(error))
     if (!this.#engine) this.#finished()
+  }
+
+  #ended({ code, signal }: EngineEnd): void {
+    const wasOpen = this.#windowId !== undefined && !this.#destroyed
+    if (wasOpen && !isQuitting()) this.#events.emit('crashed', `the browser ended with ${signal ?? code}`)
+    this.#finished()
   }
 
   #finished(): void {
