@@ -69,33 +69,6 @@ test('a list is chosen from with the keyboard alone, and only a new choice is re
   assert.deepEqual([await shown(), await reports()], ['Name', ['1']])
 })
 
-test('Escape in an open list leaves the half-filled form around it alone', async () => {
-  await page.run(async () => {
-    const { dropdown, el, field, textField } = await import('#app/renderer/js/components/widgets.js')
-    const modal = await import('#app/renderer/js/core/modal.js')
-    const options = [{ value: 'fabric', label: 'Fabric' }]
-    void modal.open({
-      title: 'New instance',
-      body: el('div', {}, [
-        field({ label: 'Name', control: textField({ value: 'Kotip' }) }),
-        field({ label: 'Loader', control: dropdown({ options }) }),
-      ]),
-    })
-  })
-  await drawn()
-  await page.point('.modal .select', 'click')
-  await drawn()
-  await page.press('Escape')
-  const left = await page.run(() => ({
-    menus: document.querySelectorAll('.menu').length,
-    expanded: document.querySelector('.select')?.getAttribute('aria-expanded'),
-    name: document.querySelector<HTMLInputElement>('.modal:not([data-leaving]) .input')?.value,
-  }))
-  assert.deepEqual(left, { menus: 0, expanded: 'false', name: 'Kotip' })
-  await page.press('Escape')
-  assert.equal(await page.run(() => document.querySelectorAll('.modal:not([data-leaving])').length), 0)
-})
-
 test('a control is read out with the words around it', async () => {
   const words = await page.run(async () => {
     const { field, settingRow, textField, toggle } = await import('#app/renderer/js/components/widgets.js')

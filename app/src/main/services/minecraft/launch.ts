@@ -176,9 +176,9 @@ async function installVersion({ instanceId, versionId }: PreparedLaunch): Promis
   if (result.cancelled) throw new Error('The start was cancelled.')
   const [first] = result.failed
   if (first) {
-    throw new Error(
-      `${result.failed.length} files of the game could not be downloaded (${first.error}). Check your connection and try again.`,
-    )
+    const { length } = result.failed
+    const files = length === 1 ? '1 file of the game' : `${length} files of the game`
+    throw new Error(`${files} could not be downloaded. Check your connection and try again. (${first.error})`)
   }
 }
 
