@@ -205,5 +205,10 @@ describe('the instances', () => {
     assert.throws(() => instances.create({ name: 'Nowhere' }), /folders of this instance can't be created/)
     assert.deepEqual(ids(), known)
     rmSync(paths.instances)
+
+    if (process.platform !== 'linux') return
+    const { id } = instances.create({ name: 'Away' })
+    instances.update(id, { gameDirOverride: '/proc/takes no folders' })
+    assert.throws(() => instances.ensureDirectories(id), /folders of this instance can't be created/)
   })
 })

@@ -1,5 +1,5 @@
 /** The player's separate game setups: which there are, which one is selected, and where their folders lie. */
-import { existsSync, mkdirSync, readdirSync } from 'node:fs'
+import { existsSync, mkdirSync, readdirSync, statSync } from 'node:fs'
 import { readdir, rename, rm } from 'node:fs/promises'
 import { basename, dirname, isAbsolute, join } from 'node:path'
 import type {
@@ -217,9 +217,9 @@ export function ensureDirectories(id: string): string[] {
   const game = gamePath(id)
   const folders = [game, ...CONTENT_FOLDERS.map(name => join(game, name)), paths.instanceVersions(id)]
   try {
-    for (const folder of folders) mkdirSync(folder, { recursive: true })
+    for (const folder of folders) makeFolder(folder)
   } catch (cause) {
-    const advice = diskTrouble(cause) ?? messageOf(cause)
+    const advice = diskTrouble(cause) ?? `Check that its game folder can be reached. (${messageOf(cause)})`
     throw new Error(`The folders of this instance can't be created. ${advice}`, { cause })
   }
   return folders
@@ -319,6 +319,17 @@ function existing(id: string): InstanceRecord {
 
 function replace(next: InstanceRecord): void {
   opened().patch({ list: records().map(record => (record.id === next.id ? next : record)) })
+}
+
+/**
+ * One folder at a time. Asked for all of them at once, Node never returns where a parent exists that takes none,
+ * as under a mount point whose drive is away.
+ */
+function makeFolder(folder: string): void {
+  if (statSync(folder, { throwIfNoEntry: false })?.isDirectory()) return
+  const parent = dirname(folder)
+  if (parent !== folder) makeFolder(parent)
+  mkdirSync(folder)
 }
 
 function gameFolder({ id, gameDirOverride }: Pick<InstanceRecord, 'id' | 'gameDirOverride'>): string {
