@@ -126,14 +126,18 @@ test('files come over secure connections, and only from servers with a trusted c
 
   const script = `
     import { downloadFile } from '#app/main/util/http.js'
+    import { FileLine } from '#app/main/util/file-line.js'
     const url = 'https://localhost:${address.port}/'
     for (const name of ['one', 'two'])
-      console.log((await downloadFile(url, ${JSON.stringify(folder)} + '/' + name, { retries: 0 })).bytes)`
+      console.log((await downloadFile(url, ${JSON.stringify(folder)} + '/' + name, { retries: 0 })).bytes)
+    const line = new FileLine(url)
+    for (let files = 0; files < 2; files += 1) console.log((await line.get('/', ${body.length})).length)
+    process.exit()`
   const run = (env: NodeJS.ProcessEnv) =>
     promisify(execFile)(process.execPath, ['--input-type=module', '--eval', script], {
       env: { ...process.env, ...env },
     })
-  assert.equal((await run({ NODE_EXTRA_CA_CERTS: cert })).stdout, '3000000\n3000000\n')
+  assert.equal((await run({ NODE_EXTRA_CA_CERTS: cert })).stdout, '3000000\n'.repeat(4))
   assert.ok(body.equals(await readFile(join(folder, 'two'))))
   await assert.rejects(run({}), /self-signed certificate/)
 })

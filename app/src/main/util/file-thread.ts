@@ -12,15 +12,14 @@ import {
 } from 'node:fs'
 import { dirname } from 'node:path'
 import { parentPort } from 'node:worker_threads'
-import { APP } from '../../shared/constants.js'
 import { codeOf, messageOf } from './errors.js'
-import { get } from './fast-get.js'
+import { FileLine } from './file-line.js'
 import type { Fetched, FileState, Job, SmallFile } from './file-threads.js'
 import { hashBuffer } from './hash.js'
 
-const IDLE_MS = 15_000
-const HEADERS = { 'user-agent': APP.userAgent, 'accept-encoding': 'identity' }
 const buffer = Buffer.allocUnsafeSlow(1024 * 1024)
+/** Connections without work, by server. */
+const freeLines = new Map<string, FileLine[]>()
 
 parentPort?.on('message', async (message: { id: number; job: Job } | 'close') => {
   // Files are written without a pause, so at this point none is half done.
@@ -33,42 +32,29 @@ parentPort?.on('message', async (message: { id: number; job: Job } | 'close') =>
 /** Gives up at the first file that can't be had: the next ones would hardly fare better. */
 async function fetchAll(files: readonly SmallFile[]): Promise<Fetched> {
   const fetched = { done: 0, cached: 0 }
-  const room = Buffer.allocUnsafeSlow(Math.max(...files.map(file => file.size)))
-  let stop: (reason: Error) => void = () => undefined
-  const timer = setTimeout(() => stop(new Error('The download stalled')), IDLE_MS)
   try {
-    for (const { url, dest, size, sha1 } of files) {
-      if (existsSync(dest)) {
-        if (examine(dest).sha1 !== sha1) break
-        fetched.cached += 1
-      } else {
-        let received = 0
-        await get(url, {
-          headers: HEADERS,
-          onStart(end) {
-            stop = end
-          },
-          open({ status }) {
-            if (status !== 200) throw new Error(`The server answered ${status}`)
-            return piece => {
-              timer.refresh()
-              piece.copy(room, received)
-              received += piece.length
-            }
-          },
-        })
-        const body = room.subarray(0, size)
-        if (received !== size || hashBuffer(body) !== sha1) break
-        create(dest, body)
-      }
+    for (const file of files) {
+      if (!existsSync(file.dest)) await fetchFile(file)
+      else if (examine(file.dest).sha1 === file.sha1) fetched.cached += 1
+      else break
       fetched.done += 1
     }
   } catch {
     // Whoever fetches the rest finds out why.
-  } finally {
-    clearTimeout(timer)
   }
   return fetched
+}
+
+async function fetchFile({ url, dest, size, sha1 }: SmallFile): Promise<void> {
+  const pathStart = url.indexOf('/', 'https://'.length)
+  const server = url.slice(0, pathStart)
+  const free = freeLines.get(server) ?? []
+  freeLines.set(server, free)
+  const line = free.pop() ?? new FileLine(server)
+  const body = await line.get(url.slice(pathStart), size)
+  if (hashBuffer(body) !== sha1) throw new Error('The file is not the expected one')
+  create(dest, body)
+  free.push(line)
 }
 
 /**

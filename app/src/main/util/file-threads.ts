@@ -101,7 +101,8 @@ class FileThread {
   close(): Promise<void> {
     this.#closed = true
     this.#worker.postMessage('close')
-    return this.#ended
+    // One without a job does nothing more, and its end takes a while.
+    return this.jobs === 0 ? Promise.resolve() : this.#ended
   }
 
   #finish(id: number, result: JobResult | undefined): void {

@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict'
 import { spawn } from 'node:child_process'
 import { once } from 'node:events'
-import { existsSync, readdirSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs'
+import { existsSync, readdirSync, readFileSync, rmSync, statSync, truncateSync, writeFileSync } from 'node:fs'
 import { basename, dirname, join } from 'node:path'
 import { test } from 'node:test'
 import * as instances from '#app/main/services/instances.js'
@@ -140,6 +140,28 @@ test('a cancelled install leaves the earlier version as it was', async () => {
   assert.deepEqual([nativesOf(id), await isInstalled(id, '1.20.4')], [before, false])
   await installed(id, '1.20.4')
   assert.equal(await isInstalled(id, '1.20.4'), true)
+})
+
+test('files whose writing was cut off are fetched again, whatever is checked', async () => {
+  const { id } = restart({ versions: ['1.20.4'], assets: 400 })
+  await installed(id, '1.20.4')
+  const files = readdirSync(dirname(paths.assets), { recursive: true, encoding: 'utf8' })
+  const asset = files.find(name => /objects\/..\/\w+$/.test(name)) ?? ''
+  const library = files.find(name => name.endsWith('part-2-1.1204.jar')) ?? ''
+  const torn = [asset, library].map(name => join(dirname(paths.assets), name))
+  const sizes = torn.map(file => statSync(file).size)
+  for (const verifyChecksums of [true, false]) {
+    for (const length of [0, 1]) {
+      for (const file of torn) truncateSync(file, length)
+      world.requests.length = 0
+      await installed(id, '1.20.4', { verifyChecksums })
+      assert.equal(world.requests.length, 2)
+      assert.deepEqual(
+        torn.map(file => statSync(file).size),
+        sizes,
+      )
+    }
+  }
 })
 
 test('an install that is killed at any moment is completed by the next one', async () => {
