@@ -223,6 +223,19 @@ describe('a Java runtime from the game maker', () => {
     assert.deepEqual([second.java?.path, second.downloaded], [first.java?.path, undefined])
   })
 
+  it('is also what versions for Java 8 get where only a newer one is, as long as it can be had', async () => {
+    process.env.PELTO_JAVA_PATH = program('java-17/bin/java', javaScript('17.0.1'))
+    const majorFor = async (need = {}) => (await java.ensureFor('1.5.2', need)).java?.major
+    assert.equal(await majorFor({ preferredPath: process.env.PELTO_JAVA_PATH }), 17)
+    world.route(RUNTIMES_URL, { status: 404 })
+    assert.equal(await majorFor(), 17)
+    services = playJava(world)
+    services.publish('jre-legacy', '8.0.1', {
+      'bin/java': services.file('bin/java', javaScript('1.8.0_51'), true),
+    })
+    assert.equal(await majorFor(), 8)
+  })
+
   it('that was cut short is no Java, and is completed by the next attempt', async () => {
     const { 'lib/modules': modules = '', 'bin/java': program = '' } =
       services.addresses('java-runtime-epsilon').files

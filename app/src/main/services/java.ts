@@ -2,6 +2,7 @@
 import { resolve } from 'node:path'
 import type { JavaInstallation, RuntimeInstallResult, RuntimeResolution } from '../../shared/records/java.js'
 import type { DownloadEvent } from '../../shared/records/versions.js'
+import { messageOf } from '../util/errors.js'
 import { logger } from '../util/logger.js'
 import { detect } from './java/detect.js'
 import { install, type OnRuntimeProgress } from './java/install.js'
@@ -31,6 +32,12 @@ export interface RuntimeNeed {
   onProgress?: OnRuntimeProgress
 }
 
+/**
+ * Old versions of the game, and most mods for them, lean on things that later Javas took away. A newer one is
+ * only better than none.
+ */
+const OLD_JAVA = 8
+
 const log = logger.scope('java')
 
 /** The best Java on this computer. Installs nothing. */
@@ -43,7 +50,7 @@ export async function resolveRuntime(wish: RuntimeWish = {}): Promise<RuntimeRes
   }
   if (preferred) log.info(`${preferred.path} is too old: Java ${requiredMajor} is needed`)
 
-  const fitting = javas.filter(({ major }) => major >= requiredMajor)
+  const fitting = javas.filter(java => java.major >= requiredMajor && !isTooSmall(java))
   const exact = fitting.filter(({ major }) => major === requiredMajor)
   const own = settings.all().java.preferBundledRuntime ? exact.find(({ bundled }) => bundled) : undefined
   if (own) return { java: own, reason: `The launcher's own Java ${own.major} is used.`, requiredMajor }
@@ -72,9 +79,20 @@ export async function ensureFor(versionId: string, need: RuntimeNeed = {}): Prom
     requiredMajor,
     ...(preferredPath !== undefined && { preferredPath }),
   })
-  if (resolution.java) return resolution
-  log.info(`No Java fits: Java ${requiredMajor} is being installed`)
-  const installed = await install(requiredMajor, onProgress, component)
+  const { java } = resolution
+  const isChosen =
+    java !== null && preferredPath !== undefined && resolve(java.path) === resolve(preferredPath)
+  if (java && (isChosen || java.major === requiredMajor || requiredMajor > OLD_JAVA)) return resolution
+
+  log.info(`Java ${requiredMajor} is being installed`)
+  let installed: Awaited<ReturnType<typeof install>>
+  try {
+    installed = await install(requiredMajor, onProgress, component)
+  } catch (error) {
+    if (!java) throw error
+    log.warn(`Java ${java.major} has to do instead of ${requiredMajor}`, { reason: messageOf(error) })
+    return resolution
+  }
   return {
     java: installed.java,
     reason: `Java ${installed.java.major} was downloaded for this version.`,
@@ -110,6 +128,11 @@ export function asDownload(tell: (event: DownloadEvent) => void): OnRuntimeProgr
     const bytes = { received, total, percent }
     tell({ phase: 'java', file, completed, total: files, bytes, speed: bytesPerSecond })
   }
+}
+
+/** A 32-bit Java can't hold the memory that the game is given; it only counts where there is no other kind. */
+function isTooSmall({ arch }: JavaInstallation): boolean {
+  return arch === '32-bit' && process.arch !== 'ia32' && process.arch !== 'arm'
 }
 
 async function findPreferred(path: string, javas: JavaInstallation[]): Promise<JavaInstallation | null> {
