@@ -1,7 +1,7 @@
 /**
  * The weather behind the window, and the depth that its layers get from the pointer. It costs power, so it only
  * moves while somebody is there to see it: a while after the last movement of a hand it comes to rest. Where
- * it is too much for the machine, the weather stands still and the page does without its blur.
+ * it is too much for the machine, the page does without it, and without its blur.
  */
 import type { ComponentHandle } from '../app/context.js'
 import { isLowMemory, settings, store } from '../app/state.js'
@@ -52,6 +52,7 @@ export function mount(): AmbientHandle {
       !isLowMemory() &&
       settings('appearance.motion', 'full') === 'full' &&
       !stillness.matches &&
+      !isWeak() &&
       budget(settings('performance.animationQuality'), sky.width) > 0
     )
   }
@@ -59,7 +60,7 @@ export function mount(): AmbientHandle {
   /** Nobody is looking, or there is something in front of it. */
   function isResting(now: number): boolean {
     const isCovered = Boolean(modalLayer?.childElementCount)
-    return isWeak() || isCovered || now - lastActivity > REST_AFTER || !document.hasFocus()
+    return isCovered || now - lastActivity > REST_AFTER || !document.hasFocus()
   }
 
   function isWeak(): boolean {
@@ -68,6 +69,7 @@ export function mount(): AmbientHandle {
 
   const feelStrain = strainGauge(() => {
     root.dataset.graphics = 'weak'
+    refresh()
   })
 
   function start(): void {
@@ -94,7 +96,7 @@ export function mount(): AmbientHandle {
     lastFrame = now
     frame = requestAnimationFrame(step)
     feelStrain(passed)
-    if (now - lastScroll < SCROLL_PAUSE) return
+    if (frame === 0 || now - lastScroll < SCROLL_PAUSE) return
     const resting = isResting(now)
     pace = clamp(pace + ((resting ? -1 : 1) * elapsed) / SETTLE_TIME, 0, 1)
     if (resting && pace === 0) {
