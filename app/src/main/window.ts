@@ -63,9 +63,11 @@ export function createWindow(): DesktopWindow {
 /** Fills the window, in the size that the player has chosen for the page. */
 export function loadPage(): void {
   restoreZoom()
-  current?.page
-    .load(`${APP.origin}/index.html`)
-    .catch(error => log.error(`The page could not be loaded: ${messageOf(error)}`))
+  const window = current
+  window?.page.load(`${APP.origin}/index.html`).catch(error => {
+    // Closed while it was being filled, it needs no page.
+    if (!window.isDestroyed()) log.error(`The page could not be loaded: ${messageOf(error)}`)
+  })
 }
 
 export function get(): DesktopWindow | null {

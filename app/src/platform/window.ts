@@ -29,10 +29,15 @@ interface State {
 
 const CLASS_NAME = 'PeltoLauncher'
 /**
- * This browser shows nothing but the application's own page, so that may take over the process of the blank
- * page before it instead of waiting for a new one.
+ * This browser shows nothing but the application's own page. So that page may take over the process of the
+ * blank one before it, and its few requests to the network need no process of their own: each costs as long to
+ * start as the page takes to be drawn.
  */
-const ONE_PAGE = ['--renderer-process-limit=1', '--disable-site-isolation-trials']
+const ONE_PAGE = [
+  '--renderer-process-limit=1',
+  '--disable-site-isolation-trials',
+  '--enable-features=NetworkServiceInProcess2',
+]
 /** A window manager follows a command a moment later; until then what it reports is old news. */
 const SETTLE_MS = 400
 const SETTLE_STEP_MS = 40
