@@ -1,5 +1,6 @@
 import assert from 'node:assert/strict'
-import { readFileSync, readlinkSync } from 'node:fs'
+import { mkdtempSync, readFileSync, readlinkSync, rmSync, writeFileSync } from 'node:fs'
+import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { after, before, test } from 'node:test'
 import { type Launcher, startLauncher } from '../launcher.js'
@@ -54,15 +55,20 @@ test('the size of the page stays in its range, is applied and saved', async () =
 })
 
 test('a window that stands outside every screen comes back', async () => {
-  const bounds = await launcher.run(async ({ windows, application }) => {
+  const places = await launcher.run(async ({ windows, application }) => {
     const window = windows.all()[0]
     window?.unmaximise()
-    window?.setBounds({ x: 5000, y: -3000, width: 3000, height: 700 })
     const { ensureOnScreen } = await import(`${application.applicationFolder()}/dist/main/window.js`)
-    ensureOnScreen()
-    return window?.bounds()
+    return [1000, 3000].map(width => {
+      window?.setBounds({ x: 5000, y: -3000, width, height: 700 })
+      ensureOnScreen()
+      return window?.bounds()
+    })
   })
-  assert.deepEqual(bounds, { x: 1400, y: 0, width: 1600, height: 700 })
+  assert.deepEqual(places, [
+    { x: 1400, y: 0, width: 1000, height: 700 },
+    { x: 0, y: 0, width: 1600, height: 700 },
+  ])
 })
 
 const escapes: [string, string][] = [
@@ -110,9 +116,18 @@ test('the close button ends the launcher', async () => {
   assert.match(readFileSync(join(launcher.dataDir, 'logs', 'launcher.log'), 'utf8'), /Goodbye\n$/)
 })
 
-test('a window whose browser crashes is opened again, once', async t => {
-  const own = await startLauncher()
-  t.after(() => own.kill())
+test('a window left on a larger screen fits the present one, and is opened again when its browser crashes, once', async t => {
+  const dataDir = mkdtempSync(join(tmpdir(), 'window-'))
+  const window = { width: 2500, height: 1400, x: 300, y: 200, maximized: false }
+  writeFileSync(join(dataDir, 'state.json'), JSON.stringify({ window }))
+  const own = await startLauncher({ dataDir })
+  t.after(async () => {
+    await own.kill()
+    rmSync(dataDir, { recursive: true, force: true, maxRetries: 20, retryDelay: 50 })
+  })
+  const bounds = await own.run(({ windows }) => windows.all()[0]?.bounds())
+  assert.deepEqual(bounds, { x: 0, y: 0, width: 1600, height: 1000 })
+
   const killBrowser = () => {
     const mark = readlinkSync(join(own.dataDir, 'browser', 'main', 'SingletonLock'))
     process.kill(Number(mark.split('-').at(-1)), 'SIGKILL')

@@ -49,6 +49,9 @@ export function createWindow(): DesktopWindow {
     },
   })
   current = window
+  // Last time there may have been a larger screen, and the close button is at the far end.
+  const { workArea } = screens.displayMatching(window.normalBounds())
+  if (width > workArea.width || height > workArea.height) ensureOnScreen()
   if (maximized) window.maximise()
   const shown = window.on('ready', () => {
     shown()
@@ -131,12 +134,15 @@ export function ensureOnScreen(): void {
   if (!current || current.isDestroyed() || current.isMinimised()) return
   const bounds = current.normalBounds()
   const { workArea } = screens.displayMatching(bounds)
-  current.setBounds({
-    x: Math.max(workArea.x, Math.min(bounds.x, workArea.x + workArea.width - VISIBLE_WIDTH)),
-    y: Math.max(workArea.y, Math.min(bounds.y, workArea.y + workArea.height - VISIBLE_HEIGHT)),
-    width: Math.min(bounds.width, workArea.width),
-    height: Math.min(bounds.height, workArea.height),
-  })
+  const [x, width] = fit(bounds.x, bounds.width, workArea.x, workArea.width, VISIBLE_WIDTH)
+  const [y, height] = fit(bounds.y, bounds.height, workArea.y, workArea.height, VISIBLE_HEIGHT)
+  current.setBounds({ x, y, width, height })
+}
+
+/** Start and length of one side of the window: all of it where it fills the area, else its first part at least. */
+function fit(start: number, length: number, from: number, available: number, visible: number) {
+  if (length >= available) return [from, available] as const
+  return [Math.max(from, Math.min(start, from + available - visible)), length] as const
 }
 
 /** What the page must not do by itself, it is refused; addresses go to the system's browser instead. */
