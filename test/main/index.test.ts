@@ -70,6 +70,19 @@ test('a second start brings the window forward, ends, and touches none of its fi
   await first.stop()
 })
 
+test('a start while the launcher is still saving opens it anew', async () => {
+  const dataDir = join(folder, 'again')
+  const launcher = await startLauncher({ dataDir })
+  await launcher.run(({ application }) => {
+    application.on('aboutToQuit', () => new Promise(resolve => setTimeout(resolve, 3000)))
+    application.quit()
+  })
+  await runLauncher({ dataDir })
+  await launcher.restarted()
+  assert.equal(await launcher.evaluate('peltoBoot.done'), true)
+  await launcher.stop()
+})
+
 test('a launcher that was killed does not keep the next one from starting', async () => {
   const dataDir = join(folder, 'killed')
   await (await startLauncher({ dataDir })).kill()

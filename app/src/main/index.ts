@@ -146,6 +146,8 @@ async function watchSources(): Promise<void> {
 }
 
 function onSecondInstance(): void {
+  // Closed a moment ago and still saving: whoever starts it again wants it back.
+  if (quitting) application.relaunch()
   const window = mainWindow.get()
   if (!window) return
   if (window.isMinimised()) window.restore()
