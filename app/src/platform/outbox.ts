@@ -9,6 +9,8 @@ interface Message {
 
 /** So many messages are handed over at once: fewer cost more in all, more would hold up the page's drawing. */
 const BATCH = 200
+/** The same for long ones, as lists of a flooding log. */
+const BATCH_CHARACTERS = 500_000
 /** What a page that never comes back can leave behind. */
 const MAX_HELD = 50_000
 
@@ -79,7 +81,7 @@ export class Outbox {
   async #flush(): Promise<void> {
     const document = this.#document
     if (!this.#deliver || this.#held || this.#underWay.length > 0 || this.#queue.length === 0) return
-    this.#underWay = this.#queue.splice(0, BATCH)
+    this.#underWay = this.#queue.splice(0, batchSize(this.#queue))
     try {
       await this.#deliver(`[${this.#underWay.map(({ text }) => text).join()}]`)
     } catch {
@@ -91,6 +93,16 @@ export class Outbox {
     this.#underWay = []
     this.#flush()
   }
+}
+
+/** How many messages go together; always one at least, however long it is. */
+function batchSize(queue: readonly Message[]): number {
+  let characters = 0
+  const end = queue.findIndex(({ text }, index) => {
+    characters += text.length
+    return index >= BATCH || characters > BATCH_CHARACTERS
+  })
+  return end < 0 ? queue.length : Math.max(1, end)
 }
 
 function messageText(kind: 'push' | 'answer' | 'failure', key: string | number, value: unknown): string {
