@@ -240,6 +240,22 @@ export function isUnsafeEntry(name: string): boolean {
   return path.startsWith('/') || /[:\0]/.test(path) || posix.normalize(path).startsWith('..')
 }
 
+/** Archives have tens of thousands of these. A number above 31 bits would be an object of its own in each. */
+class Entry implements ZipEntry {
+  name = ''
+  method = 0
+  signedCrc = 0
+  compressedSize = 0
+  uncompressedSize = 0
+  headerOffset = 0
+  flags = 0
+  isDirectory = false
+
+  get crc32(): number {
+    return this.signedCrc >>> 0
+  }
+}
+
 interface Directory {
   entries: ZipEntry[]
   /** Those whose name in the archive is not quite the one in the list. */
@@ -297,16 +313,15 @@ function readCentralDirectory(fd: number, fileSize: number): Directory {
     let name = normalizeEntryName(storedName)
     // Java finds the class `Some.class/` when it looks for `Some.class`.
     if (hasData && name.endsWith('/')) name = name.replace(/\/+$/, '')
-    const entry: ZipEntry = {
-      name,
-      method,
-      crc32: view.getUint32(position + 16, true),
-      compressedSize,
-      uncompressedSize,
-      headerOffset: headerOffset + shift,
-      flags,
-      isDirectory: !hasData && (folderAttribute || name.endsWith('/')),
-    }
+    const entry = new Entry()
+    entry.name = name
+    entry.method = method
+    entry.signedCrc = view.getInt32(position + 16, true)
+    entry.compressedSize = compressedSize
+    entry.uncompressedSize = uncompressedSize
+    entry.headerOffset = headerOffset + shift
+    entry.flags = flags
+    entry.isDirectory = !hasData && (folderAttribute || name.endsWith('/'))
     entries.push(entry)
     if (name !== storedName) renamed.add(entry)
     position = next
