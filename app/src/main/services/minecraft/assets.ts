@@ -40,15 +40,13 @@ export async function loadAssetIndex(
   if (!file) throw new Error(`The list of assets has no valid name: ${id}`)
 
   const stored = refresh ? undefined : await readFile(file).catch(() => undefined)
-  const known = stored && readIndex(stored, assetIndex?.sha1)
-  // Reading the list takes as long as the main thread should be kept from its other work at a time.
-  await setImmediate()
+  const known = stored && (await readIndex(stored, assetIndex?.sha1))
   if (known) return { id, file, index: known, cached: true }
 
   const url = assetIndex?.url ?? `${MOJANG.pistonBase}mc/assets/${encodeURIComponent(id)}.json`
   const response = await request(url, { timeout: 30_000, retries: 2, ...(signal && { signal }) })
   const body = await response.buffer()
-  const index = readIndex(body, assetIndex?.sha1)
+  const index = await readIndex(body, assetIndex?.sha1)
   if (!index) throw new Error('The list of assets arrived damaged. Try again in a few minutes.')
   await mkdir(dirname(file), { recursive: true })
   // As it came, so that its digest can be compared again.
@@ -138,16 +136,15 @@ async function copyWhole(source: string, target: string): Promise<boolean> {
   }
 }
 
-/** Undefined for anything but an index with the expected digest. */
-function readIndex(body: Buffer, sha1: string | undefined): AssetIndex | undefined {
+/** Undefined for anything but an index with the expected digest. Lets other work in between its long steps. */
+async function readIndex(body: Buffer, sha1: string | undefined): Promise<AssetIndex | undefined> {
   if (sha1 && hashBuffer(body) !== sha1) return undefined
   const document = parse(body)
   if (!isPlainObject(document) || !isPlainObject(document.objects)) return undefined
-  return {
-    objects: Object.entries(document.objects).filter(isAsset),
-    virtual: document.virtual === true,
-    map_to_resources: document.map_to_resources === true,
-  }
+  await setImmediate()
+  const objects = Object.entries(document.objects).filter(isAsset)
+  await setImmediate()
+  return { objects, virtual: document.virtual === true, map_to_resources: document.map_to_resources === true }
 }
 
 /** The digest becomes part of a path, so it has to be one. */

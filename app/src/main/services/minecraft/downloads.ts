@@ -1,5 +1,6 @@
 /** Fetches many files at once, with one progress for all of them. */
 import { basename } from 'node:path'
+import { setImmediate } from 'node:timers/promises'
 import type {
   DownloadFailure,
   DownloadGroup,
@@ -109,6 +110,8 @@ export class Downloader {
   async run(): Promise<DownloadSummary> {
     this.#started = Date.now()
     this.#report()
+    // Adding thousands of files took a while already.
+    await setImmediate()
     const giveUp = this.#giveUp.signal
     const signal = this.#signal ? AbortSignal.any([this.#signal, giveUp]) : giveUp
     const tasks = [...this.#tasks.values()]
