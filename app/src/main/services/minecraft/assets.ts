@@ -139,6 +139,7 @@ async function copyWhole(source: string, target: string): Promise<boolean> {
 /** Undefined for anything but an index with the expected digest. Lets other work in between its long steps. */
 async function readIndex(body: Buffer, sha1: string | undefined): Promise<AssetIndex | undefined> {
   if (sha1 && hashBuffer(body) !== sha1) return undefined
+  await setImmediate()
   const document = parse(body)
   if (!isPlainObject(document) || !isPlainObject(document.objects)) return undefined
   await setImmediate()
