@@ -9,6 +9,7 @@ import {
   readFileSync,
   rmSync,
   statSync,
+  utimesSync,
   writeFileSync,
 } from 'node:fs'
 import { dirname, join } from 'node:path'
@@ -30,16 +31,23 @@ export function ensurePackages() {
 }
 
 export function build({ tests = false } = {}) {
-  const stamp = join(root, tests ? 'test/dist/.built' : 'app/dist/.built')
-  if (isCurrent(stamp, tests ? [...SOURCES, 'test'] : SOURCES)) return
+  const program = join(root, 'app/dist/.built')
+  const everything = join(root, 'test/dist/.built')
+  if (tests ? isCurrent(everything, [...SOURCES, 'test']) : isCurrent(program, SOURCES)) return
   console.log('Building …')
+  const stamps = tests ? [program, everything] : [program]
+  for (const stamp of stamps) mkdirSync(dirname(stamp), { recursive: true })
+  const began = new Date()
   const projects = tests
     ? ['tsconfig.json']
     : ['app/src/tsconfig.back-end.json', 'app/src/preload', 'app/src/renderer']
   run(process.execPath, [join(root, 'node_modules/typescript/bin/tsc'), '-b', ...projects])
   copyPageFiles()
-  mkdirSync(dirname(stamp), { recursive: true })
-  writeFileSync(stamp, '')
+  for (const stamp of stamps) {
+    writeFileSync(stamp, '')
+    // What was changed while the build ran may have missed it.
+    utimesSync(stamp, began, began)
+  }
 }
 
 /** The page's document and style sheets stand beside its compiled scripts. */
