@@ -65,6 +65,18 @@ test('without GTK the next program is asked, and its cancel is no failure', need
   await assert.rejects(openFile({ title: 'Open' }))
 })
 
+test('an error is shown by the next program when the first one breaks', needsLinux, () => {
+  const shown = join(folder, 'shown')
+  process.env.PATH = folder
+  process.env.DISPLAY = ':9999'
+  // As if a part of it were missing, its process ends with 1.
+  process.env.NODE_OPTIONS = `--require=${join(folder, 'missing.cjs')}`
+  writeFileSync(join(folder, 'zenity'), `#!/bin/sh\necho "$@" > "${shown}"\nexit 1\n`)
+  chmodSync(join(folder, 'zenity'), 0o755)
+  errorBox('It broke', 'Free some space.')
+  assert.match(readFileSync(shown, 'utf8'), /It broke.*Free some space\./)
+})
+
 test('without a display an error is written out', needsLinux, () => {
   const module = JSON.stringify(import.meta.resolve('#app/platform/dialogs.js'))
   const program = `(await import(${module})).errorBox('It broke', 'Free some space.')`

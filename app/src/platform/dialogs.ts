@@ -56,7 +56,7 @@ export function errorBox(title: string, text: string): void {
   }
   for (const { command, args, env } of hasDisplay() ? helpers(dialog) : []) {
     const { status } = spawnSync(command, args, { env: { ...process.env, ...env }, stdio: 'ignore' })
-    if (status === 0 || status === 1 || status === gtkExit.cancelled) return
+    if (status === 0 || wasDismissed(command, status)) return
   }
   process.stderr.write(`${title}\n${text}\n`)
 }
@@ -148,9 +148,14 @@ function run({ command, args, env }: Helper): Promise<string | null | undefined>
       open.delete(child)
       const path = output.replace(/\r?\n$/, '')
       if (code === 0) resolve(path || null)
-      else resolve(code === gtkExit.cancelled || (command === 'zenity' && code === 1) ? null : undefined)
+      else resolve(wasDismissed(command, code) ? null : undefined)
     })
   })
+}
+
+/** Zenity ends with 1 for a dialog that was closed; any other helper that does has broken before it showed one. */
+function wasDismissed(command: string, code: number | null): boolean {
+  return code === gtkExit.cancelled || (command === 'zenity' && code === 1)
 }
 
 function zenityArguments(dialog: FileDialog | ErrorDialog): string[] {
