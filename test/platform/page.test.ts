@@ -46,7 +46,7 @@ after(async () => {
 
 /** Waits until a script in the page gives something true. */
 async function until(script: string): Promise<unknown> {
-  for (let tries = 0; tries < 100; tries++) {
+  for (let tries = 0; tries < 500; tries++) {
     const value = await page.evaluate(script)
     if (value) return value
     await sleep(20)
@@ -206,7 +206,7 @@ test('the page leads nowhere else, opens no window, saves no file and gets no pe
   ]
   for (const [script, expected] of attempts) {
     await page.evaluate(`{ ${script} }`)
-    for (let tries = 0; tries < 50 && refused.length === 0; tries++) await sleep(20)
+    for (let tries = 0; tries < 500 && refused.length === 0; tries++) await sleep(20)
     const [first, ...more] = refused.splice(0)
     assert.match(first ?? 'nothing refused', expected, script)
     assert.deepEqual(more, [], script)

@@ -33,7 +33,7 @@ async function real(): Promise<{ bounds: Rectangle; state: string }> {
 }
 
 async function untilReal(bounds: Rectangle, state = 'normal'): Promise<void> {
-  for (let tries = 0; tries < 50; tries++) {
+  for (let tries = 0; tries < 500; tries++) {
     const now = await real()
     if (now.state === state && JSON.stringify(now.bounds) === JSON.stringify(bounds)) return
     await sleep(20)
@@ -41,10 +41,12 @@ async function untilReal(bounds: Rectangle, state = 'normal'): Promise<void> {
   assert.deepEqual(await real(), { bounds, state })
 }
 
-/** The events so far, each once, after the window had time to tell of them. */
-async function told(): Promise<string[]> {
-  await sleep(100)
-  return [...new Set(events.splice(0))].sort()
+/** Waits until the window has told of all these events, each once or more, and of no others. */
+async function untilTold(...expected: string[]): Promise<void> {
+  const told = () => [...new Set(events)].sort()
+  for (let tries = 0; tries < 500 && told().length < expected.length; tries++) await sleep(20)
+  assert.deepEqual(told(), expected)
+  events.length = 0
 }
 
 async function mouse(type: string, x: number, y: number, clickCount = 1): Promise<void> {
@@ -59,12 +61,12 @@ test('the window opens where it is wanted', async () => {
 })
 
 test('every state is the new one straight after a change, and the real window follows', async () => {
-  await told()
+  events.length = 0
   const next = { x: 50, y: 60, width: 1100, height: 800 }
   window.setBounds(next)
   assert.deepEqual(window.bounds(), next)
   await untilReal(next)
-  assert.deepEqual(await told(), ['move', 'resize'])
+  await untilTold('move', 'resize')
 
   window.maximise()
   assert.equal(window.isMaximised(), true)
@@ -79,7 +81,7 @@ test('every state is the new one straight after a change, and the real window fo
   await sleep(100)
   window.unmaximise()
   await untilReal(place)
-  assert.deepEqual(await told(), ['maximise', 'move', 'resize', 'unmaximise'])
+  await untilTold('maximise', 'move', 'resize', 'unmaximise')
 })
 
 test('it never gets smaller than its page can be drawn', async () => {

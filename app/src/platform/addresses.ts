@@ -7,9 +7,10 @@
 let scheme = 'app'
 let ours = /(?!)/g
 let browsers = /(?!)/g
-setScheme(scheme)
+registerScheme(scheme)
 
-export function setScheme(name: string): void {
+/** Names the application's own scheme. Only before the first window. */
+export function registerScheme(name: string): void {
   if (!/^[a-z][a-z0-9]*$/.test(name)) throw new Error(`"${name}" can't be the name of a scheme`)
   scheme = name
   ours = new RegExp(`(?<![\\w.+-])${name}://([a-z0-9-]+)(?![\\w.-])`, 'g')

@@ -10,6 +10,7 @@ import { Readable, Writable } from 'node:stream'
 import { setTimeout as sleep } from 'node:timers/promises'
 import { hostRule } from './addresses.js'
 import { findBrowser } from './find-browser.js'
+import { isStillRunning } from './processes.js'
 import { type Channel, ProtocolClient } from './protocol.js'
 
 export interface LaunchOptions {
@@ -190,7 +191,7 @@ export async function closeBrowsers(): Promise<void> {
  */
 export async function profileIsFree(profileFolder: string): Promise<boolean> {
   for (const end = Date.now() + PROFILE_WAIT_MS; Date.now() < end; await sleep(50)) {
-    if (!dropStaleProfileLock(profileFolder)) return true
+    if (!isInUse(profileFolder)) return true
   }
   return false
 }
@@ -259,28 +260,20 @@ async function findPage(client: ProtocolClient, ended: Promise<EngineEnd>): Prom
 
 /**
  * The browser marks a profile in use with a link that names its machine and process, and refuses a profile
- * whose mark it can't judge, as after a crash or under a new machine name. Tells whether the mark holds.
+ * whose mark it can't judge, as after a crash or under a new machine name. Such a mark is removed here.
  */
-function dropStaleProfileLock(profileFolder: string): boolean {
+function isInUse(profileFolder: string): boolean {
+  const link = join(profileFolder, 'SingletonLock')
   let mark: string
   try {
-    mark = readlinkSync(join(profileFolder, 'SingletonLock'))
+    mark = readlinkSync(link)
   } catch {
     return false
   }
   const [, host, pid] = /^(.*)-(\d+)$/.exec(mark) ?? []
-  if (host === hostname() && isRunning(Number(pid))) return true
+  if (host === hostname() && isStillRunning(Number(pid), link)) return true
   for (const name of ['SingletonLock', 'SingletonSocket', 'SingletonCookie']) {
     rmSync(join(profileFolder, name), { force: true })
   }
   return false
-}
-
-function isRunning(pid: number): boolean {
-  try {
-    process.kill(pid, 0)
-    return true
-  } catch (error) {
-    return error instanceof Error && 'code' in error && error.code === 'EPERM'
-  }
 }

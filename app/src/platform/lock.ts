@@ -16,10 +16,11 @@ import {
   writeFileSync,
 } from 'node:fs'
 import { createServer } from 'node:net'
-import { tmpdir, uptime } from 'node:os'
+import { tmpdir } from 'node:os'
 import { basename, join } from 'node:path'
 import { dataFolder } from './folders.js'
 import { events } from './life.js'
+import { isStillRunning } from './processes.js'
 
 interface Holder {
   pid: number
@@ -138,14 +139,7 @@ function ageOf(path: string): number {
 }
 
 function isAlive({ pid, started }: Holder, file: string): boolean {
-  const startedBeforeBoot = ageOf(file) > uptime() * 1000
-  if (startedBeforeBoot) return false
-  try {
-    process.kill(pid, 0)
-  } catch (error) {
-    if (!(error instanceof Error && 'code' in error && error.code === 'EPERM')) return false
-  }
-  return startOf(pid) === started
+  return isStillRunning(pid, file) && startOf(pid) === started
 }
 
 /** When a process was started, on systems that tell without being asked through another program. */

@@ -354,13 +354,13 @@ export class BrowserPage implements Page {
       case 'connect':
         this.#crashed = false
         this.#outbox.open(context)
-        this.#connect(context, contextId)
+        this.#connect(context, contextId).catch(ignoreGone)
         break
       case 'invoke':
         this.#invoke(context, message.id, message.channel, message.args)
         break
       case 'files':
-        this.#findFiles(context, message.id)
+        this.#findFiles(context, message.id).catch(ignoreGone)
         break
       case 'refused':
         this.#events.emit(`${message.what}Refused`, message.name)
@@ -447,6 +447,9 @@ export class BrowserPage implements Page {
     })
   }
 }
+
+/** A document may be replaced while it is being answered; the next one starts afresh. */
+function ignoreGone(): void {}
 
 /** A script of the page can put any text in the place of the early script's, so none is taken on trust. */
 function readMessage(payload: string): ToBackEnd | undefined {

@@ -1,24 +1,24 @@
+import { Emitter } from './emitter.js'
 import type { Unsubscribe } from './types.js'
 
 const TICK_MS = 2000
 /** Less is a busy moment of this process, not a sleep of the computer. */
 const SLEEP_MS = 10_000
 
-const listeners = new Set<{ tell: () => void }>()
+const events = new Emitter<{ resume: [] }>()
 let timer: NodeJS.Timeout | undefined
 let lastTick = 0
 
 /** Tells that the computer has woken up, at most two seconds later: while it slept no timer ran. */
 export function onResume(listener: () => void): Unsubscribe {
-  const entry = { tell: listener }
-  listeners.add(entry)
+  const stop = events.on('resume', listener)
   if (!timer) {
     lastTick = Date.now()
     timer = setInterval(tick, TICK_MS).unref()
   }
   return () => {
-    listeners.delete(entry)
-    if (listeners.size > 0) return
+    stop()
+    if (events.has('resume')) return
     clearInterval(timer)
     timer = undefined
   }
@@ -28,6 +28,5 @@ function tick(): void {
   const now = Date.now()
   const slept = now - lastTick > TICK_MS + SLEEP_MS
   lastTick = now
-  if (!slept) return
-  for (const { tell } of [...listeners]) tell()
+  if (slept) events.emit('resume')
 }

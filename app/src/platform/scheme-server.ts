@@ -22,7 +22,8 @@ const DOCUMENT_HEADERS: Header[] = [
 
 let handler: Handler | undefined
 
-export function setSchemeHandler(value: Handler): void {
+/** Every request on the scheme, from documents to `fetch`, is answered by this one handler. */
+export function handleScheme(value: Handler): void {
   handler = value
 }
 

@@ -8,6 +8,7 @@ import { mkdirSync, readFileSync, renameSync, writeFileSync } from 'node:fs'
 import { dirname, join } from 'node:path'
 import { fileURLToPath } from 'node:url'
 import type { Protocol } from 'devtools-protocol'
+import { Emitter } from './emitter.js'
 import { currentEngine, type Engine, engine, isHeadless } from './engine.js'
 import { dataFolder } from './folders.js'
 import type { Display, Rectangle, Unsubscribe } from './types.js'
@@ -24,7 +25,7 @@ const usualDisplay: Display = {
   primary: true,
 }
 
-const listeners = new Set<{ tell: () => void }>()
+const events = new Emitter<{ change: [] }>()
 let known: Display[] | undefined
 
 void engine().then(() => {
@@ -50,9 +51,7 @@ export function displayMatching(rectangle: Rectangle): Display {
 
 /** A screen came, went, or changed its size, place or task bars. */
 export function onChange(listener: () => void): Unsubscribe {
-  const entry = { tell: listener }
-  listeners.add(entry)
-  return () => listeners.delete(entry)
+  return events.on('change', listener)
 }
 
 function shared(a: Rectangle, b: Rectangle): number {
@@ -109,8 +108,7 @@ function update(next: Display[], isWorthKeeping: boolean): void {
   const isNews = !known || describe(next) !== describe(known)
   known = next
   if (isWorthKeeping) remember(next)
-  if (!isNews) return
-  for (const { tell } of [...listeners]) tell()
+  if (isNews) events.emit('change')
 }
 
 /** Without the names, which another source or start of the browser gives anew. */

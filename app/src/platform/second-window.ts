@@ -5,10 +5,11 @@
 
 import { randomUUID } from 'node:crypto'
 import { rmSync } from 'node:fs'
+import { rm } from 'node:fs/promises'
 import { join } from 'node:path'
 import type { Protocol } from 'devtools-protocol'
 import { Emitter } from './emitter.js'
-import { type Engine, type EnginePage, launchBrowser } from './engine.js'
+import { type Engine, type EnginePage, isHeadless, launchBrowser } from './engine.js'
 import { dataFolder } from './folders.js'
 import type {
   Rectangle,
@@ -26,7 +27,8 @@ const open = new Set<OwnBrowserWindow>()
  * it from being used.
  *
  * `load` rejects when the address can't be loaded, and `loadFailed` tells of it too; a load stopped by
- * `cancel` or by closing the window resolves. The web session of a window without a `session` is deleted before `closed` is told.
+ * `cancel` or by closing the window resolves. The web session of a window without a `session` is deleted before
+ * `closed` is told.
  */
 export function openSecond(options: SecondWindowOptions, ownerId?: number): SecondWindow {
   const window = new OwnBrowserWindow(options, ownerId)
@@ -60,13 +62,13 @@ class OwnBrowserWindow implements SecondWindow {
     this.#engine = this.#start(options, ownerId)
     this.#page = this.#engine.then(engine => this.#prepare(engine))
     this.#page.catch(() => undefined)
+    const isThrowAway = options.session === undefined
     this.#ended = this.#engine
       .then(engine => engine.ended)
-      .then(
-        () => this.#finish(options.session === undefined),
-        () => this.#finish(options.session === undefined),
-      )
-    options.parent?.on('closed', () => this.close())
+      .catch(() => undefined)
+      .then(() => this.#finish(isThrowAway))
+    const leaveParent = options.parent?.on('closed', () => this.close())
+    if (leaveParent) this.on('closed', leaveParent)
   }
 
   async load(url: string): Promise<void> {
@@ -104,7 +106,7 @@ class OwnBrowserWindow implements SecondWindow {
     const { title, width, height, backgroundColour } = options
     const className = `pelto-second-${randomUUID()}`
     const place = options.parent ? centredOn(options.parent.bounds(), width, height) : {}
-    const x11 = await connectX11()
+    const x11 = isHeadless() ? undefined : await connectX11()
     const adopted = x11?.adopt(className)
     const engine = launchBrowser({
       profileFolder: this.#profile,
@@ -117,12 +119,10 @@ class OwnBrowserWindow implements SecondWindow {
       // A page that couldn't be loaded would be tried again and again.
       switches: ['--disable-auto-reload'],
     })
-    if (adopted && !engine.headless) {
-      adopted.then(
-        window => reveal(window, { ...place, width, height }, backgroundColour, ownerId),
-        () => undefined,
-      )
-    }
+    adopted?.then(
+      window => reveal(window, { ...place, width, height }, backgroundColour, ownerId),
+      () => undefined,
+    )
     return engine
   }
 
@@ -229,10 +229,11 @@ class OwnBrowserWindow implements SecondWindow {
     return wanted
   }
 
-  #finish(isThrowAway: boolean): void {
+  async #finish(isThrowAway: boolean): Promise<void> {
     if (isThrowAway) {
-      // The browser's helpers may write for a moment after it has ended.
-      rmSync(this.#profile, { recursive: true, force: true, maxRetries: 10, retryDelay: 50 })
+      // The browser's helpers may write for a moment after it has ended. What stays goes before the next window.
+      const patience = { maxRetries: 10, retryDelay: 50 }
+      await rm(this.#profile, { recursive: true, force: true, ...patience }).catch(() => undefined)
     }
     this.#destroyed = true
     this.#events.emit('closed')

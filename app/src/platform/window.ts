@@ -214,8 +214,13 @@ export class BrowserWindow implements DesktopWindow {
     this.#system = await adoption?.catch(() => undefined)
     this.#dress()
     this.#windowId = windowId
-    if (!this.#system && !engine.headless) setInterval(() => this.#look(), WATCH_MS).unref()
-    setTimeout(() => this.#pageDrawn(), DRAWN_LIMIT_MS).unref()
+    const drawnLimit = setTimeout(() => this.#pageDrawn(), DRAWN_LIMIT_MS).unref()
+    const isUnwatched = !this.#system && !engine.headless
+    const watch = isUnwatched ? setInterval(() => this.#look(), WATCH_MS).unref() : undefined
+    this.on('closed', () => {
+      clearTimeout(drawnLimit)
+      clearInterval(watch)
+    })
     if (this.#drawn) this.#pageDrawn()
     this.#change({})
   }

@@ -30,7 +30,6 @@ export const opcode = {
   getProperty: 20,
   sendEvent: 25,
   translateCoordinates: 40,
-  getInputFocus: 43,
   queryExtension: 98,
 } as const
 
@@ -103,10 +102,6 @@ export class X11Connection {
     return connection
   }
 
-  get isClosed(): boolean {
-    return this.#closed
-  }
-
   atom(name: AtomName): number {
     return this.#atoms.get(name) ?? 0
   }
@@ -136,11 +131,6 @@ export class X11Connection {
         resolve(reply)
       })
     })
-  }
-
-  /** Resolves once the server has done everything sent so far. */
-  async sync(): Promise<void> {
-    await this.ask(opcode.getInputFocus, 0)
   }
 
   /** The connection alone doesn't keep the process alive, except while something is awaited from it. */
