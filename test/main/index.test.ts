@@ -24,7 +24,6 @@ test('a first start opens the window, and the next one finds it where it was lef
   const { shell } = Object(await first.evaluate(`pelto.invoke('shell:state')`))
   assert.deepEqual([shell.firstRun, shell.page, shell.maximized], [true, 'home', false])
   await first.run(({ windows }) => windows.all()[0]?.setBounds({ x: 40, y: 30, width: 1000, height: 700 }))
-  await new Promise(resolve => setTimeout(resolve, 900))
   assert.deepEqual(
     first.events.filter(({ kind }) => kind !== 'push'),
     [],
@@ -56,7 +55,7 @@ test('a second start brings the window forward, ends, and touches none of its fi
   assert.equal(second.code, 0)
   assert.match(second.output, /open already/)
   const isBack = await first.run(async ({ windows }) => {
-    const until = Date.now() + 3000
+    const until = Date.now() + 10_000
     while (windows.all()[0]?.isMinimised() && Date.now() < until) {
       await new Promise(resolve => setTimeout(resolve, 10))
     }

@@ -1,7 +1,6 @@
 /** Keeps a running launcher in step with the builds of its working copy. */
 import { watch } from 'node:fs'
-import { application } from '../platform/index.js'
-import { saveAll } from './life-cycle.js'
+import { restart } from './life-cycle.js'
 import { messageOf } from './util/errors.js'
 import { logger } from './util/logger.js'
 import { debounceTrailing } from './util/timing.js'
@@ -25,9 +24,7 @@ export function watchForDevReload(pageFolder: string, backEndFolder: string): vo
     backEndFolder,
     file => {
       log.info(`${file ?? 'A file'} of the back end has changed: starting anew`)
-      saveAll()
-      application.relaunch()
-      application.exit(0)
+      restart()
     },
     'back end',
   )

@@ -71,7 +71,7 @@ async function start(): Promise<void> {
 /** Instead of a start, if the command line says so: no window and no services, so an open launcher is no obstacle. */
 async function installsRuntimes(): Promise<boolean> {
   const provisioning = await import('./provisioning.js')
-  const majors = provisioning.parse(process.argv.slice(1))
+  const majors = provisioning.parse(application.arguments())
   if (!majors) return false
   try {
     settings.init(application.dataFolder())

@@ -3,6 +3,7 @@
  * the two lists below it when it has something to stop or to save. No step does harm when its service was never
  * started.
  */
+import { application } from '../platform/index.js'
 import * as accounts from './services/accounts/index.js'
 import * as instances from './services/instances.js'
 import * as logs from './services/logs.js'
@@ -12,6 +13,7 @@ import * as settings from './services/settings.js'
 import * as state from './services/state.js'
 import { messageOf } from './util/errors.js'
 import { logger } from './util/logger.js'
+import * as mainWindow from './window.js'
 
 interface Step {
   name: string
@@ -44,8 +46,9 @@ const SHUTDOWNS: readonly Step[] = [
   { name: 'network', run: () => network.shutdown() },
 ]
 
-/** Changes that wait for their delayed write. */
+/** Changes that wait for their delayed write; the window's place goes into the interface state. */
 const SAVES: readonly Step[] = [
+  { name: 'window', run: () => mainWindow.saveBounds() },
   { name: 'settings', run: () => settings.flush() },
   { name: 'interface state', run: () => state.flush() },
   { name: 'instances', run: () => instances.flush() },
@@ -71,6 +74,13 @@ export async function stopServices(): Promise<void> {
 /** Writes everything that is still only in memory; for ends that leave no time for an orderly quit. */
 export function saveAll(): void {
   for (const step of SAVES) attempt(step)
+}
+
+/** At once and without an orderly quit: a running game goes on, and the next start finds it again. */
+export function restart(): never {
+  saveAll()
+  application.relaunch()
+  application.exit(0)
 }
 
 /** Its folders can be opened from the first moment, before anything has been installed. */

@@ -1,9 +1,10 @@
 /** Serves the page and its pictures from fixed folders, one for each host of the launcher's own scheme. */
 import { readFile, stat } from 'node:fs/promises'
-import { extname, resolve, sep } from 'node:path'
+import { extname } from 'node:path'
 import { scheme } from '../platform/index.js'
 import type { SchemeRequest, SchemeResponse } from '../platform/types.js'
 import { APP } from '../shared/constants.js'
+import { paths } from './services/paths.js'
 import { codeOf, messageOf } from './util/errors.js'
 import { logger } from './util/logger.js'
 
@@ -104,10 +105,7 @@ export function resolveSafe(root: string | undefined, urlPath: string): string |
     return undefined
   }
   if (path.includes('\0')) return undefined
-  const folder = resolve(root)
-  const file = resolve(folder, path.replace(/^\/+/, '') || DEFAULT_DOCUMENT)
-  const inside = folder.endsWith(sep) ? folder : folder + sep
-  return file === folder || file.startsWith(inside) ? file : undefined
+  return paths.within(root, path.replace(/^\/+/, '') || DEFAULT_DOCUMENT) ?? undefined
 }
 
 export function mimeFor(file: string): string {

@@ -129,6 +129,11 @@ export function openExternal(address: unknown): OpenExternalResult {
   return { opened: true, url: href }
 }
 
+/** Where the next start finds the window. */
+export function saveBounds(): void {
+  if (current) state.saveWindowBounds(current.normalBounds(), current.isMaximised())
+}
+
 /** Brings the window back after its display was unplugged or became smaller. */
 export function ensureOnScreen(): void {
   if (!current || current.isDestroyed() || current.isMinimised()) return
@@ -156,6 +161,7 @@ function guard(window: DesktopWindow): void {
   page.on('downloadRefused', name => log.info(`A download of the page was refused: ${name}`))
   page.on('permissionRefused', name => log.info(`The page was refused the permission ${name}`))
   page.on('gone', reason => {
+    // Caught by nobody, it ends the launcher with a message and everything saved.
     if (hasJustEnded()) throw new Error(`The page can't be shown: ${reason}`)
     log.error(`The page ended unexpectedly and is loaded again: ${reason}`)
     page.reload()
@@ -181,21 +187,20 @@ function hasJustEnded(): boolean {
 }
 
 function follow(window: DesktopWindow): void {
-  const saveBounds = debounceTrailing(() => {
-    if (current && !current.isDestroyed()) {
-      state.saveWindowBounds(current.normalBounds(), current.isMaximised())
-    }
-  }, SAVE_BOUNDS_MS)
+  const saveSoon = debounceTrailing(saveBounds, SAVE_BOUNDS_MS)
   const tellState = () => {
-    saveBounds()
+    saveSoon()
     send('event:shell', { maximized: window.isMaximised() })
   }
-  window.on('resize', saveBounds)
-  window.on('move', saveBounds)
+  window.on('resize', saveSoon)
+  window.on('move', saveSoon)
   window.on('maximise', tellState)
   window.on('unmaximise', tellState)
   window.on('closed', () => {
-    if (current === window) current = null
+    // After a crash the next window is open already.
+    if (current !== window) return
+    saveBounds()
+    current = null
   })
 }
 

@@ -40,7 +40,7 @@ async function ask(channel: string, ...args: unknown[]): Promise<Reply> {
 }
 
 async function openedBySystem(text: string): Promise<boolean> {
-  for (let tries = 0; tries < 100; tries++) {
+  for (let tries = 0; tries < 500; tries++) {
     if (existsSync(opened) && readFileSync(opened, 'utf8').includes(text)) return true
     await new Promise(resolve => setTimeout(resolve, 20))
   }

@@ -5,5 +5,3 @@ import './core/network.js'
 import './core/settings.js'
 import './core/shell.js'
 import './core/window.js'
-
-export { pushState } from '../push.js'

@@ -8,9 +8,6 @@ import './accounts.js'
 import './core.js'
 import './game.js'
 
-export { coverage, define, type Handler, type HandlerContext, type IpcCoverage } from './registry.js'
-export { ValidationError, validate } from './validate.js'
-
 const log = logger.scope('ipc')
 
 export function register(): { registered: number; declared: number; missing: string[] } {
