@@ -142,6 +142,24 @@ test('a dangerous dialog runs its action once, after the right words, and report
   })
 })
 
+test('an action that fails after its dialog was left is still reported', async () => {
+  const reported = await page.run(async () => {
+    const modal = await import('#app/renderer/js/core/modal.js')
+    let fail = (_: Error) => {}
+    const answer = modal.confirm({
+      onConfirm: () =>
+        new Promise<void>((_, reject) => {
+          fail = reject
+        }),
+    })
+    document.querySelector<HTMLElement>('.modal .btn--danger')?.click()
+    modal.closeAll()
+    fail(new Error('The folder is in use.'))
+    return [await answer, document.querySelector('.toast__message')?.textContent]
+  })
+  assert.deepEqual(reported, [false, 'The folder is in use.'])
+})
+
 test('a form keeps what was typed until its values are right', async () => {
   const result = await page.run(async () => {
     const modal = await import('#app/renderer/js/core/modal.js')
@@ -191,6 +209,18 @@ test('a menu stays inside the window and never runs an item that is switched off
   await page.press('Tab')
   await page.press('Enter')
   assert.equal(await page.run(() => document.title), 'Play, focus on Open')
+})
+
+test('the button that opens a menu closes it as well', async () => {
+  await page.run(async () => {
+    const menu = await import('#app/renderer/js/core/contextmenu.js')
+    const anchor = document.getElementById('opener')
+    anchor?.addEventListener('click', () => menu.open({ anchor, items: [{ label: 'Sort by name' }] }))
+  })
+  for (const open of [1, 0, 1]) {
+    await page.point('#opener', 'click')
+    assert.equal(await page.run(() => document.querySelectorAll('.menu').length), open)
+  }
 })
 
 test('a tip shows text as text, and none comes for what has been redrawn', async () => {

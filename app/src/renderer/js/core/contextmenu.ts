@@ -38,13 +38,15 @@ const ANCHOR_GAP = 6 // px
 
 let layer: HTMLElement | null = null
 let openedMenu: HTMLElement | null = null
+/** What the open menu hangs on. A press there is left to its own click, which closes the menu. */
+let openedUnder: Element | null = null
 let returnFocus: HTMLElement | null = null
 let afterClose: (() => void) | undefined
 
 export function init(element?: HTMLElement | null): true {
   layer = element ?? document.getElementById('menuLayer')
   document.addEventListener('pointerdown', event => {
-    if (!isInMenu(event.target)) close()
+    if (!isInMenu(event.target) && !isInside(openedUnder, event.target)) close()
   })
   document.addEventListener('keydown', event => {
     if (event.key !== 'Escape' || event.defaultPrevented || !openedMenu) return
@@ -64,9 +66,11 @@ export function init(element?: HTMLElement | null): true {
   return true
 }
 
-/** Shows a menu in place of any other. Null when there is nothing to show. */
+/** Shows a menu in place of any other. Null when there is nothing to show, or it was open under its anchor. */
 export function open(options: MenuOptions): HTMLElement | null {
+  const isOpenHere = openedUnder !== null && openedUnder === options.anchor
   close()
+  if (isOpenHere) return null
   const entries = options.items.filter(entry => !!entry)
   if (entries.length === 0) return null
   tooltip.hide()
@@ -74,6 +78,7 @@ export function open(options: MenuOptions): HTMLElement | null {
   layer?.append(menu)
   position(menu, options)
   openedMenu = menu
+  openedUnder = options.anchor ?? null
   afterClose = options.onClose
   returnFocus = document.activeElement instanceof HTMLElement ? document.activeElement : null
   requestAnimationFrame(() => {
@@ -95,6 +100,7 @@ export function close(): void {
   if (!openedMenu) return
   openedMenu.remove()
   openedMenu = null
+  openedUnder = null
   const target = returnFocus
   returnFocus = null
   if (target?.isConnected) target.focus({ preventScroll: true })
@@ -132,7 +138,11 @@ function keepFocus(event: KeyboardEvent): void {
 }
 
 function isInMenu(target: EventTarget | null): boolean {
-  return target instanceof Node && openedMenu !== null && openedMenu.contains(target)
+  return isInside(openedMenu, target)
+}
+
+function isInside(element: Element | null, target: EventTarget | null): boolean {
+  return target instanceof Node && element !== null && element.contains(target)
 }
 
 function row(item: MenuItem): HTMLElement {

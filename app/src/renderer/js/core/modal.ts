@@ -1,5 +1,6 @@
 import * as contextMenu from './contextmenu.js'
 import { el, icon, messageOf } from './dom.js'
+import * as toast from './toast.js'
 import * as tooltip from './tooltip.js'
 
 export type CloseReason = 'confirm' | 'cancel' | 'close' | 'backdrop' | 'escape' | 'all'
@@ -178,9 +179,9 @@ export function open<T = true>(options: ModalOptions<T> = {}): Promise<T | true 
     requestAnimationFrame(() => {
       if (stack.at(-1) !== dialog || card.contains(document.activeElement)) return
       // Enter must not throw anything away that nobody has looked at.
-      const answer = danger && cancelButton ? cancelButton : confirmButton
-      const first = typed?.input ?? tabbable(body)[0] ?? (answer.isConnected ? answer : card)
-      first.focus()
+      const places = [typed?.input, danger ? cancelButton : null, tabbable(body)[0], confirmButton]
+      const target = places.find(place => place?.isConnected) ?? card
+      target.focus()
     })
 
     async function confirmDialog(): Promise<void> {
@@ -195,6 +196,10 @@ export function open<T = true>(options: ModalOptions<T> = {}): Promise<T | true 
       } catch (error) {
         confirmButton.dataset.busy = 'false'
         const text = messageOf(error, 'That did not work. Try it again.')
+        if (!stack.includes(dialog)) {
+          toast.error('That didn’t work', text)
+          return
+        }
         const paragraph = el('p', { class: 'modal__error', role: 'alert', text })
         body.append(paragraph)
         paragraph.scrollIntoView({ block: 'nearest' })

@@ -4,7 +4,6 @@ import { esc } from '../../core/dom.js'
 import * as modal from '../../core/modal.js'
 import * as toast from '../../core/toast.js'
 import { patch, store } from '../state.js'
-import { focusCancel } from './confirm-button.js'
 import { context } from './current.js'
 
 const KEPT = 'Worlds, mods and screenshots stay in this folder.'
@@ -40,7 +39,7 @@ export async function instanceDelete(instance?: InstanceView | null): Promise<vo
     }),
     note,
   ])
-  const closed = modal.confirm({
+  await modal.confirm({
     name: 'delete-instance',
     title: `Delete “${instance.name}”?`,
     icon: 'trash',
@@ -57,6 +56,4 @@ export async function instanceDelete(instance?: InstanceView | null): Promise<vo
       toast.success('Instance deleted', esc(instance.name))
     },
   })
-  focusCancel(body)
-  await closed
 }
