@@ -53,7 +53,6 @@ const PATHS = [
   'scanProgress',
   'discord',
 ]
-const MARKER_HEIGHT = 18 // px
 
 export function mount(container: HTMLElement, context: Context): ComponentHandle {
   const { go } = context
@@ -111,8 +110,7 @@ export function mount(container: HTMLElement, context: Context): ComponentHandle
     const box = item.getBoundingClientRect()
     const top = box.top - container.getBoundingClientRect().top - container.clientTop + container.scrollTop
     if (!placed) marker.dataset.instant = 'true'
-    marker.style.height = `${MARKER_HEIGHT}px`
-    marker.style.transform = `translateY(${top + (box.height - MARKER_HEIGHT) / 2}px)`
+    marker.style.transform = `translateY(${top + (box.height - marker.offsetHeight) / 2}px)`
     if (placed) return
     placed = true
     void marker.offsetHeight // the place must count before the transition does

@@ -1,5 +1,5 @@
 import type { ToastAction as PushedAction, ToastKind } from '../../../shared/records/shell.js'
-import { el, esc, icon, setChildren, uniqueId } from './dom.js'
+import { el, esc, icon, uniqueId } from './dom.js'
 
 export interface ToastAction extends PushedAction {
   /** Exactly true leaves the toast open after a click. */
@@ -101,8 +101,7 @@ export function show(options: ToastOptions = {}): ToastHandle {
     ],
   )
   if (options.shake) {
-    node.style.animation =
-      'toast-in var(--dur-3) var(--ease-glide), shake-inline 420ms var(--ease-out) var(--dur-3)'
+    node.style.animation = 'toast-in var(--dur-3) var(--ease-glide), shake 420ms var(--ease-out) var(--dur-3)'
   }
 
   let timer: ReturnType<typeof setTimeout> | null = null
@@ -183,11 +182,12 @@ export function count(): number {
 }
 
 function actionRow(options: ToastOptions, dismiss: () => void): HTMLElement | null {
-  if (!Array.isArray(options.actions) || options.actions.length === 0) return null
-  const row = el('div', { class: 'toast__actions' })
-  return setChildren(
-    row,
-    options.actions.map((action: ToastAction) =>
+  const { actions = [] } = options
+  if (actions.length === 0) return null
+  return el(
+    'div',
+    { class: 'toast__actions' },
+    actions.map(action =>
       el(
         'button',
         {

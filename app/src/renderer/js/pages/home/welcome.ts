@@ -1,14 +1,13 @@
 import type { PageContext } from '../../app/context.js'
 import { playInstance } from '../../app/state.js'
 import { button, emptyState, panel } from '../../components/widgets.js'
-import { el } from '../../core/dom.js'
 import type { Region } from './region.js'
 
 /** Greets a player who has no instance yet, and goes once there is one. */
 export function welcome({ ui }: PageContext): Region {
   const { instanceCreator } = ui
-  const node = el('div', { class: 'home-welcome' })
-  const invitation = panel({
+  const node = panel({
+    className: 'home-welcome',
     body: emptyState({
       icon: 'cube',
       title: 'No instance yet',
@@ -27,8 +26,7 @@ export function welcome({ ui }: PageContext): Region {
     node,
     watches: ['instances'],
     render() {
-      if (playInstance()) invitation.remove()
-      else if (!invitation.isConnected) node.append(invitation)
+      node.hidden = playInstance() !== null
     },
   }
 }
