@@ -23,6 +23,7 @@ before(async () => {
     const { mount } = await import('#app/renderer/js/components/sidebar.js')
     const menu = await import('#app/renderer/js/core/contextmenu.js')
     const toast = await import('#app/renderer/js/core/toast.js')
+    const { bindApi } = await import('#app/renderer/js/app/state.js')
     menu.init()
     toast.init()
     document.body.insertAdjacentHTML(
@@ -33,11 +34,9 @@ before(async () => {
     const note = (word: string) => async (input: unknown) => {
       document.body.dataset.asked = `${document.body.dataset.asked ?? ''}${word} ${JSON.stringify(input)};`
     }
-    const context = {
-      api: { instances: { select: note('select') }, accounts: { setActive: note('account') } },
-      ui: { instanceCreator: note('create') },
-      go: note('go'),
-    }
+    const api = { instances: { select: note('select') }, accounts: { setActive: note('account') } }
+    Reflect.apply(bindApi, null, [api])
+    const context = { api, ui: { instanceCreator: note('create') }, go: note('go') }
     Reflect.apply(mount, null, [document.getElementById('sidebar'), context])
   })
   const instance = { version: '1.21.4', loader: { type: 'fabric' }, modCount: 1 }

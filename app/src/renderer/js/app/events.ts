@@ -3,7 +3,7 @@ import type { EventChannel, Events } from '../../../shared/contract.js'
 import type { LogLine } from '../../../shared/records/logs.js'
 import type { PingResult, ServerEvent } from '../../../shared/records/servers.js'
 import type { ToastPayload } from '../../../shared/records/shell.js'
-import { esc } from '../core/dom.js'
+import { esc, formatCount } from '../core/dom.js'
 import { on } from '../core/ipc.js'
 import * as toast from '../core/toast.js'
 import type { Context } from './context.js'
@@ -89,8 +89,8 @@ export function wire(context: Context): () => void {
   listen('event:discord', payload => {
     void readDiscordStatus(context)
     if (payload.type !== 'roles' || !payload.ok || payload.granted.length === 0) return
-    const count = payload.granted.length
-    toast.success('Discord roles updated', `You were given ${count} new role${count === 1 ? '' : 's'}.`)
+    const roles = formatCount(payload.granted.length, 'new role')
+    toast.success('Discord roles updated', `You were given ${roles}.`)
   })
 
   return () => {

@@ -2,7 +2,7 @@ import type { ServiceHealth } from '../../../shared/records/telemetry.js'
 import type { ComponentHandle, Context } from '../app/context.js'
 import { settings, store } from '../app/state.js'
 import * as menu from '../core/contextmenu.js'
-import { el, formatDate, icon } from '../core/dom.js'
+import { el, formatCount, formatDate, icon } from '../core/dom.js'
 import * as toast from '../core/toast.js'
 import { LAUNCHER_MARK_SRC } from './widgets.js'
 
@@ -171,7 +171,7 @@ function notificationBell({ ui }: Context) {
     const count = (items ?? []).filter(({ read }) => read !== true).length
     badge.textContent = String(count)
     badge.classList.toggle('hidden', count === 0)
-    node.dataset.tip = count === 0 ? 'Notifications' : `${count} unread notification${count === 1 ? '' : 's'}`
+    node.dataset.tip = count === 0 ? 'Notifications' : formatCount(count, 'unread notification')
   }
   return { node, render }
 }

@@ -83,10 +83,10 @@ export function mount(): WallpaperHandle {
   async function applyPalette(address: string | null): Promise<void> {
     const wanted = settings('appearance.paletteFromWallpaper', true) === true
     const theme = settings('appearance.theme') ?? currentThemeId()
-    const before = palette?.accent
+    const before = palette
     palette = wanted && address ? await paletteFor(address, theme) : null
     setCurrentPalette(palette)
-    if (!palette || palette.accent !== before) applyAppearance(settings())
+    if (palette !== before) applyAppearance(settings())
   }
 
   const unsubscribe = store.subscribe(['wallpaper', 'settings.appearance'], refresh)

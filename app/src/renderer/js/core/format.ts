@@ -63,6 +63,11 @@ export function formatNumber(value: unknown): string {
   return String(number)
 }
 
+/** 1 mod, 2 mods. */
+export function formatCount(count: number, noun: string): string {
+  return `${formatNumber(count)} ${noun}${count === 1 ? '' : 's'}`
+}
+
 /** 2 hours ago, in 3 days. */
 export function formatRelative(time: number | string | null | undefined): string {
   const at = momentOf(time)
@@ -72,8 +77,7 @@ export function formatRelative(time: number | string | null | undefined): string
   if (distance < NEAR_NOW) return difference < 0 ? 'just now' : 'in a moment'
   for (const [unit, length] of UNITS) {
     if (length > distance) continue
-    const count = Math.floor(distance / length)
-    const phrase = `${count} ${unit}${count === 1 ? '' : 's'}`
+    const phrase = formatCount(Math.floor(distance / length), unit)
     return difference < 0 ? `${phrase} ago` : `in ${phrase}`
   }
   return new Date(at).toLocaleDateString(undefined, { day: 'numeric', month: 'short', year: 'numeric' })

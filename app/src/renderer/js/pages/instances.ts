@@ -1,7 +1,7 @@
 import type { PageContext, PageDescriptor, PageView } from '../app/context.js'
 import { play } from '../app/state.js'
 import { button, dropdown, emptyState, pageHead, searchField, statTile } from '../components/widgets.js'
-import { el, formatHours, setChildren, setText } from '../core/dom.js'
+import { el, formatCount, formatHours, setChildren, setText } from '../core/dom.js'
 import { type InstanceCard, instanceCard } from './instances/card.js'
 import { SORTS, type Sort, visibleInstances } from './instances/library.js'
 
@@ -104,8 +104,8 @@ function mount(host: HTMLElement, context: PageContext): PageView {
     const visible = visibleInstances(list, search, sort)
     if (visible.length === 0) return [nothingFound()]
 
-    const total = search.trim() ? `${visible.length} of ${list.length}` : String(visible.length)
-    setText(count, `${total} instance${list.length === 1 ? '' : 's'}`)
+    const found = search.trim() ? `${visible.length} of ` : ''
+    setText(count, found + formatCount(list.length, 'instance'))
     arrange(
       grid,
       visible.map(instance => {
@@ -164,15 +164,7 @@ function mount(host: HTMLElement, context: PageContext): PageView {
   }
 
   renderInstances()
-  const disposers = [
-    store.subscribe(['instances.list', 'instances.selectedId', 'play'], renderInstances),
-    store.subscribe('settings', renderInstances),
-  ]
-  return {
-    destroy() {
-      for (const dispose of disposers) dispose()
-    },
-  }
+  return { destroy: store.subscribe(['instances', 'play', 'settings.java'], renderInstances) }
 }
 
 /** Replaces all children at once, which for hundreds of cards is much faster than moving one by one. */

@@ -1,3 +1,5 @@
+import { formatCount } from '../../core/format.js'
+
 /** In minutes, the largest first. */
 const UNITS = [
   { size: 24 * 60, short: 'd', name: 'day' },
@@ -17,5 +19,5 @@ export function expiryLabel(time: unknown, compact = false): string {
   const minutes = Math.floor(seconds / 60)
   const { size, short, name } = UNITS.find(unit => minutes >= unit.size) ?? UNITS[2]
   const count = Math.floor(minutes / size)
-  return compact ? `${count}${short}` : `in ${count} ${name}${count === 1 ? '' : 's'}`
+  return compact ? `${count}${short}` : `in ${formatCount(count, name)}`
 }

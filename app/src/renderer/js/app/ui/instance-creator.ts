@@ -3,7 +3,7 @@ import { esc } from '../../core/dom.js'
 import * as modal from '../../core/modal.js'
 import * as toast from '../../core/toast.js'
 import { patch } from '../state.js'
-import { confirmOnEnter } from './confirm-button.js'
+import { confirmOnEnter } from './confirm-on-enter.js'
 import { context } from './current.js'
 
 const OFFERED = 40

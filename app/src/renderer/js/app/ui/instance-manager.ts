@@ -4,7 +4,7 @@ import {
   el,
   field,
   formatBytes,
-  instanceMark,
+  instanceTile,
   launcherMark,
   slider,
   statusLine,
@@ -14,8 +14,9 @@ import { clamp, esc } from '../../core/dom.js'
 import * as modal from '../../core/modal.js'
 import { accentPresets } from '../../core/theme.js'
 import * as toast from '../../core/toast.js'
+import { memoryOf } from '../instances.js'
 import { attempt, patch, settings, store } from '../state.js'
-import { confirmOnEnter } from './confirm-button.js'
+import { confirmOnEnter } from './confirm-on-enter.js'
 import { context } from './current.js'
 import { instanceDelete } from './instance-delete.js'
 import { versionPicker } from './version-picker.js'
@@ -74,26 +75,17 @@ export async function instanceManager(instance?: InstanceView | null): Promise<v
 }
 
 async function save(draft: InstanceView): Promise<void> {
-  const { id, name, note, icon, memory, resolution, autoConnect } = draft
+  const { id, name, note, icon, iconColor, color, memory, resolution, autoConnect } = draft
   const { instance, list } = await context().api.instances.update({
     id,
-    patch: {
-      name,
-      note,
-      icon,
-      iconColor: draft.iconColor,
-      color: draft.color,
-      memory,
-      resolution,
-      autoConnect,
-    },
+    patch: { name, note, icon, iconColor, color, memory, resolution, autoConnect },
   })
   patch({ instances: { list } })
   toast.success('Saved', esc(instance.name))
 }
 
 function lookEditor(draft: InstanceView): HTMLElement {
-  const tile = el('span', { class: 'manager__mark tile' })
+  const tile = instanceTile('manager__mark')
   const caption = el('span', { class: 'field__hint' })
   const swatches = accentPresets().map(colour =>
     el('button', {
@@ -132,9 +124,8 @@ function lookEditor(draft: InstanceView): HTMLElement {
   })
 
   function draw(): void {
-    const colour = draft.iconColor || draft.color || 'var(--tint)'
-    tile.style.setProperty('--tile', colour)
-    tile.replaceChildren(instanceMark(draft))
+    const colour = draft.iconColor || draft.color
+    tile.show(draft)
     caption.textContent = draft.icon ? 'Your picture' : 'Our mark'
     remove.disabled = !draft.icon
     for (const swatch of swatches) {
@@ -143,7 +134,7 @@ function lookEditor(draft: InstanceView): HTMLElement {
   }
   draw()
   return el('div', { class: 'manager__look' }, [
-    el('div', {}, [tile, caption]),
+    el('div', {}, [tile.node, caption]),
     el('div', {}, [
       el('div', { class: 'row' }, [choose, remove]),
       el('div', { class: 'swatches', role: 'group', 'aria-label': 'Colour' }, swatches),
@@ -179,7 +170,7 @@ function memoryField(draft: InstanceView): HTMLElement {
       min,
       max: clamp(store.get('app.totalMemoryMb', 8192), lowestMax, highestMax),
       step,
-      value: draft.memory ?? settings('java.maxMemoryMb', 4096),
+      value: memoryOf(draft),
       format: value => formatBytes(value * MB, value % GB === 0 ? 0 : 1),
       onInput: value => (draft.memory = value),
     }),

@@ -2,10 +2,10 @@ import type { PublicAccount } from '../../../../shared/records/accounts.js'
 import type { Context } from '../../app/context.js'
 import { activeAccount, attempt, store } from '../../app/state.js'
 import * as menu from '../../core/contextmenu.js'
-import { el, esc, icon } from '../../core/dom.js'
+import { el, esc, icon, setAttributes, setText } from '../../core/dom.js'
 import * as toast from '../../core/toast.js'
 import { avatar, tipWhenCut } from '../widgets.js'
-import { navItem, pressable, setAttributes, setText } from './parts.js'
+import { navItem, pressable } from './parts.js'
 
 /** Who plays, the way to Discord, and the settings. */
 export function footer(context: Context) {

@@ -1,15 +1,14 @@
 import type { InstanceView } from '../../../../shared/records/instances.js'
 import type { Context } from '../../app/context.js'
-import { attempt, playInstance, store } from '../../app/state.js'
+import { modsText, selectInstance, versionText } from '../../app/instances.js'
+import { playInstance, store } from '../../app/state.js'
 import * as menu from '../../core/contextmenu.js'
-import { capitalize, el, esc, formatRelative, icon } from '../../core/dom.js'
-import * as toast from '../../core/toast.js'
-import { instanceMark, tipWhenCut } from '../widgets.js'
-import { pressable, setAttributes, setText } from './parts.js'
+import { capitalize, el, formatRelative, icon, setAttributes, setText } from '../../core/dom.js'
+import { instanceTile, tipWhenCut } from '../widgets.js'
+import { pressable } from './parts.js'
 
 /** Shows what Play would start, and switches it. */
-export function instanceSection(context: Context) {
-  const { api, go, ui } = context
+export function instanceSection({ go, ui }: Context) {
   const name = tipWhenCut(el('div', { class: 'instance-card__name' }))
   const version = tipWhenCut(el('span'))
   const loader = el('span')
@@ -19,7 +18,7 @@ export function instanceSection(context: Context) {
     name,
     el('div', { class: 'instance-card__meta' }, [version, loader, mods]),
   ])
-  const tile = el('div', { class: 'instance-card__icon tile' })
+  const tile = instanceTile('instance-card__icon')
   const switcher = el(
     'button',
     {
@@ -35,7 +34,7 @@ export function instanceSection(context: Context) {
     },
     icon('chevron-down'),
   )
-  const card = pressable(el('div', { class: 'instance-card' }, [tile, body, switcher]), () =>
+  const card = pressable(el('div', { class: 'instance-card' }, [tile.node, body, switcher]), () =>
     go('instances', { focus: 'selected' }),
   )
   card.addEventListener('contextmenu', event => menu.openAtEvent(event, entries()))
@@ -57,7 +56,6 @@ export function instanceSection(context: Context) {
     { class: 'sidebar__section' },
     el('div', { class: 'sidebar__label' }, el('span', { text: 'Playing next' })),
   )
-  let picture: string | null | undefined
 
   function render(): void {
     const instance = playInstance()
@@ -70,22 +68,17 @@ export function instanceSection(context: Context) {
 
   function fill(instance: InstanceView): void {
     const { collapsed } = store.state.shell
-    const modCount = `${instance.modCount ?? 0} mod${instance.modCount === 1 ? '' : 's'}`
     setAttributes(card, {
       'aria-label': instance.name,
       'data-tip': collapsed ? instance.name : null,
-      'data-tip-detail': collapsed ? `${versionOf(instance)} · ${modCount}` : null,
+      'data-tip-detail': collapsed ? `${versionText(instance)} · ${modsText(instance)}` : null,
     })
     setText(name, instance.name)
-    setText(version, versionOf(instance))
+    setText(version, versionText(instance))
     setText(loader, capitalize(instance.loader?.type))
     loader.hidden = !instance.loader?.type
-    setText(mods, modCount)
-    tile.style.setProperty('--tile', instance.iconColor || 'var(--accent)')
-    if (picture !== instance.icon) {
-      picture = instance.icon
-      tile.replaceChildren(instanceMark(instance))
-    }
+    setText(mods, modsText(instance))
+    tile.show(instance)
     const { play } = store.state
     if (play.running && play.instanceId === instance.id) {
       setText(running, play.startedAt ? `Started ${formatRelative(play.startedAt)}` : 'Starting…')
@@ -98,12 +91,12 @@ export function instanceSection(context: Context) {
     const { instanceCreator, instanceManager } = ui
     return [
       { header: 'Play starts' },
-      ...list.map(({ id, name, version, ...instance }) => ({
-        id,
-        label: id === selectedId ? `● ${name}` : name,
+      ...list.map(instance => ({
+        id: instance.id,
+        label: instance.id === selectedId ? `● ${instance.name}` : instance.name,
         icon: 'cube',
-        hint: version && versionOf({ ...instance, version }),
-        onSelect: () => id !== selectedId && select(id, name),
+        hint: instance.version && versionText(instance),
+        onSelect: () => selectInstance(instance),
       })),
       { separator: true },
       { id: 'instances', label: 'All instances', icon: 'grid', onSelect: () => go('instances') },
@@ -125,14 +118,5 @@ export function instanceSection(context: Context) {
     ]
   }
 
-  async function select(id: string, name: string): Promise<void> {
-    const { ok } = await attempt(api.instances.select({ id }), { title: 'The instance wasn’t switched' })
-    if (ok) toast.success('Playing next', esc(name))
-  }
-
   return { node, render }
-}
-
-function versionOf({ version }: Pick<InstanceView, 'version'>): string {
-  return version ? `MC ${version}` : 'No version yet'
 }

@@ -2,7 +2,7 @@
  * The sidebar is told of every change in the launcher, often while the pointer is on it. Its elements stay and
  * only what differs is written, so that no press misses a button that was just being replaced.
  */
-import { el, icon } from '../../core/dom.js'
+import { el, icon, setAttributes } from '../../core/dom.js'
 
 export interface NavItem {
   readonly node: HTMLButtonElement
@@ -39,18 +39,6 @@ export function navItem({ label, icon: picture, onOpen, drawNote = plainNote }: 
       }
     },
   }
-}
-
-/** Null takes the attribute away. */
-export function setAttributes(node: Element, attributes: Readonly<Record<string, string | null>>): void {
-  for (const [name, value] of Object.entries(attributes)) {
-    if (value === null) node.removeAttribute(name)
-    else if (node.getAttribute(name) !== value) node.setAttribute(name, value)
-  }
-}
-
-export function setText(node: Element, text: string): void {
-  if (node.textContent !== text) node.textContent = text
 }
 
 /** Makes the keyboard press a block that holds controls of its own, and so can't be a button. */

@@ -1,6 +1,6 @@
 import type { PublicAccount } from '../../../../shared/records/accounts.js'
 import type { InstanceView } from '../../../../shared/records/instances.js'
-import { clamp, el, formatBytes, icon } from '../../core/dom.js'
+import { clamp, el, formatBytes, icon, setChildren } from '../../core/dom.js'
 import { iconButton } from './controls.js'
 import { classes, tipWhenCut } from './parts.js'
 
@@ -258,6 +258,22 @@ export function instanceMark(instance?: Pick<InstanceView, 'icon'> | null, extra
   })
   image.addEventListener('error', () => image.replaceWith(launcherMark(extra)), { once: true })
   return image
+}
+
+/** An instance's picture on a tile in its own colour. What is given as `above` lies over the picture. */
+export function instanceTile(className: string, above?: Element) {
+  const node = el('span', { class: `${className} tile` })
+  let picture: string | null = null
+
+  /** Writes only what has changed. */
+  function show({ icon = '', iconColor, color }: Partial<InstanceView>): void {
+    node.style.setProperty('--tile', iconColor || color || 'var(--accent)')
+    if (picture === icon) return
+    picture = icon
+    setChildren(node, instanceMark({ icon }), above)
+  }
+
+  return { node, show }
 }
 
 // ---------------------------------------------------------------- tabs, search, copying

@@ -1,9 +1,9 @@
 import type { InstanceView } from '../../../../shared/records/instances.js'
 import type { PageContext } from '../../app/context.js'
-import { attempt, store } from '../../app/state.js'
-import { button, instanceMark, panel, tipWhenCut } from '../../components/widgets.js'
-import { el, esc, formatHours, setAttributes, setText } from '../../core/dom.js'
-import * as toast from '../../core/toast.js'
+import { modsText, selectInstance, versionText } from '../../app/instances.js'
+import { store } from '../../app/state.js'
+import { button, instanceTile, panel, tipWhenCut } from '../../components/widgets.js'
+import { el, formatHours, setAttributes, setText } from '../../core/dom.js'
 import type { Region } from './region.js'
 
 interface Tile {
@@ -12,7 +12,7 @@ interface Tile {
 }
 
 /** Every instance as a tile: a press makes it the one that Play starts. */
-export function instanceSwitcher({ api, ui }: PageContext): Region {
+export function instanceSwitcher({ ui }: PageContext): Region {
   const { instanceCreator } = ui
   const list = el('div', { class: 'switcher' })
   const tiles = new Map<string, Tile>()
@@ -33,21 +33,13 @@ export function instanceSwitcher({ api, ui }: PageContext): Region {
       tiles.delete(id)
     }
     for (const [index, instance] of instances.entries()) {
-      const tile = tiles.get(instance.id) ?? createTile(() => select(instance.id), edit)
+      const tile = tiles.get(instance.id) ?? createTile(instance, edit)
       tiles.set(instance.id, tile)
       tile.update(instance, instance.id === selectedId)
       // Moving an element that is in its place already would take the focus from it.
       const there = list.children[index]
       if (there !== tile.node) list.insertBefore(tile.node, there ?? null)
     }
-  }
-
-  async function select(id: string): Promise<void> {
-    const { list: instances, selectedId } = store.state.instances
-    if (id === selectedId) return
-    const { ok } = await attempt(api.instances.select({ id }), { title: 'The instance wasn’t switched' })
-    const name = instances.find(instance => instance.id === id)?.name
-    if (ok) toast.info('Playing next', esc(name))
   }
 
   function edit(instance: InstanceView): void {
@@ -57,37 +49,35 @@ export function instanceSwitcher({ api, ui }: PageContext): Region {
   return { node, watches: ['instances'], render }
 }
 
-function createTile(onSelect: () => unknown, onEdit: (instance: InstanceView) => void): Tile {
-  const mark = el('span', { class: 'switcher__mark tile' })
+function createTile(first: InstanceView, onEdit: (instance: InstanceView) => void): Tile {
+  const mark = instanceTile('switcher__mark')
   const name = tipWhenCut(el('span', { class: 'switcher__name' }))
   const version = tipWhenCut(el('span'))
   const mods = el('span')
   const played = el('span')
-  let shown: InstanceView | undefined
+  let shown = first
   const node = el(
     'button',
     {
       type: 'button',
       class: 'switcher__tile inst-tile',
-      onClick: onSelect,
+      onClick: () => selectInstance(shown),
       onContextMenu: event => {
         event.preventDefault()
-        if (shown) onEdit(shown)
+        onEdit(shown)
       },
     },
-    [mark, name, el('span', { class: 'switcher__facts' }, [version, mods, played])],
+    [mark.node, name, el('span', { class: 'switcher__facts' }, [version, mods, played])],
   )
 
   function update(instance: InstanceView, isSelected: boolean): void {
-    const { modCount = 0, playtimeMs } = instance
-    if (shown?.icon !== instance.icon) mark.replaceChildren(instanceMark(instance))
     shown = instance
-    mark.style.setProperty('--tile', instance.iconColor || instance.color || 'var(--accent)')
+    mark.show(instance)
     setAttributes(node, { 'data-active': String(isSelected), 'aria-pressed': String(isSelected) })
     setText(name, instance.name)
-    setText(version, instance.version ? `MC ${instance.version}` : 'No version yet')
-    setText(mods, `${modCount} mod${modCount === 1 ? '' : 's'}`)
-    setText(played, playtimeMs > 0 ? formatHours(playtimeMs) : 'Not played yet')
+    setText(version, versionText(instance))
+    setText(mods, modsText(instance))
+    setText(played, instance.playtimeMs > 0 ? formatHours(instance.playtimeMs) : 'Not played yet')
   }
 
   return { node, update }

@@ -1,6 +1,6 @@
 /** What an install, a check or a runtime download says of itself, in the player's words. */
 import type { DownloadEvent, JobPhase } from '../../../../shared/records/versions.js'
-import { clamp, formatBytes, formatDuration, formatNumber, percent } from '../../core/format.js'
+import { clamp, formatBytes, formatCount, formatDuration, formatNumber, percent } from '../../core/format.js'
 
 const TITLES: Readonly<Partial<Record<string, string>>> = {
   plan: 'Planning the install',
@@ -106,9 +106,8 @@ export function jobDetail(job: DownloadEvent): string {
 function summaryText(summary: NonNullable<DownloadEvent['summary']>): string {
   const files = formatNumber(summary.files)
   if ('checked' in summary) {
-    const { healthy, broken } = summary
-    if (healthy) return `${files} files, all as they should be`
-    return `${files} files checked, ${formatNumber(broken)} problem${broken === 1 ? '' : 's'} found`
+    if (summary.healthy) return `${files} files, all as they should be`
+    return `${files} files checked, ${formatCount(summary.broken, 'problem')} found`
   }
   const { elapsedMs, failed, fetched, reused } = summary
   return joined(

@@ -1,12 +1,12 @@
 import type { InstanceView } from '../../../../shared/records/instances.js'
 import type { PageContext } from '../../app/context.js'
-import { activeAccount, play, playInstance, settings, store } from '../../app/state.js'
+import { memoryOf, modsText } from '../../app/instances.js'
+import { activeAccount, play, playInstance, store } from '../../app/state.js'
 import { button, tipWhenCut } from '../../components/widgets.js'
 import { capitalize, el, formatClock, formatRelative, icon, setAttributes, setText } from '../../core/dom.js'
 import type { Region } from './region.js'
 
 const SECOND = 1000 // ms
-const DEFAULT_MEMORY = 4096 // MB
 
 /** Shows what Play starts, and the button that starts and stops it. */
 export function playCard({ go, ui }: PageContext): Region {
@@ -156,12 +156,12 @@ function createPlayButton(onPress: () => unknown) {
   return { node, render }
 }
 
-function factsOf({ version, loader, modCount = 0, memory }: InstanceView): string {
+function factsOf(instance: InstanceView): string {
   return [
-    version ? '' : 'No version chosen',
-    capitalize(loader?.type),
-    `${modCount} mod${modCount === 1 ? '' : 's'}`,
-    `${memory ?? settings('java.maxMemoryMb', DEFAULT_MEMORY)} MB`,
+    instance.version ? '' : 'No version chosen',
+    capitalize(instance.loader?.type),
+    modsText(instance),
+    `${memoryOf(instance)} MB`,
   ]
     .filter(Boolean)
     .join(' · ')

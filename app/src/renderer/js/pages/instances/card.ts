@@ -1,8 +1,8 @@
 import type { InstanceView } from '../../../../shared/records/instances.js'
 import type { PageContext } from '../../app/context.js'
-import { selectInstance } from '../../app/select-instance.js'
-import { attempt, play, settings, store } from '../../app/state.js'
-import { button, iconButton, instanceMark, tipWhenCut } from '../../components/widgets.js'
+import { memoryOf, modsText, selectInstance } from '../../app/instances.js'
+import { attempt, play, store } from '../../app/state.js'
+import { button, iconButton, instanceTile, tipWhenCut } from '../../components/widgets.js'
 import * as menu from '../../core/contextmenu.js'
 import {
   capitalize,
@@ -21,7 +21,6 @@ export interface InstanceCard {
   update(instance: InstanceView): void
 }
 
-const DEFAULT_MEMORY = 4096 // MB
 const UNKNOWN = '—'
 
 /** One instance at a glance, with everything that can be done to it. */
@@ -31,8 +30,7 @@ export function instanceCard(first: InstanceView, context: PageContext): Instanc
   /** From a press of Play until the game runs or has failed to. */
   let isStarting = false
 
-  const mark = el('span', { class: 'inst-card__mark tile' })
-  const selected = el('span', { class: 'inst-card__selected' }, icon('check'))
+  const mark = instanceTile('inst-card__mark', el('span', { class: 'inst-card__selected' }, icon('check')))
   const name = tipWhenCut(el('h3'))
   const about = el('span')
   const subline = tipWhenCut(el('p', {}, about))
@@ -75,7 +73,7 @@ export function instanceCard(first: InstanceView, context: PageContext): Instanc
       },
     },
     [
-      el('div', { class: 'inst-card__top' }, [mark, el('div', {}, [name, subline])]),
+      el('div', { class: 'inst-card__top' }, [mark.node, el('div', {}, [name, subline])]),
       el('div', { class: 'inst-card__facts' }, [version, line]),
       el('dl', { class: 'inst-card__usage' }, [
         el('div', {}, [el('dt', { text: 'Last played' }), lastPlayed]),
@@ -85,7 +83,6 @@ export function instanceCard(first: InstanceView, context: PageContext): Instanc
       actions,
     ],
   )
-  let picture: string | undefined
   let seen: typeof store.state | undefined
 
   function update(next: InstanceView): void {
@@ -99,11 +96,7 @@ export function instanceCard(first: InstanceView, context: PageContext): Instanc
       'aria-pressed': String(isSelected),
       'aria-label': `Select ${instance.name}`,
     })
-    if (picture !== instance.icon) {
-      picture = instance.icon
-      mark.replaceChildren(instanceMark(instance), selected)
-    }
-    mark.style.setProperty('--tile', instance.iconColor || instance.color || 'var(--accent)')
+    mark.show(instance)
     setText(name, instance.name)
     const { note, gameDir = '' } = instance
     setText(about, note || endOfPath(gameDir))
@@ -214,12 +207,11 @@ function entries(instance: InstanceView, { api, go, ui }: PageContext): menu.Men
 }
 
 function factsOf(instance: InstanceView): string {
-  const { version, modCount = 0, memory } = instance
   return [
-    version ? null : 'No version',
+    instance.version ? null : 'No version',
     capitalize(loaderLabel(instance) ?? 'vanilla'),
-    `${modCount} mod${modCount === 1 ? '' : 's'}`,
-    `${formatNumber(memory ?? settings('java.maxMemoryMb', DEFAULT_MEMORY))} MB${memory ? '' : ' (default)'}`,
+    modsText(instance),
+    `${formatNumber(memoryOf(instance))} MB${instance.memory ? '' : ' (default)'}`,
   ]
     .filter(Boolean)
     .join(' · ')
