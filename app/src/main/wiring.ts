@@ -4,9 +4,9 @@
  */
 import * as game from './ipc/game.js'
 import { forward, send } from './push.js'
-import { onUnsaved } from './services/json-store.js'
 import * as logs from './services/logs.js'
 import * as network from './services/network.js'
+import { onUnsaved } from './services/store-file.js'
 import { diskTrouble } from './util/files.js'
 
 /** Called once, before the window opens. */

@@ -52,7 +52,9 @@ describe('the settings', () => {
     logger.log('debug', 'test', 'heard')
     settings.patch({ advanced: { logLevel: 'error' } })
     logger.log('warn', 'test', 'not heard')
-    assert.equal(logger.recent().length, before + 1)
+    settings.resetSection('advanced')
+    logger.log('info', 'test', 'heard')
+    assert.equal(logger.recent().length, before + 2)
   })
 
   it('can be carried to another computer in a file', () => {

@@ -1,19 +1,8 @@
 import { EventEmitter } from 'node:events'
-import {
-  closeSync,
-  existsSync,
-  fsyncSync,
-  mkdirSync,
-  openSync,
-  readFileSync,
-  renameSync,
-  rmSync,
-  writeFileSync,
-} from 'node:fs'
-import { basename, dirname, join } from 'node:path'
 import type { DeepPartial } from '../../shared/deep-partial.js'
 import { asError, codeOf } from '../util/errors.js'
-import { logger } from '../util/logger.js'
+import { deepMerge, diffPaths, isPlainObject, ofSameKind } from '../util/objects.js'
+import { StoreFile } from './store-file.js'
 
 export interface JsonStoreOptions<T extends object> {
   file: string
@@ -54,15 +43,12 @@ interface StoreEvents<T extends object> {
   'write-error': Error
 }
 
-const log = logger.scope('store')
-const unsavedListeners: ((error: Error) => void)[] = []
-
 /**
  * One JSON document in memory and on disk. The file is laid over the defaults when it loads, and the whole
  * document is written a moment after the first change. Owners call `flush` before the program ends.
  */
 export class JsonStore<T extends object> {
-  readonly file: string
+  readonly #file: StoreFile
   readonly #defaults: T
   readonly #debounceMs: number
   readonly #onCorrupt: JsonStoreOptions<T>['onCorrupt']
@@ -70,11 +56,9 @@ export class JsonStore<T extends object> {
   #data: T
   #dirty = false
   #timer: NodeJS.Timeout | undefined
-  /** An unreadable file still lies where the document belongs. */
-  #inTheWay = false
 
   constructor({ file, defaults, debounceMs = 250, onCorrupt }: JsonStoreOptions<T>) {
-    this.file = file
+    this.#file = new StoreFile(file)
     this.#defaults = defaults
     this.#debounceMs = debounceMs
     this.#onCorrupt = onCorrupt
@@ -95,15 +79,17 @@ export class JsonStore<T extends object> {
   load(): T {
     this.#data = structuredClone(this.#defaults)
     try {
-      // Some editors put a byte-order mark in front, which the parser refuses.
-      const content: unknown = JSON.parse(readFileSync(this.file, 'utf8').replace(/^\uFEFF/, ''))
+      const content = this.#file.read()
       if (!isPlainObject(content)) throw new Error('The file holds no JSON object.')
       const document = deepMerge(this.#data, ofSameKind(this.#defaults, content))
       // Nested too deeply to be written again, it would keep every later change from the disk.
       JSON.stringify(document)
       this.#data = document
     } catch (error) {
-      if (codeOf(error) !== 'ENOENT') this.#moveAside(asError(error))
+      if (codeOf(error) !== 'ENOENT') {
+        const backup = this.#file.moveAside()
+        this.#onCorrupt?.(backup, asError(error))
+      }
     }
     return this.#data
   }
@@ -149,23 +135,10 @@ export class JsonStore<T extends object> {
   /** Writes the document if it has unsaved changes. True when a write completed. */
   save(): boolean {
     if (!this.#dirty) return false
-    const folder = dirname(this.file)
-    const temporary = join(folder, `.${basename(this.file)}.${process.pid}.tmp`)
-    try {
-      mkdirSync(folder, { recursive: true })
-      if (this.#inTheWay && existsSync(this.file)) renameSync(this.file, this.#backupPath())
-      this.#inTheWay = false
-      writeDurably(temporary, `${JSON.stringify(this.#data, null, 2)}\n`)
-      renameSync(temporary, this.file)
-      this.#dirty = false
-      return true
-    } catch (cause) {
-      const error = asError(cause)
-      removeQuietly(temporary)
-      reportUnsaved(this.file, error)
-      this.#events.emit('write-error', error)
-      return false
-    }
+    const error = this.#file.write(() => this.#data)
+    this.#dirty = error !== undefined
+    if (error) this.#events.emit('write-error', error)
+    return !error
   }
 
   /** Writes pending changes now instead of after the delay. */
@@ -200,111 +173,9 @@ export class JsonStore<T extends object> {
       this.save()
     }, this.#debounceMs).unref()
   }
-
-  #moveAside(error: Error): void {
-    const backup = this.#backupPath()
-    try {
-      renameSync(this.file, backup)
-    } catch {
-      // Tried again before the first write, which would otherwise replace the only copy.
-      this.#inTheWay = true
-    }
-    this.#onCorrupt?.(backup, error)
-  }
-
-  #backupPath(): string {
-    return `${this.file}.corrupt-${Date.now()}`
-  }
-}
-
-/** Tells of each write that failed, whichever file it was for: the player can still make room for it. */
-export function onUnsaved(listener: (error: Error) => void): void {
-  unsavedListeners.push(listener)
-}
-
-export function reportUnsaved(file: string, error: Error): void {
-  log.error(`${basename(file)} could not be written, the changes stay in memory`, { reason: error.message })
-  for (const listener of unsavedListeners) listener(error)
-}
-
-/** `overlay` laid over `base`, object by object; anything else replaces what was there. Changes neither. */
-export function deepMerge<T>(base: T, overlay: unknown): T
-export function deepMerge(base: unknown, overlay: unknown): unknown {
-  if (overlay === undefined) return base
-  if (!isPlainObject(overlay)) return overlay
-  const result = isPlainObject(base) ? { ...base } : {}
-  for (const [name, value] of Object.entries(overlay)) {
-    // Assigning this name would change the object's prototype instead of adding a member.
-    if (name === '__proto__') continue
-    const current = Object.hasOwn(result, name) ? result[name] : undefined
-    if (value === undefined) delete result[name]
-    else result[name] = isPlainObject(value) && isPlainObject(current) ? deepMerge(current, value) : value
-  }
-  return result
-}
-
-/** Dotted paths of the values that differ. A path that holds an object on both sides is never listed itself. */
-export function diffPaths(before: unknown, after: unknown, prefix = ''): Set<string> {
-  const paths = new Set<string>()
-  const old = isPlainObject(before) ? before : {}
-  const now = isPlainObject(after) ? after : {}
-  for (const name of new Set([...Object.keys(old), ...Object.keys(now)])) {
-    const was = old[name]
-    const is = now[name]
-    if (was === is) continue
-    const path = prefix === '' ? name : `${prefix}.${name}`
-    if (isPlainObject(was) && isPlainObject(is)) {
-      for (const inner of diffPaths(was, is, path)) paths.add(inner)
-    } else if (JSON.stringify(was) !== JSON.stringify(is)) paths.add(path)
-  }
-  return paths
-}
-
-export function isPlainObject(value: unknown): value is Record<string, unknown> {
-  return typeof value === 'object' && value !== null && !Array.isArray(value)
-}
-
-/**
- * The members of `value` that are of the same kind as in `model`, at any depth, so that a text where a
- * record belongs never gets into a document. Members the model lacks, or holds as null, may be anything.
- * Null stands for "no value": a simple member gets the model's own.
- */
-export function ofSameKind(model: object, value: Record<string, unknown>): Record<string, unknown> {
-  const models = new Map<string, unknown>(Object.entries(model))
-  const result: Record<string, unknown> = {}
-  for (const [name, member] of Object.entries(value)) {
-    const expected = models.get(name) ?? undefined
-    if (expected === undefined) result[name] = member
-    else if (isPlainObject(expected)) {
-      if (isPlainObject(member)) result[name] = ofSameKind(expected, member)
-    } else if (Array.isArray(expected)) {
-      if (Array.isArray(member)) result[name] = member
-    } else if (member === null) result[name] = expected
-    else if (typeof member === typeof expected) result[name] = member
-  }
-  return result
 }
 
 function requireObject<V>(value: V): V {
   if (!isPlainObject(value)) throw new TypeError('A change to a document must be an object.')
   return value
-}
-
-/** Without the sync a power cut can leave the new name on an empty file. */
-function writeDurably(path: string, text: string): void {
-  const file = openSync(path, 'w')
-  try {
-    writeFileSync(file, text)
-    fsyncSync(file)
-  } finally {
-    closeSync(file)
-  }
-}
-
-function removeQuietly(path: string): void {
-  try {
-    rmSync(path, { force: true })
-  } catch {
-    // The failed write has already been reported.
-  }
 }

@@ -2,6 +2,7 @@ import { MOJANG } from '../../shared/constants.js'
 import type { NetStatus } from '../../shared/records/network.js'
 import { messageOf } from '../util/errors.js'
 import { HttpError, request } from '../util/http.js'
+import { Listeners } from '../util/listeners.js'
 import { logger } from '../util/logger.js'
 
 /** The first address a launch needs: when it answers, in whatever way, the game's files can be had. */
@@ -12,11 +13,9 @@ const OFFLINE_POLL_MS = 5_000
 const PROBE_MS = 4_000
 const FIRST_PROBE_MS = 1_500
 
-type Listener = (status: NetStatus) => void
-
 const log = logger.scope('network')
+const listeners = new Listeners<NetStatus>('network')
 let current: NetStatus = { online: true, checkedAt: 0, since: Date.now(), latencyMs: null }
-let listeners: Listener[] = []
 let running: Promise<NetStatus> | undefined
 let timer: NodeJS.Timeout | undefined
 let stopped = false
@@ -34,12 +33,7 @@ export function shutdown(): void {
 }
 
 /** Tells of every change between online and offline. */
-export function on(listener: Listener): () => void {
-  listeners = [...listeners, listener]
-  return () => {
-    listeners = listeners.filter(other => other !== listener)
-  }
-}
+export const on = listeners.add
 
 export function status(): NetStatus {
   return { ...current }
@@ -62,7 +56,7 @@ async function probe(): Promise<NetStatus> {
   current = { online, checkedAt, since: changed ? checkedAt : current.since, latencyMs }
   if (changed) {
     log.info(online ? 'The network is back' : 'The network is gone')
-    notify()
+    listeners.tell(current)
   }
   return current
 }
@@ -77,16 +71,6 @@ async function isReachable(): Promise<boolean> {
     if (error instanceof HttpError && error.status) return true
     log.warn('The network probe got no answer', { reason: messageOf(error) })
     return false
-  }
-}
-
-function notify(): void {
-  for (const listener of listeners) {
-    try {
-      listener(current)
-    } catch (error) {
-      log.error('A listener of the network status failed', { reason: messageOf(error) })
-    }
   }
 }
 

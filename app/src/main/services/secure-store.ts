@@ -3,13 +3,13 @@
  * system protects secrets for its user it does the sealing, elsewhere a key in a file of its own.
  */
 import { EventEmitter } from 'node:events'
-import { existsSync, readFileSync, renameSync } from 'node:fs'
 import { basename } from 'node:path'
 import { asError, codeOf, messageOf } from '../util/errors.js'
+import { OWNER_ONLY } from '../util/files.js'
 import { logger } from '../util/logger.js'
-import { isPlainObject, reportUnsaved } from './json-store.js'
+import { isPlainObject } from '../util/objects.js'
 import { type Cipher, ciphers, keyFileCipher, osCipher } from './secure-store/ciphers.js'
-import { writePrivately } from './secure-store/private-file.js'
+import { StoreFile } from './store-file.js'
 
 export type { Cipher } from './secure-store/ciphers.js'
 
@@ -48,16 +48,14 @@ const log = logger.scope('secure-store')
  * system's storage can take half a second to answer, or ask the player for a password.
  */
 export class SecureStore<R extends { id: string }, M> extends EventEmitter<StoreEvents> {
-  readonly file: string
   data: SecureDocument<R, M>
+  readonly #file: StoreFile
   readonly #options: SecureStoreOptions<R, M>
   /** Sealed texts that can't be opened today, by record and path. They go back into the file as they are. */
   readonly #unopened = new Map<string, string>()
   #cipherId: string
   #dirty = false
   #scheduled: Promise<boolean> | undefined
-  /** An unreadable file still lies where the document belongs. */
-  #inTheWay = false
 
   /** Makes a cipher known to all stores, in place of an earlier one of that id. */
   static register(id: string, cipher: Omit<Cipher, 'id'>): void {
@@ -71,8 +69,8 @@ export class SecureStore<R extends { id: string }, M> extends EventEmitter<Store
 
   constructor(options: SecureStoreOptions<R, M>) {
     super()
-    this.file = options.file
     this.data = structuredClone(options.defaults)
+    this.#file = new StoreFile(options.file, OWNER_ONLY)
     this.#options = options
     this.#cipherId = options.cipher ?? osCipher.id
   }
@@ -97,9 +95,9 @@ export class SecureStore<R extends { id: string }, M> extends EventEmitter<Store
   load(): this {
     this.data = structuredClone(this.#options.defaults)
     try {
-      this.#read(JSON.parse(readFileSync(this.file, 'utf8')))
+      this.#read(this.#file.read())
     } catch (error) {
-      if (codeOf(error) !== 'ENOENT') this.#moveAside(asError(error))
+      if (codeOf(error) !== 'ENOENT') this.emit('corrupt', this.#file.moveAside(), asError(error))
     }
     return this
   }
@@ -119,18 +117,10 @@ export class SecureStore<R extends { id: string }, M> extends EventEmitter<Store
   /** Writes unsaved changes now. True when a write completed; after a failed one the changes still wait. */
   flush(): boolean {
     if (!this.#dirty) return false
-    try {
-      if (this.#inTheWay && existsSync(this.file)) renameSync(this.file, this.#backupPath())
-      this.#inTheWay = false
-      writePrivately(this.file, `${JSON.stringify(this.#sealedDocument(), null, 2)}\n`)
-      this.#dirty = false
-      return true
-    } catch (cause) {
-      const error = asError(cause)
-      reportUnsaved(this.file, error)
-      this.emit('write-error', error)
-      return false
-    }
+    const error = this.#file.write(() => this.#sealedDocument())
+    this.#dirty = error !== undefined
+    if (error) this.emit('write-error', error)
+    return !error
   }
 
   /** Seals everything anew with another cipher, at once. */
@@ -147,7 +137,7 @@ export class SecureStore<R extends { id: string }, M> extends EventEmitter<Store
     if (!Array.isArray(records)) throw new Error('The file holds no list of records.')
     const usable = records.filter(this.#options.isRecord)
     if (usable.length < records.length) {
-      log.warn(`${basename(this.file)}: ${records.length - usable.length} records make no sense`)
+      log.warn(`${basename(this.#file.path)}: ${records.length - usable.length} records make no sense`)
     }
     for (const record of usable) {
       for (const path of this.#options.secretPaths) this.#openLater(record, path, String(cipher))
@@ -185,7 +175,7 @@ export class SecureStore<R extends { id: string }, M> extends EventEmitter<Store
       if (!cipher) throw new Error(`There is no cipher "${id}".`)
       return cipher.decrypt(text)
     } catch (error) {
-      log.warn(`A secret in ${basename(this.file)} can't be opened now and stays sealed`, {
+      log.warn(`A secret in ${basename(this.#file.path)} can't be opened now and stays sealed`, {
         reason: messageOf(error),
       })
       this.#unopened.set(key, `${MARKER}${id}:${text}`)
@@ -209,21 +199,6 @@ export class SecureStore<R extends { id: string }, M> extends EventEmitter<Store
         secret === '' ? (this.#unopened.get(keyOf(record, path)) ?? '') : MARKER + cipher.encrypt(secret)
     }
     return copy
-  }
-
-  #moveAside(error: Error): void {
-    const backup = this.#backupPath()
-    try {
-      renameSync(this.file, backup)
-    } catch {
-      // Tried again before the first write, which would otherwise replace the only copy.
-      this.#inTheWay = true
-    }
-    this.emit('corrupt', backup, error)
-  }
-
-  #backupPath(): string {
-    return `${this.file}.corrupt-${Date.now()}`
   }
 }
 

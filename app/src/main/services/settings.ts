@@ -7,7 +7,8 @@ import type {
   SettingsPatch,
 } from '../../shared/records/settings.js'
 import { logger } from '../util/logger.js'
-import { isPlainObject, JsonStore, ofSameKind, type StoreChange, type ValueAt } from './json-store.js'
+import { isPlainObject, ofSameKind } from '../util/objects.js'
+import { JsonStore, type StoreChange, type ValueAt } from './json-store.js'
 import { paths } from './paths.js'
 
 type SettingsChange = StoreChange<SettingsDocument>
@@ -38,6 +39,9 @@ export function init(dataFolder: string): JsonStore<SettingsDocument> {
   opened.load()
   store = opened
   logger.setLevel(opened.data.advanced.logLevel)
+  opened.on('change', ({ changed, data }) => {
+    if (changed.includes('advanced.logLevel')) logger.setLevel(data.advanced.logLevel)
+  })
   updateServiceAddress(opened)
   return opened
 }
@@ -73,12 +77,12 @@ export function all(): SettingsDocument {
 
 /** Values of the wrong kind are left out, so that no request can wipe a section by mistake. */
 export function patch(partial: SettingsPatch): SettingsChange {
-  return followLogLevel(opened().patch(cleaned(partial)))
+  return opened().patch(cleaned(partial))
 }
 
 /** Makes the settings the defaults with `next` laid over them. */
 export function replace(next: SettingsPatch): SettingsChange {
-  return followLogLevel(opened().replace(cleaned(next)))
+  return opened().replace(cleaned(next))
 }
 
 /** Sections that exist only on the settings page change nothing. */
@@ -141,11 +145,6 @@ function opened(): JsonStore<SettingsDocument> {
 
 function cleaned(partial: SettingsPatch): SettingsPatch {
   return isPlainObject(partial) ? ofSameKind(SETTINGS_DEFAULTS, partial) : partial
-}
-
-function followLogLevel(change: SettingsChange): SettingsChange {
-  if (change.changed.includes('advanced.logLevel')) logger.setLevel(change.data.advanced.logLevel)
-  return change
 }
 
 function updateServiceAddress(settings: JsonStore<SettingsDocument>): void {

@@ -1,8 +1,11 @@
 import { existsSync, mkdirSync, realpathSync, renameSync, rmSync, writeFileSync } from 'node:fs'
 import { copyFile, rename, rm, stat, writeFile } from 'node:fs/promises'
-import { dirname } from 'node:path'
+import { basename, dirname, join } from 'node:path'
 import { codeOf } from './errors.js'
 import { randomId } from './hash.js'
+
+/** Permissions of a file that nobody but its owner may read. */
+export const OWNER_ONLY = 0o600
 
 /** Writes a file so that it appears whole or not at all. */
 export async function writeWhole(path: string, data: string | Uint8Array): Promise<void> {
@@ -16,13 +19,18 @@ export async function writeWhole(path: string, data: string | Uint8Array): Promi
   }
 }
 
-/** For small files of the player's: at once, and behind a link, by which some share them between their games. */
-export function writeWholeSync(path: string, data: string | Uint8Array): void {
+/**
+ * As `writeWhole`, for small files that matter: at once, so that even a power cut leaves the old or the new one. A
+ * link stays one: some players share files between their games that way.
+ */
+export function writeWholeSync(path: string, data: string | Uint8Array, mode = 0o666): void {
   mkdirSync(dirname(path), { recursive: true })
   const target = existsSync(path) ? realpathSync(path) : path
-  const temporary = `${target}.tmp`
+  const temporary = join(dirname(target), `.${basename(target)}.${process.pid}.tmp`)
   try {
-    writeFileSync(temporary, data, { flush: true })
+    // A left-over of that name would keep its own permissions.
+    rmSync(temporary, { force: true })
+    writeFileSync(temporary, data, { flush: true, mode })
     renameSync(temporary, target)
   } catch (error) {
     rmSync(temporary, { force: true })

@@ -107,7 +107,7 @@ describe("the game's server list", () => {
     }
     rmSync(file)
     // Stands in the way of the new file, for an administrator too.
-    mkdirSync(`${file}.tmp`)
+    mkdirSync(join(game, `.${FILE_NAME}.${process.pid}.tmp`))
     assert.deepEqual(ensure(game), { file, entries: 1, changed: false, reason: 'write-failed' })
     assert.ok(!existsSync(file))
   })

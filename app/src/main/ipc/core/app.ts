@@ -1,19 +1,19 @@
 import { readFileSync } from 'node:fs'
 import { stat } from 'node:fs/promises'
 import { arch, cpus, freemem, hostname, release, totalmem, type } from 'node:os'
-import { join, resolve, sep } from 'node:path'
+import { join, resolve } from 'node:path'
 import { application, system } from '../../../platform/index.js'
 import { EVENTS, INVOKE } from '../../../shared/channels.js'
 import { APP, LIMITS } from '../../../shared/constants.js'
 import type { AppInfo, ChannelCatalog } from '../../../shared/records/shell.js'
-import { saveAll } from '../../life-cycle.js'
+import { restart } from '../../life-cycle.js'
 import { pushState } from '../../push.js'
 import { mappedRoots } from '../../scheme.js'
 import * as instances from '../../services/instances.js'
-import { isPlainObject } from '../../services/json-store.js'
 import { paths } from '../../services/paths.js'
 import * as settings from '../../services/settings.js'
 import { logger } from '../../util/logger.js'
+import { isPlainObject } from '../../util/objects.js'
 import * as mainWindow from '../../window.js'
 import { apiBase, telemetry } from '../initial-roots.js'
 import { define } from '../registry.js'
@@ -46,11 +46,7 @@ define('app:completeWizard', () => {
 })
 
 export function relaunchSoon(): void {
-  setTimeout(() => {
-    saveAll()
-    application.relaunch()
-    application.exit(0)
-  }, RELAUNCH_MS)
+  setTimeout(restart, RELAUNCH_MS)
 }
 
 function info(): AppInfo {
@@ -97,9 +93,7 @@ function channels(): ChannelCatalog {
 async function openPath(target: string): Promise<{ opened: string } | { revealed: string }> {
   if (target === '') throw new Error('There is no folder to open.')
   const path = resolve(target)
-  if (
-    !allowedRoots().some(root => path === root || path.startsWith(root.endsWith(sep) ? root : root + sep))
-  ) {
+  if (!allowedRoots().some(root => root && paths.within(root, path))) {
     log.warn(`A page asked for a folder that isn't the launcher's: ${path}`)
     throw new Error("This folder doesn't belong to the launcher.")
   }
@@ -115,11 +109,8 @@ async function openPath(target: string): Promise<{ opened: string } | { revealed
 }
 
 /** Made afresh each time: instances come and go, and each may keep its game anywhere. */
-function allowedRoots(): string[] {
-  const gameFolders = instances.list().map(instance => instance.gameDir)
-  return [paths.root, mappedRoots().assets, ...gameFolders]
-    .filter(root => !!root)
-    .map(root => resolve(`${root}`))
+function allowedRoots(): (string | null | undefined)[] {
+  return [paths.root, mappedRoots().assets, ...instances.list().map(({ gameDir }) => gameDir)]
 }
 
 /** The build leaves a note beside the shared tables; a working copy may have none. */

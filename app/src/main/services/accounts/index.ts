@@ -1,6 +1,5 @@
 /** The player's game accounts: who is signed in, who plays, and with which token. */
 export { hasClientId } from './client-id.js'
-export { on } from './events.js'
 export {
   active,
   avatarPath,
@@ -8,6 +7,7 @@ export {
   get,
   init,
   list,
+  on,
   publicAccount,
   remove,
   setActive,

@@ -1,17 +1,18 @@
 import { mkdirSync } from 'node:fs'
 import { join } from 'node:path'
 import type {
+  AccountEvent,
   AccountKind,
   AccountList,
   AccountPatch,
   AccountRecord,
   PublicAccount,
 } from '../../../shared/records/accounts.js'
+import { Listeners } from '../../util/listeners.js'
 import { logger } from '../../util/logger.js'
-import { isPlainObject } from '../json-store.js'
+import { isPlainObject } from '../../util/objects.js'
 import { paths } from '../paths.js'
 import { holdsSecret, SecureStore } from '../secure-store.js'
-import { emit } from './events.js'
 
 interface AccountsMeta {
   activeId: string | null
@@ -23,12 +24,15 @@ export type SignedInAccount = Omit<AccountRecord, 'addedAt' | 'source'> & { sour
 type AccountsStore = SecureStore<AccountRecord, AccountsMeta>
 
 /** A token that is about to end counts as ended. */
-export const EXPIRY_MARGIN_MS = 60_000
+const EXPIRY_MARGIN_MS = 60_000
 /** Inside the cache folder, which the pages read as `app://cache/`. */
-export const AVATAR_FOLDER = 'avatars'
+const AVATAR_FOLDER = 'avatars'
 
 const log = logger.scope('accounts')
+const listeners = new Listeners<AccountEvent>('accounts')
 let store: AccountsStore | undefined
+
+export const on = listeners.add
 
 /** Opens the accounts, but none of their tokens yet. */
 export function init(): AccountsStore {
@@ -85,7 +89,7 @@ export function remove(id: string): AccountList {
 
 /**
  * Stores the account of a completed sign-in, over an earlier one of the same player. The first account becomes
- * the active one. The caller emits the change when all of it is done.
+ * the active one. The caller tells the listeners when all of it is done.
  */
 export function upsertAccount(account: SignedInAccount): AccountRecord {
   const { records, data } = opened()
@@ -148,7 +152,7 @@ function requireAccount(id: string): void {
 
 function changed(): AccountList {
   opened().save()
-  emit({ type: 'accounts' })
+  listeners.tell({ type: 'accounts' })
   return list()
 }
 

@@ -1,5 +1,6 @@
 /** The latest lines of the game's output, kept in memory for the live view. */
 import type { LogEvent, LogLevel, LogLine, LogSource } from '../../../shared/records/logs.js'
+import { Listeners } from '../../util/listeners.js'
 import { maskTokens } from '../../util/mask-tokens.js'
 
 const DEFAULT_CAPACITY = 4000
@@ -13,7 +14,7 @@ const LEVEL_RULES: readonly [LogLevel, RegExp][] = [
   ['debug', /\bDEBUG\b|\/DEBUG\]|TRACE/],
 ]
 
-const listeners = new Set<(event: LogEvent) => void>()
+const listeners = new Listeners<LogEvent>('logs')
 let capacity = DEFAULT_CAPACITY
 let buffer: LogLine[] = []
 let seq = 0
@@ -24,13 +25,7 @@ export function setCapacity(lines: unknown): void {
   capacity = wanted > 0 ? wanted : DEFAULT_CAPACITY
 }
 
-/** The returned function ends the subscription. */
-export function on(listener: (event: LogEvent) => void): () => void {
-  listeners.add(listener)
-  return () => {
-    listeners.delete(listener)
-  }
-}
+export const on = listeners.add
 
 /** Adds one line. Sign-in tokens in it are masked. */
 export function pushGameLine(line: unknown, source: LogSource = 'game'): LogLine {
@@ -40,8 +35,8 @@ export function pushGameLine(line: unknown, source: LogSource = 'game'): LogLine
 }
 
 /**
- * Adds every line of a text; listeners are told of them all at once. The text has to end where a line ends: a last piece without a line end counts as a
- * line. Output that arrives in chunks goes through a `LineDecoder` first.
+ * Adds every line of a text; listeners are told of them all at once. A last piece without a line end counts as a
+ * line, so output that arrives in chunks goes through a `LineDecoder` first.
  */
 export function pushLines(text: unknown, source: LogSource = 'game'): LogLine[] {
   const pieces = textOf(text).split('\n')
@@ -60,7 +55,7 @@ export function recent(count = 500): LogLine[] {
 export function empty(): void {
   buffer = []
   seq = 0
-  tell({ type: 'cleared' })
+  listeners.tell({ type: 'cleared' })
 }
 
 function lineOf(value: unknown, source: LogSource): LogLine {
@@ -86,15 +81,5 @@ function textOf(value: unknown): string {
 function add(lines: LogLine[], source: LogSource): void {
   for (const line of lines) buffer.push(line)
   if (buffer.length > capacity) buffer.splice(0, buffer.length - capacity)
-  if (lines.length > 0) tell({ type: 'line', lines: lines.slice(-capacity), source })
-}
-
-function tell(event: LogEvent): void {
-  for (const listener of listeners) {
-    try {
-      listener(event)
-    } catch {
-      // One listener's failure is no reason to keep the line from the others.
-    }
-  }
+  if (lines.length > 0) listeners.tell({ type: 'line', lines: lines.slice(-capacity), source })
 }

@@ -14,9 +14,9 @@ import type {
 import { diskTrouble, sizeOf, writeWhole } from '../../util/files.js'
 import { hashBuffer, randomId } from '../../util/hash.js'
 import { request } from '../../util/http.js'
+import { isPlainObject } from '../../util/objects.js'
 import { mapLimit } from '../../util/pool.js'
 import * as instances from '../instances.js'
-import { isPlainObject } from '../json-store.js'
 import { paths } from '../paths.js'
 
 export interface AssetIndexOptions {

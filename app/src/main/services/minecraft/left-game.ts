@@ -9,7 +9,7 @@ import { promisify } from 'node:util'
 import type { GameStart } from '../../../shared/records/launch.js'
 import { codeOf, messageOf } from '../../util/errors.js'
 import { logger } from '../../util/logger.js'
-import { isPlainObject } from '../json-store.js'
+import { isPlainObject } from '../../util/objects.js'
 import { paths } from '../paths.js'
 
 export interface NotedGame extends GameStart {

@@ -1,6 +1,6 @@
 /** The game maker's list of versions, and the document that describes each of them. */
 import { mkdirSync } from 'node:fs'
-import { readFile, rename, rm, writeFile } from 'node:fs/promises'
+import { readFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { MOJANG } from '../../../shared/constants.js'
 import type {
@@ -13,10 +13,11 @@ import type {
   VersionManifest,
 } from '../../../shared/records/versions.js'
 import { messageOf } from '../../util/errors.js'
-import { hashBuffer, randomId } from '../../util/hash.js'
+import { writeWhole } from '../../util/files.js'
+import { hashBuffer } from '../../util/hash.js'
 import { HttpError, request } from '../../util/http.js'
 import { logger } from '../../util/logger.js'
-import { isPlainObject } from '../json-store.js'
+import { isPlainObject } from '../../util/objects.js'
 import { paths } from '../paths.js'
 import { readManifest, readVersionDocument } from './version-document.js'
 
@@ -336,13 +337,6 @@ async function readJson(path: string): Promise<unknown> {
   }
 }
 
-async function writeJson(path: string, value: unknown): Promise<void> {
-  const temporary = `${path}.${randomId(8)}.tmp`
-  try {
-    await writeFile(temporary, JSON.stringify(value))
-    await rename(temporary, path)
-  } catch (error) {
-    await rm(temporary, { force: true })
-    throw error
-  }
+function writeJson(path: string, value: unknown): Promise<void> {
+  return writeWhole(path, JSON.stringify(value))
 }

@@ -10,8 +10,8 @@ import type {
 } from '../../../shared/records/versions.js'
 import { diskTrouble, sizeOf, writeWhole } from '../../util/files.js'
 import { logger } from '../../util/logger.js'
+import { isPlainObject } from '../../util/objects.js'
 import { isUnsafeEntry, ZipArchive, ZipError } from '../../util/zip.js'
-import { isPlainObject } from '../json-store.js'
 import { paths } from '../paths.js'
 import { nativesSubdir } from './plan.js'
 

@@ -10,7 +10,7 @@ import type {
   VersionManifest,
   VersionRule,
 } from '../../../shared/records/versions.js'
-import { isPlainObject } from '../json-store.js'
+import { isPlainObject } from '../../util/objects.js'
 
 /** Null for anything without an id. */
 export function readVersionDocument(value: unknown): VersionDocument | null {

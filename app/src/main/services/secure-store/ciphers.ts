@@ -3,9 +3,9 @@ import { readFileSync, renameSync } from 'node:fs'
 import { join } from 'node:path'
 import { secrets } from '../../../platform/index.js'
 import { codeOf } from '../../util/errors.js'
+import { OWNER_ONLY, writeWholeSync } from '../../util/files.js'
 import { logger } from '../../util/logger.js'
 import { paths } from '../paths.js'
-import { writePrivately } from './private-file.js'
 
 export interface Cipher {
   /** Files name the cipher that sealed them. */
@@ -49,7 +49,7 @@ function readOrMakeKey(): Buffer {
     })
   }
   key = stored ?? randomBytes(secrets.KEY_LENGTH)
-  if (!stored) writePrivately(file, key)
+  if (!stored) writeWholeSync(file, key, OWNER_ONLY)
   return key
 }
 

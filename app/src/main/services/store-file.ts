@@ -1,0 +1,65 @@
+import { existsSync, readFileSync, renameSync } from 'node:fs'
+import { basename } from 'node:path'
+import { asError } from '../util/errors.js'
+import { writeWholeSync } from '../util/files.js'
+import { Listeners } from '../util/listeners.js'
+import { logger } from '../util/logger.js'
+
+const log = logger.scope('store')
+const unsaved = new Listeners<Error>('store')
+
+/** Tells of each write that failed, whichever file it was for: the player can still make room for it. */
+export const onUnsaved = unsaved.add
+
+/** The JSON file behind a store. One that can't be read is moved aside, and never written over. */
+export class StoreFile {
+  readonly path: string
+  readonly #mode: number | undefined
+  /** An unreadable file still lies where the document belongs. */
+  #inTheWay = false
+
+  /** `mode` gives the permissions of the file. */
+  constructor(path: string, mode?: number) {
+    this.path = path
+    this.#mode = mode
+  }
+
+  /** Throws when there is no file, or one without JSON in it. */
+  read(): unknown {
+    // Some editors put a byte-order mark in front, which the parser refuses.
+    return JSON.parse(readFileSync(this.path, 'utf8').replace(/^\uFEFF/, ''))
+  }
+
+  /** Writes what `document` returns. Whatever fails in it is reported, and comes back. */
+  write(document: () => object): Error | undefined {
+    try {
+      if (this.#inTheWay && existsSync(this.path)) renameSync(this.path, this.#backupPath())
+      this.#inTheWay = false
+      writeWholeSync(this.path, `${JSON.stringify(document(), null, 2)}\n`, this.#mode)
+      return undefined
+    } catch (cause) {
+      const error = asError(cause)
+      log.error(`${basename(this.path)} could not be written, the changes stay in memory`, {
+        reason: error.message,
+      })
+      unsaved.tell(error)
+      return error
+    }
+  }
+
+  /** Returns the path that the unreadable file has from here on. */
+  moveAside(): string {
+    const backup = this.#backupPath()
+    try {
+      renameSync(this.path, backup)
+    } catch {
+      // Tried again before the first write, which would otherwise replace the only copy.
+      this.#inTheWay = true
+    }
+    return backup
+  }
+
+  #backupPath(): string {
+    return `${this.path}.corrupt-${Date.now()}`
+  }
+}

@@ -1,0 +1,34 @@
+import { messageOf, stackOf } from './errors.js'
+import { logger } from './logger.js'
+
+/**
+ * Those who want to hear of something. It has happened already when they are told: one that fails keeps it
+ * neither from the others nor from whoever tells them.
+ */
+export class Listeners<T> {
+  /** The part of the log that failures go to. */
+  readonly #scope: string
+  readonly #listeners = new Set<(news: T) => void>()
+
+  constructor(scope: string) {
+    this.#scope = scope
+  }
+
+  /** The returned function ends the subscription. */
+  readonly add = (listener: (news: T) => void): (() => void) => {
+    this.#listeners.add(listener)
+    return () => {
+      this.#listeners.delete(listener)
+    }
+  }
+
+  readonly tell = (news: T): void => {
+    for (const listener of [...this.#listeners]) {
+      try {
+        listener(news)
+      } catch (error) {
+        logger.log('error', this.#scope, `A listener failed: ${messageOf(error)}`, { stack: stackOf(error) })
+      }
+    }
+  }
+}
