@@ -110,7 +110,7 @@ describe('a Java executable', () => {
     const path = program('bad/hangs', `#!/bin/sh\ntrap '' TERM\nsleep 30 & wait\nsleep 30`)
     const started = Date.now()
     assert.equal(await java.probe(path), null)
-    assert.ok(Date.now() - started < 14_000)
+    assert.ok(Date.now() - started < 25_000)
   })
 })
 

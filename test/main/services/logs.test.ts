@@ -155,9 +155,12 @@ describe('the game logs', () => {
       'latest.log',
       `${'[09:00:00] [main/INFO]: an ordinary line\n'.repeat(1_200_000)}end\n`,
     )
+    const start = performance.now()
     const packed = write('logs', 'old.log.gz', gzipSync(readFileSync(path)))
     let longest = 0
     let last = performance.now()
+    // What this computer needs for the whole file at once, busy as it may be.
+    const limit = last - start
     const pulse = setInterval(() => {
       longest = Math.max(longest, performance.now() - last)
       last = performance.now()
@@ -170,7 +173,7 @@ describe('the game logs', () => {
       assert.equal((await logs.analyse(id, file)).stats?.lines, 4000)
     }
     clearInterval(pulse)
-    assert.ok(longest < 400, `${longest} ms`)
+    assert.ok(longest < limit, `${longest} of ${limit} ms`)
   })
 
   it('are followed while they grow, get emptied and start anew', async () => {

@@ -69,30 +69,32 @@ describe('the network status', () => {
 
   it('is looked at more often while the network is gone', async () => {
     mock.timers.enable({ apis: ['setTimeout'] })
-    const probed = async (ms: number): Promise<boolean> => {
+    // Real time goes on meanwhile, since only `setTimeout` is mocked.
+    const probesAfter = async (ms: number): Promise<void> => {
+      const { checkedAt } = network.status()
+      mock.timers.tick(ms)
+      while (network.status().checkedAt === checkedAt) await new Promise(setImmediate)
+      await new Promise(setImmediate)
+    }
+    const restsFor = async (ms: number): Promise<void> => {
       requests = 0
       mock.timers.tick(ms)
-      await settled()
-      return requests > 0
+      const end = performance.now() + 50
+      while (performance.now() < end) await new Promise(setImmediate)
+      assert.equal(requests, 0)
     }
     answer = 0
     network.init()
     network.init()
-    assert.equal(await probed(1499), false)
-    assert.equal(await probed(1), true)
+    await restsFor(1499)
+    await probesAfter(1)
     assert.equal(requests, 1)
     answer = 200
-    assert.equal(await probed(4999), false)
-    assert.equal(await probed(1), true)
-    assert.equal(await probed(44_999), false)
-    assert.equal(await probed(1), true)
+    await restsFor(4999)
+    await probesAfter(1)
+    await restsFor(44_999)
+    await probesAfter(1)
     network.shutdown()
-    assert.equal(await probed(100_000), false)
+    await restsFor(100_000)
   })
 })
-
-/** Long enough for a request on the loopback address; real time, since only `setTimeout` is mocked. */
-async function settled(): Promise<void> {
-  const end = performance.now() + 150
-  while (performance.now() < end) await new Promise(setImmediate)
-}

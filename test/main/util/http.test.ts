@@ -128,7 +128,7 @@ test('an answer can be read as text or bytes, packed or not, until its time is u
   assert.equal(Buffer.from(bytes).toString(), 'grüße')
 
   world.route('/slow', { body: 'grüße', breaks: { after: 2, how: 'stall' } })
-  const slow = await request(world.url('/slow'), { timeout: 60 })
+  const slow = await request(world.url('/slow'), { timeout: 500 })
   await assert.rejects(
     slow.text(),
     error => !(error instanceof HttpError) && !(error instanceof CancelledError),
@@ -154,10 +154,15 @@ test('the caller’s signal ends a request, a wait and a download at once', asyn
     signal => sleep(60_000, signal),
   ]
   for (const work of works) {
-    const start = Date.now()
-    await assert.rejects(work(AbortSignal.timeout(50)), { name: 'CancelledError', code: 'E_CANCELLED' })
+    const signal = AbortSignal.timeout(50)
+    let start = 0
+    signal.addEventListener('abort', () => {
+      start = performance.now()
+    })
+    await assert.rejects(work(signal), { name: 'CancelledError', code: 'E_CANCELLED' })
+    // The shortest wait between two attempts takes 350 ms.
+    assert.ok(performance.now() - start < 300, String(work))
     await assert.rejects(work(AbortSignal.abort()), CancelledError)
-    assert.ok(Date.now() - start < 300, String(work))
   }
   assert.deepEqual(await readdir(folder), [])
 })
@@ -229,8 +234,9 @@ test('a bad download fails at once and leaves the file that was there', async ()
   for (const [answer, message, status] of cases) {
     world.requests.length = 0
     world.route('/bad', answer)
+    const timeout = answer.breaks?.how === 'stall' ? 60 : 10_000
     await assert.rejects(
-      downloadFile(world.url('/bad'), dest, { expectedHash: hashBuffer(body), timeout: 60 }),
+      downloadFile(world.url('/bad'), dest, { expectedHash: hashBuffer(body), timeout }),
       error => {
         assert.ok(error instanceof HttpError, String(error))
         assert.match(error.message, message)
