@@ -12,6 +12,7 @@ import { dirname, join } from 'node:path'
 import { createInterface } from 'node:readline'
 import { setTimeout as sleep } from 'node:timers/promises'
 import { fileURLToPath } from 'node:url'
+import type { RequestChannel, RequestReply } from '#app/shared/contract.js'
 import type { SettingsPatch } from '#app/shared/records/settings.js'
 
 export type Platform = typeof import('#app/platform/index.js')
@@ -175,6 +176,15 @@ export class Launcher {
   /** The value of an expression in the page, with its promise awaited. */
   evaluate(script: string): Promise<unknown> {
     return this.run(({ windows }, text) => windows.all()[0]?.page.evaluate(text), script)
+  }
+
+  /** What the page gets when it asks; a refusal rejects with the message and code that the page sees. */
+  async ask<C extends RequestChannel>(channel: C, ...args: unknown[]): Promise<RequestReply<C>> {
+    const list = [channel, ...args].map(value => JSON.stringify(value)).join()
+    const script = `pelto.invoke(${list}).then(data => ({ data }), ({ message, code }) => ({ message, code }))`
+    const { data, message, code } = Object(await this.evaluate(script))
+    if (message !== undefined) throw Object.assign(new Error(message), { code })
+    return data
   }
 
   /** Waits until an expression in the page gives something true, and gives that. */

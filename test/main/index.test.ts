@@ -21,7 +21,7 @@ function filesOf(dataDir: string): string[] {
 test('a first start opens the window, and the next one finds it where it was left', async () => {
   const dataDir = join(folder, 'first')
   const first = await startLauncher({ dataDir })
-  const { shell } = Object(await first.evaluate(`pelto.invoke('shell:state')`))
+  const { shell } = await first.ask('shell:state')
   assert.deepEqual([shell.firstRun, shell.page, shell.maximized], [true, 'home', false])
   await first.run(({ windows }) => windows.all()[0]?.setBounds({ x: 40, y: 30, width: 1000, height: 700 }))
   assert.deepEqual(
@@ -102,7 +102,7 @@ for (const [name, make] of unreadable) {
     mkdirSync(dataDir)
     make(join(dataDir, 'settings.json'))
     const launcher = await startLauncher({ dataDir })
-    await launcher.evaluate(`pelto.invoke('settings:patch', { general: { startPage: 'mods' } })`)
+    await launcher.ask('settings:patch', { general: { startPage: 'mods' } })
     await launcher.stop()
     assert.equal(readJson(dataDir, 'settings.json').general.startPage, 'mods')
     assert(readdirSync(dataDir).some(file => file.startsWith('settings.json.corrupt-')))
@@ -124,7 +124,7 @@ test('the player hears of changes that cannot be saved', async () => {
   const launcher = await startLauncher({ dataDir })
   // Stands in the way of the file's next version.
   mkdirSync(join(dataDir, `.settings.json.${await launcher.run(() => process.pid)}.tmp`))
-  await launcher.evaluate(`pelto.invoke('settings:patch', { general: { startPage: 'mods' } })`)
+  await launcher.ask('settings:patch', { general: { startPage: 'mods' } })
   await launcher.waitFor(`document.querySelector('.toast')?.textContent.includes("can't be saved")`)
   await launcher.stop()
 })
@@ -144,7 +144,7 @@ test('an instance whose folders are out of reach does not keep the launcher from
 test('an uncaught error ends the launcher with one message and with everything saved', async () => {
   const dataDir = join(folder, 'crash')
   const launcher = await startLauncher({ dataDir })
-  await launcher.evaluate(`pelto.invoke('settings:patch', { general: { startPage: 'servers' } })`)
+  await launcher.ask('settings:patch', { general: { startPage: 'servers' } })
   await launcher.run(() => {
     Promise.reject(new Error('somebody forgot this'))
     for (const text of ['the roof fell in', 'and the wall']) {
@@ -176,14 +176,11 @@ test('a failure that nobody waited for leaves the launcher open', async () => {
 test('a restart asked for by the page saves everything and comes back', async () => {
   const dataDir = join(folder, 'restart')
   const launcher = await startLauncher({ dataDir })
-  await launcher.evaluate(`pelto.invoke('settings:patch', { appearance: { theme: 'dusk' } })`)
+  await launcher.ask('settings:patch', { appearance: { theme: 'dusk' } })
   // The program may end before its answer has come through.
-  await launcher.evaluate(`pelto.invoke('app:relaunch')`).catch(() => {})
+  await launcher.ask('app:relaunch').catch(() => {})
   await launcher.restarted()
-  const theme = await launcher.evaluate(
-    `pelto.invoke('settings:getAll').then(all => all.settings.appearance.theme)`,
-  )
-  assert.equal(theme, 'dusk')
+  assert.equal((await launcher.ask('settings:getAll')).settings.appearance.theme, 'dusk')
   await launcher.stop()
 })
 
@@ -191,7 +188,7 @@ test('a self-check run never touches the data of the player', async () => {
   const dataDir = join(folder, 'own')
   const checked = join(folder, 'checked')
   const launcher = await startLauncher({ dataDir, env: { PELTO_SMOKE: '1', PELTO_SMOKE_DIR: checked } })
-  assert.equal(await launcher.evaluate(`pelto.invoke('app:info').then(info => info.dataDir)`), checked)
+  assert.equal((await launcher.ask('app:info')).dataDir, checked)
   await launcher.stop()
   assert.throws(() => readdirSync(dataDir), { code: 'ENOENT' })
 })

@@ -42,16 +42,13 @@ test('the size of the page stays in its range, is applied and saved', async () =
     [1.25, 1.25],
   ]
   for (const [factor, zoom] of cases) {
-    assert.deepEqual(await launcher.evaluate(`pelto.invoke('window:setZoom', ${factor})`), { zoom })
+    assert.deepEqual(await launcher.ask('window:setZoom', factor), { zoom })
   }
   await launcher.waitFor('innerWidth < 800')
-  const saved = await launcher.evaluate(
-    `pelto.invoke('settings:getAll').then(all => all.settings.appearance.zoom)`,
-  )
-  assert.equal(saved, 1.25)
+  assert.equal((await launcher.ask('settings:getAll')).settings.appearance.zoom, 1.25)
   await launcher.click('[aria-label="Maximise"]')
   assert.equal(await isMaximised(), true, 'clicks meet their button at any size')
-  await launcher.evaluate(`pelto.invoke('window:setZoom', 1)`)
+  await launcher.ask('window:setZoom', 1)
 })
 
 test('a window that stands outside every screen comes back', async () => {

@@ -4,7 +4,6 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { after, before, test } from 'node:test'
 import { setTimeout as sleep } from 'node:timers/promises'
-import type { RequestChannel, RequestReply } from '#app/shared/contract.js'
 import { type Launcher, startLauncher } from '../../launcher.js'
 import { startWorld } from '../../world/file-server.js'
 import { GAME_ORIGINS, type GameServices, playGame } from '../../world/game-services.js'
@@ -44,14 +43,7 @@ after(async () => {
   rmSync(folder, { recursive: true, force: true })
 })
 
-/** What the page gets when it asks. */
-async function ask<C extends RequestChannel>(channel: C, ...args: unknown[]): Promise<RequestReply<C>> {
-  const list = [channel, ...args].map(value => JSON.stringify(value)).join()
-  const script = `pelto.invoke(${list}).then(data => ({ data }), ({ message }) => ({ message }))`
-  const { data, message } = Object(await launcher.evaluate(script))
-  if (message !== undefined) throw new Error(message)
-  return data
-}
+const ask: Launcher['ask'] = (channel, ...args) => launcher.ask(channel, ...args)
 
 /** What the page was told on a channel, in order. */
 function told(channel: string): Record<string, unknown>[] {
