@@ -1,5 +1,5 @@
 import { existsSync, mkdirSync, realpathSync, renameSync, rmSync, writeFileSync } from 'node:fs'
-import { copyFile, rename, rm, stat, writeFile } from 'node:fs/promises'
+import { constants, copyFile, rename, rm, stat, writeFile } from 'node:fs/promises'
 import { basename, dirname, join } from 'node:path'
 import { codeOf } from './errors.js'
 import { randomId } from './hash.js'
@@ -8,15 +8,13 @@ import { randomId } from './hash.js'
 export const OWNER_ONLY = 0o600
 
 /** Writes a file so that it appears whole or not at all. */
-export async function writeWhole(path: string, data: string | Uint8Array): Promise<void> {
-  const temporary = `${path}.${randomId(8)}.tmp`
-  try {
-    await writeFile(temporary, data)
-    await rename(temporary, path)
-  } catch (error) {
-    await rm(temporary, { force: true }).catch(() => {})
-    throw error
-  }
+export function writeWhole(path: string, data: string | Uint8Array): Promise<void> {
+  return viaTemporary(path, temporary => writeFile(temporary, data))
+}
+
+/** The copy appears whole or not at all. */
+export function copyWhole(from: string, to: string): Promise<void> {
+  return viaTemporary(to, temporary => copyFile(from, temporary, constants.COPYFILE_FICLONE))
 }
 
 /**
@@ -44,13 +42,7 @@ export async function moveFile(from: string, to: string): Promise<void> {
     await rename(from, to)
   } catch (error) {
     if (codeOf(error) !== 'EXDEV') throw error
-    const temporary = `${to}.${randomId(8)}.tmp`
-    try {
-      await copyFile(from, temporary)
-      await rename(temporary, to)
-    } finally {
-      await rm(temporary, { force: true }).catch(() => {})
-    }
+    await copyWhole(from, to)
     await rm(from)
   }
 }
@@ -73,4 +65,15 @@ export function diskTrouble(error: unknown): string | undefined {
   // A firewall refuses connections with the same codes, but there no file is named.
   if (!refused || !(error instanceof Error) || !('path' in error)) return undefined
   return `The launcher can't write to ${error.path}. Check that the folder belongs to you and isn't read-only.`
+}
+
+async function viaTemporary(path: string, fill: (temporary: string) => Promise<void>): Promise<void> {
+  const temporary = `${path}.${randomId(8)}.tmp`
+  try {
+    await fill(temporary)
+    await rename(temporary, path)
+  } catch (error) {
+    await rm(temporary, { force: true }).catch(() => {})
+    throw error
+  }
 }

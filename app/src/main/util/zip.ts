@@ -3,10 +3,11 @@
  * same directory and the same entries as Java does, also in archives made to hide something.
  */
 import { closeSync, existsSync, fstatSync, openSync, readSync } from 'node:fs'
-import { mkdir, rename, rm, writeFile } from 'node:fs/promises'
+import { mkdir } from 'node:fs/promises'
 import { dirname, posix, resolve, sep } from 'node:path'
 import { promisify } from 'node:util'
 import { inflateRaw, inflateRawSync } from 'node:zlib'
+import { writeWhole } from './files.js'
 
 export interface ZipEntry {
   /** With forward slashes and without a leading `./`. */
@@ -442,15 +443,4 @@ function inflateOptions({ uncompressedSize }: ZipEntry): { maxOutputLength: numb
 
 function damaged({ name }: ZipEntry, cause: unknown): ZipError {
   return new ZipError(`The entry "${name}" is damaged or larger than the archive says.`, { cause })
-}
-
-async function writeWhole(target: string, data: Buffer): Promise<void> {
-  const temporary = `${target}.${process.pid}.tmp`
-  try {
-    await writeFile(temporary, data)
-    await rename(temporary, target)
-  } catch (error) {
-    await rm(temporary, { force: true })
-    throw error
-  }
 }

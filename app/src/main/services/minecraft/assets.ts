@@ -1,6 +1,6 @@
 /** Sounds, languages and pictures of the game: thousands of small files, shared by all versions. */
-import { constants, statSync } from 'node:fs'
-import { copyFile, mkdir, readdir, readFile, rename, rm } from 'node:fs/promises'
+import { statSync } from 'node:fs'
+import { mkdir, readdir, readFile } from 'node:fs/promises'
 import { dirname, join, sep } from 'node:path'
 import { setImmediate } from 'node:timers/promises'
 import { MOJANG } from '../../../shared/constants.js'
@@ -11,8 +11,8 @@ import type {
   PlannedFile,
   ResolvedVersion,
 } from '../../../shared/records/versions.js'
-import { diskTrouble, sizeOf, writeWhole } from '../../util/files.js'
-import { hashBuffer, randomId } from '../../util/hash.js'
+import { copyWhole, diskTrouble, sizeOf, writeWhole } from '../../util/files.js'
+import { hashBuffer } from '../../util/hash.js'
 import { request } from '../../util/http.js'
 import { isPlainObject } from '../../util/objects.js'
 import { mapLimit } from '../../util/pool.js'
@@ -105,7 +105,7 @@ export async function copyNamedAssets(
   const { results, errors } = await mapLimit(index.objects, FILES_AT_ONCE, async ([name, { hash }]) => {
     const target = paths.within(folder, name)
     if (signal?.aborted || !target || target === folder || (await sizeOf(target)) !== undefined) return false
-    return copyWhole(objectFile(objects, hash), target)
+    return copyAsset(objectFile(objects, hash), target)
   })
   const failure = errors.find(error => error !== undefined)
   if (failure) throw failure
@@ -121,15 +121,12 @@ function objectFile(folder: string, hash: string): string {
 }
 
 /** False when there is nothing to copy. */
-async function copyWhole(source: string, target: string): Promise<boolean> {
-  const temporary = `${target}.${randomId(8)}.tmp`
+async function copyAsset(source: string, target: string): Promise<boolean> {
   try {
     await mkdir(dirname(target), { recursive: true })
-    await copyFile(source, temporary, constants.COPYFILE_FICLONE)
-    await rename(temporary, target)
+    await copyWhole(source, target)
     return true
   } catch (error) {
-    await rm(temporary, { force: true }).catch(() => {})
     const trouble = diskTrouble(error)
     if (trouble) throw new Error(trouble, { cause: error })
     return false
