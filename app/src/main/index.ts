@@ -76,8 +76,7 @@ async function installsRuntimes(): Promise<boolean> {
   try {
     settings.init(application.dataFolder())
     logger.init(paths.files.log, settings.all().advanced.logLevel)
-    const { ok } = await provisioning.run(majors)
-    application.exit(ok ? 0 : 1)
+    application.exit((await provisioning.run(majors)) ? 0 : 1)
   } catch (error) {
     console.error(`The Java runtimes could not be installed: ${messageOf(error)}`)
     application.exit(1)
