@@ -10,14 +10,11 @@ import './game.js'
 
 const log = logger.scope('ipc')
 
-export function register(): { registered: number; declared: number; missing: string[] } {
-  const channels = Object.keys(INVOKE)
-  for (const channel of channels) {
-    messages.removeHandler(channel)
+export function register(): void {
+  for (const channel of Object.keys(INVOKE)) {
     messages.handle(channel, (event, ...args) => dispatch(channel, event, args))
   }
-  const { implemented, missing } = coverage()
-  log.info(`${implemented.length}/${channels.length} requests have a handler`)
+  const { declared, implemented, missing } = coverage()
+  log.info(`${implemented.length}/${declared.length} requests have a handler`)
   if (missing.length > 0) log.info(`Without a handler: ${missing.join(', ')}`)
-  return { registered: implemented.length, declared: channels.length, missing }
 }
