@@ -1,8 +1,8 @@
 import { appendFileSync, closeSync, mkdirSync, openSync, renameSync, rmSync, statSync } from 'node:fs'
 import { dirname } from 'node:path'
+import type { LogLevel } from '../../shared/records/logs.js'
 import { messageOf } from './errors.js'
 
-export type LogLevel = 'debug' | 'info' | 'warn' | 'error'
 /** `silent` keeps no record at all. */
 export type MinimumLevel = LogLevel | 'silent'
 

@@ -1,4 +1,5 @@
 import type { DeepPartial } from '../deep-partial.js'
+import type { LogLevel } from './logs.js'
 
 export type StartPage = 'home' | 'instances' | 'mods' | 'servers'
 export type ThemeId = 'frost' | 'aurora' | 'dusk' | 'midnight' | 'autumn' | 'daylight' | 'meadow'
@@ -12,7 +13,6 @@ export type JvmPreset = 'default' | 'performance' | 'low-latency' | 'minimal'
 export type GarbageCollector = 'auto' | 'g1' | 'zgc' | 'serial'
 export type AnimationQuality = 'high' | 'medium' | 'low'
 export type DownloadMirror = 'auto' | 'official' | 'fabric'
-export type LogLevelSetting = 'debug' | 'info' | 'warn' | 'error'
 export type TelemetryMode = 'on' | 'off'
 
 export interface GeneralSettings {
@@ -132,7 +132,7 @@ export interface AdvancedSettings {
   microsoftClientId: string
   microsoftRedirectUri: string
   discordClientId: string
-  logLevel: LogLevelSetting
+  logLevel: LogLevel
   verboseIpc: boolean
   keepLauncherOpen: boolean
   experimental: boolean

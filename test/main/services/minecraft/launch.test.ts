@@ -127,6 +127,7 @@ async function stop(): Promise<void> {
 describe('Play', () => {
   it('says what is missing, and starts one game at a time', async () => {
     const { id } = instances.create({ name: 'Empty' })
+    settings.patch({ minecraft: { instanceId: 'on-another-computer' } })
     const refused: [object, RegExp][] = [
       [{ instanceId: 'gone' }, /doesn't exist any more/],
       [{ instanceId: id }, /No game version is chosen/],

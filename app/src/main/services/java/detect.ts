@@ -4,12 +4,15 @@ import { homedir } from 'node:os'
 import { delimiter, isAbsolute, join } from 'node:path'
 import type { JavaInstallation } from '../../../shared/records/java.js'
 import { logger } from '../../util/logger.js'
+import { mapLimit } from '../../util/pool.js'
 import { paths } from '../paths.js'
 import * as settings from '../settings.js'
 import { EXECUTABLE, probe, runProgram } from './probe.js'
 import { installedExecutable } from './runtime-folder.js'
 
 const FRESH_MS = 120_000
+/** Each starts a Java, which takes a tenth of a second or more. */
+const PROBES_AT_ONCE = 4
 const HOME = homedir()
 
 /** Folders that hold a folder for each installation. */
@@ -50,8 +53,8 @@ export async function detect(force = false): Promise<JavaInstallation[]> {
   const started = round
   const found = new Map<string, JavaInstallation>()
   const candidates = new Set([...javaCandidates(), ...(await registryCandidates())])
-  for (const path of candidates) {
-    const java = await probe(path)
+  const { results } = await mapLimit(candidates, PROBES_AT_ONCE, probe)
+  for (const java of results) {
     if (!java) continue
     // Links and aliases lead to the same installation by several paths.
     const key = `${java.bundled}:${java.arch}:${java.version}`

@@ -49,9 +49,9 @@ export async function buildLaunchSpec(
   const chosen = settings.all()
   const memory = heapOf(instance, chosen.java)
   const resolution = {
-    width: instance.resolution?.width ?? chosen.minecraft.width ?? 1280,
-    height: instance.resolution?.height ?? chosen.minecraft.height ?? 720,
-    fullscreen: instance.resolution?.fullscreen ?? chosen.minecraft.fullscreen ?? false,
+    width: instance.resolution?.width ?? chosen.minecraft.width,
+    height: instance.resolution?.height ?? chosen.minecraft.height,
+    fullscreen: instance.resolution?.fullscreen ?? chosen.minecraft.fullscreen,
   }
 
   const wanted = wantsDemo(request)
@@ -83,7 +83,7 @@ export async function buildLaunchSpec(
     maxMb: memory.maxMb,
     major: java?.major ?? 0,
   })
-  const preset = instance.jvmPreset ?? chosen.minecraft.jvmPreset ?? 'default'
+  const preset = instance.jvmPreset ?? chosen.minecraft.jvmPreset
   jvm.push(...performanceJvmPreset(preset, { gc, major: java?.major ?? 0 }))
   jvm.push(...loggingArguments(plan))
   if (version.arguments.jvm.length > 0) {

@@ -74,9 +74,11 @@ export async function prepare(request: LaunchRequest = {}): Promise<PreparedLaun
   return { instanceId, instance, versionId: versionId || gameVersion, plan, java: runtime }
 }
 
-function chosenInstance(request: LaunchRequest): InstanceView {
-  const id = request.instanceId || settings.all().minecraft.instanceId || instances.selected()?.id
-  const instance = id ? instances.get(id) : null
+function chosenInstance({ instanceId }: LaunchRequest): InstanceView {
+  // Imported settings can name an instance of another computer.
+  const instance = instanceId
+    ? instances.get(instanceId)
+    : (instances.get(settings.all().minecraft.instanceId) ?? instances.selected())
   if (!instance) throw new Error("This instance doesn't exist any more. Choose another one.")
   return instance
 }
