@@ -1,6 +1,7 @@
 /**
  * Every request of the page and every push of the back end, with their types. Handlers and the page's api
- * both read them from here.
+ * both read them from here. The parts of the launcher that are still to be built are in it too: a request that
+ * has no handler is answered with `E_NO_HANDLER`.
  */
 import type {
   AccountChangeReply,

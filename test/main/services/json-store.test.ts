@@ -123,6 +123,9 @@ describe('a document kept in a file', () => {
   it('tells listeners which values changed, and nobody of a patch that changes none', () => {
     const store = open()
     const changes: string[][] = []
+    store.on('change', () => {
+      throw new Error('A listener that fails')
+    })
     store.on('change', ({ changed }) => changes.push(changed))
     store.patch({ barn: { height: 4 }, name: 'Pelto' })
     assert.equal(store.dirty, false)

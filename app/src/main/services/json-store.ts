@@ -1,6 +1,6 @@
-import { EventEmitter } from 'node:events'
 import type { DeepPartial } from '../../shared/deep-partial.js'
 import { asError, codeOf } from '../util/errors.js'
+import { Listeners } from '../util/listeners.js'
 import { deepMerge, diffPaths, isPlainObject, ofSameKind } from '../util/objects.js'
 import { StoreFile } from './store-file.js'
 
@@ -52,7 +52,10 @@ export class JsonStore<T extends object> {
   readonly #defaults: T
   readonly #debounceMs: number
   readonly #onCorrupt: JsonStoreOptions<T>['onCorrupt']
-  readonly #events = new EventEmitter()
+  readonly #listeners: { [Name in keyof StoreEvents<T>]: Listeners<StoreEvents<T>[Name]> } = {
+    change: new Listeners('store'),
+    'write-error': new Listeners('store'),
+  }
   #data: T
   #dirty = false
   #timer: NodeJS.Timeout | undefined
@@ -137,7 +140,7 @@ export class JsonStore<T extends object> {
     if (!this.#dirty) return false
     const error = this.#file.write(() => this.#data)
     this.#dirty = error !== undefined
-    if (error) this.#events.emit('write-error', error)
+    if (error) this.#listeners['write-error'].tell(error)
     return !error
   }
 
@@ -152,16 +155,13 @@ export class JsonStore<T extends object> {
     event: Name,
     listener: (payload: StoreEvents<T>[Name]) => void,
   ): () => void {
-    this.#events.on(event, listener)
-    return () => {
-      this.#events.off(event, listener)
-    }
+    return this.#listeners[event].add(listener)
   }
 
   #commit(changed: string[]): StoreChange<T> {
     this.#schedule()
     const change = { changed, data: this.#data }
-    this.#events.emit('change', change)
+    this.#listeners.change.tell(change)
     return change
   }
 

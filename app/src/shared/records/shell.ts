@@ -1,3 +1,4 @@
+import type { Limits } from '../constants.js'
 import type { DeepPartial } from '../deep-partial.js'
 import type { AccountList, EntitlementContext } from './accounts.js'
 import type { DiscordStatusReply } from './discord.js'
@@ -12,16 +13,6 @@ import type { WallpaperState } from './wallpaper.js'
 
 /** The eight pages, in the order of the navigation. */
 export type PageId = 'home' | 'instances' | 'mods' | 'servers' | 'scanner' | 'logs' | 'settings' | 'profile'
-
-export interface Limits {
-  ipcPayloadBytes: number
-  logTailLines: number
-  maxModJarBytes: number
-  maxConcurrentDownloads: number
-  pingTimeoutMs: number
-  baseRamMb: number
-  maxRamMb: number
-}
 
 /** Facts about the application, the machine and the data folders. */
 export interface AppInfo {

@@ -184,7 +184,7 @@ export interface DownloadTask {
   /** Absolute path of the file. */
   dest: string
   sha1?: string
-  /** Declared bytes; counts for the progress only. */
+  /** Declared bytes. */
   size?: number
   group?: string
   /** Display name; the base name of `dest` when absent. */

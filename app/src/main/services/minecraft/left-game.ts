@@ -3,11 +3,12 @@
  * into the same worlds, or deletes them.
  */
 import { execFile } from 'node:child_process'
-import { readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { readFileSync, rmSync } from 'node:fs'
 import { uptime } from 'node:os'
 import { promisify } from 'node:util'
 import type { GameStart } from '../../../shared/records/launch.js'
 import { codeOf, messageOf } from '../../util/errors.js'
+import { writeWholeSync } from '../../util/files.js'
 import { logger } from '../../util/logger.js'
 import { isPlainObject } from '../../util/objects.js'
 import { paths } from '../paths.js'
@@ -23,7 +24,7 @@ const log = logger.scope('launch')
 /** Undefined: no game runs. */
 export function noteGame(game: NotedGame | undefined): void {
   try {
-    if (game) writeFileSync(paths.files.launches, JSON.stringify({ running: game }))
+    if (game) writeWholeSync(paths.files.launches, JSON.stringify({ running: game }))
     else rmSync(paths.files.launches, { force: true })
   } catch (error) {
     log.warn(`The running game could not be noted: ${messageOf(error)}`)
