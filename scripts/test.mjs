@@ -23,7 +23,7 @@ if (files.length === 0) {
   console.error(`No test file has ${words.join(' or ')} in its name.`)
   process.exit(1)
 }
-console.log(`Running ${files.length} test files; what fails is told again at the end …\n`)
+console.log(`Test files to run: ${files.length}. What fails is told again at the end.\n`)
 run(process.execPath, [
   '--enable-source-maps',
   '--test',
