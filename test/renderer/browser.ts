@@ -16,6 +16,10 @@ export interface TestPage {
   press(key: string): Promise<void>
   /** Moves the pointer onto the middle of the element and presses, releases or clicks there. */
   point(selector: string, action?: 'press' | 'release' | 'click'): Promise<void>
+  /** Waits until something in the document matches. */
+  until(selector: string): Promise<void>
+  /** Waits for two frames: in the first a change of the state is drawn, and a new layer takes the focus. */
+  drawn(): Promise<void>
   /** Writes a picture of the page, to look at while working on it. */
   capture(file: string): Promise<void>
   close(): Promise<void>
@@ -127,6 +131,19 @@ export async function openPage({ width = 1000, height = 700 } = {}): Promise<Tes
         pressed = false
       }
     },
+    until: selector =>
+      page.run(async selector => {
+        const end = performance.now() + 8000
+        while (!document.querySelector(selector)) {
+          if (performance.now() > end) throw new Error(`Never came to ${selector}`)
+          await new Promise(done => setTimeout(done, 20))
+        }
+      }, selector),
+    drawn: () =>
+      page.run(async () => {
+        await new Promise(requestAnimationFrame)
+        await new Promise(requestAnimationFrame)
+      }),
     async capture(file) {
       const { data } = await browser.send('Page.captureScreenshot', { format: 'png' }, sessionId)
       writeFileSync(file, Buffer.from(data, 'base64'))

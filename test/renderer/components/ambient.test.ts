@@ -20,16 +20,6 @@ before(async () => {
 
 after(() => page.close())
 
-/** Waits until the expression gives something true. */
-const until = (selector: string) =>
-  page.run(async selector => {
-    const end = performance.now() + 8000
-    while (!document.querySelector(selector)) {
-      if (performance.now() > end) throw new Error(`Never came to ${selector}`)
-      await new Promise(done => setTimeout(done, 20))
-    }
-  }, selector)
-
 test('there is as much snow as the window and the chosen quality ask for', () => {
   const cases: [quality: unknown, width: number, count: number][] = [
     ['high', 1200, 96],
@@ -63,21 +53,21 @@ test('the weather rests under a dialog, goes on when somebody moves, and ends wh
     const { mount } = await import('#app/renderer/js/components/ambient.js')
     mount()
   })
-  await until('#ambient[data-moving=true]')
+  await page.until('#ambient[data-moving=true]')
   await page.run(() => document.getElementById('modalLayer')?.append('A dialog', document.createElement('p')))
-  await until('#ambient[data-moving=false]')
+  await page.until('#ambient[data-moving=false]')
   await page.run(() => {
     document.getElementById('modalLayer')?.replaceChildren()
     // The machine that runs this may be busy.
     delete document.documentElement.dataset.graphics
   })
   await page.point('#stage')
-  await until('#ambient[data-moving=true]')
+  await page.until('#ambient[data-moving=true]')
   await page.run(async () => {
     const { store } = await import('#app/renderer/js/app/state.js')
     store.patch({ settings: { performance: { lowMemoryMode: true } } })
   })
-  await until(':root[data-ambient=off] #ambient[data-moving=false]')
+  await page.until(':root[data-ambient=off] #ambient[data-moving=false]')
 })
 
 test('the wallpaper changes only to pictures that load, and to the latest of several', async () => {

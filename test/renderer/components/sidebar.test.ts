@@ -9,13 +9,13 @@ const shown = (selector: string) =>
 const asked = () => page.run(() => document.body.dataset.asked ?? '')
 
 /** Merges into the state and waits until the page has been told. */
-const patch = (partial: object) =>
-  page.run(async partial => {
+const patch = async (partial: object) => {
+  await page.run(async partial => {
     const { store } = await import('#app/renderer/js/app/state.js')
     store.patch(partial)
-    await new Promise(requestAnimationFrame)
-    await new Promise(requestAnimationFrame)
   }, partial)
+  await page.drawn()
+}
 
 before(async () => {
   page = await openPage()

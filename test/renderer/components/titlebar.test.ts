@@ -6,20 +6,20 @@ let page: TestPage
 
 const text = (selector: string) =>
   page.run(selector => [...document.querySelectorAll(selector)].map(node => node.textContent), selector)
-const patch = (partial: object) =>
-  page.run(async partial => {
+const patch = async (partial: object) => {
+  await page.run(async partial => {
     const { store } = await import('#app/renderer/js/app/state.js')
     store.patch(partial)
-    await new Promise(requestAnimationFrame)
-    await new Promise(requestAnimationFrame)
   }, partial)
-const push = (items: { id: string; title: string }[]) =>
-  page.run(async items => {
+  await page.drawn()
+}
+const push = async (items: { id: string; title: string }[]) => {
+  await page.run(async items => {
     const { pushNotification } = await import('#app/renderer/js/components/notifications.js')
     for (const item of items) pushNotification(item)
-    await new Promise(requestAnimationFrame)
-    await new Promise(requestAnimationFrame)
   }, items)
+  await page.drawn()
+}
 
 before(async () => {
   page = await openPage({ width: 940, height: 620 })
@@ -108,12 +108,10 @@ test('news is counted until the tray has been opened, and told once', async () =
 
   // What the server tells arrives after the tray has closed, and then while it is open.
   await page.press('Escape')
-  const announce = () =>
-    page.run(async () => {
-      Reflect.apply(Reflect.get(window, 'announce'), null, [])
-      await new Promise(requestAnimationFrame)
-      await new Promise(requestAnimationFrame)
-    })
+  const announce = async () => {
+    await page.run(() => Reflect.apply(Reflect.get(window, 'announce'), null, []))
+    await page.drawn()
+  }
   await announce()
   assert.equal(await unread(), '')
   await page.point('.winbtn--hub', 'click')

@@ -32,10 +32,6 @@ beforeEach(() =>
   }),
 )
 
-/** Waits until the page has drawn, so that a new layer has taken the focus. */
-const drawn = () =>
-  page.run(() => new Promise<void>(done => requestAnimationFrame(() => requestAnimationFrame(() => done()))))
-
 const reports = () => page.run(() => globalThis.reported)
 const attribute = (selector: string, name: string) =>
   page.run((wanted, key) => document.querySelector(wanted)?.getAttribute(key), selector, name)
@@ -57,7 +53,7 @@ test('a list is chosen from with the keyboard alone, and only a new choice is re
   const shown = () => page.run(() => document.activeElement?.textContent)
   const choose = async (...keys: string[]) => {
     await page.press('Enter')
-    await drawn()
+    await page.drawn()
     assert.equal(await attribute('.select', 'aria-expanded'), 'true')
     for (const key of keys) await page.press(key)
     assert.equal(await attribute('.select', 'aria-expanded'), 'false')
@@ -137,7 +133,7 @@ test('the highlight of a segmented control lies under the chosen segment as soon
     if (stage) stage.hidden = true
     stage?.append(control)
   })
-  await drawn()
+  await page.drawn()
   /** How far the highlight is off its segment on either side, in px. */
   const distance = () =>
     page.run(() => {
@@ -149,7 +145,7 @@ test('the highlight of a segmented control lies under the chosen segment as soon
     })
   assert.equal(await distance(), null)
   await page.run(() => document.getElementById('stage')?.removeAttribute('hidden'))
-  await drawn()
+  await page.drawn()
   assert.ok(Number(await distance()) < 1)
   await page.point('.segmented > :last-child', 'click')
   await page.run(() => Promise.allSettled(document.getAnimations().map(animation => animation.finished)))

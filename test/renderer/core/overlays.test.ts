@@ -33,9 +33,8 @@ beforeEach(() =>
   }),
 )
 
-/** Waits until the page has drawn, so that a new layer has taken the focus. */
-const drawn = () =>
-  page.run(() => new Promise<void>(done => requestAnimationFrame(() => requestAnimationFrame(() => done()))))
+/** By the page's own clock, so that a busy computer changes nothing. */
+const rest = (ms: number) => page.run(ms => new Promise<void>(done => setTimeout(done, ms)), ms)
 
 const focused = () => page.run(() => document.activeElement?.textContent ?? '')
 const openDialogs = () => page.run(() => document.querySelectorAll('.modal:not([data-leaving])').length)
@@ -65,7 +64,7 @@ test('a dialog that must be answered stays until it is', async () => {
     const modal = await import('#app/renderer/js/core/modal.js')
     void modal.open({ title: 'Restart now', dismissible: false, confirmLabel: 'Restart' })
   })
-  await drawn()
+  await page.drawn()
   await page.press('Escape')
   await page.run(() => document.querySelector<HTMLElement>('.scrim')?.click())
   assert.equal(await openDialogs(), 1)
@@ -94,7 +93,7 @@ test('Tab goes round inside the dialog, and closing it gives the focus back', as
     const modal = await import('#app/renderer/js/core/modal.js')
     void modal.open({ title: 'Leave?', cancelLabel: 'Stay', confirmLabel: 'Leave' })
   })
-  await drawn()
+  await page.drawn()
   const visited = [await focused()]
   for (const key of ['Tab', 'Tab', 'Tab', 'Shift+Tab', 'Shift+Tab']) {
     await page.press(key)
@@ -202,7 +201,7 @@ test('a menu stays inside the window and never runs an item that is switched off
   })
   assert.equal(box.right, 1000 - 8)
   assert.ok(box.top < 690)
-  await drawn()
+  await page.drawn()
   await page.press('Shift+Tab')
   await page.press('Enter')
   assert.equal(await page.run(() => document.title), '')
@@ -223,14 +222,13 @@ test('the button that opens a menu closes it as well', async () => {
   }
 })
 
-test('a tip shows text as text, and none comes for what has been redrawn', async () => {
+test('a tip comes though the pointer slips off for a moment, shows text as text, and none comes for what has been redrawn', async () => {
   const tips = () => page.run(() => Array.from(document.querySelectorAll('.tooltip'), tip => tip.textContent))
-  const rest = (ms: number) => new Promise(done => setTimeout(done, ms))
   const label = () =>
     page.run(() => document.getElementById('opener')?.setAttribute('data-tip', 'Opens <b>mods</b>'))
   await label()
-  await page.point('#opener')
-  await rest(600)
+  for (const place of ['body', '#opener', 'body', '#opener']) await page.point(place)
+  await page.until('.tooltip')
   assert.deepEqual(await tips(), ['Opens <b>mods</b>'])
   await page.press('Escape')
   assert.deepEqual(await tips(), [])
@@ -294,15 +292,15 @@ test('messages never lie over the buttons of a dialog, however tall it is', asyn
 test('the pointer keeps a message on screen', async () => {
   await page.run(async () => {
     const toast = await import('#app/renderer/js/core/toast.js')
-    toast.info('Read me', undefined, { id: 'held', life: 700 })
+    toast.info('Read me', undefined, { id: 'held', life: 1500 })
   })
-  const count = () => page.run(async () => (await import('#app/renderer/js/core/toast.js')).count())
   await page.point('[data-id="held"]')
-  await new Promise(done => setTimeout(done, 900))
-  assert.equal(await count(), 1)
+  await rest(1600)
+  const isShown = () =>
+    page.run(() => document.querySelector('[data-id="held"]:not([data-leaving])') !== null)
+  assert.equal(await isShown(), true)
   await page.point('body')
-  await new Promise(done => setTimeout(done, 900))
-  assert.equal(await count(), 0)
+  await page.until('#toasts:not(:has(.toast))')
 })
 
 test('the look follows the settings, with the wallpaper before the player’s own colour', async () => {

@@ -71,14 +71,13 @@ beforeEach(() =>
 )
 
 /** Changes what the page knows, and waits until it has drawn that. */
-const change = (state: object) =>
-  page.run(async state => {
+const change = async (state: object) => {
+  await page.run(async state => {
     const { patch } = await import('#app/renderer/js/app/state.js')
     Reflect.apply(patch, null, [state])
-    const frame = () => new Promise(resolve => requestAnimationFrame(resolve))
-    await frame()
-    await frame()
   }, state)
+  await page.drawn()
+}
 const text = (selector: string) => page.run(wanted => document.querySelector(wanted)?.textContent, selector)
 const sent = (name: RequestChannel | 'togglePlay') =>
   page.run(name => globalThis.around.sent.filter(([sent]) => sent === name).map(([, ...args]) => args), name)

@@ -11,7 +11,7 @@ let layer: HTMLElement | null = null
 let node: HTMLElement | null = null
 /** Whose tip is on screen. */
 let shownFor: HTMLElement | null = null
-/** Whose tip is on its way. */
+/** What the pointer rests on. Its tip is on screen, on its way, or was sent away. */
 let current: HTMLElement | null = null
 let showTimer: Timer | undefined
 let hideTimer: Timer | undefined
@@ -39,7 +39,6 @@ export function hide(): void {
   node?.remove()
   node = null
   shownFor = null
-  current = null
 }
 
 function onPointerOver(event: PointerEvent): void {
@@ -47,21 +46,16 @@ function onPointerOver(event: PointerEvent): void {
   if (shownFor && !shownFor.isConnected) hide()
   const found = owner(event.target)
   if (!found || found === current) return
-  if (found === shownFor) {
-    clearTimeout(hideTimer)
-    current = null
-    return
-  }
-  if (current && event.target instanceof Node && current.contains(event.target)) return
   current = found
   clearTimeout(hideTimer)
   clearTimeout(showTimer)
-  showTimer = setTimeout(() => showFor(found), SHOW_DELAY)
+  if (found !== shownFor) showTimer = setTimeout(() => showFor(found), SHOW_DELAY)
 }
 
 function onPointerOut(event: PointerEvent): void {
   const left = owner(event.target)
   if (!left || left === owner(event.relatedTarget)) return
+  current = null
   clearTimeout(showTimer)
   hideTimer = setTimeout(hide, HIDE_DELAY)
 }
