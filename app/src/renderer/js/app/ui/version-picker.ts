@@ -7,6 +7,7 @@ import {
   iconButton,
   searchField,
   segmented,
+  setLabel,
   statusLine,
 } from '../../components/widgets.js'
 import { esc, formatNumber, messageOf } from '../../core/dom.js'
@@ -164,8 +165,7 @@ function catalogue(instance: InstanceView) {
     reload.dataset.busy = String(loading && asked > 1)
     const id = latest()
     newest.disabled = id === null
-    const label = newest.querySelector('span')
-    if (label) label.textContent = `Newest: ${id ?? '—'}`
+    setLabel(newest, `Newest: ${id ?? '—'}`)
   }
 
   function statusItems() {

@@ -1,5 +1,5 @@
 import * as menu from '../../core/contextmenu.js'
-import { clamp, el, icon, setChildren } from '../../core/dom.js'
+import { clamp, el, icon, setChildren, setText } from '../../core/dom.js'
 import { classes, tipWhenCut } from './parts.js'
 
 export type ButtonTone = 'primary' | 'danger' | 'ghost' | 'quiet' | 'plain'
@@ -139,6 +139,12 @@ export function iconButton(
   options: Pick<ButtonOptions, 'size' | 'tone' | 'onClick' | 'tip' | 'disabled'> = {},
 ): HTMLButtonElement {
   return button({ size: 'sm', tone: 'quiet', ...options, icon: name })
+}
+
+/** Gives a button other words. */
+export function setLabel(button: HTMLButtonElement, text: string): void {
+  const words = button.querySelector('span')
+  if (words) setText(words, text)
 }
 
 // ---------------------------------------------------------------- switch, slider

@@ -2,7 +2,7 @@ import type { InstanceView } from '../../../../shared/records/instances.js'
 import type { PageContext } from '../../app/context.js'
 import { memoryOf, modsText } from '../../app/instances.js'
 import { activeAccount, play, playInstance, store } from '../../app/state.js'
-import { button, tipWhenCut } from '../../components/widgets.js'
+import { button, setLabel, tipWhenCut } from '../../components/widgets.js'
 import { capitalize, el, formatClock, formatRelative, icon, setAttributes, setText } from '../../core/dom.js'
 import type { Region } from './region.js'
 
@@ -171,9 +171,4 @@ function factsOf(instance: InstanceView): string {
 function playedFor(): number {
   const { startedAt, runningMs = 0 } = play()
   return Math.max(0, startedAt ? Date.now() - startedAt : runningMs)
-}
-
-function setLabel(control: HTMLButtonElement, text: string): void {
-  const label = control.querySelector('span')
-  if (label) setText(label, text)
 }

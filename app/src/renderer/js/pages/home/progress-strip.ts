@@ -45,6 +45,7 @@ export function progressStrip({ api, ui }: PageContext): Region {
     else if (store.state.play.state !== 'preparing') void offerInstall(renders)
   }
 
+  /** Of the work that a launch does by itself, which comes with a type, only what keeps the player waiting. */
   function isNews([key, job]: [string, DownloadJob]): boolean {
     if (!job.type) return true
     const { state, at = 0 } = store.state.play

@@ -2,7 +2,7 @@ import type { InstanceView } from '../../../../shared/records/instances.js'
 import type { PageContext } from '../../app/context.js'
 import { memoryOf, modsText, selectInstance } from '../../app/instances.js'
 import { attempt, play, store } from '../../app/state.js'
-import { button, iconButton, instanceTile, tipWhenCut } from '../../components/widgets.js'
+import { button, iconButton, instanceTile, setLabel, tipWhenCut } from '../../components/widgets.js'
 import * as menu from '../../core/contextmenu.js'
 import {
   capitalize,
@@ -129,9 +129,8 @@ export function instanceCard(first: InstanceView, context: PageContext): Instanc
     playButton.classList.toggle('btn--danger', isHere)
     // One in the page: the game that Play starts everywhere else as well.
     playButton.classList.toggle('btn--primary', !isHere && instance.id === store.state.instances.selectedId)
-    const words = playButton.querySelector('span')
-    if (!words || words.textContent === label) return
-    words.textContent = label
+    if (playButton.textContent === label) return
+    setLabel(playButton, label)
     playButton.querySelector('svg')?.replaceWith(icon(isHere ? 'stop' : 'play'))
   }
 
