@@ -11,7 +11,6 @@ import * as jobs from './jobs.js'
 import * as logbus from './logbus.js'
 import * as router from './router.js'
 import { patch, settings, store } from './state.js'
-import { OPEN_PAGE } from './ui/index.js'
 
 export { setSetting } from './state.js'
 
@@ -107,7 +106,7 @@ export function showConnection(online: boolean): void {
 export function createToastActionHandler({ api, go }: Context): (action: toast.ToastAction) => void {
   const ignore = () => {}
   return action => {
-    const page = action.id?.startsWith(OPEN_PAGE) && router.pageById(action.id.slice(OPEN_PAGE.length))
+    const page = router.pageOfAction(action.id)
     const target = action.path ?? action.file
     if (page) go(page.id, action.payload).catch(console.error)
     else if (action.id === 'update:download') api.updater.download().catch(ignore)

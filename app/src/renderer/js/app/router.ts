@@ -20,6 +20,8 @@ const EXIT_TIME = 360 // ms that a page stays while it fades out
 /** After it the page's panels have risen, and what is redrawn later appears without a show. In ms. */
 const ENTRANCE_TIME = 700
 const HOME = 'home'
+/** Toast actions that open a page are called this and the page's id. */
+const OPEN_PAGE = 'open:'
 
 /** In the order of the navigation. */
 const registry = new Map<string, PageDescriptor>()
@@ -58,6 +60,11 @@ export function navPages(): PageDescriptor[] {
 /** Also turns any text into a page id: null when there is no such page. */
 export function pageById(id: string): PageDescriptor | null {
   return registry.get(id) ?? null
+}
+
+/** The page that a toast's action opens; null when it does something else. */
+export function pageOfAction(actionId = ''): PageDescriptor | null {
+  return actionId.startsWith(OPEN_PAGE) ? pageById(actionId.slice(OPEN_PAGE.length)) : null
 }
 
 /**

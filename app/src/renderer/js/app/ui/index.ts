@@ -14,9 +14,6 @@ import { dialogs } from './dialogs.js'
 
 export { expiryLabel } from './expiry-label.js'
 
-/** Toast actions that open a page are called this and the page's id. */
-export const OPEN_PAGE = 'open:'
-
 const SEARCH_FIELD = '.page:not([data-state="exiting"]) .search-wrap input'
 const ICONS: Partial<Record<ToastKind, string>> = { warn: 'alert', error: 'alert', badge: 'trophy' }
 
@@ -43,7 +40,7 @@ const ui: UiFacade = {
   notifyDurable({ id, kind = 'info', title, message, celebrate, actions = [] }: ToastPayload) {
     if (!title) return
     const minute = new Date().toISOString().slice(0, 16)
-    const action = actions.find(action => action.id?.startsWith(OPEN_PAGE))
+    const page = actions.map(({ id }) => router.pageOfAction(id)).find(page => page !== null)
     ui.notifications.push({
       // The same news twice within a minute is one entry.
       id: id || `${kind}:${title}:${minute}`,
@@ -52,7 +49,7 @@ const ui: UiFacade = {
       message,
       celebrate: celebrate === true,
       icon: ICONS[kind] ?? 'info',
-      page: action && router.pageById(action.id.slice(OPEN_PAGE.length))?.id,
+      page: page?.id,
     })
   },
 
