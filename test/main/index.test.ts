@@ -73,10 +73,13 @@ test('a start while the launcher is still saving opens it anew', async () => {
   const dataDir = join(folder, 'again')
   const launcher = await startLauncher({ dataDir })
   await launcher.run(({ application }) => {
-    application.on('aboutToQuit', () => new Promise(resolve => setTimeout(resolve, 3000)))
+    const saved = new Promise(resolve => Object.assign(globalThis, { endSaving: resolve }))
+    application.on('aboutToQuit', () => saved)
     application.quit()
   })
   await runLauncher({ dataDir })
+  // The answer may be lost with the process.
+  launcher.run(() => Reflect.get(globalThis, 'endSaving')()).catch(() => {})
   await launcher.restarted()
   assert.equal(await launcher.evaluate('peltoBoot.done'), true)
   await launcher.stop()
