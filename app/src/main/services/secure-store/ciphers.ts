@@ -1,6 +1,6 @@
 import { randomBytes } from 'node:crypto'
 import { readFileSync, renameSync } from 'node:fs'
-import { join } from 'node:path'
+import { dirname, join } from 'node:path'
 import { secrets } from '../../../platform/index.js'
 import { codeOf } from '../../util/errors.js'
 import { OWNER_ONLY, writeWholeSync } from '../../util/files.js'
@@ -41,7 +41,7 @@ export const ciphers = new Map([osCipher, keyFileCipher].map(cipher => [cipher.i
 
 function readOrMakeKey(): Buffer {
   if (key) return key
-  const file = join(paths.root ?? '', 'secrets.key')
+  const file = join(dirname(paths.files.accounts), 'secrets.key')
   const stored = readKey(file)
   if (!stored) {
     log.warn('This computer has no protected storage for secrets. A key in a file of its own seals them.', {
