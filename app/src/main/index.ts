@@ -17,8 +17,8 @@ import { logger } from './util/logger.js'
 import { debounceTrailing } from './util/timing.js'
 import * as mainWindow from './window.js'
 
-export const ASSETS_DIR = join(application.applicationFolder(), 'assets')
-export const RENDERER_DIR = join(application.applicationFolder(), 'dist', 'renderer')
+const ASSETS_DIR = join(application.applicationFolder(), 'assets')
+const RENDERER_DIR = join(application.applicationFolder(), 'dist', 'renderer')
 const BACK_END_DIR = join(application.applicationFolder(), 'dist', 'main')
 
 const DISPLAY_CHANGE_MS = 800
@@ -111,7 +111,7 @@ function chooseEngineSwitches(): void {
 /** What is slow is only set going here and runs on afterwards. */
 async function onReady(): Promise<void> {
   scheme.install({
-    renderer: RENDERER_DIR,
+    launcher: RENDERER_DIR,
     assets: ASSETS_DIR,
     cache: paths.cache,
     branding: paths.branding,

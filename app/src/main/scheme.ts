@@ -8,15 +8,9 @@ import { paths } from './services/paths.js'
 import { codeOf, messageOf } from './util/errors.js'
 import { logger } from './util/logger.js'
 
-export interface SchemeRoots {
-  /** The page's own files, served by the host `launcher`. */
-  renderer: string
-  assets: string
-  cache: string
-  branding: string
-}
-
-export interface ProtocolHostMap {
+/** The folder behind each host. */
+interface ProtocolHostMap {
+  /** The page's own files. */
   launcher: string
   assets: string
   cache: string
@@ -83,14 +77,12 @@ export function registerScheme(): void {
   scheme.registerScheme(APP.protocol)
 }
 
-export function install({ renderer, assets, cache, branding }: SchemeRoots): ProtocolHostMap {
-  const map = { launcher: renderer, assets, cache, branding }
-  hosts = map
+export function install(roots: ProtocolHostMap): void {
+  hosts = roots
   scheme.handleScheme(answer)
-  return map
 }
 
-/** The folder behind each host; empty before `install`. */
+/** Empty before `install`. */
 export function mappedRoots(): Partial<ProtocolHostMap> {
   return { ...hosts }
 }
@@ -108,7 +100,7 @@ export function resolveSafe(root: string | undefined, urlPath: string): string |
   return paths.within(root, path.replace(/^\/+/, '') || DEFAULT_DOCUMENT) ?? undefined
 }
 
-export function mimeFor(file: string): string {
+function mimeFor(file: string): string {
   return MEDIA_TYPES.get(extname(file).toLowerCase()) ?? DEFAULT_TYPE
 }
 

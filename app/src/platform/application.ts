@@ -2,6 +2,7 @@ import { addSwitch } from './engine.js'
 import { type ApplicationEvents, events } from './life.js'
 import type { Unsubscribe } from './types.js'
 
+export { addSwitch as appendSwitch } from './engine.js'
 export { applicationFolder, dataFolder, isPackaged, setDataFolder } from './folders.js'
 export { exit, quit, relaunch, whenReady } from './life.js'
 export { requestLock } from './lock.js'
@@ -17,11 +18,6 @@ export { ownArguments as arguments }
 /** Only before the first window. */
 export function disableHardwareAcceleration(): void {
   addSwitch('disable-gpu')
-}
-
-/** Hands a switch to the program that draws the windows. Only before the first window. */
-export function appendSwitch(name: string, value?: string): void {
-  addSwitch(name, value)
 }
 
 /** What an `aboutToQuit` listener returns is awaited before the windows close. */

@@ -16,7 +16,7 @@ export const events = new Emitter<ApplicationEvents>()
 /** A listener that never finishes saving must not keep the launcher open for good. */
 const SAVE_LIMIT_MS = 15_000
 const SIGNALS: NodeJS.Signals[] = ['SIGINT', 'SIGTERM', 'SIGHUP']
-
+/** Ctrl+C may arrive twice by itself: from the terminal, and from the process that started this one. */
 const SAME_REQUEST_MS = 1000
 
 let askedAt = 0
@@ -76,7 +76,7 @@ async function end(): Promise<void> {
 }
 
 function endBySignal(): void {
-  // Asked again after a moment, the player means at once. Ctrl+C may reach this process twice by itself.
+  // Asked again after a moment, the player means at once.
   if (quitting && performance.now() - askedAt > SAME_REQUEST_MS) process.exit(1)
   if (!quitting) askedAt = performance.now()
   quit()

@@ -2,7 +2,7 @@ import { type ArgSpec, INVOKE } from '../../shared/channels.js'
 import { LIMITS } from '../../shared/constants.js'
 
 /** The values of a request by parameter name; an optional one that was not given is there as `undefined`. */
-export type CheckedArgs = Record<string, unknown>
+type CheckedArgs = Record<string, unknown>
 
 export class ValidationError extends Error {
   override readonly name = 'ValidationError'
@@ -20,13 +20,9 @@ const MOST_MEMBERS = 300_000
 
 const SPECS = new Map<string, readonly ArgSpec[]>(Object.entries(INVOKE))
 
-export function specFor(channel: string): readonly ArgSpec[] | undefined {
-  return SPECS.get(channel)
-}
-
 /** Turns the list of arguments that a page sent into a record, or refuses the request. */
 export function validate(channel: string, sent: unknown): CheckedArgs {
-  const specs = specFor(channel)
+  const specs = SPECS.get(channel)
   if (!specs) throw new ValidationError(channel, `There is no request "${channel}".`)
   const values: unknown[] = Array.isArray(sent) ? sent : []
   if (values.length > specs.length) {
