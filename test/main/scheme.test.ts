@@ -24,7 +24,7 @@ for (const [name, text] of Object.entries(files)) {
   writeFileSync(join(folder, name), text)
 }
 install({
-  launcher: join(folder, 'page'),
+  renderer: join(folder, 'page'),
   assets: join(folder, 'assets'),
   cache: join(folder, 'cache'),
   branding: join(folder, 'branding'),

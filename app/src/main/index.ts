@@ -17,8 +17,8 @@ import { logger } from './util/logger.js'
 import { debounceTrailing } from './util/timing.js'
 import * as mainWindow from './window.js'
 
-const ASSETS_DIR = join(application.applicationFolder(), 'assets')
-const RENDERER_DIR = join(application.applicationFolder(), 'dist', 'renderer')
+export const ASSETS_DIR = join(application.applicationFolder(), 'assets')
+export const RENDERER_DIR = join(application.applicationFolder(), 'dist', 'renderer')
 const BACK_END_DIR = join(application.applicationFolder(), 'dist', 'main')
 
 const DISPLAY_CHANGE_MS = 800
@@ -76,7 +76,8 @@ async function installsRuntimes(): Promise<boolean> {
   try {
     settings.init(application.dataFolder())
     logger.init(paths.files.log, settings.all().advanced.logLevel)
-    application.exit((await provisioning.run(majors)) ? 0 : 1)
+    const { ok } = await provisioning.run(majors)
+    application.exit(ok ? 0 : 1)
   } catch (error) {
     console.error(`The Java runtimes could not be installed: ${messageOf(error)}`)
     application.exit(1)
@@ -111,7 +112,7 @@ function chooseEngineSwitches(): void {
 /** What is slow is only set going here and runs on afterwards. */
 async function onReady(): Promise<void> {
   scheme.install({
-    launcher: RENDERER_DIR,
+    renderer: RENDERER_DIR,
     assets: ASSETS_DIR,
     cache: paths.cache,
     branding: paths.branding,

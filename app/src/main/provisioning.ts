@@ -1,26 +1,35 @@
 /** Installs Java runtimes from the command line, without a window: `--install-java` or `--install-java=21,17`. */
 import { join } from 'node:path'
-import { installRuntime } from './services/java.js'
+import { componentForMajor, installRuntime, runtimeFolder } from './services/java.js'
 import { paths } from './services/paths.js'
 import { messageOf } from './util/errors.js'
 import { writeWhole } from './util/files.js'
 import { logger } from './util/logger.js'
 
-interface Outcome {
-  /** Java versions downloaded by this run. */
-  installed: number[]
-  /** Complete before. */
-  present: number[]
-  failed: { major: number; reason: string }[]
+export interface ProvisionedRuntime {
+  major: number
+  /** The Java executable. */
+  path: string
 }
 
-const FLAG = '--install-java'
-const DEFAULT_MAJORS: readonly number[] = [21]
-const NEEDED_BY = new Map([
-  [21, 'Minecraft 1.20.5 to 1.21'],
-  [17, 'Minecraft 1.17 to 1.20.4'],
-  [8, 'Minecraft 1.16 and older'],
-])
+export interface ProvisionResult {
+  /** Downloaded by this run. */
+  installed: ProvisionedRuntime[]
+  /** Complete before. */
+  present: ProvisionedRuntime[]
+  failed: { major: number; reason: string }[]
+  ok: boolean
+}
+
+type Write = (line: string) => void
+
+export const FLAG = '--install-java'
+export const DEFAULT_MAJORS: readonly number[] = [21]
+export const LABELS = [
+  { major: 21, component: componentForMajor(21), minecraft: 'Minecraft 1.20.5 to 1.21' },
+  { major: 17, component: componentForMajor(17), minecraft: 'Minecraft 1.17 to 1.20.4' },
+  { major: 8, component: componentForMajor(8), minecraft: 'Minecraft 1.16 and older' },
+]
 
 const OLDEST = 8
 const NEWEST = 30
@@ -47,26 +56,35 @@ export function parse(args: readonly string[]): number[] | null {
     .sort((one, other) => other - one)
 }
 
-/** Installs one runtime after the other; false when one failed, which doesn't stop the rest. */
-export async function run(majors: readonly number[]): Promise<boolean> {
-  const outcome: Outcome = { installed: [], present: [], failed: [] }
-  console.log(`Java runtimes to install: ${majors.map(labelFor).join(', ') || 'none'}`)
-  for (const major of majors) await provide(major, outcome)
-  const { installed, present, failed } = outcome
-  const remark = failed.length === 0 ? '' : ' Start the same command again to try once more.'
-  console.log(
+/** Installs one runtime after the other. One that fails doesn't stop the rest. */
+export async function run(
+  majors: readonly number[],
+  { write = line => process.stdout.write(`${line}\n`) }: { write?: Write } = {},
+): Promise<ProvisionResult> {
+  const result: ProvisionResult = { installed: [], present: [], failed: [], ok: true }
+  write(`Java runtimes to install: ${majors.map(labelFor).join(', ') || 'none'}`)
+  for (const major of majors) await provide(major, result, write)
+  const { installed, present, failed } = result
+  result.ok = failed.length === 0
+  const remark = result.ok ? '' : ' Start the same command again to try once more.'
+  write(
     `Done: ${installed.length} installed, ${present.length} already there, ${failed.length} failed.${remark}`,
   )
-  await leaveMarker(majors, outcome)
-  return failed.length === 0
+  await leaveMarker(majors, result)
+  return result
 }
 
-function labelFor(major: number): string {
-  const game = NEEDED_BY.get(major)
-  return `Java ${major}${game ? ` (${game})` : ''}`
+/** Where the runtime for a Java version lies, or will. */
+export function rootFor(major: number): string {
+  return runtimeFolder(componentForMajor(major))
 }
 
-async function provide(major: number, outcome: Outcome): Promise<void> {
+export function labelFor(major: number): string {
+  const known = LABELS.find(label => label.major === major)
+  return `Java ${major}${known ? ` (${known.minecraft})` : ''}`
+}
+
+async function provide(major: number, result: ProvisionResult, write: Write): Promise<void> {
   let downloaded = false
   let files = 0
   let lastLine = 0
@@ -78,22 +96,26 @@ async function provide(major: number, outcome: Outcome): Promise<void> {
       const now = Date.now()
       if (now - lastLine <= REPORT_EVERY_MS) return
       lastLine = now
-      console.log(`Java ${major}: ${files} of its files finished …`)
+      write(`Java ${major}: ${files} of its files finished …`)
     })
-    outcome[downloaded ? 'installed' : 'present'].push(major)
-    console.log(
-      downloaded ? `Java ${major} is installed -> ${path}` : `Java ${major} was there already: ${path}`,
-    )
+    result[downloaded ? 'installed' : 'present'].push({ major, path })
+    write(downloaded ? `Java ${major} is installed -> ${path}` : `Java ${major} was there already: ${path}`)
   } catch (error) {
     const reason = messageOf(error)
-    outcome.failed.push({ major, reason })
-    console.log(`Java ${major} failed: ${reason}`)
+    result.failed.push({ major, reason })
+    write(`Java ${major} failed: ${reason}`)
     log.error(`Java ${major} could not be installed`, { reason })
   }
 }
 
-async function leaveMarker(majors: readonly number[], outcome: Outcome): Promise<void> {
-  const marker = { requested: majors, ...outcome, at: Date.now() }
+async function leaveMarker(majors: readonly number[], result: ProvisionResult): Promise<void> {
+  const marker = {
+    requested: majors,
+    installed: result.installed.map(({ major }) => major),
+    present: result.present.map(({ major }) => major),
+    failed: result.failed,
+    at: Date.now(),
+  }
   try {
     await writeWhole(join(paths.runtimes, 'provisioned.json'), `${JSON.stringify(marker, null, 2)}\n`)
   } catch (error) {

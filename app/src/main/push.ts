@@ -38,3 +38,22 @@ export function send<C extends EventChannel>(channel: C, payload: Events[C]): vo
 export function pushState(patch: StatePatch): void {
   send('event:state', patch)
 }
+
+/** A listener for a service's events that passes each one on to the pages, changed by `map` where given. */
+export function forward<C extends EventChannel>(channel: C): (value: Events[C]) => void
+export function forward<C extends EventChannel, T>(
+  channel: C,
+  map: (value: T) => Events[C],
+): (value: T) => void
+export function forward<C extends EventChannel>(
+  channel: C,
+  map: (value: Events[C]) => Events[C] = value => value,
+): (value: Events[C]) => void {
+  return value => {
+    try {
+      send(channel, map(value))
+    } catch (error) {
+      log.warn(`An event for ${channel} was dropped: ${messageOf(error)}`)
+    }
+  }
+}

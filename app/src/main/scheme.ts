@@ -8,9 +8,15 @@ import { paths } from './services/paths.js'
 import { codeOf, messageOf } from './util/errors.js'
 import { logger } from './util/logger.js'
 
-/** The folder behind each host. */
-interface ProtocolHostMap {
-  /** The page's own files. */
+export interface SchemeRoots {
+  /** The page's own files, served by the host `launcher`. */
+  renderer: string
+  assets: string
+  cache: string
+  branding: string
+}
+
+export interface ProtocolHostMap {
   launcher: string
   assets: string
   cache: string
@@ -77,12 +83,14 @@ export function registerScheme(): void {
   scheme.registerScheme(APP.protocol)
 }
 
-export function install(roots: ProtocolHostMap): void {
-  hosts = roots
+export function install({ renderer, ...others }: SchemeRoots): ProtocolHostMap {
+  const map = { launcher: renderer, ...others }
+  hosts = map
   scheme.handleScheme(answer)
+  return map
 }
 
-/** Empty before `install`. */
+/** The folder behind each host; empty before `install`. */
 export function mappedRoots(): Partial<ProtocolHostMap> {
   return { ...hosts }
 }
@@ -100,7 +108,7 @@ export function resolveSafe(root: string | undefined, urlPath: string): string |
   return paths.within(root, path.replace(/^\/+/, '') || DEFAULT_DOCUMENT) ?? undefined
 }
 
-function mimeFor(file: string): string {
+export function mimeFor(file: string): string {
   return MEDIA_TYPES.get(extname(file).toLowerCase()) ?? DEFAULT_TYPE
 }
 

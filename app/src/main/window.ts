@@ -110,7 +110,7 @@ export function setZoom(factor: unknown): { zoom: number } {
   return { zoom }
 }
 
-function restoreZoom(): void {
+export function restoreZoom(): void {
   current?.page.setZoom(clampZoom(settings.all().appearance.zoom))
 }
 

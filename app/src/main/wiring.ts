@@ -3,7 +3,7 @@
  * them stand until the program ends.
  */
 import * as game from './ipc/game.js'
-import { send } from './push.js'
+import { forward, send } from './push.js'
 import * as logs from './services/logs.js'
 import * as network from './services/network.js'
 import { onUnsaved } from './services/store-file.js'
@@ -11,8 +11,8 @@ import { diskTrouble } from './util/files.js'
 
 /** Called once, before the window opens. */
 export function wire(): void {
-  network.on(status => send('event:net', status))
-  logs.on(event => send('event:gameLog', event))
+  network.on(forward('event:net'))
+  logs.on(forward('event:gameLog'))
   game.wire()
   onUnsaved(warnOfUnsaved)
 }

@@ -8,13 +8,17 @@ import './accounts.js'
 import './core.js'
 import './game.js'
 
+export { coverage, define, type Handler, type HandlerContext, type IpcCoverage } from './registry.js'
+export { ValidationError, validate } from './validate.js'
+
 const log = logger.scope('ipc')
 
-export function register(): void {
+export function register(): { registered: number; declared: number; missing: string[] } {
   for (const channel of Object.keys(INVOKE)) {
     messages.handle(channel, (event, ...args) => dispatch(channel, event, args))
   }
   const { declared, implemented, missing } = coverage()
   log.info(`${implemented.length}/${declared.length} requests have a handler`)
   if (missing.length > 0) log.info(`Without a handler: ${missing.join(', ')}`)
+  return { registered: implemented.length, declared: declared.length, missing }
 }

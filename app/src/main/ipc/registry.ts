@@ -8,14 +8,22 @@ import { logger } from '../util/logger.js'
 import { isCloneable, listUncloneable, toPlain } from './transfer.js'
 import { ValidationError, validate } from './validate.js'
 
-type Handler<C extends RequestChannel> = (args: RequestArgs<C>) => RequestReply<C> | Promise<RequestReply<C>>
+/** What a handler may want to know beside the arguments. */
+export interface HandlerContext {
+  event: RequestEvent
+}
+
+export type Handler<C extends RequestChannel> = (
+  args: RequestArgs<C>,
+  context: HandlerContext,
+) => RequestReply<C> | Promise<RequestReply<C>>
 
 /** A map, since literal replies such as `true` keep their type only through one. */
 type Handlers = { [C in RequestChannel]: Handler<C> }
 
 /** Declared as a method, so that handlers with the arguments of their own channel fit in one table. */
 interface StoredHandler {
-  answer(args: object): unknown
+  answer(args: object, context: HandlerContext): unknown
 }
 
 export interface IpcCoverage {
@@ -67,7 +75,7 @@ export async function dispatch(channel: string, event: RequestEvent, sent: unkno
     const args = validate(channel, sent)
     try {
       if (SELF_CHECK) log.info(`${channel} …`)
-      const result = await handler.answer(args)
+      const result = await handler.answer(args, { event })
       const elapsed = Math.round(performance.now() - started)
       if (SELF_CHECK) log.info(`${channel} took ${elapsed} ms`)
       else if (elapsed > SLOW_MS) log.warn(`${channel} took ${elapsed} ms`)

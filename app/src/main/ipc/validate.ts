@@ -20,9 +20,13 @@ const MOST_MEMBERS = 300_000
 
 const SPECS = new Map<string, readonly ArgSpec[]>(Object.entries(INVOKE))
 
+export function specFor(channel: string): readonly ArgSpec[] | undefined {
+  return SPECS.get(channel)
+}
+
 /** Turns the list of arguments that a page sent into a record, or refuses the request. */
 export function validate(channel: string, sent: unknown): CheckedArgs {
-  const specs = SPECS.get(channel)
+  const specs = specFor(channel)
   if (!specs) throw new ValidationError(channel, `There is no request "${channel}".`)
   const values: unknown[] = Array.isArray(sent) ? sent : []
   if (values.length > specs.length) {
