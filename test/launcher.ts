@@ -198,7 +198,9 @@ export class Launcher {
       if (value) return value
       await sleep(20)
     }
-    throw new Error(`The page never came to: ${script}\n${this.#lastNews()}`)
+    const text = await this.evaluate('document.body.innerText').catch(() => 'nothing')
+    const shown = String(text).replace(/\s+/g, ' ').slice(0, 800)
+    throw new Error(`The page never came to: ${script}\nIt reads: ${shown}\n${this.#lastNews()}`)
   }
 
   #lastNews(): string {
