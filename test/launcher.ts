@@ -226,7 +226,10 @@ export class Launcher {
       const before = middle()
       await new Promise(resolve => requestAnimationFrame(() => requestAnimationFrame(resolve)))
       const after = middle()
-      const isStill = before.join() === after.join()
+      // An animation that is about to begin holds its first picture for some frames.
+      const isMoved = document.getAnimations().some(({ effect, playState }) =>
+        playState === 'running' && effect.getTiming().iterations !== Infinity && effect.target?.contains(element))
+      const isStill = !isMoved && before.join() === after.join()
       return isStill && element.contains(document.elementFromPoint(...after)) && after
     })()`)
     if (!Array.isArray(place)) throw new Error(`${selector} has no place in the page.`)
