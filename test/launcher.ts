@@ -14,6 +14,7 @@ import { setTimeout as sleep } from 'node:timers/promises'
 import { fileURLToPath } from 'node:url'
 import type { RequestChannel, RequestReply } from '#app/shared/contract.js'
 import type { SettingsPatch } from '#app/shared/records/settings.js'
+import { STANDS_STILL } from './stands-still.js'
 
 export type Platform = typeof import('#app/platform/index.js')
 
@@ -226,10 +227,7 @@ export class Launcher {
       const before = middle()
       await new Promise(resolve => requestAnimationFrame(() => requestAnimationFrame(resolve)))
       const after = middle()
-      // An animation that is about to begin holds its first picture for some frames.
-      const isMoved = document.getAnimations().some(({ effect, playState }) =>
-        playState === 'running' && effect.getTiming().iterations !== Infinity && effect.target?.contains(element))
-      const isStill = !isMoved && before.join() === after.join()
+      const isStill = (${STANDS_STILL})(element) && before.join() === after.join()
       return isStill && element.contains(document.elementFromPoint(...after)) && after
     })()`)
     if (!Array.isArray(place)) throw new Error(`${selector} has no place in the page.`)

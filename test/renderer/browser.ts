@@ -4,6 +4,7 @@ import { createServer } from 'node:http'
 import { tmpdir } from 'node:os'
 import { extname, join, normalize } from 'node:path'
 import { launchBrowser } from '#app/platform/engine.js'
+import { STANDS_STILL } from '../stands-still.js'
 
 /** What a test does with a page in the real browser. */
 export interface TestPage {
@@ -14,7 +15,7 @@ export interface TestPage {
   run<A extends unknown[], R>(task: (...args: A) => R | Promise<R>, ...args: A): Promise<R>
   /** Presses a key as a keyboard would: `Escape`, `Tab`, `Shift+Tab`, `ArrowDown`, `Enter`, `Space`. */
   press(key: string): Promise<void>
-  /** Moves the pointer onto the middle of the element and presses, releases or clicks there. */
+  /** Moves the pointer onto the middle of the element, once that stands still, and presses, releases or clicks there. */
   point(selector: string, action?: 'press' | 'release' | 'click'): Promise<void>
   /** Waits until something in the document matches. */
   until(selector: string): Promise<void>
@@ -114,10 +115,18 @@ export async function openPage({ width = 1000, height = 700 } = {}): Promise<Tes
       await browser.send('Input.dispatchKeyEvent', { ...key, modifiers, type: 'keyUp' }, sessionId)
     },
     async point(selector, action) {
-      const at = await page.run(wanted => {
-        const box = document.querySelector(wanted)?.getBoundingClientRect()
-        return box ? { x: box.x + box.width / 2, y: box.y + box.height / 2 } : null
-      }, selector)
+      const at = await page.run(
+        async (wanted, standsStill) => {
+          const element = document.querySelector(wanted)
+          if (!element) return null
+          const isStill: (element: Element) => boolean = new Function(`return ${standsStill}`)()
+          while (!isStill(element)) await new Promise(requestAnimationFrame)
+          const { x, y, width, height } = element.getBoundingClientRect()
+          return { x: x + width / 2, y: y + height / 2 }
+        },
+        selector,
+        STANDS_STILL,
+      )
       if (!at) throw new Error(`Nothing matches ${selector}`)
       const held = pressed ? ({ button: 'left', buttons: 1 } as const) : {}
       await browser.send('Input.dispatchMouseEvent', { ...at, ...held, type: 'mouseMoved' }, sessionId)
