@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict'
 import { type ChildProcess, fork } from 'node:child_process'
 import { once } from 'node:events'
-import { existsSync, mkdtempSync, readdirSync, readFileSync, rmSync } from 'node:fs'
+import { existsSync, mkdtempSync, readdirSync, readFileSync, readlinkSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { describe, test } from 'node:test'
@@ -42,7 +42,16 @@ class Home {
     assert.fail(`Never noted: ${note}`)
   }
 
-  /** Every process that was started with this folder among its arguments, the oldest first. */
+  /** The browser's first process, which it names in its mark on the profile. */
+  browser(): number {
+    return Number(
+      readlinkSync(join(this.folder, 'browser', 'main', 'SingletonLock'))
+        .split('-')
+        .at(-1),
+    )
+  }
+
+  /** Every process that was started with this folder among its arguments. */
   browsers(): number[] {
     const pids = readdirSync('/proc').filter(name => /^\d+$/.test(name))
     const isOurs = (pid: string) => {
@@ -52,10 +61,7 @@ class Home {
         return false
       }
     }
-    return pids
-      .filter(isOurs)
-      .map(Number)
-      .sort((a, b) => a - b)
+    return pids.filter(isOurs).map(Number)
   }
 
   async untilNoBrowser(): Promise<void> {
@@ -108,7 +114,7 @@ describe('the life of the program', options, () => {
     'everything is saved when the browser dies, and nothing is awaited when ending at once',
     async home => {
       const bereft = await home.startWithWindow()
-      process.kill(home.browsers()[0] ?? 0, 'SIGKILL')
+      process.kill(home.browser(), 'SIGKILL')
       assert.equal(await endOf(bereft), 0)
       assert.equal(home.diary().at(-1), 'saved')
 
