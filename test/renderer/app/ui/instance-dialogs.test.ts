@@ -227,7 +227,7 @@ test('a list of versions that could not be had says what to do, and one press lo
 })
 
 test('a version is installed for the instance it was chosen for, unless the player has left meanwhile', async () => {
-  const summary = { files: 918 }
+  const summary = { files: 918, failed: [] }
   const replies = {
     'versions:manifest': listing('26.2'),
     'versions:installed': { installed: [], ready: false },
@@ -249,6 +249,13 @@ test('a version is installed for the instance it was chosen for, unless the play
   assert.deepEqual(await sent('versions:pick'), [['26.2']])
   assert.deepEqual(await sent('versions:install'), [[{ version: '26.2' }]])
   assert.deepEqual(await texts('.toast__message'), ['26.2 is on its way.', '26.2 is installed (918 files).'])
+
+  await answer({ 'versions:install': { jobId: 'install_2', summary: { files: 918, failed: [{}] } } })
+  await open('versionPicker')
+  await page.point('.modal:not([data-leaving]) .version-row', 'click')
+  await page.point(CONFIRM, 'click')
+  await sleep(100)
+  assert.match((await texts('.toast__message')).at(-1) ?? '', /^1 file could not be downloaded/)
 
   // So the system calls a connection that broke.
   await answer({ 'versions:install': 'aborted' })

@@ -10,7 +10,7 @@ import {
   setLabel,
   statusLine,
 } from '../../components/widgets.js'
-import { esc, formatNumber, messageOf } from '../../core/dom.js'
+import { esc, formatCount, formatNumber, messageOf } from '../../core/dom.js'
 import { isCancelled } from '../../core/ipc.js'
 import * as modal from '../../core/modal.js'
 import * as toast from '../../core/toast.js'
@@ -79,6 +79,14 @@ async function install(version: string): Promise<void> {
   try {
     const { summary } = await context().api.versions.install({ version })
     if (summary.cancelled) return
+    if (summary.failed.length > 0) {
+      const missing = formatCount(summary.failed.length, 'file')
+      toast.error(
+        `${version} is not complete`,
+        `${missing} could not be downloaded. Press Play to try again.`,
+      )
+      return
+    }
     const files = summary.files > 0 ? ` (${formatNumber(summary.files)} files)` : ''
     toast.success('Ready to play', `${esc(version)} is installed${files}.`)
   } catch (error) {
