@@ -1,0 +1,22 @@
+/** Everything the scanner looks for. One table, one file; the order is the order in which the rules run. */
+import type { ScanRule } from '../../../../shared/records/scan.js'
+import { ACTIVITY_RULES } from './activity.js'
+import { ENDPOINT_RULES } from './endpoints.js'
+import { OBFUSCATION_RULES } from './obfuscation.js'
+import { PACKAGE_RULES } from './packages.js'
+import { STRUCTURE_RULES } from './structure.js'
+import { THEFT_RULES } from './theft.js'
+
+export { FAMILIES } from './families.js'
+export { PACKAGE_RULES } from './packages.js'
+export * from './tables.js'
+
+export const RULES: readonly ScanRule[] = [
+  ...ENDPOINT_RULES,
+  ...THEFT_RULES,
+  ...ACTIVITY_RULES,
+  ...STRUCTURE_RULES,
+  ...OBFUSCATION_RULES,
+]
+
+export const ALL_RULES: readonly ScanRule[] = [...RULES, ...PACKAGE_RULES]
