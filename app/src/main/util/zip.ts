@@ -70,20 +70,23 @@ const MAX_EXTRACT_BYTES = 8 * 1024 ** 3
 
 const inflateAsync = promisify(inflateRaw)
 
+/** An open file, or an archive that is in memory already. */
+type Source = number | Buffer
+
 export class ZipArchive {
   /** In the order of the archive's directory, repeated names included. */
   readonly entryList: readonly ZipEntry[]
-  readonly #fd: number
+  readonly #source: Source
   readonly #size: number
   readonly #renamed: ReadonlySet<ZipEntry>
   /** Made for the first look-up: many archives are only listed. */
   #index: ReadonlyMap<string, ZipEntry> | undefined
   #closed = false
 
-  private constructor(fd: number) {
-    this.#fd = fd
-    this.#size = fstatSync(fd).size
-    const { entries, renamed } = readCentralDirectory(fd, this.#size)
+  private constructor(source: Source) {
+    this.#source = source
+    this.#size = typeof source === 'number' ? fstatSync(source).size : source.length
+    const { entries, renamed } = readCentralDirectory(source, this.#size)
     this.entryList = entries
     this.#renamed = renamed
   }
@@ -96,6 +99,11 @@ export class ZipArchive {
       closeSync(fd)
       throw error
     }
+  }
+
+  /** An archive inside another one. */
+  static inside(data: Buffer): ZipArchive {
+    return new ZipArchive(data)
   }
 
   has(name: string): boolean {
@@ -157,8 +165,9 @@ export class ZipArchive {
   close(): void {
     if (this.#closed) return
     this.#closed = true
+    if (typeof this.#source !== 'number') return
     try {
-      closeSync(this.#fd)
+      closeSync(this.#source)
     } catch {
       // Nothing was written, so nothing can be lost.
     }
@@ -180,12 +189,12 @@ export class ZipArchive {
     if (method !== STORED && method !== DEFLATED) {
       throw new ZipError(`The entry "${name}" is packed with method ${method}, which can't be read.`)
     }
-    const header = readAt(this.#fd, headerOffset, LOCAL_BYTES, this.#size)
+    const header = readAt(this.#source, headerOffset, LOCAL_BYTES, this.#size)
     if (header?.readUInt32LE() !== LOCAL_SIGNATURE) {
       throw new ZipError(`The entry "${name}" is not where the archive says.`)
     }
     const start = headerOffset + LOCAL_BYTES + header.readUInt16LE(26) + header.readUInt16LE(28)
-    const data = readAt(this.#fd, start, compressedSize, this.#size)
+    const data = readAt(this.#source, start, compressedSize, this.#size)
     if (!data) throw new ZipError(`The entry "${name}" is cut short.`)
     return data
   }
@@ -270,10 +279,10 @@ interface DirectoryPlace {
   shift: number
 }
 
-function readCentralDirectory(fd: number, fileSize: number): Directory {
-  const { start, size, shift } = findDirectory(fd, fileSize)
+function readCentralDirectory(source: Source, fileSize: number): Directory {
+  const { start, size, shift } = findDirectory(source, fileSize)
   if (size > MAX_DIRECTORY_BYTES) throw new ZipError('The archive holds too many entries.')
-  const data = readAt(fd, start, size, fileSize)
+  const data = readAt(source, start, size, fileSize)
   if (!data) throw new ZipError('The directory of the archive is cut short.')
 
   // Names are cut out of one long text, and numbers read through a view: twice as fast as the buffer's own way.
@@ -342,16 +351,16 @@ function indexOf(entries: readonly ZipEntry[], renamed: ReadonlySet<ZipEntry>): 
  * Searches backwards for an end record whose directory lies straight in front of it. When other bytes than
  * its comment follow the record, the first entry must be in its place too.
  */
-function findDirectory(fd: number, fileSize: number): DirectoryPlace {
+function findDirectory(source: Source, fileSize: number): DirectoryPlace {
   const tailStart = Math.max(0, fileSize - TAIL_BYTES)
-  const tail = readAt(fd, tailStart, fileSize - tailStart, fileSize)
+  const tail = readAt(source, tailStart, fileSize - tailStart, fileSize)
   if (!tail || tail.length < END_BYTES) throw new ZipError('This file is no ZIP archive.')
   const signatureAt = (position: number): number | undefined =>
-    readAt(fd, position, 4, fileSize)?.readUInt32LE()
+    readAt(source, position, 4, fileSize)?.readUInt32LE()
 
   for (let i = tail.length - END_BYTES; i >= 0; i -= 1) {
     if (tail[i] !== 0x50 || tail.readUInt32LE(i) !== END_SIGNATURE) continue
-    const place = placeOf(fd, fileSize, tail.subarray(i, i + END_BYTES), tailStart + i)
+    const place = placeOf(source, fileSize, tail.subarray(i, i + END_BYTES), tailStart + i)
     if (place.start < 0 || place.shift < 0) continue
     const commentFits = i + END_BYTES + tail.readUInt16LE(i + 20) === tail.length
     if (place.size === 0 && commentFits) return place
@@ -361,16 +370,16 @@ function findDirectory(fd: number, fileSize: number): DirectoryPlace {
   throw new ZipError('This file is no ZIP archive, or its end is missing.')
 }
 
-function placeOf(fd: number, fileSize: number, end: Buffer, endPosition: number): DirectoryPlace {
+function placeOf(source: Source, fileSize: number, end: Buffer, endPosition: number): DirectoryPlace {
   const count = end.readUInt16LE(10)
   const size = end.readUInt32LE(12)
   const offset = end.readUInt32LE(16)
   const short = { start: endPosition - size, size, shift: endPosition - size - offset }
 
-  const locator = readAt(fd, endPosition - LOCATOR_BYTES, LOCATOR_BYTES, fileSize)
+  const locator = readAt(source, endPosition - LOCATOR_BYTES, LOCATOR_BYTES, fileSize)
   if (locator?.readUInt32LE() !== LOCATOR_SIGNATURE) return short
   const end64Position = Number(locator.readBigUInt64LE(8))
-  const end64 = readAt(fd, end64Position, END64_BYTES, fileSize)
+  const end64 = readAt(source, end64Position, END64_BYTES, fileSize)
   if (end64?.readUInt32LE() !== END64_SIGNATURE) return short
   const count64 = Number(end64.readBigUInt64LE(32))
   const size64 = Number(end64.readBigUInt64LE(40))
@@ -424,12 +433,13 @@ function decodeName(bytes: Buffer, flags: number): string {
 }
 
 /** Exactly `length` bytes, or undefined where the file doesn't have them. */
-function readAt(fd: number, position: number, length: number, fileSize: number): Buffer | undefined {
+function readAt(source: Source, position: number, length: number, fileSize: number): Buffer | undefined {
   if (position < 0 || position + length > fileSize) return undefined
+  if (typeof source !== 'number') return source.subarray(position, position + length)
   const data = Buffer.allocUnsafe(length)
   let done = 0
   while (done < length) {
-    const count = readSync(fd, data, done, length - done, position + done)
+    const count = readSync(source, data, done, length - done, position + done)
     if (count === 0) return undefined
     done += count
   }
