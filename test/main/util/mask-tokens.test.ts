@@ -13,9 +13,14 @@ it('sign-in tokens are masked wherever games print them, and nothing else is', (
     ['java --accessToken s3cr3t --session=s3cr3t x', 'java --accessToken [hidden] --session=[hidden] x'],
     ['{"access_token":"s3cr3t","a":1}', '{"access_token":"[hidden]","a":1}'],
     ['got eyJhbGciOiJI.eyJzdWIi.Sf_l-Kx!', 'got [hidden]!'],
+    ['a-eyJ-eyJhbGciOiJI.eyJzdWIi.x eyJ.eyJhbGciOiJI.x', 'a-[hidden] eyJ.[hidden]'],
     ['Unexpected token: } in a session file', 'Unexpected token: } in a session file'],
   ]
   for (const [text, masked] of cases) assert.equal(maskTokens(text), masked)
+
+  const started = performance.now()
+  for (const word of ['eyJ-', 'token ', 'session id is ']) maskTokens(word.repeat(200_000 / word.length))
+  assert.ok(performance.now() - started < 3000, 'any player can fill a line of the chat with such words')
 })
 
 it('output that arrives in pieces comes out in whole lines and characters', () => {

@@ -62,6 +62,7 @@ describe('the tag format of the game', () => {
   })
 
   const deep = Buffer.concat([hex('0a 0000 09 0001 61'), Buffer.alloc(500_000, hex('09 00000001'))])
+  const many = Buffer.concat([hex('09 0001 61 01 000927c0'), Buffer.alloc(600_000)])
   const refused: [string, Uint8Array, RegExp][] = [
     ['nothing', hex(''), /too short/],
     ['a compressed file', gzipSync(hex('0a000000')), /tag type 31/],
@@ -74,6 +75,7 @@ describe('the tag format of the game', () => {
     ['elements of no type', hex('0a 0000 09 0001 61 00 00000001 00'), /unknown tag type 0/],
     ['an unknown type', hex('0a 0000 0d 0001 61 00'), /unknown tag type 13/],
     ['endless nesting', deep, /nested more than 512/],
+    ['lists that are too much together', Buffer.concat([hex('0a 0000'), many, many]), /more than 1048576/],
   ]
   for (const [what, bytes, message] of refused) {
     it(`refuses ${what}`, () => assert.throws(() => nbt.parse(bytes), message))

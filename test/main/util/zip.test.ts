@@ -159,6 +159,25 @@ describe('ZIP archives', () => {
     })
   }
 
+  it('are listed at once, also when their names are endless', () => {
+    const name = `${'/'.repeat(60_000)}x/`
+    const entry = Buffer.alloc(46 + name.length)
+    CENTRAL.copy(entry)
+    entry.writeUInt32LE(5, 24)
+    entry.writeUInt16LE(name.length, 28)
+    entry.write(name, 46)
+    const end = Buffer.alloc(22)
+    END.copy(end)
+    end.writeUInt32LE(20 * entry.length, 12)
+    const path = saved(Buffer.concat([...Array<Buffer>(20).fill(entry), end]))
+    const started = performance.now()
+    const archive = ZipArchive.open(path)
+    const took = performance.now() - started
+    archive.close()
+    assert.equal(archive.names()[19], name.slice(0, -1))
+    assert.ok(took < 3000, `${took} ms`)
+  })
+
   it('give no entry that records a size above the limit, packed or unpacked', () => {
     const small = changed(zipOf({ a: CODE }, '-0'), (copy, central) => copy.writeUInt32LE(1, central + 24))
     for (const bytes of [zipOf({ a: CODE }), small]) {

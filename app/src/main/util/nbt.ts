@@ -63,6 +63,8 @@ export interface NbtDocument {
 }
 
 const MAX_COUNT = 1 << 20
+/** Of all tags together: each takes many times the memory of its bytes. Real files of the game's menus have hundreds. */
+const MAX_TAGS = 1 << 20
 const MAX_STRING_BYTES = 65_535
 /** The game itself reads no deeper. */
 const MAX_DEPTH = 512
@@ -107,6 +109,7 @@ export function asString(tag: NbtTag | undefined): string | undefined {
 class Reader {
   readonly #bytes: Buffer
   #position = 0
+  #tags = 0
 
   constructor(bytes: Uint8Array) {
     this.#bytes = Buffer.from(bytes.buffer, bytes.byteOffset, bytes.length)
@@ -135,6 +138,8 @@ class Reader {
 
   #payload(type: number, depth: number): NbtTag {
     if (depth > MAX_DEPTH) throw new Error(`The NBT data is nested more than ${MAX_DEPTH} levels deep.`)
+    this.#tags += 1
+    if (this.#tags > MAX_TAGS) throw new Error(`The NBT data holds more than ${MAX_TAGS} tags.`)
     switch (type) {
       case TAG.BYTE:
         return { type, value: this.#take(1).readInt8() }

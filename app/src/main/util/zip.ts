@@ -2,6 +2,7 @@
  * Reads ZIP archives, most of them mods and libraries. Java runs what is in them, so the reader finds the
  * same directory and the same entries as Java does, also in archives made to hide something.
  */
+import { isUtf8 } from 'node:buffer'
 import { closeSync, existsSync, fstatSync, openSync, readSync } from 'node:fs'
 import { mkdir } from 'node:fs/promises'
 import { dirname, posix, resolve, sep } from 'node:path'
@@ -322,7 +323,7 @@ function readCentralDirectory(source: Source, fileSize: number): Directory {
     const folderAttribute = ((view.getUint32(position + 38, true) >>> 16) & 0xf000) === 0x4000
     let name = normalizeEntryName(storedName)
     // Java finds the class `Some.class/` when it looks for `Some.class`.
-    if (hasData && name.endsWith('/')) name = name.replace(/\/+$/, '')
+    if (hasData && name.endsWith('/')) name = withoutEndingSlashes(name)
     const entry = new Entry()
     entry.name = name
     entry.method = method
@@ -414,22 +415,31 @@ function findExtraField(extra: Buffer, id: number): Buffer | undefined {
   return undefined
 }
 
+/** Not by a pattern: that takes a time which grows with the square of a name full of slashes. */
+function withoutEndingSlashes(name: string): string {
+  let end = name.length
+  while (name[end - 1] === '/') end -= 1
+  return name.slice(0, end)
+}
+
 function normalizeEntryName(name: string): string {
   const path = name.includes('\\') ? name.replaceAll('\\', '/') : name
   return path.startsWith('./') ? path.slice(2) : path
 }
 
-/** The upper half of code page 437, which old archives use for their names. */
-const CODE_PAGE_437 =
+/** Old archives use code page 437 for their names: ASCII and these. */
+const UPPER_HALF =
   'ÇüéâäàåçêëèïîìÄÅÉæÆôöòûùÿÖÜ¢£¥₧ƒáíóúñÑªº¿⌐¬½¼¡«»░▒▓│┤╡╢╖╕╣║╗╝╜╛┐└┴┬├─┼╞╟╚╔╩╦╠═╬╧╨╤╥╙╘╒╓╫╪┘┌█▄▌▐▀αßΓπΣσµτΦΘΩδ∞φε∩≡±≥≤⌠⌡÷≈°∙·√ⁿ²■\u00a0'
+const CODE_PAGE_437 = Uint16Array.from({ length: 0x100 }, (_, byte) =>
+  byte < 0x80 ? byte : UPPER_HALF.charCodeAt(byte - 0x80),
+)
 
 /** Java takes every name for UTF-8. One that isn't, and doesn't claim to be, comes from an old tool. */
 function decodeName(bytes: Buffer, flags: number): string {
-  const name = bytes.toString('utf8')
-  if (flags & UTF8_NAME || !name.includes('\ufffd')) return name
-  return Array.from(bytes, byte =>
-    byte < 0x80 ? String.fromCharCode(byte) : CODE_PAGE_437.charAt(byte - 0x80),
-  ).join('')
+  if (flags & UTF8_NAME || isUtf8(bytes)) return bytes.toString('utf8')
+  const units = new Uint16Array(bytes.length)
+  for (let i = 0; i < bytes.length; i += 1) units[i] = CODE_PAGE_437[bytes[i] ?? 0] ?? 0
+  return Buffer.from(units.buffer).toString('utf16le')
 }
 
 /** Exactly `length` bytes, or undefined where the file doesn't have them. */

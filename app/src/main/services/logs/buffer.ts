@@ -16,6 +16,7 @@ const LEVEL_RULES: readonly [LogLevel, RegExp][] = [
 
 const listeners = new Listeners<LogEvent>('logs')
 let capacity = DEFAULT_CAPACITY
+/** Up to a quarter longer than the capacity: cutting it at every line would move all the others each time. */
 let buffer: LogLine[] = []
 let seq = 0
 
@@ -80,6 +81,6 @@ function textOf(value: unknown): string {
 
 function add(lines: LogLine[], source: LogSource): void {
   for (const line of lines) buffer.push(line)
-  if (buffer.length > capacity) buffer.splice(0, buffer.length - capacity)
+  if (buffer.length > 1.25 * capacity) buffer = buffer.slice(-capacity)
   if (lines.length > 0) listeners.tell({ type: 'line', lines: lines.slice(-capacity), source })
 }

@@ -39,6 +39,7 @@ const TEXT_LIMIT = 8000 // characters
 
 const listeners = new Set<Listener>()
 let limit = DEFAULT_LIMIT
+/** Up to a quarter more than the limit: cutting at every line would move all the others each time. */
 let lines: LogBusLine[] = []
 let sequence = 0
 let scheduled = false
@@ -57,11 +58,11 @@ export function pushMany(inputs: readonly (string | LogInput)[] = []): void {
 
 /** A copy of the last lines. */
 export function recent(count = 500): LogBusLine[] {
-  return count > 0 ? lines.slice(-count) : []
+  return count > 0 ? lines.slice(-Math.min(count, limit)) : []
 }
 
 export function size(): number {
-  return lines.length
+  return Math.min(lines.length, limit)
 }
 
 /** Forgets every line; the listeners hear of it at once. */
@@ -98,7 +99,7 @@ function normalise(input: string | LogInput): LogBusLine {
 }
 
 function trim(): void {
-  if (lines.length > limit) lines.splice(0, lines.length - limit)
+  if (lines.length > 1.25 * limit) lines = lines.slice(-limit)
 }
 
 function schedule(): void {
