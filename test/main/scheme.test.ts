@@ -18,6 +18,7 @@ const files = {
   'page/help/index.html': '<p>help</p>',
   'page-secret/key.txt': 'secret',
   'cache/icon.png': 'png',
+  'shared/tables.js': 'rows',
 }
 for (const [name, text] of Object.entries(files)) {
   mkdirSync(dirname(join(folder, name)), { recursive: true })
@@ -25,6 +26,7 @@ for (const [name, text] of Object.entries(files)) {
 }
 install({
   renderer: join(folder, 'page'),
+  shared: join(folder, 'shared'),
   assets: join(folder, 'assets'),
   cache: join(folder, 'cache'),
   branding: join(folder, 'branding'),
@@ -37,6 +39,7 @@ const served: [string, string, string][] = [
   ['app://launcher/js/main.js?v=2', 'one()', 'text/javascript; charset=utf-8'],
   ['app://launcher/help', '<p>help</p>', 'text/html; charset=utf-8'],
   ['app://launcher/help/', '<p>help</p>', 'text/html; charset=utf-8'],
+  ['app://launcher/shared/tables.js', 'rows', 'text/javascript; charset=utf-8'],
   ['app://launcher/notes', 'text', 'application/octet-stream'],
   ['app://cache/icon.png', 'png', 'image/png'],
 ]

@@ -38,6 +38,7 @@ const TYPES: Record<string, string> = {
 }
 const FOLDERS: Record<string, string> = {
   js: 'app/dist/renderer/js',
+  shared: 'app/dist/shared',
   styles: 'app/src/renderer/styles',
   assets: 'app/assets',
 }
@@ -53,7 +54,7 @@ const KEYS: Record<string, { key: string; code: string; windowsVirtualKeyCode: n
 const DOCUMENT = `<!doctype html>
 <html lang="en" data-theme="frost" data-motion="full" data-quality="high" data-font="grotesk">
 <meta charset="utf-8">
-<script type="importmap">{ "imports": { "#app/renderer/js/": "/js/" } }</script>
+<script type="importmap">{ "imports": { "#app/renderer/js/": "/js/", "#app/shared/": "/shared/" } }</script>
 <link rel="stylesheet" href="/styles/tokens.css">
 <link rel="stylesheet" href="/styles/layout.css">
 <link rel="stylesheet" href="/styles/components.css">

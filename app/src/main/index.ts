@@ -19,6 +19,7 @@ import * as mainWindow from './window.js'
 
 export const ASSETS_DIR = join(application.applicationFolder(), 'assets')
 export const RENDERER_DIR = join(application.applicationFolder(), 'dist', 'renderer')
+const SHARED_DIR = join(application.applicationFolder(), 'dist', 'shared')
 const BACK_END_DIR = join(application.applicationFolder(), 'dist', 'main')
 
 const DISPLAY_CHANGE_MS = 800
@@ -113,6 +114,7 @@ function chooseEngineSwitches(): void {
 async function onReady(): Promise<void> {
   scheme.install({
     renderer: RENDERER_DIR,
+    shared: SHARED_DIR,
     assets: ASSETS_DIR,
     cache: paths.cache,
     branding: paths.branding,

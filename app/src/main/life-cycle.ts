@@ -1,6 +1,6 @@
 /**
- * Which services the launcher starts, and how they end. A new service adds its line to `STARTS`, and to one of
- * the two lists below it when it has something to stop or to save. No step does harm when its service was never
+ * Which services the launcher starts, and how they end. A new service adds its line to `STARTS`, and to the
+ * list below it when it has something to stop; what it keeps in stores is saved by itself. No step does harm when its service was never
  * started.
  */
 import { application } from '../platform/index.js'
@@ -9,8 +9,7 @@ import * as instances from './services/instances.js'
 import * as logs from './services/logs.js'
 import * as launch from './services/minecraft/launch.js'
 import * as network from './services/network.js'
-import * as settings from './services/settings.js'
-import * as state from './services/state.js'
+import { saveAll as saveStores } from './services/store-file.js'
 import { messageOf } from './util/errors.js'
 import { logger } from './util/logger.js'
 import * as mainWindow from './window.js'
@@ -46,13 +45,10 @@ const SHUTDOWNS: readonly Step[] = [
   { name: 'network', run: () => network.shutdown() },
 ]
 
-/** Changes that wait for their delayed write; the window's place goes into the interface state. */
+/** In this order: the window's place goes into a store, too. */
 const SAVES: readonly Step[] = [
   { name: 'window', run: () => mainWindow.saveBounds() },
-  { name: 'settings', run: () => settings.flush() },
-  { name: 'interface state', run: () => state.flush() },
-  { name: 'instances', run: () => instances.flush() },
-  { name: 'accounts', run: () => accounts.flush() },
+  { name: 'stores', run: () => saveStores() },
 ]
 
 const log = logger.scope('main')

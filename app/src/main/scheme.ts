@@ -11,6 +11,8 @@ import { logger } from './util/logger.js'
 export interface SchemeRoots {
   /** The page's own files, served by the host `launcher`. */
   renderer: string
+  /** What the page's scripts import from outside their own folder: they find it under `/shared/`. */
+  shared: string
   assets: string
   cache: string
   branding: string
@@ -26,6 +28,7 @@ export interface ProtocolHostMap {
 const DEFAULT_DOCUMENT = 'index.html'
 const DEFAULT_TYPE = 'application/octet-stream'
 const METHODS = 'GET, HEAD'
+const SHARED_PATH = '/shared/'
 const OTHER_HOSTS = 'app://assets app://cache app://branding'
 
 /**
@@ -77,15 +80,17 @@ const MEDIA_TYPES = new Map([
 
 const log = logger.scope('scheme')
 let hosts: Partial<ProtocolHostMap> = {}
+let sharedFolder: string | undefined
 
 /** Only before the first window. */
 export function registerScheme(): void {
   scheme.registerScheme(APP.protocol)
 }
 
-export function install({ renderer, ...others }: SchemeRoots): ProtocolHostMap {
+export function install({ renderer, shared, ...others }: SchemeRoots): ProtocolHostMap {
   const map = { launcher: renderer, ...others }
   hosts = map
+  sharedFolder = shared
   scheme.handleScheme(answer)
   return map
 }
@@ -125,7 +130,10 @@ export async function answer({ method, url }: SchemeRequest): Promise<SchemeResp
   }
   // These files lie on this disk already: the browser needs no second copy of them in its cache.
   const extra: Record<string, string> = hostname === 'launcher' ? {} : { 'cache-control': 'no-store' }
-  const response = await serveFile(root, pathname, extra)
+  const response =
+    hostname === 'launcher' && sharedFolder && pathname.startsWith(SHARED_PATH)
+      ? await serveFile(sharedFolder, pathname.slice(SHARED_PATH.length), extra)
+      : await serveFile(root, pathname, extra)
   return method === 'HEAD' ? { ...response, body: '' } : response
 }
 

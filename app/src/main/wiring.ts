@@ -3,14 +3,18 @@
  * them stand until the program ends.
  */
 import * as game from './ipc/game.js'
+import * as pageState from './page-state.js'
 import { forward, send } from './push.js'
 import * as logs from './services/logs.js'
 import * as network from './services/network.js'
+import * as settings from './services/settings.js'
 import { onUnsaved } from './services/store-file.js'
 import { diskTrouble } from './util/files.js'
 
 /** Called once, before the window opens. */
 export function wire(): void {
+  pageState.follow()
+  settings.get().on('change', ({ data }) => send('event:settings', data))
   network.on(forward('event:net'))
   logs.on(forward('event:gameLog'))
   game.wire()

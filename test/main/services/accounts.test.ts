@@ -8,6 +8,7 @@ import { type SignedInAccount, updateAccount, upsertAccount } from '#app/main/se
 import { paths } from '#app/main/services/paths.js'
 import { SecureStore } from '#app/main/services/secure-store.js'
 import * as settings from '#app/main/services/settings.js'
+import { saveAll } from '#app/main/services/store-file.js'
 
 const folder = mkdtempSync(join(tmpdir(), 'pelto-accounts-'))
 // The test must neither need nor fill the system's own storage.
@@ -19,7 +20,7 @@ beforeEach(() => {
   for (const { id } of accounts.list().accounts) accounts.remove(id)
 })
 after(() => {
-  accounts.flush()
+  saveAll()
   settings.get().flush()
   rmSync(folder, { recursive: true })
 })
@@ -87,7 +88,7 @@ test('a launch gets the token, and the file on disk does not show it', async () 
   upsertAccount(signedIn('b', { accessToken: '' }))
   assert.equal((await accounts.accessTokenFor()).token, 'game-token-a')
   await assert.rejects(accounts.accessTokenFor('b'), /Player b.*Sign in again/)
-  accounts.flush()
+  saveAll()
   const file = readFileSync(paths.files.accounts, 'utf8')
   assert.match(file, /Player a/)
   assert.doesNotMatch(file, /token-a/)

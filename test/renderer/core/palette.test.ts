@@ -8,8 +8,7 @@ import {
   paletteOf,
   rgbToHsl,
 } from '#app/renderer/js/core/palette.js'
-import { RAM_PRESETS, THEMES, themeById } from '#app/renderer/js/core/themes.js'
-import * as defaults from '#app/shared/defaults.js'
+import { themeById } from '#app/renderer/js/core/themes.js'
 
 const DARK = [11, 18, 32] as const
 const LIGHT = [238, 242, 249] as const
@@ -48,11 +47,6 @@ test('a colour may be written short, and what is no colour counts as black', () 
   assert.deepEqual(hexToRgb('#zz8800'), [0, 136, 0])
 })
 
-test('pages and back end offer the same themes and memory sizes', () => {
-  assert.deepEqual(
-    THEMES,
-    defaults.THEMES.map(({ season, ...theme }) => theme),
-  )
-  assert.deepEqual(RAM_PRESETS, defaults.RAM_PRESETS)
+test('a theme that is gone gives way to the first one', () => {
   assert.equal(themeById('gone').id, 'frost')
 })

@@ -4,6 +4,7 @@ import { readdir, rename, rm } from 'node:fs/promises'
 import { basename, dirname, isAbsolute, join } from 'node:path'
 import type {
   InstanceCreate,
+  InstanceList,
   InstancePatch,
   InstanceRecord,
   InstanceView,
@@ -11,6 +12,7 @@ import type {
 import { codeOf, messageOf } from '../util/errors.js'
 import { diskTrouble } from '../util/files.js'
 import { randomId, shortId } from '../util/hash.js'
+import { Listeners } from '../util/listeners.js'
 import { logger } from '../util/logger.js'
 import { isPlainObject } from '../util/objects.js'
 import { Semaphore } from '../util/pool.js'
@@ -70,8 +72,12 @@ const removals = new Semaphore(1)
 const workplaces: string[] = []
 /** The instance whose files are being deleted. */
 let doomed: string | undefined
+const listeners = new Listeners<void>('instances')
 let store: JsonStore<InstancesFile> | undefined
 let isRunning: (id: string) => boolean = () => false
+
+/** Tells of every change of the list, the selection or a member. */
+export const on = listeners.add
 
 /** Opens the list. There is always at least one instance; its folders are made by `ensureDirectories`. */
 export function init(): JsonStore<InstancesFile> {
@@ -86,6 +92,7 @@ export function init(): JsonStore<InstancesFile> {
   })
   const known = readList(opened.load().list)
   store = opened
+  opened.on('change', () => listeners.tell())
   if (known.length > 0) opened.patch({ list: known })
   else opened.patch({ list: [defaultInstance()], selected: DEFAULT_ID })
   finishDeletions()
@@ -119,6 +126,11 @@ export async function workIn<T>(id: string, work: () => Promise<T>): Promise<T> 
 
 export function list(): InstanceView[] {
   return records().map(decorate)
+}
+
+/** The list with what the pages mark in it. */
+export function listing(): InstanceList {
+  return { list: list(), selectedId: selected()?.id ?? null, lastPlayedId: lastPlayed()?.id ?? null }
 }
 
 export function get(id: string): InstanceView | null {

@@ -2,7 +2,7 @@ import type { DeepPartial } from '../../shared/deep-partial.js'
 import { asError, codeOf } from '../util/errors.js'
 import { Listeners } from '../util/listeners.js'
 import { deepMerge, diffPaths, isPlainObject, ofSameKind } from '../util/objects.js'
-import { StoreFile } from './store-file.js'
+import { StoreFile, saveAtTheEnd } from './store-file.js'
 
 export interface JsonStoreOptions<T extends object> {
   file: string
@@ -45,7 +45,7 @@ interface StoreEvents<T extends object> {
 
 /**
  * One JSON document in memory and on disk. The file is laid over the defaults when it loads, and the whole
- * document is written a moment after the first change. Owners call `flush` before the program ends.
+ * document is written a moment after the first change, at the latest when the program ends.
  */
 export class JsonStore<T extends object> {
   readonly #file: StoreFile
@@ -80,6 +80,7 @@ export class JsonStore<T extends object> {
 
   /** Never throws: an unreadable file is moved aside and the defaults take its place. */
   load(): T {
+    saveAtTheEnd(this)
     this.#data = structuredClone(this.#defaults)
     try {
       const content = this.#file.read()

@@ -9,7 +9,7 @@ import { OWNER_ONLY } from '../util/files.js'
 import { logger } from '../util/logger.js'
 import { isPlainObject } from '../util/objects.js'
 import { type Cipher, ciphers, keyFileCipher, osCipher } from './secure-store/ciphers.js'
-import { StoreFile } from './store-file.js'
+import { StoreFile, saveAtTheEnd } from './store-file.js'
 
 export type { Cipher } from './secure-store/ciphers.js'
 
@@ -93,6 +93,7 @@ export class SecureStore<R extends { id: string }, M> extends EventEmitter<Store
 
   /** Never throws: an unreadable file is moved aside and the defaults take its place. */
   load(): this {
+    saveAtTheEnd(this)
     this.data = structuredClone(this.#options.defaults)
     try {
       this.#read(this.#file.read())

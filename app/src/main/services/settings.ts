@@ -134,8 +134,9 @@ export function performanceProfile(): PerformanceProfile {
   }
 }
 
-export function flush(): void {
-  store?.flush()
+/** Base address of the launcher's own service. */
+export function apiBase(): string {
+  return all().advanced.apiBaseUrl || API.defaultBase
 }
 
 function opened(): JsonStore<SettingsDocument> {

@@ -7,9 +7,20 @@ import { logger } from '../util/logger.js'
 
 const log = logger.scope('store')
 const unsaved = new Listeners<Error>('store')
+const stores = new Set<{ flush(): unknown }>()
 
 /** Tells of each write that failed, whichever file it was for: the player can still make room for it. */
 export const onUnsaved = unsaved.add
+
+/** Every store calls this when it loads its file: what it still holds back is written when the program ends. */
+export function saveAtTheEnd(store: { flush(): unknown }): void {
+  stores.add(store)
+}
+
+/** Writes everything that is still only in memory. */
+export function saveAll(): void {
+  for (const store of stores) store.flush()
+}
 
 /** The JSON file behind a store. One that can't be read is moved aside, and never written over. */
 export class StoreFile {

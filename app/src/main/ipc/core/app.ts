@@ -7,7 +7,7 @@ import { EVENTS, INVOKE } from '../../../shared/channels.js'
 import { APP, LIMITS } from '../../../shared/constants.js'
 import type { AppInfo, ChannelCatalog } from '../../../shared/records/shell.js'
 import { restart } from '../../life-cycle.js'
-import { pushState } from '../../push.js'
+import * as pageState from '../../page-state.js'
 import { mappedRoots } from '../../scheme.js'
 import * as instances from '../../services/instances.js'
 import { paths } from '../../services/paths.js'
@@ -15,7 +15,6 @@ import * as settings from '../../services/settings.js'
 import { logger } from '../../util/logger.js'
 import { isPlainObject } from '../../util/objects.js'
 import * as mainWindow from '../../window.js'
-import { apiBase, telemetry } from '../initial-roots.js'
 import { define } from '../registry.js'
 
 /** The reply leaves before the program does. */
@@ -41,7 +40,6 @@ define('app:quit', () => {
 })
 define('app:completeWizard', () => {
   settings.patch({ general: { wizardCompleted: true } })
-  pushState({ settings: settings.all() })
   return { completed: true }
 })
 
@@ -72,8 +70,8 @@ function info(): AppInfo {
     packaged: application.isPackaged(),
     dataDir: paths.root ?? '',
     instanceDir: paths.instances,
-    apiBase: apiBase(),
-    launcherId: telemetry().launcherId,
+    apiBase: settings.apiBase(),
+    launcherId: pageState.read('telemetry').launcherId,
     buildVersion: build.version,
     builtAt: build.builtAt,
     discordInvite: APP.discordInvite,

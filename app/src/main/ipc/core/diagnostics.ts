@@ -4,13 +4,13 @@ import { basename, join } from 'node:path'
 import { application } from '../../../platform/index.js'
 import { APP } from '../../../shared/constants.js'
 import type { CacheClearResult, CacheSizes } from '../../../shared/records/shell.js'
+import * as pageState from '../../page-state.js'
 import * as instances from '../../services/instances.js'
 import { paths } from '../../services/paths.js'
 import * as settings from '../../services/settings.js'
 import { messageOf } from '../../util/errors.js'
 import { logger } from '../../util/logger.js'
 import * as mainWindow from '../../window.js'
-import { apiBase, telemetry } from '../initial-roots.js'
 import { coverage, define } from '../registry.js'
 
 const MEGABYTE = 1024 * 1024
@@ -94,7 +94,7 @@ function reportLines(now: string): string[] {
     `Processor: ${processors[0]?.model ?? 'unknown'} (${processors.length} cores)`,
     `Memory: ${Math.round(freemem() / MEGABYTE)} of ${Math.round(totalmem() / MEGABYTE)} MB free`,
     `Data folder: ${paths.root}`,
-    `Installation: ${telemetry().launcherId}`,
+    `Installation: ${pageState.read('telemetry').launcherId}`,
     '',
     'Requests',
     `Answered: ${implemented.length} of ${declared.length}`,
@@ -109,7 +109,7 @@ function reportLines(now: string): string[] {
       ),
     '',
     'Settings',
-    `Service: ${apiBase()}`,
+    `Service: ${settings.apiBase()}`,
     `Telemetry: ${privacy.telemetry || 'not set'}`,
     '',
     'Log',

@@ -6,10 +6,9 @@ import { dialogs } from '../../../platform/index.js'
 import { LIMITS } from '../../../shared/constants.js'
 import { RAM_PRESETS, THEMES, visibleSettingsSections } from '../../../shared/defaults.js'
 import type { SettingsDocument, SettingsPatch } from '../../../shared/records/settings.js'
-import { pushState, send } from '../../push.js'
+import * as pageState from '../../page-state.js'
 import * as settings from '../../services/settings.js'
 import { isPlainObject } from '../../util/objects.js'
-import { entitlements } from '../initial-roots.js'
 import { define } from '../registry.js'
 
 /** Only an admin may change these, however the change arrives. */
@@ -30,13 +29,11 @@ define('settings:patch', ({ patch }) => {
     throw new Error('Only an administrator of the network can change these settings.')
   }
   const { changed, data } = settings.patch(patch)
-  if (changed.length > 0) announce({ settingsChanged: changed })
   return { changed, settings: data }
 })
 
 define('settings:replace', ({ settings: next }) => {
   const { changed } = settings.replace(isAdmin() ? next : { ...next, ...adminSections() })
-  announce()
   return { changed }
 })
 
@@ -45,15 +42,10 @@ define('settings:resetSection', ({ section }) => {
     throw new Error('There is no such section of settings.')
   }
   settings.resetSection(section)
-  announce()
   return { section, settings: settings.all() }
 })
 
-define('settings:resetAll', () => {
-  const all = resetAll()
-  pushState({ settings: all })
-  return { settings: all }
-})
+define('settings:resetAll', () => ({ settings: resetAll() }))
 
 define('settings:export', async () => {
   const documents = join(homedir(), 'Documents')
@@ -74,7 +66,6 @@ define('settings:import', async () => {
   const document = await readDocument(file)
   if (!isAdmin() && isPlainObject(document)) for (const section of ADMIN_SECTIONS) delete document[section]
   const { changed } = settings.importObject(document)
-  announce()
   return { imported: changed.length, file }
 })
 
@@ -82,17 +73,11 @@ define('settings:import', async () => {
 export function resetAll(): SettingsDocument {
   if (isAdmin()) settings.resetAll()
   else settings.replace(adminSections())
-  send('event:settings', settings.all())
   return settings.all()
 }
 
 export function isAdmin(): boolean {
-  return entitlements().admin === true
-}
-
-function announce(more: { settingsChanged?: string[] } = {}): void {
-  send('event:settings', settings.all())
-  pushState({ settings: settings.all(), ...more })
+  return pageState.read('entitlements').admin === true
 }
 
 function adminSections(): SettingsPatch {

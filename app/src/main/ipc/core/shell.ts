@@ -1,20 +1,14 @@
 import { system } from '../../../platform/index.js'
-import { APP } from '../../../shared/constants.js'
-import { visibleSettingsSections } from '../../../shared/defaults.js'
-import type { ShellCommand, ShellRoot, ShellState } from '../../../shared/records/shell.js'
+import type { ShellCommand } from '../../../shared/records/shell.js'
+import * as pageState from '../../page-state.js'
 import * as logs from '../../services/logs.js'
-import * as launch from '../../services/minecraft/launch.js'
 import { paths } from '../../services/paths.js'
-import * as settings from '../../services/settings.js'
 import * as state from '../../services/state.js'
-import * as mainWindow from '../../window.js'
-import * as accounts from '../accounts.js'
-import { instanceList, requireSelectedInstance } from '../game/instance-list.js'
-import * as roots from '../initial-roots.js'
+import { requireSelectedInstance } from '../game/instance-list.js'
 import { define } from '../registry.js'
 import { relaunchSoon } from './app.js'
 import { clearCache } from './diagnostics.js'
-import { isAdmin, resetAll } from './settings.js'
+import { resetAll } from './settings.js'
 
 type Command = (payload: Record<string, unknown>) => unknown
 
@@ -35,7 +29,7 @@ const COMMANDS: Partial<Record<ShellCommand, Command>> = {
   },
 }
 
-define('shell:state', shellState)
+define('shell:state', pageState.snapshot)
 
 define('shell:setPage', ({ page }) => {
   state.setLastPage(page)
@@ -47,43 +41,3 @@ define('shell:command', ({ id, payload = {} }) => {
   if (!command) throw new Error(`The launcher knows no command "${id}".`)
   return command(payload)
 })
-
-function shellState(): ShellState {
-  return {
-    app: {
-      name: APP.name,
-      version: APP.version,
-      platform: process.platform,
-      isDev: mainWindow.isDev(),
-    },
-    settings: settings.all(),
-    profile: settings.performanceProfile(),
-    shell: shellRoot(),
-    instances: instanceList(),
-    accounts: accounts.snapshot(),
-    play: launch.status(),
-    stats: roots.stats(),
-    mods: roots.mods(),
-    servers: roots.servers(),
-    updater: roots.updater(),
-    discord: roots.discord(),
-    telemetry: roots.telemetry(),
-    badges: [],
-    sections: visibleSettingsSections(isAdmin()),
-    entitlements: roots.entitlements(),
-    wallpaper: roots.wallpaper(),
-    api: { base: roots.apiBase() },
-  }
-}
-
-function shellRoot(): ShellRoot {
-  const { lastPage, sidebarCollapsed, sidebarSections } = state.get()
-  const { appearance, general } = settings.all()
-  return {
-    page: lastPage || state.DEFAULTS.lastPage,
-    collapsed: appearance.sidebarCompact === true || sidebarCollapsed === true,
-    sections: sidebarSections,
-    firstRun: general.wizardCompleted !== true,
-    maximized: mainWindow.get()?.isMaximised() ?? false,
-  }
-}

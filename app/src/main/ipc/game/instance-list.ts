@@ -1,21 +1,5 @@
-import type { InstanceList, InstanceView } from '../../../shared/records/instances.js'
-import { pushState } from '../../push.js'
+import type { InstanceView } from '../../../shared/records/instances.js'
 import * as instances from '../../services/instances.js'
-
-export function instanceList(): InstanceList {
-  return {
-    list: instances.list(),
-    selectedId: instances.selected()?.id ?? null,
-    lastPlayedId: instances.lastPlayed()?.id ?? null,
-  }
-}
-
-/** After every change. The selection is always the back end's own, whichever instance was changed. */
-export function pushInstances(): InstanceList {
-  const current = instanceList()
-  pushState({ instances: current })
-  return current
-}
 
 export function requireSelectedInstance(): InstanceView {
   const instance = instances.selected()

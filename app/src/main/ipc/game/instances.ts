@@ -1,9 +1,9 @@
 import type { InstanceChangeResult, InstanceView } from '../../../shared/records/instances.js'
 import * as instances from '../../services/instances.js'
 import { define } from '../registry.js'
-import { instanceList, pushInstances, requireSelectedInstance } from './instance-list.js'
+import { requireSelectedInstance } from './instance-list.js'
 
-define('instances:list', instanceList)
+define('instances:list', instances.listing)
 
 define('instances:create', ({ payload }) => changed(instances.create(payload)))
 
@@ -20,5 +20,5 @@ define('instances:select', ({ id }) => {
 })
 
 function changed(instance: InstanceView): InstanceChangeResult {
-  return { instance, list: pushInstances().list }
+  return { instance, list: instances.list() }
 }

@@ -1,7 +1,7 @@
 import * as instances from '../../services/instances.js'
 import * as fabric from '../../services/minecraft/fabric.js'
 import { define } from '../registry.js'
-import { namedOrSelected, pushInstances } from './instance-list.js'
+import { namedOrSelected } from './instance-list.js'
 
 define('loader:status', ({ id }) => {
   const instance = namedOrSelected(id)
@@ -13,6 +13,5 @@ define('loader:install', async ({ id, loaderVersion }) => {
   const result = await instances.workIn(instance.id, () =>
     fabric.installFabric(instance.id, loaderVersion ? { loaderVersion } : {}),
   )
-  pushInstances()
   return { result, status: fabric.status(namedOrSelected(instance.id)) }
 })

@@ -1,10 +1,9 @@
 import type { GameStoppedEvent, LaunchEvent } from '../../../shared/records/launch.js'
-import { pushState, send } from '../../push.js'
+import { send } from '../../push.js'
 import * as instances from '../../services/instances.js'
 import * as launch from '../../services/minecraft/launch.js'
 import * as settings from '../../services/settings.js'
 import { define } from '../registry.js'
-import { pushInstances } from './instance-list.js'
 
 define('play:launch', ({ payload = {} }) => {
   const { instanceId, version, demo } = payload
@@ -31,11 +30,7 @@ function onLaunchEvent(event: LaunchEvent): void {
     return
   }
   send('event:gameState', event)
-  pushState({ play: launch.status() })
-  if (event.state !== 'stopped') return
-  // The play time has been added by now.
-  pushInstances()
-  if (event.crashed) tellOfCrash(event)
+  if (event.state === 'stopped' && event.crashed) tellOfCrash(event)
 }
 
 function tellOfCrash({ instanceId }: GameStoppedEvent): void {
@@ -55,5 +50,4 @@ function selectAsSet(): void {
   const { instanceId } = settings.all().minecraft
   if (!instanceId || !instances.get(instanceId) || instances.selected()?.id === instanceId) return
   instances.select(instanceId)
-  pushInstances()
 }

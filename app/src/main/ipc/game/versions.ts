@@ -11,7 +11,7 @@ import { paths } from '../../services/paths.js'
 import * as settings from '../../services/settings.js'
 import { logger } from '../../util/logger.js'
 import { define } from '../registry.js'
-import { namedOrSelected, pushInstances, requireSelectedInstance } from './instance-list.js'
+import { namedOrSelected, requireSelectedInstance } from './instance-list.js'
 
 const SUGGESTIONS = 60
 
@@ -40,7 +40,6 @@ function pick(version: string): VersionPicked {
   // The loader was made for the version before; the next launch installs it for this one.
   if (version !== instance.version) instances.update(instance.id, { version, loader: null })
   settings.patch({ minecraft: { version, lastVersion: version } })
-  pushInstances()
   return { instance: requireSelectedInstance() }
 }
 

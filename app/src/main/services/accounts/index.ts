@@ -3,7 +3,6 @@ export { hasClientId } from './client-id.js'
 export {
   active,
   avatarPath,
-  flush,
   get,
   init,
   list,

@@ -136,11 +136,6 @@ export function avatarPath(uuid: string): string {
   return join(avatarFolder(), `${uuid}.png`)
 }
 
-/** Writes what is still only in memory. */
-export function flush(): void {
-  store?.flush()
-}
-
 function opened(): AccountsStore {
   if (!store) throw new Error('The accounts are not open yet.')
   return store

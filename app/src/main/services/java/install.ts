@@ -11,6 +11,7 @@ import { codeOf, messageOf } from '../../util/errors.js'
 import { diskTrouble, moveFile, writeWhole } from '../../util/files.js'
 import { hashBuffer, hashFile, randomId } from '../../util/hash.js'
 import { downloadFile, type FileDownloadProgress, request, requestJson } from '../../util/http.js'
+import { memberOf } from '../../util/json.js'
 import { logger } from '../../util/logger.js'
 import { isPlainObject } from '../../util/objects.js'
 import { Semaphore } from '../../util/pool.js'
@@ -116,10 +117,10 @@ async function findOffer(component: string, major: number): Promise<Offer> {
   const platform = platformKey()
   for (const key of [platform, ALSO_RUNS[platform]]) {
     for (const name of [component, componentForMajor(major)]) {
-      const offers = key === undefined ? undefined : memberOf(memberOf(list, key), name)
+      const offers = key === undefined ? undefined : memberOf(list, key, name)
       const first: unknown = Array.isArray(offers) ? offers[0] : undefined
-      const url = memberOf(memberOf(first, 'manifest'), 'url')
-      const sha1 = memberOf(memberOf(first, 'manifest'), 'sha1')
+      const url = memberOf(first, 'manifest', 'url')
+      const sha1 = memberOf(first, 'manifest', 'sha1')
       if (typeof url === 'string' && url !== '') {
         return { url, sha1: String(sha1), version: memberOf(first, 'version') }
       }
@@ -143,7 +144,7 @@ async function readFiles({ url, sha1 }: Offer, root: string): Promise<RuntimeFil
       log.warn('A file of the runtime would lie outside its folder and is left out', { name })
       continue
     }
-    const raw = memberOf(memberOf(entry, 'downloads'), 'raw')
+    const raw = memberOf(entry, 'downloads', 'raw')
     const address = memberOf(raw, 'url')
     files.push({
       name,
@@ -229,8 +230,4 @@ async function check(root: string, major: number): Promise<JavaInstallation> {
   if (!java) throw new Error("The downloaded Java doesn't start on this computer.")
   if (java.major < major) throw new Error(`The game maker offers only Java ${java.major} in its place.`)
   return java
-}
-
-function memberOf(value: unknown, name: string): unknown {
-  return isPlainObject(value) && Object.hasOwn(value, name) ? value[name] : undefined
 }

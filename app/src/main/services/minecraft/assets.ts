@@ -14,6 +14,7 @@ import type {
 import { copyWhole, diskTrouble, sizeOf, writeWhole } from '../../util/files.js'
 import { hashBuffer } from '../../util/hash.js'
 import { request } from '../../util/http.js'
+import { parseJson } from '../../util/json.js'
 import { isPlainObject } from '../../util/objects.js'
 import { mapLimit } from '../../util/pool.js'
 import * as instances from '../instances.js'
@@ -137,7 +138,7 @@ async function copyAsset(source: string, target: string): Promise<boolean> {
 async function readIndex(body: Buffer, sha1: string | undefined): Promise<AssetIndex | undefined> {
   if (sha1 && hashBuffer(body) !== sha1) return undefined
   await setImmediate()
-  const document = parse(body)
+  const document = parseJson(body)
   if (!isPlainObject(document) || !isPlainObject(document.objects)) return undefined
   await setImmediate()
   const objects = Object.entries(document.objects).filter(isAsset)
@@ -151,12 +152,4 @@ function isAsset(entry: [string, unknown]): entry is [string, AssetObject] {
   if (!isPlainObject(object)) return false
   const { hash, size } = object
   return typeof size === 'number' && typeof hash === 'string' && /^[0-9a-f]{40}$/.test(hash)
-}
-
-function parse(body: Buffer): unknown {
-  try {
-    return JSON.parse(body.toString())
-  } catch {
-    return undefined
-  }
 }

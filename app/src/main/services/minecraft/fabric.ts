@@ -17,8 +17,8 @@ import type { VersionDocument } from '../../../shared/records/versions.js'
 import { messageOf } from '../../util/errors.js'
 import { moveFile, sizeOf, writeWhole } from '../../util/files.js'
 import { downloadFile, requestJson } from '../../util/http.js'
+import { fieldsOf, listOf, memberOf, textOf } from '../../util/json.js'
 import { logger } from '../../util/logger.js'
-import { isPlainObject } from '../../util/objects.js'
 import * as instances from '../instances.js'
 import { paths } from '../paths.js'
 import { documentPath, instanceVersionDir, versionFolder } from './manifest.js'
@@ -257,23 +257,19 @@ async function moveAside(mods: string, name: string): Promise<boolean> {
 }
 
 function readLoaderVersion(value: unknown): LoaderVersion | null {
-  const loader = isPlainObject(value) ? value.loader : undefined
-  if (!isPlainObject(loader) || typeof loader.version !== 'string' || loader.version === '') return null
-  const maven = typeof loader.maven === 'string' ? loader.maven : null
-  return { version: loader.version, stable: loader.stable !== false, maven }
+  const loader = fieldsOf(fieldsOf(value)?.loader)
+  const version = textOf(loader?.version)
+  if (!loader || !version) return null
+  return { version, stable: loader.stable !== false, maven: textOf(loader.maven) ?? null }
 }
 
 function readApiBuild(value: unknown): FabricApiBuild | null {
-  const files = isPlainObject(value) && Array.isArray(value.files) ? value.files.filter(isPlainObject) : []
+  const build = fieldsOf(value)
+  const files = listOf(build?.files, fieldsOf) ?? []
   const file = files.find(({ primary }) => primary === true) ?? files[0]
-  if (!isPlainObject(value) || typeof file?.url !== 'string' || typeof file.filename !== 'string') return null
-  const name = file.filename.split(/[\\/]/).at(-1) ?? ''
-  if (!/^[^:]+\.jar$/i.test(name)) return null
-  const sha1 = isPlainObject(file.hashes) ? file.hashes.sha1 : undefined
-  return {
-    version: typeof value.version_number === 'string' ? value.version_number : '',
-    url: file.url,
-    sha1: typeof sha1 === 'string' ? sha1 : null,
-    name,
-  }
+  const url = textOf(file?.url)
+  const name = textOf(file?.filename)?.split(/[\\/]/).at(-1) ?? ''
+  if (!url || !/^[^:]+\.jar$/i.test(name)) return null
+  const sha1 = textOf(memberOf(file, 'hashes', 'sha1')) ?? null
+  return { version: textOf(build?.version_number) ?? '', url, sha1, name }
 }

@@ -1,6 +1,5 @@
 /** The game maker's list of versions, and the document that describes each of them. */
 import { mkdirSync } from 'node:fs'
-import { readFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { MOJANG } from '../../../shared/constants.js'
 import type {
@@ -16,6 +15,7 @@ import { messageOf } from '../../util/errors.js'
 import { writeWhole } from '../../util/files.js'
 import { hashBuffer } from '../../util/hash.js'
 import { HttpError, request } from '../../util/http.js'
+import { readJson } from '../../util/json.js'
 import { logger } from '../../util/logger.js'
 import { isPlainObject } from '../../util/objects.js'
 import { paths } from '../paths.js'
@@ -329,14 +329,6 @@ function cacheFile(name: string): string {
 }
 
 /** Undefined for a file that is missing or holds no JSON. */
-async function readJson(path: string): Promise<unknown> {
-  try {
-    return JSON.parse(await readFile(path, 'utf8'))
-  } catch {
-    return undefined
-  }
-}
-
 function writeJson(path: string, value: unknown): Promise<void> {
   return writeWhole(path, JSON.stringify(value))
 }

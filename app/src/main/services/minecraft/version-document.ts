@@ -10,7 +10,7 @@ import type {
   VersionManifest,
   VersionRule,
 } from '../../../shared/records/versions.js'
-import { isPlainObject } from '../../util/objects.js'
+import { fieldsOf, listOf, mapOf, numberOf, textOf, withoutGaps } from '../../util/json.js'
 
 /** Null for anything without an id. */
 export function readVersionDocument(value: unknown): VersionDocument | null {
@@ -171,41 +171,4 @@ function readLogging(value: unknown): VersionDocument['logging'] {
       file: file && withoutGaps({ id: textOf(file.id), ...readDownload(file) }),
     }),
   }
-}
-
-function fieldsOf(value: unknown): Record<string, unknown> | undefined {
-  return isPlainObject(value) ? value : undefined
-}
-
-/** An empty text says as little as none. */
-function textOf(value: unknown): string | undefined {
-  return typeof value === 'string' && value !== '' ? value : undefined
-}
-
-function numberOf(value: unknown): number | undefined {
-  return typeof value === 'number' && Number.isFinite(value) ? value : undefined
-}
-
-function listOf<T>(value: unknown, read: (item: unknown) => T | undefined): T[] | undefined {
-  if (!Array.isArray(value)) return undefined
-  return value.map(read).filter(item => item !== undefined)
-}
-
-function mapOf<T>(value: unknown, read: (item: unknown) => T | undefined): Record<string, T> | undefined {
-  const fields = fieldsOf(value)
-  if (!fields) return undefined
-  const entries: [string, T][] = []
-  for (const [key, item] of Object.entries(fields)) {
-    const result = read(item)
-    if (result !== undefined) entries.push([key, result])
-  }
-  return Object.fromEntries(entries)
-}
-
-/** Drops the members that are undefined, so that a document is stored and compared as it came. */
-function withoutGaps<T extends object>(record: T): T {
-  for (const [key, value] of Object.entries(record)) {
-    if (value === undefined) Reflect.deleteProperty(record, key)
-  }
-  return record
 }

@@ -6,8 +6,8 @@ import type {
   RequestChannel,
   RequestReply,
 } from '../../../shared/contract.js'
+import { isPlainObject } from '../../../shared/objects.js'
 import type { ChannelCatalog } from '../../../shared/records/shell.js'
-import { isPlainObject } from './store.js'
 
 declare global {
   var pelto: PageBridge

@@ -1,3 +1,4 @@
+import { diffPaths, isPlainObject } from '../../../shared/objects.js'
 import { walk } from './util.js'
 
 /** Part of a tree. Null clears a value; lists are replaced whole. */
@@ -128,33 +129,6 @@ export function deepMerge(base: unknown, patch: unknown): unknown {
     merged.set(key, isPlainObject(value) && isPlainObject(current) ? deepMerge(current, value) : value)
   }
   return Object.fromEntries(merged)
-}
-
-/** The dotted paths at which two trees differ, as deep as both sides are plain objects. */
-export function diffPaths(before: unknown, after: unknown, prefix = ''): Set<string> {
-  const changed = new Set<string>()
-  collect(isPlainObject(before) ? before : {}, isPlainObject(after) ? after : {}, prefix, changed)
-  return changed
-}
-
-export function isPlainObject(value: unknown): value is Record<string, unknown> {
-  return typeof value === 'object' && value !== null && !Array.isArray(value)
-}
-
-function collect(
-  before: Record<string, unknown>,
-  after: Record<string, unknown>,
-  prefix: string,
-  changed: Set<string>,
-): void {
-  for (const key of new Set([...Object.keys(before), ...Object.keys(after)])) {
-    const old = before[key]
-    const now = after[key]
-    if (old === now) continue
-    const path = prefix === '' ? key : `${prefix}.${key}`
-    if (isPlainObject(old) && isPlainObject(now)) collect(old, now, path, changed)
-    else if (JSON.stringify(old) !== JSON.stringify(now)) changed.add(path)
-  }
 }
 
 function touches(watched: string, changed: ReadonlySet<string>): boolean {

@@ -1,10 +1,8 @@
 import type { DeepPartial } from '../../../shared/deep-partial.js'
-import type { SettingsDocument } from '../../../shared/records/settings.js'
+import { THEMES } from '../../../shared/defaults.js'
+import type { SettingsDocument, Theme } from '../../../shared/records/settings.js'
 import { clamp } from './dom.js'
 import { currentPalette, rgba, type WallpaperPalette } from './palette.js'
-import { THEMES, type ThemeRecord } from './themes.js'
-
-export { RAM_PRESETS, THEMES } from './themes.js'
 
 export const ACCENT_PRESETS: readonly string[] = [
   '#8cbbee',
@@ -101,7 +99,7 @@ export function accentPresets(): readonly string[] {
   return ACCENT_PRESETS
 }
 
-export function themes(): readonly ThemeRecord[] {
+export function themes(): readonly Theme[] {
   return THEMES
 }
 

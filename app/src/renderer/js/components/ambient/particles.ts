@@ -1,8 +1,9 @@
 /** What drifts behind the window: snow, leaves or motes of light. Lengths in CSS pixels, times in ms. */
-import { clamp } from '../../core/dom.js'
-import type { ThemeRecord } from '../../core/themes.js'
 
-export type ParticleKind = ThemeRecord['particles']
+import type { Theme } from '../../../../shared/records/settings.js'
+import { clamp } from '../../core/dom.js'
+
+export type ParticleKind = Theme['particles']
 
 export interface Particle {
   x: number
@@ -28,7 +29,7 @@ export interface Sky {
 
 const QUALITY_BUDGET: Readonly<Record<string, number>> = { high: 96, medium: 54, low: 22 }
 /** Red, green and blue of snow and motes. */
-const COLOURS: Readonly<Record<ThemeRecord['kind'], string>> = { dark: '226 236 250', light: '92 116 152' }
+const COLOURS: Readonly<Record<Theme['kind'], string>> = { dark: '226 236 250', light: '92 116 152' }
 const FLAKE_ALPHA = 0.42
 const MARGIN_BELOW = 24
 const MARGIN_BESIDE = 40
@@ -89,7 +90,7 @@ export function draw(
   canvas: CanvasRenderingContext2D,
   particles: readonly Particle[],
   kind: ParticleKind,
-  tone: ThemeRecord['kind'],
+  tone: Theme['kind'],
 ): void {
   canvas.fillStyle = `rgb(${COLOURS[tone]})`
   if (kind === 'flakes') {

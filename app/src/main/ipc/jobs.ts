@@ -1,0 +1,66 @@
+/**
+ * The frame of long work that a page starts and follows: progress under one id, a way to stop it, and exactly
+ * one last event, whatever becomes of it.
+ */
+import type { DownloadEvent, JobCancelReply, JobPhase } from '../../shared/records/versions.js'
+import { send } from '../push.js'
+import { codeOf, messageOf } from '../util/errors.js'
+import { logger } from '../util/logger.js'
+
+export interface JobPlan {
+  id: string
+  instanceId?: string
+  /** The page can stop it. */
+  cancellable?: true
+  /** What the last event says, unless the work has said it itself. */
+  labels: Record<'done' | 'cancelled' | 'error', string>
+}
+
+export interface Job {
+  signal: AbortSignal
+  tell(event: DownloadEvent): void
+}
+
+const LAST_PHASES: readonly JobPhase[] = ['done', 'cancelled', 'error']
+
+const log = logger.scope('jobs')
+const running = new Map<string, AbortController>()
+
+export function newJobId(kind: 'install' | 'verify'): string {
+  return `${kind}_${Date.now().toString(36)}`
+}
+
+export async function runJob<T>(plan: JobPlan, work: (job: Job) => Promise<T>): Promise<T> {
+  const { id, labels, ...constant } = plan
+  const controller = new AbortController()
+  let ended = false
+  const tell = (event: DownloadEvent) => {
+    // What still trickles in from a part of the work must not bring an ended job back.
+    if (ended) return
+    ended = LAST_PHASES.includes(event.phase)
+    send('event:download', { jobId: id, ...constant, ...event })
+  }
+  running.set(id, controller)
+  try {
+    const result = await work({ signal: controller.signal, tell })
+    tell({ phase: 'done', label: labels.done })
+    return result
+  } catch (error) {
+    if (codeOf(error) === 'E_CANCELLED') tell({ phase: 'cancelled', label: labels.cancelled })
+    else tell({ phase: 'error', label: labels.error, message: messageOf(error) })
+    throw error
+  } finally {
+    if (running.get(id) === controller) running.delete(id)
+  }
+}
+
+/** The job may still be ending when this returns. */
+export function cancelJob(id: string): JobCancelReply {
+  const controller = running.get(id)
+  if (!controller || controller.signal.aborted) {
+    return { cancelled: false, reason: 'This install has ended already.' }
+  }
+  controller.abort()
+  log.info(`${id} is being cancelled`)
+  return { cancelled: true }
+}

@@ -1,0 +1,136 @@
+/**
+ * The back end's state as the pages show it, one entry for each part: how it is read, and who tells that it has
+ * changed. A page starts from all of them; after that each change pushes its part by itself, so no request
+ * handler has to think of it. A new service replaces the reader of its part and names its listeners.
+ */
+import { APP } from '../shared/constants.js'
+import { visibleSettingsSections } from '../shared/defaults.js'
+import { INITIAL_STATE } from '../shared/initial-state.js'
+import type { ShellRoot, ShellState, StatePatch } from '../shared/records/shell.js'
+import { pushState } from './push.js'
+import * as accounts from './services/accounts/index.js'
+import * as instances from './services/instances.js'
+import * as launch from './services/minecraft/launch.js'
+import * as settings from './services/settings.js'
+import * as state from './services/state.js'
+import { messageOf } from './util/errors.js'
+import { logger } from './util/logger.js'
+import * as mainWindow from './window.js'
+
+type Part = keyof ShellState
+
+interface Entry<P extends Part> {
+  read(): ShellState[P]
+  /** Subscribes to whoever changes it. Left out where nothing changes, or where the page itself is the one. */
+  follow?(changed: () => void): unknown
+}
+
+const onSettings = (changed: () => void) => settings.get().on('change', changed)
+
+const PARTS: { readonly [P in Part]: Entry<P> } = {
+  app: {
+    read: () => ({
+      name: APP.name,
+      version: APP.version,
+      platform: process.platform,
+      isDev: mainWindow.isDev(),
+    }),
+  },
+  settings: {
+    read: () => settings.all(),
+    follow: changed =>
+      settings.get().on('change', change => {
+        changedSettings.push(...change.changed)
+        changed()
+      }),
+  },
+  profile: { read: () => settings.performanceProfile(), follow: onSettings },
+  shell: { read: shellRoot },
+  instances: { read: () => instances.listing(), follow: changed => instances.on(changed) },
+  accounts: {
+    read: () => accounts.list(),
+    follow: changed => accounts.on(({ type }) => type === 'accounts' && changed()),
+  },
+  play: {
+    read: () => launch.status(),
+    follow: changed => launch.on(({ type }) => type === 'status' && changed()),
+  },
+  stats: { read: () => INITIAL_STATE.stats },
+  mods: { read: () => INITIAL_STATE.mods },
+  servers: { read: () => INITIAL_STATE.servers },
+  updater: { read: () => ({ ...INITIAL_STATE.updater, packaged: !mainWindow.isDev() }) },
+  discord: { read: () => INITIAL_STATE.discord },
+  telemetry: { read: () => ({ ...INITIAL_STATE.telemetry, baseUrl: settings.apiBase() }) },
+  badges: { read: () => INITIAL_STATE.badges },
+  sections: { read: () => visibleSettingsSections(read('entitlements').admin) },
+  entitlements: {
+    read: () => ({ ...INITIAL_STATE.entitlements, dev: mainWindow.isDev(), baseUrl: settings.apiBase() }),
+  },
+  wallpaper: { read: () => INITIAL_STATE.wallpaper },
+  api: { read: () => ({ base: settings.apiBase() }), follow: onSettings },
+}
+
+const log = logger.scope('state')
+const pending = new Set<Part>()
+let changedSettings: string[] = []
+/** Nobody needs to hear of changes before the first page has asked. */
+let followed = false
+
+/** Called once, after the services have started. */
+export function follow(): void {
+  for (const part of allParts()) PARTS[part].follow?.(() => push(part))
+}
+
+/** What a page starts from. A part that can't be read must not keep the window from opening. */
+export function snapshot(): ShellState {
+  followed = true
+  const whole = { ...INITIAL_STATE }
+  for (const part of allParts()) readInto(whole, part)
+  return whole
+}
+
+/** One part, or what it is while nothing is known of it. */
+export function read<P extends Part>(part: P): ShellState[P] {
+  try {
+    return PARTS[part].read()
+  } catch (error) {
+    log.error(`The pages can't be told about "${part}": ${messageOf(error)}`)
+    return INITIAL_STATE[part]
+  }
+}
+
+/** At the end of the running step: one request often changes a part several times. */
+function push(part: Part): void {
+  if (!followed) return
+  if (pending.size === 0) queueMicrotask(pushPending)
+  pending.add(part)
+}
+
+function pushPending(): void {
+  const patch: Partial<ShellState> = {}
+  for (const part of pending) readInto(patch, part)
+  const more: StatePatch = pending.has('settings') ? { settingsChanged: changedSettings } : {}
+  pending.clear()
+  changedSettings = []
+  pushState({ ...patch, ...more })
+}
+
+function readInto<P extends Part>(target: Partial<Pick<ShellState, P>>, part: P): void {
+  target[part] = read(part)
+}
+
+function allParts(): Part[] {
+  return Object.keys(PARTS).filter((name): name is Part => Object.hasOwn(INITIAL_STATE, name))
+}
+
+function shellRoot(): ShellRoot {
+  const { lastPage, sidebarCollapsed, sidebarSections } = state.get()
+  const { appearance, general } = settings.all()
+  return {
+    page: lastPage || state.DEFAULTS.lastPage,
+    collapsed: appearance.sidebarCompact === true || sidebarCollapsed === true,
+    sections: sidebarSections,
+    firstRun: general.wizardCompleted !== true,
+    maximized: mainWindow.get()?.isMaximised() ?? false,
+  }
+}

@@ -1,0 +1,72 @@
+/**
+ * Reads JSON that came from outside: files, services, mods. Each function gives undefined for what is of another
+ * kind than expected.
+ */
+import { readFile } from 'node:fs/promises'
+import { isPlainObject } from './objects.js'
+
+/** What a file or an answer holds; undefined where it is no JSON. Byte-order marks are common and mean nothing. */
+export function parseJson(text: string | Buffer): unknown {
+  try {
+    return JSON.parse(text.toString().replace(/^\uFEFF/, ''))
+  } catch {
+    return undefined
+  }
+}
+
+/** Undefined where there is no such file, too. */
+export async function readJson(path: string): Promise<unknown> {
+  const text = await readFile(path, 'utf8').catch(() => '')
+  return parseJson(text)
+}
+
+/** The members of a record; undefined for everything else. */
+export function fieldsOf(value: unknown): Record<string, unknown> | undefined {
+  return isPlainObject(value) ? value : undefined
+}
+
+/** What lies at the end of a path of names, none of them inherited. */
+export function memberOf(value: unknown, ...names: readonly string[]): unknown {
+  let member = value
+  for (const name of names) {
+    member = isPlainObject(member) && Object.hasOwn(member, name) ? member[name] : undefined
+  }
+  return member
+}
+
+/** An empty text says as little as none. */
+export function textOf(value: unknown): string | undefined {
+  return typeof value === 'string' && value !== '' ? value : undefined
+}
+
+export function numberOf(value: unknown): number | undefined {
+  return typeof value === 'number' && Number.isFinite(value) ? value : undefined
+}
+
+/** Leaves out the items that `read` can't make sense of. */
+export function listOf<T>(value: unknown, read: (item: unknown) => T | undefined): T[] | undefined {
+  if (!Array.isArray(value)) return undefined
+  return value.map(read).filter(item => item !== undefined)
+}
+
+export function mapOf<T>(
+  value: unknown,
+  read: (item: unknown) => T | undefined,
+): Record<string, T> | undefined {
+  const fields = fieldsOf(value)
+  if (!fields) return undefined
+  const entries: [string, T][] = []
+  for (const [key, item] of Object.entries(fields)) {
+    const result = read(item)
+    if (result !== undefined) entries.push([key, result])
+  }
+  return Object.fromEntries(entries)
+}
+
+/** Drops the members that are undefined, so that a document is stored and compared as it came. */
+export function withoutGaps<T extends object>(record: T): T {
+  for (const [key, value] of Object.entries(record)) {
+    if (value === undefined) Reflect.deleteProperty(record, key)
+  }
+  return record
+}
