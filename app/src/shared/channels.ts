@@ -1,5 +1,5 @@
 /** The contract between page and back end as data: which requests exist, what each takes, what is pushed. */
-import type { EventChannel, RequestChannel } from './contract.js'
+import type { EventChannel, RequestArgs, RequestChannel } from './contract.js'
 import { REPORT_KINDS } from './records/telemetry.js'
 
 export type ArgKind = 'text' | 'numeric' | 'flag' | 'record' | 'list'
@@ -21,9 +21,14 @@ export interface ArgSpec {
 
 type Options = Omit<ArgSpec, 'name' | 'type'>
 
+/** Keeps the name and whether it may be left out as types, so that the compiler can compare them. */
 const spec =
-  (type: ArgKind) =>
-  (name: string, options: Options = {}): ArgSpec => ({ name, type, ...options })
+  <const Kind extends ArgKind>(type: Kind) =>
+  <const Name extends string, const Given extends Options = Record<never, never>>(
+    name: Name,
+    options?: Given,
+  ): { name: Name; type: Kind } & Given =>
+    Object.assign({ name, type }, options)
 
 const text = spec('text')
 const numeric = spec('numeric')
@@ -34,7 +39,7 @@ const list = spec('list')
 const LOG_LEVELS = ['debug', 'info', 'warn', 'error'] as const
 
 /** Every request with its parameters in order; the required ones come first. */
-export const INVOKE: Readonly<Record<RequestChannel, readonly ArgSpec[]>> = {
+const REQUESTS = {
   'app:info': [],
   'app:channels': [],
   'app:openExternal': [text('url', { maxLength: 2048 })],
@@ -214,7 +219,25 @@ export const INVOKE: Readonly<Record<RequestChannel, readonly ArgSpec[]>> = {
   'diag:openDevTools': [],
   'diag:cacheSize': [],
   'diag:clearCache': [],
-}
+} satisfies Record<RequestChannel, readonly ArgSpec[]>
+
+type Parameter<C extends RequestChannel> = (typeof REQUESTS)[C][number]
+type OptionalNames<T> = { [K in keyof T]-?: Record<never, never> extends Pick<T, K> ? K : never }[keyof T]
+type Same<A, B> = [A] extends [B] ? ([B] extends [A] ? true : false) : false
+/** The requests whose parameters here are not those of the contract. */
+type Unlike = {
+  [C in RequestChannel]: Same<Parameter<C>['name'], keyof RequestArgs<C>> extends true
+    ? Same<Extract<Parameter<C>, { optional: true }>['name'], OptionalNames<RequestArgs<C>>> extends true
+      ? never
+      : C
+    : C
+}[RequestChannel]
+
+type Nothing<T extends never> = T
+/** Doesn't compile while such a request exists, and the error names it. */
+export type UnlikeTheContract = Nothing<Unlike>
+
+export const INVOKE: Readonly<Record<RequestChannel, readonly ArgSpec[]>> = REQUESTS
 
 /** Every push carries one object. */
 export const EVENTS: Readonly<Record<EventChannel, ArgSpec>> = {
