@@ -149,6 +149,12 @@ test('another version needs another loader, the same one keeps it', async () => 
   assert.equal((await ask('versions:search', '1.16')).total, 1)
 
   await ask('versions:pick', '1.16.5')
+  const shown = told('event:state').findLast(({ settings }) => settings)?.settings
+  assert.equal(
+    Object(shown).minecraft.version,
+    '1.16.5',
+    'the page learns of a setting that a choice changes',
+  )
   const { result, status } = await ask('loader:install')
   assert.deepEqual([result.gameVersion, status.installed], ['1.16.5', true])
   const loaderOf = async () => (await ask('versions:installed', selectedId)).loader?.profile ?? null
