@@ -15,8 +15,8 @@ export interface JavaOptions {
 export interface JavaServices {
   /** Addresses of a runtime's files by path; its list of files is `list`. */
   addresses(component: string): { list: string; files: Record<string, string> }
-  /** Replaces what a runtime consists of. */
-  publish(component: string, version: string, entries: Record<string, object>): void
+  /** Replaces what a runtime consists of, on all platforms or only on one. */
+  publish(component: string, version: string, entries: Record<string, object>, platform?: string): void
   /** The entry of an ordinary file, which the world serves from then on. */
   file(path: string, content: Buffer | string, executable?: boolean): object
 }
@@ -32,14 +32,18 @@ const VERSIONS = {
   'java-runtime-epsilon': '25.0.1',
 }
 const FILES = { 'lib/modules': 'all the modules', 'conf/security/java.security': 'strict' }
-/** The script runs on all of them. */
-const PLATFORMS = ['linux', 'mac-os', 'mac-os-arm64']
+/** With the processor that their Java names. The script runs on all of them. */
+const PLATFORMS = { 'mac-os': 'x86_64', 'mac-os-arm64': 'aarch64', linux: 'amd64' }
 
-/** A program that answers `-version` as Java does; `otherwise` is what it does for every other command line. */
-export function javaScript(version: string, otherwise = 'exit 1'): string {
+/** A program that tells its version as Java does; `otherwise` is what it does for every other command line. */
+export function javaScript(version: string, otherwise = 'exit 1', processor = 'amd64'): string {
   return `#!/bin/sh
-if [ "$1" = -version ]; then
+if [ "$2" = -version ]; then
   cat >&2 <<'END'
+Property settings:
+    java.vendor.url = https://adoptium.example/
+    os.arch = ${processor}
+
 openjdk version "${version}" 2026-04-21 LTS
 OpenJDK Runtime Environment (build ${version}+9-LTS)
 OpenJDK 64-Bit Server VM (build ${version}+9-LTS, mixed mode, sharing)
@@ -54,10 +58,13 @@ export function playJava(
   world: World,
   { versions = VERSIONS, files = FILES }: JavaOptions = {},
 ): JavaServices {
-  const offers: Record<string, object[]> = {}
+  const offers = new Map(Object.keys(PLATFORMS).map(platform => [platform, new Map<string, object[]>()]))
   const lists = new Map<string, { list: string; files: Record<string, string> }>()
   world.route(RUNTIMES_URL, () => ({
-    body: { gamecore: {}, ...Object.fromEntries(PLATFORMS.map(platform => [platform, offers])) },
+    body: {
+      gamecore: {},
+      ...Object.fromEntries([...offers].map(([platform, list]) => [platform, Object.fromEntries(list)])),
+    },
     gzip: true,
   }))
 
@@ -74,7 +81,7 @@ export function playJava(
       world.route(url, { body })
       return { downloads: { raw: { sha1, size: body.length, url } }, executable, type: 'file' }
     },
-    publish(component, version, entries) {
+    publish(component, version, entries, only) {
       const body = Buffer.from(JSON.stringify({ files: entries }))
       const sha1 = sha1Of(body)
       const url = `https://piston-meta.mojang.com/v1/packages/${sha1}/manifest.json`
@@ -85,25 +92,27 @@ export function playJava(
           Object.entries(entries).map(([path, entry]) => [path, Object(entry).downloads?.raw.url]),
         ),
       })
-      offers[component] = [
-        {
-          availability: { group: 1, progress: 100 },
-          manifest: { sha1, size: body.length, url },
-          version: { name: version, released: '2026-04-21T08:00:00+00:00' },
-        },
-      ]
+      const offer = {
+        availability: { group: 1, progress: 100 },
+        manifest: { sha1, size: body.length, url },
+        version: { name: version, released: '2026-04-21T08:00:00+00:00' },
+      }
+      for (const [platform, list] of offers) if (!only || only === platform) list.set(component, [offer])
     },
   }
 
   for (const [component, version] of Object.entries(versions)) {
-    services.publish(component, version, {
-      bin: { type: 'directory' },
-      'bin/java': services.file('bin/java', javaScript(version), true),
-      'legal/notice': { target: '../conf/security/java.security', type: 'link' },
-      ...Object.fromEntries(
-        Object.entries(files).map(([path, content]) => [path, services.file(path, content)]),
-      ),
-    })
+    for (const [platform, processor] of Object.entries(PLATFORMS)) {
+      const entries = {
+        bin: { type: 'directory' },
+        'bin/java': services.file('bin/java', javaScript(version, 'exit 1', processor), true),
+        'legal/notice': { target: '../conf/security/java.security', type: 'link' },
+        ...Object.fromEntries(
+          Object.entries(files).map(([path, content]) => [path, services.file(path, content)]),
+        ),
+      }
+      services.publish(component, version, entries, platform)
+    }
   }
   return services
 }

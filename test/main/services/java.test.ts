@@ -239,7 +239,7 @@ describe('a Java runtime from the game maker', () => {
   it('that was cut short is no Java, and is completed by the next attempt', async () => {
     const { 'lib/modules': modules = '', 'bin/java': program = '' } =
       services.addresses('java-runtime-epsilon').files
-    world.route(modules, { body: 'all the', declaredLength: 15, breaks: { after: 7, how: 'close' } })
+    world.route(modules, { body: 'all the' })
     await assert.rejects(java.installRuntime(25), /Java 25 can't be installed.*lib\/modules/)
     assert.equal(existsSync(join(folder(), 'bin', 'java')), true)
     assert.equal(
@@ -293,7 +293,7 @@ describe('a Java runtime from the game maker', () => {
         () => world.route(RUNTIMES_URL, { body: { linux: {} } }),
         /offers no "java-runtime-epsilon"/,
       ],
-      ['a list that is none', () => world.route(RUNTIMES_URL, { status: 404 }), /404/],
+      ['a list that is none', () => world.route(RUNTIMES_URL, { status: 404 }), /list of runtimes/],
     ]
     for (const [name, spoil, message] of cases) {
       rmSync(paths.runtimes, { recursive: true, force: true })

@@ -3,6 +3,7 @@ import { mkdtemp, readdir, readFile, rm, writeFile } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { after, afterEach, before, beforeEach, type TestContext, test } from 'node:test'
+import { gzipSync } from 'node:zlib'
 import { hashBuffer } from '#app/main/util/hash.js'
 import {
   backoffDelay,
@@ -68,25 +69,39 @@ test('a busy server is asked again until it answers', async t => {
 test('answers that asking again would not change fail at once and say why', async () => {
   const long = 'x'.repeat(3000)
   const cases: [Answer, RequestOptions, Partial<HttpError>, RegExp][] = [
-    [{ status: 404, body: long }, {}, { status: 404, body: long.slice(0, 2000) }, /404 to GET http.*\/fails/],
+    [{ status: 404, body: long }, {}, { status: 404, body: long.slice(0, 2000) }, /404/],
     [{ status: 304 }, {}, { status: 304, body: '' }, /304/],
     [{ body: long }, { expectJson: true }, { status: 200, body: long.slice(0, 500) }, /JSON/],
     [{ status: 204 }, { expectJson: true }, { status: 204, body: '' }, /JSON/],
     [{ breaks: { how: 'stall' } }, { timeout: 40 }, { status: undefined, body: undefined }, /40 ms/],
+    [
+      { gzip: true, body: Buffer.alloc(70_000_000) },
+      { expectJson: true },
+      { status: undefined, body: undefined },
+      /too long/,
+    ],
   ]
-  for (const [answer, options, details, message] of cases) {
+  for (const [answer, options, details, problem] of cases) {
     world.requests.length = 0
     world.route('/fails', answer)
     const url = world.url('/fails')
     await assert.rejects(request(url, options), error => {
       assert.ok(error instanceof HttpError)
-      assert.match(error.message, message)
+      assert.match(error.problem ?? '', problem)
+      assert.doesNotMatch(error.message, /http|\d|JSON/i)
       const { status, body } = error
-      assert.deepEqual({ status, body, url: error.url }, { ...details, url })
+      assert.deepEqual({ status, body }, details)
       return true
     })
     assert.equal(world.count('/fails'), 1)
   }
+})
+
+test('what a server may have acted on is not sent twice unless the caller wants it', async () => {
+  world.route('/spend', [{ body: 1 }, { breaks: { how: 'close' } }])
+  await postJson(world.url('/spend'), {}, { retries: 0 })
+  await assert.rejects(postJson(world.url('/spend'), {}, { retries: 0 }))
+  assert.equal(world.count('/spend'), 2)
 })
 
 test('a request carries the launcher’s name, its body in the right form and the token', async () => {
@@ -124,6 +139,11 @@ test('an answer can be read as text or bytes, packed or not, until its time is u
   const answer = await request(world.url('/text'))
   assert.equal(answer.headers.get('ETag'), '"7"')
   assert.equal(await answer.text(), 'grüße')
+  world.route('/marked', {
+    body: gzipSync('\uFEFF{"a":1}'),
+    headers: { 'content-encoding': 'X-GZIP' },
+  })
+  assert.deepEqual(await requestJson(world.url('/marked')), { a: 1 })
   const bytes = await (await request(world.url('/text'))).arrayBuffer()
   assert.equal(Buffer.from(bytes).toString(), 'grüße')
 
@@ -222,16 +242,14 @@ test('a file that is already there is fetched only when its digest differs', asy
 test('a bad download fails at once and leaves the file that was there', async () => {
   const body = 'x'.repeat(1000)
   const cases: [Answer, RegExp, status?: number][] = [
-    [{ body, breaks: { after: 900, how: 'close' } }, /\/bad \(900\/1000 .*\)$/],
-    [{ body, declaredLength: 2_000_000 }, /\(1000\/2000000 /],
-    [{ body: 'wrong bytes' }, /: file$/],
+    [{ body: 'wrong bytes' }, /not the expected/],
     [{ body, breaks: { after: 10, how: 'stall' } }, /stalled/],
     [{ breaks: { how: 'stall' } }, /stalled/],
     [{ status: 204 }, /no file/],
     [{ status: 404 }, /404/, 404],
   ]
   await writeFile(dest, 'older')
-  for (const [answer, message, status] of cases) {
+  for (const [answer, problem, status] of cases) {
     world.requests.length = 0
     world.route('/bad', answer)
     const timeout = answer.breaks?.how === 'stall' ? 60 : 10_000
@@ -239,7 +257,7 @@ test('a bad download fails at once and leaves the file that was there', async ()
       downloadFile(world.url('/bad'), dest, { expectedHash: hashBuffer(body), timeout }),
       error => {
         assert.ok(error instanceof HttpError, String(error))
-        assert.match(error.message, message)
+        assert.match(error.problem ?? '', problem)
         assert.equal(error.status, status)
         return true
       },
@@ -252,12 +270,21 @@ test('a bad download fails at once and leaves the file that was there', async ()
 
 test('a download that breaks off starts again from nothing', async t => {
   const body = Buffer.alloc(3_000_000, 'again ')
-  const broken: Answer = { body, declaredLength: 'none', breaks: { after: 2_500_000, how: 'close' } }
+  const broken: Answer = { body, breaks: { after: 2_500_000, how: 'close' } }
   world.route('/file', [{ status: 503 }, { breaks: { how: 'close' } }, broken, { body }])
   const result = await hurried(t, () => downloadFile(world.url('/file'), dest))
   assert.equal(result.bytes, body.length)
   assert.equal(await readFile(dest).then(hashBuffer), hashBuffer(body))
   assert.equal(world.count('/file'), 4)
+})
+
+test('a file that stops coming is asked for again long before the caller’s patience ends', async t => {
+  world.route('/file', [{ body: 'whole', breaks: { after: 2, how: 'stall' } }, { body: 'whole' }])
+  const started = performance.now()
+  const options = { expectedHash: hashBuffer('whole'), timeout: 10_000_000 }
+  await hurried(t, () => downloadFile(world.url('/file'), dest, options))
+  assert.ok(performance.now() - started < 60_000)
+  assert.equal(world.count('/file'), 2)
 })
 
 test('downloads of one destination wait for each other', async () => {
@@ -296,6 +323,6 @@ test('outside addresses lead to their stand-ins, after a redirect too, and token
     ]),
   )
   world.route('/round', { status: 302, headers: { location: '/round' } })
-  await assert.rejects(request(world.url('/round')), /redirects/)
-  await assert.rejects(downloadFile(world.url('/round'), dest), /redirects/)
+  await assert.rejects(request(world.url('/round')), { problem: /redirects/ })
+  await assert.rejects(downloadFile(world.url('/round'), dest), { problem: /redirects/ })
 })

@@ -6,7 +6,7 @@ import { messageOf } from '../util/errors.js'
 import { logger } from '../util/logger.js'
 import { detect } from './java/detect.js'
 import { install, type OnRuntimeProgress } from './java/install.js'
-import { probe } from './java/probe.js'
+import { kindFor, probe } from './java/probe.js'
 import { requiredMajorFor } from './java/required.js'
 import * as settings from './settings.js'
 
@@ -22,6 +22,8 @@ export interface RuntimeWish {
   preferredPath?: string
   /** Default: what the version needs. */
   requiredMajor?: number
+  /** The one that the version's native libraries are made for. Default: this computer's. */
+  processor?: string
 }
 
 export interface RuntimeNeed {
@@ -29,6 +31,7 @@ export interface RuntimeNeed {
   /** The runtime that the version's document names. */
   component?: string
   preferredPath?: string
+  processor?: string
   onProgress?: OnRuntimeProgress
 }
 
@@ -43,20 +46,23 @@ const log = logger.scope('java')
 /** The best Java on this computer. Installs nothing. */
 export async function resolveRuntime(wish: RuntimeWish = {}): Promise<RuntimeResolution> {
   const { versionId, preferredPath, requiredMajor = requiredMajorFor(versionId) } = wish
+  const kind = kindFor(wish.processor ?? process.arch)
   const javas = await detect()
   const preferred = preferredPath ? await findPreferred(preferredPath, javas) : null
-  if (preferred && preferred.major >= requiredMajor) {
+  const isTooOld = preferred !== null && preferred.major < requiredMajor
+  if (preferred && !isTooOld && preferred.arch === kind) {
     return { java: preferred, reason: `Your own choice, Java ${preferred.major}, is used.`, requiredMajor }
   }
-  if (preferred) log.info(`${preferred.path} is too old: Java ${requiredMajor} is needed`)
+  if (preferred) log.info(`${preferred.path} does not fit: Java ${requiredMajor} (${kind}) is needed`)
 
-  const fitting = javas.filter(java => java.major >= requiredMajor && !isTooSmall(java))
+  const fitting = javas.filter(java => java.major >= requiredMajor && java.arch === kind)
   const exact = fitting.filter(({ major }) => major === requiredMajor)
   const own = settings.all().java.preferBundledRuntime ? exact.find(({ bundled }) => bundled) : undefined
   if (own) return { java: own, reason: `The launcher's own Java ${own.major} is used.`, requiredMajor }
 
-  const preferredTooOld = preferred !== null
-  const regret = preferred ? `Your own choice, Java ${preferred.major}, is too old for this version. ` : ''
+  const preferredTooOld = isTooOld
+  const fault = isTooOld ? 'too old for this version' : 'made for another kind of processor'
+  const regret = preferred ? `Your own choice, Java ${preferred.major}, is ${fault}. ` : ''
   const java = exact[0] ?? fitting.toSorted((one, other) => one.major - other.major)[0]
   if (java) {
     const reason = `${regret}Java ${java.major} of this computer (${java.vendor}) is used.`
@@ -73,11 +79,18 @@ export async function resolveRuntime(wish: RuntimeWish = {}): Promise<RuntimeRes
 
 /** A Java for this version, installed if need be. Fails when it can't be installed. */
 export async function ensureFor(versionId: string, need: RuntimeNeed = {}): Promise<RuntimeResolution> {
-  const { requiredMajor = requiredMajorFor(versionId), component, preferredPath, onProgress } = need
+  const {
+    requiredMajor = requiredMajorFor(versionId),
+    component,
+    preferredPath,
+    processor,
+    onProgress,
+  } = need
   const resolution = await resolveRuntime({
     versionId,
     requiredMajor,
     ...(preferredPath !== undefined && { preferredPath }),
+    ...(processor !== undefined && { processor }),
   })
   const { java } = resolution
   const isChosen =
@@ -87,7 +100,7 @@ export async function ensureFor(versionId: string, need: RuntimeNeed = {}): Prom
   log.info(`Java ${requiredMajor} is being installed`)
   let installed: Awaited<ReturnType<typeof install>>
   try {
-    installed = await install(requiredMajor, onProgress, component)
+    installed = await install(requiredMajor, onProgress, { component, processor })
   } catch (error) {
     if (!java) throw error
     log.warn(`Java ${java.major} has to do instead of ${requiredMajor}`, { reason: messageOf(error) })
@@ -108,7 +121,7 @@ export async function installRuntime(
   onProgress?: OnRuntimeProgress,
   { component: wanted }: { component?: string } = {},
 ): Promise<RuntimeInstallResult> {
-  const { path, component, platform, root } = await install(major, onProgress, wanted)
+  const { path, component, platform, root } = await install(major, onProgress, { component: wanted })
   return { path, component, platform, root }
 }
 
@@ -128,11 +141,6 @@ export function asDownload(tell: (event: DownloadEvent) => void): OnRuntimeProgr
     const bytes = { received, total, percent }
     tell({ phase: 'java', file, completed, total: files, bytes, speed: bytesPerSecond })
   }
-}
-
-/** A 32-bit Java can't hold the memory that the game is given; it only counts where there is no other kind. */
-function isTooSmall({ arch }: JavaInstallation): boolean {
-  return arch === '32-bit' && process.arch !== 'ia32' && process.arch !== 'arm'
 }
 
 async function findPreferred(path: string, javas: JavaInstallation[]): Promise<JavaInstallation | null> {

@@ -9,6 +9,12 @@
 import { connect, isIP, type OnReadOpts, type Socket } from 'node:net'
 import { type ConnectionOptions, connect as connectSecurely } from 'node:tls'
 
+/** What the system reports as a reset, and what comes down to the same. */
+export class ConnectionLost extends Error {
+  override readonly name = 'ConnectionLost'
+  readonly code = 'ECONNRESET'
+}
+
 export interface ReplyHead {
   status: number
   /** Names in lower case; of a repeated header the last one counts. */
@@ -191,7 +197,7 @@ class Exchange {
   }
 
   connectionClosed(): void {
-    if (!this.answered) this.fail(new Error('The server closed the connection without an answer'))
+    if (!this.answered) this.fail(new ConnectionLost('The server closed the connection without an answer'))
     else this.#afterWork(() => this.#resolve(this.#body?.endsWithConnection ?? false))
   }
 

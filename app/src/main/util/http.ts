@@ -16,9 +16,10 @@ import { basename, resolve } from 'node:path'
 import { promisify } from 'node:util'
 import { gunzip } from 'node:zlib'
 import { APP } from '../../shared/constants.js'
-import { codeOf } from './errors.js'
-import { type BodySink, get, type ReplyHead } from './fast-get.js'
+import { codeOf, messageOf } from './errors.js'
+import { type BodySink, ConnectionLost, get, type ReplyHead } from './fast-get.js'
 import { hashFile } from './hash.js'
+import { logger } from './logger.js'
 import { PartialFile } from './partial-file.js'
 
 export interface RequestOptions {
@@ -84,13 +85,20 @@ export interface DownloadResult {
 
 const ATTEMPT_MS = 30_000
 const IDLE_MS = 60_000
+/** The first silence of a file with a known digest: a new connection usually helps at once. */
+const FIRST_IDLE_MS = 15_000
 const RETRIES = 3
 const REPORT_EVERY_MS = 120
 const STATUS_BODY_CHARACTERS = 2000
 const JSON_BODY_CHARACTERS = 500
 const MAX_REDIRECTS = 20
+/** Of one answer, packed or not. Files have no such limit. */
+const MAX_BODY_BYTES = 64 * 1024 * 1024
 const PARTIAL_SUFFIX = '.part'
 const LOOPBACK = /^http:\/\/(127\.0\.0\.1|localhost|\[::1\])(:\d+)?(\/|$)/
+
+/** Requests that do no harm when the server gets them twice. */
+const REPEATABLE: readonly string[] = ['GET', 'HEAD', 'PUT', 'DELETE', 'OPTIONS']
 
 /** Kept connections spare a download of many small files one handshake each. */
 const AGENTS = {
@@ -111,9 +119,23 @@ const UNREACHABLE = new Set<unknown>([
   'ETIMEDOUT',
 ])
 
+const TRY_LATER = 'Try again in a few minutes.'
+const NO_ANSWER = "The server doesn't answer. Check your internet connection and try again."
+const UNREADABLE = `The server sent something else than was asked for. ${TRY_LATER}`
+const MESSAGES: Readonly<Partial<Record<number, string>>> = {
+  401: "The server doesn't accept your sign-in. Sign in again.",
+  403: 'The server refuses to answer. A firewall or a VPN can be the reason.',
+  404: `The server doesn't have what was asked for. ${TRY_LATER}`,
+  410: "The server doesn't have what was asked for any more.",
+  429: 'The server is asked too often. Wait a minute, then try again.',
+}
+
+const log = logger.scope('http')
+
 /** The running download of each destination. */
 const downloads = new Map<string, Promise<unknown>>()
 
+/** Its message is for the player; the details are for the log and for whoever decides by them. */
 export class HttpError extends Error {
   override readonly name = 'HttpError'
   /** Absent when no reply status is involved. */
@@ -121,12 +143,18 @@ export class HttpError extends Error {
   readonly url: string | undefined
   /** The start of the reply's body. */
   readonly body: string | undefined
+  /** What happened, in technical words. */
+  readonly problem: string | undefined
 
-  constructor(message: string, details: { status?: number; url?: string; body?: string } = {}) {
+  constructor(
+    message: string,
+    details: { status?: number; url?: string; body?: string; problem?: string } = {},
+  ) {
     super(message)
     this.status = details.status
     this.url = details.url
     this.body = details.body
+    this.problem = details.problem
   }
 }
 
@@ -146,11 +174,11 @@ export function request(url: string, options?: RequestOptions & { expectJson?: f
 export function request(url: string, options: RequestOptions): Promise<unknown>
 export async function request(url: string, options: RequestOptions = {}): Promise<unknown> {
   const { timeout = ATTEMPT_MS, retries = RETRIES, signal } = options
-  return retrying(retries, signal, async () => {
+  return retrying(url, retries, signal, async () => {
     const guard = new Guard(
       signal,
       timeout,
-      () => new HttpError(`No answer within ${timeout} ms: ${url}`, { url }),
+      () => new HttpError(NO_ANSWER, { url, problem: `no answer within ${timeout} ms` }),
     )
     let handedOver = false
     try {
@@ -158,14 +186,9 @@ export async function request(url: string, options: RequestOptions = {}): Promis
       const status = response.statusCode ?? 0
       if (!isSuccess(status)) {
         const body = await readAll(response).then(String, () => '')
-        const method = options.method ?? 'GET'
-        throw new HttpError(`The server answered ${status} to ${method} ${url}`, {
-          status,
-          url,
-          body: body.slice(0, STATUS_BODY_CHARACTERS),
-        })
+        throw refusal(status, url, body.slice(0, STATUS_BODY_CHARACTERS))
       }
-      if (options.expectJson) return parseJson(String(await readAll(response)), status, url)
+      if (options.expectJson) return parseJson(textOf(await readAll(response)), status, url)
       handedOver = true
       return wrap(response, guard)
     } catch (error) {
@@ -288,19 +311,39 @@ class Guard {
 }
 
 async function retrying<T>(
+  url: string,
   retries: number,
   signal: AbortSignal | undefined,
-  attempt: () => Promise<T>,
+  attempt: (number: number) => Promise<T>,
 ): Promise<T> {
   for (let number = 0; ; number += 1) {
     try {
-      return await attempt()
+      return await attempt(number)
     } catch (error) {
       if (signal?.aborted) throw new CancelledError()
-      if (number >= retries || !isRetryable(error)) throw inPlainWords(error)
+      if (number >= retries || !isRetryable(error)) {
+        const reason = (error instanceof HttpError && error.problem) || messageOf(error)
+        // Without the query, which may hold a secret.
+        log.info(`${url.split('?', 1)[0]}: ${reason}`)
+        throw inPlainWords(error)
+      }
       await sleep(backoffDelay(number), signal)
     }
   }
+}
+
+function refusal(status: number, url: string, body?: string): HttpError {
+  const message =
+    MESSAGES[status] ??
+    (status >= 500 || status === 408
+      ? `The server has trouble at the moment. ${TRY_LATER}`
+      : `The server refused the request. ${TRY_LATER}`)
+  return new HttpError(message, {
+    status,
+    url,
+    problem: `the answer is ${status}`,
+    ...(body !== undefined && { body }),
+  })
 }
 
 /** The player gets to read it, and has no use for `getaddrinfo ENOTFOUND`. */
@@ -339,7 +382,8 @@ async function send(url: string, message: Message, guard: Guard): Promise<http.I
 
 function redirectOf(url: string, status: number, location: string | undefined, redirects: number) {
   if (location === undefined || ![301, 302, 303, 307, 308].includes(status)) return undefined
-  if (redirects >= MAX_REDIRECTS) throw new HttpError(`Too many redirects: ${url}`, { status, url })
+  if (redirects >= MAX_REDIRECTS)
+    throw new HttpError(UNREADABLE, { status, url, problem: 'too many redirects' })
   return new URL(location, url).href
 }
 
@@ -360,7 +404,9 @@ function exchange(url: string, message: Message, guard: Guard): Promise<http.Inc
   const { method, headers, body } = message
   return new Promise((resolve, reject) => {
     const secure = url.startsWith('https:')
-    const options = { method, headers, agent: secure ? AGENTS.https : AGENTS.http }
+    // On a connection of its own a request can't meet one that the server is just closing.
+    const agent = REPEATABLE.includes(method) && (secure ? AGENTS.https : AGENTS.http)
+    const options = { method, headers, agent }
     const request = (secure ? https : http).request(url, options)
     let answered = false
     request.on('response', response => {
@@ -384,10 +430,24 @@ function isSuccess(status: number): boolean {
 }
 
 async function readAll(response: http.IncomingMessage): Promise<Buffer> {
+  const tooLong = () => new HttpError(UNREADABLE, { problem: 'the answer is too long' })
   const chunks: Buffer[] = []
-  for await (const chunk of response) chunks.push(chunk)
+  let length = 0
+  for await (const chunk of response) {
+    length += chunk.length
+    if (length > MAX_BODY_BYTES) throw tooLong()
+    chunks.push(chunk)
+  }
   const body = Buffer.concat(chunks)
-  return response.headers['content-encoding'] === 'gzip' && body.length > 0 ? unpack(body) : body
+  if (length === 0 || !/^\s*(x-)?gzip\s*$/i.test(response.headers['content-encoding'] ?? '')) return body
+  return unpack(body, { maxOutputLength: MAX_BODY_BYTES }).catch(error => {
+    throw codeOf(error) === 'ERR_BUFFER_TOO_LARGE' ? tooLong() : error
+  })
+}
+
+/** Without the mark that some servers put before a text. */
+function textOf(body: Buffer): string {
+  return String(body).replace(/^\uFEFF/, '')
 }
 
 function parseJson(text: string, status: number, url: string): unknown {
@@ -395,7 +455,7 @@ function parseJson(text: string, status: number, url: string): unknown {
     return JSON.parse(text)
   } catch {
     const body = text.slice(0, JSON_BODY_CHARACTERS)
-    throw new HttpError(`The answer is not valid JSON: ${url}`, { status, url, body })
+    throw new HttpError(UNREADABLE, { status, url, body, problem: 'the answer is not valid JSON' })
   }
 }
 
@@ -412,7 +472,7 @@ function wrap(response: http.IncomingMessage, guard: Guard): HttpResponse {
     status: response.statusCode ?? 0,
     // The global `Headers` would load a whole HTTP client first, which takes 25 ms.
     headers: { get: name => response.headersDistinct[name.toLowerCase()]?.join(', ') ?? null },
-    text: async () => String(await body),
+    text: async () => textOf(await body),
     arrayBuffer: async () => new Uint8Array(await body).buffer,
     buffer: () => body,
     response,
@@ -446,7 +506,9 @@ async function download(url: string, dest: string, options: DownloadOptions): Pr
   const file = new PartialFile(dest + PARTIAL_SUFFIX)
   // A folder that can't be made won't be there at the next attempt either.
   file.open()
-  return retrying(retries, signal, () => receive(url, dest, file, options))
+  return retrying(url, retries, signal, attempt =>
+    receive(url, dest, file, options, attempt === 0 && retries > 0),
+  )
 }
 
 /** One attempt: the body goes to the partial file and through the digest on its way. */
@@ -455,12 +517,14 @@ async function receive(
   dest: string,
   file: PartialFile,
   options: DownloadOptions,
+  isFirstOfMany: boolean,
 ): Promise<DownloadResult> {
   const { algorithm = 'sha1', verify = true, expectedHash, timeout = IDLE_MS, onProgress } = options
-  const guard = new Guard(
-    options.signal,
-    timeout,
-    () => new HttpError(`The download stalled: ${url}`, { url }),
+  const impatient = isFirstOfMany && expectedHash !== undefined && timeout > FIRST_IDLE_MS
+  const guard = new Guard(options.signal, impatient ? FIRST_IDLE_MS : timeout, () =>
+    impatient
+      ? new ConnectionLost('The download stalled')
+      : new HttpError(NO_ANSWER, { url, problem: 'the download stalled' }),
   )
   const digest = verify ? createHash(algorithm) : undefined
   let total = 0
@@ -468,9 +532,9 @@ async function receive(
   try {
     file.open()
     const whole = await getFile(url, options.headers, guard, ({ status, headers }) => {
-      if (!isSuccess(status))
-        throw new HttpError(`The server answered ${status} to the download of ${url}`, { status, url })
-      if (status === 204 || status === 205) throw new HttpError(`The server sent no file: ${url}`, { url })
+      if (!isSuccess(status)) throw refusal(status, url)
+      if (status === 204 || status === 205)
+        throw new HttpError(UNREADABLE, { url, problem: 'the answer holds no file' })
       total = Number(headers.get('content-length') ?? 0)
       file.expect(total)
       const start = Date.now()
@@ -490,12 +554,13 @@ async function receive(
       }
     })
     if (guard.reason) throw guard.reason
-    if (total > 0 && received !== total)
-      throw new HttpError(`The download ended early: ${url} (${received}/${total} bytes)`, { url })
-    if (!whole) throw new Error(`The connection broke off during the download of ${url}`)
+    if (!whole) throw new ConnectionLost(`The download ended early: ${received}/${total} bytes`)
     const hash = digest?.digest('hex')
     if (expectedHash !== undefined && hash !== undefined && hash !== expectedHash)
-      throw new HttpError(`The downloaded file is not the expected one: ${basename(dest)}`, { url })
+      throw new HttpError(`The file ${basename(dest)} arrived damaged. ${TRY_LATER}`, {
+        url,
+        problem: `the file is not the expected one: ${hash}`,
+      })
     await file.moveTo(dest)
     return { path: dest, bytes: received, hash, cached: false }
   } catch (error) {

@@ -5,7 +5,8 @@ export interface JavaInstallation {
   version: string
   major: number
   vendor: string
-  arch: string
+  /** What it was made for. */
+  arch: '64-bit' | 'ARM 64-bit' | '32-bit'
   /** One of the launcher's own runtimes. */
   bundled: boolean
   /** Display label: long-term support release or not. */

@@ -71,7 +71,7 @@ function describeStart(changes: Partial<LaunchSpec> = {}): LaunchSpec {
     version: '21.0.7',
     major: 21,
     vendor: 'OpenJDK',
-    arch: '64-bit',
+    arch: '64-bit' as const,
     bundled: false,
     source: 'LTS',
   }

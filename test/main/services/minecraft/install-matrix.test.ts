@@ -1,18 +1,22 @@
 import assert from 'node:assert/strict'
-import { readdirSync } from 'node:fs'
-import { basename } from 'node:path'
+import { mkdirSync, readdirSync, writeFileSync } from 'node:fs'
+import { basename, join } from 'node:path'
 import { test } from 'node:test'
 import * as instances from '#app/main/services/instances.js'
+import * as java from '#app/main/services/java.js'
 import { effectiveVersion, installFabric } from '#app/main/services/minecraft/fabric.js'
 import { install } from '#app/main/services/minecraft/installer.js'
+import * as launch from '#app/main/services/minecraft/launch.js'
 import { buildPlan } from '#app/main/services/minecraft/plan.js'
 import { verify } from '#app/main/services/minecraft/verifier.js'
 import { paths } from '#app/main/services/paths.js'
+import * as settings from '#app/main/services/settings.js'
 import type { GameVersion } from '../../../world/game-files.js'
+import { javaScript, playJava } from '../../../world/java-services.js'
 import { startGameWorld } from './game-world.js'
 import { onMachine } from './machine.js'
 
-const { restart } = await startGameWorld()
+const { restart, world } = await startGameWorld()
 
 /** The graphics library's version on macOS and elsewhere, and the ending of its natives for each machine. */
 interface Expected {
@@ -89,3 +93,24 @@ for (const [version, { mac, others, natives }] of CASES) {
     })
   }
 }
+
+test('on Apple silicon a version gets a Java for the processor of its native libraries', async () => {
+  const { id, game } = restart({ versions: ['1.21.11', '1.16.5'] })
+  // As the versions from 1.17.1 to 1.18.2 are.
+  game.publish('1.16.5', { javaVersion: { component: 'java-runtime-gamma', majorVersion: 17 } })
+  playJava(world)
+  const other = join(paths.temp, 'java')
+  mkdirSync(paths.temp, { recursive: true })
+  writeFileSync(other, javaScript('21.0.7'), { mode: 0o755 })
+  settings.patch({ java: { javaPath: other } })
+  await onMachine('darwin', 'arm64', async () => {
+    for (const [version, arch] of [
+      ['1.16.5', '64-bit'],
+      ['1.21.11', 'ARM 64-bit'],
+    ]) {
+      java.invalidate()
+      const { java: choice } = await launch.prepare({ instanceId: id, version, demo: true })
+      assert.equal(choice.java?.arch, arch, version)
+    }
+  })
+})

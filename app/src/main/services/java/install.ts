@@ -47,23 +47,20 @@ interface RuntimeFile {
 const TEMPORARY = /^java-(\d+)-/
 const LIST_MS = 20_000
 const IDLE_MS = 60_000
-const TRY_AGAIN = 'could not be downloaded. Check your connection and try again.'
-/** Processors of this kind run the other kind's programs as well, and old runtimes exist only for those. */
-const ALSO_RUNS: Readonly<Record<string, string>> = {
-  'mac-os-arm64': 'mac-os',
-  'windows-arm64': 'windows-x64',
-}
+const ONLY_X64: readonly string[] = ['jre-legacy', 'java-runtime-alpha', 'java-runtime-beta']
+const ROSETTA =
+  'This version needs Rosetta, which Apple offers for free. Enter "softwareupdate --install-rosetta" in the Terminal, then try again.'
 
 const log = logger.scope('java')
 const installs = new Semaphore(1)
 
-/** This computer's name in the game maker's list. */
-export function platformKey(): string {
-  const { platform, arch } = process
+/** The name of this computer, with the given processor, in the game maker's list. */
+export function platformKey(arch: string = process.arch): string {
+  const { platform } = process
   if (platform === 'win32') return `windows-${arch === 'ia32' ? 'x86' : arch}`
   if (platform === 'darwin') return arch === 'arm64' ? 'mac-os-arm64' : 'mac-os'
   if (arch === 'x64') return 'linux'
-  return `linux-${arch === 'ia32' ? 'i386' : arch}`
+  return `linux-${arch === 'ia32' || arch === 'x86' ? 'i386' : arch}`
 }
 
 /** The game maker's name for the runtime that serves a Java version. */
@@ -74,30 +71,37 @@ export function componentForMajor(major: number): string {
   return major <= 21 ? 'java-runtime-delta' : 'java-runtime-epsilon'
 }
 
-export function runtimeFolder(component: string): string {
-  return join(paths.runtimes, platformKey(), component)
+export function runtimeFolder(component: string, platform = platformKey(processorFor(component))): string {
+  return join(paths.runtimes, platform, component)
+}
+
+/** ARM computers with macOS or Windows run programs for x64 as well, and some runtimes exist only for those. */
+function processorFor(component: string): string {
+  const { platform, arch } = process
+  return arch === 'arm64' && platform !== 'linux' && ONLY_X64.includes(component) ? 'x64' : arch
 }
 
 /** Downloads a runtime, or what an earlier attempt left out. One that is complete needs no network. */
 export function install(
   major: number,
   onProgress: OnRuntimeProgress = () => {},
-  wanted?: string,
+  { component: wanted, processor }: { component?: string | undefined; processor?: string | undefined } = {},
 ): Promise<InstalledRuntime> {
   // The name may come from a version document, and it becomes a folder.
   const component = wanted && /^[\w-]+$/.test(wanted) ? wanted : componentForMajor(major)
   return installs.run(async () => {
-    const root = runtimeFolder(component)
-    const place = { component, platform: platformKey(), root }
+    const platform = platformKey(processor ?? processorFor(component))
+    const root = runtimeFolder(component, platform)
+    const place = { component, platform, root }
     const present = await probe(installedExecutable(root))
     if (present && present.major >= major) return { ...place, path: present.path, java: present }
 
     try {
-      const offer = await findOffer(component, major)
+      const offer = await findOffer(component, major, platform)
       await removeLeftovers()
       await rm(markerFile(root), { force: true })
       await fill(root, await readFiles(offer, root), onProgress)
-      const java = await check(root, major)
+      const java = await check(root, major, platform)
       const marker = { component, major, installedAt: Date.now(), version: offer.version ?? null }
       await writeWhole(markerFile(root), JSON.stringify(marker, null, 2))
       invalidate()
@@ -110,20 +114,17 @@ export function install(
   })
 }
 
-async function findOffer(component: string, major: number): Promise<Offer> {
+async function findOffer(component: string, major: number, platform: string): Promise<Offer> {
   const list = await requestJson(MOJANG.javaRuntimeManifest, { timeout: LIST_MS }).catch(cause => {
-    throw new Error(`The list of runtimes ${TRY_AGAIN} (${messageOf(cause)})`, { cause })
+    throw new Error(`The list of runtimes could not be downloaded. ${messageOf(cause)}`, { cause })
   })
-  const platform = platformKey()
-  for (const key of [platform, ALSO_RUNS[platform]]) {
-    for (const name of [component, componentForMajor(major)]) {
-      const offers = key === undefined ? undefined : memberOf(list, key, name)
-      const first: unknown = Array.isArray(offers) ? offers[0] : undefined
-      const url = memberOf(first, 'manifest', 'url')
-      const sha1 = memberOf(first, 'manifest', 'sha1')
-      if (typeof url === 'string' && url !== '') {
-        return { url, sha1: String(sha1), version: memberOf(first, 'version') }
-      }
+  for (const name of [component, componentForMajor(major)]) {
+    const offers = memberOf(list, platform, name)
+    const first: unknown = Array.isArray(offers) ? offers[0] : undefined
+    const url = memberOf(first, 'manifest', 'url')
+    const sha1 = memberOf(first, 'manifest', 'sha1')
+    if (typeof url === 'string' && url !== '') {
+      return { url, sha1: String(sha1), version: memberOf(first, 'version') }
     }
   }
   throw new Error(
@@ -202,7 +203,7 @@ async function fetchFile(
   } catch (cause) {
     await rm(temporary, { force: true }).catch(() => {})
     if (diskTrouble(cause)) throw cause
-    throw new Error(`Its file ${name} ${TRY_AGAIN} (${messageOf(cause)})`, { cause })
+    throw new Error(`Its file ${name} could not be downloaded. ${messageOf(cause)}`, { cause })
   }
 }
 
@@ -223,10 +224,11 @@ function isAlive(pid: number): boolean {
   }
 }
 
-async function check(root: string, major: number): Promise<JavaInstallation> {
+async function check(root: string, major: number, platform: string): Promise<JavaInstallation> {
   const path = findJavaExecutable(root)
   if (!path) throw new Error('The download holds no Java for this computer.')
   const java = await probe(path)
+  if (!java && process.platform === 'darwin' && platform !== platformKey()) throw new Error(ROSETTA)
   if (!java) throw new Error("The downloaded Java doesn't start on this computer.")
   if (java.major < major) throw new Error(`The game maker offers only Java ${java.major} in its place.`)
   return java

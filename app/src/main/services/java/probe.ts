@@ -48,12 +48,19 @@ export async function probe(path: unknown): Promise<JavaInstallation | null> {
   )
   if (!isFile) return null
   try {
-    const { stdout, stderr } = await runProgram(path, ['-version'])
+    // The version alone doesn't say for which processor it was made.
+    const { stdout, stderr } = await runProgram(path, ['-XshowSettings:properties', '-version'])
     return describe(path, `${stderr}\n${stdout}`)
   } catch (error) {
     log.warn(`${path} does not answer as a Java does`, { reason: messageOf(error) })
     return null
   }
+}
+
+/** The kind of Java that works with the native libraries for a processor. */
+export function kindFor(processor: string): JavaInstallation['arch'] {
+  if (processor === 'arm64') return 'ARM 64-bit'
+  return ['ia32', 'x86', 'arm'].includes(processor) ? '32-bit' : '64-bit'
 }
 
 /**
@@ -79,7 +86,10 @@ export function runProgram(file: string, args: readonly string[]): Promise<Outpu
   })
 }
 
-function describe(path: string, banner: string): JavaInstallation | null {
+function describe(path: string, output: string): JavaInstallation | null {
+  const [, processor = ''] = /^ +os\.arch = (\S+)/m.exec(output) ?? []
+  // The settings name other makers as well, if only in the paths of this computer.
+  const banner = output.replace(/^(?:Property settings:| +.*)$/gm, '')
   const version = /version "([^"]+)"/.exec(banner)?.[1]
   if (version === undefined) return null
   const [first, second] = version.split(/[._+-]/).map(Number)
@@ -91,7 +101,7 @@ function describe(path: string, banner: string): JavaInstallation | null {
     version,
     major,
     vendor: vendorOf(banner),
-    arch: architectureOf(banner),
+    arch: architectureOf(processor || banner),
     bundled: paths.within(paths.runtimes, path) !== null,
     source: /LTS/i.test(banner) ? 'Long-term support' : 'Standard release',
   }
@@ -104,7 +114,7 @@ function vendorOf(banner: string): string {
   return line.slice(0, VENDOR_LENGTH) || 'Java'
 }
 
-function architectureOf(banner: string): string {
-  if (/64-Bit|x86_64|amd64/i.test(banner)) return '64-bit'
-  return /aarch64|arm64/i.test(banner) ? 'ARM 64-bit' : '32-bit'
+function architectureOf(text: string): JavaInstallation['arch'] {
+  if (/aarch64|arm64/i.test(text)) return 'ARM 64-bit'
+  return /64/.test(text) ? '64-bit' : '32-bit'
 }

@@ -33,6 +33,8 @@ const DEFAULT_CONCURRENCY = 8
 const MAX_CONCURRENCY = 16
 const IDLE_MS = 90_000
 const REPORT_EVERY_MS = 200
+/** Before this the speed says nothing about the rest: connections are only just being made. */
+const TELLING_MS = 3000
 /** So many files in a row without an answer: the rest would only fail as slowly. */
 const HOPELESS_AFTER = 8
 /**
@@ -223,9 +225,7 @@ export class Downloader {
     const trouble = diskTrouble(error)
     if (trouble) this.#stop(trouble)
     else if (this.#failuresInRow >= HOPELESS_AFTER) {
-      this.#stop(
-        `The files can't be downloaded at the moment. Check your connection and try again. (${reason})`,
-      )
+      this.#stop(`The files can't be downloaded at the moment. ${reason}`)
     }
   }
 
@@ -261,14 +261,16 @@ export class Downloader {
     this.#pendingReport = undefined
     this.#lastReport = Date.now()
     const { received, total } = this.#bytes
-    const perSecond = received / Math.max((this.#lastReport - this.#started) / 1000, 0.001)
+    const elapsed = this.#lastReport - this.#started
+    const perSecond = received / Math.max(elapsed / 1000, 0.001)
+    const isTelling = total > 0 && received > 0 && elapsed >= TELLING_MS
     const completed = this.#completed()
     this.#onProgress({
       label: this.#label,
       files: { completed, total: this.count },
       bytes: { received, total, percent: total === 0 ? null : Math.min(100, percentOf(received, total)) },
       speed: Math.round(perSecond),
-      etaMs: total === 0 ? null : Math.round((Math.max(0, total - received) / Math.max(perSecond, 1)) * 1000),
+      etaMs: isTelling ? Math.round((Math.max(0, total - received) / perSecond) * 1000) : null,
       groups: [...this.#groups.values()].map(group => ({
         ...group,
         percent: percentOf(group.completed, group.total),

@@ -67,6 +67,7 @@ export async function prepare(request: LaunchRequest = {}): Promise<PreparedLaun
     ...(majorVersion && { requiredMajor: majorVersion }),
     ...(component && { component }),
     ...(javaSettings.javaPath && { preferredPath: javaSettings.javaPath }),
+    processor: plan.context.os.arch,
     onProgress: java.asDownload(tell),
   })
   if (!runtime.java) throw new Error(runtime.reason)

@@ -38,8 +38,8 @@ export async function buildPlan(
   versionId: string,
   { features, ...options }: PlanOptions = {},
 ): Promise<InstallPlan> {
-  const context = buildContext(features)
   const version = await resolveVersion(versionId, { ...options, localDirs: versionSearchDirs(instanceId) })
+  const context = contextFor(version, features)
   const libraries = version.libraries.filter(library => evaluateRules(library.rules, context))
   const { candidates, skipped } = findNatives(libraries, context)
   for (const entry of skipped) log.info(`No native library for this machine: ${entry}`)
@@ -55,6 +55,23 @@ export async function buildPlan(
     loggingConfig: planLoggingConfig(version),
     javaVersion: version.javaVersion,
   }
+}
+
+/**
+ * ARM computers with macOS or Windows run programs for x64 as well. Versions that bring no natives for ARM are
+ * planned for those, and then need such a Java, too.
+ */
+function contextFor({ libraries }: ResolvedVersion, features?: Record<string, boolean>): VersionRuleContext {
+  const context = buildContext(features)
+  const { os } = context
+  if (os.arch !== 'arm64' || os.name === 'linux') return context
+  const { candidates } = findNatives(
+    libraries.filter(library => evaluateRules(library.rules, context)),
+    context,
+  )
+  const processors = candidates.map(native => native?.arch)
+  if (processors.length === 0 || processors.includes('arm64')) return context
+  return { ...context, os: { ...os, arch: 'x64' } }
 }
 
 /** Where version documents are looked for before the network, in this order. */
@@ -115,7 +132,9 @@ function findNatives(
     const { name, downloads, natives, extract } = library
     const ownClassifier = classifierOf(library)
     if (ownClassifier && isNativeLibrary(library)) {
-      candidates.push(planNative(name, ownClassifier, downloads?.artifact, extract))
+      // Some snapshots keep the file where libraries without a classifier of their own have it.
+      const download = downloads?.artifact ?? downloads?.classifiers?.[ownClassifier]
+      candidates.push(planNative(name, ownClassifier, download, extract))
     } else if (natives) {
       const classifier = nativeClassifier(library, context)
       const download = classifier ? downloads?.classifiers?.[classifier] : undefined
