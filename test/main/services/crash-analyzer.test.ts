@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict'
 import { describe, it } from 'node:test'
-import { analyse, RULES, toShareText } from '#app/main/services/crash-analyzer.js'
+import { analyse, CRASH_BANNER, RULES, toShareText } from '#app/main/services/crash-analyzer.js'
 import { crashReport, gameLog, line, MODS, mod, trace } from './crash-analyzer/game-logs.js'
 
 const NPE = 'java.lang.NullPointerException: Cannot invoke "Object.toString()"'
@@ -97,6 +97,41 @@ Mehr Details:
 	 - Mod 'Wardrobe' (wardrobe) 1.4.2 benötigt Version 3.0 oder neuer von cloth, welche fehlt!`,
         ),
         ['wardrobe'],
+      ],
+      [
+        'a mod that asks for a newer loader',
+        `net.fabricmc.loader.impl.discovery.ModResolutionException: Mod resolution failed
+\t - Mod 'Wolf Pack' (wolfpack) requires "version 0.12.6 or later" of mod 'Create' (create), which is missing!
+\tat net.fabricmc.loader.impl.discovery.ModResolver.findCompatibleSet(ModResolver.java:183)`,
+        ['wolfpack'],
+      ],
+      [
+        'a missing library, with another loader',
+        `${line('ERROR', 'Missing or unsupported mandatory dependencies:', 'main')}
+\tMod ID: 'create', Requested by: 'wardrobe', Expected range: '[7.1.0,)', Actual version: '7.0.3'`,
+        ['wardrobe'],
+      ],
+      [
+        'a jar that a report names',
+        crashReport(
+          'Mod loading error has occurred',
+          'java.lang.Exception: Mod Loading has failed',
+          '-- MOD x --\nDetails:\n\tMod File: /home/ann/mods/lantern-fabric-1.4.2+mc1.20.1.jar',
+        ),
+        ['lantern'],
+      ],
+      [
+        'a mod in the way of a mixin, told before the crash',
+        gameLog(`${line('ERROR', 'Mixin apply for mod inner failed inner.mixins.json:FoodMixin from mod inner', 'main')}
+a.b.InvalidInjectionException: can't inject into code merged by com.mossy.wolfpack.mixins.FoodMixin
+${line('ERROR', 'Minecraft has crashed!', 'main')}
+java.lang.RuntimeException: Mixin [inner.mixins.json:FoodMixin from mod inner] FAILED during APPLY`),
+        ['wolfpack'],
+      ],
+      [
+        "a mod that put its classes among the game's",
+        crashReport('x', trace(NPE, ['net.minecraft.WolfPack.Den.open'])),
+        ['wolfpack'],
       ],
       [
         'a creature that a mod brought',
@@ -227,18 +262,78 @@ Mehr Details:
       ['Caused by: a.B: c', 'uncaught-exception'],
       ['all is well', null],
     ]
-    for (const [text, id] of cases) assert.equal(analyse(text).signature, id, text)
+    const crashed = { hasCrashed: true }
+    for (const [text, id] of cases) assert.equal(analyse(text, [], crashed).signature, id, text)
     assert.equal(new Set(RULES.map(({ id }) => id)).size, 16)
     const { alsoMatched } = analyse(
       cases
         .slice(0, 9)
         .map(([text]) => text)
         .join('\n'),
+      [],
+      crashed,
     )
     assert.deepEqual(
       alsoMatched?.map(({ id }) => id),
       ['mixin-failure', 'repeated-mods', 'unmet-dependency'],
     )
+  })
+
+  it("judges by the crash's own words, and never blames a game that ended well", () => {
+    const stopped = line('INFO', 'Stopping!')
+    const cases: [string, string, string | null, RegExp][] = [
+      [
+        'a report, which always names OpenGL further down',
+        crashReport('Ticking entity', trace(NPE)),
+        'tick-loop-entity',
+        /world/,
+      ],
+      [
+        'a report that quotes how reports begin',
+        crashReport('x', trace('java.lang.OutOfMemoryError: x'), `\tText: "${CRASH_BANNER}" // said Ben`),
+        'insufficient-memory',
+        /memory/,
+      ],
+      [
+        'a Java that is too old, as a mod loader tells it',
+        `${line('ERROR', 'Minecraft has crashed!', 'main')}
+net.fabricmc.loader.impl.FormattedException: java.lang.UnsupportedClassVersionError: a/B (class file version 61.0)
+\tat net.fabricmc.loader.impl.FormattedException.ofLocalized(FormattedException.java:63)`,
+        'jvm-start-failure',
+        /too old/,
+      ],
+      [
+        'a Java that refuses its arguments',
+        'Error occurred during initialization of VM\nMultiple garbage collectors selected',
+        'jvm-start-failure',
+        /^Java says: Multiple garbage collectors selected$/,
+      ],
+      [
+        'a Java that refuses them on both outputs at once',
+        "Unrecognized VM option 'Fast'\nError: Could not create the Java Virtual Machine.",
+        'jvm-start-failure',
+        /'Fast'/,
+      ],
+      [
+        'a Java that crashes itself',
+        `${gameLog(line('INFO', 'OpenGL is fine'))}\n#\n# A fatal error has been detected by the Java Runtime Environment:\n#
+#  SIGSEGV (0xb) at pc=0x1, pid=2, tid=2\n#\n# Problematic frame:\n# C  [libpulse.so.0+0x85f14]\n#`,
+        null,
+        /in libpulse\.so\.0/,
+      ],
+      ['a game that ended well', gameLog(stopped), null, /nothing that would end/],
+      [
+        'a game that had trouble, went on and ended well',
+        gameLog(`${line('FATAL', 'Error executing task')}\n${trace(NPE)}\n${stopped}\n${trace(NPE)}`),
+        null,
+        /nothing that would end/,
+      ],
+    ]
+    for (const [name, log, signature, cause] of cases) {
+      const analysis = analyse(log, MODS)
+      assert.equal(analysis.signature, signature, name)
+      assert.match(analysis.cause, cause, name)
+    }
   })
 
   it('shows what it goes by, from the crash and not from the chatter before it', () => {
@@ -289,10 +384,13 @@ Mehr Details:
   })
 
   it('stays quick when somebody fills the log with the words it looks for', () => {
-    for (const word of ['forge ', 'mod id ', '\tat a.', "('"]) {
-      const started = performance.now()
-      analyse(word.repeat(2_000_000 / word.length), MODS)
-      assert.ok(performance.now() - started < 1500, word)
+    for (const word of ['forge ', 'mod id ', '\tat a.', "('", 'mod requires ']) {
+      const lines = Array<string>(4000).fill(word.repeat(1000 / word.length))
+      for (const log of [lines.join(''), crashReport('x', lines.slice(100).join('\n'))]) {
+        const started = performance.now()
+        analyse(log, MODS, { hasCrashed: true })
+        assert.ok(performance.now() - started < 2500, word)
+      }
     }
   })
 })

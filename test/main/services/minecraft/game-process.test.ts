@@ -253,14 +253,17 @@ describe("a game's end", () => {
       [false, ['out <Ben> ---- Minecraft Crash Report ----', 'exit 0']],
       [false, ['out [12:00:00] [main/INFO]: Exception', 'exit 1']],
       [false, ['exit 143']],
+      [false, ['out [12:00:00] [main/INFO]: [CHAT] ---- Minecraft Crash Report ----', 'exit 143']],
       [true, ['out ---- Minecraft Crash Report ----', 'exit 1']],
+      // As Java does when it can't start.
+      [true, ['out Error occurred during initialization of VM', 'out Multiple garbage collectors', 'exit 1']],
     ]
     for (const [crashed, orders] of cases) {
       events.length = 0
       const { end } = await play(...orders)
       assert.equal(end.crashed, crashed, orders.join())
     }
-    assert.equal(reports.length, 1)
+    assert.equal(reports.length, 2)
   })
 
   it('switches the server mods off when one of them is to blame', async () => {

@@ -71,8 +71,9 @@ function descriptionIn(lines: readonly string[]): string | null {
   const start = lines.findIndex(line => line.trim().startsWith('Description:'))
   if (start < 0) return null
   const parts = lines.slice(start, start + 4).map(line => line.trim())
+  const end = parts.indexOf('')
   return parts
-    .filter(part => part !== '')
+    .slice(0, end < 0 ? undefined : end)
     .join(' ')
     .replace(/^Description:\s*/, '')
     .slice(0, MAX_DESCRIPTION)

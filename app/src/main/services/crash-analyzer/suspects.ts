@@ -5,7 +5,7 @@
 import type { CrashSuspect } from '../../../shared/records/crash.js'
 import type { ListedMod } from '../../../shared/records/mods.js'
 import { exceptionsIn, type Frame, framesIn } from './context.js'
-import type { CrashLines } from './crash-lines.js'
+import { type CrashLines, isStackFrame } from './crash-lines.js'
 
 /** What the search needs to know of an installed mod. */
 export type SuspectMod = Pick<
@@ -21,6 +21,8 @@ interface Score {
 
 const MAX_SUSPECTS = 6
 const MAX_NEWEST = 3
+/** Lines that are searched for names. */
+const MAX_WORDS = 500
 const RECENT_MS = 7 * 24 * 60 * 60 * 1000
 
 const NAMED = { points: 14, reason: 'The error names this mod' }
@@ -37,9 +39,12 @@ const NAMINGS: readonly RegExp[] = [
   // Mixin configurations are named after their mod, most of them with something added.
   /\b([\w-]+?)(?:[._-](?:client|common|fabric|forge|neoforge|server))?\.mixins?\.json\b/g,
   /\bmixins?\.([\w-]+?)(?:[._-](?:client|common|fabric|forge|neoforge|server))?\.json\b/g,
-  /\(([a-z][\w-]+)\) (?:v?\d|encountered an error|has failed)/g,
+  /\(([a-z][\w-]+)\) (?:v?\d|requires\b|encountered an error|has failed)/g,
+  /\bMod (?:§.)?([a-z][\w-]+)(?:§.)? requires\b/g,
   /\bMod File: (?:.*[/\\])?([^/\\]+\.jar)/g,
 ]
+/** The lines of a crash report about a mod that failed to load. */
+const ABOUT_MOD = /^\s*(?:Mod File|Failure message):/
 /** A thing's full name begins with the id of its mod: `create:belt`. */
 const THING = /\b[a-z][\w-]+(?=:[a-z_])/g
 const CLASS = /\b[a-z][\w$]*(?:[./][\w$]+){2,}/g
@@ -48,9 +53,9 @@ const AT_WORK = /^\s*(?:Entity Type|Block Entity Type|Block|Block type|Item Type
 
 /** Code that a mod has put into a class of the game carries the mod's id in its name. */
 const MIXED_IN = /\.(?:[a-zA-Z]+\$[a-z]{3}[0-9a-f]{3}|md[0-9a-f]+)\$([\w-]+)\$/
-/** The game, Java and the libraries that come with them. */
+/** The game, whose packages are all in small letters, Java and the libraries that come with them. */
 const PLATFORM =
-  /^(?:java|javax|jdk|sun|com\.sun|net\.minecraft|com\.mojang|net\.fabricmc|org\.quiltmc|net\.minecraftforge|net\.neoforged|cpw\.mods|org\.spongepowered|com\.llamalad7|org\.lwjgl|io\.netty|com\.google|org\.apache|org\.slf4j|it\.unimi|kotlin|scala)\./
+  /^(?:java|javax|jdk|sun|com\.sun|net\.minecraft(?!\.[A-Z]\w*\.)|com\.mojang|net\.fabricmc|org\.quiltmc|net\.minecraftforge|net\.neoforged|cpw\.mods|org\.spongepowered|com\.llamalad7|org\.lwjgl|io\.netty|com\.google|org\.apache|org\.slf4j|it\.unimi|kotlin|scala)\./
 /** Stand in the trace of nearly every crash, because other mods work through them. */
 const GO_BETWEENS = new Set([
   'fabric',
@@ -83,7 +88,11 @@ export function suspectsIn({ trace, details }: CrashLines, mods: readonly Suspec
     scores.set(mod, score)
   }
 
-  for (const line of trace.filter(text => !/^\s*at\s/.test(text))) {
+  const words = [
+    ...trace.filter(line => !isStackFrame(line)),
+    ...details.filter(line => ABOUT_MOD.test(line)),
+  ]
+  for (const line of words.slice(0, MAX_WORDS)) {
     for (const id of NAMINGS.flatMap(naming => Array.from(line.matchAll(naming), match => match[1] ?? ''))) {
       accuse(directory.named(id), NAMED.points, NAMED.reason)
     }

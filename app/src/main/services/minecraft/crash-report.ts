@@ -26,7 +26,7 @@ export function sendCrashReport(run: CrashedRun): void {
   const { telemetry } = partners
   if (!telemetry) return
   try {
-    const { signature, title, cause, confidence, suspects } = analyse(outputTail, [])
+    const { signature, title, cause, confidence, suspects } = analyse(outputTail, [], { hasCrashed: true })
     telemetry.report('crash', {
       exitCode,
       durationMs,

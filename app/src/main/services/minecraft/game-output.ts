@@ -9,6 +9,7 @@ import { sizeOf, writeWhole } from '../../util/files.js'
 import { LineDecoder } from '../../util/line-decoder.js'
 import { logger } from '../../util/logger.js'
 import { maskTokens } from '../../util/mask-tokens.js'
+import { CRASH_BANNER, startsReport } from '../crash-analyzer.js'
 import * as logs from '../logs.js'
 import { XmlLog } from './xml-log.js'
 
@@ -19,7 +20,6 @@ const MAX_FILE_LENGTH = 64 * 1024 * 1024
 /** A flood reaches the live log as the latest lines of every such pause. */
 const PORTION_MS = 250
 const PORTION_LINES = 1000
-const CRASH_REPORT = '---- Minecraft Crash Report ----'
 const HIDDEN = '[hidden]'
 
 const log = logger.scope('launch')
@@ -76,7 +76,7 @@ export class GameOutput {
     const text = maskTokens(hideSecret(raw, this.#secret))
     this.tail = (this.tail + text).slice(-TAIL_LENGTH)
     if (isErrorStream) this.errorTail = (this.errorTail + text).slice(-ERROR_TAIL_LENGTH)
-    this.crashReport ||= text.includes(CRASH_REPORT)
+    this.crashReport ||= text.includes(CRASH_BANNER) && text.split('\n').some(startsReport)
     this.#queueLines(text)
     await this.#write(text)
   }

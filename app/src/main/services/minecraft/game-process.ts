@@ -10,6 +10,7 @@ import type { PlaySession } from '../../../shared/records/stats.js'
 import { codeOf, messageOf } from '../../util/errors.js'
 import { diskTrouble } from '../../util/files.js'
 import { logger } from '../../util/logger.js'
+import { tellsOfCrash } from '../crash-analyzer.js'
 import * as instances from '../instances.js'
 import * as logs from '../logs.js'
 import { sendCrashReport } from './crash-report.js'
@@ -294,7 +295,9 @@ function hasCrashed(game: RunningGame, output: GameOutput, { code, signal, durat
   if (game.stopRequested || code === 0) return false
   if (output.crashReport || CRASH_SIGNALS.has(signal)) return true
   if (code !== null && ENDED_FROM_OUTSIDE.has(code)) return false
-  return (code !== null && durationMs > SHORT_RUN_MS) || /Exception|Error:/i.test(output.errorTail)
+  if (code !== null && durationMs > SHORT_RUN_MS) return true
+  // Java tells on its ordinary output why it doesn't start.
+  return /Exception|Error:/i.test(output.errorTail) || tellsOfCrash(output.tail)
 }
 
 /** Switches the server mods off when one of them seems to be the reason. */

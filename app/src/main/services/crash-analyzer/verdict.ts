@@ -1,0 +1,122 @@
+/** Decides what kind of crash a log tells of: by the crash's own words, and only if they say nothing by the rest. */
+import type { CrashAnalysis, CrashRule } from '../../../shared/records/crash.js'
+import { contextOf } from './context.js'
+import { type CrashLines, isEndOfJava, isStackFrame, withoutSystemDetails } from './crash-lines.js'
+import { RULES } from './rules.js'
+
+export type Verdict = Pick<CrashAnalysis, 'title' | 'cause' | 'confidence' | 'fixes'>
+
+/** Some rules take a time that grows with the cube of a line's length. What they look for stands near its start. */
+const MAX_OWN_LENGTH = 500
+const MAX_OWN_LINES = 200
+const MAX_OTHER_LENGTH = 200
+
+/** In a report, what it says of a mod that failed to load. */
+const ABOUT_MOD = /^\s*(?:-- MOD |Mod File:|Failure message:|Exception message:|Caused by \d+:)/
+/** An error that the mod loader threw itself is one of loading mods, whatever it says. */
+const LOADER = /^\s*at (?:\S*\/)?net\.(?:fabricmc\.loader|minecraftforge\.fml\.loading)\./
+/** Whatever loads a class that is made for another Java reports that as a failure of its own. */
+const WRONG_JAVA = /(?:UnsupportedClassVersionError|Unsupported class file major version).*/
+const JAVA_REFUSES = /^Error occurred during initialization of/
+/** Java's words that say nothing of the reason. */
+const PHRASES = /^(?:Error occurred during|Error: Could not create the Java|Error: A fatal exception)/
+
+const UNKNOWN_FIXES = [
+  {
+    label: 'Start the game once more',
+    detail: 'If it ends again, analyse the new log: the reason may show there.',
+  },
+  {
+    label: 'Try without mods',
+    detail: 'If the game then runs, switch the mods back on a few at a time.',
+  },
+]
+
+const JAVA_CRASHED: Omit<Verdict, 'cause'> = {
+  title: 'Java itself crashed',
+  confidence: 'medium',
+  fixes: [
+    {
+      label: 'Update the graphics driver',
+      detail: 'Get it from the maker of your graphics card, then restart the computer.',
+    },
+    { label: 'Close overlays', detail: 'Recorders and frame counters reach into the running game.' },
+    {
+      label: 'Let the launcher choose Java',
+      detail: 'Clear your own choice and your own arguments in the Java settings.',
+    },
+  ],
+}
+
+/** The rules that match, in their order. */
+export function rulesFor(lines: readonly string[], crash: CrashLines | undefined): CrashRule[] {
+  const own = crash ? matching(ownWords(crash)) : []
+  if (own.length > 0 || (crash && isEndOfJava(crash))) return own
+  return matching(withoutSystemDetails(lines).map(line => line.slice(0, MAX_OTHER_LENGTH)))
+}
+
+export function verdictOf(rule: CrashRule | undefined, crash: CrashLines | undefined): Verdict {
+  const end = crash && isEndOfJava(crash) ? crash : undefined
+  if (rule) {
+    const { title, cause, confidence, fixes } = rule
+    const reason = rule.id === 'jvm-start-failure' && end && reasonOfJava(end)
+    return { title, cause: reason ? `Java says: ${reason}` : cause, confidence, fixes }
+  }
+  if (end) {
+    const place = placeInJava(end)
+    return {
+      ...JAVA_CRASHED,
+      cause: `It broke outside the game's own code${place ? `, in ${place}` : ''}. Mostly a driver is behind that.`,
+    }
+  }
+  return {
+    title: 'The game crashed',
+    cause: 'This crash is of no known kind.',
+    confidence: 'low',
+    fixes: UNKNOWN_FIXES,
+  }
+}
+
+export const NO_CRASH: Verdict = {
+  title: 'No crash found',
+  cause: 'This log tells of nothing that would end the game.',
+  confidence: 'low',
+  fixes: UNKNOWN_FIXES,
+}
+
+/** Why Java did not start, in its own words. */
+export function reasonOfJava({ trace }: CrashLines): string | undefined {
+  const first = trace.findIndex(line => PHRASES.test(line))
+  if (first < 0) return undefined
+  const isReason = (line: string) => line.trim() !== '' && !PHRASES.test(line)
+  return (trace.slice(first).find(isReason) ?? trace.slice(0, first).findLast(isReason))?.trim()
+}
+
+/** The library that Java crashed in: `# C  [nvoglv64.dll+0xe2318e]`. */
+function placeInJava({ trace }: CrashLines): string | undefined {
+  const place = trace[trace.findIndex(line => line.startsWith('# Problematic frame:')) + 1]
+  return /\[([^\]+]+)/.exec(place ?? '')?.[1]
+}
+
+function matching(lines: string[]): CrashRule[] {
+  const context = contextOf(lines)
+  return RULES.filter(rule => rule.test(context))
+}
+
+/** The messages, without the places in the code: the mod loader stands somewhere in those of every crash. */
+function ownWords({ trace, details }: CrashLines): string[] {
+  const thrower = trace.find(isStackFrame) ?? ''
+  const words = [
+    ...(LOADER.test(thrower) ? [thrower] : []),
+    ...trace.filter(line => !isStackFrame(line)),
+    ...details.filter(line => ABOUT_MOD.test(line)),
+  ]
+    .slice(0, MAX_OWN_LINES)
+    .map(line => line.slice(0, MAX_OWN_LENGTH))
+  const wrongJava = words.flatMap(line => WRONG_JAVA.exec(line) ?? [])
+  if (wrongJava.length > 0) return wrongJava
+  // Java prints this sentence on its other output, if at all.
+  return words.some(line => JAVA_REFUSES.test(line))
+    ? [...words, 'Error: Could not create the Java Virtual Machine.']
+    : words
+}
