@@ -235,3 +235,5 @@ export const THEMES: readonly Theme[] = [
 
 /** Memory sizes offered for an instance, in MB. */
 export const RAM_PRESETS: readonly number[] = [2048, 4096, 6144, 8192, 12288, 16384]
+
+export { FLAGGED_CLIENTS, TRUSTED_PACKAGES } from './flagged-clients.js'

@@ -28,6 +28,29 @@ export interface TrustedHit {
   exact: boolean
 }
 
+/** A row of the table of flagged clients; without a severity it blocks. */
+export interface FlaggedClient {
+  id: string
+  label: string
+  /** Lower-case words, each pattern with single blanks between them. */
+  patterns: readonly string[]
+  kind: FlagKind
+  severity?: FlagSeverity
+}
+
+export interface TrustedPackage {
+  id: string
+  label: string
+  what: string
+  homepage: string
+  license: string
+  modId: string
+  /** Folders in the jar, without a slash at the end. */
+  namespaces: readonly string[]
+  /** Of published releases, in lower case. */
+  sha1: readonly string[]
+}
+
 export interface ModRecord {
   /** The jar's file name as it is now, not the mod id. */
   id: string
@@ -45,6 +68,10 @@ export interface ModRecord {
   loader: ModLoaderId
   /** Game versions as the mod declares them; may be ranges. */
   mcVersions: string[]
+  /** Ids of the mods it can't run without; the game, its loader and Java are left out. */
+  requires: string[]
+  /** Further ids that it answers to, for mods that require it. */
+  provides: string[]
   mixinCount: number
   classCount: number
   /** Address of the cached icon. */

@@ -1,0 +1,48 @@
+/** Reads the documents that mods describe themselves with, as leniently as the mod loaders do. */
+import { parse as parseJson5 } from 'json5'
+import { parse as parseTomlDocument } from 'smol-toml'
+import { isPlainObject } from '../../util/objects.js'
+
+/** Both may lack their end, so that none of them is searched for twice. */
+const STRING_OR_COMMENT = /"[^"\\]*(?:\\.[^"\\]*)*(?:"|$)|\/\/[^\n]*|\/\*.*?(?:\*\/|$)/gs
+
+/** Also with comments, bare names, a comma too many and line breaks inside texts. Undefined when unreadable. */
+export function parseLenientJson(data: Buffer): unknown {
+  const text = decode(data)
+  try {
+    return JSON.parse(text)
+  } catch {
+    // Rare, and slower.
+  }
+  try {
+    return parseJson5(text.replace(STRING_OR_COMMENT, escapeLineBreaks))
+  } catch {
+    return undefined
+  }
+}
+
+/** Undefined when unreadable. */
+export function parseToml(data: Buffer): Record<string, unknown> | undefined {
+  try {
+    const document: unknown = parseTomlDocument(decode(data))
+    return isPlainObject(document) ? document : undefined
+  } catch {
+    return undefined
+  }
+}
+
+/** A member of the main part of a jar's manifest. Long lines go on after a line break and one blank. */
+export function manifestValue(data: Buffer, name: string): string | undefined {
+  const [main = ''] = decode(data).replace(/\r\n?/g, '\n').replace(/\n /g, '').split('\n\n', 1)
+  const start = `${name.toLowerCase()}:`
+  const line = main.split('\n').find(line => line.toLowerCase().startsWith(start))
+  return line?.slice(start.length).trim()
+}
+
+function decode(data: Buffer): string {
+  return data.toString('utf8').replace(/^\uFEFF/, '')
+}
+
+function escapeLineBreaks(part: string): string {
+  return part.startsWith('"') ? part.replace(/\\?\r?\n/g, '\\n') : part
+}

@@ -1,0 +1,36 @@
+import { basename } from 'node:path'
+import { FLAGGED_CLIENTS, TRUSTED_PACKAGES } from '../../../shared/defaults.js'
+import { buildHaystack, detectFlagged, isTrustedPackage } from '../../../shared/flag-matcher.js'
+import type { FlagHit, TrustedHit } from '../../../shared/records/mods.js'
+import { type JarMetadata, readModMetadata } from './metadata.js'
+import { enabledForm } from './names.js'
+
+/** What the tables say about a jar. One that can't be read is known by its file name only. */
+export function judge(
+  fileName: string,
+  metadata: JarMetadata | null,
+): { trusted: TrustedHit | null; flagged: FlagHit | null } {
+  const trusted = metadata && isTrustedPackage(TRUSTED_PACKAGES, metadata)
+  if (trusted) return { trusted, flagged: null }
+  const haystack = buildHaystack({
+    fileName: enabledForm(fileName),
+    ...(metadata && {
+      modId: metadata.id,
+      modName: metadata.name,
+      authors: metadata.authors,
+      entryNames: metadata.entryNames,
+    }),
+  })
+  return { trusted: null, flagged: detectFlagged(FLAGGED_CLIENTS, haystack) }
+}
+
+/** Never fails. */
+export function checkJarFlag(path: string): FlagHit | null {
+  let metadata: JarMetadata | null = null
+  try {
+    metadata = readModMetadata(path)
+  } catch {
+    // Its name still counts.
+  }
+  return judge(basename(path), metadata).flagged
+}

@@ -1,0 +1,194 @@
+/** Brings jars into a mods folder: single ones, and those inside a ZIP archive. */
+import { createReadStream, createWriteStream, existsSync, renameSync } from 'node:fs'
+import { mkdir, mkdtemp, rm, stat, writeFile } from 'node:fs/promises'
+import { basename, join, posix } from 'node:path'
+import { Transform } from 'node:stream'
+import { pipeline } from 'node:stream/promises'
+import { isBlocking } from '../../../shared/flag-matcher.js'
+import type { ModInstallProgress, ModInstallResult } from '../../../shared/records/mods.js'
+import { messageOf } from '../../util/errors.js'
+import { diskTrouble } from '../../util/files.js'
+import { hashFile, randomId } from '../../util/hash.js'
+import { logger } from '../../util/logger.js'
+import { isUnsafeEntry, ZipArchive } from '../../util/zip.js'
+import * as instances from '../instances.js'
+import { paths } from '../paths.js'
+import { checkJarFlag } from './flags.js'
+import { describe, startsLikeArchive } from './library.js'
+import { disabledForm, enabledForm, isDisabled, isModFile, withMark } from './names.js'
+
+export type InstallSource = string | { path: string }
+
+interface Placed {
+  name: string
+  duplicate: boolean
+  blocked: boolean
+}
+
+type OnProgress = (progress: ModInstallProgress) => void
+
+const MAX_NAME_LENGTH = 120
+const CUT_NAME_LENGTH = 100
+/** Leaves room for a number, the ending of a disabled mod, and that of a temporary file. */
+const MAX_INSTALLED_BYTES = 210
+const MAX_JAR_BYTES = 512 * 1024 * 1024
+const MAX_ARCHIVE_BYTES = 4 * 1024 ** 3
+const CHUNK_BYTES = 1024 * 1024
+/** Folders in which macOS keeps its own notes about each file of an archive. */
+const MAC_NOTES = '__MACOSX'
+
+const log = logger.scope('mods')
+
+/** What fails with one source is said in the result and never stops the others. */
+export async function install(
+  instanceId: string,
+  sources: readonly InstallSource[],
+  onProgress?: OnProgress,
+): Promise<ModInstallResult> {
+  const dir = instances.modsPath(instanceId)
+  const result: ModInstallResult = {
+    installed: [],
+    duplicates: [],
+    blocked: 0,
+    flagged: [],
+    failed: [],
+    skipped: [],
+    dir,
+  }
+  await instances.workIn(instanceId, async () => {
+    try {
+      await mkdir(dir, { recursive: true })
+    } catch (cause) {
+      throw new Error(diskTrouble(cause) ?? `The mods folder can't be created: ${messageOf(cause)}`, {
+        cause,
+      })
+    }
+    for (const source of sources) {
+      const path = typeof source === 'string' ? source : source.path
+      if (typeof path !== 'string' || path === '') continue
+      try {
+        for await (const { name, duplicate, blocked } of placeAll(path, dir, onProgress)) {
+          if (duplicate) result.duplicates.push({ name })
+          else result.installed.push({ name, blocked })
+        }
+      } catch (error) {
+        const reason = diskTrouble(error) ?? messageOf(error)
+        log.warn(`${basename(path)} could not be installed: ${reason}`)
+        result.failed.push({ source: basename(path), reason })
+      }
+    }
+    result.blocked = result.installed.filter(({ blocked }) => blocked).length
+    for (const { name } of result.installed) await examine(join(dir, name), instanceId, result)
+  })
+  return result
+}
+
+async function examine(file: string, instanceId: string, result: ModInstallResult): Promise<void> {
+  try {
+    const { fileName, displayName, flagged } = await describe(file, instanceId)
+    if (!flagged) return
+    const blocked = isDisabled(fileName)
+    result.flagged.push({
+      name: fileName,
+      display: displayName,
+      flag: flagged,
+      signal: flagged.evidence,
+      blocked,
+    })
+  } catch (error) {
+    result.skipped.push({ name: basename(file), reason: messageOf(error) })
+  }
+}
+
+async function* placeAll(path: string, dir: string, onProgress?: OnProgress): AsyncGenerator<Placed> {
+  const status = await stat(path).catch(() => undefined)
+  if (!status) throw new Error('This file is no longer there.')
+  if (!status.isFile()) throw new Error('This is a folder. Drop the mod files that are in it.')
+  if (!startsLikeArchive(path))
+    throw new Error('This is not a mod: mods are JAR files, and this only has the name of one.')
+  if (/\.zip$/i.test(path)) yield* placeFromArchive(path, dir, onProgress)
+  else yield await placeModFile(path, basename(path), dir, onProgress)
+}
+
+async function* placeFromArchive(path: string, dir: string, onProgress?: OnProgress): AsyncGenerator<Placed> {
+  const archive = ZipArchive.open(path)
+  let staging: string | undefined
+  try {
+    const jars = archive.entryList.filter(({ name, isDirectory }) => !isDirectory && isJarEntry(name))
+    if (jars.length === 0) throw new Error('There is no mod in this archive.')
+    const total = jars.reduce((sum, { uncompressedSize }) => sum + uncompressedSize, 0)
+    if (total > MAX_ARCHIVE_BYTES) throw new Error('The mods in this archive are too large.')
+    await mkdir(paths.temp, { recursive: true })
+    staging = await mkdtemp(join(paths.temp, `mods-${Date.now()}-`))
+    for (const entry of jars) {
+      // Under a name of our own: whatever the entry is called, it can't leave this folder.
+      const file = join(staging, 'unpacked.jar')
+      await writeFile(file, await archive.readAsync(entry, MAX_JAR_BYTES))
+      yield await placeModFile(file, posix.basename(entry.name), dir, onProgress)
+    }
+  } finally {
+    archive.close()
+    if (staging) await rm(staging, { recursive: true, force: true }).catch(() => {})
+  }
+}
+
+function isJarEntry(name: string): boolean {
+  return /\.jar$/i.test(name) && !isUnsafeEntry(name) && !name.includes(MAC_NOTES)
+}
+
+/** The jar appears in the mods folder whole or not at all, and replaces no file that is there. */
+async function placeModFile(
+  source: string,
+  sourceName: string,
+  dir: string,
+  onProgress?: OnProgress,
+): Promise<Placed> {
+  const blocked = isBlocking(checkJarFlag(source))
+  const wanted = sanitizeInstallName(sourceName)
+  const name = blocked ? disabledForm(wanted) : wanted
+  const { size } = await stat(source)
+
+  let hash: Promise<string> | undefined
+  let number = 0
+  const candidate = () => join(dir, number === 0 ? name : withMark(name, ` (${number})`))
+  for (; existsSync(candidate()); number += 1) {
+    if ((await stat(candidate())).size !== size) continue
+    hash ??= hashFile(source)
+    if ((await hashFile(candidate())) === (await hash)) return { name, duplicate: true, blocked }
+  }
+
+  const temporary = join(dir, `${name}.${randomId(8)}.part`)
+  let written = 0
+  const counter = new Transform({
+    transform(chunk: Buffer, _encoding, done) {
+      written += chunk.length
+      onProgress?.({ name, written, total: size })
+      done(null, chunk)
+    },
+  })
+  try {
+    await pipeline(
+      createReadStream(source, { highWaterMark: CHUNK_BYTES }),
+      counter,
+      createWriteStream(temporary),
+    )
+    if (written !== size) throw new Error('This file changed while it was copied. Try again.')
+    // Another install may have taken the name meanwhile.
+    while (existsSync(candidate())) number += 1
+    renameSync(temporary, candidate())
+  } catch (error) {
+    await rm(temporary, { force: true }).catch(() => {})
+    throw error
+  }
+  return { name: basename(candidate()), duplicate: false, blocked }
+}
+
+/** A name that every system takes. */
+function sanitizeInstallName(given: string): string {
+  // biome-ignore lint/suspicious/noControlCharactersInRegex: those are what Windows refuses in names.
+  const name = given.replace(/[\u0000-\u001f<>:"|?*]/g, '_').trim()
+  if (!isModFile(name)) throw new Error(`"${name}" is not a mod. Mods are files that end in .jar.`)
+  const short =
+    name.length > MAX_NAME_LENGTH ? `${name.slice(0, CUT_NAME_LENGTH)}${enabledForm(name).slice(-4)}` : name
+  return withMark(short, '', MAX_INSTALLED_BYTES)
+}

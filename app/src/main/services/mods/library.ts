@@ -1,0 +1,274 @@
+/** Describes the jars of an instance's mods folder, and switches off those that must not be used. */
+import { closeSync, openSync, readSync, renameSync } from 'node:fs'
+import { readdir, stat } from 'node:fs/promises'
+import { basename, dirname, join } from 'node:path'
+import { isBlocking } from '../../../shared/flag-matcher.js'
+import type {
+  FlagHit,
+  ListedMod,
+  ModEvent,
+  ModListResult,
+  ModRecord,
+  ModStats,
+} from '../../../shared/records/mods.js'
+import { isManagedName } from '../../../shared/server-mod-names.js'
+import { codeOf, messageOf } from '../../util/errors.js'
+import { Listeners } from '../../util/listeners.js'
+import { logger } from '../../util/logger.js'
+import { mapLimit } from '../../util/pool.js'
+import * as instances from '../instances.js'
+import { judge } from './flags.js'
+import { cacheModIcon, hasIcon } from './icons.js'
+import { type JarMetadata, readModMetadata } from './metadata.js'
+import * as index from './mod-index.js'
+import { disabledForm, enabledForm, freePath, isDisabled, isModFile } from './names.js'
+
+export interface Survey {
+  result: ModListResult
+  /** Some jars are still being copied; look again soon. */
+  isUnfinished: boolean
+}
+
+type Status = index.Stamp
+
+const MAX_JAR_BYTES = 512 * 1024 * 1024
+const AT_ONCE = 6
+/** A jar without an end that has grown so recently is still on its way. */
+const STILL_GROWING_MS = 10_000
+
+const NAME_LENGTH = 200
+const VERSION_LENGTH = 32
+const DESCRIPTION_LENGTH = 400
+
+const log = logger.scope('mods')
+const listeners = new Listeners<ModEvent>('mods')
+const collator = new Intl.Collator()
+/** Jars whose last reading found them half written. */
+const unfinished = new Set<string>()
+
+export const on = listeners.add
+export const tell = listeners.tell
+
+export async function list(instanceId: string): Promise<ModListResult> {
+  return (await survey(instanceId)).result
+}
+
+export async function survey(instanceId: string): Promise<Survey> {
+  const dir = instances.modsPath(instanceId)
+  let files: string[]
+  try {
+    files = (await readdir(dir)).filter(isModFile)
+  } catch {
+    const result = { instanceId, dir, mods: [], stats: emptyModStats(), missing: true }
+    return { result, isUnfinished: false }
+  }
+  const { results, errors } = await mapLimit(files, AT_ONCE, name => describe(join(dir, name), instanceId))
+
+  const records: ListedMod[] = []
+  for (const [position, name] of files.entries()) {
+    const record = results[position]
+    if (record) records.push(record)
+    else if (codeOf(errors[position]) === 'ENOENT') {
+      // Switched or removed meanwhile.
+      const other = join(dir, isDisabled(name) ? enabledForm(name) : disabledForm(name))
+      const renamed = files.includes(basename(other))
+        ? null
+        : await describe(other, instanceId).catch(() => null)
+      if (renamed) records.push(renamed)
+    } else records.push(failedRecord(name, messageOf(errors[position])))
+  }
+  index.keepOnly(instanceId, new Set(records.map(({ fileName }) => fileName)))
+
+  records.sort((one, other) => collator.compare(one.displayName, other.displayName))
+  const mods = records.filter(({ fileName }) => !isManagedName(fileName))
+  const stats = { ...computeModStats(mods, dir), managedCount: records.length - mods.length }
+  const isUnfinished = unfinished.size > 0 && mods.some(({ file }) => file && unfinished.has(file))
+  return { result: { instanceId, dir, mods, stats, missing: false }, isUnfinished }
+}
+
+/** Reads a jar unless the index knows it. An enabled jar that must not be used is switched off on the way. */
+export async function describe(file: string, instanceId: string): Promise<ModRecord> {
+  const status = await stat(file)
+  if (!status.isFile()) throw new Error('This is a folder, not a mod.')
+  if (status.size > MAX_JAR_BYTES) throw new Error('This file is larger than 512 MB, too large for a mod.')
+  const fileName = basename(file)
+  const enabled = !isDisabled(fileName)
+  const known = index.find(instanceId, fileName, status)
+  if (known && !(known.blocking && enabled) && (!known.icon || hasIcon(known.icon))) {
+    const record = { ...known, ...placeOf(file, instanceId, status, known.blocking) }
+    if (known.fileName !== fileName) index.remember(instanceId, status, record)
+    return { ...record, file }
+  }
+
+  let metadata: JarMetadata | null = null
+  let error: string | null = null
+  try {
+    metadata = readModMetadata(file)
+    unfinished.delete(file)
+  } catch (cause) {
+    if (isBeingWritten(file, status)) {
+      unfinished.add(file)
+      const text = 'This file is still being copied.'
+      return {
+        ...recordOf(file, instanceId, status, null, null, text),
+        flagged: null,
+        blocking: false,
+        blocked: false,
+      }
+    }
+    unfinished.delete(file)
+    error = messageOf(cause)
+  }
+  const icon = metadata && (await cacheModIcon(file, metadata.logoPath))
+  const record = recordOf(file, instanceId, status, metadata, icon, error)
+  const { flagged } = record
+  if (flagged && record.blocking && enabled) {
+    const name = quarantineJar(file, flagged)
+    // Not remembered, so that every listing tries again.
+    if (name === null) return record
+    tell({ type: 'flagged', instanceId, name, replaces: fileName, flag: flagged })
+    return describe(join(dirname(file), name), instanceId)
+  }
+  const { file: _, ...stored } = record
+  index.remember(instanceId, status, stored)
+  return record
+}
+
+/** Where the file lies and what it is called now; the rest of a record comes from the jar's content. */
+function placeOf(file: string, instanceId: string, { size, mtimeMs }: Status, blocking: boolean) {
+  const fileName = basename(file)
+  const enabled = !isDisabled(fileName)
+  return {
+    id: fileName,
+    key: `${instanceId}/${fileName}`,
+    fileName,
+    baseName: enabledForm(fileName),
+    enabled,
+    blocked: blocking && !enabled,
+    size,
+    modified: mtimeMs,
+  }
+}
+
+function recordOf(
+  file: string,
+  instanceId: string,
+  status: Status,
+  metadata: JarMetadata | null,
+  icon: string | null,
+  error: string | null,
+): ModRecord {
+  const { flagged, trusted } = judge(basename(file), metadata)
+  const blocking = isBlocking(flagged)
+  const place = placeOf(file, instanceId, status, blocking)
+  return {
+    ...place,
+    displayName: cleanName(metadata?.name) || displayNameFromFile(place.baseName),
+    ...(metadata && { modId: metadata.id }),
+    version: cleanVersion(metadata?.version),
+    authors: metadata?.authors ?? [],
+    description: cleanDescription(metadata?.description),
+    loader: metadata?.loader ?? 'unknown',
+    mcVersions: metadata?.mcVersions ?? [],
+    requires: metadata?.requires ?? [],
+    provides: metadata?.provides ?? [],
+    mixinCount: metadata?.mixinCount ?? 0,
+    classCount: metadata?.entryNames.filter(name => name.endsWith('.class')).length ?? 0,
+    icon,
+    flagged,
+    trusted,
+    blocking,
+    error,
+    file,
+  }
+}
+
+/** The new file name; null when the file had to stay as it is. */
+function quarantineJar(file: string, { label }: FlagHit): string | null {
+  const name = basename(file)
+  try {
+    const target = freePath(dirname(file), disabledForm(name))
+    renameSync(file, target)
+    log.warn(`${name} was switched off: ${label}`)
+    return basename(target)
+  } catch (error) {
+    log.error(`${name} could not be switched off: ${messageOf(error)}`)
+    return null
+  }
+}
+
+/** An archive's directory comes last, so a jar that is still being copied has a beginning and no end. */
+function isBeingWritten(file: string, { size, mtimeMs }: Status): boolean {
+  if (Math.abs(Date.now() - mtimeMs) > STILL_GROWING_MS) return false
+  return size === 0 || startsLikeArchive(file)
+}
+
+/** Whether the first two bytes are those of every ZIP archive. */
+export function startsLikeArchive(file: string): boolean {
+  const start = Buffer.alloc(2)
+  const fd = openSync(file, 'r')
+  try {
+    readSync(fd, start)
+    return start.toString('latin1') === 'PK'
+  } finally {
+    closeSync(fd)
+  }
+}
+
+function failedRecord(name: string, error: string): ListedMod {
+  log.warn(`${name} can't be described: ${error}`)
+  return {
+    id: name,
+    fileName: name,
+    baseName: name,
+    displayName: displayNameFromFile(name),
+    enabled: !isDisabled(name),
+    loader: 'unknown',
+    flagged: null,
+    icon: null,
+    authors: [],
+    size: 0,
+    error,
+  }
+}
+
+function computeModStats(records: readonly ListedMod[], dir: string): ModStats {
+  const stats: ModStats = { ...emptyModStats(), dir }
+  for (const { size, enabled, flagged, loader } of records) {
+    stats.count += 1
+    stats.bytes += size
+    stats[enabled ? 'enabled' : 'disabled'] += 1
+    if (flagged) stats.flagged += 1
+    if (!enabled && isBlocking(flagged)) stats.blocked += 1
+    stats.byLoader[loader] = (stats.byLoader[loader] ?? 0) + 1
+  }
+  return stats
+}
+
+function emptyModStats(): ModStats {
+  return { count: 0, enabled: 0, disabled: 0, bytes: 0, flagged: 0, blocked: 0, byLoader: {} }
+}
+
+/** Some names end in marks that nobody sees. */
+function cleanName(value: string | null | undefined): string {
+  return (value ?? '')
+    .slice(0, NAME_LENGTH)
+    .replace(/\s+/g, ' ')
+    .replace(/^[\s\p{Cf}]+|[\s\p{Cf}]+$/gu, '')
+}
+
+function cleanVersion(value: string | null | undefined): string | null {
+  return value?.slice(0, VERSION_LENGTH) || null
+}
+
+/** On one line and without the game's colour codes. */
+function cleanDescription(value: string | undefined): string {
+  return (value ?? '').replace(/\s+/g, ' ').replace(/§./gu, '').trim().slice(0, DESCRIPTION_LENGTH)
+}
+
+function displayNameFromFile(name: string): string {
+  return enabledForm(name)
+    .replace(/\.jar$/i, '')
+    .replace(/[-_.]+/g, ' ')
+    .trim()
+}

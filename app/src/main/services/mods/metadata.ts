@@ -1,0 +1,295 @@
+/** Reads from a mod's jar what the mod says about itself, whichever mod loader it was made for. */
+import type { ModLoaderId } from '../../../shared/records/mods.js'
+import { isPlainObject } from '../../util/objects.js'
+import { ZipArchive } from '../../util/zip.js'
+import { manifestValue, parseLenientJson, parseToml } from './documents.js'
+import { findLogoEntry } from './icons.js'
+
+export interface JarMetadata {
+  loader: ModLoaderId
+  id: string | null
+  name: string | null
+  version: string | null
+  authors: string[]
+  description: string
+  /** The entry that holds the logo. */
+  logoPath: string | null
+  mcVersions: string[]
+  requires: string[]
+  provides: string[]
+  entryNames: string[]
+  mixinCount: number
+  hasFabricJson: boolean
+}
+
+type Fields = Omit<JarMetadata, 'loader' | 'entryNames' | 'mixinCount' | 'hasFabricJson'>
+type Document = Record<string, unknown>
+
+const FABRIC = 'fabric.mod.json'
+const QUILT = /^quilt\.mod\.json5?$/
+const FORGE = /^META-INF\/(neoforge\.mods|neoforge|mods)\.toml$/i
+const LEGACY = 'mcmod.info'
+const MANIFEST = 'META-INF/MANIFEST.MF'
+const MIXIN_CONFIG = '.mixins.json'
+const MAX_DOCUMENT_BYTES = 1024 * 1024
+
+const MAX_PEOPLE = 8
+const MAX_GAME_VERSIONS = 6
+const MAX_IDS = 200
+const PREFERRED_ICON = '128'
+/** The game, its loaders and Java: never mods that could be missing. */
+const NOT_MODS = new Set(
+  'minecraft java fabricloader quilt_loader forge neoforge minecraftforge fml mcp javafml'.split(' '),
+)
+/** What the tool that builds a mod should have filled in, and didn't. */
+const UNFILLED = /\$\{|@[A-Za-z_.]{1,60}@|^extension '/
+
+const NOTHING: Fields = {
+  id: null,
+  name: null,
+  version: null,
+  authors: [],
+  description: '',
+  logoPath: null,
+  mcVersions: [],
+  requires: [],
+  provides: [],
+}
+
+export function isMixinConfig(entryName: string): boolean {
+  return entryName.endsWith(MIXIN_CONFIG)
+}
+
+/** Throws for a file that is no archive. Documents that can't be read leave a mod without a name. */
+export function readModMetadata(jarPath: string): JarMetadata {
+  const archive = ZipArchive.open(jarPath)
+  try {
+    const entryNames = archive.fileNames()
+    const { loader, ...fields } = describeFrom(archive, entryNames)
+    const logo = fields.logoPath?.replace(/^\/+/, '')
+    return {
+      loader,
+      ...fields,
+      // Some name a picture that was never packed.
+      logoPath: logo && archive.has(logo) ? logo : findLogoEntry(entryNames, fields.id),
+      entryNames,
+      mixinCount: entryNames.filter(isMixinConfig).length,
+      hasFabricJson: archive.has(FABRIC),
+    }
+  } finally {
+    archive.close()
+  }
+}
+
+/** The first document that can be read counts. Where none can, the first there is still tells the loader. */
+function describeFrom(archive: ZipArchive, entryNames: string[]): Fields & { loader: ModLoaderId } {
+  const read = (name: string) => archive.read(name, MAX_DOCUMENT_BYTES)
+  const readJson = (name: string): unknown => {
+    try {
+      return parseLenientJson(read(name))
+    } catch {
+      return undefined
+    }
+  }
+  let loader: ModLoaderId = 'unknown'
+
+  if (archive.has(FABRIC)) {
+    const document = readJson(FABRIC)
+    if (isPlainObject(document)) return { loader: 'fabric', ...fromFabric(document) }
+    loader = 'fabric'
+  }
+  const quilt = entryNames.find(name => QUILT.test(name))
+  if (quilt !== undefined) {
+    const document = readJson(quilt)
+    if (isPlainObject(document)) return { loader: 'quilt', ...fromQuilt(document) }
+    if (loader === 'unknown') loader = 'quilt'
+  }
+  const forge = entryNames.find(name => FORGE.test(name))
+  if (forge !== undefined) {
+    const isNeo = /neoforge/i.test(forge)
+    const document = parseToml(read(forge))
+    const builtVersion = () =>
+      archive.has(MANIFEST) ? manifestValue(read(MANIFEST), 'Implementation-Version') : null
+    if (document) return fromForge(document, isNeo, builtVersion)
+    if (loader === 'unknown') loader = isNeo ? 'neoforge' : 'forge'
+  }
+  if (archive.has(LEGACY)) {
+    const fields = fromLegacy(readJson(LEGACY))
+    if (fields) return { loader: 'forge', ...fields }
+    if (loader === 'unknown') loader = 'forge'
+  }
+  return { loader, ...NOTHING }
+}
+
+function fromFabric(document: Document): Fields {
+  const depends = recordOf(document.depends ?? document.requires)
+  return {
+    id: textOf(document.id),
+    name: filled(document.name) ?? textOf(document.id),
+    version: filled(document.version),
+    description: proseOf(document.description),
+    authors: peopleOf(document.authors ?? document.contributors),
+    logoPath: iconOf(document.icon),
+    mcVersions: gameVersionsOf(depends.minecraft),
+    requires: modIds(Object.keys(depends)),
+    provides: modIds(listOf(document.provides).map(textOf)),
+  }
+}
+
+function fromQuilt(document: Document): Fields {
+  const quilt = recordOf(document.quilt_loader)
+  const metadata = recordOf(quilt.metadata)
+  const depends = listOf(quilt.depends).map(entry => (isPlainObject(entry) ? entry : { id: entry }))
+  const { contributors } = metadata
+  return {
+    id: textOf(quilt.id),
+    name: filled(metadata.name) ?? textOf(quilt.id),
+    version: filled(quilt.version),
+    description: proseOf(metadata.description),
+    // A record from each person to the part they had.
+    authors: peopleOf(isPlainObject(contributors) ? Object.keys(contributors) : contributors),
+    logoPath: iconOf(metadata.icon),
+    mcVersions: gameVersionsOf(depends.find(({ id }) => id === 'minecraft')?.versions),
+    requires: modIds(depends.filter(({ optional }) => optional !== true).map(({ id }) => textOf(id))),
+    provides: modIds(listOf(quilt.provides).map(entry => textOf(isPlainObject(entry) ? entry.id : entry))),
+  }
+}
+
+function fromForge(
+  document: Document,
+  isNeo: boolean,
+  builtVersion: () => string | null | undefined,
+): Fields & { loader: ModLoaderId } {
+  const mods = listOf(document.mods).filter(isPlainObject).map(foldNames)
+  // Some write the authors and the logo above the list of mods.
+  const mod = { ...foldNames(document), ...mods[0] }
+  const id = textOf(mod.modid)
+  const needs = needsOf(document.dependencies, id)
+  const version = textOf(mod.version)
+  const madeForNeo =
+    isNeo || /neoforge/i.test(textOf(mod.loaderversion) ?? '') || needs.some(need => need.id === 'neoforge')
+  return {
+    loader: madeForNeo ? 'neoforge' : 'forge',
+    id,
+    name: filled(mod.displayname) ?? id,
+    version: filled(version === '${file.jarVersion}' ? builtVersion() : version),
+    description: proseOf(mod.description),
+    authors: Array.isArray(mod.authors) ? peopleOf(mod.authors) : namesIn(textOf(mod.authors)),
+    logoPath: textOf(mod.logofile ?? mod.logo ?? mod.icon),
+    mcVersions: gameVersionsOf(needs.find(need => need.id === 'minecraft')?.range),
+    requires: modIds(needs.filter(need => need.isRequired).map(need => need.id)),
+    provides: modIds(mods.slice(1).map(other => textOf(other.modid))),
+  }
+}
+
+/** Filed under the mod's own id, or in one plain list. What stands under another id is left from a template. */
+function needsOf(
+  dependencies: unknown,
+  id: string | null,
+): { id: string | null; range: unknown; isRequired: boolean }[] {
+  const own = isPlainObject(dependencies)
+    ? Object.entries(dependencies).find(([name]) => name.toLowerCase() === id?.toLowerCase())?.[1]
+    : dependencies
+  return listOf(own)
+    .filter(isPlainObject)
+    .map(foldNames)
+    .map(({ modid, versionrange, mandatory, required, type }) => ({
+      id: textOf(modid)?.toLowerCase() ?? null,
+      range: versionrange,
+      isRequired:
+        (mandatory ?? required) === undefined
+          ? (textOf(type) ?? 'required').toLowerCase() === 'required'
+          : (mandatory ?? required) === true,
+    }))
+}
+
+function fromLegacy(document: unknown): Fields | undefined {
+  const list = Array.isArray(document) ? document : listOf(recordOf(document).modList)
+  const [mod, ...others] = list.filter(isPlainObject)
+  if (!mod) return undefined
+  const needs = [...listOf(mod.requiredMods), ...listOf(mod.dependencies)].flatMap(idsIn)
+  return {
+    id: textOf(mod.modid),
+    name: filled(mod.name) ?? textOf(mod.modid),
+    version: filled(mod.version),
+    description: proseOf(mod.description),
+    authors: peopleOf(mod.authorList ?? mod.authors ?? mod.author),
+    logoPath: textOf(mod.logoFile),
+    mcVersions: gameVersionsOf(mod.mcversion ?? mod.acceptedMinecraftVersions),
+    requires: modIds(needs),
+    provides: modIds(others.map(other => textOf(other.modid))),
+  }
+}
+
+/** From a text such as `required-after:Forge@[10,),CoFHCore`. */
+function idsIn(value: unknown): string[] {
+  const text = (textOf(value) ?? '').slice(0, 1000)
+  return text
+    .replace(/@[[(][^\])]*[\])]?/g, '')
+    .split(/[,;]/)
+    .map(part => part.replace(/^.*:/, '').trim())
+}
+
+function textOf(value: unknown): string | null {
+  if (typeof value === 'string') return value.trim() === '' ? null : value.trim()
+  return typeof value === 'number' ? String(value) : null
+}
+
+function filled(value: unknown): string | null {
+  const text = textOf(value)
+  return text !== null && UNFILLED.test(text.slice(0, 200)) ? null : text
+}
+
+/** A list holds the lines. */
+function proseOf(value: unknown): string {
+  return Array.isArray(value) ? value.map(textOf).join(' ') : (textOf(value) ?? '')
+}
+
+function recordOf(value: unknown): Document {
+  return isPlainObject(value) ? value : {}
+}
+
+function listOf(value: unknown): unknown[] {
+  if (value === undefined || value === null) return []
+  return Array.isArray(value) ? value : [value]
+}
+
+function foldNames(table: Document): Document {
+  return Object.fromEntries(Object.entries(table).map(([name, value]) => [name.toLowerCase(), value]))
+}
+
+function peopleOf(value: unknown): string[] {
+  return listOf(value)
+    .map(person => textOf(isPlainObject(person) ? (person.name ?? person.id) : person))
+    .filter(name => name !== null)
+    .slice(0, MAX_PEOPLE)
+}
+
+function namesIn(text: string | null): string[] {
+  return (text ?? '')
+    .split(',')
+    .map(name => name.trim())
+    .filter(name => name !== '')
+}
+
+/** One entry, or one for each size. */
+function iconOf(value: unknown): string | null {
+  if (typeof value !== 'object' || value === null) return textOf(value)
+  const sizes = new Map<string, unknown>(Object.entries(value))
+  return textOf(sizes.get(PREFERRED_ICON)) ?? [...sizes.values()].map(textOf).find(Boolean) ?? null
+}
+
+/** A mod for any version names none. */
+function gameVersionsOf(value: unknown): string[] {
+  return listOf(isPlainObject(value) ? (value.version ?? value.any ?? value.all) : value)
+    .map(filled)
+    .filter(version => version !== null && version !== '*')
+    .filter(version => version !== null)
+    .slice(0, MAX_GAME_VERSIONS)
+}
+
+function modIds(ids: readonly (string | null)[]): string[] {
+  const known = new Set<string>()
+  for (const id of ids) if (id && !NOT_MODS.has(id.toLowerCase())) known.add(id)
+  return [...known].slice(0, MAX_IDS)
+}

@@ -1,0 +1,59 @@
+/** A mod is on or off by the name of its file alone: `x.jar` is loaded, `x.jar.disabled` is not. */
+import { existsSync } from 'node:fs'
+import { basename, join } from 'node:path'
+
+const DISABLED = '.disabled'
+/** The longest file name that common file systems take. */
+export const MAX_NAME_BYTES = 255
+
+export function isModFile(name: string): boolean {
+  return /\.jar(\.disabled)?$/i.test(name)
+}
+
+export function isDisabled(name: string): boolean {
+  return name.toLowerCase().endsWith(DISABLED)
+}
+
+export function enabledForm(name: string): string {
+  return isDisabled(name) ? name.slice(0, -DISABLED.length) : name
+}
+
+export function disabledForm(name: string): string {
+  return isDisabled(name) ? name : name + DISABLED
+}
+
+/** The last part of what a caller names, so that nothing outside the mods folder is reached. */
+export function fileNameOf(given: string): string {
+  const name = basename(given)
+  if (name === '' || name === '.' || name === '..') throw new Error('This is not the name of a mod file.')
+  return name
+}
+
+/** `mark` before the ending, as in `x.1.jar.disabled`. The name is shortened where the disk wouldn't take it. */
+export function withMark(name: string, mark: string, maxBytes = MAX_NAME_BYTES): string {
+  const plain = enabledForm(name)
+  const dot = plain.lastIndexOf('.')
+  const stem = dot < 0 ? plain : plain.slice(0, dot)
+  const ending = mark + name.slice(stem.length)
+  return cutToBytes(stem, maxBytes - Buffer.byteLength(ending)) + ending
+}
+
+/** The path for a file of this name, or of the first numbered one that is still free. */
+export function freePath(folder: string, name: string, mark = (n: number) => `.${n}`): string {
+  let path = join(folder, withMark(name, ''))
+  for (let n = 1; existsSync(path); n += 1) path = join(folder, withMark(name, mark(n)))
+  return path
+}
+
+/** The longest beginning of whole characters that fits. */
+export function cutToBytes(text: string, maxBytes: number): string {
+  if (Buffer.byteLength(text) <= maxBytes) return text
+  let bytes = 0
+  let cut = ''
+  for (const character of text) {
+    bytes += Buffer.byteLength(character)
+    if (bytes > maxBytes) break
+    cut += character
+  }
+  return cut
+}

@@ -1,0 +1,172 @@
+/** Switches mods on and off, takes them out of the folder, and looks at one closely. */
+import { existsSync, readdirSync, renameSync, statSync } from 'node:fs'
+import { mkdir } from 'node:fs/promises'
+import { basename, join } from 'node:path'
+import { isBlocking } from '../../../shared/flag-matcher.js'
+import type {
+  BulkToggleResult,
+  FlagHit,
+  ModCapacity,
+  ModInspection,
+  ModRemoveResult,
+  ModToggleResult,
+} from '../../../shared/records/mods.js'
+import { isManagedName, managedLabel } from '../../../shared/server-mod-names.js'
+import { codeOf, messageOf } from '../../util/errors.js'
+import { diskTrouble, moveFile } from '../../util/files.js'
+import { logger } from '../../util/logger.js'
+import { ZipArchive } from '../../util/zip.js'
+import * as instances from '../instances.js'
+import { paths } from '../paths.js'
+import { checkJarFlag } from './flags.js'
+import { describe } from './library.js'
+import { isMixinConfig } from './metadata.js'
+import * as index from './mod-index.js'
+import {
+  cutToBytes,
+  disabledForm,
+  enabledForm,
+  fileNameOf,
+  freePath,
+  isDisabled,
+  isModFile,
+  MAX_NAME_BYTES,
+} from './names.js'
+
+const MAX_TOP_LEVEL = 60
+const NOT_THERE = 'This mod is no longer in the mods folder.'
+
+const log = logger.scope('mods')
+let lastRemoval = 0
+
+/** Every jar of the folder, also those that no listing shows. */
+export function capacity(instanceId: string): ModCapacity {
+  const dir = instances.modsPath(instanceId)
+  const capacity: ModCapacity = { dir, bytes: 0, count: 0 }
+  for (const name of modFiles(dir)) {
+    const status = statSync(join(dir, name), { throwIfNoEntry: false })
+    if (!status) continue
+    capacity.bytes += status.size
+    capacity.count += 1
+  }
+  return capacity
+}
+
+/** Either form of the name will do. The file moves before this returns, so that nothing comes between. */
+export function setEnabled(instanceId: string, file: string, enabled: boolean): ModToggleResult {
+  const dir = instances.modsPath(instanceId)
+  const name = fileNameOf(file)
+  const otherForm = isDisabled(name) ? enabledForm(name) : disabledForm(name)
+  const current = [name, otherForm].find(form => existsSync(join(dir, form)))
+  if (current === undefined) throw new Error(NOT_THERE)
+  if (isManagedName(name)) throw managedError(name)
+  const wanted = enabled ? enabledForm(current) : disabledForm(current)
+  if (wanted === current) return { id: current, changed: false }
+
+  const flag = enabled ? flagOf(instanceId, join(dir, current)) : null
+  if (flag && isBlocking(flag)) {
+    throw new Error(
+      `${flag.label} can't be switched on: this file was recognised by "${flag.evidence}", and such clients are not allowed here.`,
+    )
+  }
+  const target = freePath(dir, wanted)
+  try {
+    renameSync(join(dir, current), target)
+  } catch (error) {
+    throw fileError(error, instanceId, current)
+  }
+  return { id: basename(target), previous: name, changed: true }
+}
+
+/** Files that can't be switched don't keep the others from it. */
+export function setEnabledBulk(instanceId: string, enabled: boolean): BulkToggleResult {
+  const dir = instances.modsPath(instanceId)
+  const blockedNames: string[] = []
+  let changed = 0
+  for (const name of modFiles(dir)) {
+    if (isManagedName(name) || isDisabled(name) !== enabled) continue
+    try {
+      if (setEnabled(instanceId, name, enabled).changed) changed += 1
+    } catch (error) {
+      log.warn(`${name} stays as it is: ${messageOf(error)}`)
+      if (enabled) blockedNames.push(name)
+    }
+  }
+  return { changed, blocked: blockedNames.length, blockedNames }
+}
+
+/** Moves the file into the trash folder, from which nothing is ever deleted. */
+export async function remove(instanceId: string, file: string): Promise<ModRemoveResult> {
+  const name = fileNameOf(file)
+  if (isManagedName(name)) throw managedError(name)
+  const path = resolveModFile(instanceId, name)
+  const folder = join(paths.backups, 'mods', 'removed')
+  // No two files get the same name, not even those of two instances in one moment.
+  lastRemoval = Math.max(Date.now(), lastRemoval + 1)
+  const ending = `.${lastRemoval}.removed`
+  const trash = join(folder, cutToBytes(name, MAX_NAME_BYTES - ending.length) + ending)
+  try {
+    await mkdir(folder, { recursive: true })
+    await moveFile(path, trash)
+  } catch (error) {
+    throw fileError(error, instanceId, name)
+  }
+  log.info(`${name} was moved to the trash`)
+  return { removed: name, trash }
+}
+
+export async function inspect(instanceId: string, file: string): Promise<ModInspection> {
+  const path = resolveModFile(instanceId, fileNameOf(file))
+  const archive = ZipArchive.open(path)
+  archive.close()
+  const names = archive.fileNames()
+  const topLevel = new Set<string>()
+  for (const name of names) {
+    if (topLevel.size === MAX_TOP_LEVEL) break
+    topLevel.add(name.split('/', 2).join('/'))
+  }
+  return {
+    ...(await describe(path, instanceId)),
+    entryCount: names.length,
+    mixinConfigs: names.filter(isMixinConfig),
+    signaturesPresent: names.some(name => /^META-INF\//i.test(name) && /\.(SF|RSA|DSA)$/i.test(name)),
+    topLevel: [...topLevel],
+  }
+}
+
+/** The path of a mod that is there. */
+export function resolveModFile(instanceId: string, name: string): string {
+  if (!isModFile(name)) throw new Error(`"${name}" is not the name of a mod file.`)
+  const path = join(instances.modsPath(instanceId), name)
+  if (!existsSync(path)) throw new Error(NOT_THERE)
+  return path
+}
+
+/** What went wrong with a mod's file, and what to do about it. */
+export function fileError(cause: unknown, instanceId: string, name: string): Error {
+  const code = codeOf(cause)
+  const isHeld = code === 'EBUSY' || (process.platform === 'win32' && (code === 'EPERM' || code === 'EACCES'))
+  if (isHeld) {
+    const who = instances.isPlaying(instanceId) ? 'the running game' : 'another program'
+    return new Error(`${name} is in use by ${who}. Close it, then try again.`, { cause })
+  }
+  if (code === 'ENOENT') return new Error(NOT_THERE, { cause })
+  return new Error(diskTrouble(cause) ?? `${name} can't be moved: ${messageOf(cause)}`, { cause })
+}
+
+function modFiles(dir: string): string[] {
+  try {
+    return readdirSync(dir).filter(isModFile)
+  } catch {
+    return []
+  }
+}
+
+function flagOf(instanceId: string, path: string): FlagHit | null {
+  const known = index.find(instanceId, basename(path), statSync(path))
+  return known ? known.flagged : checkJarFlag(path)
+}
+
+function managedError(name: string): Error {
+  return new Error(`${managedLabel(name)} belongs to the server network, and the launcher looks after it.`)
+}

@@ -1,0 +1,71 @@
+/** Notices what happens in the mods folders behind the launcher's back. */
+import { type FSWatcher, mkdirSync, watch as watchFolder } from 'node:fs'
+import { messageOf } from '../../util/errors.js'
+import { logger } from '../../util/logger.js'
+import * as instances from '../instances.js'
+import { survey, tell } from './library.js'
+
+interface Watch {
+  dir: string
+  watcher: FSWatcher
+  timer?: NodeJS.Timeout
+}
+
+/** After the last change of a burst. */
+const QUIET_MS = 400
+/** Until the next look at a folder in which a jar is still being copied. */
+const UNFINISHED_MS = 1000
+
+const log = logger.scope('mods')
+const watches = new Map<string, Watch>()
+
+/** Follows an instance's mods folder until `unwatchAll`. Never fails. */
+export function watch(instanceId: string): void {
+  if (!instances.get(instanceId)) return
+  const dir = instances.modsPath(instanceId)
+  if (watches.get(instanceId)?.dir === dir) return
+  // The player may have given the instance another game folder.
+  unwatch(instanceId)
+  try {
+    mkdirSync(dir, { recursive: true })
+    const watcher = watchFolder(dir, { persistent: false }, () => lookSoon(instanceId, QUIET_MS))
+    watcher.on('error', error => {
+      log.warn(`${dir} can't be watched any more: ${messageOf(error)}`)
+      unwatch(instanceId)
+    })
+    watches.set(instanceId, { dir, watcher })
+  } catch (error) {
+    log.warn(`${dir} can't be watched: ${messageOf(error)}`)
+  }
+}
+
+export function unwatchAll(): void {
+  for (const instanceId of [...watches.keys()]) unwatch(instanceId)
+}
+
+function unwatch(instanceId: string): void {
+  const entry = watches.get(instanceId)
+  if (!entry) return
+  watches.delete(instanceId)
+  clearTimeout(entry.timer)
+  entry.watcher.close()
+}
+
+function lookSoon(instanceId: string, delayMs: number): void {
+  const entry = watches.get(instanceId)
+  if (!entry) return
+  clearTimeout(entry.timer)
+  entry.timer = setTimeout(() => look(instanceId), delayMs).unref()
+}
+
+async function look(instanceId: string): Promise<void> {
+  try {
+    const { result, isUnfinished } = await survey(instanceId)
+    // A folder that was deleted sends no more news, even when it comes back.
+    if (result.missing) unwatch(instanceId)
+    tell({ type: 'folder', instanceId, stats: result.stats, count: result.mods.length })
+    if (isUnfinished) lookSoon(instanceId, UNFINISHED_MS)
+  } catch (error) {
+    log.warn(`The mods of ${instanceId} could not be listed: ${messageOf(error)}`)
+  }
+}
