@@ -8,7 +8,9 @@ import * as accounts from './services/accounts/index.js'
 import * as instances from './services/instances.js'
 import * as logs from './services/logs.js'
 import * as launch from './services/minecraft/launch.js'
+import * as mods from './services/mods/index.js'
 import * as network from './services/network.js'
+import * as settings from './services/settings.js'
 import { saveAll as saveStores } from './services/store-file.js'
 import { messageOf } from './util/errors.js'
 import { logger } from './util/logger.js'
@@ -33,6 +35,7 @@ const STARTS: readonly Step[] = [
       launch.join({ accounts })
     },
   },
+  { name: 'mods', run: () => mods.init() },
   { name: 'logs', run: () => logs.init() },
   { name: 'network', run: () => network.init() },
   { name: 'selected instance', run: prepareSelectedInstance },
@@ -41,6 +44,7 @@ const STARTS: readonly Step[] = [
 /** What runs must stop before anything is saved: its last records belong into the files. */
 const SHUTDOWNS: readonly Step[] = [
   { name: 'play', run: () => launch.shutdown() },
+  { name: 'mods', run: () => mods.unwatchAll() },
   { name: 'logs', run: () => logs.shutdown() },
   { name: 'network', run: () => network.shutdown() },
 ]
@@ -85,6 +89,7 @@ function prepareSelectedInstance(): void {
   if (!selected) return
   try {
     instances.ensureDirectories(selected.id)
+    if (settings.performanceProfile().watchFilesystem) mods.watch(selected.id)
   } catch (error) {
     // The player may keep them on a drive that isn't connected today.
     log.warn(`The folders of "${selected.name}" can't be reached: ${messageOf(error)}`)

@@ -11,6 +11,7 @@ import { pushState } from './push.js'
 import * as accounts from './services/accounts/index.js'
 import * as instances from './services/instances.js'
 import * as launch from './services/minecraft/launch.js'
+import * as mods from './services/mods/index.js'
 import * as settings from './services/settings.js'
 import * as state from './services/state.js'
 import { messageOf } from './util/errors.js'
@@ -46,7 +47,14 @@ const PARTS: { readonly [P in Part]: Entry<P> } = {
   },
   profile: { read: () => settings.performanceProfile(), follow: onSettings },
   shell: { read: shellRoot },
-  instances: { read: () => instances.listing(), follow: changed => instances.on(changed) },
+  instances: {
+    read: () => instances.listing(),
+    follow: changed => {
+      instances.on(changed)
+      // Each instance comes with the number of its mods.
+      mods.onCounted(changed)
+    },
+  },
   accounts: {
     read: () => accounts.list(),
     follow: changed => accounts.on(({ type }) => type === 'accounts' && changed()),
@@ -56,7 +64,13 @@ const PARTS: { readonly [P in Part]: Entry<P> } = {
     follow: changed => launch.on(({ type }) => type === 'status' && changed()),
   },
   stats: { read: () => INITIAL_STATE.stats },
-  mods: { read: () => INITIAL_STATE.mods },
+  mods: {
+    read: modsRoot,
+    follow: changed => {
+      mods.onCounted(changed)
+      instances.on(changed)
+    },
+  },
   servers: { read: () => INITIAL_STATE.servers },
   updater: { read: () => ({ ...INITIAL_STATE.updater, packaged: !mainWindow.isDev() }) },
   discord: { read: () => INITIAL_STATE.discord },
@@ -121,6 +135,14 @@ function readInto<P extends Part>(target: Partial<Pick<ShellState, P>>, part: P)
 
 function allParts(): Part[] {
   return Object.keys(PARTS).filter((name): name is Part => Object.hasOwn(INITIAL_STATE, name))
+}
+
+/** Of the selected instance. Before its first listing only the files are counted. */
+function modsRoot(): ShellState['mods'] {
+  const instanceId = instances.selected()?.id
+  if (instanceId === undefined) return INITIAL_STATE.mods
+  const stats = mods.overview(instanceId) ?? mods.capacity(instanceId)
+  return { instanceId, ...stats, stats }
 }
 
 function shellRoot(): ShellRoot {

@@ -2,10 +2,13 @@
  * Turns what the services tell into messages for the pages. Each line of `wire` is one subscription; all of
  * them stand until the program ends.
  */
+import type { ModEvent } from '../shared/records/mods.js'
 import * as game from './ipc/game.js'
 import * as pageState from './page-state.js'
 import { forward, send } from './push.js'
+import * as instances from './services/instances.js'
 import * as logs from './services/logs.js'
+import * as mods from './services/mods/index.js'
 import * as network from './services/network.js'
 import * as settings from './services/settings.js'
 import { onUnsaved } from './services/store-file.js'
@@ -18,7 +21,27 @@ export function wire(): void {
   network.on(forward('event:net'))
   logs.on(forward('event:gameLog'))
   game.wire()
+  mods.on(tellOfMods)
   onUnsaved(warnOfUnsaved)
+}
+
+function tellOfMods(event: ModEvent): void {
+  const name = instances.get(event.instanceId)?.name ?? 'this instance'
+  if (event.type === 'flagged') {
+    send('event:toast', {
+      kind: 'warn',
+      title: `${event.flag.label} was switched off`,
+      message: `${event.replaces} is not allowed on the servers. It stays in the mods folder of ${name} as ${event.name}.`,
+      sticky: true,
+      actions: [{ id: 'open:mods', label: 'Show mods' }],
+    })
+    return
+  }
+  send('event:toast', {
+    silent: true,
+    title: 'Mods folder changed',
+    message: `${event.count} ${event.count === 1 ? 'mod' : 'mods'} in ${name}.`,
+  })
 }
 
 /** Otherwise the pages show changes that would be gone with the launcher's end. */

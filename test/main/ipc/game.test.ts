@@ -241,6 +241,8 @@ test('a Java runtime is installed with progress', async () => {
 
 test('the demo runs without an account until it is stopped; a crash is told', async () => {
   const { selectedId } = await ask('instances:list')
+  // Routine notices are about the mods folder.
+  const toasts = () => told('event:toast').filter(({ silent }) => !silent)
   const game = join(launcher.dataDir, 'instances', String(selectedId), 'game')
   await assert.rejects(ask('play:launch'), /Sign in/)
 
@@ -254,13 +256,13 @@ test('the demo runs without an account until it is stopped; a crash is told', as
   await until(() => (states().at(-1) === 'stopped' ? true : undefined))
   assert.deepEqual(states().slice(-4), ['preparing', 'starting', 'running', 'stopped'])
   assert.equal((await ask('play:kill')).killed, false)
-  assert.deepEqual(told('event:toast'), [])
+  assert.deepEqual(toasts(), [])
 
   order(game, 'err java.lang.IllegalStateException: no sky', 'exit 1')
   await ask('play:launch', { demo: true })
-  const toast = await until(() => told('event:toast')[0])
+  const toast = await until(() => toasts()[0])
   assert.equal(toast.kind, 'error')
   const { list } = await ask('instances:list')
   assert.equal(list[0]?.launchCount, 2)
-  assert.equal(told('event:toast').length, 1)
+  assert.equal(toasts().length, 1)
 })

@@ -7,6 +7,7 @@ import { coverage, dispatch } from './registry.js'
 import './accounts.js'
 import './core.js'
 import './game.js'
+import './mods.js'
 
 export { coverage, define, type Handler, type HandlerContext, type IpcCoverage } from './registry.js'
 export { ValidationError, validate } from './validate.js'

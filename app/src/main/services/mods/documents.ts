@@ -1,5 +1,5 @@
 /** Reads the documents that mods describe themselves with, as leniently as the mod loaders do. */
-import { parse as parseJson5 } from 'json5'
+import json5 from 'json5'
 import { parse as parseTomlDocument } from 'smol-toml'
 import { isPlainObject } from '../../util/objects.js'
 
@@ -15,7 +15,7 @@ export function parseLenientJson(data: Buffer): unknown {
     // Rare, and slower.
   }
   try {
-    return parseJson5(text.replace(STRING_OR_COMMENT, escapeLineBreaks))
+    return json5.parse(text.replace(STRING_OR_COMMENT, escapeLineBreaks))
   } catch {
     return undefined
   }

@@ -184,7 +184,7 @@ async function placeModFile(
 }
 
 /** A name that every system takes. */
-function sanitizeInstallName(given: string): string {
+export function sanitizeInstallName(given: string): string {
   // biome-ignore lint/suspicious/noControlCharactersInRegex: those are what Windows refuses in names.
   const name = given.replace(/[\u0000-\u001f<>:"|?*]/g, '_').trim()
   if (!isModFile(name)) throw new Error(`"${name}" is not a mod. Mods are files that end in .jar.`)

@@ -2,6 +2,7 @@
 import { closeSync, openSync, readSync, renameSync } from 'node:fs'
 import { readdir, stat } from 'node:fs/promises'
 import { basename, dirname, join } from 'node:path'
+import { isDeepStrictEqual } from 'node:util'
 import { isBlocking } from '../../../shared/flag-matcher.js'
 import type {
   FlagHit,
@@ -42,12 +43,22 @@ const DESCRIPTION_LENGTH = 400
 
 const log = logger.scope('mods')
 const listeners = new Listeners<ModEvent>('mods')
+const counted = new Listeners<string>('mods')
 const collator = new Intl.Collator()
+/** The last counts of each instance that was listed. */
+const countsOf = new Map<string, ModStats>()
 /** Jars whose last reading found them half written. */
 const unfinished = new Set<string>()
 
 export const on = listeners.add
 export const tell = listeners.tell
+/** Told of each instance whose counts have changed. */
+export const onCounted = counted.add
+
+/** What the last listing counted; undefined before the first one. */
+export function overview(instanceId: string): ModStats | undefined {
+  return countsOf.get(instanceId)
+}
 
 export async function list(instanceId: string): Promise<ModListResult> {
   return (await survey(instanceId)).result
@@ -60,6 +71,7 @@ export async function survey(instanceId: string): Promise<Survey> {
     files = (await readdir(dir)).filter(isModFile)
   } catch {
     const result = { instanceId, dir, mods: [], stats: emptyModStats(), missing: true }
+    keepCounts(instanceId, result.stats)
     return { result, isUnfinished: false }
   }
   const { results, errors } = await mapLimit(files, AT_ONCE, name => describe(join(dir, name), instanceId))
@@ -82,8 +94,15 @@ export async function survey(instanceId: string): Promise<Survey> {
   records.sort((one, other) => collator.compare(one.displayName, other.displayName))
   const mods = records.filter(({ fileName }) => !isManagedName(fileName))
   const stats = { ...computeModStats(mods, dir), managedCount: records.length - mods.length }
+  keepCounts(instanceId, stats)
   const isUnfinished = unfinished.size > 0 && mods.some(({ file }) => file && unfinished.has(file))
   return { result: { instanceId, dir, mods, stats, missing: false }, isUnfinished }
+}
+
+function keepCounts(instanceId: string, stats: ModStats): void {
+  const before = countsOf.get(instanceId)
+  countsOf.set(instanceId, stats)
+  if (!isDeepStrictEqual(before, stats)) counted.tell(instanceId)
 }
 
 /** Reads a jar unless the index knows it. An enabled jar that must not be used is switched off on the way. */
@@ -271,4 +290,12 @@ function displayNameFromFile(name: string): string {
     .replace(/\.jar$/i, '')
     .replace(/[-_.]+/g, ' ')
     .trim()
+}
+
+/** Whether an instance has the mod of a jar already, whichever version and switched on or not. */
+export async function hasSame(instanceId: string, jarPath: string): Promise<boolean> {
+  const { id } = readModMetadata(jarPath)
+  if (!id) return false
+  const { mods } = await list(instanceId)
+  return mods.some(({ modId, provides }) => modId === id || provides?.includes(id))
 }

@@ -41,6 +41,10 @@ const PREFERRED_ICON = '128'
 const NOT_MODS = new Set(
   'minecraft java fabricloader quilt_loader forge neoforge minecraftforge fml mcp javafml'.split(' '),
 )
+/** Old mods name their loader in many ways, as in `mod_MinecraftForge` and `Forge1.8-11.14`. */
+const OLD_FORGE = /^(mod_)?(minecraft ?)?forge(\d|$)/i
+/** Stands for the version in the jar's manifest. */
+const BUILT_VERSION = /^\$\{file\.jarVersion\}$/
 /** What the tool that builds a mod should have filled in, and didn't. */
 const UNFILLED = /\$\{|@[A-Za-z_.]{1,60}@|^extension '/
 
@@ -172,7 +176,7 @@ function fromForge(
     loader: madeForNeo ? 'neoforge' : 'forge',
     id,
     name: filled(mod.displayname) ?? id,
-    version: filled(version === '${file.jarVersion}' ? builtVersion() : version),
+    version: filled(BUILT_VERSION.test(version ?? '') ? builtVersion() : version),
     description: proseOf(mod.description),
     authors: Array.isArray(mod.authors) ? peopleOf(mod.authors) : namesIn(textOf(mod.authors)),
     logoPath: textOf(mod.logofile ?? mod.logo ?? mod.icon),
@@ -228,6 +232,7 @@ function idsIn(value: unknown): string[] {
     .replace(/@[[(][^\])]*[\])]?/g, '')
     .split(/[,;]/)
     .map(part => part.replace(/^.*:/, '').trim())
+    .filter(id => !OLD_FORGE.test(id))
 }
 
 function textOf(value: unknown): string | null {

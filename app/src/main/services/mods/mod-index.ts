@@ -11,7 +11,7 @@ import { logger } from '../../util/logger.js'
 import { isPlainObject } from '../../util/objects.js'
 import * as instances from '../instances.js'
 import { paths } from '../paths.js'
-import { StoreFile } from '../store-file.js'
+import { StoreFile, saveAtTheEnd } from '../store-file.js'
 import { disabledForm, enabledForm, isDisabled } from './names.js'
 
 /** What a file's status says about its content. */
@@ -35,6 +35,7 @@ let entries = new Map<string, Map<string, Entry>>()
 let timer: NodeJS.Timeout | undefined
 
 export function load(): void {
+  saveAtTheEnd(atTheEnd)
   clearTimeout(timer)
   timer = undefined
   entries = new Map()
@@ -87,12 +88,14 @@ export function keepOnly(instanceId: string, fileNames: ReadonlySet<string>): vo
   }
 }
 
-/** Writes what still waits for its delay. */
-export function flush(): void {
-  if (!timer) return
-  clearTimeout(timer)
-  timer = undefined
-  writeWholeSync(paths.files.modIndex, serialise())
+const atTheEnd = {
+  /** Writes what still waits for its delay. */
+  flush(): void {
+    if (!timer) return
+    clearTimeout(timer)
+    timer = undefined
+    writeWholeSync(paths.files.modIndex, serialise())
+  },
 }
 
 function entriesOf(instanceId: string): Map<string, Entry> {

@@ -1,0 +1,115 @@
+/** The requests about the mods of the current instance. */
+import { mkdirSync } from 'node:fs'
+import { basename, join } from 'node:path'
+import { system } from '../../platform/index.js'
+import type { FlagNotice, ModProgressEvent, WithModStats } from '../../shared/records/mods.js'
+import { send } from '../push.js'
+import * as instances from '../services/instances.js'
+import * as modrinth from '../services/modrinth.js'
+import * as mods from '../services/mods/index.js'
+import * as settings from '../services/settings.js'
+import { logger } from '../util/logger.js'
+import { currentInstanceId } from './current-instance.js'
+import { define } from './registry.js'
+
+const MAX_FILES = 200
+const MAX_PATH_LENGTH = 4096
+
+const log = logger.scope('mods')
+
+define('mods:list', async () => {
+  const id = currentInstanceId()
+  const listing = await mods.list(id)
+  if (settings.performanceProfile().watchFilesystem) mods.watch(id)
+  return listing
+})
+
+define('mods:refresh', () => mods.list(currentInstanceId()))
+
+define('mods:setEnabled', ({ id, enabled }) => {
+  const instanceId = currentInstanceId()
+  const result = mods.setEnabled(instanceId, id, enabled)
+  log.info(`${enabled ? 'Switched on' : 'Switched off'}: ${result.id}`)
+  return withStats(instanceId, result)
+})
+
+define('mods:setEnabledBulk', ({ enabled }) => {
+  const instanceId = currentInstanceId()
+  return withStats(instanceId, mods.setEnabledBulk(instanceId, enabled))
+})
+
+define('mods:delete', async ({ id }) => {
+  const instanceId = currentInstanceId()
+  return withStats(instanceId, await mods.remove(instanceId, id))
+})
+
+define('mods:reveal', async ({ id }) => {
+  const path = mods.resolveModFile(currentInstanceId(), basename(id))
+  await system.showInFolder(path)
+  return { revealed: path }
+})
+
+define('mods:revealFolder', async () => {
+  const folder = instances.modsPath(currentInstanceId())
+  mkdirSync(folder, { recursive: true })
+  await system.openFolder(folder)
+  return { revealed: folder }
+})
+
+define('mods:capacity', () => mods.capacity(currentInstanceId()))
+
+define('mods:inspect', ({ id }) => mods.inspect(currentInstanceId(), id))
+
+define('mods:browse', ({ query = {} }) => modrinth.search(currentInstanceId(), query))
+
+define('mods:installProject', async ({ projectId, versionId }) => {
+  const instanceId = currentInstanceId()
+  return withStats(instanceId, await modrinth.install(instanceId, { projectId, versionId }))
+})
+
+define('mods:install', async ({ payload }) => {
+  const instanceId = currentInstanceId()
+  const sources = payload.paths
+  if (!Array.isArray(sources) || sources.length === 0) throw new Error('Choose the mods to install first.')
+  if (sources.length > MAX_FILES) {
+    throw new Error(`These are ${sources.length} files. Install at most ${MAX_FILES} at a time.`)
+  }
+  const paths = sources
+    .map((source): unknown => (typeof source === 'string' ? source : source?.path))
+    .filter(path => typeof path === 'string' && path !== '' && path.length < MAX_PATH_LENGTH)
+    .map(String)
+  if (paths.length === 0) throw new Error('None of these is a file that can be installed.')
+
+  log.info(`Installing ${paths.length} ${paths.length === 1 ? 'file' : 'files'}`)
+  let last: ModProgressEvent = { name: '', written: 0, total: 0, phase: 'copy' }
+  try {
+    const result = await mods.install(instanceId, paths, progress => {
+      last = { ...progress, phase: 'copy' }
+      send('event:modProgress', last)
+    })
+    const { mods: list, stats } = await mods.list(instanceId)
+    for (const notice of result.flagged) warnOfFlag(result.dir, notice)
+    return { ...result, stats, mods: list }
+  } finally {
+    // The page shows the progress until it hears of the end.
+    send('event:modProgress', { ...last, phase: 'done' })
+  }
+})
+
+async function withStats<T extends object>(instanceId: string, result: T): Promise<WithModStats<T>> {
+  const { stats } = await mods.list(instanceId)
+  return { ...result, stats }
+}
+
+function warnOfFlag(dir: string, { name, flag, blocked }: FlagNotice): void {
+  send('event:toast', {
+    kind: 'warn',
+    title: blocked ? `${flag.label} stays switched off` : `${flag.label} was recognised`,
+    message: blocked
+      ? `${name} belongs to software that is not allowed on the servers, so it was installed switched off.`
+      : `${name} is installed. Some servers don't allow it: ask before you use it there.`,
+    shake: true,
+    sticky: true,
+    actions: [{ id: 'flagged-mod', label: 'Show file', path: join(dir, name) }],
+  })
+}

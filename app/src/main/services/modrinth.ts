@@ -1,0 +1,326 @@
+/** Finds mods in the Modrinth catalogue that suit an instance, and installs them with what they require. */
+import { mkdir, mkdtemp, rm } from 'node:fs/promises'
+import { join } from 'node:path'
+import { MODRINTH } from '../../shared/constants.js'
+import type {
+  HitView,
+  ModrinthInstallRequest,
+  ModrinthInstallResult,
+  ModrinthTarget,
+  ModSearchQuery,
+  ModSearchResult,
+} from '../../shared/records/catalogue.js'
+import type { InstanceRecord } from '../../shared/records/instances.js'
+import type { ModInstallResult } from '../../shared/records/mods.js'
+import { messageOf } from '../util/errors.js'
+import { downloadFile, HttpError, requestJson } from '../util/http.js'
+import { logger } from '../util/logger.js'
+import { isPlainObject } from '../util/objects.js'
+import * as instances from './instances.js'
+import * as mods from './mods/index.js'
+import { paths } from './paths.js'
+
+type Document = Record<string, unknown>
+
+/** A version of a project with the file to install, both checked. */
+interface Choice {
+  projectId: string
+  id: string
+  name: string
+  number: string
+  file: string
+  url: URL
+  digest: { expectedHash: string; algorithm: string }
+  /** Projects without which it doesn't work. */
+  requires: string[]
+}
+
+const FILE_HOST = 'cdn.modrinth.com'
+const DOMAIN = 'modrinth.com'
+const DEFAULT_LOADER = 'fabric'
+const CATALOGUE_ID = /^[A-Za-z0-9][A-Za-z0-9_-]{0,63}$/
+
+const PAGE_SIZE = 20
+const MAX_OFFSET = 5000
+const QUERY_LENGTH = 120
+const DESCRIPTION_LENGTH = 320
+const MAX_CATEGORIES = 4
+const FRESH_MS = 60_000
+const MAX_CACHED = 120
+/** Far more than any mod needs with all that its requirements require. */
+const MAX_REQUIRED = 20
+const REQUEST = { timeout: 20_000 }
+const DOWNLOAD = { retries: 2, timeout: 120_000 }
+
+/** They name what a mod runs on, which the search has settled already. */
+const IGNORED_CATEGORIES = new Set([
+  ...['fabric', 'forge', 'neoforge', 'quilt', 'liteloader', 'modloader', 'rift', 'babric'],
+  ...['bukkit', 'spigot', 'paper', 'purpur', 'folia', 'sponge', 'bungeecord', 'waterfall', 'velocity'],
+  ...['minecraft', 'datapack', 'iris', 'optifine', 'canvas', 'vanilla'],
+])
+
+const log = logger.scope('modrinth')
+/** By request address. */
+const searchCache = new Map<string, { at: number; value: ModSearchResult }>()
+
+export async function search(instanceId: string, query: ModSearchQuery = {}): Promise<ModSearchResult> {
+  const target = targetOf(existing(instanceId))
+  const text = String(query.query ?? '')
+    .trim()
+    .slice(0, QUERY_LENGTH)
+  const offset = Math.min(Math.max(Math.trunc(Number(query.offset)) || 0, 0), MAX_OFFSET)
+  const address = `${MODRINTH.api}/search?${new URLSearchParams({
+    query: text,
+    facets: facetsFor(target),
+    index: text === '' ? 'downloads' : 'relevance',
+    limit: String(PAGE_SIZE),
+    offset: String(offset),
+  })}`
+  const known = searchCache.get(address)
+  if (known && Date.now() - known.at < FRESH_MS) return { ...known.value, cached: true }
+
+  const answer = await ask(address)
+  const document = isPlainObject(answer) ? answer : {}
+  const hits = listOf(document.hits).map(hitView)
+  const value: ModSearchResult = {
+    hits,
+    total: Number(document.total_hits) || hits.length,
+    offset,
+    pageSize: PAGE_SIZE,
+    ...target,
+    cached: false,
+  }
+  searchCache.set(address, { at: Date.now(), value })
+  if (searchCache.size > MAX_CACHED) {
+    for (const [key, { at }] of searchCache) if (Date.now() - at >= FRESH_MS) searchCache.delete(key)
+  }
+  return value
+}
+
+export async function install(
+  instanceId: string,
+  { projectId, versionId }: ModrinthInstallRequest,
+): Promise<ModrinthInstallResult> {
+  const instance = existing(instanceId)
+  const project = assertCatalogueId(projectId, 'project')
+  const wanted = versionId ? assertCatalogueId(versionId, 'version') : undefined
+  const target = targetOf(instance)
+  if (!target.gameVersion) throw new Error('Choose a game version for this instance first.')
+
+  const choice = await choose(project, wanted, target)
+  const result = await fetchInto(instanceId, choice)
+  const [failed] = result.failed
+  if (failed) throw new Error(failed.reason)
+  if (result.installed.length + result.duplicates.length === 0) throw new Error('Nothing was installed.')
+  log.info(
+    `Installed ${choice.name || project} ${choice.number} for ${target.gameVersion} (${target.loader})`,
+  )
+
+  await addRequired(instanceId, choice, target, result)
+  return {
+    ...result,
+    project: { id: project, name: choice.name },
+    version: { id: choice.id, number: choice.number, file: choice.file, url: choice.url.href },
+  }
+}
+
+export function facetsFor({ gameVersion, loader }: Pick<ModrinthTarget, 'gameVersion' | 'loader'>): string {
+  const facets = [['project_type:mod'], [`categories:${loader}`]]
+  if (gameVersion) facets.push([`versions:${gameVersion}`])
+  return JSON.stringify(facets)
+}
+
+export function targetOf(instance: Pick<InstanceRecord, 'loader' | 'version'> | null): ModrinthTarget {
+  const type = instance?.loader?.type
+  return {
+    gameVersion: (instance?.loader?.gameVersion || instance?.version || '').trim() || null,
+    loader: (type ?? '').trim().toLowerCase() || DEFAULT_LOADER,
+    loaderIsAssumed: !type,
+  }
+}
+
+export function hitView(value: unknown): HitView {
+  const hit: Document = isPlainObject(value) ? value : {}
+  const shown = listOf(hit.display_categories)
+  const icon = textOf(hit.icon_url)
+  return {
+    id: textOf(hit.project_id) || textOf(hit.id),
+    slug: textOf(hit.slug),
+    title: textOf(hit.title) || 'Mod without a name',
+    description: textOf(hit.description).slice(0, DESCRIPTION_LENGTH),
+    author: textOf(hit.author),
+    icon: icon.startsWith('https://') ? icon : null,
+    downloads: Number(hit.downloads) || 0,
+    follows: Number(hit.follows) || 0,
+    categories: (shown.length > 0 ? shown : listOf(hit.categories))
+      .map(String)
+      .filter(name => !IGNORED_CATEGORIES.has(name.toLowerCase()))
+      .slice(0, MAX_CATEGORIES),
+    updated: Date.parse(textOf(hit.date_modified)) || 0,
+  }
+}
+
+/** The jar of a version that is the mod itself. */
+export function pickFile(version: unknown): Document | null {
+  const files = listOf(isPlainObject(version) ? version.files : undefined)
+    .filter(isPlainObject)
+    .filter(({ url, filename }) => Boolean(url) && /\.jar$/i.test(textOf(filename)))
+  return files.find(({ primary }) => primary === true) ?? files[0] ?? null
+}
+
+/** The address, when a mod may be downloaded from there. */
+export function assertTrustedFileUrl(value: unknown): URL {
+  const address = textOf(value)
+  if (!URL.canParse(address)) throw new Error('The catalogue gave no valid address for this file.')
+  const url = new URL(address)
+  if (url.protocol !== 'https:') throw new Error('Mods are only downloaded over a secure connection.')
+  const host = url.hostname.toLowerCase()
+  if (host !== FILE_HOST && !host.endsWith(`.${DOMAIN}`)) {
+    throw new Error(`The catalogue keeps this file at ${host}, from where nothing is downloaded.`)
+  }
+  return url
+}
+
+async function choose(
+  projectId: string,
+  versionId: string | undefined,
+  { gameVersion, loader }: ModrinthTarget,
+): Promise<Choice> {
+  const versions = await versionsFor(projectId, gameVersion, loader)
+  if (versions.length === 0) {
+    throw new Error(`There is no version of this mod for ${loader} and Minecraft ${gameVersion}.`)
+  }
+  const version = versionId ? versions.find(({ id }) => id === versionId) : versions[0]
+  if (!version)
+    throw new Error(`This version of the mod is not made for ${loader} and Minecraft ${gameVersion}.`)
+  const file = pickFile(version)
+  if (!file) throw new Error('This version of the mod has no JAR file.')
+  const digest = digestOf(file)
+  if (!digest) throw new Error("The catalogue gives no checksum for this file, so it can't be checked.")
+  return {
+    projectId,
+    id: assertCatalogueId(version.id, 'version'),
+    name: textOf(version.name),
+    number: textOf(version.version_number),
+    file: textOf(file.filename).split(/[\\/]/).at(-1) ?? '',
+    url: assertTrustedFileUrl(file.url),
+    digest,
+    requires: listOf(version.dependencies)
+      .filter(isPlainObject)
+      .filter(({ dependency_type }) => dependency_type === 'required')
+      .map(({ project_id }) => textOf(project_id))
+      .filter(id => CATALOGUE_ID.test(id)),
+  }
+}
+
+/** Installs the checked file unless `isWanted` refuses it. */
+async function fetchInto(
+  instanceId: string,
+  { id, file, url, digest }: Choice,
+  isWanted: (path: string) => boolean | Promise<boolean> = () => true,
+): Promise<ModInstallResult> {
+  await mkdir(paths.temp, { recursive: true })
+  // A folder for each install, so that two of the same version don't meet.
+  const staging = await mkdtemp(join(paths.temp, `modrinth-${id}-`))
+  try {
+    const path = join(staging, mods.sanitizeInstallName(file))
+    await downloadFile(url.href, path, { ...DOWNLOAD, ...digest }).catch(error => {
+      throw catalogueError(error)
+    })
+    return await mods.install(instanceId, (await isWanted(path)) ? [path] : [])
+  } finally {
+    await rm(staging, { recursive: true, force: true }).catch(() => {})
+  }
+}
+
+/**
+ * Adds the mods that a mod can't do without, and those that they need in turn. One that the instance has
+ * already, in whatever version, stays as it is: two of the same would keep the game from starting.
+ */
+async function addRequired(
+  instanceId: string,
+  first: Choice,
+  target: ModrinthTarget,
+  result: ModInstallResult,
+): Promise<void> {
+  const seen = new Set([first.projectId, ...first.requires])
+  const waiting = [...first.requires]
+  for (let next = waiting.shift(); next && seen.size <= MAX_REQUIRED; next = waiting.shift()) {
+    try {
+      const choice = await choose(next, undefined, target)
+      const added = await fetchInto(instanceId, choice, async path => !(await mods.hasSame(instanceId, path)))
+      result.installed.push(...added.installed)
+      result.flagged.push(...added.flagged)
+      result.failed.push(...added.failed)
+      result.blocked += added.blocked
+      for (const id of choice.requires) {
+        if (!seen.has(id)) waiting.push(id)
+        seen.add(id)
+      }
+    } catch (error) {
+      const reason = messageOf(error)
+      log.warn(`A mod that ${first.name || first.projectId} requires could not be installed: ${reason}`)
+      result.failed.push({ source: next, reason })
+    }
+  }
+}
+
+async function versionsFor(
+  projectId: string,
+  gameVersion: string | null,
+  loader: string,
+): Promise<Document[]> {
+  const query = new URLSearchParams({ loaders: JSON.stringify([loader]) })
+  if (gameVersion) query.set('game_versions', JSON.stringify([gameVersion]))
+  const answer = await ask(`${MODRINTH.api}/project/${encodeURIComponent(projectId)}/version?${query}`)
+  if (!Array.isArray(answer)) throw new Error("The catalogue's list of versions can't be read.")
+  return answer.filter(isPlainObject)
+}
+
+async function ask(address: string): Promise<unknown> {
+  try {
+    return await requestJson(address, REQUEST)
+  } catch (error) {
+    throw catalogueError(error)
+  }
+}
+
+function catalogueError(error: unknown): unknown {
+  const status = error instanceof HttpError ? error.status : undefined
+  if (status === 404) return new Error('This mod is no longer in the catalogue.', { cause: error })
+  if (status === 429) {
+    return new Error('The catalogue is asked too much right now. Wait a minute, then try again.', {
+      cause: error,
+    })
+  }
+  if (status === 410) {
+    return new Error('The catalogue has changed. Update the launcher to use it again.', { cause: error })
+  }
+  return error
+}
+
+function assertCatalogueId(value: unknown, kind: 'project' | 'version'): string {
+  const id = textOf(value).trim()
+  if (!CATALOGUE_ID.test(id)) throw new Error(`"${id.slice(0, 40)}" is not the id of a ${kind}.`)
+  return id
+}
+
+function digestOf({ hashes }: Document): Choice['digest'] | null {
+  const known: Document = isPlainObject(hashes) ? hashes : {}
+  const algorithm = ['sha512', 'sha1'].find(name => textOf(known[name]) !== '')
+  return algorithm ? { expectedHash: textOf(known[algorithm]).toLowerCase(), algorithm } : null
+}
+
+function existing(instanceId: string): InstanceRecord {
+  const instance = instances.get(instanceId)
+  if (!instance) throw new Error('This instance no longer exists.')
+  return instance
+}
+
+function listOf(value: unknown): unknown[] {
+  return Array.isArray(value) ? value : []
+}
+
+function textOf(value: unknown): string {
+  return typeof value === 'string' || typeof value === 'number' ? String(value) : ''
+}
