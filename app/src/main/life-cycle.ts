@@ -10,6 +10,7 @@ import * as logs from './services/logs.js'
 import * as launch from './services/minecraft/launch.js'
 import * as mods from './services/mods/index.js'
 import * as network from './services/network.js'
+import * as servers from './services/servers.js'
 import * as settings from './services/settings.js'
 import { saveAll as saveStores } from './services/store-file.js'
 import { messageOf } from './util/errors.js'
@@ -38,6 +39,7 @@ const STARTS: readonly Step[] = [
   { name: 'mods', run: () => mods.init() },
   { name: 'logs', run: () => logs.init() },
   { name: 'network', run: () => network.init() },
+  { name: 'servers', run: () => servers.init() },
   { name: 'selected instance', run: prepareSelectedInstance },
 ]
 

@@ -12,6 +12,7 @@ import * as accounts from './services/accounts/index.js'
 import * as instances from './services/instances.js'
 import * as launch from './services/minecraft/launch.js'
 import * as mods from './services/mods/index.js'
+import * as servers from './services/servers.js'
 import * as settings from './services/settings.js'
 import * as state from './services/state.js'
 import { messageOf } from './util/errors.js'
@@ -71,7 +72,7 @@ const PARTS: { readonly [P in Part]: Entry<P> } = {
       instances.on(changed)
     },
   },
-  servers: { read: () => INITIAL_STATE.servers },
+  servers: { read: () => servers.counts(), follow: changed => servers.onChange(changed) },
   updater: { read: () => ({ ...INITIAL_STATE.updater, packaged: !mainWindow.isDev() }) },
   discord: { read: () => INITIAL_STATE.discord },
   telemetry: { read: () => ({ ...INITIAL_STATE.telemetry, baseUrl: settings.apiBase() }) },

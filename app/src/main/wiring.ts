@@ -10,6 +10,7 @@ import * as instances from './services/instances.js'
 import * as logs from './services/logs.js'
 import * as mods from './services/mods/index.js'
 import * as network from './services/network.js'
+import * as servers from './services/servers.js'
 import * as settings from './services/settings.js'
 import { onUnsaved } from './services/store-file.js'
 import { diskTrouble } from './util/files.js'
@@ -20,6 +21,7 @@ export function wire(): void {
   settings.get().on('change', ({ data }) => send('event:settings', data))
   network.on(forward('event:net'))
   logs.on(forward('event:gameLog'))
+  servers.on(forward('event:serverPing'))
   game.wire()
   mods.on(tellOfMods)
   onUnsaved(warnOfUnsaved)

@@ -8,6 +8,7 @@ import './accounts.js'
 import './core.js'
 import './game.js'
 import './mods.js'
+import './servers.js'
 
 export { coverage, define, type Handler, type HandlerContext, type IpcCoverage } from './registry.js'
 export { ValidationError, validate } from './validate.js'

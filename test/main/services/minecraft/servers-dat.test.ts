@@ -1,5 +1,6 @@
 import assert from 'node:assert/strict'
 import {
+  appendFileSync,
   existsSync,
   lstatSync,
   mkdirSync,
@@ -92,20 +93,30 @@ describe("the game's server list", () => {
     assert.equal(ensure(game).entries, 1)
   })
 
-  it('is left alone when it is damaged, not wanted or not writable', () => {
-    store()
-    for (const damaged of [Buffer.of(10), Buffer.concat([readFileSync(file), Buffer.of(0)])]) {
-      writeFileSync(file, damaged)
-      assert.deepEqual(ensure(game), { file, entries: 0, changed: false, reason: 'unreadable' })
-      assert.deepEqual(ensure(game, { enabled: false }), {
-        file,
-        entries: 0,
-        changed: false,
-        reason: 'disabled',
-      })
-      assert.deepEqual(readFileSync(file), damaged)
-    }
-    rmSync(file)
+  it('keeps its entries when something follows them, which the game never reads', () => {
+    store(['servers', nbt.list(nbt.TAG.COMPOUND, [server('one.example')])])
+    appendFileSync(file, 'left over')
+    assert.equal(ensure(game).changed, true)
+    assert.deepEqual(addresses(), ['one.example', FEATURED.ip])
+  })
+
+  it('is made anew when it is damaged, with the damaged one beside it', () => {
+    store(['servers', nbt.list(nbt.TAG.COMPOUND, [server('one.example')])])
+    const damaged = readFileSync(file).subarray(0, -30)
+    writeFileSync(file, damaged)
+    assert.equal(ensure(game, { enabled: false }).changed, false)
+    assert.deepEqual(readFileSync(file), damaged)
+    assert.deepEqual(ensure(game), { file, entries: 1, changed: true })
+    const [copy = ''] = readdirSync(game).filter(name => name !== FILE_NAME)
+    assert.match(copy, /^servers\.dat\.corrupt-\d+$/)
+    assert.deepEqual(readFileSync(join(game, copy)), damaged)
+    assert.equal(ensure(game).reason, 'listed')
+  })
+
+  it('is left alone when it can be neither read nor written', () => {
+    mkdirSync(file, { recursive: true })
+    assert.deepEqual(ensure(game), { file, entries: 0, changed: false, reason: 'unreadable' })
+    rmSync(file, { recursive: true })
     // Stands in the way of the new file, for an administrator too.
     mkdirSync(join(game, `.${FILE_NAME}.${process.pid}.tmp`))
     assert.deepEqual(ensure(game), { file, entries: 1, changed: false, reason: 'write-failed' })

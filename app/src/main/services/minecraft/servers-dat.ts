@@ -1,5 +1,5 @@
 /** The server list of the game's own multiplayer screen. The launcher only ever adds the network's server to it. */
-import { readFileSync } from 'node:fs'
+import { copyFileSync, readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import type { ServersDatResult } from '../../../shared/records/servers.js'
 import { codeOf, messageOf } from '../../util/errors.js'
@@ -27,7 +27,7 @@ export function ensure(
 ): ServersDatResult {
   const file = join(gameFolder, FILE_NAME)
   if (!enabled) return { file, entries: 0, changed: false, reason: 'disabled' }
-  const document = read(file)
+  const document = read(file) ?? startAfresh(file)
   if (!document) return { file, entries: 0, changed: false, reason: 'unreadable' }
 
   const { root } = document
@@ -64,14 +64,30 @@ function isFeatured(server: nbt.NbtTag): boolean {
   return server.type === nbt.TAG.COMPOUND && isFeaturedAddress(nbt.asString(server.value.get('ip')))
 }
 
-/** An empty document where there is no list yet; undefined for a file that must be left alone. */
+/** An empty document where there is no list yet; undefined for a file that can't be read. */
 function read(file: string): nbt.NbtDocument | undefined {
   try {
     const bytes = readFileSync(file)
-    return bytes.length === 0 ? { root: nbt.compound() } : nbt.parse(bytes)
+    return bytes.length === 0 ? { root: nbt.compound() } : nbt.parse(bytes, { mayGoOn: true })
   } catch (error) {
     if (codeOf(error) === 'ENOENT') return { root: nbt.compound() }
-    log.warn(`${FILE_NAME} could not be read and stays as it is: ${messageOf(error)}`)
+    log.warn(`${FILE_NAME} could not be read: ${messageOf(error)}`)
+    return undefined
+  }
+}
+
+/**
+ * The game would show an empty list for a damaged file and then write over it, so a copy is put beside it first.
+ * Undefined for one that can't even be copied, which is left alone.
+ */
+function startAfresh(file: string): nbt.NbtDocument | undefined {
+  const copy = `${file}.corrupt-${Date.now()}`
+  try {
+    copyFileSync(file, copy)
+    log.warn(`The damaged list is kept as ${copy}`)
+    return { root: nbt.compound() }
+  } catch (error) {
+    log.warn(`${FILE_NAME} stays as it is: ${messageOf(error)}`)
     return undefined
   }
 }

@@ -1,0 +1,140 @@
+import assert from 'node:assert/strict'
+import { mkdtempSync, readFileSync, rmSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { after, afterEach, beforeEach, test } from 'node:test'
+import * as instances from '#app/main/services/instances.js'
+import { paths } from '#app/main/services/paths.js'
+import * as servers from '#app/main/services/servers.js'
+import * as settings from '#app/main/services/settings.js'
+import { saveAll } from '#app/main/services/store-file.js'
+import type { ServerEvent } from '#app/shared/records/servers.js'
+import { startWorld } from '../../world/file-server.js'
+import { type GameServer, startGameServer } from '../../world/game-server.js'
+
+const folder = mkdtempSync(join(tmpdir(), 'pelto-servers-'))
+settings.init(folder)
+instances.init()
+servers.init()
+const world = await startWorld()
+const games: GameServer[] = []
+const events: ServerEvent[] = []
+servers.on(event => events.push(event))
+
+const start = async (answer?: GameServer['answer']) => {
+  const game = await startGameServer(answer)
+  games.push(game)
+  return game
+}
+
+beforeEach(() => {
+  events.length = 0
+})
+afterEach(async () => {
+  for (const { id } of servers.list()) servers.remove(id)
+  for (const game of games.splice(0)) await game.close()
+})
+after(async () => {
+  saveAll()
+  await world.close()
+  rmSync(folder, { recursive: true })
+})
+
+test('a server is saved once, with what the player says of it, and outlives the launcher', () => {
+  const told: object[] = []
+  const stop = servers.onChange(() => told.push(servers.counts()))
+  const added = servers.add({
+    address: ' Play.Example:4000 ',
+    name: 'n'.repeat(80),
+    tags: '#Sur  vival, survival!, ##, SUR vival, b, c, d, e',
+  })
+  assert.deepEqual(
+    [added.host, added.port, added.name.length, added.tags],
+    ['play.example', 4000, 60, ['sur vival', 'survival', 'b', 'c']],
+  )
+  assert.throws(() => servers.add({ host: 'play.example', port: '4000' }), /already in your list\.$/)
+  assert.equal(servers.add('play.example').port, 25565)
+  assert.throws(() => servers.add({ address: 'https://play.example' }), /“https:/)
+  assert.throws(() => servers.add({ host: 'other.example', port: 70_000 }), /1 to 65535/)
+
+  const changed = servers.update(added.id, { name: '', tags: null, favourite: true, address: '[::1]:70' })
+  assert.deepEqual(
+    [changed.name, changed.tags, changed.favourite, changed.host, changed.port],
+    [added.name, [], true, '::1', 70],
+  )
+  assert.throws(() => servers.update(added.id, { address: 'two words' }), /no spaces/)
+  assert.throws(() => servers.update('?', {}), /no longer in your list/)
+  assert.deepEqual(told.at(-1), { count: 2, favourites: 1 })
+  stop()
+
+  saveAll()
+  const before = servers.list()
+  servers.init()
+  assert.deepEqual(servers.list(), before)
+})
+
+test('every answer is told as it comes, and dead servers keep nobody waiting', async () => {
+  const dead = await start({ behaves: 'silent' })
+  for (let number = 0; number < 5; number += 1) servers.add(`127.0.0.${number + 2}:${dead.port}`)
+  await dead.close()
+  const slow = servers.add(`127.0.0.1:${(await start({ slowMs: 1500 })).port}`)
+  const game = await start({ status: { players: { online: 7, max: 9 } } })
+  const quick = servers.add(`127.0.0.1:${game.port}`)
+
+  const both = [servers.pingAll(), servers.pingAll()]
+  while (!events.some(event => event.type === 'server' && event.serverId === quick.id)) {
+    await new Promise(resolve => setTimeout(resolve, 5))
+  }
+  assert.equal(servers.list().find(({ id }) => id === slow.id)?.ping, null)
+  const [all = []] = await Promise.all(both)
+  assert.deepEqual(
+    all.map(({ ping }) => ping?.online),
+    [false, false, false, false, false, true, true],
+  )
+  assert.equal(game.asked.length, 1, 'who asks twice at once gets one answer')
+  assert.equal(events.at(-1)?.type, 'all')
+})
+
+test('an answer belongs to the address that gave it', async () => {
+  const game = await start({ slowMs: 200 })
+  const server = servers.add(`127.0.0.1:${game.port}`)
+  const asked = servers.pingOne(server.id)
+  servers.update(server.id, { address: '127.0.0.1:1' })
+  await asked
+  assert.equal(servers.list()[0]?.ping, null)
+
+  const typed = await servers.pingAdHoc(`127.0.0.1:${game.port}`)
+  assert.deepEqual([typed.key, typed.exists, typed.ping.online], [`127.0.0.1:${game.port}`, false, true])
+  servers.add(typed.key)
+  assert.equal((await servers.pingAdHoc(typed.key)).exists, true)
+  await assert.rejects(servers.pingAdHoc('play.example:99999'), /1 to 65535/)
+})
+
+test('joining a server makes it the place where the selected instance starts', () => {
+  const server = servers.add({ host: 'play.example', port: 4000 })
+  assert.equal(servers.quickConnect(server.id).address, 'play.example:4000')
+  assert.equal(instances.selected()?.autoConnect, 'play.example:4000')
+  assert((servers.find(server.id)?.lastPlayed ?? 0) > 0)
+  saveAll()
+  assert.deepEqual(JSON.parse(readFileSync(paths.files.servers, 'utf8')).recent, [server.id])
+})
+
+test('the search asks the launcher’s own service, and its table when that fails', async () => {
+  settings.patch({ advanced: { apiBaseUrl: world.origin } })
+  const rows = Array.from({ length: 70 }, (_, index) => ({ name: `S${index}`, host: 'S.example', port: '7' }))
+  world.route('/v1/servers/search', ({ query }) =>
+    query.get('q') === 'a b&c'
+      ? { body: { servers: [{ name: 5 }, null, ...rows], total: 900 } }
+      : { status: 500 },
+  )
+  const found = await servers.search(' a b&c ')
+  assert.deepEqual([found.source, found.total, found.servers.length], ['backend', 900, 58])
+  assert.deepEqual(found.servers[0], { name: 'S0', host: 's.example', port: 7, tags: [] })
+
+  const own = await servers.search('REDSTONE')
+  assert.deepEqual([own.source, own.total], ['builtin', 1])
+  const asked = world.requests.length
+  settings.patch({ developer: { mockApi: true } })
+  assert.equal((await servers.search()).servers.length, 8)
+  assert.equal(world.requests.length, asked)
+})
