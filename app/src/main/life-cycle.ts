@@ -3,6 +3,7 @@
  * list below it when it has something to stop; what it keeps in stores is saved by itself. No step does harm when its service was never
  * started.
  */
+import { join } from 'node:path'
 import { application } from '../platform/index.js'
 import * as accounts from './services/accounts/index.js'
 import * as instances from './services/instances.js'
@@ -12,7 +13,9 @@ import * as mods from './services/mods/index.js'
 import * as network from './services/network.js'
 import * as servers from './services/servers.js'
 import * as settings from './services/settings.js'
+import * as stats from './services/stats.js'
 import { saveAll as saveStores } from './services/store-file.js'
+import * as wallpaper from './services/wallpaper.js'
 import { messageOf } from './util/errors.js'
 import { logger } from './util/logger.js'
 import * as mainWindow from './window.js'
@@ -29,11 +32,13 @@ interface Step {
 const STARTS: readonly Step[] = [
   { name: 'instances', run: () => instances.init() },
   { name: 'accounts', run: () => accounts.init() },
+  { name: 'statistics', run: () => stats.init() },
   {
     name: 'play',
     run: () => {
+      // First: a game that an earlier launcher has started is taken over at once.
+      launch.join({ accounts, stats })
       launch.init()
-      launch.join({ accounts })
     },
   },
   { name: 'mods', run: () => mods.init() },
@@ -41,6 +46,14 @@ const STARTS: readonly Step[] = [
   { name: 'network', run: () => network.init() },
   { name: 'servers', run: () => servers.init() },
   { name: 'selected instance', run: prepareSelectedInstance },
+  {
+    name: 'wallpaper',
+    run: () =>
+      wallpaper.init({
+        assetsDir: join(application.applicationFolder(), 'assets'),
+        settings: settings.get(),
+      }),
+  },
 ]
 
 /** What runs must stop before anything is saved: its last records belong into the files. */
@@ -49,6 +62,7 @@ const SHUTDOWNS: readonly Step[] = [
   { name: 'mods', run: () => mods.unwatchAll() },
   { name: 'logs', run: () => logs.shutdown() },
   { name: 'network', run: () => network.shutdown() },
+  { name: 'wallpaper', run: () => wallpaper.shutdown() },
 ]
 
 /** In this order: the window's place goes into a store, too. */

@@ -15,6 +15,8 @@ import * as mods from './services/mods/index.js'
 import * as servers from './services/servers.js'
 import * as settings from './services/settings.js'
 import * as state from './services/state.js'
+import * as stats from './services/stats.js'
+import * as wallpaper from './services/wallpaper.js'
 import { messageOf } from './util/errors.js'
 import { logger } from './util/logger.js'
 import * as mainWindow from './window.js'
@@ -64,7 +66,7 @@ const PARTS: { readonly [P in Part]: Entry<P> } = {
     read: () => launch.status(),
     follow: changed => launch.on(({ type }) => type === 'status' && changed()),
   },
-  stats: { read: () => INITIAL_STATE.stats },
+  stats: { read: () => stats.summary(), follow: changed => stats.on(changed) },
   mods: {
     read: modsRoot,
     follow: changed => {
@@ -76,12 +78,12 @@ const PARTS: { readonly [P in Part]: Entry<P> } = {
   updater: { read: () => ({ ...INITIAL_STATE.updater, packaged: !mainWindow.isDev() }) },
   discord: { read: () => INITIAL_STATE.discord },
   telemetry: { read: () => ({ ...INITIAL_STATE.telemetry, baseUrl: settings.apiBase() }) },
-  badges: { read: () => INITIAL_STATE.badges },
+  badges: { read: () => stats.badgeList(), follow: changed => stats.on(changed) },
   sections: { read: () => visibleSettingsSections(read('entitlements').admin) },
   entitlements: {
     read: () => ({ ...INITIAL_STATE.entitlements, dev: mainWindow.isDev(), baseUrl: settings.apiBase() }),
   },
-  wallpaper: { read: () => INITIAL_STATE.wallpaper },
+  wallpaper: { read: () => wallpaper.state(), follow: changed => wallpaper.on(changed) },
   api: { read: () => ({ base: settings.apiBase() }), follow: onSettings },
 }
 

@@ -3,6 +3,8 @@
  * them stand until the program ends.
  */
 import type { ModEvent } from '../shared/records/mods.js'
+
+import type { StatsEvent } from '../shared/records/stats.js'
 import * as game from './ipc/game.js'
 import * as pageState from './page-state.js'
 import { forward, send } from './push.js'
@@ -12,6 +14,7 @@ import * as mods from './services/mods/index.js'
 import * as network from './services/network.js'
 import * as servers from './services/servers.js'
 import * as settings from './services/settings.js'
+import * as stats from './services/stats.js'
 import { onUnsaved } from './services/store-file.js'
 import { diskTrouble } from './util/files.js'
 
@@ -25,6 +28,23 @@ export function wire(): void {
   game.wire()
   mods.on(tellOfMods)
   onUnsaved(warnOfUnsaved)
+  stats.setSources(() => ({ instances: instances.list().length }))
+  stats.on(celebrate)
+}
+
+function celebrate(event: StatsEvent): void {
+  if (event.type === 'badge' && settings.all().notifications.badgeUnlocks !== false) {
+    const { label: title, blurb: message } = event.badge
+    send('event:toast', { kind: 'badge', celebrate: true, title, message })
+  } else if (event.type === 'streak') {
+    const title = `${event.streak.current} days in a row`
+    send('event:toast', {
+      kind: 'badge',
+      silent: true,
+      title,
+      message: 'Come back tomorrow to keep it going.',
+    })
+  }
 }
 
 function tellOfMods(event: ModEvent): void {

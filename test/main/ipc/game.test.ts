@@ -241,8 +241,8 @@ test('a Java runtime is installed with progress', async () => {
 
 test('the demo runs without an account until it is stopped; a crash is told', async () => {
   const { selectedId } = await ask('instances:list')
-  // Routine notices are about the mods folder.
-  const toasts = () => told('event:toast').filter(({ silent }) => !silent)
+  // Routine notices are about the mods folder, others about badges.
+  const toasts = () => told('event:toast').filter(({ silent, kind }) => !silent && kind !== 'badge')
   const game = join(launcher.dataDir, 'instances', String(selectedId), 'game')
   await assert.rejects(ask('play:launch'), /Sign in/)
 

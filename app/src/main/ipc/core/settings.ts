@@ -3,6 +3,7 @@ import { readFile, stat, writeFile } from 'node:fs/promises'
 import { homedir } from 'node:os'
 import { join } from 'node:path'
 import { dialogs } from '../../../platform/index.js'
+import { BADGES } from '../../../shared/badges.js'
 import { LIMITS } from '../../../shared/constants.js'
 import { RAM_PRESETS, THEMES, visibleSettingsSections } from '../../../shared/defaults.js'
 import type { SettingsDocument, SettingsPatch } from '../../../shared/records/settings.js'
@@ -20,7 +21,7 @@ define('settings:getAll', () => ({
   sections: visibleSettingsSections(isAdmin()),
   themes: THEMES,
   ramPresets: RAM_PRESETS,
-  badges: [],
+  badges: BADGES,
   profile: settings.performanceProfile(),
 }))
 

@@ -91,15 +91,21 @@ export async function startGame(spec: LaunchSpec): Promise<GameStart> {
 /** Looks after a game that outlived the launcher which started it, if there is one. */
 export async function adoptLeftGame(): Promise<void> {
   const left = readNote()
-  if (!left) return
+  if (!left) {
+    // Counted up to the last moment at which anybody saw it run.
+    partners.stats?.endSession('exited')
+    return
+  }
   if (await stillRuns(left)) {
     log.info(`The game of an earlier launcher still runs as process ${left.pid}`)
+    partners.stats?.continueSession()
     const game = lookAfter(left)
     game.ended = watchLeftGame(game)
     tellRunning()
     await game.ended
   } else {
     noteGame(undefined)
+    partners.stats?.endSession('exited')
   }
   await cleanLogs(left, partners.accounts?.active()?.accessToken ?? '')
 }

@@ -30,6 +30,8 @@ export interface LaunchPartners {
   stats: {
     startSession(instanceId: string): unknown
     endSession(reason: SessionEndReason): PlaySession | null
+    /** For a game that an earlier launcher has started and that still runs. */
+    continueSession(): void
   }
   telemetry: {
     report(kind: 'crash', data: CrashTelemetryData): unknown

@@ -1,0 +1,6 @@
+import * as stats from '../../services/stats.js'
+import { define } from '../registry.js'
+
+define('stats:summary', stats.summary)
+define('stats:badges', () => ({ badges: stats.badgeList(), unlocks: stats.takeUnlocks() }))
+define('stats:reset', stats.reset)

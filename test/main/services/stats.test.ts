@@ -1,0 +1,111 @@
+import assert from 'node:assert/strict'
+import { mkdtempSync, readFileSync, rmSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { after, mock, test } from 'node:test'
+import { paths } from '#app/main/services/paths.js'
+import { dayOf, daysBefore, daysInARow } from '#app/main/services/stats/days.js'
+import * as stats from '#app/main/services/stats.js'
+import { saveAll } from '#app/main/services/store-file.js'
+import { BADGES } from '#app/shared/badges.js'
+import type { StatsEvent } from '#app/shared/records/stats.js'
+
+const folder = mkdtempSync(join(tmpdir(), 'pelto-stats-'))
+const MINUTE = 60_000
+const start = new Date(2026, 9, 24, 20).getTime()
+/** Both clocks: sessions are measured by the one that nobody can set. */
+let elapsed = 0
+mock.timers.enable({ apis: ['Date', 'setInterval'], now: start })
+mock.method(performance, 'now', () => elapsed)
+after(() => {
+  mock.reset()
+  mock.timers.reset()
+  rmSync(folder, { recursive: true, force: true })
+})
+
+function pass(ms: number): void {
+  elapsed += ms
+  mock.timers.tick(ms)
+}
+
+paths.init(folder)
+stats.init()
+const events: StatsEvent[] = []
+stats.on(event => events.push(event))
+
+test('days in a row survive the change of the clocks, and today may still be without a game', () => {
+  const played = new Set(['2026-10-23', '2026-10-24', '2026-10-25', '2026-10-26'])
+  assert.equal(daysBefore('2026-03-01', 1), '2026-02-28')
+  assert.equal(daysInARow(played, '2026-10-26'), 4)
+  assert.equal(daysInARow(played, '2026-10-27'), 4)
+  assert.equal(daysInARow(played, '2026-10-28'), 0)
+})
+
+test('an evening counts for its day, its instance and the badges it earns', () => {
+  stats.startSession('a.b')
+  pass(65 * MINUTE)
+  const closed = stats.endSession('exited')
+  assert.deepEqual([closed?.ms, closed?.instanceId], [65 * MINUTE, 'a.b'])
+  const { todayMs, totalPlaytimeMs, streak, launches, sessions, session } = stats.summary()
+  assert.deepEqual([todayMs, totalPlaytimeMs, launches, sessions.length], [65 * MINUTE, 65 * MINUTE, 1, 1])
+  assert.deepEqual([streak.current, session], [1, null])
+  assert.equal(stats.playtimeFor('a.b').playtimeMs, 65 * MINUTE)
+  const earned = events.flatMap(event => (event.type === 'badge' ? [event.badge.id] : []))
+  assert.deepEqual(earned, ['autumn', 'totalPlaytimeMs-1', 'launches-1'])
+  assert.deepEqual(
+    stats.takeUnlocks().map(({ id }) => id),
+    earned.toSorted((one, other) => idIndex(one) - idIndex(other)),
+  )
+  assert.deepEqual(stats.takeUnlocks(), [])
+})
+
+function idIndex(id: string): number {
+  return BADGES.findIndex(badge => badge.id === id)
+}
+
+test('a clock that is set during the game adds no time', () => {
+  const before = stats.summary().totalPlaytimeMs
+  stats.startSession('a.b')
+  pass(MINUTE)
+  mock.timers.setTime(Date.now() + 30 * 86_400_000)
+  assert.equal(stats.endSession('exited')?.ms, MINUTE)
+  mock.timers.setTime(start + 70 * MINUTE)
+  assert.equal(stats.summary().totalPlaytimeMs, before + MINUTE)
+})
+
+test('a game that ends at once counts as a start, but not as time', () => {
+  const { totalPlaytimeMs, launches } = stats.summary()
+  stats.startSession('a.b')
+  pass(1000)
+  assert.equal(stats.endSession('signal')?.ms, 1000)
+  const after = stats.summary()
+  assert.deepEqual([after.totalPlaytimeMs, after.launches], [totalPlaytimeMs, launches + 1])
+})
+
+test('what was played before the launcher was killed is on the disk', () => {
+  stats.startSession('a.b')
+  pass(10 * MINUTE)
+  saveAll()
+  const { open } = JSON.parse(readFileSync(paths.files.stats, 'utf8'))
+  assert.equal(open.seenAt - open.startedAt, 10 * MINUTE)
+  stats.endSession('exited')
+})
+
+test('a reset keeps the first day and the game that runs', () => {
+  stats.startSession('a.b')
+  pass(5 * MINUTE)
+  const { firstSeen, totalPlaytimeMs, session, badges } = stats.reset()
+  assert.deepEqual([firstSeen, totalPlaytimeMs, session?.runningMs], [start, 0, 5 * MINUTE])
+  assert(badges.every(({ unlockedAt }) => unlockedAt === null))
+  assert.equal(stats.endSession('exited')?.ms, 5 * MINUTE)
+})
+
+test('every badge that is no secret has a goal or a season, and an id of its own', () => {
+  assert.equal(BADGES.length, 45)
+  assert.equal(new Set(BADGES.map(({ id }) => id)).size, 45)
+  assert.deepEqual(
+    BADGES.filter(({ goal, season, hidden }) => !goal && !season && !hidden),
+    [],
+  )
+  assert.equal(dayOf(new Date(2026, 0, 5, 23, 59).getTime()), '2026-01-05')
+})
