@@ -2,7 +2,7 @@ import { basename } from 'node:path'
 import { FLAGGED_CLIENTS, TRUSTED_PACKAGES } from '../../../shared/defaults.js'
 import { buildHaystack, detectFlagged, isTrustedPackage } from '../../../shared/flag-matcher.js'
 import type { FlagHit, TrustedHit } from '../../../shared/records/mods.js'
-import { type JarMetadata, readModMetadata } from './metadata.js'
+import { type JarMetadata, lookInto, readModMetadata } from './metadata.js'
 import { enabledForm } from './names.js'
 
 /** What the tables say about a jar. One that can't be read is known by its file name only. */
@@ -28,7 +28,7 @@ export function judge(
 export function checkJarFlag(path: string): FlagHit | null {
   let metadata: JarMetadata | null = null
   try {
-    metadata = readModMetadata(path)
+    metadata = lookInto(path, readModMetadata)
   } catch {
     // Its name still counts.
   }

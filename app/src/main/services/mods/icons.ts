@@ -1,11 +1,12 @@
 /** The mods' own pictures, taken out of their jars for the page. */
-import { existsSync, mkdirSync } from 'node:fs'
+import { existsSync } from 'node:fs'
+import { mkdir } from 'node:fs/promises'
 import { basename, join } from 'node:path'
 import { messageOf } from '../../util/errors.js'
 import { writeWhole } from '../../util/files.js'
 import { shortId } from '../../util/hash.js'
 import { logger } from '../../util/logger.js'
-import { ZipArchive } from '../../util/zip.js'
+import type { ZipArchive } from '../../util/zip.js'
 import { paths } from '../paths.js'
 
 /** The folder below the cache folder, and the same part of the pictures' addresses. */
@@ -30,33 +31,38 @@ export function findLogoEntry(entryNames: readonly string[], modId: string | nul
   return own ?? candidates.toSorted(byPlace)[0] ?? null
 }
 
-/** The address of the logo's copy in the cache; null when there is none to show. Never fails. */
-export async function cacheModIcon(jarPath: string, logoPath: string | null): Promise<string | null> {
-  if (!logoPath) return null
+/** Takes the logo out of an open jar. What comes back keeps it and resolves to its address; null when it can't. */
+export function readModIcon(archive: ZipArchive, logoPath: string | null): () => Promise<string | null> {
+  const nothing = async () => null
+  const entry = logoPath ? archive.get(logoPath) : undefined
+  if (!entry || entry.uncompressedSize === 0 || entry.uncompressedSize > MAX_ICON_BYTES) return nothing
+  // By content, so that a renamed jar keeps its picture and a newer one brings its own.
+  const id = shortId(`${entry.name}:${entry.crc32}:${entry.uncompressedSize}`, ID_LENGTH)
+  const address = `${ADDRESS}${id}.png`
+  if (hasIcon(address)) return async () => address
   try {
-    const archive = ZipArchive.open(jarPath)
-    try {
-      const entry = archive.get(logoPath)
-      if (!entry || entry.uncompressedSize === 0 || entry.uncompressedSize > MAX_ICON_BYTES) return null
-      // By content, so that a renamed jar keeps its picture and a newer one brings its own.
-      const id = shortId(`${entry.name}:${entry.crc32}:${entry.uncompressedSize}`, ID_LENGTH)
-      const folder = join(paths.cache, ICON_DIR)
-      const file = join(folder, `${id}.png`)
-      if (!existsSync(file)) {
-        mkdirSync(folder, { recursive: true })
-        await writeWhole(file, await archive.readAsync(entry, MAX_ICON_BYTES))
-      }
-      return `${ADDRESS}${id}.png`
-    } finally {
-      archive.close()
-    }
+    const picture = archive.read(entry, MAX_ICON_BYTES)
+    return () => keep(address, picture)
   } catch (error) {
-    log.warn(`The picture of ${basename(jarPath)} can't be shown: ${messageOf(error)}`)
-    return null
+    log.warn(`The picture ${entry.name} can't be read: ${messageOf(error)}`)
+    return nothing
   }
 }
 
 /** False after the cache was cleared. */
 export function hasIcon(address: string): boolean {
   return existsSync(join(paths.cache, ICON_DIR, basename(address)))
+}
+
+async function keep(address: string, picture: Buffer): Promise<string | null> {
+  const folder = join(paths.cache, ICON_DIR)
+  try {
+    // "Clear cache" takes the folder away.
+    await mkdir(folder, { recursive: true })
+    await writeWhole(join(folder, basename(address)), picture)
+    return address
+  } catch (error) {
+    log.warn(`A mod's picture can't be kept: ${messageOf(error)}`)
+    return null
+  }
 }

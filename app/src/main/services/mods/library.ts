@@ -1,7 +1,8 @@
 /** Describes the jars of an instance's mods folder, and switches off those that must not be used. */
-import { closeSync, openSync, readSync, renameSync } from 'node:fs'
+import { closeSync, openSync, readSync, renameSync, statSync } from 'node:fs'
 import { readdir, stat } from 'node:fs/promises'
 import { basename, dirname, join } from 'node:path'
+import { setImmediate as nextTurn } from 'node:timers/promises'
 import { isDeepStrictEqual } from 'node:util'
 import { isBlocking } from '../../../shared/flag-matcher.js'
 import type {
@@ -17,10 +18,11 @@ import { codeOf, messageOf } from '../../util/errors.js'
 import { Listeners } from '../../util/listeners.js'
 import { logger } from '../../util/logger.js'
 import { mapLimit } from '../../util/pool.js'
+import { ZipError } from '../../util/zip.js'
 import * as instances from '../instances.js'
 import { judge } from './flags.js'
-import { cacheModIcon, hasIcon } from './icons.js'
-import { type JarMetadata, readModMetadata } from './metadata.js'
+import { hasIcon, readModIcon } from './icons.js'
+import { type JarMetadata, lookInto, readModMetadata } from './metadata.js'
 import * as index from './mod-index.js'
 import { disabledForm, enabledForm, freePath, isDisabled, isModFile } from './names.js'
 
@@ -34,6 +36,8 @@ type Status = index.Stamp
 
 const MAX_JAR_BYTES = 512 * 1024 * 1024
 const AT_ONCE = 6
+/** The longest time that a listing holds up everything else. */
+const SLICE_MS = 8
 /** A jar without an end that has grown so recently is still on its way. */
 const STILL_GROWING_MS = 10_000
 
@@ -74,10 +78,19 @@ export async function survey(instanceId: string): Promise<Survey> {
     keepCounts(instanceId, result.stats)
     return { result, isUnfinished: false }
   }
-  const { results, errors } = await mapLimit(files, AT_ONCE, name => describe(join(dir, name), instanceId))
-
   const records: ListedMod[] = []
-  for (const [position, name] of files.entries()) {
+  const unknown: string[] = []
+  let sliceEnds = performance.now() + SLICE_MS
+  for (const name of files) {
+    const record = recall(join(dir, name), instanceId)
+    if (record) records.push(record)
+    else unknown.push(name)
+    if (performance.now() < sliceEnds) continue
+    await nextTurn()
+    sliceEnds = performance.now() + SLICE_MS
+  }
+  const { results, errors } = await mapLimit(unknown, AT_ONCE, name => describe(join(dir, name), instanceId))
+  for (const [position, name] of unknown.entries()) {
     const record = results[position]
     if (record) records.push(record)
     else if (codeOf(errors[position]) === 'ENOENT') {
@@ -105,27 +118,42 @@ function keepCounts(instanceId: string, stats: ModStats): void {
   if (!isDeepStrictEqual(before, stats)) counted.tell(instanceId)
 }
 
+/**
+ * What the index knows of a jar, provided that nothing is left to do about it. At once: a thousand questions to
+ * the file system that are waited for take ten times as long.
+ */
+function recall(file: string, instanceId: string): ModRecord | undefined {
+  const status = statSync(file, { throwIfNoEntry: false })
+  const fileName = basename(file)
+  const known = status && index.find(instanceId, fileName, status)
+  if (!known || (known.blocking && !isDisabled(fileName)) || (known.icon && !hasIcon(known.icon)))
+    return undefined
+  const record = { ...known, ...placeOf(file, instanceId, status, known.blocking) }
+  if (known.fileName !== fileName) index.remember(instanceId, status, record)
+  return { ...record, file }
+}
+
 /** Reads a jar unless the index knows it. An enabled jar that must not be used is switched off on the way. */
 export async function describe(file: string, instanceId: string): Promise<ModRecord> {
+  const known = recall(file, instanceId)
+  if (known) return known
   const status = await stat(file)
   if (!status.isFile()) throw new Error('This is a folder, not a mod.')
   if (status.size > MAX_JAR_BYTES) throw new Error('This file is larger than 512 MB, too large for a mod.')
   const fileName = basename(file)
-  const enabled = !isDisabled(fileName)
-  const known = index.find(instanceId, fileName, status)
-  if (known && !(known.blocking && enabled) && (!known.icon || hasIcon(known.icon))) {
-    const record = { ...known, ...placeOf(file, instanceId, status, known.blocking) }
-    if (known.fileName !== fileName) index.remember(instanceId, status, record)
-    return { ...record, file }
-  }
 
   let metadata: JarMetadata | null = null
   let error: string | null = null
+  let keepIcon: (() => Promise<string | null>) | undefined
   try {
-    metadata = readModMetadata(file)
+    metadata = lookInto(file, archive => {
+      const found = readModMetadata(archive)
+      keepIcon = readModIcon(archive, found.logoPath)
+      return found
+    })
     unfinished.delete(file)
   } catch (cause) {
-    if (isBeingWritten(file, status)) {
+    if (isBeingWritten(file, status, cause)) {
       unfinished.add(file)
       const text = 'This file is still being copied.'
       return {
@@ -136,12 +164,12 @@ export async function describe(file: string, instanceId: string): Promise<ModRec
       }
     }
     unfinished.delete(file)
-    error = messageOf(cause)
+    error = whyUnreadable(cause)
   }
-  const icon = metadata && (await cacheModIcon(file, metadata.logoPath))
+  const icon = (await keepIcon?.()) ?? null
   const record = recordOf(file, instanceId, status, metadata, icon, error)
   const { flagged } = record
-  if (flagged && record.blocking && enabled) {
+  if (flagged && record.blocking && record.enabled) {
     const name = quarantineJar(file, flagged)
     // Not remembered, so that every listing tries again.
     if (name === null) return record
@@ -217,9 +245,18 @@ function quarantineJar(file: string, { label }: FlagHit): string | null {
 }
 
 /** An archive's directory comes last, so a jar that is still being copied has a beginning and no end. */
-function isBeingWritten(file: string, { size, mtimeMs }: Status): boolean {
-  if (Math.abs(Date.now() - mtimeMs) > STILL_GROWING_MS) return false
+function isBeingWritten(file: string, { size, mtimeMs }: Status, cause: unknown): boolean {
+  if (codeOf(cause) === 'EBUSY') return true
+  if (!(cause instanceof ZipError) || Math.abs(Date.now() - mtimeMs) > STILL_GROWING_MS) return false
   return size === 0 || startsLikeArchive(file)
+}
+
+function whyUnreadable(cause: unknown): string {
+  if (cause instanceof ZipError) return `${cause.message} Download the mod again.`
+  const code = codeOf(cause)
+  return code === 'EACCES' || code === 'EPERM'
+    ? 'This file may not be read. Check that it belongs to you.'
+    : messageOf(cause)
 }
 
 /** Whether the first two bytes are those of every ZIP archive. */
@@ -294,7 +331,7 @@ function displayNameFromFile(name: string): string {
 
 /** Whether an instance has the mod of a jar already, whichever version and switched on or not. */
 export async function hasSame(instanceId: string, jarPath: string): Promise<boolean> {
-  const { id } = readModMetadata(jarPath)
+  const { id } = lookInto(jarPath, readModMetadata)
   if (!id) return false
   const { mods } = await list(instanceId)
   return mods.some(({ modId, provides }) => modId === id || provides?.includes(id))

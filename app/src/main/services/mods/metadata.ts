@@ -19,10 +19,9 @@ export interface JarMetadata {
   provides: string[]
   entryNames: string[]
   mixinCount: number
-  hasFabricJson: boolean
 }
 
-type Fields = Omit<JarMetadata, 'loader' | 'entryNames' | 'mixinCount' | 'hasFabricJson'>
+type Fields = Omit<JarMetadata, 'loader' | 'entryNames' | 'mixinCount'>
 type Document = Record<string, unknown>
 
 const FABRIC = 'fabric.mod.json'
@@ -64,22 +63,26 @@ export function isMixinConfig(entryName: string): boolean {
   return entryName.endsWith(MIXIN_CONFIG)
 }
 
-/** Throws for a file that is no archive. Documents that can't be read leave a mod without a name. */
-export function readModMetadata(jarPath: string): JarMetadata {
+/** Documents that can't be read leave a mod without a name. */
+export function readModMetadata(archive: ZipArchive): JarMetadata {
+  const entryNames = archive.fileNames()
+  const { loader, ...fields } = describeFrom(archive, entryNames)
+  const logo = fields.logoPath?.replace(/^\/+/, '')
+  return {
+    loader,
+    ...fields,
+    // Some name a picture that was never packed.
+    logoPath: logo && archive.has(logo) ? logo : findLogoEntry(entryNames, fields.id),
+    entryNames,
+    mixinCount: entryNames.filter(isMixinConfig).length,
+  }
+}
+
+/** Opens a jar for one look. Throws for a file that is no archive. */
+export function lookInto<T>(jarPath: string, look: (archive: ZipArchive) => T): T {
   const archive = ZipArchive.open(jarPath)
   try {
-    const entryNames = archive.fileNames()
-    const { loader, ...fields } = describeFrom(archive, entryNames)
-    const logo = fields.logoPath?.replace(/^\/+/, '')
-    return {
-      loader,
-      ...fields,
-      // Some name a picture that was never packed.
-      logoPath: logo && archive.has(logo) ? logo : findLogoEntry(entryNames, fields.id),
-      entryNames,
-      mixinCount: entryNames.filter(isMixinConfig).length,
-      hasFabricJson: archive.has(FABRIC),
-    }
+    return look(archive)
   } finally {
     archive.close()
   }

@@ -2,6 +2,8 @@
  * Remembers what was read from each jar, so that a jar is opened only when it is new or has changed. Losing this
  * file costs nothing but one slower listing.
  */
+import { mkdir } from 'node:fs/promises'
+import { dirname } from 'node:path'
 import { FLAGGED_CLIENTS, TRUSTED_PACKAGES } from '../../../shared/defaults.js'
 import type { ModRecord } from '../../../shared/records/mods.js'
 import { codeOf, messageOf } from '../../util/errors.js'
@@ -110,10 +112,14 @@ function entriesOf(instanceId: string): Map<string, Entry> {
 function writeSoon(): void {
   timer ??= setTimeout(() => {
     timer = undefined
-    writeWhole(paths.files.modIndex, serialise()).catch(error =>
-      log.warn(`The index of mods could not be written: ${messageOf(error)}`),
-    )
+    write().catch(error => log.warn(`The index of mods could not be written: ${messageOf(error)}`))
   }, WRITE_DELAY_MS).unref()
+}
+
+async function write(): Promise<void> {
+  const file = paths.files.modIndex
+  await mkdir(dirname(file), { recursive: true })
+  await writeWhole(file, serialise())
 }
 
 function serialise(): string {
