@@ -14,6 +14,7 @@ import * as network from './services/network.js'
 import * as servers from './services/servers.js'
 import * as settings from './services/settings.js'
 import * as stats from './services/stats.js'
+import * as scanner from './services/scanner/index.js'
 import { saveAll as saveStores } from './services/store-file.js'
 import * as wallpaper from './services/wallpaper.js'
 import { messageOf } from './util/errors.js'
@@ -63,6 +64,7 @@ const SHUTDOWNS: readonly Step[] = [
   { name: 'logs', run: () => logs.shutdown() },
   { name: 'network', run: () => network.shutdown() },
   { name: 'wallpaper', run: () => wallpaper.shutdown() },
+  { name: 'scanner', run: () => scanner.shutdown() },
 ]
 
 /** In this order: the window's place goes into a store, too. */

@@ -13,6 +13,7 @@ import * as logs from './services/logs.js'
 import * as mods from './services/mods/index.js'
 import * as network from './services/network.js'
 import * as servers from './services/servers.js'
+import * as scanner from './services/scanner/index.js'
 import * as settings from './services/settings.js'
 import * as stats from './services/stats.js'
 import { onUnsaved } from './services/store-file.js'
@@ -25,6 +26,7 @@ export function wire(): void {
   network.on(forward('event:net'))
   logs.on(forward('event:gameLog'))
   servers.on(forward('event:serverPing'))
+  scanner.on(forward('event:scanProgress'))
   game.wire()
   mods.on(tellOfMods)
   onUnsaved(warnOfUnsaved)

@@ -9,6 +9,7 @@ import './core.js'
 import './game.js'
 import './mods.js'
 import './servers.js'
+import './scan.js'
 
 export { coverage, define, type Handler, type HandlerContext, type IpcCoverage } from './registry.js'
 export { ValidationError, validate } from './validate.js'

@@ -265,6 +265,8 @@ export interface ScanReport {
   /** Taken from the history instead of scanned again. */
   cached: boolean
   error: string | null
+  /** Version of the launcher whose rules judged the file. */
+  judgedBy: string
 }
 
 export interface ScanHistoryItem {
@@ -357,6 +359,11 @@ export interface ClassRecord {
   literals: string[]
   utf8: string[]
   handles: { kind: number; ref: number }[]
+  /**
+   * Methods it refers to that are in none of the lists of calls: handed on as references, called behind the
+   * calls that a list holds, or not called at all.
+   */
+  uncalled: MethodCall[]
   /** A count. */
   bootstrapMethods: number
   /** Reading stopped before the end of the class. */

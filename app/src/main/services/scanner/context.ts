@@ -16,6 +16,8 @@ const DEFAULT_HIT_LIMIT = 6
 const MIN_TEXT_LENGTH = 3
 const MAX_TEXT_LENGTH = 4000
 const MAX_HIT_LENGTH = 200
+/** Stands for the calling method where only the class is known. */
+const BY_REFERENCE = '(reference)'
 
 /** Any part of the digest may be missing. The queries change nothing, so rules may run in any order. */
 export function makeContext(digest: Partial<JarDigest>): RuleContext {
@@ -94,7 +96,7 @@ function callsIn(
 ): CallRecord[] {
   const found: CallRecord[] = []
   const matches = testOf(matcher)
-  for (const { name, methods } of classes) {
+  for (const { name, methods, uncalled } of classes) {
     const className = name ?? ''
     if (!matcher.library && isLibrary(className)) continue
     for (const { name: method, calls } of methods) {
@@ -103,6 +105,10 @@ function callsIn(
         if (found.length >= limit) return found
         if (matches(call)) found.push({ className, method, ...call })
       }
+    }
+    for (const call of matcher.methodRe ? [] : uncalled) {
+      if (found.length >= limit) return found
+      if (matches(call)) found.push({ className, method: BY_REFERENCE, ...call })
     }
   }
   return found

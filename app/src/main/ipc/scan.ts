@@ -1,0 +1,46 @@
+/** The requests of the mod scanner. */
+import { existsSync } from 'node:fs'
+import { clipboard, dialogs, system } from '../../platform/index.js'
+import type { ScanReport } from '../../shared/records/scan.js'
+import * as scanner from '../services/scanner/index.js'
+import { reportText } from '../services/scanner/report-text.js'
+import { define } from './registry.js'
+
+const MODS = [{ name: 'Mods', extensions: ['jar', 'zip', 'disabled'] }]
+
+define('scan:run', async ({ path, force }) => ({
+  report: await scanner.scan(path, { force: force === true }),
+}))
+
+define('scan:pick', async () => {
+  const path = await dialogs.openFile({ title: 'Choose a mod to scan', filters: MODS })
+  return path ? { path } : { cancelled: true }
+})
+
+define('scan:history', () => scanner.history())
+
+define('scan:detail', ({ id }) => ({ report: scanner.get(id) }))
+
+define('scan:forget', ({ id }) => scanner.forget(id))
+
+define('scan:clear', () => scanner.clear())
+
+define('scan:reveal', async ({ id }) => {
+  // Only a path that was scanned is ever touched, never one from the page.
+  const { path } = requireReport(id)
+  if (!existsSync(path)) throw new Error('This file is no longer where it was scanned.')
+  await system.showInFolder(path)
+  return { revealed: path }
+})
+
+define('scan:copyReport', async ({ id }) => {
+  const text = reportText(requireReport(id))
+  await clipboard.writeText(text)
+  return { copied: true, characters: text.length }
+})
+
+function requireReport(id: string): ScanReport {
+  const report = scanner.get(id)
+  if (!report) throw new Error('This report is no longer there. Scan the file again.')
+  return report
+}

@@ -1,0 +1,226 @@
+/** Runs every rule over what was read from a jar, and makes of their findings what the player gets to read. */
+import type {
+  Finding,
+  JarDigest,
+  MalwareFamily,
+  NamedFamily,
+  RuleContext,
+  RuleFinding,
+  ScanAnalysis,
+  ScanRule,
+  ScoreResult,
+} from '../../../shared/records/scan.js'
+import { messageOf } from '../../util/errors.js'
+import { makeContext } from './context.js'
+import { ALL_RULES, FAMILIES, MAX_EVIDENCE } from './rules/index.js'
+import { CONFIDENCE, SEVERITY, score } from './score.js'
+
+export { makeContext } from './context.js'
+export { ALL_RULES } from './rules/index.js'
+
+const MAX_EVIDENCE_LENGTH = 240
+const MAX_ERRORS_SHOWN = 4
+
+type RuleError = ScanAnalysis['errors'][number]
+
+/** `rules` and `kinds` are the scanner's own tables, unless something else is to be looked for. */
+export function analyze(
+  digest: Partial<JarDigest> = {},
+  rules: readonly ScanRule[] = ALL_RULES,
+  kinds: readonly MalwareFamily[] = FAMILIES,
+): ScanAnalysis {
+  const context = makeContext(digest)
+  const errors: RuleError[] = []
+  const found = rules.flatMap(rule => runRule(rule, context, errors) ?? [])
+  const fired = found.length
+  if (errors.length > 0) found.push(failedRules(errors))
+  const families = nameFamilies(found, kinds)
+  const meta = digest.meta
+  const result = score({
+    findings: found,
+    families,
+    meta: {
+      unreadable: meta?.unreadable ?? null,
+      incomplete: meta?.incomplete ?? (errors.length > 0 ? 'some checks failed' : null),
+      unresolvedClasses: meta?.unresolvedClasses ?? 0,
+      verified: null,
+    },
+  })
+  const findings = withPoints(found, result)
+  const { raw: _, breakdown, ...judgement } = result
+  return {
+    ...judgement,
+    findings,
+    families,
+    breakdown: { ...breakdown, explanation: explain(result, findings, families) },
+    checks: { rules: rules.length, ran: rules.length, fired },
+    errors,
+    counts: digest.counts ?? {},
+    coverage: meta?.coverage ?? null,
+    packages: digest.packages ?? { github: [] },
+    libraries: digest.libraries ?? [],
+    hashes: digest.hashes ?? null,
+  }
+}
+
+/** A rule that fails is noted, and the others still run. */
+function runRule(rule: ScanRule, context: RuleContext, errors: RuleError[]): RuleFinding | undefined {
+  try {
+    let usesCalls = false
+    const evidence = rule.test({
+      ...context,
+      calls: (...query) => {
+        usesCalls = true
+        return context.calls(...query)
+      },
+    })
+    if (isEvidence(evidence)) return findingOf(rule, evidence)
+    if (!usesCalls) return undefined
+    // Malware hides in the packages of well-known libraries, so their calls count as well, only for less.
+    const inLibraries = rule.test({
+      ...context,
+      calls: (matcher, limit) => context.calls({ ...matcher, library: true }, limit),
+    })
+    if (!isEvidence(inLibraries)) return undefined
+    return {
+      ...findingOf(rule, inLibraries),
+      confidence: 'low',
+      kind: rule.kind === 'confirmed' ? 'suspicious' : rule.kind,
+      detail: 'Only classes that carry the name of a well-known library do this.',
+    }
+  } catch (error) {
+    errors.push({ id: rule.id, error: messageOf(error) })
+    return undefined
+  }
+}
+
+function isEvidence(answer: unknown): answer is unknown[] {
+  return Array.isArray(answer) && answer.length > 0
+}
+
+function findingOf(rule: ScanRule, evidence: readonly unknown[]): RuleFinding {
+  const { id, name, category, severity, confidence, kind, cap = null, points, why } = rule
+  return {
+    id,
+    name,
+    label: name,
+    category,
+    severity,
+    confidence,
+    kind,
+    cap,
+    why,
+    ...(points === undefined ? {} : { points }),
+    evidence: evidence.slice(0, MAX_EVIDENCE).map(item => String(item).slice(0, MAX_EVIDENCE_LENGTH)),
+  }
+}
+
+function failedRules(errors: readonly RuleError[]): RuleFinding {
+  const name = 'Some checks failed'
+  return {
+    id: 'failed-rules',
+    name,
+    label: name,
+    category: 'context',
+    severity: 'info',
+    confidence: 'high',
+    kind: 'informational',
+    cap: null,
+    why: 'These checks of the scanner stopped with an error, so what they look for may have been missed.',
+    points: 0,
+    evidence: errors.slice(0, MAX_ERRORS_SHOWN).map(({ id, error }) => `${id}: ${error}`),
+  }
+}
+
+/** The kinds of malware of whose every requirement at least one rule fired, the surest first. */
+export function nameFamilies(
+  findings: readonly RuleFinding[],
+  kinds: readonly MalwareFamily[] = FAMILIES,
+): NamedFamily[] {
+  const byId = new Map(findings.map(finding => [finding.id, finding]))
+  return kinds
+    .flatMap(kind => nameFamily(kind, byId) ?? [])
+    .sort(
+      (a, b) =>
+        CONFIDENCE[b.confidence].rank - CONFIDENCE[a.confidence].rank ||
+        SEVERITY[b.severity].rank - SEVERITY[a.severity].rank,
+    )
+}
+
+function nameFamily(
+  { id, label, severity, blurb, requires, confidenceFloor }: MalwareFamily,
+  findings: ReadonlyMap<string, RuleFinding>,
+): NamedFamily | undefined {
+  const met = requires.map(group => group.filter(rule => findings.has(rule)))
+  if (met.some(group => group.length === 0)) return undefined
+  const because = [...new Set(met.flat())]
+  const behind = because.flatMap(rule => findings.get(rule) ?? [])
+  const confirmed = behind.some(({ kind }) => kind === 'confirmed')
+  const isStrong = behind.some(({ confidence }) => CONFIDENCE[confidence].rank >= CONFIDENCE.medium.rank)
+  const confidence = !isStrong ? 'low' : confirmed ? 'high' : 'medium'
+  if (confidenceFloor && CONFIDENCE[confidence].rank < CONFIDENCE[confidenceFloor].rank) return undefined
+  return {
+    id,
+    label,
+    severity,
+    blurb,
+    confidence,
+    confirmed,
+    because,
+    labels: behind.map(finding => finding.label),
+    evidence: behind.flatMap(({ evidence }) => evidence.slice(0, 2)).slice(0, MAX_EVIDENCE),
+  }
+}
+
+/** The findings as the report shows them, those that weigh most first. */
+function withPoints(found: readonly RuleFinding[], { breakdown }: ScoreResult): Finding[] {
+  const items = new Map(breakdown.groups.flatMap(({ items }) => items).map(item => [item.id, item]))
+  return found
+    .map(finding => {
+      const item = items.get(finding.id)
+      const { tone, label } = SEVERITY[finding.severity]
+      return {
+        ...finding,
+        points: item?.contribution ?? 0,
+        rawPoints: item?.raw ?? 0,
+        capped: item?.weightFull === false,
+        tone,
+        severityLabel: label,
+        confidenceLabel: CONFIDENCE[finding.confidence].label,
+      }
+    })
+    .sort(
+      (a, b) =>
+        b.points - a.points ||
+        SEVERITY[b.severity].rank - SEVERITY[a.severity].rank ||
+        a.id.localeCompare(b.id),
+    )
+}
+
+/** How the risk came about, line by line. */
+function explain(
+  { risk, breakdown }: ScoreResult,
+  findings: readonly Finding[],
+  families: readonly NamedFamily[],
+): string[] {
+  const weighing = findings.filter(({ severity }) => SEVERITY[severity].points > 0).length
+  const lines = [
+    `${weighing} of ${findings.length} findings can add to the risk; ${findings.length - weighing} only inform.`,
+  ]
+  for (const { group, cap, raw, applied, capped, items } of breakdown.groups) {
+    if (applied === 0) continue
+    const others = Math.round((raw - (items[0]?.raw ?? 0)) * 10) / 10
+    const sum = capped ? `${others} points beside the strongest, held at ${cap}` : `${raw} points`
+    lines.push(`${group}: ${items.length} found, ${sum}, adds ${applied}`)
+  }
+  const names = families.map(({ label }) => label).join(', ')
+  if (breakdown.families > 0) {
+    const uncapped = breakdown.familiesCapped ? ` (${breakdown.familiesRaw} without the limit)` : ''
+    lines.push(`Known kinds of malware add ${breakdown.families}${uncapped}: ${names}.`)
+  } else if (families.length > 0) lines.push(`Known kinds of malware: ${names}.`)
+  const severities = Object.values(SEVERITY).map(({ id, points }) => `${id} ${points}`)
+  const factors = Object.values(CONFIDENCE).map(({ id, factor }) => `${id} ×${factor}`)
+  lines.push(`Risk ${risk} of 100. Points: ${severities.join(', ')}; certainty: ${factors.join(', ')}.`)
+  if (breakdown.cappedAt100Note) lines.push(breakdown.cappedAt100Note)
+  return lines
+}

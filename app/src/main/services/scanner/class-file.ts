@@ -1,0 +1,513 @@
+/**
+ * Reads compiled Java classes without loading them. Other readers of classes can be led astray on purpose, so
+ * this one goes by what the Java machine itself looks at.
+ */
+import type { ClassAccess, ClassRecord, MethodCall, MethodSummary } from '../../../shared/records/scan.js'
+import { TextTable } from './text-table.js'
+
+export interface ReadOptions {
+  /** For each list of texts; three times as many entries of the constant pool are read. */
+  maxStrings?: number
+  maxMethods?: number
+  /** Code that is searched for calls, all methods together. */
+  maxCodeBytes?: number
+  /**
+   * For reading many classes: their texts are kept there, and each record does without the lists that only
+   * matter for a single class (`refs`, `utf8` and `handles`).
+   */
+  texts?: TextTable
+}
+
+export interface ClassReadFailure {
+  ok: false
+  reason: string
+}
+
+export interface CallSite {
+  /** Place of the called method in the constant pool. */
+  index: number
+  kind: MethodCall['kind']
+}
+
+export const TAG = {
+  UTF8: 1,
+  INTEGER: 3,
+  FLOAT: 4,
+  LONG: 5,
+  DOUBLE: 6,
+  CLASS: 7,
+  STRING: 8,
+  FIELDREF: 9,
+  METHODREF: 10,
+  INTERFACE_METHODREF: 11,
+  NAME_AND_TYPE: 12,
+  METHOD_HANDLE: 15,
+  METHOD_TYPE: 16,
+  DYNAMIC: 17,
+  INVOKE_DYNAMIC: 18,
+  MODULE: 19,
+  PACKAGE: 20,
+} as const
+
+const CLASS_MAGIC = 0xcafebabe
+const MIN_CLASS_BYTES = 24
+const TABLESWITCH = 170
+const LOOKUPSWITCH = 171
+const WIDE = 196
+const IINC = 132
+/** Bytes of each instruction by its opcode; 0 where they depend on the operands. */
+export const OP_LENGTH: Readonly<Uint8Array> = opLengths()
+
+const INVOKE_KINDS = new Map<number, MethodCall['kind']>([
+  [182, 'virtual'],
+  [183, 'special'],
+  [184, 'static'],
+  [185, 'interface'],
+  [186, 'dynamic'],
+])
+/** Max stack, max locals and the length stand in front of the code. */
+const CODE_HEADER_BYTES = 8
+
+const MAX_INTERFACES = 20
+const MAX_CLASS_REFS = 2000
+const MAX_METHOD_REFS = 4000
+const MAX_FIELD_REFS = 2000
+const MAX_HANDLES = 40
+const MAX_CALLS = 120
+
+/** Ends the reading of a class whose data stop too early. */
+class Cut extends Error {}
+
+interface Member {
+  name: string
+  descriptor: string
+  access: number
+  codeSize: number
+  hasCode: boolean
+  sites: CallSite[] | undefined
+}
+
+/** Answers for any input. What is cut short or beyond a limit is marked as such and otherwise as read. */
+export function readClass(bytes: Buffer, options: ReadOptions = {}): ClassRecord | ClassReadFailure {
+  if (!Buffer.isBuffer(bytes) || bytes.length < MIN_CLASS_BYTES)
+    return failure('It is too short for a class.')
+  if (bytes.readUInt32BE() !== CLASS_MAGIC) return failure('It does not begin as a class does.')
+  if (bytes.readUInt16BE(8) === 0) return failure('It has no constants.')
+  return new ClassReader(bytes, options).read()
+}
+
+/** The calls in the body of a code attribute, in code order. */
+export function callsInCode(body: Buffer): CallSite[] {
+  if (!Buffer.isBuffer(body) || body.length < CODE_HEADER_BYTES) return []
+  return callsBetween(
+    body,
+    CODE_HEADER_BYTES,
+    Math.min(CODE_HEADER_BYTES + body.readUInt32BE(4), body.length),
+  )
+}
+
+function callsBetween(bytes: Buffer, start: number, end: number): CallSite[] {
+  const sites: CallSite[] = []
+  for (let at = start; at < end; ) {
+    const opcode = bytes[at] ?? 0
+    const length = OP_LENGTH[opcode] || operandLength(bytes, opcode, at, start, end)
+    if (length === undefined) break
+    const kind = opcode >= 182 && opcode <= 186 ? INVOKE_KINDS.get(opcode) : undefined
+    if (kind) {
+      if (at + 3 > end) break
+      sites.push({ index: bytes.readUInt16BE(at + 1), kind })
+    }
+    at += length
+  }
+  return sites
+}
+
+/** Undefined where the instruction reaches past the end of the code. */
+function operandLength(
+  bytes: Buffer,
+  opcode: number,
+  at: number,
+  start: number,
+  end: number,
+): number | undefined {
+  if (opcode === WIDE) return at + 1 < end && bytes[at + 1] === IINC ? 6 : 4
+  // The operands of a switch stand at a multiple of four, counted from the start of the code.
+  const padding = 3 - ((at - start) % 4)
+  const operands = at + 1 + padding
+  const fixed = opcode === TABLESWITCH ? 12 : 8
+  if (operands + fixed > end) return undefined
+  const first = bytes.readInt32BE(operands + 4)
+  const size = opcode === TABLESWITCH ? 4 * (bytes.readInt32BE(operands + 8) - first + 1) : 8 * first
+  if (size < 0 || operands + fixed + size > end) return undefined
+  return 1 + padding + fixed + size
+}
+
+class ClassReader {
+  readonly #bytes: Buffer
+  readonly #maxStrings: number
+  readonly #maxMethods: number
+  readonly #maxCodeBytes: number
+  #at = 8
+  #truncated = false
+
+  // One item for each place in the constant pool: the tag and the one or two numbers behind it. For a text
+  // these are where it begins and ends.
+  readonly #tags: Uint8Array
+  readonly #first: Uint32Array
+  readonly #second: Uint32Array
+  readonly #texts: (string | undefined)[]
+  /** Calls made from this place of the pool; most are made many times. */
+  readonly #calls: (MethodCall | undefined)[]
+  readonly #table: TextTable
+  readonly #isOneOfMany: boolean
+
+  constructor(bytes: Buffer, options: ReadOptions) {
+    this.#bytes = bytes
+    this.#maxStrings = options.maxStrings ?? 4000
+    this.#maxMethods = options.maxMethods ?? 600
+    this.#maxCodeBytes = options.maxCodeBytes ?? 512 * 1024
+    const count = bytes.readUInt16BE(8)
+    this.#tags = new Uint8Array(count)
+    this.#first = new Uint32Array(count)
+    this.#second = new Uint32Array(count)
+    this.#texts = new Array<string | undefined>(count)
+    this.#calls = new Array<MethodCall | undefined>(count)
+    this.#table = options.texts ?? new TextTable()
+    this.#isOneOfMany = options.texts !== undefined
+  }
+
+  read(): ClassRecord | ClassReadFailure {
+    const pool = this.#readPool()
+    if (typeof pool === 'object') return pool
+    const major = this.#bytes.readUInt16BE(6)
+    const record: ClassRecord = {
+      ok: true,
+      minor: this.#bytes.readUInt16BE(4),
+      major,
+      javaVersion: major >= 45 ? major - 44 : null,
+      name: null,
+      superName: null,
+      interfaces: [],
+      sourceFile: null,
+      access: accessOf(0),
+      fields: 0,
+      methods: [],
+      literals: this.#literals(),
+      ...this.#lists(),
+      uncalled: [],
+      bootstrapMethods: 0,
+      truncated: false,
+      callsTruncated: false,
+    }
+    if (pool === 'whole') {
+      try {
+        this.#readBody(record)
+      } catch (error) {
+        if (!(error instanceof Cut)) throw error
+        this.#truncated = true
+      }
+    }
+    record.truncated = this.#truncated
+    record.callsTruncated = record.methods.some(({ hasCode, callsRead }) => hasCode && !callsRead)
+    return record
+  }
+
+  #readPool(): 'whole' | 'partial' | ClassReadFailure {
+    const bytes = this.#bytes
+    const count = this.#tags.length
+    const end = bytes.length
+    let at = 10
+    let entries = 0
+    let index = 1
+    while (index < count) {
+      const tag = bytes[at]
+      const length = tag === undefined ? 0 : poolEntryLength(bytes, at, tag)
+      if (tag !== undefined && length === undefined)
+        return failure(`It has a constant of unknown kind ${tag}`)
+      if (tag === undefined || length === undefined || at + length > end) {
+        this.#truncated = true
+        return 'partial'
+      }
+      this.#keep(index, tag, at, length)
+      at += length
+      index += tag === TAG.LONG || tag === TAG.DOUBLE ? 2 : 1
+      entries += 1
+      if (entries > 3 * this.#maxStrings) {
+        this.#truncated = true
+        if (index < count) return 'partial'
+      }
+    }
+    this.#at = at
+    return 'whole'
+  }
+
+  #keep(index: number, tag: number, at: number, length: number): void {
+    const bytes = this.#bytes
+    if (tag === TAG.UTF8) {
+      this.#first[index] = at + 3
+      this.#second[index] = at + length
+      this.#texts[index] = this.#table.decode(bytes, at + 3, at + length)
+    } else if (tag >= TAG.INTEGER && tag <= TAG.DOUBLE) return
+    else if (tag === TAG.METHOD_HANDLE) {
+      this.#first[index] = bytes[at + 1] ?? 0
+      this.#second[index] = bytes.readUInt16BE(at + 2)
+    } else {
+      this.#first[index] = bytes.readUInt16BE(at + 1)
+      if (length === 5) this.#second[index] = bytes.readUInt16BE(at + 3)
+    }
+    this.#tags[index] = tag
+  }
+
+  #literals(): string[] {
+    const literals = new Set<string>()
+    for (let index = 1; index < this.#tags.length; index += 1) {
+      if (this.#tags[index] === TAG.STRING) literals.add(this.#text(index) ?? '')
+    }
+    return firstOf(literals, this.#maxStrings)
+  }
+
+  #lists(): Pick<ClassRecord, 'refs' | 'utf8' | 'handles'> {
+    const utf8 = new Set<string>()
+    const classes = new Set<string>()
+    const methods: MethodCall[] = []
+    const fields: Omit<MethodCall, 'kind'>[] = []
+    const handles: ClassRecord['handles'] = []
+    for (const [index, tag] of this.#isOneOfMany ? [] : this.#tags.entries()) {
+      const member =
+        tag >= TAG.FIELDREF && tag <= TAG.INTERFACE_METHODREF ? this.#reference(index) : undefined
+      if (tag === TAG.UTF8) utf8.add(this.#text(index) ?? '')
+      else if (tag === TAG.CLASS) classes.add(this.#text(index) ?? '')
+      else if (tag === TAG.METHOD_HANDLE) {
+        handles.push({ kind: this.#first[index] ?? 0, ref: this.#second[index] ?? 0 })
+      } else if (member && tag === TAG.FIELDREF) fields.push(member)
+      else if (member) methods.push({ ...member, kind: tag === TAG.METHODREF ? 'virtual' : 'interface' })
+    }
+    return {
+      refs: {
+        classes: firstOf(classes, MAX_CLASS_REFS),
+        methods: methods.slice(0, MAX_METHOD_REFS),
+        fields: fields.slice(0, MAX_FIELD_REFS),
+      },
+      utf8: firstOf(utf8, this.#maxStrings),
+      handles: handles.slice(0, MAX_HANDLES),
+    }
+  }
+
+  /** Fills in what it reads as it goes, so that a cut leaves the rest. */
+  #readBody(record: ClassRecord): void {
+    record.access = accessOf(this.#u2())
+    record.name = this.#text(this.#u2())
+    record.superName = this.#text(this.#u2())
+    const interfaces = this.#u2()
+    for (let i = 0; i < interfaces && this.#at + 2 <= this.#bytes.length; i += 1) {
+      const name = this.#text(this.#u2())
+      if (i < MAX_INTERFACES) record.interfaces.push(name)
+    }
+    record.fields = this.#readMembers(false).length
+    record.methods = this.#readMembers(true)
+      .slice(0, this.#maxMethods)
+      .map(member => this.#summary(member))
+    record.uncalled = this.#uncalled()
+    const attributes = this.#u2()
+    for (let i = 0; i < attributes; i += 1) {
+      const name = this.#u2()
+      const length = this.#u4()
+      const body = this.#skip(length)
+      if (length < 2) continue
+      if (this.#isNamed(name, 'SourceFile')) record.sourceFile = this.#text(this.#bytes.readUInt16BE(body))
+      if (this.#isNamed(name, 'BootstrapMethods')) record.bootstrapMethods = this.#bytes.readUInt16BE(body)
+    }
+  }
+
+  #readMembers(areMethods: boolean): Member[] {
+    const members: Member[] = []
+    const count = this.#u2()
+    let codeBytes = 0
+    for (let i = 0; i < count; i += 1) {
+      const member: Member = {
+        access: this.#u2(),
+        name: this.#text(this.#u2()) ?? '',
+        descriptor: this.#text(this.#u2()) ?? '',
+        codeSize: 0,
+        hasCode: false,
+        sites: undefined,
+      }
+      const attributes = this.#u2()
+      for (let j = 0; j < attributes; j += 1) {
+        const name = this.#u2()
+        const length = this.#u4()
+        const body = this.#skip(length)
+        if (!areMethods || !this.#isNamed(name, 'Code')) continue
+        member.hasCode = true
+        member.codeSize = length
+        codeBytes += length
+        if (codeBytes <= this.#maxCodeBytes) member.sites ??= this.#callsIn(body, length)
+      }
+      members.push(member)
+    }
+    return members
+  }
+
+  #callsIn(body: number, length: number): CallSite[] {
+    const bytes = this.#bytes
+    // The very first classes have shorter numbers there, and Java still runs them.
+    const isOldest = bytes.readUInt16BE(6) === 45 && bytes.readUInt16BE(4) <= 2
+    const header = isOldest ? 4 : CODE_HEADER_BYTES
+    if (length < header) return []
+    const start = body + header
+    const codeLength = isOldest ? bytes.readUInt16BE(body + 2) : bytes.readUInt32BE(body + 4)
+    return callsBetween(bytes, start, Math.min(start + codeLength, body + length))
+  }
+
+  #summary({ name, descriptor, access, codeSize, hasCode, sites }: Member): MethodSummary {
+    const calls: MethodCall[] = []
+    for (const { index, kind } of sites ?? []) {
+      if (calls.length === MAX_CALLS) break
+      const call = this.#call(index, kind)
+      if (call) calls.push(call)
+    }
+    return {
+      name,
+      descriptor,
+      isStatic: (access & 0x0008) !== 0,
+      isNative: (access & 0x0100) !== 0,
+      isAbstract: (access & 0x0400) !== 0,
+      isSynthetic: (access & 0x1000) !== 0,
+      hasCode,
+      codeSize,
+      callsRead: sites !== undefined,
+      calls,
+    }
+  }
+
+  #call(index: number, kind: MethodCall['kind']): MethodCall | undefined {
+    const known = this.#calls[index]
+    if (known?.kind === kind) return known
+    const tag = this.#tags[index]
+    if (tag !== TAG.METHODREF && tag !== TAG.INTERFACE_METHODREF) return undefined
+    const called = this.#reference(index)
+    if (!called) return undefined
+    const call: MethodCall = { ...called, kind }
+    this.#calls[index] = call
+    return call
+  }
+
+  #uncalled(): MethodCall[] {
+    const found: MethodCall[] = []
+    for (let index = 1; index < this.#tags.length; index += 1) {
+      const isMethod = this.#tags[index] === TAG.METHODREF || this.#tags[index] === TAG.INTERFACE_METHODREF
+      const call = isMethod && !this.#calls[index] ? this.#call(index, 'dynamic') : undefined
+      if (call) found.push(call)
+    }
+    return found
+  }
+
+  /** The member that a constant refers to. */
+  #reference(index: number): Omit<MethodCall, 'kind'> | undefined {
+    const owner = this.#text(this.#first[index] ?? 0)
+    const nameAndType = this.#second[index] ?? 0
+    if (!owner || !this.#tags[nameAndType]) return undefined
+    const isPair = this.#tags[nameAndType] === TAG.NAME_AND_TYPE
+    return {
+      owner,
+      name: (isPair && this.#text(this.#first[nameAndType] ?? 0)) || '',
+      descriptor: (isPair && this.#text(this.#second[nameAndType] ?? 0)) || '',
+    }
+  }
+
+  /** The text a constant stands for. In a valid class a name is one step away; chains lead nowhere. */
+  #text(index: number): string | null {
+    const tag = this.#tags[index]
+    const isNamed = tag === TAG.CLASS || tag === TAG.STRING || tag === TAG.MODULE || tag === TAG.PACKAGE
+    const place = isNamed ? (this.#first[index] ?? 0) : index
+    return this.#texts[place] ?? null
+  }
+
+  /** Compares the bytes, as Java does: tidied first, another attribute could pass for the one meant. */
+  #isNamed(index: number, name: string): boolean {
+    const isText = this.#texts[index] === name
+    // Without control characters the text is as long as its bytes, unless some were taken out.
+    return isText && (this.#second[index] ?? 0) - (this.#first[index] ?? 0) === name.length
+  }
+
+  #u2(): number {
+    return this.#bytes.readUInt16BE(this.#skip(2))
+  }
+
+  #u4(): number {
+    return this.#bytes.readUInt32BE(this.#skip(4))
+  }
+
+  /** Where the skipped bytes begin. */
+  #skip(length: number): number {
+    const start = this.#at
+    if (start + length > this.#bytes.length) throw new Cut()
+    this.#at = start + length
+    return start
+  }
+}
+
+/** With the tag; undefined for a tag that the format doesn't have. */
+function poolEntryLength(bytes: Buffer, at: number, tag: number): number | undefined {
+  switch (tag) {
+    case TAG.UTF8:
+      return 3 + (at + 3 <= bytes.length ? bytes.readUInt16BE(at + 1) : 0)
+    case TAG.CLASS:
+    case TAG.STRING:
+    case TAG.METHOD_TYPE:
+    case TAG.MODULE:
+    case TAG.PACKAGE:
+      return 3
+    case TAG.METHOD_HANDLE:
+      return 4
+    case TAG.INTEGER:
+    case TAG.FLOAT:
+    case TAG.FIELDREF:
+    case TAG.METHODREF:
+    case TAG.INTERFACE_METHODREF:
+    case TAG.NAME_AND_TYPE:
+    case TAG.DYNAMIC:
+    case TAG.INVOKE_DYNAMIC:
+      return 5
+    case TAG.LONG:
+    case TAG.DOUBLE:
+      return 9
+    default:
+      return undefined
+  }
+}
+
+function accessOf(flags: number): ClassAccess {
+  return {
+    isPublic: (flags & 0x0001) !== 0,
+    isInterface: (flags & 0x0200) !== 0,
+    isAbstract: (flags & 0x0400) !== 0,
+    isEnum: (flags & 0x4000) !== 0,
+    isSynthetic: (flags & 0x1000) !== 0,
+    isAnnotation: (flags & 0x2000) !== 0,
+    isModule: (flags & 0x8000) !== 0,
+  }
+}
+
+function firstOf(texts: Set<string>, limit: number): string[] {
+  texts.delete('')
+  return [...texts].slice(0, limit)
+}
+
+function failure(reason: string): ClassReadFailure {
+  return { ok: false, reason }
+}
+
+function opLengths(): Uint8Array {
+  const lengths = new Uint8Array(256).fill(1)
+  const set = (length: number, ...ranges: [from: number, to: number][]): void => {
+    for (const [from, to] of ranges) lengths.fill(length, from, to + 1)
+  }
+  set(2, [16, 16], [18, 18], [21, 25], [54, 58], [169, 169], [188, 188])
+  set(3, [17, 17], [19, 20], [IINC, IINC], [153, 168], [178, 184], [187, 187])
+  set(3, [189, 189], [192, 193], [198, 199])
+  set(4, [197, 197])
+  set(5, [185, 186], [200, 201])
+  set(0, [TABLESWITCH, LOOKUPSWITCH], [WIDE, WIDE])
+  return lengths
+}

@@ -1,0 +1,447 @@
+/**
+ * Reads everything in a jar that the rules may look at, also in the jars inside it. It judges nothing and runs
+ * nothing. Each entry is read once. Whatever stays unread is counted, since it could hold anything.
+ */
+import { createHash } from 'node:crypto'
+import { closeSync, fstatSync, openSync, readSync } from 'node:fs'
+import { basename } from 'node:path'
+import type {
+  ClassRecord,
+  DigestCounts,
+  DisguisedEntry,
+  EntryHash,
+  JarDigest,
+  NestedArchive,
+} from '../../../shared/records/scan.js'
+import { hashBuffer } from '../../util/hash.js'
+import { ZipArchive, type ZipEntry } from '../../util/zip.js'
+import { readClass } from './class-file.js'
+import { archiveIn, FILE_TYPES, type FileKind, isProgram, magicOf } from './file-kinds.js'
+import { inventory } from './inventory.js'
+import { findLibraries, type MavenCoordinate, mavenCoordinate } from './libraries.js'
+import { TEXT_ENTRY } from './rules/tables.js'
+import { TextTable } from './text-table.js'
+
+export interface DigestProgress {
+  phase: 'reading'
+  /** Entries of the outer archive. */
+  done: number
+  total: number
+}
+
+const MIB = 1024 * 1024
+
+/** Far above ordinary mods. A jar that goes beyond one of them is reported as not fully read. */
+export const LIMITS = {
+  /** Text entries. */
+  MAX_ENTRIES_READ: 100_000,
+  MAX_CLASSES_ANALYSED: 40_000,
+  /** Of texts and classes. */
+  MAX_TOTAL_BYTES: 256 * MIB,
+  /** In each of the lists of texts. */
+  MAX_STRINGS: 2_000_000,
+  /** Described in the report; all are read. */
+  MAX_NESTED_JARS: 8,
+  MAX_INTERESTING_HASHES: 24,
+} as const
+
+const MAX_TEXT_BYTES = 2 * MIB
+const MAX_ENTRY_BYTES = 64 * MIB
+/** Everything unpacked, inner archives included. */
+const MAX_UNPACKED_BYTES = 1024 * MIB
+const MAX_ALL_ENTRIES = 400_000
+const MAX_DEPTH = 5
+const MAX_HASHED_BYTES = MIB
+const PROGRESS_MS = 50
+
+const MIN_TEXT_LENGTH = 4
+const MAX_TEXT_LENGTH = 4000
+/** Pieces of a long text overlap by this much, so that no address is cut in two. */
+const OVERLAP = 250
+const MIN_PRINTABLE = 6
+const MAX_PRINTABLE = 4000
+const MIN_ENCODED_RUN = 256
+const UNRESOLVED_SAMPLE = 5
+
+const CLASS_NAME = /\.class$/i
+const EXECUTABLE_NAME = /\.(jar|exe|msi|dll|so|dylib|bat|cmd|ps1|vbs|sh|scr|class)$/i
+/** Names under which an archive would be in disguise. */
+const PROGRAM_NAME = /\.(class|dll|so|dylib|exe|msi|scr|bat|cmd|ps1|vbs|sh|jnilib)$/i
+const MEDIA_NAME = /\.(png|jpg|jpeg|gif|webp|bmp|ico|ogg|wav|mp3|ttf|otf)$/i
+const ALL_OF_IT = { maxStrings: 65_535, maxMethods: 65_535, maxCodeBytes: MAX_ENTRY_BYTES }
+
+/** Fails only when the file itself can't be opened as an archive. */
+export async function digest(
+  path: string,
+  { onProgress }: { onProgress?: (progress: DigestProgress) => void } = {},
+): Promise<JarDigest> {
+  const archive = ZipArchive.open(path)
+  try {
+    const reading = new Reading(onProgress)
+    reading.readArchive(archive)
+    return { file: path, name: basename(path), ...hashesOf(path), ...reading.result(archive) }
+  } finally {
+    archive.close()
+  }
+}
+
+class Reading {
+  readonly #onProgress: ((progress: DigestProgress) => void) | undefined
+  readonly #entries: JarDigest['entries'] = []
+  readonly #strings = new Set<string>()
+  readonly #literals = new Set<string>()
+  readonly #utf8 = new Set<string>()
+  readonly #table = new TextTable()
+  readonly #classes: JarDigest['classes'] = []
+  readonly #nested: NestedArchive[] = []
+  readonly #disguised: DisguisedEntry[] = []
+  readonly #hashes: Record<string, EntryHash> = {}
+  readonly #maven: MavenCoordinate[] = []
+  readonly #unresolved: string[] = []
+  #manifest: Record<string, string> | null = null
+  #classEntries = 0
+  #classesSkipped = 0
+  #textEntries = 0
+  #bytesRead = 0
+  #unpacked = 0
+  #inspected = 0
+  /** Entries other than classes that could not be read. */
+  #unread = 0
+  #longestRun = 0
+  #lastProgress = 0
+
+  constructor(onProgress?: (progress: DigestProgress) => void) {
+    this.#onProgress = onProgress
+  }
+
+  /** `prefix` leads to an inner archive, as in Java's own addresses: `inner.jar!/`. */
+  readArchive(archive: ZipArchive, prefix = '', depth = 0): void {
+    const total = archive.entryList.length
+    for (const [place, entry] of archive.entryList.entries()) {
+      if (this.#entries.length >= MAX_ALL_ENTRIES) {
+        this.#unread += total - place
+        break
+      }
+      const name = prefix + entry.name
+      this.#entries.push({
+        name,
+        size: entry.uncompressedSize,
+        method: entry.method,
+        directory: entry.isDirectory,
+      })
+      this.#addText(this.#strings, entry.name.replace(/[/\\._-]+/g, ' '))
+      if (!entry.isDirectory) this.#readEntry(archive, entry, name, depth)
+      if (depth === 0) this.#tell(place + 1, total)
+    }
+  }
+
+  #tell(done: number, total: number): void {
+    const now = performance.now()
+    if (done < total && now - this.#lastProgress < PROGRESS_MS) return
+    this.#lastProgress = now
+    this.#onProgress?.({ phase: 'reading', done, total })
+  }
+
+  #readEntry(archive: ZipArchive, entry: ZipEntry, name: string, depth: number): void {
+    const isClass = CLASS_NAME.test(name)
+    if (isClass) this.#classEntries += 1
+    const size = Math.max(entry.uncompressedSize, entry.compressedSize)
+    if (isClass && this.#isSpent()) {
+      this.#classesSkipped += 1
+      return
+    }
+    if (this.#unpacked + size > MAX_UNPACKED_BYTES) {
+      if (isClass) this.#classesSkipped += 1
+      else this.#unread += 1
+      return
+    }
+    this.#unpacked += size
+    let data: Buffer
+    try {
+      data = archive.read(entry, MAX_ENTRY_BYTES)
+    } catch {
+      if (isClass) this.#unresolved.push(name)
+      else this.#unread += 1
+      return
+    }
+    if (data.length === 0) {
+      if (isClass) this.#unresolved.push(name)
+      return
+    }
+    this.#inspected += 1
+    const kind = magicOf(data)
+    this.#hash(name, data)
+    // Java finds classes by their names only, but code of the mod's own can load one from anywhere.
+    if (isClass || kind?.id === 'classfile') this.#readClass(name, data, isClass)
+    else if (TEXT_ENTRY.test(name)) this.#readText(name, data)
+    const inner = archiveIn(data)
+    if (inner) this.#readInner(inner, name, depth)
+    this.#unmask(name, data, inner && inner.entryList.length > 0 ? ARCHIVE : kind)
+  }
+
+  /** No further class is taken in. */
+  #isSpent(): boolean {
+    return (
+      this.#classes.length >= LIMITS.MAX_CLASSES_ANALYSED ||
+      this.#bytesRead >= LIMITS.MAX_TOTAL_BYTES ||
+      Math.max(this.#strings.size, this.#literals.size, this.#table.texts.length) >= LIMITS.MAX_STRINGS
+    )
+  }
+
+  #hash(name: string, data: Buffer): void {
+    if (data.length > MAX_HASHED_BYTES || !EXECUTABLE_NAME.test(name)) return
+    if (Object.keys(this.#hashes).length >= LIMITS.MAX_INTERESTING_HASHES) return
+    this.#hashes[name] = { sha256: hashBuffer(data, 'sha256'), size: data.length }
+  }
+
+  #readClass(name: string, data: Buffer, isEntry: boolean): void {
+    if (!isEntry) this.#classEntries += 1
+    this.#bytesRead += data.length
+    const record = readClass(data, { ...ALL_OF_IT, texts: this.#table })
+    if (!record.ok || record.truncated || record.callsTruncated) this.#unresolved.push(name)
+    if (record.ok) {
+      this.#keepClass(record, name)
+    } else {
+      for (const text of printableStrings(data)) this.#addText(this.#strings, text)
+    }
+  }
+
+  #keepClass(record: ClassRecord, entryName: string): void {
+    for (const text of record.literals) this.#addText(this.#literals, text)
+    this.#classes.push({ ...record, entryName })
+  }
+
+  #readText(name: string, data: Buffer): void {
+    if (data.length > MAX_TEXT_BYTES) return
+    if (this.#textEntries >= LIMITS.MAX_ENTRIES_READ || this.#bytesRead >= LIMITS.MAX_TOTAL_BYTES) {
+      this.#unread += 1
+      return
+    }
+    this.#textEntries += 1
+    this.#bytesRead += data.length
+    const text = data.toString('utf8')
+    if (text.length <= MAX_TEXT_LENGTH) this.#addText(this.#strings, text)
+    for (const line of text.split(/[\r\n]+/)) this.#addText(this.#literals, line)
+    if (/^meta-inf\/manifest\.mf$/i.test(name)) this.#manifest ??= parseManifest(text)
+    const coordinate = mavenCoordinate(name, text)
+    if (coordinate) this.#maven.push(coordinate)
+  }
+
+  #readInner(archive: ZipArchive, name: string, depth: number): void {
+    if (this.#nested.length < LIMITS.MAX_NESTED_JARS) this.#nested.push(describe(name, archive.names()))
+    if (depth < MAX_DEPTH) this.readArchive(archive, `${name}!/`, depth + 1)
+    else this.#unread += 1
+  }
+
+  /** Notes an entry whose content is not what its name says. */
+  #unmask(name: string, data: Buffer, kind: FileKind | null): void {
+    if (!kind || kind.id === 'text') return
+    const type = FILE_TYPES.find(({ re }) => re.test(name))
+    const dangerous = isProgram(kind)
+    const isHidden = type
+      ? !type.ids.includes(kind.id) && (dangerous || MEDIA_NAME.test(name))
+      : kind.id === ARCHIVE.id && PROGRAM_NAME.test(name)
+    if (!isHidden) return
+    this.#disguised.push({
+      name,
+      actual: kind.label,
+      claimed: type?.label ?? name.slice(name.lastIndexOf('.') + 1),
+      dangerous,
+      sha256: hashBuffer(data, 'sha256'),
+    })
+  }
+
+  /** Long texts are taken in pieces: left out, they would be a place to hide in. */
+  #addText(list: Set<string>, value: string): void {
+    const text = value.trim()
+    if (text.length < MIN_TEXT_LENGTH || list.size >= LIMITS.MAX_STRINGS) return
+    if (text.length >= MIN_ENCODED_RUN && list !== this.#utf8 && !list.has(text)) {
+      this.#longestRun = Math.max(this.#longestRun, longestEncodedRun(text))
+    }
+    for (let at = 0; at === 0 || at + OVERLAP < text.length; at += MAX_TEXT_LENGTH - OVERLAP) {
+      list.add(text.length <= MAX_TEXT_LENGTH ? text : text.slice(at, at + MAX_TEXT_LENGTH))
+      if (text.length <= MAX_TEXT_LENGTH) return
+    }
+  }
+
+  result(archive: ZipArchive): Omit<JarDigest, 'file' | 'name' | 'size' | 'sha256' | 'sha1'> {
+    for (const text of this.#table.texts) this.#addText(this.#utf8, text)
+    const names = archive.names()
+    const analysed = this.#classes.length
+    const coverage = this.#classEntries === 0 ? 1 : analysed / this.#classEntries
+    const { ratio, classes } = mangledNameRatio(names)
+    const packages = inventory([...names, ...this.#classes.map(({ name }) => `${name ?? ''}.class`)])
+    return {
+      entries: this.#entries,
+      strings: [...this.#strings],
+      literals: [...this.#literals],
+      utf8: [...this.#utf8],
+      manifest: this.#manifest,
+      signed: names.filter(name => /^meta-inf\/[^/]+\.(?:rsa|dsa|ec|sf)$/i.test(name)),
+      classes: this.#classes,
+      nested: this.#nested,
+      disguised: this.#disguised,
+      hashes: this.#hashes,
+      libraries: findLibraries(
+        this.#entries.map(({ name }) => name),
+        this.#maven,
+      ),
+      mavenPrefixes: this.#maven.map(({ group }) => `${group.replaceAll('.', '/')}/`),
+      packages: { github: packages },
+      counts: {
+        ...countEntries(archive.entryList),
+        classes,
+        classesAnalysed: analysed,
+        classEntries: this.#classEntries,
+        classesSkipped: this.#classesSkipped,
+        textEntries: this.#textEntries,
+        largestEncodedBlob: this.#longestRun,
+        strings: this.#strings.size,
+        literals: this.#literals.size,
+        poolEntries: this.#utf8.size,
+        nestedJars: this.#nested.length,
+        disguised: this.#disguised.length,
+        entriesInspected: this.#inspected,
+        bytesRead: this.#bytesRead,
+      },
+      obfuscation: { mangledRatio: ratio },
+      meta: {
+        incompatibleWithJvm: null,
+        unreadable: null,
+        incomplete: this.#incomplete(),
+        unresolvedClasses: this.#unresolved.length,
+        unresolvedSample: this.#unresolved.slice(0, UNRESOLVED_SAMPLE),
+        coverage,
+        analysedClasses: analysed,
+        classEntries: this.#classEntries,
+        budgetHit: this.#classesSkipped > 0 || this.#isSpent(),
+      },
+    }
+  }
+
+  #incomplete(): string | null {
+    const reasons: string[] = []
+    if (this.#classesSkipped > 0) {
+      reasons.push(`only ${this.#classes.length} of its ${this.#classEntries} classes were read`)
+    }
+    if (this.#unread > 0) {
+      reasons.push(`${this.#unread} of the files in it ${this.#unread === 1 ? 'was' : 'were'} not readable`)
+    }
+    return reasons.length > 0 ? reasons.join('; ') : null
+  }
+}
+
+const ARCHIVE: FileKind = { id: 'zip', label: 'ZIP or jar archive' }
+
+function describe(name: string, names: readonly string[]): NestedArchive {
+  const matching = (pattern: RegExp): string[] => names.filter(inner => pattern.test(inner))
+  return {
+    name,
+    entries: names.length,
+    classes: matching(CLASS_NAME).length,
+    executables: matching(/\.(exe|msi|scr|dll|so|dylib|bat|cmd|ps1|vbs|sh)$/i).slice(0, 6),
+    payloads: matching(/^(?:[^/]+\.class|[^/]+\.(?:exe|dll|bat|ps1|vbs))$/i).slice(0, 6),
+    nestedJars: matching(/\.jar$/i).length,
+    sample: names.slice(0, 8),
+  }
+}
+
+function countEntries(
+  entries: readonly ZipEntry[],
+): Pick<
+  DigestCounts,
+  | 'entries'
+  | 'directoryEntries'
+  | 'stored'
+  | 'largestEntry'
+  | 'duplicateEntries'
+  | 'duplicateClasses'
+  | 'topLevelPackages'
+> {
+  const names = new Set<string>()
+  const folders = new Set<string>()
+  const roots = new Set<string>()
+  const classes = new Set<string>()
+  let classFiles = 0
+  let stored = 0
+  let largestEntry = 0
+  for (const { name, isDirectory, method, uncompressedSize } of entries) {
+    names.add(name)
+    const slash = name.lastIndexOf('/')
+    if (slash >= 0) roots.add(name.slice(0, name.indexOf('/')))
+    if (isDirectory) continue
+    if (slash >= 0) folders.add(name.slice(0, slash))
+    if (method === 0) stored += 1
+    largestEntry = Math.max(largestEntry, uncompressedSize)
+    if (!CLASS_NAME.test(name)) continue
+    classFiles += 1
+    classes.add(name.slice(slash + 1).toLowerCase())
+  }
+  return {
+    entries: entries.length,
+    directoryEntries: folders.size,
+    stored,
+    largestEntry,
+    duplicateEntries: entries.length - names.size,
+    duplicateClasses: classFiles - classes.size,
+    topLevelPackages: roots.size,
+  }
+}
+
+/** Share of the classes whose names tell nothing. */
+function mangledNameRatio(names: readonly string[]): { ratio: number; classes: number } {
+  const classes = names.filter(name => CLASS_NAME.test(name))
+  const mangled = classes.filter(name => /(?:^|\/)[A-Za-z0-9$]{1,3}\.class$/i.test(name))
+  return { ratio: classes.length === 0 ? 0 : mangled.length / classes.length, classes: classes.length }
+}
+
+/** The headers of the main section by their names in lower case. Long values go on in the next line. */
+function parseManifest(text: string): Record<string, string> {
+  const headers = new Map<string, string>()
+  const [main = ''] = text
+    .replace(/^\ufeff/, '')
+    .replace(/\r\n?/g, '\n')
+    .split('\n\n')
+  for (const line of main.replaceAll('\n ', '').split('\n')) {
+    const colon = line.indexOf(':')
+    if (colon > 0) headers.set(line.slice(0, colon).trim().toLowerCase(), line.slice(colon + 1).trim())
+  }
+  return Object.fromEntries(headers)
+}
+
+/** Runs of readable characters in data of any kind. */
+function printableStrings(data: Buffer): string[] {
+  const found: string[] = []
+  let start = 0
+  for (let at = 0; at <= data.length && found.length <= MAX_PRINTABLE; at += 1) {
+    const byte = data[at] ?? 0
+    if ((byte >= 32 && byte <= 126) || byte === 9) continue
+    if (at - start >= MIN_PRINTABLE) found.push(data.toString('latin1', start, at))
+    start = at + 1
+  }
+  return found
+}
+
+/** Length of the longest run that could be Base64 or hexadecimal; 0 when none is long enough to matter. */
+function longestEncodedRun(text: string): number {
+  let longest = 0
+  for (const run of text.split(/[^A-Za-z0-9+/]+/)) longest = Math.max(longest, run.length)
+  return longest >= MIN_ENCODED_RUN ? longest : 0
+}
+
+/** Both digests in one pass: the file can be large. */
+function hashesOf(path: string): Pick<JarDigest, 'size' | 'sha256' | 'sha1'> {
+  const sha256 = createHash('sha256')
+  const sha1 = createHash('sha1')
+  const chunk = Buffer.allocUnsafe(MIB)
+  const file = openSync(path, 'r')
+  try {
+    for (let length = readSync(file, chunk); length > 0; length = readSync(file, chunk)) {
+      sha256.update(chunk.subarray(0, length))
+      sha1.update(chunk.subarray(0, length))
+    }
+    return { size: fstatSync(file).size, sha256: sha256.digest('hex'), sha1: sha1.digest('hex') }
+  } finally {
+    closeSync(file)
+  }
+}

@@ -1,0 +1,235 @@
+/**
+ * Tells the player whether a mod can be trusted. The file is read and judged in a thread of its own, so that a
+ * large or hostile one holds up nothing; here stay the reports and whoever wants to hear of the progress.
+ */
+import { existsSync } from 'node:fs'
+import { stat } from 'node:fs/promises'
+import { basename, dirname, join, resolve } from 'node:path'
+import { APP } from '../../../shared/constants.js'
+import type { ScanBand, ScanEvent, ScanHistoryItem, ScanReport } from '../../../shared/records/scan.js'
+import { messageOf } from '../../util/errors.js'
+import { hashFile, shortId } from '../../util/hash.js'
+import { Listeners } from '../../util/listeners.js'
+import { logger } from '../../util/logger.js'
+import { JsonStore } from '../json-store.js'
+import { paths } from '../paths.js'
+import type { DigestProgress } from './digest.js'
+import { type Examined, endAll, examine } from './examine.js'
+
+interface History {
+  version: number
+  /** Newest first. */
+  scans: ScanReport[]
+}
+
+export const HISTORY_LIMIT = 40
+const WRITE_DELAY_MS = 400
+const UNREADABLE: ScanBand = { id: 'unreadable', label: 'Not judged', tone: 'unreadable' }
+
+const log = logger.scope('scanner')
+const listeners = new Listeners<ScanEvent>('scanner')
+let store: JsonStore<History> | undefined
+
+export const on = listeners.add
+
+export function init(): JsonStore<History> {
+  if (store) return store
+  store = new JsonStore<History>({
+    file: join(dirname(paths.instances), 'scans.json'),
+    defaults: { version: 1, scans: [] },
+    debounceMs: WRITE_DELAY_MS,
+    onCorrupt: () => log.warn('The list of scanned files could not be read. It starts anew.'),
+  })
+  store.load()
+  return store
+}
+
+/** Ends all scans under way; each leaves a report that says so. */
+export function shutdown(): Promise<void> {
+  return endAll()
+}
+
+/**
+ * Examines a file, or finds the report of an earlier scan of the same content unless `force` is set. Only a
+ * missing file fails; one that can't be read or judged gets a report that says why.
+ */
+export async function scan(path: string, { force = false } = {}): Promise<ScanReport> {
+  init()
+  const started = Date.now()
+  const file = resolve(path)
+  const name = basename(file)
+  if (path === '' || !existsSync(file)) throw new Error('This file is no longer there. Choose it again.')
+  const status = await stat(file)
+  if (!status.isFile()) throw new Error('This is a folder. Choose a single mod file.')
+  const sha256 = await hashFile(file, 'sha256')
+
+  const known = force ? undefined : reports().find(report => isUsable(report, sha256))
+  if (known) {
+    const report = { ...known, path: file, name, cached: true }
+    remember({ ...report, scannedAt: new Date().toISOString() })
+    tell({ phase: 'cached', percent: 100, name, id: report.id })
+    return { ...report, durationMs: Date.now() - started }
+  }
+
+  tell({ phase: 'start', percent: 5, name })
+  let report: ScanReport
+  try {
+    const examined = await examine(file, progress => {
+      if (progress === 'judging') tell({ phase: 'judging', percent: 80, name })
+      else tell({ ...progress, percent: percentOf(progress), name })
+    })
+    for (const { id, error } of examined.analysis.errors) log.warn(`The check "${id}" failed: ${error}`)
+    report = reportOf(file, started, examined)
+  } catch (error) {
+    report = failureOf(file, started, status.size, sha256, messageOf(error))
+  }
+  remember(report)
+  tell({ phase: 'done', percent: 100, name, id: report.id, verdict: summaryOf(report) })
+  return report
+}
+
+export function history(): { scans: ScanHistoryItem[] } {
+  return { scans: reports().map(itemOf) }
+}
+
+export function get(id: string): ScanReport | null {
+  return reports().find(report => report.id === id) ?? null
+}
+
+export function forget(id: string): { removed: boolean } {
+  const before = reports()
+  const kept = before.filter(report => report.id !== id)
+  init().patch({ scans: kept })
+  return { removed: kept.length < before.length }
+}
+
+export function clear(): { removed: number } {
+  const removed = reports().length
+  init().patch({ scans: [] })
+  return { removed }
+}
+
+function reports(): readonly ScanReport[] {
+  return init().data.scans
+}
+
+/** The rules come with the launcher: another version's say nothing about what today's would find. */
+function isUsable({ sha256, error, judgedBy }: ScanReport, wanted: string): boolean {
+  return sha256 === wanted && !error && judgedBy === APP.version
+}
+
+/** One report for each content: a new one takes the place of the old. */
+function remember(report: ScanReport): void {
+  const others = reports().filter(({ id, sha256 }) => id !== report.id && sha256 !== report.sha256)
+  init().patch({ scans: [report, ...others].slice(0, HISTORY_LIMIT) })
+}
+
+function tell(news: Omit<ScanEvent, 'type'>): void {
+  listeners.tell({ type: 'scan-progress', ...news })
+}
+
+/** Reading takes the bar from 10 to 70. */
+function percentOf({ done, total }: DigestProgress): number {
+  return total > 0 ? 10 + Math.round((done / total) * 60) : 20
+}
+
+function reportOf(path: string, started: number, { digest, analysis }: Examined): ScanReport {
+  const { name, size, sha256, sha1, counts, manifest, signed, nested, disguised, hashes, incomplete } = digest
+  const { score, risk, band, verdict, confidence, advice, findings, families, top, breakdown } = analysis
+  const { checks, coverage, packages, libraries } = analysis
+  return {
+    id: shortId(`${sha256}:${started}`),
+    name,
+    path,
+    size,
+    sha256,
+    sha1,
+    scannedAt: new Date().toISOString(),
+    durationMs: Date.now() - started,
+    score,
+    risk,
+    band,
+    verdict,
+    confidence,
+    advice,
+    findings,
+    families,
+    top,
+    breakdown,
+    checks,
+    coverage,
+    packages,
+    libraries,
+    counts,
+    manifest,
+    signed,
+    nested,
+    disguised,
+    hashes,
+    incomplete,
+    cached: false,
+    error: null,
+    judgedBy: APP.version,
+  }
+}
+
+function failureOf(path: string, started: number, size: number, sha256: string, error: string): ScanReport {
+  return {
+    // The same for every try, so that only the last one stays.
+    id: shortId(`failed:${sha256}`),
+    name: basename(path),
+    path,
+    size,
+    sha256,
+    scannedAt: new Date().toISOString(),
+    durationMs: Date.now() - started,
+    score: null,
+    risk: null,
+    band: UNREADABLE,
+    verdict: { kind: 'inconclusive', label: "Can't be read", note: error },
+    confidence: 'low',
+    advice: 'Leave this file out until you know what it is: the scanner could not look inside.',
+    findings: [],
+    families: [],
+    top: [],
+    breakdown: null,
+    checks: { rules: 0, ran: 0, fired: 0 },
+    coverage: null,
+    packages: { github: [] },
+    libraries: [],
+    counts: {},
+    manifest: null,
+    signed: null,
+    nested: [],
+    disguised: [],
+    hashes: {},
+    incomplete: null,
+    cached: false,
+    error,
+    judgedBy: APP.version,
+  }
+}
+
+function summaryOf({ score, verdict }: ScanReport): string {
+  return score === null ? verdict.label : `${score} of 100: ${verdict.label}`
+}
+
+function itemOf(report: ScanReport): ScanHistoryItem {
+  const { id, name, path, size, sha256, scannedAt, score, band, verdict, confidence, error, cached } = report
+  return {
+    id,
+    name,
+    path,
+    size,
+    sha256,
+    scannedAt,
+    score,
+    band,
+    verdict,
+    confidence,
+    error,
+    cached,
+    familyCount: report.families.length,
+    findingCount: report.findings.length,
+  }
+}
