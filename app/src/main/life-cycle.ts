@@ -16,6 +16,7 @@ import * as servers from './services/servers.js'
 import * as settings from './services/settings.js'
 import * as stats from './services/stats.js'
 import { saveAll as saveStores } from './services/store-file.js'
+import * as telemetry from './services/telemetry.js'
 import * as wallpaper from './services/wallpaper.js'
 import { messageOf } from './util/errors.js'
 import { logger } from './util/logger.js'
@@ -38,7 +39,7 @@ const STARTS: readonly Step[] = [
     name: 'play',
     run: () => {
       // First: a game that an earlier launcher has started is taken over at once.
-      launch.join({ accounts, stats })
+      launch.join({ accounts, stats, telemetry })
       launch.init()
     },
   },

@@ -16,6 +16,7 @@ import * as servers from './services/servers.js'
 import * as settings from './services/settings.js'
 import * as state from './services/state.js'
 import * as stats from './services/stats.js'
+import * as telemetry from './services/telemetry.js'
 import * as wallpaper from './services/wallpaper.js'
 import { messageOf } from './util/errors.js'
 import { logger } from './util/logger.js'
@@ -77,7 +78,13 @@ const PARTS: { readonly [P in Part]: Entry<P> } = {
   servers: { read: () => servers.counts(), follow: changed => servers.onChange(changed) },
   updater: { read: () => ({ ...INITIAL_STATE.updater, packaged: !mainWindow.isDev() }) },
   discord: { read: () => INITIAL_STATE.discord },
-  telemetry: { read: () => ({ ...INITIAL_STATE.telemetry, baseUrl: settings.apiBase() }) },
+  telemetry: {
+    read: () => telemetry.context(),
+    follow: changed => {
+      telemetry.on(changed)
+      onSettings(changed)
+    },
+  },
   badges: { read: () => stats.badgeList(), follow: changed => stats.on(changed) },
   sections: { read: () => visibleSettingsSections(read('entitlements').admin) },
   entitlements: {

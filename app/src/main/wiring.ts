@@ -17,7 +17,11 @@ import * as servers from './services/servers.js'
 import * as settings from './services/settings.js'
 import * as stats from './services/stats.js'
 import { onUnsaved } from './services/store-file.js'
+import * as telemetry from './services/telemetry.js'
 import { diskTrouble } from './util/files.js'
+import { logger } from './util/logger.js'
+
+const log = logger.scope('wiring')
 
 /** Called once, before the window opens. */
 export function wire(): void {
@@ -35,17 +39,18 @@ export function wire(): void {
 }
 
 function celebrate(event: StatsEvent): void {
-  if (event.type === 'badge' && settings.all().notifications.badgeUnlocks !== false) {
-    const { label: title, blurb: message } = event.badge
-    send('event:toast', { kind: 'badge', celebrate: true, title, message })
+  if (event.type === 'badge') {
+    const { id: badge, label: title, blurb: message } = event.badge
+    if (settings.all().notifications.badgeUnlocks) {
+      send('event:toast', { kind: 'badge', celebrate: true, title, message })
+    }
+    telemetry.report('badge', { badge })
   } else if (event.type === 'streak') {
     const title = `${event.streak.current} days in a row`
-    send('event:toast', {
-      kind: 'badge',
-      silent: true,
-      title,
-      message: 'Come back tomorrow to keep it going.',
-    })
+    const message = 'Come back tomorrow to keep it going.'
+    send('event:toast', { kind: 'badge', silent: true, title, message })
+  } else if (event.type === 'session-end' && event.badges.newly.length > 0) {
+    log.info(`Badges earned: ${event.badges.newly.map(({ id }) => id).join(', ')}`)
   }
 }
 

@@ -4,6 +4,7 @@ import * as pageState from '../../page-state.js'
 import * as logs from '../../services/logs.js'
 import { paths } from '../../services/paths.js'
 import * as state from '../../services/state.js'
+import * as telemetry from '../../services/telemetry.js'
 import { requireSelectedInstance } from '../game/instance-list.js'
 import { define } from '../registry.js'
 import { relaunchSoon } from './app.js'
@@ -23,6 +24,7 @@ const COMMANDS: Partial<Record<ShellCommand, Command>> = {
   },
   'clear-cache': clearCache,
   'reset-settings': () => ({ settings: resetAll() }),
+  'new-launcher-id': () => ({ launcherId: telemetry.regenerateId() }),
   relaunch: () => {
     relaunchSoon()
     return { relaunching: true }

@@ -1,0 +1,148 @@
+/** What each kind of report tells. A player can read all of it before it goes. */
+import { hostname, release, type, userInfo } from 'node:os'
+import { application } from '../../../platform/index.js'
+import { APP } from '../../../shared/constants.js'
+import type { CrashTelemetryData } from '../../../shared/records/crash.js'
+import type { ReportKind, ReportPayload } from '../../../shared/records/telemetry.js'
+import { fingerprint } from '../../util/hash.js'
+import { fieldsOf } from '../../util/json.js'
+import * as accounts from '../accounts/index.js'
+import * as settings from '../settings.js'
+import * as stats from '../stats.js'
+import { launcherId } from './installation.js'
+
+/** What the service has told of this installation. */
+export interface KnownByService {
+  installCount: number | null
+  country: string | null
+}
+
+type Data = Readonly<Record<string, unknown>>
+type Builder = (data: Data, known: KnownByService) => Record<string, unknown>
+
+/** Web tokens, keys of chat services and authorisation headers: none of them has any place in a report. */
+const CREDENTIAL = /eyJ[\w-]{10,}\.[\w-]{10,}|\bsk-[\w-]{8,}|Bearer\s/
+const SUSPECTS = 8
+const SUSPECT_LENGTH = 120
+
+const BUILDERS: Readonly<Record<ReportKind, Builder>> = {
+  install: (_, { country, installCount }) => ({
+    installKind: application.isPackaged() ? 'packaged' : 'source',
+    installedBy: null,
+    country,
+    installCount,
+    ...system(),
+  }),
+  session: (_, { country, installCount }) => ({
+    ...system(),
+    country,
+    installCount,
+    signedIn: accounts.active() !== null,
+    accountCount: accounts.list().accounts.length,
+    installedBy: null,
+    ...identityFields(),
+  }),
+  login: (_, { country }) => ({
+    country,
+    accounts: accounts.list().accounts.length,
+    ...identityFields(),
+  }),
+  discord: ({ discordId, discordUsername, verificationCount }, { country }) => ({
+    discordId: text(discordId, 32),
+    discordUsername: text(discordUsername, 64),
+    verificationCount: number(verificationCount) ?? 1,
+    country,
+  }),
+  badge: ({ badge }) => ({
+    badge: text(badge, 64),
+    streak: stats.summary().streak.current,
+    totalPlaytimeMs: stats.summary().totalPlaytimeMs,
+    ...identityFields(),
+  }),
+  crash: (data, { country }) => ({
+    ...crashFields(data),
+    country,
+    os: system().os,
+    ...identityFields(),
+  }),
+}
+
+export function buildPayload(kind: ReportKind, data: Data, known: KnownByService): ReportPayload {
+  if (!Object.hasOwn(BUILDERS, kind)) throw new Error(`There is no report of the kind "${kind}".`)
+  return {
+    type: kind,
+    launcherId: launcherId(),
+    version: APP.version,
+    timestamp: new Date().toISOString(),
+    hostName: hostName(),
+    ...BUILDERS[kind](data, known),
+  }
+}
+
+/** The player's game account, only where they agreed to be named. */
+export function identityFields(): Record<string, unknown> {
+  if (!settings.all().privacy.identifyAccount) return { identity: 'withheld' }
+  const account = accounts.active()
+  return account
+    ? { identity: 'identified', uuid: account.uuid, mcUsername: account.name }
+    : { identity: 'no-account' }
+}
+
+export function looksLikeCredential(payload: ReportPayload): boolean {
+  return CREDENTIAL.test(JSON.stringify(payload))
+}
+
+function crashFields(data: Partial<Record<keyof CrashTelemetryData, unknown>>): Record<string, unknown> {
+  const listed = Array.isArray(data.suspects) ? data.suspects : []
+  const suspects = listed
+    .map(suspect => text(fieldsOf(suspect)?.name ?? suspect, SUSPECT_LENGTH))
+    .filter(name => name !== null)
+    .slice(0, SUSPECTS)
+  return {
+    exitCode: number(data.exitCode),
+    durationMs: number(data.durationMs, Math.round),
+    signature: text(data.signature, 120),
+    title: text(data.title, 160),
+    cause: text(data.cause, 600),
+    confidence: text(data.confidence, 24),
+    suspect: suspects[0] ?? null,
+    suspects,
+    blamedLauncherMod: text(data.blamedLauncherMod, 64),
+    game: {
+      version: text(data.mcVersion, 32),
+      loader: text(data.loader, 24),
+      mods: number(data.modCount),
+    },
+  }
+}
+
+function system(): { os: string; launcherVersionFull: string } {
+  const { engine, runtime } = application.versions()
+  return {
+    os: `${type()} ${release()}`,
+    launcherVersionFull: `${APP.version} (engine ${engine}, runtime ${runtime})`,
+  }
+}
+
+function hostName(): string {
+  const name = hostname().replace(/\.local$/, '')
+  if (!settings.all().privacy.anonymiseHostName) return name
+  return `host-${fingerprint([name, userName()]).slice(0, 12)}`
+}
+
+/** Users that the system has no record of have no name. */
+function userName(): string {
+  try {
+    return userInfo().username
+  } catch {
+    return ''
+  }
+}
+
+function text(value: unknown, length: number): string | null {
+  return typeof value === 'string' && value !== '' ? value.slice(0, length) : null
+}
+
+function number(value: unknown, shape = (finite: number) => finite): number | null {
+  return typeof value === 'number' && Number.isFinite(value) ? shape(value) : null
+}

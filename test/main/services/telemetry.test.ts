@@ -1,0 +1,108 @@
+import assert from 'node:assert/strict'
+import { mkdtempSync, readFileSync, rmSync } from 'node:fs'
+import { createServer } from 'node:http'
+import { hostname, tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { after, test } from 'node:test'
+import * as accounts from '#app/main/services/accounts/index.js'
+import * as settings from '#app/main/services/settings.js'
+import * as stats from '#app/main/services/stats.js'
+import * as telemetry from '#app/main/services/telemetry.js'
+import { APP } from '#app/shared/constants.js'
+import { REPORT_KINDS } from '#app/shared/records/telemetry.js'
+
+const folder = mkdtempSync(join(tmpdir(), 'pelto-telemetry-'))
+const received: { path: string; body: Record<string, unknown> }[] = []
+/** Status and body by path; everything else is taken in silence. */
+const answers = new Map<string, [status: number, body: string]>()
+const service = createServer(async (request, response) => {
+  const pieces: Buffer[] = []
+  for await (const piece of request) pieces.push(piece)
+  const text = String(Buffer.concat(pieces))
+  received.push({ path: request.url ?? '', body: text ? JSON.parse(text) : {} })
+  const [status, body] = answers.get(request.url ?? '') ?? [204, '']
+  response.writeHead(status).end(body)
+})
+await new Promise<void>(resolve => service.listen(0, '127.0.0.1', resolve))
+const address = service.address()
+settings.init(folder)
+accounts.init()
+stats.init()
+settings.patch({
+  advanced: { apiBaseUrl: `http://127.0.0.1:${typeof address === 'object' && address?.port}/` },
+})
+after(() => {
+  service.close()
+  rmSync(folder, { recursive: true, force: true })
+})
+
+test('every kind of report can be read before it goes, and names nobody who is not signed in or does not want it', () => {
+  for (const kind of REPORT_KINDS) {
+    const payload = telemetry.buildPayload(kind)
+    assert.equal(payload.type, kind)
+    assert(!('uuid' in payload), kind)
+  }
+  assert.equal(telemetry.buildPayload('session').identity, 'no-account')
+  settings.patch({ privacy: { anonymiseHostName: true, identifyAccount: false } })
+  assert.equal(telemetry.buildPayload('session').identity, 'withheld')
+  assert.doesNotMatch(telemetry.buildPayload('session').hostName, new RegExp(hostname()))
+  assert.equal(received.length, 0)
+})
+
+test('a report goes once, to the address of its kind', async () => {
+  answers.set('/v1/reports/session', [200, '{"installCount": 12, "country": "FI"}'])
+  assert('queued' in telemetry.report('session'))
+  assert.deepEqual(await telemetry.flush(), { drained: true, pending: 0 })
+  assert.deepEqual(
+    received.map(({ path, body }) => [path, body.launcherId]),
+    [['/v1/reports/session', telemetry.launcherId()]],
+  )
+  assert.equal(telemetry.context().installCount, 12)
+  const stored = JSON.parse(readFileSync(join(folder, 'installation.json'), 'utf8'))
+  assert.equal(stored.launcherId, telemetry.launcherId())
+})
+
+test('what the player forbids and what looks like a key never leaves', async () => {
+  received.length = 0
+  const refused = (kind: 'crash' | 'badge', data: object) => 'sent' in telemetry.report(kind, data)
+  assert(refused('crash', { cause: 'Authorization: Bearer abc' }))
+  assert(refused('badge', { badge: 'eyJhbGciOiJIUzI1.eyJzdWIiOiIxMjM0' }))
+  settings.patch({ privacy: { crashReports: false } })
+  assert(refused('crash', { title: 'Out of memory' }))
+  settings.patch({ privacy: { telemetry: 'off' } })
+  assert(refused('badge', { badge: 'launches-1' }))
+  await telemetry.flush()
+  assert.deepEqual(received, [])
+  settings.patch({ privacy: { telemetry: 'on', crashReports: true } })
+})
+
+test('a report that the service does not take is given up after three attempts', async () => {
+  received.length = 0
+  answers.set('/v1/reports/badge', [500, ''])
+  telemetry.report('badge', { badge: 'launches-1' })
+  assert.deepEqual(await telemetry.flush(), { drained: false, pending: 1 })
+  assert.deepEqual(await telemetry.flush(), { drained: false, pending: 1 })
+  assert.deepEqual(await telemetry.flush(), { drained: true, pending: 0 })
+  assert.equal(received.length, 3)
+})
+
+test('news are kept for the time when nobody answers', async () => {
+  const offline = await telemetry.announcements()
+  assert.deepEqual([offline.announcements, offline.offline], [[], true])
+  assert.equal((await telemetry.versionPolicy()).latest, APP.version)
+
+  answers.set('/v1/announcements', [
+    200,
+    '{"announcements": [{"id": "a", "title": "Snow", "at": 5}, {"id": 7}]}',
+  ])
+  const { announcements } = await telemetry.announcements(true)
+  assert.deepEqual(
+    announcements.map(({ title }) => title),
+    ['Snow'],
+  )
+  answers.set('/v1/announcements', [503, ''])
+  const kept = await telemetry.announcements(true)
+  assert.deepEqual([kept.announcements.length, kept.stale], [1, true])
+  answers.set('/v1/health', [200, '{"ok": false}'])
+  assert.equal((await telemetry.health()).reachable, true)
+})
