@@ -29,7 +29,7 @@ import { FileTail } from './logs/tail.js'
 import * as settings from './settings.js'
 
 export { on, pushGameLine, pushLines, recent } from './logs/buffer.js'
-export { listFiles, readTail, resolveLogPath } from './logs/files.js'
+export { currentLog, listFiles, readTail, resolveLogPath } from './logs/files.js'
 
 const LIVE_LOG = 'Live log'
 const ANALYSED_LINES = 4000
@@ -102,12 +102,19 @@ export function clear(instanceId?: string, file?: string): { cleared: true } {
   return { cleared: true }
 }
 
-/** Without a usable file: what tells of the latest crash, else the newest log, else the live log. */
-export async function analyse(instanceId: string, file?: string): Promise<LogAnalysis> {
+/**
+ * Without a usable file: what tells of the latest crash, else the newest log, else the live log. Whoever knows that
+ * the game of this log crashed says so.
+ */
+export async function analyse(
+  instanceId: string,
+  file?: string,
+  { hasCrashed = false } = {},
+): Promise<LogAnalysis> {
   const path = resolveLogPath(instanceId, file) ?? (await latestCrash(instanceId))
-  const lines = path === undefined ? liveLines(ANALYSED_LIVE_LINES) : await readTail(path, ANALYSED_LINES)
+  const lines = path === undefined ? gameLines(ANALYSED_LIVE_LINES) : await readTail(path, ANALYSED_LINES)
   const installed = await listMods(instanceId).catch(() => [])
-  const analysis = crashAnalyzer.analyse(lines.join('\n'), installed)
+  const analysis = crashAnalyzer.analyse(lines.join('\n'), installed, { hasCrashed })
   const meta = metaOf(instanceId, installed.filter(({ enabled }) => enabled).length)
   return path === undefined
     ? { ...analysis, source: LIVE_LOG, meta }
@@ -121,6 +128,12 @@ export function shareText(analysis: Partial<CrashAnalysis> & { meta?: Partial<An
 
 function liveLines(count: number): string[] {
   return buffer.recent(count).map(({ text }) => text)
+}
+
+/** Without what the launcher says about the game. */
+function gameLines(count: number): string[] {
+  const lines = buffer.recent(count).filter(({ source }) => source !== 'launcher')
+  return lines.map(({ text }) => text)
 }
 
 /**

@@ -4,6 +4,7 @@ import type { AccountList, EntitlementContext } from './accounts.js'
 import type { DiscordStatusReply } from './discord.js'
 import type { InstanceList } from './instances.js'
 import type { GameStatus } from './launch.js'
+import type { LogAnalysis } from './logs.js'
 import type { ModCapacity, ModStats } from './mods.js'
 import type { PerformanceProfile, SettingsDocument, SettingsSection, Theme } from './settings.js'
 import type { Badge, BadgeRow, StatsSummary } from './stats.js'
@@ -113,6 +114,8 @@ export interface ToastAction {
   path?: string
   /** The log that `crash:analyse` reads; the latest one when absent. */
   file?: string
+  /** What `crash:analyse` would find, where that is known already. */
+  analysis?: LogAnalysis
 }
 
 export interface ToastPayload {

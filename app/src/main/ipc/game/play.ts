@@ -1,6 +1,7 @@
 import type { GameStoppedEvent, LaunchEvent } from '../../../shared/records/launch.js'
 import { send } from '../../push.js'
 import * as instances from '../../services/instances.js'
+import * as logs from '../../services/logs.js'
 import * as launch from '../../services/minecraft/launch.js'
 import * as settings from '../../services/settings.js'
 import { define } from '../registry.js'
@@ -30,18 +31,23 @@ function onLaunchEvent(event: LaunchEvent): void {
     return
   }
   send('event:gameState', event)
-  if (event.state === 'stopped' && event.crashed) tellOfCrash(event)
+  if (event.state === 'stopped' && event.crashed) void tellOfCrash(event)
 }
 
-function tellOfCrash({ instanceId }: GameStoppedEvent): void {
-  const name = instances.get(instanceId)?.name
+async function tellOfCrash({ instanceId, captureFile }: GameStoppedEvent): Promise<void> {
+  const analysis = await logs.analyse(instanceId, captureFile, { hasCrashed: true }).catch(() => undefined)
+  const name = instances.get(instanceId)?.name ?? 'The game'
   send('event:toast', {
     kind: 'error',
     title: 'The game has crashed',
-    message: `${name ?? 'The game'} ended unexpectedly. Its log often tells why.`,
+    message: analysis
+      ? `${analysis.title}. ${analysis.cause}`
+      : `${name} ended unexpectedly. Its log often tells why.`,
     sticky: true,
     shake: true,
-    actions: [{ id: 'crash:analyse', label: 'Find the cause' }],
+    actions: [
+      { id: 'crash:analyse', label: analysis ? 'What helps' : 'Find the cause', file: captureFile, analysis },
+    ],
   })
 }
 

@@ -3,6 +3,7 @@ import { once } from 'node:events'
 import { createWriteStream, type WriteStream } from 'node:fs'
 import { readFile } from 'node:fs/promises'
 import type { Readable } from 'node:stream'
+import { finished } from 'node:stream/promises'
 import { setImmediate as nextTurn } from 'node:timers/promises'
 import { messageOf } from '../../util/errors.js'
 import { sizeOf, writeWhole } from '../../util/files.js'
@@ -64,11 +65,13 @@ export class GameOutput {
     await this.#take(log4j.toText(decoder.end()), isErrorStream)
   }
 
-  close(): void {
+  /** Resolves when the file is complete, or can't become so. */
+  async close(): Promise<void> {
     this.#tellLines()
     clearTimeout(this.#timer)
     this.#fileFailed = true
     this.#file.end()
+    await finished(this.#file).catch(() => {})
   }
 
   async #take(raw: string, isErrorStream: boolean): Promise<void> {

@@ -71,7 +71,7 @@ export async function startGame(spec: LaunchSpec): Promise<GameStart> {
     })
     await once(child, 'spawn')
   } catch (error) {
-    output.close()
+    void output.close()
     throw startFailure(error, java)
   }
   const { pid = 0 } = child
@@ -223,7 +223,7 @@ async function watch(game: RunningGame, child: ChildProcess, output: GameOutput)
   await Promise.race([drained, sleep(DRAIN_MS, undefined, { ref: false })])
   stdout?.destroy()
   stderr?.destroy()
-  output.close()
+  await Promise.race([output.close(), sleep(DRAIN_MS, undefined, { ref: false })])
   onEnd(game, output, { code, signal, durationMs })
 }
 

@@ -1,6 +1,7 @@
 /** What pages, dialogs and the parts of the window are given, and what they give back. Types only. */
 import type { BridgeEnvironment } from '../../../preload/bridge.js'
 import type { InstanceView } from '../../../shared/records/instances.js'
+import type { LogAnalysis } from '../../../shared/records/logs.js'
 import type { FlagNotice } from '../../../shared/records/mods.js'
 import type { ServerEntry } from '../../../shared/records/servers.js'
 import type { PageId, ToastKind, ToastPayload } from '../../../shared/records/shell.js'
@@ -150,6 +151,8 @@ export interface Dialogs {
   togglePlay(target?: { instance?: InstanceView | null }): Promise<void>
   quickConnect(server: ServerEntry): Promise<void>
   checkFiles(instance?: InstanceView | null): Promise<void>
+  /** Why the game crashed and what helps. */
+  crashReport(analysis: LogAnalysis): Promise<void>
   flagSummary(flags?: readonly FlagNotice[]): void
   discordPanel(): Promise<void>
   about(): Promise<void>

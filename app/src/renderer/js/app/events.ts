@@ -103,7 +103,7 @@ export function showConnection(online: boolean): void {
 }
 
 /** What a press of a toast's button does. */
-export function createToastActionHandler({ api, go }: Context): (action: toast.ToastAction) => void {
+export function createToastActionHandler({ api, go, ui }: Context): (action: toast.ToastAction) => void {
   const ignore = () => {}
   return action => {
     const page = router.pageOfAction(action.id)
@@ -111,6 +111,8 @@ export function createToastActionHandler({ api, go }: Context): (action: toast.T
     if (page) go(page.id, action.payload).catch(console.error)
     else if (action.id === 'update:download') api.updater.download().catch(ignore)
     else if (action.id === 'update:install') api.updater.install().catch(ignore)
+    else if (action.id === 'crash:analyse' && action.analysis && ui.crashReport)
+      ui.crashReport(action.analysis).catch(console.error)
     else if (action.id === 'crash:analyse')
       go('logs', { analyse: true, file: action.file }).catch(console.error)
     else if (target) api.app.openPath({ target }).catch(ignore)

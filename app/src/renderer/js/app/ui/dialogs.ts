@@ -3,6 +3,7 @@
  * exports a function of that name.
  */
 import type { Dialogs } from '../context.js'
+import { crashReport } from './crash-report.js'
 import { instanceCreator } from './instance-creator.js'
 import { instanceDelete } from './instance-delete.js'
 import { instanceManager } from './instance-manager.js'
@@ -16,4 +17,5 @@ export const dialogs: Partial<Dialogs> = {
   versionPicker,
   togglePlay,
   quickConnect,
+  crashReport,
 }

@@ -1,0 +1,83 @@
+import type { CrashAnalysis, CrashFix, CrashSuspect } from '../../../../shared/records/crash.js'
+import type { LogAnalysis } from '../../../../shared/records/logs.js'
+import { el } from '../../components/widgets.js'
+import { messageOf } from '../../core/dom.js'
+import * as modal from '../../core/modal.js'
+import * as toast from '../../core/toast.js'
+import { context } from './current.js'
+
+/** Of more points than this the mod is hardly innocent. */
+const STRONG_SCORE = 12
+
+/** Tells why the game crashed and what helps. */
+export async function crashReport(analysis: LogAnalysis): Promise<void> {
+  const { title, cause, suspects, fixes } = analysis
+  await modal.open({
+    name: 'crash-report',
+    title,
+    icon: 'alert',
+    body: el('div', { class: 'crash' }, [
+      el('p', { text: cause }),
+      errorLine(analysis),
+      suspects.length > 0 && section('Suspects', suspectList(suspects)),
+      fixes.length > 0 && section('What helps', fixList(fixes)),
+    ]),
+    actions: [{ label: 'Copy report', icon: 'copy', onClick: () => copyReport(analysis) }],
+    cancelLabel: false,
+    confirmLabel: 'Close',
+  })
+}
+
+/** The likeliest first. `action` makes the control at the end of a row. */
+export function suspectList(
+  suspects: readonly CrashSuspect[],
+  action?: (suspect: CrashSuspect) => HTMLElement,
+): HTMLElement {
+  const rows = suspects.map(suspect => {
+    const { name, why, score } = suspect
+    const tone = score > STRONG_SCORE ? 'bad' : score > 0 ? 'warn' : undefined
+    return el('li', { class: 'entry', dataset: { tone } }, [
+      el('span', { class: 'entry__mark', text: score, 'aria-label': `${score} points` }),
+      words(name, why),
+      action?.(suspect),
+    ])
+  })
+  return el('ul', { class: 'entries' }, rows)
+}
+
+/** Numbered, since the first is to be tried first. */
+export function fixList(fixes: readonly CrashFix[]): HTMLElement {
+  const rows = fixes.map(({ label, detail }, index) =>
+    el('li', { class: 'entry' }, [
+      el('span', { class: 'entry__mark', text: index + 1, 'aria-hidden': 'true' }),
+      words(label, detail),
+    ]),
+  )
+  return el('ol', { class: 'entries' }, rows)
+}
+
+export async function copyReport(analysis: LogAnalysis): Promise<void> {
+  try {
+    await context().api.logs.copyReport(analysis)
+    toast.success('Report copied', 'Paste it wherever you ask for help.')
+  } catch (error) {
+    toast.error('Report not copied', messageOf(error, 'Try again in a moment.'))
+  }
+}
+
+function section(title: string, list: HTMLElement): HTMLElement {
+  return el('section', {}, [el('h3', { text: title }), list])
+}
+
+function words(title: string, meta: string): HTMLElement {
+  return el('span', { class: 'entry__body' }, [
+    el('span', { class: 'entry__title', text: title }),
+    el('span', { class: 'entry__meta', text: meta }),
+  ])
+}
+
+/** For whoever knows what to do with it. */
+function errorLine({ evidence, cause }: CrashAnalysis): HTMLElement | null {
+  const error = evidence.find(({ label }) => label === 'Error')?.value
+  return error && !cause.includes(error) ? el('code', { class: 'crash__error', text: error }) : null
+}

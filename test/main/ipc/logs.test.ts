@@ -1,0 +1,74 @@
+import assert from 'node:assert/strict'
+import { chmodSync, existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { delimiter, join } from 'node:path'
+import { after, before, test } from 'node:test'
+import { setTimeout as sleep } from 'node:timers/promises'
+import { type Launcher, startLauncher } from '../../launcher.js'
+import { crashReport, trace } from '../services/crash-analyzer/game-logs.js'
+
+const root = mkdtempSync(join(tmpdir(), 'pelto-log-requests-'))
+const opened = join(root, 'opened')
+let launcher: Launcher
+let latest: string
+let report: string
+
+before(async () => {
+  // Stands in for the program with which the system opens folders.
+  writeFileSync(join(root, 'xdg-open'), `#!/bin/sh\nprintf '%s\\n' "$@" >> '${opened}'\n`)
+  chmodSync(join(root, 'xdg-open'), 0o755)
+  const env = { PATH: `${root}${delimiter}${process.env.PATH}` }
+  launcher = await startLauncher({ dataDir: join(root, 'data'), env })
+  const { list } = await launcher.ask('instances:list')
+  const game = list[0]?.gameDir ?? ''
+  latest = join(game, 'logs', 'latest.log')
+  report = join(game, 'crash-reports', 'crash-1.txt')
+  for (const folder of ['logs', 'crash-reports']) mkdirSync(join(game, folder), { recursive: true })
+  writeFileSync(latest, Array.from({ length: 700 }, (_, index) => `line ${index}\n`).join(''))
+  writeFileSync(report, crashReport('Ticking entity', trace('java.lang.IllegalStateException: Oh')))
+})
+after(async () => {
+  await launcher.stop()
+  rmSync(root, { recursive: true, force: true })
+})
+
+test("the page reads the logs of the selected instance's game, and no other file", async () => {
+  const { files } = await launcher.ask('logs:list')
+  assert.ok([latest, report].every(path => files.some(file => file.path === path)))
+  const { lines } = await launcher.ask('logs:read', latest)
+  assert.deepEqual([lines.length, lines.at(-1)], [500, 'line 699'])
+  writeFileSync(join(root, 'secret.log'), 'secret')
+  const other = await launcher.ask('logs:read', join(root, 'secret.log'), 10)
+  assert.equal(other.file?.path, report)
+
+  const { revealed } = await launcher.ask('logs:reveal')
+  while (!existsSync(opened)) await sleep(20)
+  assert.equal(readFileSync(opened, 'utf8').trim(), revealed)
+})
+
+test('the page follows what the game writes, from the lines before it on', async () => {
+  const told = () =>
+    launcher.events.flatMap(({ kind, name, detail }) =>
+      kind === 'push' && name === 'event:gameLog' ? [JSON.stringify(detail)] : [],
+    )
+  assert.equal((await launcher.ask('logs:liveStart')).file, latest)
+  assert.ok(told().some(event => event.includes('"backlog"')))
+  writeFileSync(latest, 'The world is ready\n', { flag: 'a' })
+  while (!told().some(event => event.includes('The world is ready'))) await sleep(20)
+  assert.deepEqual(await launcher.ask('logs:liveStop'), { tailing: false })
+
+  await launcher.ask('logs:clear', report)
+  assert.notEqual(readFileSync(latest, 'utf8'), '', 'only the named file may be emptied')
+  await launcher.ask('logs:clear', latest)
+  assert.equal(readFileSync(latest, 'utf8'), '')
+})
+
+test('a crash is analysed, and its report copied', async () => {
+  const analysis = await launcher.ask('logs:analyse')
+  assert.deepEqual([analysis.file, analysis.signature], [report, 'tick-loop-entity'])
+  await launcher.evaluate('navigator.clipboard.writeText = async text => { globalThis.copied = text }')
+  const { copied } = await launcher.ask('logs:copyReport', analysis)
+  const text = String(await launcher.evaluate('copied'))
+  assert.equal(text.length, copied)
+  assert.match(text, /Verdict: Something in the world[\s\S]*What to try/)
+})
