@@ -1,19 +1,22 @@
 /**
- * Which services the launcher starts, and how they end. A new service adds its line to `STARTS`, and to the
- * list below it when it has something to stop; what it keeps in stores is saved by itself. No step does harm when its service was never
- * started.
+ * Which services the launcher starts, and how they end. A new service adds its line to `STARTS`, and to the list
+ * below it when it has something to stop; what it keeps in stores is saved by itself. No step does harm when its
+ * service was never started.
  */
 import { join } from 'node:path'
 import { application } from '../platform/index.js'
 import * as accounts from './services/accounts/index.js'
+import * as discord from './services/discord.js'
 import * as instances from './services/instances.js'
 import * as logs from './services/logs.js'
 import * as launch from './services/minecraft/launch.js'
 import * as mods from './services/mods/index.js'
 import * as network from './services/network.js'
+import * as presence from './services/presence.js'
 import * as scanner from './services/scanner/index.js'
 import * as servers from './services/servers.js'
 import * as settings from './services/settings.js'
+import * as state from './services/state.js'
 import * as stats from './services/stats.js'
 import { saveAll as saveStores } from './services/store-file.js'
 import * as telemetry from './services/telemetry.js'
@@ -35,6 +38,7 @@ const STARTS: readonly Step[] = [
   { name: 'instances', run: () => instances.init() },
   { name: 'accounts', run: () => accounts.init() },
   { name: 'statistics', run: () => stats.init() },
+  { name: 'Discord', run: () => discord.init() },
   {
     name: 'play',
     run: () => {
@@ -56,6 +60,13 @@ const STARTS: readonly Step[] = [
         settings: settings.get(),
       }),
   },
+  {
+    name: 'rich presence',
+    run: () => {
+      presence.setPage(state.get().lastPage)
+      presence.init()
+    },
+  },
 ]
 
 /** What runs must stop before anything is saved: its last records belong into the files. */
@@ -65,6 +76,8 @@ const SHUTDOWNS: readonly Step[] = [
   { name: 'logs', run: () => logs.shutdown() },
   { name: 'network', run: () => network.shutdown() },
   { name: 'wallpaper', run: () => wallpaper.shutdown() },
+  { name: 'Discord', run: () => discord.shutdown() },
+  { name: 'rich presence', run: () => presence.shutdown() },
   { name: 'scanner', run: () => scanner.shutdown() },
 ]
 

@@ -9,9 +9,11 @@ import { INITIAL_STATE } from '../shared/initial-state.js'
 import type { ShellRoot, ShellState, StatePatch } from '../shared/records/shell.js'
 import { pushState } from './push.js'
 import * as accounts from './services/accounts/index.js'
+import * as discord from './services/discord.js'
 import * as instances from './services/instances.js'
 import * as launch from './services/minecraft/launch.js'
 import * as mods from './services/mods/index.js'
+import * as presence from './services/presence.js'
 import * as servers from './services/servers.js'
 import * as settings from './services/settings.js'
 import * as state from './services/state.js'
@@ -77,7 +79,13 @@ const PARTS: { readonly [P in Part]: Entry<P> } = {
   },
   servers: { read: () => servers.counts(), follow: changed => servers.onChange(changed) },
   updater: { read: () => ({ ...INITIAL_STATE.updater, packaged: !mainWindow.isDev() }) },
-  discord: { read: () => INITIAL_STATE.discord },
+  discord: {
+    read: () => ({ ...discord.status(), presence: presence.status() }),
+    follow: changed => {
+      discord.on(changed)
+      presence.on(changed)
+    },
+  },
   telemetry: {
     read: () => telemetry.context(),
     follow: changed => {

@@ -2,16 +2,18 @@
  * Turns what the services tell into messages for the pages. Each line of `wire` is one subscription; all of
  * them stand until the program ends.
  */
+import type { LinkEvent } from '../shared/records/discord.js'
 import type { ModEvent } from '../shared/records/mods.js'
-
 import type { StatsEvent } from '../shared/records/stats.js'
 import * as game from './ipc/game.js'
 import * as pageState from './page-state.js'
 import { forward, send } from './push.js'
+import * as discord from './services/discord.js'
 import * as instances from './services/instances.js'
 import * as logs from './services/logs.js'
 import * as mods from './services/mods/index.js'
 import * as network from './services/network.js'
+import * as presence from './services/presence.js'
 import * as scanner from './services/scanner/index.js'
 import * as servers from './services/servers.js'
 import * as settings from './services/settings.js'
@@ -20,6 +22,9 @@ import { onUnsaved } from './services/store-file.js'
 import * as telemetry from './services/telemetry.js'
 import { diskTrouble } from './util/files.js'
 import { logger } from './util/logger.js'
+
+/** What Discord shows depends on them. */
+const PRESENCE_SETTINGS = ['general.discordRichPresence', 'advanced.discordClientId']
 
 const log = logger.scope('wiring')
 
@@ -34,8 +39,16 @@ export function wire(): void {
   game.wire()
   mods.on(tellOfMods)
   onUnsaved(warnOfUnsaved)
-  stats.setSources(() => ({ instances: instances.list().length }))
+  stats.setSources(() => ({
+    instances: instances.list().length,
+    servers: servers.list().length,
+    scans: scanner.history().scans.length,
+  }))
   stats.on(celebrate)
+  discord.on(tellOfDiscord)
+  settings.get().on('change', ({ changed }) => {
+    if (changed.some(path => PRESENCE_SETTINGS.includes(path))) presence.reconfigure()
+  })
 }
 
 function celebrate(event: StatsEvent): void {
@@ -51,6 +64,21 @@ function celebrate(event: StatsEvent): void {
     send('event:toast', { kind: 'badge', silent: true, title, message })
   } else if (event.type === 'session-end' && event.badges.newly.length > 0) {
     log.info(`Badges earned: ${event.badges.newly.map(({ id }) => id).join(', ')}`)
+  }
+}
+
+function tellOfDiscord(event: LinkEvent): void {
+  send('event:discord', event)
+  if (event.type === 'link' && event.status === 'linked') {
+    const message = `${event.user.username} is linked with this launcher.`
+    send('event:toast', { kind: 'success', title: 'Discord is linked', message })
+  } else if (event.type === 'link' && event.status !== 'started') {
+    const message =
+      event.status === 'expired' ? 'The link was not confirmed in time. Start again.' : 'Nothing was linked.'
+    send('event:toast', { silent: true, title: 'Discord', message })
+  } else if (event.type === 'roles' && !event.ok && event.reason === 'not-a-member') {
+    const message = event.detail ?? 'Join the Discord server of Pelto SMP to get your roles.'
+    send('event:toast', { silent: true, title: 'No roles yet', message })
   }
 }
 

@@ -1,6 +1,7 @@
 /** The requests about the program itself: its window, settings and services that concern no single game. */
 import './core/app.js'
 import './core/diagnostics.js'
+import './core/discord.js'
 import './core/network.js'
 import './core/settings.js'
 import './core/shell.js'

@@ -3,6 +3,7 @@ import type { ShellCommand } from '../../../shared/records/shell.js'
 import * as pageState from '../../page-state.js'
 import * as logs from '../../services/logs.js'
 import { paths } from '../../services/paths.js'
+import * as presence from '../../services/presence.js'
 import * as state from '../../services/state.js'
 import * as telemetry from '../../services/telemetry.js'
 import { requireSelectedInstance } from '../game/instance-list.js'
@@ -35,6 +36,7 @@ define('shell:state', pageState.snapshot)
 
 define('shell:setPage', ({ page }) => {
   state.setLastPage(page)
+  presence.setPage(page)
   return { page }
 })
 

@@ -3,6 +3,7 @@ import { send } from '../../push.js'
 import * as instances from '../../services/instances.js'
 import * as logs from '../../services/logs.js'
 import * as launch from '../../services/minecraft/launch.js'
+import * as presence from '../../services/presence.js'
 import * as settings from '../../services/settings.js'
 import { define } from '../registry.js'
 
@@ -31,7 +32,24 @@ function onLaunchEvent(event: LaunchEvent): void {
     return
   }
   send('event:gameState', event)
+  showInDiscord(event)
   if (event.state === 'stopped' && event.crashed) void tellOfCrash(event)
+}
+
+function showInDiscord(event: Extract<LaunchEvent, { type: 'status' }>): void {
+  if (event.state === 'stopped') presence.setGame({ running: false })
+  if (event.state !== 'starting' && event.state !== 'running') return
+  const started = event.state === 'running' ? event : undefined
+  const instance = started ? instances.get(started.instanceId) : instances.selected()
+  const version = started?.versionId ?? instance?.version
+  const server = instance?.autoConnect || settings.all().minecraft.autoConnect
+  presence.setGame({
+    ...(version && { version }),
+    ...(instance && { instanceName: instance.name }),
+    ...(instance?.loader && { loader: instance.loader.type }),
+    ...(server && { server }),
+    startedAt: started?.startedAt ?? Date.now(),
+  })
 }
 
 async function tellOfCrash({ instanceId, captureFile }: GameStoppedEvent): Promise<void> {

@@ -1,0 +1,240 @@
+/** The player's Discord account, linked through the launcher's own service, and the roles it earns. */
+import { join } from 'node:path'
+import { APP } from '../../shared/constants.js'
+import type {
+  DiscordLink,
+  DiscordLinkReply,
+  DiscordStatus,
+  LinkEvent,
+  LinkStatus,
+  PendingLink,
+  RoleSyncResult,
+} from '../../shared/records/discord.js'
+import type { Streak } from '../../shared/records/stats.js'
+import { messageOf } from '../util/errors.js'
+import { randomId } from '../util/hash.js'
+import { postJson, requestJson } from '../util/http.js'
+import { fieldsOf, listOf, numberOf, textOf } from '../util/json.js'
+import { Listeners } from '../util/listeners.js'
+import { logger } from '../util/logger.js'
+import * as accounts from './accounts/index.js'
+import { JsonStore } from './json-store.js'
+import { paths } from './paths.js'
+import * as settings from './settings.js'
+import * as stats from './stats.js'
+import { serviceAddress } from './telemetry/service-address.js'
+import * as telemetry from './telemetry.js'
+
+interface LinkFile {
+  linked: DiscordLink | null
+  roleSync: boolean
+}
+
+/** What earns roles. */
+export interface RoleSyncInput {
+  badges: readonly string[]
+  streak: Streak
+}
+
+const ROUTES = { link: '/discord/link', unlink: '/discord/unlink', roles: '/discord/roles' }
+const CODE_LENGTH = 12
+const POLL_MS = 2000
+/** Where the service doesn't say how long a code holds. */
+const LINK_MS = 10 * 60_000
+const REQUEST_MS = 8000
+const BADGES_SENT = 64
+const ENDS: readonly LinkStatus[] = ['expired', 'declined', 'cancelled']
+
+const log = logger.scope('discord')
+const listeners = new Listeners<LinkEvent>('discord')
+let store: JsonStore<LinkFile> | undefined
+let pending: PendingLink | null = null
+let timer: NodeJS.Timeout | undefined
+
+export const on = listeners.add
+
+export function init(): void {
+  if (store) return
+  store = new JsonStore<LinkFile>({
+    file: join(paths.root ?? '', 'discord.json'),
+    defaults: { linked: null, roleSync: true },
+    onCorrupt: (backup, error) =>
+      log.warn('The Discord link could not be read. Link the account again.', {
+        reason: error.message,
+        backup,
+      }),
+  })
+  store.load()
+}
+
+export function shutdown(): void {
+  clearTimeout(timer)
+  pending = null
+}
+
+/** Under which application the launcher speaks to Discord; empty for none. */
+export function clientId(): string {
+  return process.env.PELTO_DISCORD_CLIENT_ID || settings.all().advanced.discordClientId || APP.discordAppId
+}
+
+export function status(): DiscordStatus {
+  const { linked, roleSync } = opened().data
+  return { configured: clientId() !== '', linked, pending, roleSync }
+}
+
+/** Lets the player confirm the link on the page that `open` is given, and waits for that in the background. */
+export async function link(open: (address: string) => unknown): Promise<DiscordLinkReply> {
+  if (pending) return { started: false, reason: 'pending', ...pending }
+  if (clientId() === '')
+    throw new Error("This launcher isn't connected to Discord yet, so nothing can be linked.")
+  const account = accounts.active()
+  const mc = account && { uuid: account.uuid, name: account.name }
+  const startedAt = Date.now()
+  const code = randomId(CODE_LENGTH)
+  // Stands at once, so that a second press can't begin a second link.
+  const started: PendingLink = { code, url: '', startedAt, expiresAt: startedAt + LINK_MS }
+  pending = started
+  try {
+    const body = { code, launcherId: telemetry.launcherId(), mc }
+    const reply = fieldsOf(
+      await postJson(serviceAddress(ROUTES.link), body, { timeout: REQUEST_MS, retries: 1 }),
+    )
+    const url = textOf(reply?.url)
+    if (!url) throw new Error('The service gave no address.')
+    started.url = url
+    started.expiresAt = numberOf(reply?.expiresAt) ?? started.expiresAt
+  } catch (cause) {
+    if (pending === started) pending = null
+    log.warn(`The link could not begin: ${messageOf(cause)}`)
+    throw new Error("The launcher's service can't be reached, so nothing can be linked. Try again later.", {
+      cause,
+    })
+  }
+  // Cancelled while the service was asked.
+  if (pending !== started) return { started: false, reason: 'pending', ...started }
+  const { url, expiresAt } = started
+  open(url)
+  listeners.tell({ type: 'link', status: 'started', url, code, expiresAt })
+  pollLater(started, mc)
+  return { started: true, url, code, expiresAt }
+}
+
+export function cancel(): DiscordStatus {
+  if (pending) end(pending, 'cancelled')
+  return status()
+}
+
+/** Forgets the account at once; the service hears of it when it can. */
+export function unlink(): DiscordStatus {
+  const { linked } = opened().data
+  if (!linked) return status()
+  opened().patch({ linked: null })
+  opened().flush()
+  listeners.tell({ type: 'unlinked' })
+  const body = { launcherId: telemetry.launcherId(), discordId: linked.id }
+  postJson(serviceAddress(ROUTES.unlink), body, { timeout: REQUEST_MS, retries: 1 }).catch(error =>
+    log.warn(`The service was not told that the link ended: ${messageOf(error)}`),
+  )
+  return status()
+}
+
+/** Asks for the roles that the player's badges earn. Never fails. */
+export async function syncRoles({ badges, streak }: RoleSyncInput): Promise<RoleSyncResult> {
+  const { linked, roleSync } = opened().data
+  const refused = (reason: 'not-linked' | 'role-sync-off' | 'not-a-member' | 'failed', detail: string) =>
+    ({ ok: false, reason, detail, inviteUrl: null }) as const
+  if (!linked) return refused('not-linked', 'No Discord account is linked.')
+  if (!roleSync) return refused('role-sync-off', 'Roles are not kept in step.')
+  try {
+    const body = {
+      launcherId: telemetry.launcherId(),
+      discordId: linked.id,
+      badges: badges.slice(0, BADGES_SENT),
+      streak: streak.current,
+    }
+    const reply = fieldsOf(
+      await postJson(serviceAddress(ROUTES.roles), body, { timeout: REQUEST_MS, retries: 1 }),
+    )
+    if (reply?.ok === false || !reply) {
+      const isStranger = reply?.reason === 'not-a-member'
+      return {
+        ok: false,
+        reason: isStranger ? 'not-a-member' : 'failed',
+        detail: textOf(reply?.detail) ?? null,
+        inviteUrl: textOf(reply?.inviteUrl) ?? null,
+      }
+    }
+    const roles = listOf(reply.roles, textOf) ?? []
+    // Another account may have been linked meanwhile.
+    if (opened().data.linked?.id === linked.id)
+      opened().patch({ linked: { roles, rolesSyncedAt: Date.now() } })
+    return {
+      ok: true,
+      granted: listOf(reply.granted, textOf) ?? [],
+      revoked: listOf(reply.revoked, textOf) ?? [],
+      roles,
+    }
+  } catch (error) {
+    log.warn(`The roles could not be brought up to date: ${messageOf(error)}`)
+    return refused('failed', "The launcher's service can't be reached. Try again later.")
+  }
+}
+
+/** What the player has earned so far. */
+export function earned(): RoleSyncInput {
+  const badges = stats.badgeList().filter(({ unlockedAt }) => unlockedAt !== null)
+  return { badges: badges.map(({ id }) => id), streak: stats.summary().streak }
+}
+
+function opened(): JsonStore<LinkFile> {
+  if (!store) throw new Error('The Discord link is not open yet.')
+  return store
+}
+
+function pollLater(link: PendingLink, mc: DiscordLink['mc']): void {
+  timer = setTimeout(() => poll(link, mc), POLL_MS).unref()
+}
+
+async function poll(link: PendingLink, mc: DiscordLink['mc']): Promise<void> {
+  if (pending !== link) return
+  if (Date.now() > link.expiresAt) {
+    end(link, 'expired')
+    return
+  }
+  const address = `${serviceAddress(ROUTES.link)}/${encodeURIComponent(link.code)}`
+  // One that fails is skipped: the next one may get through.
+  const reply = fieldsOf(await requestJson(address, { timeout: REQUEST_MS, retries: 0 }).catch(() => null))
+  if (pending !== link) return
+  const user = fieldsOf(reply?.user)
+  const id = textOf(user?.id)
+  const ended = ENDS.find(word => word === reply?.status)
+  if (reply?.status === 'linked' && id) {
+    await complete(link, {
+      id,
+      username: textOf(user?.username) ?? id,
+      discriminator: textOf(user?.discriminator) ?? null,
+      avatar: textOf(user?.avatar) ?? null,
+      linkedAt: Date.now(),
+      mc,
+      roles: [],
+      rolesSyncedAt: null,
+    })
+  } else if (ended) end(link, ended)
+  else pollLater(link, mc)
+}
+
+async function complete({ code }: PendingLink, user: DiscordLink): Promise<void> {
+  pending = null
+  opened().patch({ linked: user })
+  opened().flush()
+  log.info('A Discord account is linked')
+  listeners.tell({ type: 'link', status: 'linked', user, code })
+  telemetry.report('discord', { discordId: user.id, discordUsername: user.username })
+  listeners.tell({ type: 'roles', ...(await syncRoles(earned())) })
+}
+
+function end({ code }: PendingLink, status: LinkStatus): void {
+  clearTimeout(timer)
+  pending = null
+  if (status !== 'started' && status !== 'linked') listeners.tell({ type: 'link', status, code })
+}

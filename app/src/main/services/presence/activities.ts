@@ -1,0 +1,51 @@
+/** What Discord shows of the player: which page of the launcher is open, or which game runs. */
+import type { GamePresence, PresenceContext } from '../../../shared/records/discord.js'
+import type { PageId } from '../../../shared/records/shell.js'
+
+interface Activity {
+  details: string
+  state?: string
+  timestamps?: { start: number }
+  assets: { large_image: string; large_text: string }
+}
+
+const TEXT_BYTES = 128
+const ASSETS = { large_image: 'launcher', large_text: 'PeltoLauncher' }
+
+/** Both lines for each page; the second may use what is known. */
+const PRESETS: Readonly<Record<PageId, (context: PresenceContext) => [string, string?]>> = {
+  home: ({ accountName }) => ['At home', accountName && `Signed in as ${accountName}`],
+  instances: ({ version }) => ['Choosing an instance', version && `Minecraft ${version}`],
+  mods: ({ modCount = 0 }) => ['Looking after the mods', `${modCount} ${modCount === 1 ? 'mod' : 'mods'}`],
+  servers: () => ['Looking for a server'],
+  scanner: () => ['Checking a mod'],
+  logs: () => ['Reading the log'],
+  settings: () => ['Changing settings'],
+  profile: ({ accountName }) => ['Looking at the profile', accountName],
+}
+
+export function pageActivity(page: string, context: PresenceContext): Activity {
+  const preset = new Map(Object.entries(PRESETS)).get(page) ?? PRESETS.home
+  const [details, state] = preset(context)
+  return activity(details, state)
+}
+
+export function gameActivity({ version, instanceName, loader, server, startedAt }: GamePresence): Activity {
+  const game = ['Minecraft', version, loader && loader !== 'vanilla' ? `(${loader})` : '']
+    .filter(Boolean)
+    .join(' ')
+  const where = server ? `On ${server}` : instanceName
+  return { ...activity(`Playing ${game}`, where), timestamps: { start: Math.floor(startedAt / 1000) } }
+}
+
+function activity(details: string, state: string | undefined): Activity {
+  const second = state && shortened(state)
+  return { details: shortened(details), ...(second && { state: second }), assets: ASSETS }
+}
+
+/** Discord refuses a text under two characters or over 128 bytes. */
+function shortened(text: string): string {
+  let short = text.padEnd(2)
+  while (Buffer.byteLength(short) > TEXT_BYTES) short = Array.from(short).slice(0, -1).join('')
+  return short
+}

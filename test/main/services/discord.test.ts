@@ -1,0 +1,94 @@
+import assert from 'node:assert/strict'
+import { mkdtempSync, rmSync } from 'node:fs'
+import { createServer } from 'node:http'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { after, test } from 'node:test'
+import * as accounts from '#app/main/services/accounts/index.js'
+import * as discord from '#app/main/services/discord.js'
+import * as settings from '#app/main/services/settings.js'
+import * as stats from '#app/main/services/stats.js'
+import type { LinkEvent } from '#app/shared/records/discord.js'
+
+const folder = mkdtempSync(join(tmpdir(), 'pelto-discord-'))
+/** What the service says of a link when it is asked next. */
+let linkStatus: object = { status: 'waiting' }
+let code = ''
+const service = createServer(async (request, response) => {
+  const pieces: Buffer[] = []
+  for await (const piece of request) pieces.push(piece)
+  const body = JSON.parse(String(Buffer.concat(pieces)) || '{}')
+  const answers: Record<string, () => object> = {
+    'POST /discord/link': () => {
+      code = body.code
+      return { url: 'https://example.org/link' }
+    },
+    [`GET /discord/link/${code}`]: () => linkStatus,
+    'POST /discord/roles': () => ({ ok: true, granted: ['Player'], revoked: [], roles: ['Player'] }),
+    'POST /discord/unlink': () => ({}),
+  }
+  const answer = answers[`${request.method} ${request.url}`]
+  response.writeHead(answer ? 200 : 404).end(JSON.stringify(answer?.() ?? {}))
+})
+await new Promise<void>(resolve => service.listen(0, '127.0.0.1', resolve))
+const address = service.address()
+settings.init(folder)
+accounts.init()
+stats.init()
+discord.init()
+const apiBaseUrl = `http://127.0.0.1:${typeof address === 'object' && address?.port}`
+const events: LinkEvent[] = []
+let heard: (() => void) | undefined
+discord.on(event => {
+  events.push(event)
+  heard?.()
+})
+after(() => {
+  discord.shutdown()
+  service.close()
+  rmSync(folder, { recursive: true, force: true })
+})
+
+async function told(type: LinkEvent['type'], count = 1): Promise<void> {
+  while (events.filter(event => event.type === type).length < count) {
+    await new Promise<void>(resolve => {
+      heard = resolve
+    })
+  }
+}
+
+test('an account is linked on the page that opens, gets its roles, and is forgotten again', async () => {
+  await assert.rejects(
+    discord.link(() => {}),
+    /isn't connected to Discord/,
+  )
+  settings.patch({ advanced: { apiBaseUrl, discordClientId: '1' } })
+  const opened: string[] = []
+  const started = await discord.link(address => opened.push(address))
+  assert.deepEqual([started.started, opened, code.length], [true, ['https://example.org/link'], 12])
+  assert.equal((await discord.link(() => {})).started, false)
+  linkStatus = { status: 'linked', user: { id: '5', username: 'anna' } }
+  await told('roles')
+  const { linked, pending } = discord.status()
+  assert.deepEqual([linked?.username, linked?.roles, pending], ['anna', ['Player'], null])
+  assert.equal(discord.unlink().linked, null)
+  assert.deepEqual(
+    events.map(event => ('status' in event ? event.status : event.type)),
+    ['started', 'linked', 'roles', 'unlinked'],
+  )
+  const refused = await discord.syncRoles(discord.earned())
+  assert(!refused.ok && refused.reason === 'not-linked')
+})
+
+test('a service that is away ends the link with a sentence, and the next one can begin', async () => {
+  settings.patch({ advanced: { apiBaseUrl: 'http://127.0.0.1:9' } })
+  await assert.rejects(
+    discord.link(() => {}),
+    /Try again later/,
+  )
+  assert.equal(discord.status().pending, null)
+  settings.patch({ advanced: { apiBaseUrl } })
+  await discord.link(() => {})
+  assert.equal(discord.cancel().pending, null)
+  assert.equal(Object(events.at(-1)).status, 'cancelled')
+})

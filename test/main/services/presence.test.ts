@@ -1,0 +1,79 @@
+import assert from 'node:assert/strict'
+import { mkdtempSync, rmSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { after, test } from 'node:test'
+import { setTimeout as sleep } from 'node:timers/promises'
+import * as accounts from '#app/main/services/accounts/index.js'
+import * as instances from '#app/main/services/instances.js'
+import * as presence from '#app/main/services/presence.js'
+import * as settings from '#app/main/services/settings.js'
+import { playDiscord } from '../../world/discord.js'
+
+const ID = '123456789012345678'
+const folder = mkdtempSync(join(tmpdir(), 'pelto-presence-'))
+const prefix = process.platform === 'win32' ? String.raw`\\?\pipe\pelto-test-` : join(folder, 'discord-ipc-')
+process.env.PELTO_DISCORD_IPC_PREFIX = prefix
+settings.init(join(folder, 'data'))
+accounts.init()
+instances.init()
+after(async () => {
+  await presence.shutdown()
+  rmSync(folder, { recursive: true, force: true })
+})
+
+async function until(found: () => boolean): Promise<void> {
+  for (let tries = 0; tries < 300; tries++) {
+    if (found()) return
+    await sleep(20)
+  }
+  throw new Error('It never happened')
+}
+
+test('without an application of its own, or with the switch off, Discord is left alone', async () => {
+  assert.deepEqual(presence.init().status.configured, false)
+  settings.patch({ advanced: { discordClientId: ID }, general: { discordRichPresence: false } })
+  const discord = await playDiscord(`${prefix}3`, ID)
+  presence.setPage('mods')
+  presence.reconfigure()
+  await sleep(50)
+  assert.deepEqual([discord.activities, presence.status().connected], [[], false])
+  await discord.close()
+})
+
+test('friends see the open page, then the game, then the page opened meanwhile, then nothing', async () => {
+  // The first place is taken by a program that knows another application only.
+  const stranger = await playDiscord(`${prefix}0`, 'other')
+  const discord = await playDiscord(`${prefix}1`, ID)
+  settings.patch({ general: { discordRichPresence: true } })
+  presence.setPage('mods', { modCount: 1 })
+  presence.reconfigure()
+  await until(() => discord.activities.length === 1)
+  assert.deepEqual([discord.activities[0]?.state, presence.status().showing], ['1 mod', 'page:mods'])
+
+  const startedAt = Date.now()
+  presence.setGame({ instanceName: 'Ä'.repeat(200), version: '1.21', loader: 'fabric', startedAt })
+  presence.setPage('servers')
+  presence.setGame({ running: false })
+  await until(() => discord.activities.length === 4)
+  assert.deepEqual(
+    discord.activities.map(({ details }) => details),
+    [
+      'Looking after the mods',
+      'Playing Minecraft 1.21 (fabric)',
+      'Playing Minecraft 1.21 (fabric)',
+      'Looking for a server',
+    ],
+  )
+  assert.deepEqual(discord.refusals, [])
+
+  discord.drop()
+  await until(() => !presence.status().connected)
+  presence.reconfigure()
+  await until(() => discord.activities.length === 5)
+  await presence.shutdown()
+  await until(() => discord.activities.length === 6)
+  assert.equal(discord.activities.at(-1), null)
+  await discord.close()
+  await stranger.close()
+})
