@@ -232,7 +232,7 @@ function offline(errorCode: PingErrorCode, error: string): PingResult {
 
 function describePingError(code: PingErrorCode, host: string): string {
   if (code === 'TimedOut') return `${host} did not answer in time. It may be down.`
-  if (code === 'ConnectionRefused') return `${host} refused the connection. No game server runs there now.`
+  if (code === 'ConnectionRefused') return `${host} refused the connection. It may be off.`
   if (code !== 'NameNotResolved') return `No game server can be reached at ${host}.`
   return PRIVATE_NAME.test(host)
     ? `${host} was not found. Names that end like this only work inside one home or office.`

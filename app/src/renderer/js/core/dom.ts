@@ -132,6 +132,24 @@ export function setChildren<N extends Element>(
   return node
 }
 
+/**
+ * Makes exactly these the node's children, and leaves it alone where they are already. What had the focus keeps
+ * it. Replacing all at once is much faster for hundreds of cards than moving them one by one.
+ */
+export function arrange(parent: Element, nodes: readonly Element[]): void {
+  const { children } = parent
+  if (children.length === nodes.length && nodes.every((node, index) => children[index] === node)) return
+  keepFocus(() => parent.replaceChildren(...nodes))
+}
+
+/** Moves elements about. The one that had the focus has it again afterwards, if it is still there. */
+export function keepFocus(move: () => void): void {
+  const focused = document.activeElement
+  move()
+  if (!(focused instanceof HTMLElement) || !focused.isConnected || focused === document.activeElement) return
+  focused.focus({ preventScroll: true })
+}
+
 /** Writes the text only where it differs. */
 export function setText(node: Element, text: string): void {
   if (node.textContent !== text) node.textContent = text

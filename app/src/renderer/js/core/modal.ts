@@ -1,3 +1,4 @@
+import { confirmOnEnter } from './confirm-on-enter.js'
 import * as contextMenu from './contextmenu.js'
 import { el, icon, messageOf } from './dom.js'
 import * as toast from './toast.js'
@@ -64,6 +65,8 @@ export interface FormOptions extends Omit<ModalOptions<FormValues>, 'body' | 'on
   fields?: readonly FormField[]
   /** Returns what is wrong with the values, or nothing. */
   validate?: (values: FormValues) => string | false | null | undefined
+  /** Does with the values what the form is for. When it fails, the dialog stays open and says why. */
+  submit?: (values: FormValues) => unknown
 }
 
 interface OpenDialog extends ModalHandle {
@@ -191,6 +194,7 @@ export function open<T = true>(options: ModalOptions<T> = {}): Promise<T | true 
         return
       }
       confirmButton.dataset.busy = 'true'
+      body.querySelector('.modal__error')?.remove()
       try {
         dialog.close('confirm', await options.onConfirm?.())
       } catch (error) {
@@ -221,7 +225,7 @@ export function alert<T = true>(options: ModalOptions<T> = {}): Promise<T | true
 /** Asks for a few values; null when the player left without confirming. */
 export async function form(options: FormOptions = {}): Promise<FormValues | null> {
   const readers = new Map<string, () => unknown>()
-  const body = el('div', { class: 'grid' })
+  const body = confirmOnEnter(el('div', { class: 'grid' }))
   for (const field of options.fields ?? []) {
     const control = field.control ?? builtInControl(field)
     // A label passes clicks on, which would press the first button of a control made of several.
@@ -239,10 +243,11 @@ export async function form(options: FormOptions = {}): Promise<FormValues | null
   const values = await open<FormValues>({
     ...options,
     body,
-    onConfirm: () => {
+    onConfirm: async () => {
       const values = Object.fromEntries([...readers].map(([name, read]) => [name, read()]))
       const problem = options.validate?.(values)
       if (problem) throw new Error(problem)
+      await options.submit?.(values)
       return values
     },
   })

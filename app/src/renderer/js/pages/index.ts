@@ -2,6 +2,7 @@
 import type { PageDescriptor } from '../app/context.js'
 import { page as home } from './home.js'
 import { page as instances } from './instances.js'
+import { page as servers } from './servers.js'
 import { comingPage } from './soon.js'
 
 export const PAGES: readonly PageDescriptor[] = [
@@ -15,14 +16,7 @@ export const PAGES: readonly PageDescriptor[] = [
     keywords: 'jar fabric install browse',
     promise: 'Here you will find new mods, and switch yours on and off.',
   }),
-  comingPage({
-    id: 'servers',
-    label: 'Servers',
-    icon: 'server',
-    title: 'Servers',
-    keywords: 'multiplayer address ping join connect',
-    promise: 'Your servers will wait here, with who is online and a button to join.',
-  }),
+  servers,
   comingPage({
     id: 'scanner',
     label: 'Scanner',

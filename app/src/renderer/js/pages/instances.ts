@@ -1,7 +1,7 @@
 import type { PageContext, PageDescriptor, PageView } from '../app/context.js'
 import { play } from '../app/state.js'
 import { button, dropdown, emptyState, pageHead, searchField, statTile } from '../components/widgets.js'
-import { el, formatCount, formatHours, setChildren, setText } from '../core/dom.js'
+import { arrange, el, formatCount, formatHours, setChildren, setText } from '../core/dom.js'
 import { type InstanceCard, instanceCard } from './instances/card.js'
 import { SORTS, type Sort, visibleInstances } from './instances/library.js'
 
@@ -165,15 +165,6 @@ function mount(host: HTMLElement, context: PageContext): PageView {
 
   renderInstances()
   return { destroy: store.subscribe(['instances', 'play', 'settings.java'], renderInstances) }
-}
-
-/** Replaces all children at once, which for hundreds of cards is much faster than moving one by one. */
-function arrange(parent: HTMLElement, nodes: readonly HTMLElement[]): void {
-  const { children } = parent
-  if (children.length === nodes.length && nodes.every((node, index) => children[index] === node)) return
-  const focused = document.activeElement
-  parent.replaceChildren(...nodes)
-  if (focused instanceof HTMLElement && parent.contains(focused)) focused.focus({ preventScroll: true })
 }
 
 function sum(numbers: readonly number[]): number {

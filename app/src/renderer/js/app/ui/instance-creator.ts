@@ -1,9 +1,9 @@
 import { dropdown, el, field, textField } from '../../components/widgets.js'
+import { confirmOnEnter } from '../../core/confirm-on-enter.js'
 import { esc } from '../../core/dom.js'
 import * as modal from '../../core/modal.js'
 import * as toast from '../../core/toast.js'
 import { patch } from '../state.js'
-import { confirmOnEnter } from './confirm-on-enter.js'
 import { context } from './current.js'
 
 const OFFERED = 40

@@ -10,13 +10,13 @@ import {
   statusLine,
   textField,
 } from '../../components/widgets.js'
+import { confirmOnEnter } from '../../core/confirm-on-enter.js'
 import { clamp, esc } from '../../core/dom.js'
 import * as modal from '../../core/modal.js'
 import { accentPresets } from '../../core/theme.js'
 import * as toast from '../../core/toast.js'
 import { memoryOf } from '../instances.js'
 import { attempt, patch, settings, store } from '../state.js'
-import { confirmOnEnter } from './confirm-on-enter.js'
 import { context } from './current.js'
 import { instanceDelete } from './instance-delete.js'
 import { versionPicker } from './version-picker.js'

@@ -1,0 +1,154 @@
+/** Puts each saved server into the one group it is shown in, and counts them. No elements here. */
+import type { PingResult, ServerView } from '../../../../shared/records/servers.js'
+import { formatCount, groupBy } from '../../core/dom.js'
+
+export type GroupId = (typeof GROUP_ORDER)[number]
+
+export interface ServerGroup {
+  id: string
+  label: string
+  icon: string
+  tone: string
+  /** One line about all of them. */
+  hint: string
+  servers: ServerView[]
+  pings: Record<string, PingResult | null>
+  players: number
+}
+
+export interface ServerStats {
+  saved: number
+  online: number
+  offline: number
+  players: number
+  favourites: number
+  /** ms; null when no server told one. */
+  avgLatency: number | null
+  tags: string[]
+}
+
+export type Pings = Readonly<Record<string, PingResult | null | undefined>> | null
+
+interface Entry {
+  server: ServerView
+  ping: PingResult | null
+  group: string
+}
+
+export const GROUP_ORDER = ['favourites', 'busy', 'recent', 'quiet', 'offline'] as const
+export const GROUP_META: Readonly<Record<GroupId, Pick<ServerGroup, 'label' | 'icon' | 'tone'>>> = {
+  favourites: { label: 'Favourites', icon: 'star', tone: 'accent' },
+  busy: { label: 'Players on', icon: 'flame', tone: 'ok' },
+  recent: { label: 'Played lately', icon: 'clock', tone: 'none' },
+  quiet: { label: 'Quiet', icon: 'moon', tone: 'none' },
+  offline: { label: 'Not reached', icon: 'unlink', tone: 'none' },
+}
+export const RECENT_WINDOW_MS = 14 * 24 * 60 * 60 * 1000
+/** In front of a tag, in the id of its group. */
+const TAG_PREFIX = 'tag:'
+
+/** Groups without a server are left out. A tag that `tagOrder` lacks makes no group; without it all of them do. */
+export function categoriseServers(
+  servers: readonly ServerView[] = [],
+  pings: Pings = {},
+  { now = Date.now(), tagOrder = [] }: { now?: number; tagOrder?: readonly string[] } = {},
+): { groups: ServerGroup[]; stats: ServerStats } {
+  const tags = clean(tagOrder.length > 0 ? tagOrder : servers.flatMap(server => server.tags))
+  const entries = servers.map((server): Entry => {
+    const ping = pings?.[server.id] ?? server.ping ?? null
+    return { server, ping, group: groupOf(server, ping, tags, now) }
+  })
+  const members = groupBy(entries, entry => entry.group)
+  const groups = [...GROUP_ORDER, ...tags.map(tag => TAG_PREFIX + tag)].flatMap(id => {
+    const found = members.get(id)
+    return found ? [toGroup(id, found.sort(compare))] : []
+  })
+
+  const reachable = entries.filter(entry => isReachable(entry.ping))
+  const latencies = reachable.flatMap(({ ping }) => (ping?.online ? [ping.latencyMs] : []))
+  return {
+    groups,
+    stats: {
+      saved: entries.length,
+      online: reachable.length,
+      offline: entries.length - reachable.length,
+      players: playersOf(entries),
+      favourites: servers.filter(({ favourite }) => favourite).length,
+      avgLatency: latencies.length > 0 ? Math.round(sum(latencies) / latencies.length) : null,
+      tags,
+    },
+  }
+}
+
+export function isReachable(ping: PingResult | null | undefined): boolean {
+  return Boolean(ping) && ping?.online !== false
+}
+
+export function playerCount(ping: PingResult | null | undefined): number {
+  const count = Number(ping?.players?.online)
+  return Number.isFinite(count) ? count : 0
+}
+
+function groupOf(server: ServerView, ping: PingResult | null, tags: readonly string[], now: number): string {
+  if (server.favourite) return 'favourites'
+  const tag = clean(server.tags).find(own => tags.includes(own))
+  if (tag !== undefined) return TAG_PREFIX + tag
+  if (isReachable(ping) && playerCount(ping) > 0) return 'busy'
+  if (server.lastPlayed && now - server.lastPlayed < RECENT_WINDOW_MS) return 'recent'
+  return isReachable(ping) ? 'quiet' : 'offline'
+}
+
+/** The fullest first, then the one played last. */
+function compare(a: Entry, b: Entry): number {
+  return (
+    playerCount(b.ping) - playerCount(a.ping) ||
+    (b.server.lastPlayed || 0) - (a.server.lastPlayed || 0) ||
+    a.server.name.localeCompare(b.server.name)
+  )
+}
+
+function toGroup(id: string, entries: readonly Entry[]): ServerGroup {
+  const fixed = GROUP_ORDER.find(known => known === id)
+  const meta = fixed
+    ? GROUP_META[fixed]
+    : { label: `#${id.slice(TAG_PREFIX.length)}`, icon: 'filter', tone: 'none' }
+  return {
+    id,
+    ...meta,
+    hint: hintFor(id, entries),
+    servers: entries.map(({ server }) => server),
+    pings: Object.fromEntries(entries.map(({ server, ping }) => [server.id, ping])),
+    players: playersOf(entries),
+  }
+}
+
+function hintFor(id: string, entries: readonly Entry[]): string {
+  const servers = formatCount(entries.length, 'server')
+  const reachable = entries.filter(({ ping }) => isReachable(ping)).length
+  switch (id) {
+    case 'favourites':
+      return `${servers}, ${reachable} online`
+    case 'busy':
+      return `${formatCount(playersOf(entries), 'player')} on ${servers}`
+    case 'recent':
+      return reachable > 0 ? 'Nobody on just now' : 'Not reached just now'
+    case 'quiet':
+      return 'Reachable, nobody on'
+    case 'offline':
+      return entries.some(({ ping }) => ping) ? 'Ping them to try again' : 'Ping them to see who is on'
+    default:
+      return `${servers} tagged #${id.slice(TAG_PREFIX.length)}`
+  }
+}
+
+function clean(tags: readonly string[] | undefined): string[] {
+  return [...new Set((tags ?? []).map(tag => String(tag ?? '').trim()).filter(Boolean))]
+}
+
+function playersOf(entries: readonly Entry[]): number {
+  return sum(entries.map(({ ping }) => playerCount(ping)))
+}
+
+function sum(numbers: readonly number[]): number {
+  return numbers.reduce((total, number) => total + number, 0)
+}

@@ -1,0 +1,55 @@
+import type { AdHocPing } from '../../../../shared/records/servers.js'
+import { addressOf } from '../../../../shared/server-address.js'
+import { button, statusLine } from '../../components/widgets.js'
+import { el, formatNumber, messageOf, setChildren } from '../../core/dom.js'
+import * as toast from '../../core/toast.js'
+import type { SavedServers } from './saved.js'
+
+/** What an address that need not be saved answered, and the offer to save it. */
+export function pingResult({ host, port, ping, exists }: AdHocPing, servers: SavedServers): HTMLElement[] {
+  const address = addressOf({ host, port })
+  const { online, max } = ping.players
+  const facts = ping.online
+    ? [
+        { text: address, data: true, tone: 'ok' as const },
+        { text: `${formatNumber(online)}/${formatNumber(max)} players` },
+        ping.version.name && { text: ping.version.name.replace(/§./g, '') },
+        { text: `${ping.latencyMs} ms`, data: true },
+      ]
+    : [{ text: ping.error, tone: 'bad' as const }]
+  const known = () => el('span', { class: 'note', text: 'In your list' })
+  const save = button({
+    label: 'Save',
+    icon: 'plus',
+    size: 'sm',
+    busy: true,
+    onClick: async () => {
+      try {
+        await servers.add({ address, name: host })
+        save.replaceWith(known())
+      } catch (error) {
+        toast.error('Server not saved', messageOf(error, 'Try again in a moment.'))
+      }
+    },
+  })
+  return [statusLine(facts), exists ? known() : save]
+}
+
+/** Shows in a place that somebody is being asked, then what came of it. */
+export async function showPing(
+  place: HTMLElement,
+  request: Promise<{ adHoc?: AdHocPing }>,
+  servers: SavedServers,
+  isCurrent = () => true,
+): Promise<void> {
+  const dots = el('span', { class: 'waiting-dots' }, [el('i'), el('i'), el('i')])
+  setChildren(place, dots, el('span', { text: 'Pinging…' }))
+  let result: HTMLElement[] = []
+  try {
+    const { adHoc } = await request
+    if (adHoc) result = pingResult(adHoc, servers)
+  } catch (error) {
+    result = [statusLine([{ text: messageOf(error, 'That address can’t be pinged.'), tone: 'bad' }])]
+  }
+  if (isCurrent()) setChildren(place, result)
+}

@@ -1,0 +1,188 @@
+import type {
+  DirectoryEntry,
+  PingResult,
+  ServerInput,
+  ServerView,
+} from '../../../../shared/records/servers.js'
+import { addressOf, addressProblem } from '../../../../shared/server-address.js'
+import type { PageContext } from '../../app/context.js'
+import { attempt } from '../../app/state.js'
+import { esc, formatCount } from '../../core/dom.js'
+import * as modal from '../../core/modal.js'
+import { playerCount } from './groups.js'
+
+/** The saved servers, as the page knows them, and what the player can do with them. */
+export interface SavedServers {
+  readonly list: readonly ServerView[]
+  /** What the launcher brings along for the search. */
+  readonly builtin: readonly DirectoryEntry[]
+  /** The latest answer, whoever asked for it. */
+  pingOf(server: ServerView): PingResult | null
+  load(): Promise<void>
+  /** Rejects with the reason when the back end refuses it. */
+  add(server: ServerInput): Promise<void>
+  openAddDialog(): Promise<void>
+  openEditDialog(server: ServerView): Promise<void>
+  toggleFavourite(server: ServerView): Promise<void>
+  remove(server: ServerView): Promise<void>
+  ping(server: ServerView): Promise<void>
+  pingAll(): Promise<void>
+  /** Starts the game there. */
+  connect(server: ServerView): Promise<void>
+  copyAddress(server: ServerView): Promise<void>
+}
+
+const NAME = { name: 'name', label: 'Name' }
+const ADDRESS = { name: 'address', label: 'Address', placeholder: 'play.example.com' }
+const TAGS = {
+  name: 'tags',
+  label: 'Tags',
+  placeholder: 'survival, friends',
+  hint: 'Up to four, with commas between them. Servers with the same tag stand together.',
+}
+const NOTE = { name: 'note', label: 'Note', placeholder: 'Anything worth remembering' }
+
+/** Calls `changed` whenever the list is another one. */
+export function savedServers({ api, store, toast, ui }: PageContext, changed: () => void): SavedServers {
+  let list: readonly ServerView[] = []
+  let builtin: readonly DirectoryEntry[] = []
+
+  function show(next: readonly ServerView[]): void {
+    list = next
+    changed()
+  }
+
+  function pingOf(server: ServerView): PingResult | null {
+    return store.state.serverPings[server.id] ?? server.ping
+  }
+
+  async function load(): Promise<void> {
+    const reply = await attempt(api.servers.list(), { title: 'Your servers can’t be read' })
+    if (reply.ok) builtin = reply.value.directory
+    show(reply.ok ? reply.value.servers : list)
+  }
+
+  async function add(input: ServerInput): Promise<void> {
+    const { server, list } = await api.servers.add(input)
+    show(list)
+    toast.success('Server added', esc(`${server.name} · ${answerOf(server.ping)}`))
+  }
+
+  async function openAddDialog(): Promise<void> {
+    await modal.form({
+      name: 'add-server',
+      title: 'Add a server',
+      icon: 'server',
+      confirmLabel: 'Add server',
+      tone: 'primary',
+      fields: [ADDRESS, { ...NAME, placeholder: 'Taken from the address when empty' }, TAGS, NOTE],
+      validate: ({ address }) => addressProblem(address),
+      submit: values => add(texts(values)),
+    })
+  }
+
+  async function openEditDialog(server: ServerView): Promise<void> {
+    await modal.form({
+      name: 'edit-server',
+      title: `Edit ${server.name}`,
+      icon: 'server',
+      confirmLabel: 'Save',
+      tone: 'primary',
+      fields: [
+        { ...NAME, value: server.name },
+        { ...ADDRESS, value: addressOf(server) },
+        { ...TAGS, value: server.tags.join(', ') },
+        { ...NOTE, value: server.note },
+      ],
+      validate: ({ name, address }) => (name ? addressProblem(address) : 'A server needs a name.'),
+      submit: async values => {
+        const { server: saved, list } = await api.servers.update({ id: server.id, patch: texts(values) })
+        show(list)
+        toast.success('Server saved', esc(saved.name))
+        // Nothing is known yet of the new place.
+        if (addressOf(saved) !== addressOf(server)) api.servers.ping({ id: server.id }).catch(() => {})
+      },
+    })
+  }
+
+  async function toggleFavourite({ id, name, favourite }: ServerView): Promise<void> {
+    const request = api.servers.update({ id, patch: { favourite: !favourite } })
+    const reply = await attempt(request, { title: 'The favourite wasn’t changed' })
+    if (!reply.ok) return
+    show(reply.value.list)
+    toast.info(favourite ? 'No longer a favourite' : `${name} is a favourite now`)
+  }
+
+  async function remove({ id, name }: ServerView): Promise<void> {
+    await modal.confirm({
+      name: 'remove-server',
+      title: `Remove ${name}?`,
+      icon: 'trash',
+      message: 'It only leaves this list. The server and your things on it stay.',
+      confirmLabel: 'Remove',
+      cancelLabel: 'Keep it',
+      onConfirm: async () => {
+        show((await api.servers.remove({ id })).list)
+        toast.success('Server removed', esc(name))
+      },
+    })
+  }
+
+  async function ping({ id }: ServerView): Promise<void> {
+    const reply = await attempt(api.servers.ping({ id }), { title: 'The server wasn’t pinged' })
+    const server = reply.ok ? reply.value.server : undefined
+    if (!server) return
+    const tell = server.ping?.online ? toast.success : toast.warn
+    tell(server.name, esc(answerOf(server.ping)))
+  }
+
+  async function pingAll(): Promise<void> {
+    if (list.length === 0) {
+      toast.info('No servers to ping', 'Add one first.')
+      return
+    }
+    toast.info('Pinging your servers', 'Each shows who is on as soon as it answers.')
+    await attempt(api.servers.pingAll(), { title: 'The servers weren’t pinged' })
+  }
+
+  async function connect(server: ServerView): Promise<void> {
+    await ui.quickConnect?.(server)
+    await load()
+  }
+
+  async function copyAddress(server: ServerView): Promise<void> {
+    const { ok } = await attempt(navigator.clipboard.writeText(addressOf(server)), { silent: true })
+    if (ok) toast.success('Address copied', esc(addressOf(server)))
+  }
+
+  return {
+    get list() {
+      return list
+    },
+    get builtin() {
+      return builtin
+    },
+    pingOf,
+    load,
+    add,
+    openAddDialog,
+    openEditDialog,
+    toggleFavourite,
+    remove,
+    ping,
+    pingAll,
+    connect,
+    copyAddress,
+  }
+}
+
+/** What a ping found, in a few words. */
+export function answerOf(ping: PingResult | null): string {
+  if (!ping) return 'No answer yet'
+  return ping.online ? `${formatCount(playerCount(ping), 'player')} online` : ping.error
+}
+
+function texts(values: modal.FormValues) {
+  const text = (name: string) => String(values[name] ?? '')
+  return { address: text('address'), name: text('name'), tags: text('tags'), note: text('note') }
+}

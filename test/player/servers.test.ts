@@ -1,0 +1,141 @@
+/** The road to friends: a server is saved, seen online and joined, and another one found. */
+import assert from 'node:assert/strict'
+import { mkdtempSync, readFileSync, rmSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { after, before, test } from 'node:test'
+import { API } from '#app/shared/constants.js'
+import { type Launcher, startLauncher } from '../launcher.js'
+import { startWorld } from '../world/file-server.js'
+import { type GameServer, startGameServer } from '../world/game-server.js'
+import { GAME_ORIGINS, playGame } from '../world/game-services.js'
+import { playJava } from '../world/java-services.js'
+import { compileGame, howStarted } from '../world/stand-in-game/game.js'
+
+const PAGE = '.page[data-page="servers"]:not([data-state="exiting"])'
+const DIALOG = '.modal:not([data-leaving])'
+
+const folder = mkdtempSync(join(tmpdir(), 'pelto-friends-'))
+const world = await startWorld()
+const games: GameServer[] = []
+let launcher: Launcher
+let home: GameServer
+
+const start = async (online: number, description = 'A place to be') => {
+  const game = await startGameServer({ status: { players: { online, max: 20 }, description } })
+  games.push(game)
+  return game
+}
+/** Waits for a text in what is on show and not leaving. */
+const reads = (selector: string, text: string) =>
+  launcher.waitFor(
+    `[...document.querySelectorAll(${JSON.stringify(selector)})].some(node =>
+      !node.closest('[data-leaving]') && node.innerText.includes(${JSON.stringify(text)}))`,
+  )
+
+before(async () => {
+  const game = compileGame()
+  playGame(world, { versions: ['26.2'], clientFiles: game.classes })
+  const runtimes = playJava(world)
+  runtimes.publish('java-runtime-epsilon', '25.0.1', {
+    'bin/java': runtimes.file('bin/java', game.javaProgram('25.0.1'), true),
+  })
+  home = await start(14, '§6Winter §r<img src=x onerror="document.title=1">')
+  const other = await start(3)
+  world.route(`${API.defaultBase}${API.routes.serverSearch}`, ({ query }) => ({
+    body: {
+      servers: [{ name: `Found by ${query.get('q')}`, host: '127.0.0.1', port: other.port, tags: ['calm'] }],
+    },
+  }))
+  const origins = [...GAME_ORIGINS, API.defaultBase]
+  const routes = JSON.parse(readFileSync(await world.writeRoutes(folder, origins), 'utf8'))
+  launcher = await startLauncher({ routes, env: { DBUS_SESSION_BUS_ADDRESS: 'disabled:' } })
+  await launcher.waitFor('!document.getElementById("boot")')
+  await launcher.evaluate(`pelto.invoke('app:completeWizard')`)
+  await launcher.ask('instances:update', 'pelto-smp', { version: '26.2' })
+  await launcher.click('#sidebar .nav[aria-label^="Servers"]')
+})
+after(async () => {
+  await launcher.stop()
+  for (const game of games) await game.close()
+  await world.close()
+  rmSync(folder, { recursive: true, force: true })
+})
+
+test('a server is added, comes online, becomes a favourite and is joined with one click', async () => {
+  await launcher.click(`${PAGE} .empty .btn`)
+  await launcher.type(`https://127.0.0.1:${home.port}`)
+  await launcher.press('Enter')
+  await reads(`${DIALOG} .modal__error`, 'Leave that out')
+  await launcher.evaluate(`document.activeElement.select()`)
+  await launcher.type(`127.0.0.1:${home.port}`)
+  await launcher.press('Enter')
+  await reads('.server-card[data-state="online"]', '14')
+  await reads('.server-card__motd', 'Winter <img src=x')
+  await launcher.click('.server-card [aria-label^="Add to favourites"]')
+  await reads('.server-group[data-group="favourites"]', '127.0.0.1')
+
+  await launcher.click('.server-card__connect')
+  // Who hasn't signed in is asked about the demo first.
+  await launcher.waitFor(
+    `(() => {
+    document.querySelector('[data-dialog="play-demo"]:not([data-leaving]) .modal__foot > :nth-last-child(2)')?.click()
+    return document.querySelector('.server-card__connect').dataset.busy !== 'true'
+  })()`,
+    60_000,
+  )
+  const { game } = await howStarted(join(launcher.dataDir, 'instances', 'pelto-smp', 'game'))
+  assert.equal(game[game.indexOf('--quickPlayMultiplayer') + 1], `127.0.0.1:${home.port}`)
+  await reads('.server-card', 'Played just now')
+  await launcher.ask('play:kill')
+})
+
+test('another server is found in the directory and added', async () => {
+  await launcher.click(`${PAGE} .directory .input`)
+  await launcher.type('friends')
+  await reads('.directory-card', 'Found by friends')
+  assert.equal(await launcher.evaluate('document.activeElement.value'), 'friends')
+  await launcher.click('.directory-card [aria-label^="Ping"]')
+  await reads('.directory-card__result', '3/20 players')
+  await launcher.click('.directory-card [aria-label^="Add"]')
+  await reads('.server-card[data-state="online"]', 'Found by friends')
+  await launcher.click('.directory-card [aria-label^="Add"]')
+  await reads('.toast', 'already in your list')
+})
+
+test('search text, focus and scroll position stay while answers arrive and servers change places', async () => {
+  const quiet = await Promise.all(Array.from({ length: 6 }, () => start(0)))
+  for (const { port } of quiet)
+    await launcher.ask('servers:add', { address: `127.0.0.1:${port}`, name: `Snow ${port}` })
+  await launcher.click('#sidebar .nav[aria-label^="Home"]')
+  await launcher.click('#sidebar .nav[aria-label^="Servers"]')
+  await launcher.click(`${PAGE} .saved .input--search`)
+  await launcher.type('sow')
+  await launcher.press('ArrowLeft')
+  await launcher.press('ArrowLeft')
+  await launcher.type('n')
+  await launcher.waitFor(`document.querySelectorAll('${PAGE} .server-card').length === 6`)
+  const place = async () =>
+    launcher.evaluate(`(() => {
+      const { value, selectionStart } = document.activeElement
+      return [value, selectionStart, document.querySelector('${PAGE}').scrollTop]
+    })()`)
+  await launcher.evaluate(`document.querySelector('${PAGE}').scrollTop = 150`)
+  assert.deepEqual(await place(), ['snow', 2, 150])
+  for (const game of quiet.slice(3)) game.answer = { status: { players: { online: 5, max: 9 } } }
+  await launcher.ask('servers:pingAll')
+  await launcher.waitFor(`document.querySelectorAll('${PAGE} [data-group="busy"] .server-card').length === 3`)
+  assert.deepEqual(await place(), ['snow', 2, 150])
+
+  const button = `document.querySelector('${PAGE} [data-group="quiet"] [aria-label^="More"]')`
+  const name = await launcher.evaluate(`(${button}.focus(), ${button}.ariaLabel)`)
+  for (const game of quiet) game.answer = { status: { players: { online: 7, max: 9 } } }
+  await launcher.ask('servers:pingAll')
+  await launcher.waitFor(`!document.querySelector('${PAGE} [data-group="quiet"]')`)
+  assert.equal(await launcher.evaluate('document.activeElement.ariaLabel'), name)
+  assert.deepEqual(
+    launcher.events.filter(({ kind }) => kind !== 'push'),
+    [],
+    'the page had nothing to complain about',
+  )
+})

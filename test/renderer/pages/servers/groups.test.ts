@@ -1,0 +1,73 @@
+import assert from 'node:assert/strict'
+import { test } from 'node:test'
+import { categoriseServers, RECENT_WINDOW_MS } from '#app/renderer/js/pages/servers/groups.js'
+import type { PingResult, ServerView } from '#app/shared/records/servers.js'
+
+const NOW = Date.UTC(2026, 5, 1)
+const NOBODY = { online: 0, max: 0, sample: [] }
+const OFFLINE: PingResult = {
+  online: false,
+  error: '',
+  errorCode: 'TimedOut',
+  checkedAt: 0,
+  players: NOBODY,
+}
+
+const online = (players: number, latencyMs = 20): PingResult => ({
+  online: true,
+  host: '',
+  port: 1,
+  address: '',
+  resolvedViaSrv: false,
+  latencyMs,
+  checkedAt: 0,
+  version: { name: null, protocol: null },
+  players: { ...NOBODY, online: players },
+  motd: { segments: [], text: '' },
+  favicon: null,
+  enforcesSecureChat: false,
+  previewsChat: false,
+})
+const server = (id: string, ping: PingResult | null, more: Partial<ServerView> = {}): ServerView => ({
+  ...{ id, name: id, host: id, port: 1, note: '', tags: [], favourite: false, addedAt: 0, lastPlayed: 0 },
+  ping,
+  ...more,
+})
+
+test('each server stands in one group, and those with players first', () => {
+  const lately = { lastPlayed: NOW - RECENT_WINDOW_MS + 1 }
+  const list = [
+    server('dead favourite', OFFLINE, { favourite: true, tags: ['a'] }),
+    server('tagged', online(9), { tags: ['b', 'a'] }),
+    server('few', online(2, 30)),
+    server('many', null, lately),
+    server('lately', OFFLINE, lately),
+    server('long ago', online(0, 40), { lastPlayed: NOW - RECENT_WINDOW_MS }),
+    server('dead', OFFLINE),
+    server('b new', null),
+    server('a new', null),
+  ]
+  const { groups, stats } = categoriseServers(list, { many: online(40, 31), few: null }, { now: NOW })
+  assert.deepEqual(
+    groups.map(({ id, servers }) => [id, ...servers.map(({ id }) => id)]),
+    [
+      ['favourites', 'dead favourite'],
+      ['busy', 'many', 'few'],
+      ['recent', 'lately'],
+      ['quiet', 'long ago'],
+      ['offline', 'a new', 'b new', 'dead'],
+      ['tag:b', 'tagged'],
+    ],
+  )
+  assert.deepEqual(stats, {
+    saved: 9,
+    online: 4,
+    offline: 5,
+    players: 51,
+    favourites: 1,
+    avgLatency: 30,
+    tags: ['a', 'b'],
+  })
+  assert.equal(groups[1]?.hint, '42 players on 2 servers')
+  assert.deepEqual(categoriseServers([], null).groups, [])
+})
