@@ -6,6 +6,7 @@
 import { join } from 'node:path'
 import { application } from '../platform/index.js'
 import * as accounts from './services/accounts/index.js'
+import * as assistant from './services/assistant/index.js'
 import * as discord from './services/discord.js'
 import * as instances from './services/instances.js'
 import * as logs from './services/logs.js'
@@ -50,6 +51,7 @@ const STARTS: readonly Step[] = [
   { name: 'mods', run: () => mods.init() },
   { name: 'logs', run: () => logs.init() },
   { name: 'network', run: () => network.init() },
+  { name: 'assistant', run: () => assistant.init() },
   { name: 'servers', run: () => servers.init() },
   { name: 'selected instance', run: prepareSelectedInstance },
   {

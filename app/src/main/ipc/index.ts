@@ -5,6 +5,7 @@ import { logger } from '../util/logger.js'
 import { coverage, dispatch } from './registry.js'
 // Each module defines the handlers of its areas as it loads.
 import './accounts.js'
+import './assistant.js'
 import './core.js'
 import './game.js'
 import './logs.js'

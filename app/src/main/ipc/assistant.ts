@@ -1,0 +1,34 @@
+/** The requests about the assistant. No answer ever holds a key. */
+import * as assistant from '../services/assistant/index.js'
+import { logger } from '../util/logger.js'
+import { define } from './registry.js'
+
+const MODELS_SHOWN = 60
+
+const log = logger.scope('ai')
+
+define('ai:status', () => ({ status: assistant.status() }))
+define('ai:chat', async request => ({ result: await assistant.chat(request) }))
+define('ai:setKey', ({ key }) => {
+  const hint = assistant.setKey(key)
+  log.info('The player has set a key of their own')
+  return { status: assistant.status(), key: hint }
+})
+define('ai:clearKey', () => {
+  assistant.clearKey()
+  log.info("The player's own key is gone")
+  return { status: assistant.status() }
+})
+define('ai:models', async ({ force }) => {
+  const models = await assistant.models(force === true)
+  return { models: models.slice(0, MODELS_SHOWN), total: models.length }
+})
+define('ai:test', async () => ({ result: await assistant.test() }))
+define('ai:resetUsage', () => {
+  assistant.resetUsage()
+  log.info('The count of questions starts afresh')
+  return { status: assistant.status() }
+})
+define('ai:explainScan', async ({ id }) => ({ result: await assistant.explainScan({ id }) }))
+define('ai:previewScan', ({ id }) => ({ preview: assistant.previewScan({ id }) }))
+define('ai:explainCrash', async request => ({ result: await assistant.explainCrash(request) }))

@@ -1,0 +1,113 @@
+/** The keys for the chat service. None of them ever leaves this module but to that service. */
+import { readFileSync } from 'node:fs'
+import type { KeyHint } from '../../../shared/records/assistant.js'
+import { messageOf } from '../../util/errors.js'
+import { logger } from '../../util/logger.js'
+import { isPlainObject } from '../../util/objects.js'
+import { paths } from '../paths.js'
+import { SecureStore } from '../secure-store.js'
+
+interface KeyRecord {
+  id: string
+  key: string
+}
+
+const PLAYERS_KEY = 'player'
+const MIN_LENGTH = 20
+const KEY_FORM = /^sk-[\w-]{16,}$/
+const COOL_DOWN_MS = 10 * 60_000
+
+const log = logger.scope('ai')
+let store: SecureStore<KeyRecord, object> | undefined
+let pool: string[] | undefined
+/** Until when a key that was refused rests. */
+const resting = new Map<string, number>()
+
+export function init(): void {
+  if (!store) {
+    store = new SecureStore<KeyRecord, object>({
+      file: paths.files.ai,
+      defaults: { version: 1, records: [], meta: {} },
+      secretPaths: ['key'],
+      isRecord: (value): value is KeyRecord =>
+        isPlainObject(value) && typeof value.id === 'string' && typeof value.key === 'string',
+      isMeta: isPlainObject,
+    })
+    store.on('corrupt', (backup, error) =>
+      log.warn('The key of the assistant could not be read', { reason: error.message, backup }),
+    )
+    store.load()
+  }
+  pool = undefined
+  resting.clear()
+}
+
+/** The player's own key first. */
+export function all(): readonly string[] {
+  pool ??= [
+    ...new Set([
+      ...(store?.records ?? []).map(({ key }) => key),
+      ...listed(process.env.PELTO_AI_KEYS),
+      ...listed(keysFile()),
+    ]),
+  ].filter(key => key !== '')
+  return pool
+}
+
+export function available(): string[] {
+  const now = Date.now()
+  return all().filter(key => (resting.get(key) ?? 0) <= now)
+}
+
+/** After an answer that says that the key is unknown, empty or asked too often. */
+export function rest(key: string): void {
+  resting.set(key, Date.now() + COOL_DOWN_MS)
+}
+
+export function set(text: string): void {
+  const key = text.trim()
+  if (key === '') throw new Error('Paste the key of your chat service first.')
+  if (key.length < MIN_LENGTH)
+    throw new Error('This is too short for a key. Copy all of it, then paste it again.')
+  if (!store) throw new Error('The assistant is not ready yet.')
+  store.records = [{ id: PLAYERS_KEY, key }]
+  store.flush()
+  pool = undefined
+  resting.clear()
+}
+
+export function clear(): void {
+  if (!store) return
+  store.records = []
+  store.flush()
+  pool = undefined
+}
+
+/** As much of the first key as may be shown. */
+export function hint(): KeyHint | null {
+  const [first] = all()
+  if (!first) return null
+  return { set: true, last4: first.slice(-4), length: first.length, looksValid: KEY_FORM.test(first) }
+}
+
+/** The text with every key replaced: services like to repeat what they were sent. */
+export function masked(text: string): string {
+  return all()
+    .reduce((clean, key) => clean.replaceAll(key, '[key]'), text)
+    .replace(/\bsk-[\w-]{8,}/g, '[key]')
+}
+
+function keysFile(): string | undefined {
+  const file = process.env.PELTO_AI_KEYS_FILE
+  if (!file) return undefined
+  try {
+    return readFileSync(file, 'utf8')
+  } catch (error) {
+    log.warn(`The file of keys can't be read: ${messageOf(error)}`)
+    return undefined
+  }
+}
+
+function listed(text: string | undefined): string[] {
+  return (text ?? '').split(/[\s,]+/)
+}

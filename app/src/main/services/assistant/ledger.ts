@@ -1,0 +1,50 @@
+/** How often the assistant was asked, so that a free service stays free. */
+import type { AssistantUsage } from '../../../shared/records/assistant.js'
+import { sleep } from '../../util/http.js'
+import { JsonStore } from '../json-store.js'
+import { paths } from '../paths.js'
+
+const HOUR_MS = 3_600_000
+const DAY_MS = 24 * HOUR_MS
+export const PER_HOUR = 20
+export const PER_DAY = 80
+export const MIN_GAP_MS = 1500
+
+let store: JsonStore<{ calls: number[] }> | undefined
+
+export function init(): void {
+  if (store) return
+  store = new JsonStore<{ calls: number[] }>({ file: paths.files.aiUsage, defaults: { calls: [] } })
+  store.load()
+}
+
+export function usage(): AssistantUsage {
+  const hour = Date.now() - HOUR_MS
+  const calls = ofToday()
+  return { lastHour: calls.filter(at => at > hour).length, lastDay: calls.length }
+}
+
+export function reset(): void {
+  store?.patch({ calls: [] })
+}
+
+/** Counts one question, and waits where the last one was a moment ago. Throws when there were too many. */
+export async function take(signal?: AbortSignal): Promise<void> {
+  const { lastHour, lastDay } = usage()
+  if (lastDay >= PER_DAY) throw new Error(`That were ${PER_DAY} questions in a day. Ask again tomorrow.`)
+  if (lastHour >= PER_HOUR)
+    throw new Error(`That were ${PER_HOUR} questions in an hour. Ask again a little later.`)
+  const now = Date.now()
+  const calls = ofToday()
+  // Written before anything is sent, so that questions asked at once can't pass the limits together.
+  const turn = Math.max(now, (calls.at(-1) ?? 0) + MIN_GAP_MS)
+  store?.patch({ calls: [...calls, turn] })
+  if (turn > now) await sleep(turn - now, signal)
+}
+
+/** Without those that a wrong clock has put into the future. */
+function ofToday(): number[] {
+  const now = Date.now()
+  const calls = store?.data.calls ?? []
+  return calls.filter(at => at > now - DAY_MS && at < now + MIN_GAP_MS * PER_HOUR)
+}

@@ -1,0 +1,163 @@
+/** Speaks to the chat service, whose format many services share. */
+import type { CompletionResult, ModelEntry } from '../../../shared/records/assistant.js'
+import { messageOf } from '../../util/errors.js'
+import { CancelledError, HttpError, request } from '../../util/http.js'
+import { fieldsOf, listOf, memberOf, numberOf, parseJson, textOf } from '../../util/json.js'
+import { logger } from '../../util/logger.js'
+import * as settings from '../settings.js'
+import { serviceAddress } from '../telemetry/service-address.js'
+import * as keys from './keys.js'
+
+export interface Message {
+  role: 'system' | 'user' | 'assistant'
+  content: string
+}
+
+export interface Question {
+  messages: readonly Message[]
+  maxTokens?: number
+  temperature?: number
+}
+
+export const MAX_TOKENS = 700
+export const TIMEOUT_MS = 30_000
+const MODELS_MS = 15_000
+const MODELS_FRESH_MS = 6 * 3_600_000
+const MODELS_TRIED = 3
+const ATTEMPTS = 6
+/** The key is unknown, without credit or asked too often: another one may do. */
+const KEY_TROUBLE = new Set<unknown>([401, 402, 403, 429])
+/** Made for talk, and good at it. */
+const PREFERRED: readonly string[] = [
+  'meta-llama/llama-3.3-70b-instruct:free',
+  'google/gemma-3-27b-it:free',
+  'mistralai/mistral-small-3.1-24b-instruct:free',
+]
+const SPECIALISED = /cod(?:e|er)\b|vision|-vl\b|guard|math|embed|audio|image|uncensored/i
+
+const log = logger.scope('ai')
+let known: { at: number; models: ModelEntry[] } | undefined
+
+export function endpoint(): string {
+  const own = process.env.PELTO_AI_ENDPOINT?.trim().replace(/\/+$/, '')
+  return own || serviceAddress('/ai')
+}
+
+/** The launcher's own service takes questions without a key. */
+export function isKeyless(): boolean {
+  return keys.all().length === 0 && !/(^|\.)openrouter\.ai$/.test(hostOf(endpoint()))
+}
+
+/** Those that cost nothing, the best for talking first. */
+export async function models(force = false): Promise<ModelEntry[]> {
+  const age = known ? Date.now() - known.at : Number.POSITIVE_INFINITY
+  if (known && !force && age >= 0 && age < MODELS_FRESH_MS) return known.models
+  const reply = await ask('/models', undefined, keys.available()[0], MODELS_MS)
+  const free = (listOf(fieldsOf(reply)?.data, readModel) ?? []).filter(({ free }) => free)
+  if (free.length === 0) throw new Error('The chat service offers no free model right now. Try again later.')
+  known = { at: Date.now(), models: free.sort(byFitness) }
+  return known.models
+}
+
+/** Tries models and keys in turn. Throws when none of them answers. */
+export async function complete(question: Question): Promise<CompletionResult> {
+  const candidates = await candidateModels()
+  const characters = question.messages.reduce((sum, { content }) => sum + content.length, 0)
+  let attempts = 0
+  let problem: unknown
+  for (const model of candidates) {
+    const tried: (string | undefined)[] = isKeyless() ? [undefined] : keys.available()
+    for (const key of tried) {
+      if (attempts >= ATTEMPTS) break
+      attempts += 1
+      try {
+        const body = {
+          model,
+          messages: question.messages,
+          max_tokens: question.maxTokens ?? MAX_TOKENS,
+          temperature: question.temperature ?? 0.45,
+        }
+        const reply = await ask('/chat/completions', body, key, TIMEOUT_MS)
+        const choice = listOf(fieldsOf(reply)?.choices, fieldsOf)?.[0]
+        const text = textOf(memberOf(choice, 'message', 'content'))?.trim()
+        // A service can fail after its good status is out, or spend all it may say on thinking.
+        if (!text) throw new Error(textOf(memberOf(reply, 'error', 'message')) ?? 'The answer has no text.')
+        return {
+          text,
+          model: textOf(memberOf(reply, 'model')) ?? model,
+          usage: readUsage(reply),
+          characters,
+          attempts,
+        }
+      } catch (error) {
+        if (error instanceof CancelledError) throw error
+        problem = error
+        if (key && error instanceof HttpError && KEY_TROUBLE.has(error.status)) keys.rest(key)
+        log.debug(`${model} gave no answer: ${keys.masked(messageOf(error))}`)
+      }
+    }
+  }
+  if (!isKeyless() && keys.available().length === 0) {
+    throw new Error(
+      'The chat service accepts none of the keys right now. Check yours in the settings, or wait a while.',
+    )
+  }
+  log.warn(`No model answered: ${keys.masked(messageOf(problem))}`)
+  throw new Error("The assistant can't be reached right now. Try again in a few minutes.", { cause: problem })
+}
+
+async function candidateModels(): Promise<string[]> {
+  const chosen = settings.all().ai.model
+  if (chosen) return [chosen]
+  return (await models()).slice(0, MODELS_TRIED).map(({ id }) => id)
+}
+
+async function ask(route: string, body: unknown, key: string | undefined, timeout: number): Promise<unknown> {
+  const address = endpoint() + route
+  const reply = await request(address, {
+    timeout,
+    retries: 0,
+    ...(body !== undefined && { method: 'POST', body }),
+    ...(key && isSafe(address) && { auth: key }),
+  })
+  return parseJson(await reply.text())
+}
+
+/** A key travels only where nobody can listen. */
+function isSafe(address: string): boolean {
+  const { protocol, hostname } = new URL(address)
+  return protocol === 'https:' || ['localhost', '127.0.0.1', '[::1]'].includes(hostname)
+}
+
+function hostOf(address: string): string {
+  return URL.canParse(address) ? new URL(address).hostname : ''
+}
+
+function readModel(value: unknown): ModelEntry | undefined {
+  const fields = fieldsOf(value)
+  const id = textOf(fields?.id)
+  const outputs = listOf(memberOf(fields, 'architecture', 'output_modalities'), textOf)
+  const context = numberOf(fields?.context_length) ?? 0
+  if (!fields || !id || context === 0 || (outputs && !outputs.includes('text'))) return undefined
+  // Prices are texts, and "-1" means that they vary.
+  const free = ['prompt', 'completion'].every(part => Number(memberOf(fields, 'pricing', part) ?? -1) === 0)
+  return { id, name: textOf(fields.name) ?? id, context, description: textOf(fields.description) ?? '', free }
+}
+
+function byFitness(one: ModelEntry, other: ModelEntry): number {
+  return rank(one) - rank(other) || other.context - one.context || (one.id < other.id ? -1 : 1)
+}
+
+function rank({ id }: ModelEntry): number {
+  const place = PREFERRED.indexOf(id)
+  if (place >= 0) return place
+  return PREFERRED.length + Number(SPECIALISED.test(id))
+}
+
+function readUsage(reply: unknown): Record<string, number> | null {
+  const usage = fieldsOf(fieldsOf(reply)?.usage)
+  if (!usage) return null
+  return Object.fromEntries(
+    Object.entries(usage).filter((entry): entry is [string, number] => typeof entry[1] === 'number'),
+  )
+}
