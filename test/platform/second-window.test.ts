@@ -5,9 +5,10 @@ import { createServer, type Server } from 'node:http'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { after, before, describe, test } from 'node:test'
+import { addSwitch } from '#app/platform/engine.js'
 import { findBrowser } from '#app/platform/find-browser.js'
 import { setDataFolder } from '#app/platform/folders.js'
-import { openSecond } from '#app/platform/second-window.js'
+import { closeAllSecond, openSecond } from '#app/platform/second-window.js'
 import type { SecondWindow } from '#app/platform/types.js'
 
 const folder = mkdtempSync(join(tmpdir(), 'second-window-'))
@@ -19,29 +20,45 @@ const redirects: Record<string, string> = {
   '/hop': '/hop2',
   '/hop2': '/done?code=1',
   '/custom': 'pelto-auth://done?code=2',
+  '/fragment': '/done#code=3',
 }
+
+/** Pages that lead on by themselves, past whoever only watches what is asked of the server. */
+const pages: Record<string, string> = {
+  '/script': `
+    <a id=a href="pelto-auth://done?code=4"></a><iframe src="/inner"></iframe>
+    <script>setTimeout(() => a.click())</script>`,
+  '/popup': '<a id=a href="/done?code=5" target=_blank></a><script>setTimeout(() => a.click())</script>',
+  '/early': `
+    <script type=speculationrules>{"prerender": [{"urls": ["/done?code=6"], "eagerness": "immediate"}]}</script>
+    <a id=a href="/done?code=6"></a><script>setTimeout(() => a.click(), 500)</script>`,
+  '/worker': `
+    <a id=a href="/done?code=7"></a><script>
+      navigator.serviceWorker.register('/worker.js')
+      navigator.serviceWorker.ready.then(() => setTimeout(() => a.click(), 100))
+    </script>`,
+}
+const worker = `
+  addEventListener('activate', event => event.waitUntil(clients.claim()))
+  addEventListener('fetch', event => event.respondWith(new Response('From the worker')))`
 
 before(async () => {
   delete process.env.DISPLAY
   delete process.env.WAYLAND_DISPLAY
   setDataFolder(folder)
+  // As after a press of the player.
+  addSwitch('disable-popup-blocking')
   server = createServer((request, response) => {
     const url = request.url ?? ''
     if (url !== '/favicon.ico') asked.push(url)
     const location = redirects[url]
     if (location) response.writeHead(302, { location }).end()
     else if (url === '/broken') request.socket.destroy()
-    else if (url === '/script') {
-      const link = '<a id=a href="pelto-auth://done?code=3">'
-      response.setHeader('content-type', 'text/html')
-      response.end(`${link}</a><iframe src="/inner"></iframe><script>setTimeout(() => a.click())</script>`)
-    } else if (url === '/popup') {
-      response.setHeader('content-type', 'text/html')
-      response.end('<a id=a href="/help" target=_blank>Help</a><script>setTimeout(() => a.click())</script>')
-    } else if (url === '/cookie') {
+    else if (url === '/worker.js') response.setHeader('content-type', 'text/javascript').end(worker)
+    else if (url === '/cookie') {
       response.setHeader('set-cookie', 'known=yes; max-age=1000')
       response.end(request.headers.cookie ?? 'nobody')
-    } else response.setHeader('content-type', 'text/html').end('<title>Sign in</title>')
+    } else response.setHeader('content-type', 'text/html').end(pages[url] ?? '<title>Sign in</title>')
   }).listen(0, '127.0.0.1')
   await once(server, 'listening')
   const address = server.address()
@@ -49,7 +66,8 @@ before(async () => {
   site = `http://127.0.0.1:${address.port}`
 })
 
-after(() => {
+after(async () => {
+  await closeAllSecond()
   server.closeAllConnections()
   server.close()
   rmSync(folder, { recursive: true, force: true })
@@ -81,20 +99,27 @@ describe('a second window', { skip: findBrowser() ? false : 'no browser on this 
 
     await window.load(`${site}/hop`)
     assert.deepEqual(told.splice(0), ['/hop', '/hop2', '/done?code=1'])
-    assert.deepEqual(asked.splice(0), ['/hop', '/hop2'], 'a cancelled address is never asked for')
 
     await window.load(`${site}/custom`)
     assert.deepEqual(told.splice(0), ['/custom', 'pelto-auth://done?code=2'])
 
-    const clicked = news(2)
-    await window.load(`${site}/script`)
-    await clicked
-    assert.deepEqual(told.splice(0), ['/script', 'pelto-auth://done?code=3'], 'frames inside are not told')
+    await window.load(`${site}/fragment`)
+    assert.deepEqual(told.splice(0), ['/fragment', '/done#code=3'])
 
-    const helped = news(2)
-    await window.load(`${site}/popup`)
-    await helped
-    assert.deepEqual(told.splice(0), ['/popup', '/help'], 'a new window is opened in this one')
+    // Frames inside are not told.
+    for (const [page, target] of [
+      ['/script', 'pelto-auth://done?code=4'],
+      ['/popup', '/done?code=5'],
+      ['/early', '/done?code=6'],
+      ['/worker', '/done?code=7'],
+    ] as const) {
+      const led = news(2)
+      await window.load(site + page)
+      await led
+      assert.deepEqual(told.splice(0), [page, target])
+    }
+    const done = asked.filter(url => url.startsWith('/done'))
+    assert.deepEqual(done, [], 'a cancelled address is never asked for, whatever road leads there')
 
     assert.deepEqual(failed, [], 'a cancelled address is no failure')
     await assert.rejects(window.load(`${site}/broken`))

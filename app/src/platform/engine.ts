@@ -92,8 +92,12 @@ const quietFeatures = [
   'NetworkTimeServiceQuerying',
 ]
 
-/** For a new profile: no offers to keep passwords or addresses, no red lines under words. */
+/**
+ * For a new profile: no offers to keep passwords or addresses, no red lines under words, and no page loaded
+ * before it is wanted, which nobody would be told of.
+ */
 const PREFERENCES = {
+  net: { network_prediction_options: 2 },
   credentials_enable_service: false,
   profile: { password_manager_enabled: false },
   autofill: { profile_enabled: false, credit_card_enabled: false },

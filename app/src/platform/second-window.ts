@@ -132,10 +132,13 @@ class OwnBrowserWindow implements SecondWindow {
     engine.on('Target.targetDestroyed', event => {
       if (event.targetId === targetId) this.close()
     })
-    engine.on('Target.targetCreated', ({ targetInfo }) => {
-      if (targetInfo.type === 'page' && targetInfo.targetId !== targetId) {
-        void engine.send('Target.closeTarget', { targetId: targetInfo.targetId })
-      }
+    // Another window would ask for its address before it could be closed. So it starts held back, and whatever
+    // it asks for is never answered.
+    engine.on('Target.attachedToTarget', ({ targetInfo, sessionId: otherSession }) => {
+      if (targetInfo.targetId === targetId) return
+      void engine.send('Fetch.enable', {}, otherSession)
+      void engine.send('Runtime.runIfWaitingForDebugger', undefined, otherSession)
+      void engine.send('Target.closeTarget', { targetId: targetInfo.targetId })
     })
     // What would open in another window opens in this one, where its addresses are watched.
     engine.on('Page.windowOpen', ({ url }, session) => {
@@ -159,9 +162,17 @@ class OwnBrowserWindow implements SecondWindow {
     })
     const documents = { urlPattern: '*', resourceType: 'Document' } as const
     await Promise.all([
+      engine.send('Target.setAutoAttach', {
+        autoAttach: true,
+        waitForDebuggerOnStart: true,
+        flatten: true,
+        filter: [{ type: 'page' }],
+      }),
       engine.send('Page.enable', undefined, sessionId),
       engine.send('Runtime.enable', undefined, sessionId),
       engine.send('Inspector.enable', undefined, sessionId),
+      engine.send('Network.enable', undefined, sessionId),
+      engine.send('Network.setBypassServiceWorker', { bypass: true }, sessionId),
       engine.send(
         'Fetch.enable',
         {
@@ -208,7 +219,8 @@ class OwnBrowserWindow implements SecondWindow {
       void proceed()
       this.#events.emit('loadFailed', { url: request.url, reason: responseErrorReason })
     } else if (responseStatusCode === undefined) {
-      void (this.#isWanted(request.url) ? proceed() : refuse())
+      // An answer may stand behind the # of its address.
+      void (this.#isWanted(request.url + (request.urlFragment ?? '')) ? proceed() : refuse())
     } else {
       const target = redirectTarget(paused)
       if (target === undefined || webAddress.test(target)) {
