@@ -10,6 +10,7 @@ import * as pageState from './page-state.js'
 import { forward, send } from './push.js'
 import * as discord from './services/discord.js'
 import * as instances from './services/instances.js'
+import * as jobs from './services/jobs.js'
 import * as logs from './services/logs.js'
 import * as mods from './services/mods/index.js'
 import * as network from './services/network.js'
@@ -36,6 +37,7 @@ export function wire(): void {
   logs.on(forward('event:gameLog'))
   servers.on(forward('event:serverPing'))
   scanner.on(forward('event:scanProgress'))
+  jobs.on(forward('event:download'))
   game.wire()
   mods.on(tellOfMods)
   onUnsaved(warnOfUnsaved)

@@ -178,11 +178,22 @@ test('an install can be cancelled, then done, then checked', async () => {
   const running = await until(() => told('event:download').find(({ phase }) => phase === 'download'))
   const jobId = String(running.jobId)
   assert.equal(running.cancellable, true)
-  await assert.rejects(ask('versions:install', {}), /already/)
+  const joined = ask('versions:install', {})
+  const launched = assert.rejects(ask('play:launch', { demo: true }), { code: 'E_CANCELLED' })
+  await sleep(1000)
   assert.equal((await ask('versions:cancel', 'install_other')).cancelled, false)
   assert.equal((await ask('versions:cancel', jobId)).cancelled, true)
   assert.equal((await ask('versions:cancel', jobId)).cancelled, false)
-  assert.deepEqual(await cancelled, { jobId, summary: { cancelled: true, version: VERSION } })
+  for (const wish of [cancelled, joined]) {
+    assert.deepEqual(await wish, { jobId, summary: { cancelled: true, version: VERSION } })
+  }
+  await launched
+  const starts = told('event:download').filter(({ phase, type }) => phase === 'start' && type !== 'java')
+  assert.deepEqual(
+    starts.map(event => event.jobId),
+    [jobId],
+    'whoever wants the same joins it',
+  )
   assert.deepEqual(phasesOf(jobId).at(-1), 'cancelled')
 
   world.route(address, () => ({ body: services.files.get(address) }))

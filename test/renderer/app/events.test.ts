@@ -53,13 +53,16 @@ test('an ended job stays to be read for a while, and a new one under its name ke
   assert.deepEqual(jobs(), {})
 })
 
-test('a job that falls silent goes, one that reports stays', () => {
-  push('event:download', { phase: 'download' })
+test('a job that falls silent stays and waits; the steps of a launch go with it', () => {
+  push('event:gameState', { type: 'status', state: 'preparing', at: 1 })
+  push('event:download', { phase: 'loader' })
   push('event:download', { jobId: 'install_1', phase: 'download' })
-  mock.timers.tick(20_000)
+  mock.timers.tick(100_000)
+  assert.deepEqual([jobs().launch?.waits, jobs().install_1?.waits], [true, true])
+  push('event:gameState', { type: 'status', state: 'stopped' })
   push('event:download', { jobId: 'install_1', phase: 'natives' })
-  mock.timers.tick(15_000)
-  assert.deepEqual(Object.keys(jobs()), ['install_1'])
+  mock.timers.tick(2000)
+  assert.deepEqual([Object.keys(jobs()), jobs().install_1?.waits], [['install_1'], false])
 })
 
 test('a finished sign-in is cleared away, but never the next one that began meanwhile', () => {

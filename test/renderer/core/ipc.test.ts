@@ -89,7 +89,7 @@ test('the page knows which requests are answered, and keeps knowing when a later
 test('a cancelled request is told from a failed one', () => {
   const cases: [unknown, boolean][] = [
     [{ code: 'E_CANCELLED', message: 'Stopped.' }, true],
-    [new Error('Install CANCELLED'), true],
+    [new Error('A version is being installed already. Wait for it, or cancel it.'), false],
     [new Error('No space left'), false],
     [{ code: 'E_UNKNOWN' }, false],
     [null, false],

@@ -1,3 +1,15 @@
+import type { FailureCode } from '../../shared/failures.js'
+
+/** A failure that the pages know by its code. */
+export class CodedError extends Error {
+  readonly code: FailureCode
+
+  constructor(code: FailureCode, message: string, options?: ErrorOptions) {
+    super(message, options)
+    this.code = code
+  }
+}
+
 /** The text of whatever was thrown. */
 export function messageOf(error: unknown): string {
   if (error instanceof Error && error.message !== '') return error.message

@@ -16,7 +16,8 @@ import { basename, resolve } from 'node:path'
 import { promisify } from 'node:util'
 import { gunzip } from 'node:zlib'
 import { APP } from '../../shared/constants.js'
-import { codeOf, messageOf } from './errors.js'
+import { FAILURES } from '../../shared/failures.js'
+import { CodedError, codeOf, messageOf } from './errors.js'
 import { type BodySink, ConnectionLost, get, type ReplyHead } from './fast-get.js'
 import { hashFile } from './hash.js'
 import { logger } from './logger.js'
@@ -159,12 +160,11 @@ export class HttpError extends Error {
 }
 
 /** What the caller's own signal produces; never tried again. */
-export class CancelledError extends Error {
+export class CancelledError extends CodedError {
   override readonly name = 'CancelledError'
-  readonly code = 'E_CANCELLED'
 
   constructor(message = 'The operation was cancelled.') {
-    super(message)
+    super(FAILURES.cancelled, message)
   }
 }
 

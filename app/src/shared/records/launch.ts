@@ -4,7 +4,7 @@ import type { RuntimeResolution } from './java.js'
 import type { FabricInstallResult, LoaderStatus } from './loader.js'
 import type { ServersDatResult } from './servers.js'
 import type { PlaySession } from './stats.js'
-import type { DownloadEvent, InstallPlan, InstallProgress, ResolvedVersion } from './versions.js'
+import type { DownloadEvent, InstallPlan, ResolvedVersion } from './versions.js'
 
 export interface LaunchRequest {
   instanceId?: string
@@ -126,10 +126,7 @@ export interface LaunchLoaderEvent {
   label: string
 }
 
-/** Progress of the version install that belongs to a launch. */
-export type LaunchInstallEvent = { type: 'versionInstall'; instanceId: string } & InstallProgress
-
 /** Progress of a Java that no version on this computer could stand in for. */
 export type LaunchJavaEvent = DownloadEvent & { type: 'java'; instanceId: string }
 
-export type LaunchEvent = GameStateEvent | LaunchLoaderEvent | LaunchJavaEvent | LaunchInstallEvent
+export type LaunchEvent = GameStateEvent | LaunchLoaderEvent | LaunchJavaEvent

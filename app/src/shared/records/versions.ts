@@ -359,7 +359,7 @@ export interface InstallBreakdown {
 }
 
 export type InstallProgress =
-  | { phase: 'plan'; label: string; version: string; chain: string[] }
+  | { phase: 'plan'; label: string; version: string }
   | {
       phase: 'start'
       version: string
@@ -478,7 +478,6 @@ export interface DownloadEvent {
   message?: string
   summary?: InstallSummary | VerifySummary
   version?: string
-  chain?: string[]
   files?: number | FileCount
   bytes?: number | ByteCount
   breakdown?: InstallBreakdown

@@ -77,6 +77,23 @@ test('versions that look their assets up by name find them there', async () => {
   assert.equal((await installed(id, 'b1.7.3')).legacyAssets, 0)
 })
 
+test('a repair renews whatever is damaged, also what was unpacked or copied', async () => {
+  const { id } = restart({ versions: ['1.6.4'] })
+  await installed(id, '1.6.4')
+  const damaged = [
+    join(paths.instanceNatives(id), 'liblwjgl.so'),
+    join(paths.assets, 'virtual/legacy/minecraft/sounds/group1/sound1.ogg'),
+    join(paths.versions, '1.6.4/1.6.4.jar'),
+  ]
+  const whole = damaged.map(file => readFileSync(file, 'latin1'))
+  for (const file of damaged) writeFileSync(file, 'damaged')
+  await installed(id, '1.6.4', { recheck: true })
+  assert.deepEqual(
+    damaged.map(file => readFileSync(file, 'latin1')),
+    whole,
+  )
+})
+
 test('a missing library is reported and keeps the version from counting as installed', async () => {
   const { id, game } = restart({ versions: ['1.20.4'] })
   const broken = [...game.files.addresses()].find(address => address.endsWith('part-2-1.1204.jar')) ?? ''

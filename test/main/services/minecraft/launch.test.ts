@@ -6,6 +6,7 @@ import { after, before, beforeEach, describe, it } from 'node:test'
 import { setTimeout as sleep } from 'node:timers/promises'
 import * as instances from '#app/main/services/instances.js'
 import * as java from '#app/main/services/java.js'
+import * as jobs from '#app/main/services/jobs.js'
 import * as launch from '#app/main/services/minecraft/launch.js'
 import { paths } from '#app/main/services/paths.js'
 import * as settings from '#app/main/services/settings.js'
@@ -41,6 +42,7 @@ const JAVA = { component: 'java-runtime-delta', majorVersion: 99 }
 const root = mkdtempSync(join(tmpdir(), 'pelto spiele für anna '))
 const world = await startWorld()
 const events: LaunchEvent[] = []
+const installs: string[] = []
 const synced: string[] = []
 let services: GameServices
 let serverMods = true
@@ -65,6 +67,7 @@ before(async () => {
     'bin/java': runtimes.file('bin/java', game.javaProgram('99.0.1'), true),
   })
   launch.on(event => events.push(event))
+  jobs.on(event => installs.push(`${event.type} ${event.phase}`))
   launch.join({
     accounts: {
       active: () => (signedIn ? ANNA : null),
@@ -225,9 +228,8 @@ describe('Play', () => {
     assert.deepEqual(states(), ['preparing', 'starting', 'running'])
     assert.ok(events.some(event => event.type === 'progress' && event.label.endsWith('1.21.11')))
     const downloads = events.flatMap(event => (event.type === 'status' ? [] : `${event.type} ${event.phase}`))
-    for (const phase of ['java start', 'java java', 'java done', 'versionInstall done']) {
-      assert.ok(downloads.includes(phase), phase)
-    }
+    for (const phase of ['java start', 'java java', 'java done']) assert.ok(downloads.includes(phase), phase)
+    assert.equal(installs.at(-1), 'versionInstall done')
     assert.deepEqual(synced, [id], 'a failing service does not stop the game')
 
     const started = await howStarted(game)

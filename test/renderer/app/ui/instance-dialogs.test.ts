@@ -34,6 +34,7 @@ before(async () => {
         await new Promise<void>(resolve => backEnd.waiting.push(resolve))
       }
       if (typeof reply === 'string') throw new Error(reply)
+      if (typeof reply === 'object' && 'code' in reply) throw Object.assign(new Error(), reply)
       return reply
     }
     Object.assign(globalThis, { pelto: { invoke, on: () => () => {}, env: {} } })
@@ -267,8 +268,8 @@ test('a version is installed for the instance it was chosen for, unless the play
 })
 
 test('Play pressed twice starts the game once, and a reason from outside stays text', async () => {
-  const reason = 'No <img src=x> is chosen. Choose one to INSTALL.'
-  await answer({ 'play:launch': reason }, ['play:launch'])
+  const reason = 'No <img src=x> is chosen.'
+  await answer({ 'play:launch': { code: 'E_VERSION', message: reason } }, ['play:launch'])
   await open('togglePlay')
   await open('togglePlay')
   assert.deepEqual(await sent('play:launch'), [[{ instanceId: 'own', version: '1.21.4' }]])
@@ -284,9 +285,13 @@ test('Play pressed twice starts the game once, and a reason from outside stays t
   assert.deepEqual(await texts('.modal__body'), [reason])
 
   await page.press('Escape')
+  await answer({ 'play:launch': { code: 'E_JAVA', message: "Java 21 can't be installed." } })
+  await open('togglePlay')
+  assert.deepEqual(await texts('.modal'), [], 'another version would not help')
+  assert.equal((await texts('.toast__message')).at(-1), "Java 21 can't be installed.")
   await answer({ 'play:launch': { demoIgnored: false } })
   await open('togglePlay')
-  assert.equal((await sent('play:launch')).length, 2)
+  assert.equal((await sent('play:launch')).length, 3)
 })
 
 test('an instance that follows the settings goes on doing so, but for what was changed', async () => {

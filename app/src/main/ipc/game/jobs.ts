@@ -1,19 +1,18 @@
 /** Installs, checks and runtime downloads, as jobs that the page follows. */
+import { FAILURES } from '../../../shared/failures.js'
 import type { RuntimeInstallReply } from '../../../shared/records/java.js'
 import type {
-  JobCancelReply,
   VerifyReport,
   VerifySummary,
   VersionInstallRequest,
   VersionInstallResult,
 } from '../../../shared/records/versions.js'
-import * as instances from '../../services/instances.js'
 import * as java from '../../services/java.js'
-import { install } from '../../services/minecraft/installer.js'
+import { cancelJob, newJobId, runJob } from '../../services/jobs.js'
+import * as installs from '../../services/minecraft/installs.js'
 import { verify } from '../../services/minecraft/verifier.js'
-import * as settings from '../../services/settings.js'
+import { CodedError } from '../../util/errors.js'
 import { logger } from '../../util/logger.js'
-import { cancelJob, newJobId, runJob } from '../jobs.js'
 import { define } from '../registry.js'
 import { namedOrSelected } from './instance-list.js'
 
@@ -21,55 +20,18 @@ import { namedOrSelected } from './instance-list.js'
 const RUNTIME_JOB = 'runtime'
 
 const log = logger.scope('jobs')
-/** The version install under way; one that was cancelled no longer counts, though it may still be ending. */
-let installing: string | undefined
 let verifying = false
 
 define('versions:install', ({ payload }) => installVersion(payload))
-define('versions:cancel', ({ jobId }) => cancel(jobId))
+define('versions:cancel', ({ jobId }) => cancelJob(jobId))
 define('versions:verify', ({ id, version }) => verifyVersion(id, version))
 define('java:installRuntime', ({ major }) => installRuntime(major))
 
 async function installVersion(request: VersionInstallRequest): Promise<VersionInstallResult> {
   const instance = namedOrSelected(request.instanceId)
   const version = request.version ?? instance.version
-  if (!version) throw new Error('No version is chosen yet. Choose one to install.')
-  if (installing) throw new Error('A version is being installed already. Wait for it, or cancel it.')
-  const jobId = newJobId('install')
-  installing = jobId
-  const labels = {
-    done: `${version} is installed`,
-    cancelled: `${version} was not installed`,
-    error: `${version} could not be installed`,
-  }
-  try {
-    const summary = await runJob(
-      { id: jobId, instanceId: instance.id, cancellable: true, labels },
-      async ({ signal, tell }) => {
-        const { performance, downloads } = settings.all()
-        const result = await instances.workIn(instance.id, () =>
-          install(instance.id, version, {
-            signal,
-            concurrency: performance.maxConcurrentDownloads,
-            verifyChecksums: downloads.verifyChecksums !== false,
-            recheck: request.recheck === true,
-            onProgress: tell,
-          }),
-        )
-        if (result.cancelled) tell({ phase: 'cancelled', label: labels.cancelled })
-        return result
-      },
-    )
-    return { jobId, summary }
-  } finally {
-    if (installing === jobId) installing = undefined
-  }
-}
-
-function cancel(jobId: string): JobCancelReply {
-  const reply = cancelJob(jobId)
-  if (reply.cancelled && installing === jobId) installing = undefined
-  return reply
+  if (!version) throw new CodedError(FAILURES.version, 'No version is chosen yet. Choose one first.')
+  return installs.installVersion(instance.id, version, { recheck: request.recheck === true })
 }
 
 async function verifyVersion(id: string | undefined, wanted: string | undefined): Promise<VerifyReport> {

@@ -2,12 +2,13 @@
 import { chmod, mkdir, readdir, rm, stat } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
 import { MOJANG } from '../../../shared/constants.js'
+import { FAILURES } from '../../../shared/failures.js'
 import type {
   JavaInstallation,
   RuntimeInstallProgress,
   RuntimeInstallResult,
 } from '../../../shared/records/java.js'
-import { codeOf, messageOf } from '../../util/errors.js'
+import { CodedError, codeOf, messageOf } from '../../util/errors.js'
 import { diskTrouble, moveFile, writeWhole } from '../../util/files.js'
 import { hashBuffer, hashFile, randomId } from '../../util/hash.js'
 import { downloadFile, type FileDownloadProgress, request, requestJson } from '../../util/http.js'
@@ -109,7 +110,7 @@ export function install(
       return { ...place, path: java.path, java }
     } catch (cause) {
       const reason = diskTrouble(cause) ?? messageOf(cause)
-      throw new Error(`Java ${major} can't be installed. ${reason}`, { cause })
+      throw new CodedError(FAILURES.java, `Java ${major} can't be installed. ${reason}`, { cause })
     }
   })
 }

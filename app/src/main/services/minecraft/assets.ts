@@ -12,7 +12,7 @@ import type {
   ResolvedVersion,
 } from '../../../shared/records/versions.js'
 import { copyWhole, diskTrouble, sizeOf, writeWhole } from '../../util/files.js'
-import { hashBuffer } from '../../util/hash.js'
+import { hashBuffer, hashFile } from '../../util/hash.js'
 import { request } from '../../util/http.js'
 import { parseJson } from '../../util/json.js'
 import { isPlainObject } from '../../util/objects.js'
@@ -91,12 +91,13 @@ export async function missingAssets(assets: AssetIndexResult): Promise<PlannedFi
 
 /**
  * Older versions look their assets up by name. Versions up to 1.5 do so in the game folder, the others in a
- * folder of the index. Returns the number of files copied; files that are there stay as they are.
+ * folder of the index. Returns the number of files copied; files that are there stay as they are, unless `recheck`
+ * finds that they differ.
  */
 export async function copyNamedAssets(
   instanceId: string,
   { id, index }: AssetIndexResult,
-  signal?: AbortSignal,
+  { signal, recheck = false }: { signal?: AbortSignal; recheck?: boolean } = {},
 ): Promise<number> {
   if (!index.virtual && !index.map_to_resources) return 0
   const folder = index.map_to_resources
@@ -105,7 +106,9 @@ export async function copyNamedAssets(
   const objects = objectsFolder()
   const { results, errors } = await mapLimit(index.objects, FILES_AT_ONCE, async ([name, { hash }]) => {
     const target = paths.within(folder, name)
-    if (signal?.aborted || !target || target === folder || (await sizeOf(target)) !== undefined) return false
+    if (signal?.aborted || !target || target === folder) return false
+    const isThere = (await sizeOf(target)) !== undefined
+    if (isThere && !(recheck && (await hashFile(target)) !== hash)) return false
     return copyAsset(objectFile(objects, hash), target)
   })
   const failure = errors.find(error => error !== undefined)

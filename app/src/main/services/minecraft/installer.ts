@@ -28,7 +28,12 @@ export interface InstallOptions extends PlanOptions {
   concurrency?: number
   /** False: files that are there are taken as they are, and new ones aren't compared with their digest. */
   verifyChecksums?: boolean
-  /** Compares the assets that are there with their digests too, whatever `verifyChecksums` says. */
+  /** Further attempts for each file. */
+  retries?: number
+  /**
+   * Compares everything that is there with its digest, whatever `verifyChecksums` says, and unpacks the native
+   * libraries anew.
+   */
   recheck?: boolean
 }
 
@@ -66,13 +71,22 @@ async function installOrThrow(
   options: InstallOptions,
   threads: FileThreads | undefined,
 ): Promise<InstallSummary> {
-  const { onProgress, signal, concurrency, verifyChecksums, recheck = false, ...planOptions } = options
+  const {
+    onProgress,
+    signal,
+    concurrency,
+    retries,
+    verifyChecksums,
+    recheck = false,
+    ...planOptions
+  } = options
   const report = onProgress ?? (() => {})
   const started = Date.now()
 
+  // Before anything is asked of a server, which may take its time.
+  report({ phase: 'plan', label: 'Reading the version', version: versionId })
   const plan = await buildPlan(instanceId, versionId, planOptions)
   const { version, nativeLibraries } = plan
-  report({ phase: 'plan', label: 'Reading the version', version: versionId, chain: version.chain })
   const index = await loadAssetIndex(version, signal && { signal })
   const assets = index ? await (recheck ? [...assetTasks(index)] : missingAssets(index)) : []
   stopWhenCancelled(signal)
@@ -84,6 +98,7 @@ async function installOrThrow(
     onProgress: ({ done, ...progress }) => report({ phase: 'download', queueComplete: done, ...progress }),
     ...(signal && { signal }),
     ...(concurrency && { concurrency }),
+    ...(retries !== undefined && { retries }),
   })
   downloads.addAll(plannedFiles(plan)).addAll(assets)
   const { totalBytes } = downloads
@@ -111,6 +126,7 @@ async function installOrThrow(
     const natives = await extractNatives(instanceId, nativeLibraries, {
       version: versionId,
       jvm: version.arguments.jvm,
+      anew: recheck,
       onProgress: ({ name }) => {
         unpacked += 1
         const files = { completed: unpacked, total: nativeLibraries.length }
@@ -119,7 +135,9 @@ async function installOrThrow(
     })
     stopWhenCancelled(signal)
     report({ phase: 'assets-index', label: 'Laying out sounds and languages' })
-    const legacyAssets = index ? await copyNamedAssets(instanceId, index, signal) : 0
+    const legacyAssets = index
+      ? await copyNamedAssets(instanceId, index, { recheck, ...(signal && { signal }) })
+      : 0
     stopWhenCancelled(signal)
     report({ phase: 'profile', label: 'Finishing' })
     // The document marks the version as installed, so it is written last and only when nothing is missing.

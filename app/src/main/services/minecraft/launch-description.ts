@@ -1,16 +1,18 @@
 /** Everything that one start of the game consists of, down to the last argument. */
 import { totalmem } from 'node:os'
 import { LIMITS } from '../../../shared/constants.js'
+import { FAILURES } from '../../../shared/failures.js'
 import type { InstanceRecord } from '../../../shared/records/instances.js'
 import type { LaunchRequest, LaunchSpec, PreparedLaunch } from '../../../shared/records/launch.js'
 import type { SettingsDocument } from '../../../shared/records/settings.js'
 import type { InstallPlan, ResolvedVersion } from '../../../shared/records/versions.js'
+import { CodedError } from '../../util/errors.js'
 import { logger } from '../../util/logger.js'
 import * as instances from '../instances.js'
 import * as logs from '../logs.js'
 import { paths } from '../paths.js'
 import * as settings from '../settings.js'
-import { install } from './installer.js'
+import { installVersion } from './installs.js'
 import {
   buildClassPath,
   buildPlaceholders,
@@ -42,7 +44,9 @@ export async function buildLaunchSpec(
   request: LaunchRequest,
 ): Promise<LaunchSpec> {
   const { version, context } = plan
-  if (!version.mainClass) throw new Error(`Version ${versionId} can't be started. Install another one.`)
+  if (!version.mainClass) {
+    throw new CodedError(FAILURES.version, `Version ${versionId} can't be started. Choose another one.`)
+  }
   const gameDirectory = instances.gamePath(instanceId)
   instances.ensureDirectories(instanceId)
   const nativesDir = paths.instanceNatives(instanceId)
@@ -189,7 +193,7 @@ async function completeClassPath(
   const found = buildClassPath(plan, instanceId)
   if (found.missing.length === 0) return found
   log.warn(`${found.missing.length} files of the game are missing and are fetched again`)
-  await install(instanceId, versionId)
+  await installVersion(instanceId, versionId, { forLaunch: true })
   return buildClassPath(plan, instanceId)
 }
 

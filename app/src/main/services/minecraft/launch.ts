@@ -1,15 +1,17 @@
 /** Starts the game: from the press of Play to the running process. */
+import { FAILURES } from '../../../shared/failures.js'
 import type { InstanceView } from '../../../shared/records/instances.js'
 import type { LaunchRequest, LaunchResult, PreparedLaunch } from '../../../shared/records/launch.js'
 import type { DownloadEvent } from '../../../shared/records/versions.js'
-import { messageOf } from '../../util/errors.js'
+import { CodedError, messageOf } from '../../util/errors.js'
+import { CancelledError } from '../../util/http.js'
 import { logger } from '../../util/logger.js'
 import * as instances from '../instances.js'
 import * as java from '../java.js'
 import * as settings from '../settings.js'
 import * as fabric from './fabric.js'
 import { adoptLeftGame, startGame, status } from './game-process.js'
-import { install } from './installer.js'
+import { installVersion, underWay } from './installs.js'
 import { buildLaunchSpec, wantsDemo } from './launch-description.js'
 import { emitLaunchEvent } from './launch-events.js'
 import { partners, serverModsAreOn } from './launch-partners.js'
@@ -19,8 +21,10 @@ export { kill, shutdown, status } from './game-process.js'
 export { on } from './launch-events.js'
 export { join } from './launch-partners.js'
 
+const CANCELLED = 'The start was cancelled.'
+
 const log = logger.scope('launch')
-let underWay = false
+let isStarting = false
 
 /** From here on an instance can't be removed while its game runs. */
 export function init(): void {
@@ -34,13 +38,13 @@ export function init(): void {
 /** Installs what is missing and starts the game. The message of a failure is meant for the player. */
 export async function launch(request: LaunchRequest = {}): Promise<LaunchResult> {
   if (status().running) throw new Error('The game is already running. Close it before you start it again.')
-  if (underWay) throw new Error('The game is already being started.')
-  underWay = true
+  if (isStarting) throw new Error('The game is already being started.')
+  isStarting = true
   try {
     emitLaunchEvent({ type: 'status', state: 'preparing', at: Date.now() })
     return await instances.workIn(chosenInstance(request).id, () => launchNow(request))
   } finally {
-    underWay = false
+    isStarting = false
   }
 }
 
@@ -51,7 +55,7 @@ export async function prepare(request: LaunchRequest = {}): Promise<PreparedLaun
   const instanceId = instance.id
 
   const gameVersion = request.version || instance.version || minecraft.version
-  if (!gameVersion) throw new Error('No game version is chosen yet. Choose one to install.')
+  if (!gameVersion) throw new CodedError(FAILURES.version, 'No game version is chosen yet. Choose one first.')
   // A loader whose files are gone comes back later in the launch.
   const hasLoader = instance.loader?.profile && !fabric.plan(instance).needed
   const versionId = hasLoader && !isOtherVersion(request, instance) ? instance.loader?.profile : gameVersion
@@ -63,14 +67,20 @@ export async function prepare(request: LaunchRequest = {}): Promise<PreparedLaun
   const { majorVersion, component } = plan.javaVersion ?? {}
   const loaderGame = isOtherVersion(request, instance) ? undefined : instance.loader?.gameVersion
   const tell = (event: DownloadEvent) => emitLaunchEvent({ ...event, type: 'java', instanceId })
-  const runtime = await java.ensureFor(loaderGame || gameVersion, {
-    ...(majorVersion && { requiredMajor: majorVersion }),
-    ...(component && { component }),
-    ...(javaSettings.javaPath && { preferredPath: javaSettings.javaPath }),
-    processor: plan.context.os.arch,
-    onProgress: java.asDownload(tell),
-  })
-  if (!runtime.java) throw new Error(runtime.reason)
+  const runtime = await java
+    .ensureFor(loaderGame || gameVersion, {
+      ...(majorVersion && { requiredMajor: majorVersion }),
+      ...(component && { component }),
+      ...(javaSettings.javaPath && { preferredPath: javaSettings.javaPath }),
+      processor: plan.context.os.arch,
+      onProgress: java.asDownload(tell),
+    })
+    .catch(error => {
+      // Whatever was told of a download must come to an end.
+      tell({ phase: 'error', label: 'Java could not be installed', message: messageOf(error) })
+      throw error
+    })
+  if (!runtime.java) throw new CodedError(FAILURES.java, runtime.reason)
   if (runtime.downloaded) tell({ phase: 'done', label: `Java ${runtime.java.major} is installed` })
   return { instanceId, instance, versionId: versionId || gameVersion, plan, java: runtime }
 }
@@ -85,6 +95,8 @@ function chosenInstance({ instanceId }: LaunchRequest): InstanceView {
 }
 
 async function launchNow(request: LaunchRequest): Promise<LaunchResult> {
+  const { id, version } = chosenInstance(request)
+  const joined = underWay(id, request.version || version)
   const prepared = await prepare(request)
   const { instanceId } = prepared
   const isPlain = isOtherVersion(request, prepared.instance)
@@ -94,7 +106,10 @@ async function launchNow(request: LaunchRequest): Promise<LaunchResult> {
   await attempt('The server mods could not be updated', () => partners.serverMods?.sync(instanceId))
 
   const ready = isPlain ? prepared : await withCurrentLoader(prepared, loader)
-  await installVersion(ready)
+  // Whoever stops the install that this start waits for wants neither.
+  const summary = await joined?.catch(() => undefined)
+  if (summary?.cancelled) throw new CancelledError(CANCELLED)
+  await installGame(ready)
   if (isFabric(ready.instance) && serverModsAreOn()) {
     await attempt('The badges could not be handed to the game', async () => {
       await partners.serverMods?.resetInbox(instanceId)
@@ -172,16 +187,15 @@ async function withCurrentLoader(
   return { ...prepared, instance, versionId, plan: await buildPlan(prepared.instanceId, versionId) }
 }
 
-async function installVersion({ instanceId, versionId }: PreparedLaunch): Promise<void> {
-  const result = await install(instanceId, versionId, {
-    onProgress: progress => emitLaunchEvent({ type: 'versionInstall', instanceId, ...progress }),
-  })
-  if (result.cancelled) throw new Error('The start was cancelled.')
-  const [first] = result.failed
+async function installGame({ instanceId, versionId, plan }: PreparedLaunch): Promise<void> {
+  const { chain } = plan.version
+  const { summary } = await installVersion(instanceId, versionId, { chain, forLaunch: true })
+  if (summary.cancelled) throw new CancelledError(CANCELLED)
+  const [first] = summary.failed
   if (first) {
-    const { length } = result.failed
+    const { length } = summary.failed
     const files = length === 1 ? '1 file of the game' : `${length} files of the game`
-    throw new Error(`${files} could not be downloaded. Check your connection and try again. (${first.error})`)
+    throw new Error(`${files} could not be downloaded. ${first.error}`)
   }
 }
 

@@ -2,6 +2,7 @@
 import { mkdirSync } from 'node:fs'
 import { join } from 'node:path'
 import { MOJANG } from '../../../shared/constants.js'
+import { FAILURES } from '../../../shared/failures.js'
 import type {
   ManifestEntry,
   ResolvedVersion,
@@ -11,7 +12,7 @@ import type {
   VersionListing,
   VersionManifest,
 } from '../../../shared/records/versions.js'
-import { messageOf } from '../../util/errors.js'
+import { CodedError, messageOf } from '../../util/errors.js'
 import { writeWhole } from '../../util/files.js'
 import { hashBuffer } from '../../util/hash.js'
 import { HttpError, request } from '../../util/http.js'
@@ -62,7 +63,7 @@ export async function getManifest(force = false): Promise<VersionManifest> {
     return await fetchManifest(stored ? meta : { ...meta, etag: null, lastModified: null })
   } catch (error) {
     const reason = messageOf(error)
-    if (!stored) throw new Error(`The list of game versions can't be loaded: ${reason}`, { cause: error })
+    if (!stored) throw new Error(`The list of game versions can't be loaded. ${reason}`, { cause: error })
     // Renewed after a failure as well, so that the pages don't wait for a dead network at every turn.
     const fetchedAt = Date.now()
     await writeJson(metaFile(), { ...meta, fetchedAt }).catch(() => {})
@@ -312,7 +313,11 @@ async function fetchDocument(name: string, url?: string): Promise<VersionDocumen
 async function findEntry(name: string): Promise<ManifestEntry> {
   const { versions } = await getManifest()
   const entry = versions.find(({ id }) => id === name)
-  if (!entry) throw new Error(`"${name}" is not a known version of the game.`)
+  if (!entry)
+    throw new CodedError(
+      FAILURES.version,
+      `"${name}" is not a known version of the game. Choose another one.`,
+    )
   return entry
 }
 

@@ -25,6 +25,8 @@ interface Marker {
 export interface ExtractOptions {
   version: string
   jvm: readonly VersionArgument[]
+  /** Unpacks them whatever is there. */
+  anew?: boolean
   onProgress?: (library: PlannedNative) => void
 }
 
@@ -42,7 +44,7 @@ const log = logger.scope('install')
 export async function extractNatives(
   instanceId: string,
   libraries: readonly PlannedNative[],
-  { version, jvm, onProgress }: ExtractOptions,
+  { version, jvm, anew = false, onProgress }: ExtractOptions,
 ): Promise<NativesResult> {
   const folder = paths.instanceNatives(instanceId)
   const subfolder = nativesSubdir(jvm)
@@ -50,7 +52,8 @@ export async function extractNatives(
   const signature = signatureOf(subfolder, libraries)
   const previous = await readMarker(folder)
   const result = { target, extracted: 0, cleared: 0, signature }
-  if (previous?.signature === signature && (await missingFiles(folder, previous.files)).length === 0) {
+  const isKnown = !anew && previous?.signature === signature
+  if (isKnown && (await missingFiles(folder, previous.files)).length === 0) {
     await mkdir(target, { recursive: true })
     return { ...result, files: previous.files }
   }

@@ -4,13 +4,13 @@ import { patch, store } from './state.js'
 
 type Timer = ReturnType<typeof setTimeout>
 
-/** What a launch installs comes without an id. */
+/** The loader and the Java of a launch come without an id. */
 const LAUNCH_JOB = 'launch'
 /** How long an ended job stays to be read, in ms. */
 const LINGER: Partial<Record<JobPhase, number>> = { done: 6000, cancelled: 8000, error: 15_000 }
-/** A job that says nothing for so long is gone, whatever became of it. In ms. */
-const SILENCE_LIMIT = 30_000
-const SWEEP_INTERVAL = 5000 // ms
+/** A job that says nothing for so long waits for a server or a disk. In ms. */
+const PATIENCE = 8000
+const SWEEP_INTERVAL = 2000 // ms
 
 const removals = new Map<string, Timer>()
 let sweeper: Timer | undefined
@@ -33,7 +33,7 @@ export function follow(event: DownloadEvent): void {
   removals.delete(key)
   // Launches and runtimes use one key again and again: a new one keeps nothing of the last.
   if (before && LINGER[before.phase] && !linger) remove([key])
-  patch({ downloads: { [key]: { ...event, at: Date.now() } } })
+  patch({ downloads: { [key]: { ...event, at: Date.now(), ...(before?.waits && { waits: false }) } } })
   if (linger)
     removals.set(
       key,
@@ -42,10 +42,13 @@ export function follow(event: DownloadEvent): void {
 }
 
 function sweep(): void {
-  const silent = Object.entries(store.state.downloads).filter(
-    ([, job]) => Date.now() - job.at > SILENCE_LIMIT,
-  )
-  if (silent.length > 0) remove(silent.map(([key]) => key))
+  const { downloads, play } = store.state
+  // Its steps have no last word: they end with the launch.
+  if (downloads[LAUNCH_JOB] && !removals.has(LAUNCH_JOB) && play.state !== 'preparing') remove([LAUNCH_JOB])
+  for (const [key, { at, waits, phase }] of Object.entries(store.state.downloads)) {
+    if (!waits && !LINGER[phase] && Date.now() - at > PATIENCE)
+      patch({ downloads: { [key]: { waits: true } } })
+  }
 }
 
 function remove(keys: readonly string[]): void {

@@ -44,6 +44,8 @@ export interface PlayRoot
 export interface DownloadJob extends DownloadEvent {
   /** When the last of them came, in ms since the epoch. */
   at: number
+  /** None has come for a while. */
+  waits?: boolean
 }
 
 /** Everything the page knows. Roots without a value yet are empty records. */

@@ -6,6 +6,7 @@ import type {
   RequestChannel,
   RequestReply,
 } from '../../../shared/contract.js'
+import { FAILURES } from '../../../shared/failures.js'
 import { isPlainObject } from '../../../shared/objects.js'
 import type { ChannelCatalog } from '../../../shared/records/shell.js'
 
@@ -40,8 +41,6 @@ export type BridgeApi = {
 
 type Parameters = ChannelCatalog['specs'][string]
 type ArgumentMapper = (args: readonly unknown[]) => readonly unknown[]
-
-const CANCELLED = 'E_CANCELLED'
 
 const bridge = findBridge()
 
@@ -84,11 +83,14 @@ export function getPathForFile(file: File): string | null {
   return bridge.getPathForFile(file)
 }
 
+/** What the back end calls the failure of a request. */
+export function failureCode(error: unknown): unknown {
+  return typeof error === 'object' && error !== null && 'code' in error ? error.code : undefined
+}
+
 /** Whether a request ended because the player stopped it. */
 export function isCancelled(error: unknown): boolean {
-  if (typeof error !== 'object' || error === null) return false
-  if ('code' in error && error.code === CANCELLED) return true
-  return 'message' in error && /cancel/i.test(String(error.message ?? ''))
+  return failureCode(error) === FAILURES.cancelled
 }
 
 function findBridge(): PageBridge {

@@ -1,6 +1,8 @@
+import { FAILURES } from '../../../../shared/failures.js'
 import type { InstanceView } from '../../../../shared/records/instances.js'
 import type { ServerEntry } from '../../../../shared/records/servers.js'
 import { esc, messageOf } from '../../core/dom.js'
+import { failureCode, isCancelled } from '../../core/ipc.js'
 import * as modal from '../../core/modal.js'
 import * as toast from '../../core/toast.js'
 import { activeAccount, patch, play, playInstance } from '../state.js'
@@ -78,7 +80,7 @@ async function start(instance: InstanceView | null): Promise<void> {
   } catch (error) {
     // The back end tells of a game that failed, not of one that never came so far.
     if (play().state === 'preparing') patch({ play: { state: 'failed' } })
-    await explain(messageOf(error), instance)
+    await explain(error, instance)
   }
 }
 
@@ -95,16 +97,17 @@ function wantsToSignIn(): Promise<boolean> {
   })
 }
 
-async function explain(reason: string, instance: InstanceView): Promise<void> {
-  // Only where another choice of version helps do the back end's texts speak of installing.
-  if (/install/i.test(reason)) {
+async function explain(error: unknown, instance: InstanceView): Promise<void> {
+  if (isCancelled(error)) return
+  const reason = messageOf(error)
+  if (failureCode(error) === FAILURES.version) {
     const agreed = await modal.confirm({
       name: 'install-first',
-      title: 'Something is missing',
+      title: 'Another version is needed',
       icon: 'download',
       message: esc(reason),
       tone: 'primary',
-      confirmLabel: 'Install…',
+      confirmLabel: 'Choose a version…',
     })
     if (agreed) await versionPicker({ instance })
     return

@@ -27,6 +27,7 @@ const ALMOST = 0.99
 
 const SECOND = 1000 // ms
 const DOWNLOADING: readonly string[] = ['download', 'java']
+const ONLINE: readonly string[] = [...DOWNLOADING, 'plan', 'start', 'loader']
 /** Their records still hold the bytes of the download before them. */
 const AFTER_DOWNLOAD: readonly string[] = ['natives', 'assets-index', 'profile']
 const ENDED: readonly string[] = ['done', 'error', 'cancelled']
@@ -81,22 +82,23 @@ export function jobFraction(job: DownloadEvent): number {
   }
 }
 
-export function jobDetail(job: DownloadEvent): string {
+export function jobDetail(job: DownloadEvent & { waits?: boolean }): string {
   if (job.phase === 'done' && job.summary) return summaryText(job.summary)
-  const { phase, file, speed = 0, etaMs, message } = job
+  const { phase, file, speed = 0, etaMs, message, waits } = job
   const bytes = bytesOf(job)
   const counts = jobCounts(job)
   // Before the first bytes nobody knows how long it takes.
   const downloading = DOWNLOADING.includes(phase) && speed > 0
   return joined(
     [
+      waits && (ONLINE.includes(phase) ? 'Waiting for the server to answer' : 'Still working'),
       bytes.received > 0 &&
         !AFTER_DOWNLOAD.includes(phase) &&
         formatBytes(bytes.received) + (bytes.total > 0 ? ` of ${formatBytes(bytes.total)}` : ''),
       counts.total > 0 && `${formatNumber(counts.done)} of ${formatNumber(counts.total)} files`,
       !hasEnded(job) && file?.split(/[\\/]/).at(-1),
-      downloading && `${formatBytes(speed)}/s`,
-      downloading && Number(etaMs) >= SECOND && `${formatDuration(Number(etaMs))} left`,
+      !waits && downloading && `${formatBytes(speed)}/s`,
+      !waits && downloading && Number(etaMs) >= SECOND && `${formatDuration(Number(etaMs))} left`,
       message,
     ],
     'Working…',

@@ -49,7 +49,7 @@ export function progressStrip({ api, ui }: PageContext): Region {
   function isNews([key, job]: [string, DownloadJob]): boolean {
     if (!job.type) return true
     const { state, at = 0 } = store.state.play
-    if (job.phase === 'done') return panels.has(key)
+    if (hasEnded(job)) return panels.has(key)
     const expected = panels.has(key) || prompt.node.isConnected
     return state === 'preparing' && (expected || Date.now() - at > LAUNCH_PATIENCE)
   }

@@ -1,15 +1,17 @@
 /**
- * The frame of long work that a page starts and follows: progress under one id, a way to stop it, and exactly
- * one last event, whatever becomes of it.
+ * The frame of long work that the pages follow: progress under one id, a way to stop it, and exactly one last
+ * event, whatever becomes of it.
  */
+import { FAILURES } from '../../shared/failures.js'
 import type { DownloadEvent, JobCancelReply, JobPhase } from '../../shared/records/versions.js'
-import { send } from '../push.js'
 import { codeOf, messageOf } from '../util/errors.js'
+import { Listeners } from '../util/listeners.js'
 import { logger } from '../util/logger.js'
 
 export interface JobPlan {
   id: string
   instanceId?: string
+  type?: DownloadEvent['type']
   /** The page can stop it. */
   cancellable?: true
   /** What the last event says, unless the work has said it itself. */
@@ -25,6 +27,10 @@ const LAST_PHASES: readonly JobPhase[] = ['done', 'cancelled', 'error']
 
 const log = logger.scope('jobs')
 const running = new Map<string, AbortController>()
+const listeners = new Listeners<DownloadEvent>('jobs')
+
+/** Hears what the jobs tell. */
+export const on = listeners.add
 
 export function newJobId(kind: 'install' | 'verify'): string {
   return `${kind}_${Date.now().toString(36)}`
@@ -38,7 +44,7 @@ export async function runJob<T>(plan: JobPlan, work: (job: Job) => Promise<T>): 
     // What still trickles in from a part of the work must not bring an ended job back.
     if (ended) return
     ended = LAST_PHASES.includes(event.phase)
-    send('event:download', { jobId: id, ...constant, ...event })
+    listeners.tell({ jobId: id, ...constant, ...event })
   }
   running.set(id, controller)
   try {
@@ -46,7 +52,7 @@ export async function runJob<T>(plan: JobPlan, work: (job: Job) => Promise<T>): 
     tell({ phase: 'done', label: labels.done })
     return result
   } catch (error) {
-    if (codeOf(error) === 'E_CANCELLED') tell({ phase: 'cancelled', label: labels.cancelled })
+    if (codeOf(error) === FAILURES.cancelled) tell({ phase: 'cancelled', label: labels.cancelled })
     else tell({ phase: 'error', label: labels.error, message: messageOf(error) })
     throw error
   } finally {
