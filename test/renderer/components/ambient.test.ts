@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict'
-import { after, before, test } from 'node:test'
+import { after, before, mock, test } from 'node:test'
 import { budget } from '#app/renderer/js/components/ambient/particles.js'
-import { strainGauge } from '#app/renderer/js/components/ambient/strain.js'
+import { reliefTimer, strainGauge } from '#app/renderer/js/components/ambient/strain.js'
 import { openPage, type TestPage } from '../browser.js'
 
 let page: TestPage
@@ -44,6 +44,41 @@ test('one hang is forgiven, steady trouble is not', () => {
   assert.equal(told, 0)
   for (let frame = 0; frame < 20; frame++) feel(90)
   assert.equal(told, 1)
+})
+
+test('what a busy moment took away comes back when it is calm, later each time that was too soon', async () => {
+  mock.timers.enable({ apis: ['setTimeout', 'Date'], now: 1e12 })
+  const waits: number[] = []
+  let calm = false
+  let began = 0
+  const relief = reliefTimer(
+    async () => calm,
+    () => waits.push(Date.now() - began),
+  )
+  const wait = async (seconds: number) => {
+    for (let second = 0; second < seconds; second++) {
+      mock.timers.tick(1000)
+      await new Promise(setImmediate)
+    }
+  }
+  const trouble = () => {
+    began = Date.now()
+    relief.begin()
+  }
+  trouble()
+  await wait(30)
+  assert.deepEqual(waits, [], 'while a game starts nothing comes back')
+  calm = true
+  await wait(6)
+  trouble()
+  await wait(20)
+  trouble()
+  await wait(60)
+  await wait(700)
+  trouble()
+  await wait(7)
+  mock.timers.reset()
+  assert.deepEqual(waits, [36_000, 18_000, 54_000, 6000])
 })
 
 test('the weather rests under a dialog, goes on when somebody moves, and ends where it is not wanted', async () => {

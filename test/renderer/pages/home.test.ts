@@ -147,7 +147,7 @@ test('the clock goes on over the full hour, and ends with the game or the page',
   assert.deepEqual(seen.slice(-2), ['59:59', '1:00:00'])
   assert.match((await text('.hero__session')) ?? '', /1:00:0/)
   await change({ play: { running: false } })
-  assert.equal(await text('.play__sub'), 'MC 1.21.11')
+  assert.equal(await text('.play__sub'), 'Demo · 1.21.11')
 
   await change({ play: { running: true, startedAt: Date.now() } })
   await page.run(() => globalThis.around.leave())

@@ -212,6 +212,20 @@ test('an old answer never replaces a newer list of versions, nor what the player
   assert.match(await page.run(() => document.activeElement?.textContent ?? ''), /^1\.20/)
 })
 
+test('only a version that can be seen in the list is taken, and one typed whole is chosen', async () => {
+  await answer({ 'versions:manifest': listing('1.21.4', '1.16.5', '1.16.4') })
+  await open('versionPicker')
+  await type('.modal input', '1.16')
+  await page.point(CONFIRM, 'click')
+  await sleep(60)
+  assert.deepEqual(await texts('.modal__error'), ['Choose a version from the list first.'])
+  assert.deepEqual(await sent('versions:pick'), [])
+  await type('.modal input', '1.16.5')
+  await page.point(CONFIRM, 'click')
+  await sleep(60)
+  assert.deepEqual(await sent('versions:pick'), [['1.16.5']])
+})
+
 test('a list of versions that could not be had says what to do, and one press loads it', async () => {
   await answer({ 'versions:manifest': 'No answer within 20000 ms' }, ['versions:manifest'])
   await open('versionPicker')
@@ -311,5 +325,8 @@ test('an instance that follows the settings goes on doing so, but for what was c
     'own',
     { ...patch, resolution: { width: 1600 } },
   ])
-  assert.deepEqual(await saved(() => type('[aria-label="Height"]', 'tall')), ['own', patch])
+  const before = (await sent('instances:update')).length
+  await saved(() => type('[aria-label="Height"]', 'tall'))
+  assert.match((await texts('.modal__error'))[0] ?? '', /^The window size takes whole numbers/)
+  assert.equal((await sent('instances:update')).length, before, 'nothing is called saved that was left out')
 })

@@ -5,6 +5,7 @@ import type { PingResult, ServerEvent } from '../../../shared/records/servers.js
 import type { ToastPayload } from '../../../shared/records/shell.js'
 import { esc, formatCount } from '../core/dom.js'
 import { on } from '../core/ipc.js'
+import { isPlainObject } from '../core/store.js'
 import * as toast from '../core/toast.js'
 import type { Context } from './context.js'
 import * as jobs from './jobs.js'
@@ -27,7 +28,12 @@ const UPDATE_READY_LIFE = 12_000 // ms
 export function wire(context: Context): () => void {
   const stops = [jobs.startTidying()]
   const listen = <C extends EventChannel>(channel: C, handler: (payload: Events[C]) => void): void => {
-    stops.push(on(channel, handler))
+    stops.push(
+      on(channel, payload => {
+        if (isPlainObject(payload)) handler(payload)
+        else console.warn(`Nothing came with ${channel}`)
+      }),
+    )
   }
 
   listen('event:state', payload => {

@@ -1,15 +1,16 @@
 /**
  * The weather behind the window, and the depth that its layers get from the pointer. It costs power, so it only
- * moves while somebody is there to see it: a while after the last movement of a hand it comes to rest. Where
- * it is too much for the machine, the page does without it, and without its blur.
+ * moves while somebody is there to see it: a while after the last movement of a hand it comes to rest. While it is
+ * too much for the machine, the page does without it, and without its blur.
  */
 import type { ComponentHandle } from '../app/context.js'
 import { isLowMemory, settings, store } from '../app/state.js'
 import { clamp, icon, rafThrottle } from '../core/dom.js'
 import { themeById } from '../core/themes.js'
 import { fpsMeter } from './ambient/fps-meter.js'
+import { frameTime, isSoftwareDrawn } from './ambient/graphics.js'
 import { advance, budget, draw, type Particle, spawn } from './ambient/particles.js'
-import { strainGauge } from './ambient/strain.js'
+import { framesAreCalm, reliefTimer, strainGauge } from './ambient/strain.js'
 
 export interface AmbientHandle extends ComponentHandle {
   /** Follows the present settings. */
@@ -20,6 +21,7 @@ export interface AmbientHandle extends ComponentHandle {
 const REST_AFTER = 10_000 // ms without a movement of pointer or keys
 const SETTLE_TIME = 1200 // ms from full speed to rest, and back
 const LONGEST_STEP = 48 // ms
+const HALF_FRAME = 8 // ms, of most screens
 const SCROLL_PAUSE = 150 // ms after the last scrolling, which needs every frame for itself
 const MAX_PIXEL_RATIO = 2
 /** What has depth. Written to the root, every movement of the pointer would restyle the whole page. */
@@ -38,8 +40,11 @@ export function mount(): AmbientHandle {
   let context: CanvasRenderingContext2D | null = null
   let particles: Particle[] = []
   let theme = themeById(settings('appearance.theme'))
-  let frame = 0 // 0 while nothing moves
+  let isMoving = false
+  let frame = 0
+  let timer: ReturnType<typeof setTimeout> | undefined
   let lastFrame = 0
+  let pause = 0 // ms between a frame and the wait for the next
   let lastActivity = performance.now()
   let lastScroll = 0
   let pace = 1 // share of the full speed
@@ -67,21 +72,46 @@ export function mount(): AmbientHandle {
     return root.dataset.graphics === 'weak'
   }
 
-  const feelStrain = strainGauge(() => {
-    root.dataset.graphics = 'weak'
+  function showGraphics(state: 'weak' | 'software' | 'fine'): void {
+    root.dataset.graphics = state
     refresh()
+  }
+
+  const feelStrain = strainGauge(() => {
+    showGraphics('weak')
+    relief.begin()
+  })
+  const relief = reliefTimer(framesAreCalm, () => showGraphics(isSoftware ? 'software' : 'fine'))
+  let isSoftware = false
+  // Asking takes a while, and the first page comes first.
+  const asking = requestIdleCallback(() => {
+    isSoftware = isSoftwareDrawn()
+    if (!isWeak()) showGraphics(isSoftware ? 'software' : 'fine')
   })
 
   function start(): void {
-    if (frame !== 0) return
+    if (isMoving) return
+    isMoving = true
     lastFrame = 0
-    frame = requestAnimationFrame(step)
+    awaitFrame()
     if (ambient) ambient.dataset.moving = 'true'
   }
 
+  /** A frame that only finds out that it has nothing to draw costs as much as any other. */
+  function awaitFrame(): void {
+    pause = Math.max(0, frameTime() - HALF_FRAME)
+    if (pause === 0) frame = requestAnimationFrame(step)
+    else {
+      timer = setTimeout(() => {
+        frame = requestAnimationFrame(step)
+      }, pause)
+    }
+  }
+
   function rest(): void {
+    isMoving = false
+    clearTimeout(timer)
     cancelAnimationFrame(frame)
-    frame = 0
     if (ambient) ambient.dataset.moving = 'false'
   }
 
@@ -92,11 +122,13 @@ export function mount(): AmbientHandle {
 
   function step(now: number): void {
     const passed = lastFrame === 0 ? 0 : now - lastFrame
-    const elapsed = Math.min(LONGEST_STEP, passed)
+    const elapsed = Math.min(LONGEST_STEP + pause, passed)
     lastFrame = now
-    frame = requestAnimationFrame(step)
-    feelStrain(passed)
-    if (frame === 0 || now - lastScroll < SCROLL_PAUSE) return
+    feelStrain(Math.max(0, passed - pause))
+    // That may have been the last.
+    if (!isMoving) return
+    awaitFrame()
+    if (now - lastScroll < SCROLL_PAUSE) return
     const resting = isResting(now)
     pace = clamp(pace + ((resting ? -1 : 1) * elapsed) / SETTLE_TIME, 0, 1)
     if (resting && pace === 0) {
@@ -116,7 +148,7 @@ export function mount(): AmbientHandle {
   /** Somebody is there. */
   function wake(): void {
     lastActivity = performance.now()
-    if (frame === 0 && !document.hidden && isWanted() && !isResting(lastActivity)) start()
+    if (!isMoving && !document.hidden && isWanted() && !isResting(lastActivity)) start()
   }
 
   // ---- what it consists of
@@ -165,7 +197,7 @@ export function mount(): AmbientHandle {
 
   function follow({ clientX, clientY }: PointerEvent): void {
     const strength = Number(settings('appearance.parallax', 0.45))
-    if (!strength || isWeak()) return
+    if (!strength || isWeak() || isSoftware) return
     if (settings('appearance.animatedBackground', true) !== true) return
     const reach = strength * PARALLAX_RANGE
     shift((clientX / window.innerWidth - 0.5) * reach, (clientY / window.innerHeight - 0.5) * reach)
@@ -198,6 +230,8 @@ export function mount(): AmbientHandle {
     icon,
     destroy() {
       stop()
+      relief.stop()
+      cancelIdleCallback(asking)
       unsubscribe()
       listening.abort()
       meter?.destroy()

@@ -2,7 +2,8 @@
 import type { NotificationInput, NotificationItem } from '../app/context.js'
 import { go } from '../app/router.js'
 import { getApi, patch, store } from '../app/state.js'
-import { el, formatRelative, icon, setChildren } from '../core/dom.js'
+import { el, formatRelative, setChildren } from '../core/dom.js'
+import { kindIcon } from '../core/toast.js'
 import { button, emptyState } from './widgets.js'
 
 interface Tray {
@@ -136,19 +137,19 @@ function render(): void {
   else setChildren(tray.list, emptyState({ icon: 'bell', message: 'Nothing has happened yet.' }))
 }
 
-function row({ title, message, at, icon: picture, page, params = {} }: NotificationItem): HTMLElement {
+function row({ kind, title, message, at, icon: picture, page, params = {} }: NotificationItem): HTMLElement {
   const content = [
-    icon(picture),
+    kindIcon(kind, picture),
     el('div', { class: 'notification-tray__text' }, [
       el('strong', { text: title }),
       message ? el('div', { text: message }) : null,
       el('small', { text: formatRelative(at) }),
     ]),
   ]
-  if (!page) return el('div', { class: 'setting' }, content)
+  if (!page) return el('div', { class: 'setting', dataset: { kind } }, content)
   const open = (): void => {
     close()
     go(page, params).catch(console.error)
   }
-  return el('button', { type: 'button', class: 'setting', onClick: open }, content)
+  return el('button', { type: 'button', class: 'setting', dataset: { kind }, onClick: open }, content)
 }

@@ -77,6 +77,7 @@ export function mount(container: HTMLElement, context: Context): ComponentHandle
   const marker = el('div', { class: 'nav__marker', 'aria-hidden': 'true' })
   let placed = false
 
+  container.dataset.tipSide = 'right'
   container.append(
     el('div', { class: 'sidebar__label' }, [el('span', { text: 'Pelto SMP' }), toggle]),
     el('div', { class: 'sidebar__section' }, [...rows.map(({ item }) => item.node), profile.node]),

@@ -162,7 +162,8 @@ function notificationBell({ ui }: Context) {
     {
       type: 'button',
       class: 'winbtn winbtn--hub',
-      'aria-label': 'Notifications',
+      'aria-haspopup': 'dialog',
+      'aria-expanded': 'false',
       onClick: () => ui.notifications.toggle(node),
     },
     [icon('bell'), badge],
@@ -171,7 +172,9 @@ function notificationBell({ ui }: Context) {
     const count = (items ?? []).filter(({ read }) => read !== true).length
     badge.textContent = String(count)
     badge.classList.toggle('hidden', count === 0)
-    node.dataset.tip = count === 0 ? 'Notifications' : formatCount(count, 'unread notification')
+    const tip = count === 0 ? 'Notifications' : formatCount(count, 'unread notification')
+    node.dataset.tip = tip
+    node.setAttribute('aria-label', tip)
   }
   return { node, render }
 }

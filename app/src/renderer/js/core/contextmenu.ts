@@ -76,6 +76,9 @@ export function open(options: MenuOptions): HTMLElement | null {
   tooltip.hide()
   const menu = el('div', { class: 'menu', role: 'menu', onKeyDown: keepFocus }, entries.map(row))
   layer?.append(menu)
+  for (const label of menu.querySelectorAll<HTMLElement>('.menu__label')) {
+    if (label.scrollWidth > label.clientWidth) label.dataset.tip = label.textContent
+  }
   position(menu, options)
   openedMenu = menu
   openedUnder = options.anchor ?? null

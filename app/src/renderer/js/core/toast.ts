@@ -48,6 +48,9 @@ const DEFAULTS: Readonly<Record<ToastKind, { icon: string; life: number }>> = {
   progress: { icon: 'download', life: 0 },
 }
 
+/** What the icon alone tells, for those who can't see it. */
+const SPOKEN: Partial<Record<ToastKind, string>> = { warn: 'Warning', error: 'Error', badge: 'New badge' }
+
 const MAX_VISIBLE = 4
 const LEAVE_TIME = 260 // ms
 const SHORTEST_REST = 400 // ms that a toast stays after the pointer has left it
@@ -94,7 +97,7 @@ export function show(options: ToastOptions = {}): ToastHandle {
     'div',
     { class: 'toast', dataset: { kind, id, celebrate: options.celebrate ? true : null } },
     [
-      el('span', { class: 'toast__icon' }, icon(options.icon || defaults.icon)),
+      el('span', { class: 'toast__icon' }, kindIcon(kind, options.icon || defaults.icon)),
       el('div', { class: 'toast__body' }, [title, message, actionRow(options, () => handle.dismiss())]),
       close,
       life > 0 && el('span', { class: 'toast__timer', style: { '--toast-life': `${life}ms` } }),
@@ -179,6 +182,17 @@ export function clear(): void {
 /** Toasts on screen, those that are leaving not counted. */
 export function count(): number {
   return live.size
+}
+
+/** An icon that says what kind of news it stands for, where the words beside it don't. */
+export function kindIcon(kind: ToastKind, name: string): SVGSVGElement {
+  const picture = icon(name)
+  const word = SPOKEN[kind]
+  if (!word) return picture
+  picture.removeAttribute('aria-hidden')
+  picture.setAttribute('role', 'img')
+  picture.setAttribute('aria-label', word)
+  return picture
 }
 
 function actionRow(options: ToastOptions, dismiss: () => void): HTMLElement | null {

@@ -17,14 +17,17 @@ let showTimer: Timer | undefined
 let hideTimer: Timer | undefined
 
 /**
- * Shows the tips of every element that carries `data-tip`. `data-tip-title`, `data-tip-detail` and
- * `data-tip-kbd` add a bold line, a quiet one and a key name.
+ * Shows the tips of every element that carries `data-tip`, to the pointer and to the keyboard. `data-tip-title`,
+ * `data-tip-detail` and `data-tip-kbd` add a bold line, a quiet one and a key name. Inside an element with
+ * `data-tip-side="right"` they stand beside their owners, where they cover none of its neighbours.
  */
 export function init(element?: HTMLElement | null): true {
   layer = element ?? document.getElementById('tooltipLayer')
   document.addEventListener('pointerover', onPointerOver, { passive: true })
   document.addEventListener('pointerout', onPointerOut, { passive: true })
   document.addEventListener('pointerdown', hide, { passive: true })
+  document.addEventListener('focusin', onFocusIn)
+  document.addEventListener('focusout', hide)
   document.addEventListener('keydown', event => {
     if (event.key === 'Escape' && !event.defaultPrevented) hide()
   })
@@ -60,6 +63,13 @@ function onPointerOut(event: PointerEvent): void {
   hideTimer = setTimeout(hide, HIDE_DELAY)
 }
 
+function onFocusIn({ target }: FocusEvent): void {
+  if (!(target instanceof HTMLElement) || !target.dataset.tip || !target.matches(':focus-visible')) return
+  clearTimeout(showTimer)
+  clearTimeout(hideTimer)
+  if (target !== shownFor) showTimer = setTimeout(() => showFor(target), SHOW_DELAY)
+}
+
 function owner(target: EventTarget | null): HTMLElement | null {
   return target instanceof Element ? target.closest<HTMLElement>('[data-tip]') : null
 }
@@ -82,6 +92,14 @@ function showFor(element: HTMLElement): void {
 function position(element: HTMLElement, tip: HTMLElement): void {
   const box = element.getBoundingClientRect()
   const { offsetWidth: width, offsetHeight: height } = tip
+  if (element.closest<HTMLElement>('[data-tip-side]')?.dataset.tipSide === 'right') {
+    const middle = box.top + box.height / 2 - height / 2
+    const top = Math.max(EDGE, Math.min(middle, window.innerHeight - height - EDGE))
+    tip.style.top = `${Math.round(top)}px`
+    tip.style.left = `${Math.round(box.right + OFFSET)}px`
+    tip.dataset.side = 'right'
+    return
+  }
   const above = box.top - height - OFFSET
   const fits = above >= EDGE
   const centred = box.left + box.width / 2 - width / 2

@@ -16,7 +16,7 @@ import * as modal from '../../core/modal.js'
 import { accentPresets } from '../../core/theme.js'
 import * as toast from '../../core/toast.js'
 import { memoryOf } from '../instances.js'
-import { attempt, patch, settings, store } from '../state.js'
+import { attempt, instance as instanceOf, patch, settings, store } from '../state.js'
 import { context } from './current.js'
 import { instanceDelete } from './instance-delete.js'
 import { versionPicker } from './version-picker.js'
@@ -35,6 +35,8 @@ export async function instanceManager(instance?: InstanceView | null): Promise<v
   const name = textField({ value: instance.name, onInput: text => (draft.name = text) })
   name.maxLength = NAME_LENGTH
 
+  const version = versionField(instance)
+  const size = sizeField(draft)
   const body = el('div', { class: 'manager' }, [
     lookEditor(draft),
     field({ label: 'Name', control: name }),
@@ -46,9 +48,9 @@ export async function instanceManager(instance?: InstanceView | null): Promise<v
         onInput: text => (draft.note = text),
       }),
     }),
-    versionField(instance),
+    version.node,
     memoryField(draft),
-    sizeField(draft),
+    size.node,
     field({
       label: 'Join on launch',
       hint: 'Leave it empty to start in the menu.',
@@ -68,10 +70,19 @@ export async function instanceManager(instance?: InstanceView | null): Promise<v
     width: 'wide',
     confirmLabel: 'Save',
     body: confirmOnEnter(body),
-    onConfirm: () => save(draft),
+    onConfirm: () => {
+      if (!draft.name.trim()) {
+        name.focus()
+        throw new Error('Give it a name, so that you find it again.')
+      }
+      size.check()
+      return save(draft)
+    },
   })
   name.focus()
+  const stop = store.subscribe('instances', version.render)
   await closed
+  stop()
 }
 
 async function save(draft: InstanceView): Promise<void> {
@@ -142,48 +153,70 @@ function lookEditor(draft: InstanceView): HTMLElement {
   ])
 }
 
-function versionField(instance: InstanceView): HTMLElement {
+/** The version has a dialog of its own, above this one: what was typed here stays. */
+function versionField({ id }: InstanceView) {
+  const present = el('div')
   const change = button({
     label: 'Change version…',
     icon: 'download',
     size: 'sm',
-    onClick: () => {
-      modal.closeAll()
-      return versionPicker({ instance })
-    },
+    onClick: () => versionPicker({ instance: instanceOf(id) }),
   })
-  const version = instance.version
-    ? { text: instance.version, data: true }
-    : ({ text: 'None chosen yet', tone: 'warn' } as const)
-  return field({
+  const render = (): void => {
+    const version = instanceOf(id)?.version
+    present.replaceChildren(
+      statusLine([version ? { text: version, data: true } : { text: 'None chosen yet', tone: 'warn' }]),
+    )
+  }
+  render()
+  const node = field({
     label: 'Game version',
-    control: el('div', { class: 'row' }, [statusLine([version]), el('span', { class: 'spacer' }), change]),
+    control: el('div', { class: 'row' }, [present, el('span', { class: 'spacer' }), change]),
   })
+  return { node, render }
 }
 
 function memoryField(draft: InstanceView): HTMLElement {
   const { min, step, lowestMax, highestMax } = MEMORY
+  const amount = slider({
+    min,
+    max: clamp(store.get('app.totalMemoryMb', 8192), lowestMax, highestMax),
+    step,
+    value: memoryOf(draft),
+    format: value => formatBytes(value * MB, value % GB === 0 ? 0 : 1),
+    onInput: value => choose(value),
+  })
+  const note = el('span', { class: 'field__hint' })
+  const reset = button({
+    label: 'As in the settings',
+    size: 'sm',
+    tone: 'quiet',
+    onClick: () => {
+      choose(null)
+      amount.setValue(memoryOf(draft))
+      amount.querySelector('input')?.focus()
+    },
+  })
+  function choose(memory: number | null): void {
+    draft.memory = memory
+    note.textContent = memory ? 'Half of what your computer has is plenty.' : 'Follows the settings.'
+    reset.hidden = !memory
+  }
+  choose(draft.memory)
   return field({
     label: 'Memory',
-    hint: 'Half of what your computer has is plenty.',
-    control: slider({
-      min,
-      max: clamp(store.get('app.totalMemoryMb', 8192), lowestMax, highestMax),
-      step,
-      value: memoryOf(draft),
-      format: value => formatBytes(value * MB, value % GB === 0 ? 0 : 1),
-      onInput: value => (draft.memory = value),
-    }),
+    control: el('div', {}, [amount, el('div', { class: 'row manager__note' }, [note, reset])]),
   })
 }
 
-/** What the player leaves alone goes on following the settings. */
-function sizeField(draft: InstanceView): HTMLElement {
+/** What the player leaves alone, or empties, follows the settings. */
+function sizeField(draft: InstanceView) {
   const dimension = (key: 'width' | 'height', label: string, fallback: number): HTMLInputElement => {
     const input = textField({
       value: String(draft.resolution?.[key] ?? fallback),
       placeholder: String(fallback),
       onInput: text => {
+        delete input.dataset.invalid
         const { [key]: _, ...others }: InstanceResolution = draft.resolution ?? {}
         const pixels = Math.round(Number(text))
         const size = pixels > 0 ? { ...others, [key]: pixels } : others
@@ -194,14 +227,21 @@ function sizeField(draft: InstanceView): HTMLElement {
     input.setAttribute('aria-label', label)
     return input
   }
-  return field({
+  const width = dimension('width', 'Width', settings('minecraft.width', 1280))
+  const height = dimension('height', 'Height', settings('minecraft.height', 720))
+
+  function check(): void {
+    const wrong = [width, height].find(({ value }) => !/^\s*([1-9]\d{2,4})?\s*$/.test(value))
+    if (!wrong) return
+    wrong.dataset.invalid = 'true'
+    wrong.focus()
+    throw new Error('The window size takes whole numbers from 100 on, such as 1280 × 720.')
+  }
+  const node = field({
     label: 'Window size',
-    control: el('div', { class: 'row' }, [
-      dimension('width', 'Width', settings('minecraft.width', 1280)),
-      el('span', { text: '×' }),
-      dimension('height', 'Height', settings('minecraft.height', 720)),
-    ]),
+    control: el('div', { class: 'row' }, [width, el('span', { text: '×' }), height]),
   })
+  return { node, check }
 }
 
 function shortcuts(instance: InstanceView): HTMLElement {
@@ -220,9 +260,9 @@ function shortcuts(instance: InstanceView): HTMLElement {
       icon: 'trash',
       size: 'sm',
       tone: 'danger',
-      onClick: () => {
-        modal.closeAll()
-        return instanceDelete(instance)
+      onClick: async () => {
+        await instanceDelete(instance)
+        if (!instanceOf(instance.id)) modal.closeAll()
       },
     }),
   ])

@@ -112,8 +112,9 @@ async function explain(error: unknown, instance: InstanceView): Promise<void> {
     if (agreed) await versionPicker({ instance })
     return
   }
-  toast.error('The game did not start', reason || 'The log may tell why.', {
-    shake: true,
-    actions: [{ id: 'open:logs', label: 'Open the log' }],
-  })
+  const title = 'The game did not start'
+  const message = reason || 'The log may tell why.'
+  const actions = [{ id: 'open:logs', label: 'Open the log' }]
+  toast.error(title, message, { shake: true, actions })
+  context().ui.notifyDurable({ kind: 'error', title, message, actions })
 }

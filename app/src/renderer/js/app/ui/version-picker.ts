@@ -113,9 +113,16 @@ function catalogue(instance: InstanceView) {
   const newest = button({ label: 'Newest', size: 'sm', tone2: 'versions__newest', onClick: chooseNewest })
   const search = searchField({
     placeholder: 'Search versions…',
-    onInput: () => {
+    onInput: text => {
+      // A version typed whole is a choice.
+      const wanted = text.trim().toLowerCase()
+      chosen = listing?.versions.find(({ id }) => id.toLowerCase() === wanted)?.id ?? chosen
       drawList()
       list.node.scrollTop = 0
+    },
+    onEnter: () => {
+      chosen = matching()[0]?.id ?? chosen
+      drawList()
     },
   })
   search.input.addEventListener('keydown', event => {
@@ -188,14 +195,22 @@ function catalogue(instance: InstanceView) {
     ]
   }
 
-  function drawList(): void {
+  function matching(): VersionEntry[] {
     const query = search.input.value.trim().toLowerCase()
-    const entries = (listing?.versions ?? []).filter(
+    return (listing?.versions ?? []).filter(
       entry =>
         (filter === 'all' || isRelease(entry) === (filter === 'release')) &&
         entry.id.toLowerCase().includes(query),
     )
-    list.show({ entries, installed, chosen, empty: emptyText() })
+  }
+
+  function drawList(): void {
+    list.show({ entries: matching(), installed, chosen, empty: emptyText() })
+  }
+
+  /** What the player can't see in the list is not what they want. Without a list the present version stays. */
+  function visibleChoice(): string | null {
+    return !listing || matching().some(({ id }) => id === chosen) ? chosen : null
   }
 
   function emptyText(): string {
@@ -220,7 +235,7 @@ function catalogue(instance: InstanceView) {
       el('div', { class: 'row' }, [search, kinds]),
       list.node,
     ]),
-    chosen: () => chosen,
+    chosen: visibleChoice,
     focus: () => search.input.focus(),
   }
 }

@@ -2,6 +2,9 @@ const SLOW_FRAME = 40 // ms
 const LONGEST_COUNTED = 250 // ms: one long hang is no weakness
 const LIMIT = 1500 // ms
 
+const SHORTEST_WAIT = 6000 // ms
+const LONGEST_WAIT = 600_000 // ms
+
 /** To be fed with the time between frames: tells when the machine can't keep up for a while. */
 export function strainGauge(onStrain: () => void): (elapsed: number) => void {
   let strain = 0
@@ -12,4 +15,51 @@ export function strainGauge(onStrain: () => void): (elapsed: number) => void {
     strain = 0
     onStrain()
   }
+}
+
+/**
+ * Tells when the trouble is over, as after the start of a game. Where it comes back again and again, the machine is
+ * too weak for it: each time the wait is longer.
+ */
+export function reliefTimer(isCalm: () => Promise<boolean>, onRelief: () => void) {
+  let wait = SHORTEST_WAIT
+  let relievedAt = 0
+  let timer: ReturnType<typeof setTimeout> | undefined
+
+  async function look(): Promise<void> {
+    const own = timer
+    const calm = await isCalm()
+    if (own !== timer) return
+    if (calm) {
+      relievedAt = Date.now()
+      onRelief()
+    } else timer = setTimeout(look, SHORTEST_WAIT)
+  }
+  function stop(): void {
+    clearTimeout(timer)
+    timer = undefined
+  }
+
+  return {
+    /** There is trouble now. */
+    begin(): void {
+      stop()
+      const wasCalmFor = relievedAt === 0 ? LONGEST_WAIT : Date.now() - relievedAt
+      wait = wasCalmFor < LONGEST_WAIT ? Math.min(wait * 3, LONGEST_WAIT) : SHORTEST_WAIT
+      timer = setTimeout(look, wait)
+    },
+    stop,
+  }
+}
+
+/** Whether half a second's frames come as they should. In the background there are none, and no answer. */
+export async function framesAreCalm(): Promise<boolean> {
+  let last = await new Promise(requestAnimationFrame)
+  let slow = 0
+  for (let count = 0; count < 30; count += 1) {
+    const now = await new Promise(requestAnimationFrame)
+    if (now - last > SLOW_FRAME) slow += 1
+    last = now
+  }
+  return slow < 4
 }

@@ -137,6 +137,8 @@ function createPlayButton(onPress: () => unknown) {
   function render(instance: InstanceView | null, elapsed: number): void {
     const { running, state } = play()
     const preparing = !running && state === 'preparing'
+    // Without an account there is no more.
+    const isDemo = instance !== null && activeAccount() === null
     const picture = running ? 'stop' : 'play'
     if (press.dataset.icon !== picture) glyph.replaceChildren(icon(picture))
     const shown = { 'data-state': running ? 'running' : 'idle', 'data-busy': String(preparing) }
@@ -144,13 +146,15 @@ function createPlayButton(onPress: () => unknown) {
     setAttributes(press, {
       ...shown,
       'data-icon': picture,
-      'aria-label': running ? 'Stop the game' : `Play ${instance?.name ?? ''}`.trim(),
+      'aria-label': running
+        ? 'Stop the game'
+        : `Play ${isDemo ? 'the demo of ' : ''}${instance?.name ?? ''}`.trim(),
       'aria-disabled': instance ? null : 'true',
     })
     setText(label, running ? 'Stop' : 'Play')
     if (running) setText(detail, formatClock(elapsed))
     else if (preparing) setText(detail, 'Getting ready…')
-    else setText(detail, instance?.version ? `MC ${instance.version}` : '')
+    else setText(detail, instance?.version ? `${isDemo ? 'Demo · ' : 'MC '}${instance.version}` : '')
   }
 
   return { node, render }
