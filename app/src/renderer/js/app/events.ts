@@ -1,11 +1,11 @@
 /** Everything that the back end pushes arrives here, and nowhere else in the page. */
 import type { EventChannel, Events } from '../../../shared/contract.js'
+import { isPlainObject } from '../../../shared/objects.js'
 import type { LogLine } from '../../../shared/records/logs.js'
 import type { PingResult, ServerEvent } from '../../../shared/records/servers.js'
 import type { ToastPayload } from '../../../shared/records/shell.js'
 import { esc, formatCount } from '../core/dom.js'
 import { on } from '../core/ipc.js'
-import { isPlainObject } from '../core/store.js'
 import * as toast from '../core/toast.js'
 import type { Context } from './context.js'
 import * as jobs from './jobs.js'
