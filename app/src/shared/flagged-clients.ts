@@ -8,7 +8,7 @@
 import type { FlaggedClient, TrustedPackage } from './records/mods.js'
 
 export const FLAGGED_CLIENTS: readonly FlaggedClient[] = [
-  client('wurst', 'Wurst', 'wurstclient', 'wurst client', 'wurst hack'),
+  client('wurst', 'Wurst', 'wurstclient', 'wurst client v7', 'wurst client v6'),
   client('wurst-plus', 'Wurst+', 'wurstplus', 'wurst plus'),
   client('meteor', 'Meteor Client', 'meteorclient', 'meteor client'),
   client('meteor-rejects', 'Meteor Rejects', 'meteorrejects', 'meteor rejects'),
@@ -54,7 +54,7 @@ export const FLAGGED_CLIENTS: readonly FlaggedClient[] = [
     'doomsdayclient',
   ),
 
-  row('cracked', 'tlauncher', 'TLauncher', 'tlauncher', 'tlskincape', 'tlskin'),
+  row('cracked', 'tlauncher', 'TLauncher', 'tlauncher', 'tlauncherorg', 'tlmods'),
   row('cracked', 'cracked-client', 'A cracked client', 'crackedclient', 'cracked client', 'crackedminecraft'),
 
   row(

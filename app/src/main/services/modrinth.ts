@@ -288,11 +288,6 @@ async function ask(address: string): Promise<unknown> {
 function catalogueError(error: unknown): unknown {
   const status = error instanceof HttpError ? error.status : undefined
   if (status === 404) return new Error('This mod is no longer in the catalogue.', { cause: error })
-  if (status === 429) {
-    return new Error('The catalogue is asked too much right now. Wait a minute, then try again.', {
-      cause: error,
-    })
-  }
   if (status === 410) {
     return new Error('The catalogue has changed. Update the launcher to use it again.', { cause: error })
   }

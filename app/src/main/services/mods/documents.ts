@@ -4,7 +4,7 @@ import { parse as parseTomlDocument } from 'smol-toml'
 import { isPlainObject } from '../../util/objects.js'
 
 /** Both may lack their end, so that none of them is searched for twice. */
-const STRING_OR_COMMENT = /"[^"\\]*(?:\\.[^"\\]*)*(?:"|$)|\/\/[^\n]*|\/\*.*?(?:\*\/|$)/gs
+const STRING_OR_COMMENT = /"[^"\\]*(?:\\(?:.|$)[^"\\]*)*(?:"|$)|\/\/[^\n]*|\/\*.*?(?:\*\/|$)/gs
 
 /** Also with comments, bare names, a comma too many and line breaks inside texts. Undefined when unreadable. */
 export function parseLenientJson(data: Buffer): unknown {

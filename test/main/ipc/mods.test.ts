@@ -1,0 +1,76 @@
+import assert from 'node:assert/strict'
+import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { after, test } from 'node:test'
+import { setTimeout as sleep } from 'node:timers/promises'
+import { startLauncher } from '../../launcher.js'
+import { jar } from '../../world/jar.js'
+import { fabricMod } from '../services/mods/mods-folder.js'
+
+const folder = mkdtempSync(join(tmpdir(), 'pelto-mod-requests-'))
+const dataDir = join(folder, 'data')
+mkdirSync(dataDir)
+const launcher = await startLauncher({
+  dataDir,
+  routes: {},
+  // Without a session bus the launcher can't reach the tester's own store of secrets.
+  env: { DBUS_SESSION_BUS_ADDRESS: 'disabled:' },
+})
+after(async () => {
+  await launcher.stop()
+  rmSync(folder, { recursive: true, force: true })
+})
+
+/** What the page was told on a channel, in order. */
+function told(channel: string): Record<string, unknown>[] {
+  return launcher.events.flatMap(({ kind, name, detail }) =>
+    kind === 'push' && name === channel ? [Object(detail)] : [],
+  )
+}
+
+async function until(test: () => unknown): Promise<void> {
+  for (let tries = 0; !test(); tries += 1) {
+    assert(tries < 400, 'It never happened')
+    await sleep(50)
+  }
+}
+
+const put = (name: string, content: Buffer | string) => {
+  writeFileSync(join(folder, name), content)
+  return join(folder, name)
+}
+
+test('dropped files are installed, and every page learns of the progress, its end and the new number', async () => {
+  const { mods: none } = await launcher.ask('shell:state')
+  assert.equal(none.count, 0)
+  const good = put('good.jar', fabricMod('good'))
+  const wurst = put('wurst.jar', jar({ 'net/wurstclient/W.class': '' }))
+  const reply = await launcher.ask('mods:install', { payload: { paths: [good, { path: wurst }] } })
+  assert.deepEqual([reply.installed.length, reply.mods.length, reply.stats.count], [2, 2, 2])
+  const phases = () => told('event:modProgress').map(({ phase }) => phase)
+  await until(() => phases().includes('done'))
+  assert.deepEqual(phases().slice(-2), ['copy', 'done'])
+  const counts = () => told('event:state').flatMap(({ mods }) => (mods ? [Object(mods).count] : []))
+  await until(() => counts().at(-1) === 2)
+  await until(() => told('event:toast').some(({ title }) => /^Wurst/.test(String(title))))
+
+  const off = await launcher.ask('mods:setEnabled', 'good.jar', false)
+  assert.deepEqual([off.id, off.previous, off.stats.enabled], ['good.jar.disabled', 'good.jar', 0])
+  const gone = await launcher.ask('mods:delete', off.id)
+  assert.deepEqual([gone.removed, gone.stats.count], [off.id, 1])
+  await until(() => counts().at(-1) === 1)
+})
+
+test('an install that fails ends its progress too', async () => {
+  const ends = () => told('event:modProgress').filter(({ phase }) => phase === 'done').length
+  const before = ends()
+  const { failed } = await launcher.ask('mods:install', { payload: { paths: [put('text.jar', 'text')] } })
+  assert.equal(failed.length, 1)
+  await until(() => ends() === before + 1)
+  const many = Array(201).fill(join(folder, 'good.jar'))
+  for (const paths of [many, [], ['x'.repeat(4096)]]) {
+    await assert.rejects(launcher.ask('mods:install', { payload: { paths } }), /file|mods/)
+  }
+  assert.equal((await launcher.ask('mods:list')).stats.count, 1)
+})

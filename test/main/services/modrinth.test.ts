@@ -1,0 +1,130 @@
+import assert from 'node:assert/strict'
+import { existsSync, mkdirSync, readdirSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { after, test } from 'node:test'
+import * as instances from '#app/main/services/instances.js'
+import * as modrinth from '#app/main/services/modrinth.js'
+import { paths } from '#app/main/services/paths.js'
+import { startWorld } from '../../world/file-server.js'
+import {
+  CATALOGUE,
+  CATALOGUE_FILES,
+  type CatalogueMod,
+  playCatalogue,
+  TOO_MANY_REQUESTS,
+} from '../../world/mod-catalogue.js'
+import { fabricMod, startLibrary } from './mods/mods-folder.js'
+
+const world = await startWorld()
+const { root, emptyInstance } = startLibrary()
+process.env.PELTO_ROUTES = await world.writeRoutes(root, [CATALOGUE, CATALOGUE_FILES])
+after(() => world.close())
+
+const SEARCH = `${CATALOGUE}/v2/search`
+
+function instanceFor(version: string, type?: string): { id: string; dir: string } {
+  const made = emptyInstance()
+  instances.update(made.id, {
+    version,
+    loader: type ? { type, version: '1', gameVersion: version, profile: '', at: 0 } : null,
+  })
+  return made
+}
+
+test('a search finds what suits the instance, and asks only once a minute', async t => {
+  playCatalogue(world, [
+    { id: 'AAAA', title: 'Lamp' },
+    { id: 'BBBB', title: 'Lamp for Quilt', loader: 'quilt' },
+    { id: 'CCCC', title: 'Old Lamp', game: '1.20.1' },
+  ])
+  const { id } = instanceFor('1.21.11')
+  const result = await modrinth.search(id, { query: ' lamp ', offset: -5 })
+  const [hit, ...others] = result.hits
+  assert.equal(others.length, 0)
+  assert.deepEqual(
+    [hit?.id, hit?.slug, hit?.title, hit?.description.length, hit?.categories.join(), hit?.updated],
+    [
+      'AAAA',
+      'lamp',
+      'Lamp',
+      320,
+      'adventure,decoration,magic,storage',
+      Date.UTC(2026, 6, 23, 4, 22, 27, 486),
+    ],
+  )
+  assert.deepEqual(
+    [result.total, result.loader, result.loaderIsAssumed, result.cached],
+    [1, 'fabric', true, false],
+  )
+
+  t.mock.timers.enable({ apis: ['Date'], now: Date.now() })
+  assert.equal((await modrinth.search(id, { query: 'lamp' })).cached, true)
+  assert.equal(world.count(SEARCH), 1)
+  t.mock.timers.tick(60_000)
+  assert.equal((await modrinth.search(id, { query: 'lamp' })).cached, false)
+
+  const quilt = await modrinth.search(instanceFor('1.21.11', 'Quilt').id, { offset: 9999 })
+  assert.deepEqual([quilt.loader, quilt.offset, quilt.total], ['quilt', 5000, 1])
+  const orders = world.requests.flatMap(({ path, query }) =>
+    path.endsWith('/search') ? [query.get('index')] : [],
+  )
+  assert.deepEqual(orders, ['relevance', 'relevance', 'downloads'])
+})
+
+test('a catalogue that is asked too much is asked again a little later', async () => {
+  world.route(SEARCH, [TOO_MANY_REQUESTS, { body: { hits: null } }])
+  const { hits, total } = await modrinth.search(instanceFor('1.19').id, {})
+  assert.deepEqual([hits, total], [[], 0])
+})
+
+test('a mod comes with the mods it requires, and never with a second one of what is there', async () => {
+  playCatalogue(world, [
+    { id: 'MAIN', title: 'Main', requires: ['LIBA', 'HAVE', 'GONE'] },
+    { id: 'LIBA', title: 'Lib A', requires: ['LIBB', 'MAIN'] },
+    { id: 'LIBB', title: 'Lib B', requires: ['LIBA'] },
+    { id: 'HAVE', title: 'Have' },
+  ])
+  const { id, dir } = instanceFor('1.21.11', 'fabric')
+  mkdirSync(dir, { recursive: true })
+  writeFileSync(join(dir, 'old.jar.disabled'), fabricMod('older', { provides: ['have'] }))
+  const result = await modrinth.install(id, { projectId: 'MAIN' })
+  const names = ['lib-a', 'lib-b', 'main'].map(name => `${name}-2.0+mc1.21.11.jar`)
+  assert.deepEqual(readdirSync(dir).sort(), [...names, 'old.jar.disabled'])
+  assert.deepEqual(result.installed.map(({ name }) => name).sort(), names)
+  assert.deepEqual(result.failed, [{ source: 'GONE', reason: 'This mod is no longer in the catalogue.' }])
+  assert.deepEqual([result.project.id, result.version.number], ['MAIN', '2.0+mc1.21.11'])
+
+  const again = await modrinth.install(id, { projectId: 'MAIN', versionId: 'vMAIN' })
+  assert.deepEqual([again.installed, again.duplicates.length], [[], 1])
+  assert.equal(readdirSync(dir).length, 4)
+})
+
+test('what is not safe or does not fit is refused, and leaves nothing behind', async () => {
+  const cases: [Partial<CatalogueMod>, RegExp][] = [
+    [{ game: '1.20.1' }, /no version of this mod for fabric and Minecraft 1\.21\.11/],
+    [{ file: { hashes: { sha1: 'a'.repeat(40) } } }, /./],
+    [{ file: { hashes: {} } }, /no checksum/],
+    [{ file: { url: 'http://cdn.modrinth.com/a.jar' } }, /secure/],
+    [{ file: { url: 'https://notmodrinth.com/a.jar' } }, /notmodrinth\.com/],
+    [{ file: { url: 'a.jar' } }, /no valid address/],
+    [{ version: { files: [{ url: 'https://cdn.modrinth.com/a.zip', filename: 'a.zip' }] } }, /no JAR/],
+    [{ version: { id: '../../x' } }, /not the id of a version/],
+    [{ jar: Buffer.from('no archive') }, /not a mod/],
+  ]
+  const { id, dir } = instanceFor('1.21.11')
+  for (const [changes, expected] of cases) {
+    playCatalogue(world, [{ id: 'MAIN', title: 'Main', ...changes }])
+    await assert.rejects(modrinth.install(id, { projectId: 'MAIN' }), expected)
+  }
+  playCatalogue(world, [{ id: 'MAIN', title: 'Main' }])
+  const asked = world.requests.length
+  for (const projectId of ['a/b', 'a.b', '', 'x'.repeat(65)]) {
+    await assert.rejects(modrinth.install(id, { projectId }), /not the id of a project/)
+  }
+  await assert.rejects(modrinth.install(instanceFor('').id, { projectId: 'MAIN' }), /Choose a game version/)
+  await assert.rejects(modrinth.install('none', { projectId: 'MAIN' }), /no longer exists/)
+  assert.equal(world.requests.length, asked)
+  await assert.rejects(modrinth.install(id, { projectId: 'MAIN', versionId: 'other' }), /not made for/)
+  assert.deepEqual(existsSync(dir) ? readdirSync(dir) : [], [])
+  assert.deepEqual(readdirSync(paths.temp), [])
+})

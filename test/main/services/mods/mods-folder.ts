@@ -1,0 +1,31 @@
+import { mkdtempSync, rmSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { after } from 'node:test'
+import * as instances from '#app/main/services/instances.js'
+import * as mods from '#app/main/services/mods/index.js'
+import * as settings from '#app/main/services/settings.js'
+import { jar } from '../../../world/jar.js'
+
+/** A launcher with an own data folder, and an empty instance for each call. Ends with the test file. */
+export function startLibrary(): { root: string; emptyInstance: () => { id: string; dir: string } } {
+  const root = mkdtempSync(join(tmpdir(), 'pelto-mods-'))
+  settings.init(join(root, 'data'))
+  instances.init()
+  mods.init()
+  after(() => {
+    mods.unwatchAll()
+    rmSync(root, { recursive: true, force: true })
+  })
+  return {
+    root,
+    emptyInstance() {
+      const { id } = instances.create()
+      return { id, dir: instances.modsPath(id) }
+    },
+  }
+}
+
+export function fabricMod(id: string, more: object = {}, files: Record<string, string> = {}): Buffer {
+  return jar({ 'fabric.mod.json': JSON.stringify({ id, name: id, version: '1', ...more }), ...files })
+}

@@ -1,0 +1,325 @@
+import assert from 'node:assert/strict'
+import {
+  existsSync,
+  mkdirSync,
+  readdirSync,
+  readFileSync,
+  rmSync,
+  statSync,
+  truncateSync,
+  utimesSync,
+  writeFileSync,
+} from 'node:fs'
+import { join } from 'node:path'
+import { test } from 'node:test'
+import { setTimeout as sleep } from 'node:timers/promises'
+import * as instances from '#app/main/services/instances.js'
+import { parseLenientJson, parseToml } from '#app/main/services/mods/documents.js'
+import * as mods from '#app/main/services/mods/index.js'
+import { paths } from '#app/main/services/paths.js'
+import type { ModEvent } from '#app/shared/records/mods.js'
+import { jar } from '../../../world/jar.js'
+import { DESCRIBED_MODS } from './described-mods.js'
+import { fabricMod, startLibrary } from './mods-folder.js'
+
+const { root, emptyInstance } = startLibrary()
+const WURST = jar({ 'fabric.mod.json': '{"id":"w","name":"W"}', 'net/wurstclient/W.class': '' })
+
+/** What the library tells while `run` works. */
+async function told(run: () => unknown): Promise<ModEvent[]> {
+  const events: ModEvent[] = []
+  const end = mods.on(event => events.push(event))
+  await run()
+  end()
+  return events
+}
+
+for (const { why, files, expected } of DESCRIBED_MODS) {
+  test(`a mod is described as its player should see it: ${why}`, async () => {
+    const { id, dir } = emptyInstance()
+    writeFileSync(join(dir, 'case.jar'), jar(files))
+    const [mod] = (await mods.list(id)).mods
+    assert.ok(mod)
+    const { name, hasIcon, ...fields } = expected
+    assert.deepEqual([mod.displayName, mod.error], [name, null])
+    for (const [field, value] of Object.entries(fields)) {
+      assert.deepEqual(new Map<string, unknown>(Object.entries(mod)).get(field), value, field)
+    }
+    if (hasIcon === undefined) return
+    const picture = mod.icon?.replace('app://cache', paths.cache)
+    assert.equal(picture !== undefined && readFileSync(picture, 'utf8') === 'picture', hasIcon)
+  })
+}
+
+test('descriptions made to hold the launcher up are read or refused quickly', () => {
+  const much = 500_000
+  const worst = ['"', '/*', '"\\', ' ', '\n', '[', '{a:', "'", '#', '=', 'a.', 'a=[', '[[a]]\n', 'a="""'].map(
+    part => Buffer.from(part.repeat(much / part.length)),
+  )
+  const started = performance.now()
+  for (const text of worst) {
+    parseLenientJson(text)
+    parseToml(text)
+  }
+  assert(performance.now() - started < 30_000)
+})
+
+test('a jar is read again only when it has changed, also after it was switched and after a restart', async () => {
+  const { id, dir } = emptyInstance()
+  const file = join(dir, 'a.jar')
+  const time = new Date(2020, 1, 1)
+  const write = (name: string, path: string) => {
+    writeFileSync(path, fabricMod(name, { icon: 'i.png' }, { 'i.png': name }))
+    utimesSync(path, time, time)
+  }
+  const nameNow = async () => (await mods.list(id)).mods[0]?.displayName
+  write('one', file)
+  assert.equal(await nameNow(), 'one')
+  // Same size, same time: only a second reading could tell.
+  write('two', file)
+  assert.equal(await nameNow(), 'one')
+  assert.equal(mods.setEnabled(id, 'a.jar', false).id, 'a.jar.disabled')
+  const [mod] = (await mods.list(id)).mods
+  assert.deepEqual([mod?.displayName, mod?.id, mod?.enabled], ['one', 'a.jar.disabled', false])
+  await sleep(1000)
+  mods.init()
+  assert.equal(await nameNow(), 'one')
+
+  // "Clear cache" takes the pictures away.
+  rmSync(paths.cache, { recursive: true })
+  const icon = (await mods.list(id)).mods[0]?.icon?.replace('app://cache', paths.cache)
+  assert.ok(icon && existsSync(icon))
+  assert.equal(await nameNow(), 'two')
+})
+
+test('files that are no mods, or none that the game could load, are listed with the reason', async () => {
+  const { id, dir } = emptyInstance()
+  writeFileSync(join(dir, 'text.jar'), 'just text')
+  writeFileSync(join(dir, 'huge.jar'), '')
+  truncateSync(join(dir, 'huge.jar'), 512 * 1024 * 1024 + 1)
+  mkdirSync(join(dir, 'folder.jar'))
+  writeFileSync(join(dir, 'notes.txt'), '')
+  const lying = fabricMod('liar')
+  lying.writeUInt32LE(0xfffffffe, lying.indexOf('PK\x01\x02') + 24)
+  writeFileSync(join(dir, 'liar.jar'), lying)
+  const { mods: list, stats } = await mods.list(id)
+  assert.deepEqual(
+    list.map(({ fileName, error }) => [fileName, error?.split('.')[0] ?? null]),
+    [
+      ['folder.jar', 'This is a folder, not a mod'],
+      ['huge.jar', 'This file is larger than 512 MB, too large for a mod'],
+      ['liar.jar', null],
+      ['text.jar', 'This file is no ZIP archive'],
+    ],
+  )
+  assert.deepEqual([stats.count, stats.byLoader], [4, { unknown: 3, fabric: 1 }])
+
+  rmSync(dir, { recursive: true })
+  const gone = await mods.list(id)
+  assert.deepEqual([gone.missing, gone.mods, gone.stats.count], [true, [], 0])
+})
+
+test('a client that is not allowed is switched off wherever it is met, and stays off', async () => {
+  const { id, dir } = emptyInstance()
+  writeFileSync(join(dir, 'w.jar'), WURST)
+  writeFileSync(join(dir, 'w.jar.disabled'), 'mine')
+  writeFileSync(join(dir, 'baritone.jar'), fabricMod('baritone'))
+  writeFileSync(join(dir, 'aristois.jar'), 'by its name alone')
+  const events = await told(() => mods.list(id))
+  assert.deepEqual(
+    events.map(event => event.type === 'flagged' && [event.replaces, event.name, event.flag.id]).sort(),
+    [
+      ['aristois.jar', 'aristois.jar.disabled', 'aristois'],
+      ['w.jar', 'w.1.jar.disabled', 'wurst'],
+    ],
+  )
+  assert.equal(readFileSync(join(dir, 'w.jar.disabled'), 'utf8'), 'mine')
+  const { stats } = await mods.list(id)
+  assert.deepEqual([stats.flagged, stats.blocked, stats.enabled], [3, 2, 1])
+
+  assert.throws(() => mods.setEnabled(id, 'w.1.jar', true), /Wurst.*"wurstclient"/)
+  mods.setEnabled(id, 'baritone.jar', false)
+  const bulk = mods.setEnabledBulk(id, true)
+  assert.deepEqual(
+    [bulk.changed, bulk.blockedNames.sort()],
+    [2, ['aristois.jar.disabled', 'w.1.jar.disabled']],
+  )
+})
+
+test('switching moves one file of the mods folder and never onto another', () => {
+  const { id, dir } = emptyInstance()
+  const game = instances.gamePath(id)
+  const before = readdirSync(game)
+  for (const name of ['', '.', '..', 'x/..', '/'])
+    assert.throws(() => mods.setEnabled(id, name, false), /name/)
+  assert.deepEqual(readdirSync(game), before)
+
+  const long = `${'😀'.repeat(62)}.jar`
+  const cases: [files: string[], asked: string, enabled: boolean, result: string][] = [
+    [['a.jar'], 'a.jar', false, 'a.jar.disabled'],
+    [['a.jar.disabled'], 'a.jar', true, 'a.jar'],
+    [['a.jar.disabled'], 'a.jar', false, 'a.jar.disabled'],
+    [['a.jar', 'a.jar.disabled'], 'a.jar', false, 'a.1.jar.disabled'],
+    [['a.jar', 'a.1.jar', 'a.jar.disabled'], 'a.jar.disabled', true, 'a.2.jar'],
+    [['A b.JAR.DISABLED'], 'A b.JAR.DISABLED', true, 'A b.JAR'],
+    [['a.jar'], '../../mods/a.jar', false, 'a.jar.disabled'],
+    // With the ending it would be longer than any disk allows.
+    [[long], long, false, `${'😀'.repeat(60)}.jar.disabled`],
+  ]
+  for (const [files, asked, enabled, result] of cases) {
+    for (const name of readdirSync(dir)) rmSync(join(dir, name))
+    for (const name of files) writeFileSync(join(dir, name), name)
+    assert.equal(mods.setEnabled(id, asked, enabled).id, result)
+    // Every file is still there with its content.
+    const left = readdirSync(dir).map(name => readFileSync(join(dir, name), 'utf8'))
+    assert.deepEqual(left.sort(), files.toSorted())
+  }
+  assert.throws(() => mods.setEnabled(id, 'none.jar', true), /no longer/)
+})
+
+test("the server network's own mods are counted and left alone", async () => {
+  const { id, dir } = emptyInstance()
+  const own = 'Pelto-Brand-1.0.0+mc1.21.jar'
+  for (const name of [own, 'other.jar']) writeFileSync(join(dir, name), fabricMod('x'))
+  const { mods: list, stats } = await mods.list(id)
+  assert.deepEqual([list.map(mod => mod.id), stats.count, stats.managedCount], [['other.jar'], 1, 1])
+  assert.equal(mods.capacity(id).count, 2)
+  assert.equal(mods.setEnabledBulk(id, false).changed, 1)
+  assert.throws(() => mods.setEnabled(id, own, false), /^Error: Pelto Brand/)
+  await assert.rejects(mods.remove(id, own), /^Error: Pelto Brand/)
+  assert.ok(existsSync(join(dir, own)))
+})
+
+test('a removed mod lies whole in the trash, beside others of the same name', async () => {
+  const name = `${'x'.repeat(251)}.jar`
+  const removed = await Promise.all(
+    ['one', 'two'].map(async content => {
+      const { id, dir } = emptyInstance()
+      writeFileSync(join(dir, name), content)
+      const { trash } = await mods.remove(id, `../${name}`)
+      assert.deepEqual(readdirSync(dir), [])
+      return readFileSync(trash, 'utf8')
+    }),
+  )
+  assert.deepEqual(removed, ['one', 'two'])
+  const { id, dir } = emptyInstance()
+  writeFileSync(join(dir, 'notes.txt'), '')
+  await assert.rejects(mods.remove(id, 'notes.txt'), /not the name of a mod/)
+  await assert.rejects(mods.remove(id, 'none.jar'), /no longer/)
+})
+
+test('one mod can be looked at closely', async () => {
+  const { id, dir } = emptyInstance()
+  const files = { 'a.mixins.json': '{}', 'com/a/B.class': '', 'com/a/c/D.class': '', 'META-INF/KEY.RSA': '' }
+  writeFileSync(join(dir, 'a.jar'), fabricMod('a', {}, files))
+  const { entryCount, mixinConfigs, signaturesPresent, topLevel, classCount } = await mods.inspect(
+    id,
+    'a.jar',
+  )
+  assert.deepEqual([entryCount, classCount, mixinConfigs, signaturesPresent], [5, 2, ['a.mixins.json'], true])
+  assert.deepEqual(topLevel, ['fabric.mod.json', 'a.mixins.json', 'com/a', 'META-INF/KEY.RSA'])
+})
+
+test('installing copies each jar once, gives another content another name, and says what failed', async () => {
+  const { id, dir } = emptyInstance()
+  const from = join(root, 'downloads')
+  mkdirSync(from)
+  const put = (name: string, content: Buffer | string) => {
+    writeFileSync(join(from, name), content)
+    return join(from, name)
+  }
+  const long = `${'é'.repeat(120)}😀.jar`
+  const sources = [
+    put('a.jar', fabricMod('a')),
+    { path: put('a b?.jar', fabricMod('ab')) },
+    put(
+      'pack.zip',
+      jar({
+        'x/a.jar': fabricMod('other'),
+        'a.jar': fabricMod('a'),
+        '__MACOSX/._a.jar': 'x',
+        '../up.jar': 'x',
+      }),
+    ),
+    put('wurst.jar', WURST),
+    put('xray.jar.disabled', fabricMod('xray')),
+    put(long, fabricMod('long')),
+    put('text.jar', 'text'),
+    put('pack.mrpack', fabricMod('pack')),
+    put('empty.zip', jar({ 'readme.txt': 'x' })),
+    join(from, 'gone.jar'),
+    from,
+  ]
+  const progress: number[] = []
+  const result = await mods.install(id, sources, ({ written, total }) => progress.push(written / total))
+  const installed = result.installed.map(({ name }) => name)
+  assert.deepEqual(installed.slice(0, 5), [
+    'a.jar',
+    'a b_.jar',
+    'a (1).jar',
+    'wurst.jar.disabled',
+    'xray.jar.disabled',
+  ])
+  assert.deepEqual(result.duplicates, [{ name: 'a.jar' }])
+  assert.deepEqual(
+    [result.blocked, result.flagged.map(({ flag, blocked }) => [flag.id, blocked])],
+    [
+      1,
+      [
+        ['wurst', true],
+        ['xray', true],
+      ],
+    ],
+  )
+  assert.deepEqual(
+    result.failed.map(({ source, reason }) => [source, /\.$/.test(reason)]),
+    ['text.jar', 'pack.mrpack', 'empty.zip', 'gone.jar', 'downloads'].map(name => [name, true]),
+  )
+  // Nothing but whole jars under the names that were told.
+  assert.deepEqual(readdirSync(dir).sort(), installed.sort())
+  assert.ok(readdirSync(dir).every(name => statSync(join(dir, name)).size > 100))
+  assert.equal(progress.at(-1), 1)
+  assert.deepEqual(existsSync(paths.temp) ? readdirSync(paths.temp) : [], [])
+})
+
+test('two installs at once never write over each other', async () => {
+  const { id, dir } = emptyInstance()
+  const sources = ['one', 'two', 'three', 'four'].map(name => {
+    const folder = join(root, name)
+    mkdirSync(folder)
+    writeFileSync(join(folder, 'same.jar'), fabricMod(name))
+    return join(folder, 'same.jar')
+  })
+  await Promise.all(sources.map(source => mods.install(id, [source])))
+  const names = (await mods.list(id)).mods.map(({ modId }) => modId)
+  assert.deepEqual(names.sort(), ['four', 'one', 'three', 'two'])
+  assert.equal(readdirSync(dir).length, 4)
+})
+
+test('a jar copied in by hand is noticed within a second, and never read before it is whole', async () => {
+  const { id, dir } = emptyInstance()
+  mods.watch(id)
+  mods.watch(id)
+  const whole = fabricMod('slow', { name: 'Whole' }, { 'a/B.class': 'x'.repeat(40_000) })
+  const seen: (string | null | undefined)[] = []
+  let noticed = 0
+  const end = mods.on(async event => {
+    if (event.type !== 'folder' || event.instanceId !== id) return
+    const [mod] = (await mods.list(id)).mods
+    seen.push(mod?.error ?? mod?.displayName)
+    if (mod?.displayName === 'Whole') noticed ||= performance.now()
+  })
+  // Slower than the quiet time that the watcher waits for.
+  for (let at = 0; at < whole.length; at += 15_000) {
+    writeFileSync(join(dir, 'slow.jar'), whole.subarray(at, at + 15_000), { flag: 'a' })
+    if (at + 15_000 < whole.length) await sleep(600)
+  }
+  const finished = performance.now()
+  while (noticed === 0 && performance.now() - finished < 20_000) await sleep(20)
+  end()
+  assert.equal(seen.at(-1), 'Whole')
+  assert.deepEqual(
+    seen.filter(text => text !== 'This file is still being copied.' && text !== 'Whole'),
+    [],
+  )
+})
