@@ -8,6 +8,7 @@ import { application } from '../platform/index.js'
 import * as accounts from './services/accounts/index.js'
 import * as assistant from './services/assistant/index.js'
 import * as discord from './services/discord.js'
+import * as entitlements from './services/entitlements.js'
 import * as instances from './services/instances.js'
 import * as logs from './services/logs.js'
 import * as launch from './services/minecraft/launch.js'
@@ -53,6 +54,7 @@ const STARTS: readonly Step[] = [
   { name: 'network', run: () => network.init() },
   { name: 'assistant', run: () => assistant.init() },
   { name: 'servers', run: () => servers.init() },
+  { name: 'admin flag', run: () => void entitlements.refresh() },
   { name: 'selected instance', run: prepareSelectedInstance },
   {
     name: 'wallpaper',
@@ -75,6 +77,7 @@ const STARTS: readonly Step[] = [
 const SHUTDOWNS: readonly Step[] = [
   { name: 'play', run: () => launch.shutdown() },
   { name: 'mods', run: () => mods.unwatchAll() },
+  { name: 'accounts', run: () => accounts.shutdown() },
   { name: 'logs', run: () => logs.shutdown() },
   { name: 'network', run: () => network.shutdown() },
   { name: 'wallpaper', run: () => wallpaper.shutdown() },

@@ -10,6 +10,7 @@ import type { ShellRoot, ShellState, StatePatch } from '../shared/records/shell.
 import { pushState } from './push.js'
 import * as accounts from './services/accounts/index.js'
 import * as discord from './services/discord.js'
+import * as entitlements from './services/entitlements.js'
 import * as instances from './services/instances.js'
 import * as launch from './services/minecraft/launch.js'
 import * as mods from './services/mods/index.js'
@@ -94,9 +95,13 @@ const PARTS: { readonly [P in Part]: Entry<P> } = {
     },
   },
   badges: { read: () => stats.badgeList(), follow: changed => stats.on(changed) },
-  sections: { read: () => visibleSettingsSections(read('entitlements').admin) },
+  sections: {
+    read: () => visibleSettingsSections(entitlements.snapshot().admin),
+    follow: changed => entitlements.on(changed),
+  },
   entitlements: {
-    read: () => ({ ...INITIAL_STATE.entitlements, dev: mainWindow.isDev(), baseUrl: settings.apiBase() }),
+    read: () => entitlements.context(),
+    follow: changed => entitlements.on(changed),
   },
   wallpaper: { read: () => wallpaper.state(), follow: changed => wallpaper.on(changed) },
   api: { read: () => ({ base: settings.apiBase() }), follow: onSettings },

@@ -3,12 +3,15 @@
  * them stand until the program ends.
  */
 import type { LinkEvent } from '../shared/records/discord.js'
+import type { AccountEvent } from '../shared/records/accounts.js'
 import type { ModEvent } from '../shared/records/mods.js'
 import type { StatsEvent } from '../shared/records/stats.js'
 import * as game from './ipc/game.js'
 import * as pageState from './page-state.js'
 import { forward, send } from './push.js'
 import * as discord from './services/discord.js'
+import * as accounts from './services/accounts/index.js'
+import * as entitlements from './services/entitlements.js'
 import * as instances from './services/instances.js'
 import * as jobs from './services/jobs.js'
 import * as logs from './services/logs.js'
@@ -34,7 +37,9 @@ export function wire(): void {
   pageState.follow()
   settings.get().on('change', ({ data }) => send('event:settings', data))
   network.on(forward('event:net'))
+  entitlements.on(forward('event:entitlements'))
   logs.on(forward('event:gameLog'))
+  accounts.on(tellOfAccounts)
   servers.on(forward('event:serverPing'))
   scanner.on(forward('event:scanProgress'))
   jobs.on(forward('event:download'))
@@ -51,6 +56,17 @@ export function wire(): void {
   settings.get().on('change', ({ changed }) => {
     if (changed.some(path => PRESENCE_SETTINGS.includes(path))) presence.reconfigure()
   })
+}
+
+/** Accounts that the launcher's own service has heard of since the start. */
+const reported = new Set<string>()
+
+function tellOfAccounts(event: AccountEvent): void {
+  if (event.type === 'login-flow') send('event:loginFlow', event)
+  const id = accounts.active()?.id
+  if (event.type !== 'accounts' || id === undefined || reported.has(id)) return
+  reported.add(id)
+  telemetry.report('login')
 }
 
 function celebrate(event: StatsEvent): void {

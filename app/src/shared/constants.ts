@@ -40,6 +40,7 @@ export const API = {
     stats: '/v1/stats',
     announcements: '/v1/announcements',
     versionPolicy: '/v1/version-policy',
+    entitlements: '/v1/entitlements',
     health: '/v1/health',
     /** Followed by `?q=` and the search text. */
     serverSearch: '/v1/servers/search',

@@ -146,12 +146,21 @@ export class HttpError extends Error {
   readonly body: string | undefined
   /** What happened, in technical words. */
   readonly problem: string | undefined
+  /** Of the reply, with names in lower case. */
+  readonly headers: http.IncomingHttpHeaders
 
   constructor(
     message: string,
-    details: { status?: number; url?: string; body?: string; problem?: string } = {},
+    details: {
+      status?: number
+      url?: string
+      body?: string
+      problem?: string
+      headers?: http.IncomingHttpHeaders
+    } = {},
   ) {
     super(message)
+    this.headers = details.headers ?? {}
     this.status = details.status
     this.url = details.url
     this.body = details.body
@@ -186,7 +195,7 @@ export async function request(url: string, options: RequestOptions = {}): Promis
       const status = response.statusCode ?? 0
       if (!isSuccess(status)) {
         const body = await readAll(response).then(String, () => '')
-        throw refusal(status, url, body.slice(0, STATUS_BODY_CHARACTERS))
+        throw refusal(status, url, body.slice(0, STATUS_BODY_CHARACTERS), response.headers)
       }
       if (options.expectJson) return parseJson(textOf(await readAll(response)), status, url)
       handedOver = true
@@ -332,7 +341,7 @@ async function retrying<T>(
   }
 }
 
-function refusal(status: number, url: string, body?: string): HttpError {
+function refusal(status: number, url: string, body?: string, headers?: http.IncomingHttpHeaders): HttpError {
   const message =
     MESSAGES[status] ??
     (status >= 500 || status === 408
@@ -343,6 +352,7 @@ function refusal(status: number, url: string, body?: string): HttpError {
     url,
     problem: `the answer is ${status}`,
     ...(body !== undefined && { body }),
+    ...(headers && { headers }),
   })
 }
 

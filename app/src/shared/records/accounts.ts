@@ -89,7 +89,7 @@ export type LoginStatus =
   | 'declined'
   | 'cancelled'
 
-/** One sign-in under way, without its secrets. */
+/** One sign-in under way. Its secrets are kept elsewhere. */
 export interface PublicLoginFlow {
   id: string
   mode: LoginMode
@@ -112,14 +112,6 @@ export interface PublicLoginFlow {
   /** Both are there once the sign-in is done. */
   account?: PublicAccount
   name?: string
-}
-
-/** One sign-in under way. Holds secrets: never leaves the back end. */
-export interface LoginFlow extends PublicLoginFlow {
-  state?: string
-  /** Closes the open sign-in window. */
-  close?: (() => void) | null
-  deviceCode?: string
 }
 
 export interface WindowLoginStart {

@@ -8,6 +8,7 @@ import { LIMITS } from '../../../shared/constants.js'
 import { RAM_PRESETS, THEMES, visibleSettingsSections } from '../../../shared/defaults.js'
 import type { SettingsDocument, SettingsPatch } from '../../../shared/records/settings.js'
 import * as pageState from '../../page-state.js'
+import * as entitlements from '../../services/entitlements.js'
 import * as settings from '../../services/settings.js'
 import { isPlainObject } from '../../util/objects.js'
 import { define } from '../registry.js'
@@ -16,6 +17,7 @@ import { define } from '../registry.js'
 const ADMIN_SECTIONS = ['advanced', 'developer'] as const
 const JSON_FILES = [{ name: 'Settings', extensions: ['json'] }]
 
+define('entitlements:refresh', () => entitlements.refresh())
 define('settings:getAll', () => ({
   settings: settings.all(),
   sections: visibleSettingsSections(isAdmin()),

@@ -1,14 +1,33 @@
 /** The player's game accounts: who is signed in, who plays, and with which token. */
+import { cancelAll } from './flows.js'
+import { stopUpkeep } from './upkeep.js'
+
 export { hasClientId } from './client-id.js'
+export { cancelLogin } from './flows.js'
+export { beginLogin } from './login.js'
+export { signInWithSession } from './session.js'
 export {
   active,
   avatarPath,
   get,
-  init,
   list,
   on,
   publicAccount,
   remove,
   setActive,
 } from './store.js'
-export { type AccountToken, accessTokenFor } from './upkeep.js'
+export {
+  type AccountToken,
+  accessTokenFor,
+  init,
+  refresh,
+  refreshSkin,
+  refreshStale,
+  setSkin,
+} from './upkeep.js'
+
+/** Ends the sign-ins under way. Whatever is stored stays. */
+export function shutdown(): void {
+  stopUpkeep()
+  cancelAll()
+}

@@ -1,5 +1,6 @@
-import { mkdirSync } from 'node:fs'
-import { join } from 'node:path'
+import { mkdirSync, readdirSync, readFileSync, rmSync } from 'node:fs'
+import { basename, dirname, join } from 'node:path'
+import { APP } from '../../../shared/constants.js'
 import type {
   AccountEvent,
   AccountKind,
@@ -24,7 +25,7 @@ export type SignedInAccount = Omit<AccountRecord, 'addedAt' | 'source'> & { sour
 type AccountsStore = SecureStore<AccountRecord, AccountsMeta>
 
 /** A token that is about to end counts as ended. */
-const EXPIRY_MARGIN_MS = 60_000
+export const EXPIRY_MARGIN_MS = 60_000
 /** Inside the cache folder, which the pages read as `app://cache/`. */
 const AVATAR_FOLDER = 'avatars'
 
@@ -33,6 +34,8 @@ const listeners = new Listeners<AccountEvent>('accounts')
 let store: AccountsStore | undefined
 
 export const on = listeners.add
+/** For the other rooms of this folder. */
+export const emit = listeners.tell
 
 /** Opens the accounts, but none of their tokens yet. */
 export function init(): AccountsStore {
@@ -78,12 +81,14 @@ export function setActive(id: string): AccountList {
   return changed()
 }
 
+/** Signs somebody out. No secret of theirs stays on the disk. */
 export function remove(id: string): AccountList {
   requireAccount(id)
   const { records, data } = opened()
   const left = records.filter(record => record.id !== id)
   if (data.meta.activeId === id) data.meta = { activeId: left[0]?.id ?? null }
   data.records = left
+  forgetCopies(id)
   return changed()
 }
 
@@ -113,7 +118,7 @@ export function updateAccount(patch: AccountPatch): AccountRecord | null {
 export function publicAccount(record: AccountRecord): PublicAccount {
   const source = record.source === 'session' ? 'session' : 'microsoft'
   const { id, name, uuid, addedAt, lastLogin, tokenExpiresAt } = record
-  const endsSoon = (tokenExpiresAt ?? 0) - Date.now() < EXPIRY_MARGIN_MS
+  const endsSoon = endsWithin(EXPIRY_MARGIN_MS, record)
   return {
     id,
     name,
@@ -136,6 +141,21 @@ export function avatarPath(uuid: string): string {
   return join(avatarFolder(), `${uuid}.png`)
 }
 
+/** Address for the pages, another one each time: they keep the old picture otherwise. */
+export function avatarUrl(uuid: string): string {
+  return `${APP.protocol}://cache/${AVATAR_FOLDER}/${basename(avatarPath(uuid))}?at=${Date.now()}`
+}
+
+/** True when the token ends within this time, or when nobody can say. */
+export function endsWithin(
+  ms: number,
+  { tokenExpiresAt, lastLogin }: Pick<AccountRecord, 'tokenExpiresAt' | 'lastLogin'>,
+): boolean {
+  const now = Date.now()
+  // Since the sign-in the clock has been set back, so the end it gave means nothing any more.
+  return (tokenExpiresAt ?? 0) - now < ms || lastLogin > now + EXPIRY_MARGIN_MS
+}
+
 function opened(): AccountsStore {
   if (!store) throw new Error('The accounts are not open yet.')
   return store
@@ -149,6 +169,16 @@ function changed(): AccountList {
   opened().save()
   listeners.tell({ type: 'accounts' })
   return list()
+}
+
+/** Unreadable files were moved aside whole, sealed tokens included. */
+function forgetCopies(id: string): void {
+  const folder = dirname(paths.files.accounts)
+  for (const name of readdirSync(folder)) {
+    if (!name.startsWith(`${basename(paths.files.accounts)}.corrupt-`)) continue
+    const copy = join(folder, name)
+    if (readFileSync(copy, 'utf8').includes(id)) rmSync(copy)
+  }
 }
 
 function avatarFolder(): string {

@@ -1,5 +1,25 @@
-import type { AccountRecord } from '../../../shared/records/accounts.js'
-import { active, get } from './store.js'
+/** Keeps the stored accounts usable: tokens that last, names and skins that are up to date. */
+import { MS_OAUTH, msEndpoints } from '../../../shared/constants.js'
+import type { AccountRecord, PublicAccount, SkinChange } from '../../../shared/records/accounts.js'
+import { messageOf } from '../../util/errors.js'
+import { HttpError } from '../../util/http.js'
+import { logger } from '../../util/logger.js'
+import { holdsSecret } from '../secure-store.js'
+import { ask, oauthErrorCode, postForm, textOf, withLimit } from './ask.js'
+import { requireMsClientId } from './client-id.js'
+import { completeSignIn, downloadAvatar } from './profile.js'
+import { fetchProfileOf, verifySession } from './session.js'
+import {
+  active,
+  EXPIRY_MARGIN_MS,
+  emit,
+  endsWithin,
+  get,
+  init as openStore,
+  publicAccount,
+  updateAccount,
+} from './store.js'
+import { acquireXboxTokens } from './token-chain.js'
 
 /** Holds a token: never leaves the back end. */
 export interface AccountToken {
@@ -8,12 +28,134 @@ export interface AccountToken {
   token: string
 }
 
+const CHECK_EVERY_MS = 10 * 60_000
+const LOOK_AHEAD_MS = 5 * 60_000
+/** Somebody may have pressed Play and wait for it. */
+const REFRESH_MS = 60_000
+const UPLOAD_MS = 20_000
+
+const log = logger.scope('accounts')
+/** The running renewal of each account. Microsoft's tokens change with each, so two at once would quarrel. */
+const refreshes = new Map<string, Promise<PublicAccount>>()
+let timer: NodeJS.Timeout | undefined
+
+export function init(): void {
+  openStore()
+  timer ??= setInterval(() => void refreshStale(), CHECK_EVERY_MS).unref()
+}
+
+export function stopUpkeep(): void {
+  clearInterval(timer)
+  timer = undefined
+}
+
 /** The token that a launch hands to the game; the active account's without an id. */
 export async function accessTokenFor(id?: string): Promise<AccountToken> {
-  const account = id ? get(id) : active()
+  let account = id ? get(id) : active()
   if (!account) throw new Error('Nobody is signed in. Sign in first, then press Play again.')
+  if (account.source === 'session') {
+    if (account.accessToken) await verifySession(account)
+  } else if (holdsSecret(account, 'refreshToken') && endsWithin(EXPIRY_MARGIN_MS, account)) {
+    // Without a new token there is still the old one: single player works with it, and the internet may be gone.
+    await refresh(account.id).catch(error => log.warn(`Playing with the old token: ${messageOf(error)}`))
+  }
+  account = get(account.id) ?? account
   const token = account.accessToken
   // Another computer's file, or a system storage that stays locked.
   if (!token) throw new Error(`The sign-in of ${account.name} can't be read any more. Sign in again.`)
   return { account, token }
+}
+
+/** Gets new tokens for an account without the player. */
+export function refresh(id?: string): Promise<PublicAccount> {
+  const account = requireAccount(id)
+  const running = refreshes.get(account.id)
+  if (running) return running
+  const started = renew(account).finally(() => refreshes.delete(account.id))
+  refreshes.set(account.id, started)
+  return started
+}
+
+/** Renews what ends soon, one after the other, and tells how many accounts that were. Never rejects. */
+export async function refreshStale(): Promise<number> {
+  const due = openStore().records.filter(
+    record => holdsSecret(record, 'refreshToken') && endsWithin(LOOK_AHEAD_MS, record),
+  )
+  for (const { id, name } of due) {
+    await refresh(id).catch(error => {
+      const words = messageOf(error)
+      log.warn(`The sign-in of ${name} could not be renewed: ${words}`)
+      emit({ type: 'refresh-failed', id, error: words })
+    })
+  }
+  return due.length
+}
+
+/** Without an address the worn skin is sent again, which changes the arms alone. */
+export async function setSkin(id: string | undefined, change: SkinChange): Promise<PublicAccount> {
+  const account = requireAccount(id)
+  const url = textOf(change.url)
+  const variant = textOf(change.variant).toLowerCase() === 'slim' ? 'slim' : 'classic'
+  if (url && !/^https:\/\//i.test(url)) {
+    throw new Error('The address of a skin has to begin with https://. Check it and try again.')
+  }
+  const address = url || account.activeSkin?.url
+  if (!address) throw new Error('There is no skin to change yet. Enter the address of one.')
+  const { token } = await accessTokenFor(account.id)
+  await ask(MS_OAUTH.skinApi, {
+    method: 'POST',
+    auth: token,
+    body: { variant, url: address },
+    timeout: UPLOAD_MS,
+    retries: 0,
+  }).catch(error => {
+    const refused = error instanceof HttpError && error.status === 400
+    const words = refused
+      ? "The game services can't use this picture. A skin is a PNG of 64 × 64 pixels."
+      : messageOf(error)
+    throw new Error(words, { cause: error })
+  })
+  return refreshSkin(account.id)
+}
+
+/** Reads name and skins anew. */
+export async function refreshSkin(id?: string): Promise<PublicAccount> {
+  const account = requireAccount(id)
+  const { token } = await accessTokenFor(account.id)
+  const profile = await fetchProfileOf(account, token)
+  const { name, skins, activeSkin } = profile
+  const avatar = await downloadAvatar(profile)
+  const record = updateAccount({ id: account.id, name, skins, activeSkin, avatar })
+  if (!record) throw new Error(`${account.name} was signed out meanwhile.`)
+  emit({ type: 'accounts' })
+  return publicAccount(record)
+}
+
+async function renew({ name, refreshToken, source }: AccountRecord): Promise<PublicAccount> {
+  if (!refreshToken) {
+    throw new Error(
+      source === 'session'
+        ? `${name} is signed in with a game session, which can't be renewed. Paste a new one when it runs out.`
+        : `${name} can't be signed in again without you. Sign in once more.`,
+    )
+  }
+  const clientId = requireMsClientId()
+  const { token, scope } = msEndpoints(clientId)
+  const form = { client_id: clientId, grant_type: 'refresh_token', refresh_token: refreshToken, scope }
+  return withLimit(REFRESH_MS, undefined, async signal => {
+    const reply = await postForm(token, form, { retries: 1, signal }).catch(error => {
+      if (oauthErrorCode(error) !== 'invalid_grant') throw error
+      throw new Error(`Microsoft no longer accepts the sign-in of ${name}. Sign in again.`, { cause: error })
+    })
+    const accessToken = textOf(reply.access_token)
+    if (!accessToken) throw new Error(`Microsoft gave ${name} no new sign-in. Sign in again.`)
+    const xbox = await acquireXboxTokens(accessToken, signal)
+    return completeSignIn(reply, xbox, { refreshToken, signal, isWanted: stored => get(stored) !== null })
+  })
+}
+
+function requireAccount(id?: string): AccountRecord {
+  const account = id ? get(id) : active()
+  if (!account) throw new Error('This account is no longer in the launcher. Sign in again.')
+  return account
 }

@@ -1,0 +1,87 @@
+/** The requests of every sign-in: what they send, what they learn from each reply, and what a failure means. */
+import { HttpError, type RequestOptions, request } from '../../util/http.js'
+import { fieldsOf, parseJson } from '../../util/json.js'
+import * as clock from './clock.js'
+
+export type Reply = Record<string, unknown>
+
+/** What a service hands out and wants back with the next request. */
+export interface Session {
+  cookie: string
+}
+
+export interface AskOptions extends Omit<RequestOptions, 'expectJson'> {
+  session?: Session
+}
+
+const ATTEMPT_MS = 20_000
+const JSON_TYPE = 'application/json'
+const FORM_TYPE = 'application/x-www-form-urlencoded'
+
+/** The reply's JSON object; an empty one when it holds something else. */
+export async function ask(url: string, options: AskOptions = {}): Promise<Reply> {
+  const { session, headers, ...others } = options
+  const cookies: Record<string, string> = session?.cookie ? { cookie: session.cookie } : {}
+  try {
+    const reply = await request(url, {
+      timeout: ATTEMPT_MS,
+      ...others,
+      headers: { accept: JSON_TYPE, ...cookies, ...headers },
+    })
+    clock.learn(reply.headers.get('date'))
+    const given = reply.response.headers['set-cookie'] ?? []
+    if (session && given.length > 0) session.cookie = given.map(text => text.split(';')[0]).join('; ')
+    return parseReply(await reply.text())
+  } catch (error) {
+    if (error instanceof HttpError) clock.learn(error.headers.date)
+    throw error
+  }
+}
+
+export function post(url: string, body: object, options: AskOptions = {}): Promise<Reply> {
+  return ask(url, { ...options, method: 'POST', body })
+}
+
+export function postForm(
+  url: string,
+  form: Record<string, string>,
+  options: AskOptions = {},
+): Promise<Reply> {
+  const headers = { 'content-type': FORM_TYPE, ...options.headers }
+  return ask(url, { ...options, method: 'POST', headers, body: String(new URLSearchParams(form)) })
+}
+
+/** An empty object for everything that holds no JSON object. */
+export function parseReply(text = ''): Reply {
+  return fieldsOf(parseJson(text)) ?? {}
+}
+
+export function textOf(value: unknown): string {
+  return typeof value === 'string' ? value : ''
+}
+
+export function statusOf(error: unknown): number | undefined {
+  return error instanceof HttpError ? error.status : undefined
+}
+
+/** The code that Microsoft gives for a refusal, as `authorization_pending`. */
+export function oauthErrorCode(error: unknown): string {
+  return error instanceof HttpError ? textOf(parseReply(error.body).error) : ''
+}
+
+/** Gives a piece of work a limit; the player is told when it runs out. */
+export async function withLimit<T>(
+  ms: number,
+  signal: AbortSignal | undefined,
+  work: (signal: AbortSignal) => Promise<T>,
+): Promise<T> {
+  const limit = AbortSignal.timeout(ms)
+  try {
+    return await work(signal ? AbortSignal.any([signal, limit]) : limit)
+  } catch (error) {
+    if (!limit.aborted || signal?.aborted) throw error
+    throw new Error('Signing in took too long. Check your internet connection and try again.', {
+      cause: error,
+    })
+  }
+}

@@ -1,0 +1,151 @@
+/** The player's profile at the game services, and the end of every sign-in with Microsoft: the stored account. */
+import { MS_OAUTH } from '../../../shared/constants.js'
+import type {
+  AccountPatch,
+  AccountRecord,
+  CapeEntry,
+  PublicAccount,
+  SkinEntry,
+} from '../../../shared/records/accounts.js'
+import { messageOf } from '../../util/errors.js'
+import { CancelledError, downloadFile } from '../../util/http.js'
+import { logger } from '../../util/logger.js'
+import { isPlainObject } from '../../util/objects.js'
+import { ask, type Reply, statusOf, textOf } from './ask.js'
+import type { XboxTokens } from './signed-requests.js'
+import { avatarPath, avatarUrl, emit, publicAccount, upsertAccount } from './store.js'
+import { type IdTokenClaims, loginMinecraft } from './token-chain.js'
+import { readTokenClaims } from './token-claims.js'
+
+export interface GameProfile {
+  id: string
+  name: string
+  skins: SkinEntry[]
+  /** The one that is worn. */
+  activeSkin: SkinEntry | null
+  cape: CapeEntry | null
+}
+
+export interface CompletionOptions {
+  /** Kept when Microsoft's reply has no new one. */
+  refreshToken?: string | null
+  signal?: AbortSignal
+  /** Asked right before the account is stored: the player may have changed their mind meanwhile. */
+  isWanted(accountId: string): boolean
+}
+
+/** The state of what is worn. */
+const WORN = 'ACTIVE'
+const PROFILE_MS = 15_000
+const AVATAR_MS = 20_000
+const DAY_S = 86_400
+const HOUR_S = 3600
+
+const log = logger.scope('accounts')
+
+/** Takes Microsoft's reply and what Xbox Live made of it. Nothing is stored before everything has worked. */
+export async function completeSignIn(
+  tokens: Reply,
+  xbox: XboxTokens,
+  { refreshToken = null, signal, isWanted }: CompletionOptions,
+): Promise<PublicAccount> {
+  const login = await loginMinecraft(xbox, readIdTokenClaims(tokens), signal)
+  const accessToken = textOf(login.access_token)
+  const profile = await fetchProfile(accessToken, signal)
+  const avatar = await downloadAvatar(profile, signal)
+  if (!isWanted(profile.id)) throw new CancelledError('The sign-in was cancelled.')
+  const now = Date.now()
+  const record = upsertAccount({
+    ...profileFields(profile),
+    avatar,
+    accessToken,
+    refreshToken: textOf(tokens.refresh_token) || refreshToken,
+    tokenExpiresAt: now + secondsOf(login.expires_in, DAY_S) * 1000,
+    msTokenExpiresAt: now + secondsOf(tokens.expires_in, HOUR_S) * 1000,
+    xuid: xbox.xuid,
+    uhs: xbox.uhs,
+    lastLogin: now,
+    source: 'microsoft',
+  })
+  emit({ type: 'accounts' })
+  log.info(`Signed in: ${record.name} (${record.id})`)
+  return publicAccount(record)
+}
+
+export async function fetchProfile(accessToken: string, signal?: AbortSignal): Promise<GameProfile> {
+  const options = { auth: accessToken, timeout: PROFILE_MS, retries: 1, ...(signal ? { signal } : {}) }
+  const reply = await ask(MS_OAUTH.mcProfile, options).catch(error => {
+    if (statusOf(error) !== 404) throw error
+    throw new Error(
+      'This account has no Minecraft profile. Buy Minecraft: Java Edition or choose your player name at minecraft.net, then sign in again.',
+      { cause: error },
+    )
+  })
+  const { id, name } = reply
+  if (typeof id !== 'string' || typeof name !== 'string' || !/^[\da-f-]{32,36}$/i.test(id) || name === '') {
+    throw new Error("Your Minecraft profile can't be read at the moment. Try again in a few minutes.")
+  }
+  const skins = entriesOf(reply.skins).map(toSkin)
+  const cape = entriesOf(reply.capes).find(({ state }) => state === WORN)
+  return {
+    id,
+    name,
+    skins,
+    activeSkin: skins.find(({ state }) => state === WORN) ?? skins[0] ?? null,
+    cape: cape ? { id: textOf(cape.id), url: securely(textOf(cape.url)), alias: textOf(cape.alias) } : null,
+  }
+}
+
+/** What every way of signing in takes from the profile. */
+export function profileFields({
+  id,
+  name,
+  skins,
+  activeSkin,
+  cape,
+}: GameProfile): Pick<AccountRecord, 'id' | 'uuid' | 'name' | 'skins' | 'activeSkin' | 'cape'> &
+  AccountPatch {
+  return { id, uuid: id, name, skins, activeSkin, cape }
+}
+
+/** Address under which the pages find the picture of the worn skin. Null without one: nobody waits for a picture. */
+export async function downloadAvatar(
+  { id, activeSkin }: GameProfile,
+  signal?: AbortSignal,
+): Promise<string | null> {
+  if (!activeSkin?.url) return null
+  try {
+    const options = { timeout: AVATAR_MS, retries: 2, ...(signal ? { signal } : {}) }
+    await downloadFile(activeSkin.url, avatarPath(id), options)
+    return avatarUrl(id)
+  } catch (error) {
+    log.warn(`The skin of ${id} could not be fetched: ${messageOf(error)}`)
+    return null
+  }
+}
+
+/** Who signed in, if Microsoft says so. */
+export function readIdTokenClaims({ id_token: token }: Reply): IdTokenClaims | null {
+  const claims = readTokenClaims(textOf(token)) ?? {}
+  const email = claims.preferred_username ?? claims.email ?? claims.upn
+  if (typeof email !== 'string' || email === '') return null
+  return { email, name: typeof claims.name === 'string' ? claims.name : null }
+}
+
+function toSkin({ id, state, url, variant }: Reply): SkinEntry {
+  return { id: textOf(id), state: textOf(state), url: securely(textOf(url)), variant: textOf(variant) }
+}
+
+/** The game services give plain addresses, but the same pictures are there over https. */
+function securely(url: string): string {
+  return url.replace(/^http:/i, 'https:')
+}
+
+function entriesOf(list: unknown): Reply[] {
+  return Array.isArray(list) ? list.filter(isPlainObject) : []
+}
+
+function secondsOf(value: unknown, otherwise: number): number {
+  const seconds = Number(value)
+  return seconds > 0 && Number.isFinite(seconds) ? seconds : otherwise
+}

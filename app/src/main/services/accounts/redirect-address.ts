@@ -1,0 +1,74 @@
+/**
+ * The address that ends a sign-in in the window. Microsoft accepts only those registered for an application,
+ * and says so on the page that it would show the player. So each candidate's page is looked at first.
+ */
+import { messageOf } from '../../util/errors.js'
+import { routed } from '../../util/http.js'
+import * as settings from '../settings.js'
+import { buildAuthorizeUrl } from './authorize.js'
+import { currentMsEndpoints, requireMsClientId } from './client-id.js'
+
+/** Nothing of the player's can help: another way of signing in has to. */
+export class RedirectUnavailableError extends Error {
+  readonly code = 'E_REDIRECT_UNAVAILABLE'
+}
+
+type Verdict = 'ok' | 'refused' | 'error-page'
+
+const PROBE_MS = 10_000
+/** The pages hold some 100 KB; what they say to the player stands far in front of this. */
+const PAGE_CHARACTERS = 1024 * 1024
+const OTHER_WAY = 'Sign in with a game session instead.'
+
+/** The last one that was accepted, with the application it was accepted for. */
+let accepted: { clientId: string; address: string } | undefined
+
+export async function resolveRedirectUri(): Promise<string> {
+  const chosen = process.env.PELTO_MS_REDIRECT_URI || settings.all().advanced.microsoftRedirectUri
+  if (chosen) return chosen
+  const clientId = requireMsClientId()
+  if (accepted?.clientId === clientId) return accepted.address
+  for (const address of currentMsEndpoints().redirectCandidates) {
+    const verdict = await probe(clientId, address)
+    if (verdict === 'ok') {
+      accepted = { clientId, address }
+      return address
+    }
+    if (verdict === 'error-page') {
+      throw new RedirectUnavailableError(`Microsoft doesn't accept sign-ins from this launcher. ${OTHER_WAY}`)
+    }
+  }
+  throw new RedirectUnavailableError(`This launcher isn't fully registered with Microsoft yet. ${OTHER_WAY}`)
+}
+
+async function probe(clientId: string, redirectUri: string): Promise<Verdict> {
+  const url = buildAuthorizeUrl({ clientId, redirectUri, state: 'probe', challenge: 'x'.repeat(43) })
+  try {
+    const signal = AbortSignal.timeout(PROBE_MS)
+    // Whatever the status, the page's text decides.
+    const reply = await fetch(routed(url), { headers: { accept: 'text/html' }, signal })
+    return judge((await reply.text()).slice(0, PAGE_CHARACTERS))
+  } catch (error) {
+    throw new Error(`Microsoft's sign-in page can't be reached: ${messageOf(error)}`, { cause: error })
+  }
+}
+
+export function judge(page: string): Verdict {
+  if (/redirect_uri(?:'|&#39;) is not valid|matches a redirect URI registered/i.test(page)) return 'refused'
+  // Only what the player would read: scripts name errors that never happened.
+  const [start = '', ...scripts] = page.split(/<script/i)
+  const text = [
+    start,
+    ...scripts.map(part =>
+      part
+        .split(/<\/script>/i)
+        .slice(1)
+        .join(' '),
+    ),
+  ]
+    .join(' ')
+    .replace(/<[^<>]*>/g, ' ')
+    .replaceAll('&nbsp;', ' ')
+    .replace(/\s+/g, ' ')
+  return /unable to complete your request|AADSTS\d/i.test(text) ? 'error-page' : 'ok'
+}

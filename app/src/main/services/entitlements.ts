@@ -1,0 +1,69 @@
+/**
+ * Whether this installation belongs to an administrator of the network, who may change more settings. The
+ * launcher's own service decides; the flag changes no rights anywhere else.
+ */
+import { application } from '../../platform/index.js'
+import { API, APP } from '../../shared/constants.js'
+import type { EntitlementContext, EntitlementSnapshot } from '../../shared/records/accounts.js'
+import { messageOf } from '../util/errors.js'
+import { postJson } from '../util/http.js'
+import { Listeners } from '../util/listeners.js'
+import { logger } from '../util/logger.js'
+import { isPlainObject } from '../util/objects.js'
+import * as settings from './settings.js'
+import { serviceAddress } from './telemetry/service-address.js'
+import { launcherId } from './telemetry.js'
+
+const CHECK_MS = 4000
+
+const log = logger.scope('entitlements')
+const listeners = new Listeners<EntitlementSnapshot>('entitlements')
+let state: Omit<EntitlementSnapshot, 'dev'> = {
+  admin: false,
+  source: 'none',
+  reason: 'Not checked yet.',
+  checkedAt: 0,
+  api: '',
+}
+
+/** Hears of every check, whether it changed anything or not. */
+export const on = listeners.add
+
+export function snapshot(): EntitlementSnapshot {
+  return { ...state, dev: state.source === 'override' }
+}
+
+export function context(): EntitlementContext {
+  return { ...snapshot(), launcherId: launcherId(), baseUrl: settings.apiBase() }
+}
+
+/** Never rejects. After a failed check the flag stays as it was. */
+export async function refresh(): Promise<EntitlementSnapshot> {
+  const api = settings.apiBase()
+  state = { ...state, ...(await check(api)), api, checkedAt: Date.now() }
+  const news = snapshot()
+  listeners.tell(news)
+  return news
+}
+
+async function check(
+  api: string,
+): Promise<Pick<EntitlementSnapshot, 'source' | 'reason'> & { admin?: boolean }> {
+  if (process.env.PELTO_ADMIN === '1' && !application.isPackaged()) {
+    return { admin: true, source: 'override', reason: 'PELTO_ADMIN makes this working copy an admin one.' }
+  }
+  try {
+    const body = { launcherId: launcherId(), version: APP.version, platform: process.platform }
+    const reply = await postJson(serviceAddress(API.routes.entitlements), body, {
+      timeout: CHECK_MS,
+      retries: 0,
+    })
+    const { admin: answer, reason } = isPlainObject(reply) ? reply : {}
+    const admin = answer === true
+    const usual = admin ? 'This is an admin installation.' : 'This is an ordinary installation.'
+    return { admin, source: 'service', reason: typeof reason === 'string' && reason ? reason : usual }
+  } catch (error) {
+    log.info(`The admin flag could not be checked: ${messageOf(error)}`)
+    return { source: 'failed', reason: `No answer from ${api}: ${messageOf(error)}` }
+  }
+}
