@@ -1,0 +1,345 @@
+import assert from 'node:assert/strict'
+import { createPrivateKey } from 'node:crypto'
+import { existsSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { after, afterEach, before, describe, test } from 'node:test'
+import * as accounts from '#app/main/services/accounts/index.js'
+import { judge } from '#app/main/services/accounts/redirect-address.js'
+import { leadsTo } from '#app/main/services/accounts/sign-in-window.js'
+import {
+  signatureHeader,
+  signedContent,
+  windowsTimestamp,
+} from '#app/main/services/accounts/signed-requests.js'
+import { type SignedInAccount, updateAccount, upsertAccount } from '#app/main/services/accounts/store.js'
+import { paths } from '#app/main/services/paths.js'
+import { SecureStore } from '#app/main/services/secure-store.js'
+import * as settings from '#app/main/services/settings.js'
+import { findBrowser } from '#app/platform/find-browser.js'
+import { setDataFolder } from '#app/platform/folders.js'
+import type { LoginFlowEvent } from '#app/shared/records/accounts.js'
+import { startWorld } from '../../../world/file-server.js'
+import {
+  DIRECTORY_CLIENT,
+  LIVE_CLIENT,
+  type Player,
+  playSignIn,
+  type Trouble,
+} from '../../../world/sign-in.js'
+
+const folder = mkdtempSync(join(tmpdir(), 'pelto-sign-in-'))
+const world = await startWorld()
+const signIn = playSignIn(world)
+const { ledger, microsoft, players } = signIn
+const [alex, sam] = players
+const events: LoginFlowEvent[] = []
+
+before(() => {
+  delete process.env.DISPLAY
+  delete process.env.WAYLAND_DISPLAY
+  const none = { available: () => false, encrypt: (text: string) => text, decrypt: (text: string) => text }
+  SecureStore.register('os-protected', none)
+  setDataFolder(folder)
+  settings.init(folder)
+  accounts.init()
+  accounts.on(event => {
+    if (event.type === 'login-flow') events.push(event)
+  })
+  process.env.PELTO_ROUTES = join(folder, 'routes.json')
+  writeFileSync(process.env.PELTO_ROUTES, JSON.stringify(signIn.routes))
+})
+after(async () => {
+  accounts.shutdown()
+  accounts.flush()
+  settings.get().flush()
+  await world.close()
+  rmSync(folder, { recursive: true, force: true, maxRetries: 20, retryDelay: 50 })
+})
+afterEach(() => {
+  for (const { id } of accounts.list().accounts) accounts.remove(id)
+  for (const player of players) delete player.trouble
+  ledger.clockAheadMs = 0
+  microsoft.changeRedirect = undefined
+  microsoft.codeLifetime = 900
+  delete process.env.PELTO_MS_CLIENT_ID
+  assert.deepEqual(ledger.mistakes.splice(0), [], 'the real services would have understood everything')
+})
+
+/** An account whose tokens have run out, as after a weekend. */
+function signedInBefore(player: Player, values: Partial<SignedInAccount> = {}): string {
+  const clientId = process.env.PELTO_MS_CLIENT_ID ?? DIRECTORY_CLIENT
+  const { id } = upsertAccount({
+    id: player.id,
+    uuid: player.id,
+    name: 'Old name',
+    accessToken: 'an-old-token',
+    refreshToken: ledger.grant('refresh-token', 1000, { player, clientId }),
+    tokenExpiresAt: Date.now() - 1000,
+    msTokenExpiresAt: null,
+    xuid: null,
+    uhs: null,
+    skins: [],
+    activeSkin: null,
+    cape: null,
+    avatar: null,
+    lastLogin: 0,
+    source: 'microsoft',
+    ...values,
+  })
+  return id
+}
+
+async function endOf(flowId: string): Promise<LoginFlowEvent> {
+  const running = ['starting', 'waiting', 'exchanging', 'finishing']
+  for (let waited = 0; waited < 30_000; waited += 10) {
+    const end = events.find(event => event.flowId === flowId && !running.includes(event.status))
+    if (end) return end
+    await new Promise(resolve => setTimeout(resolve, 10))
+  }
+  throw new Error(`The sign-in never ended: ${JSON.stringify(events.slice(-3))}`)
+}
+
+describe('in the window', { skip: findBrowser() ? false : 'no browser on this machine' }, () => {
+  test('one form signs the player in', async () => {
+    const start = await accounts.beginLogin()
+    assert.equal(start.mode, 'window')
+    await signIn.page.signIn({ ...alex, password: 'forgotten' })
+    assert.match(String(await signIn.page.run('document.body.innerText')), /incorrect/)
+    await signIn.page.signIn(alex)
+    const end = await endOf(start.flowId)
+    assert.equal(end.error, undefined)
+    assert.equal(end.name, alex.name)
+    const steps = events.filter(({ flowId }) => flowId === start.flowId).map(({ status }) => status)
+    assert.deepEqual(steps, ['exchanging', 'finishing', 'done'])
+    const record = accounts.active()
+    assert.equal(record?.source, 'microsoft')
+    assert(ledger.find('game-token', record?.accessToken))
+    assert(Math.abs((record?.tokenExpiresAt ?? 0) - Date.now() - 86_400_000) < 60_000)
+    assert(existsSync(accounts.avatarPath(alex.id)))
+    assert.match(String(record?.activeSkin?.url), /^https:/)
+    assert.doesNotMatch(JSON.stringify(events), new RegExp(ledger.secrets.join('|')))
+  })
+
+  test('whatever goes wrong ends in a sentence, and nobody is signed in', async () => {
+    const cases: [string, (flowId: string) => unknown, RegExp | undefined][] = [
+      ['error', () => signIn.page.decline(), /declined at Microsoft/],
+      [
+        'error',
+        () => {
+          microsoft.changeRedirect = address => address.searchParams.set('state', 'of-somebody-else')
+          return signIn.page.signIn(alex)
+        },
+        /another sign-in/,
+      ],
+      [
+        'error',
+        async () => {
+          alex.trouble = 'no-game'
+          microsoft.changeRedirect = undefined
+          await signIn.page.signIn(alex)
+        },
+        /no Minecraft profile/,
+      ],
+      ['error', () => signIn.page.close(), /closed too early/],
+      ['cancelled', flowId => accounts.cancelLogin(flowId), undefined],
+    ]
+    for (const [status, act, words] of cases) {
+      const { flowId } = await accounts.beginLogin()
+      await act(flowId)
+      const end = await endOf(flowId)
+      assert.equal(end.status, status)
+      if (words) assert.match(end.error ?? '', words)
+      assert.deepEqual(accounts.cancelLogin(flowId), { cancelled: false })
+    }
+    assert.deepEqual(accounts.list().accounts, [])
+  })
+})
+
+test('a code signs in on another device, also with an application of the older kind', async () => {
+  for (const client of [DIRECTORY_CLIENT, LIVE_CLIENT]) {
+    process.env.PELTO_MS_CLIENT_ID = client
+    ledger.clockAheadMs = -17 * 60_000
+    const start = await accounts.beginLogin({ mode: 'device' })
+    assert(start.mode === 'device')
+    assert.equal(start.intervalMs, 2000)
+    microsoft.enterCode(start.userCode, sam)
+    const end = await endOf(start.flowId)
+    assert.equal(end.error, undefined)
+    assert.equal(accounts.active()?.name, sam.name)
+    accounts.remove(sam.id)
+  }
+})
+
+test('a code that is declined, runs out or is given up signs nobody in', async () => {
+  const begin = async () => {
+    const start = await accounts.beginLogin({ mode: 'device' })
+    assert(start.mode === 'device')
+    return start
+  }
+  const [declined, cancelled, late] = await Promise.all([begin(), begin(), begin()])
+  microsoft.enterCode(declined.userCode, 'declines')
+  accounts.cancelLogin(cancelled.flowId)
+  microsoft.codeLifetime = 1
+  const short = await begin()
+  assert.equal((await endOf(declined.flowId)).status, 'declined')
+  assert.equal((await endOf(cancelled.flowId)).status, 'cancelled')
+  assert.equal((await endOf(short.flowId)).status, 'expired')
+  // The player changes their mind after Microsoft has said yes.
+  microsoft.enterCode(late.userCode, sam)
+  const stop = accounts.on(event => {
+    if (event.type === 'login-flow' && event.status === 'finishing') accounts.cancelLogin(event.flowId)
+  })
+  assert.equal((await endOf(late.flowId)).status, 'cancelled')
+  await new Promise(resolve => setTimeout(resolve, 300))
+  stop()
+  assert.deepEqual(accounts.list().accounts, [])
+})
+
+test('every refusal on the way says what to do', async () => {
+  const cases: [Trouble, RegExp][] = [
+    ['no-xbox-profile', /Create one at xbox\.com/],
+    ['country', /country/],
+    ['adult-check', /adult/],
+    ['child', /Microsoft family/],
+    ['banned', /banned/],
+    ['no-game', /Buy Minecraft/],
+    ['not-approved', /approved|application id/],
+  ]
+  for (const client of [DIRECTORY_CLIENT, LIVE_CLIENT]) {
+    process.env.PELTO_MS_CLIENT_ID = client
+    for (const [trouble, words] of cases) {
+      alex.trouble = trouble
+      await assert.rejects(accounts.refresh(signedInBefore(alex)), words, `${client} ${trouble}`)
+    }
+  }
+  ledger.revokeAll('refresh-token')
+  await assert.rejects(accounts.refresh(alex.id), /Old name\. Sign in again/)
+  assert.equal(accounts.get(alex.id)?.accessToken, 'an-old-token', 'nothing is stored before all has worked')
+})
+
+test('tokens are renewed before they end, and a lost connection signs nobody out', async () => {
+  signedInBefore(alex, { tokenExpiresAt: Date.now() + 4 * 60_000, lastLogin: Date.now() })
+  signedInBefore(sam, { tokenExpiresAt: Date.now() + 6 * 60_000, lastLogin: Date.now() })
+  const token = 'https://login.microsoftonline.com/consumers/oauth2/v2.0/token'
+  const asked = world.count(token)
+  const [due, { account }] = await Promise.all([accounts.refreshStale(), accounts.accessTokenFor(alex.id)])
+  assert.deepEqual([due, account.id, world.count(token) - asked], [1, alex.id, 1])
+  assert.equal(accounts.get(alex.id)?.name, alex.name)
+  assert.equal(accounts.get(sam.id)?.accessToken, 'an-old-token')
+
+  updateAccount({ id: sam.id, tokenExpiresAt: Date.now() + 30_000 })
+  const failures: string[] = []
+  const stop = accounts.on(event => event.type === 'refresh-failed' && failures.push(event.error))
+  const routes = String(process.env.PELTO_ROUTES)
+  process.env.PELTO_ROUTES = join(folder, 'gone.json')
+  writeFileSync(process.env.PELTO_ROUTES, JSON.stringify({ [new URL(token).origin]: 'http://127.0.0.1:9' }))
+  assert.equal(await accounts.refreshStale(), 1)
+  assert.equal((await accounts.accessTokenFor(sam.id)).token, 'an-old-token')
+  process.env.PELTO_ROUTES = routes
+  stop()
+  assert.match(String(failures), /internet connection/)
+  const { token: renewed } = await accounts.accessTokenFor(sam.id)
+  assert.equal(ledger.find('game-token', renewed)?.player, sam)
+})
+
+test('two renewals at once are one, and none brings a removed account back', async () => {
+  const id = signedInBefore(alex)
+  const [one, other] = await Promise.all([accounts.accessTokenFor(), accounts.accessTokenFor()])
+  assert.equal(one.token, other.token)
+  updateAccount({ id, tokenExpiresAt: 0 })
+  const late = accounts.refresh(id)
+  accounts.remove(id)
+  await assert.rejects(late)
+  assert.equal(accounts.get(id), null)
+})
+
+test('signing out leaves no secret of the account on the disk, not even in a damaged copy', async () => {
+  signedInBefore(alex)
+  const kept = signedInBefore(sam)
+  accounts.flush()
+  const copy = `${paths.files.accounts}.corrupt-1`
+  writeFileSync(copy, readFileSync(paths.files.accounts, 'utf8').slice(0, -5))
+  accounts.remove(alex.id)
+  accounts.flush()
+  assert(!existsSync(copy))
+  assert(!readFileSync(paths.files.accounts, 'utf8').includes(alex.id))
+  assert(accounts.get(kept)?.refreshToken)
+})
+
+test('a game session is found in whatever surrounds it, and checked', async () => {
+  ledger.clockAheadMs = -10 * 60_000
+  const token = signIn.game.tokenFor(alex)
+  const forms = [
+    token,
+    `"accessToken": "${token}",`,
+    `--accessToken ${token}`,
+    `Bearer ${token}`,
+    `'${token}';`,
+  ]
+  for (const form of forms) assert.equal((await accounts.signInWithSession(`  ${form}\n`)).name, alex.name)
+  const account = accounts.active()
+  assert.deepEqual([account?.source, account?.refreshToken], ['session', null])
+
+  const claims = (values: object) =>
+    `e30.${Buffer.from(JSON.stringify(values)).toString('base64url')}.signature`
+  const seconds = Math.floor((Date.now() + ledger.clockAheadMs) / 1000)
+  const refused: [string, RegExp][] = [
+    ['', /Paste/],
+    ['two words that are long enough', /spaces/],
+    ['short', /too short/],
+    ['a'.repeat(4097), /too long/],
+    ['https://example.com/?token=abcdef', /characters/],
+    [claims({ exp: seconds - 7200 }), /2 hours ago/],
+    [claims({ nbf: seconds + 3600 }), /isn't valid yet/],
+    ['a-token-that-nobody-has-given', /don't accept this session/],
+  ]
+  for (const [text, words] of refused) await assert.rejects(accounts.signInWithSession(text), words)
+
+  const asked = world.count('https://api.minecraftservices.com/minecraft/profile')
+  await accounts.accessTokenFor()
+  assert.equal(world.count('https://api.minecraftservices.com/minecraft/profile'), asked)
+  ledger.revoke(token)
+  updateAccount({ id: alex.id, verifiedAt: Date.now() - 31 * 60_000 })
+  await assert.rejects(accounts.accessTokenFor(), /game session of ExamplePlayer has run out/)
+})
+
+test('a new skin is worn at once, and a plain address is refused', async () => {
+  signedInBefore(alex)
+  await accounts.refresh()
+  const worn = accounts.active()?.activeSkin?.url
+  assert.equal((await accounts.setSkin(undefined, { variant: 'slim' })).activeSkin?.variant, 'SLIM')
+  assert.equal(accounts.active()?.activeSkin?.url, worn, 'only the arms have changed')
+  const changed = await accounts.setSkin(alex.id, { url: 'https://skins.example/winter' })
+  assert.match(String(changed.activeSkin?.url), /winter$/)
+  await assert.rejects(accounts.setSkin(alex.id, { url: 'http://skins.example/x' }), /https/)
+  await assert.rejects(accounts.setSkin(alex.id, { url: 'https://skins.example/broken' }), /PNG/)
+})
+
+test('the page of Microsoft tells whether it accepts the address that ends a sign-in', () => {
+  const cases: [string, string][] = [
+    ['<h1>Sign in</h1><script>var e = "AADSTS50058"</script>', 'ok'],
+    ['<p>We&nbsp;are unable to <b>complete</b> your\n request', 'error-page'],
+    ["unable to complete your request: 'redirect_uri' is not valid", 'refused'],
+    ['<script'.repeat(15_000) + '<'.repeat(100_000), 'ok'],
+  ]
+  for (const [page, verdict] of cases) assert.equal(judge(page), verdict)
+  assert(leadsTo('http://localhost', 'http://localhost/?code=1'))
+  assert(!leadsTo('http://localhost', 'http://localhost.example/?code=1'))
+})
+
+test('requests are signed as Xbox Live reads them', () => {
+  // A key and its signed bytes, worked out by hand.
+  const x = 'Mjg9G9qgpjGWCphCsltYbGmZtihLLeTU-lPxNf_9zR0'
+  const y = 'jIlm30Jt9pd8hbc7k7sOYDil8lUM5ua29NelC0W4Hps'
+  const d = 'eW1_Xx9qJ8fJp8j5N7z-rzCJt_KLhjZZaI9WT7l2VM4'
+  const key = createPrivateKey({ key: { kty: 'EC', crv: 'P-256', x, y, d }, format: 'jwk' })
+  const timestamp = windowsTimestamp(1_767_225_600_999)
+  assert.equal(timestamp, 134_116_992_000_000_000n)
+  const parts = { method: 'POST', path: '/authorize', body: '{"name":"Jürgen 🙂"}', timestamp }
+  assert.equal(
+    signedContent(parts).toString('hex'),
+    '000000010001dc7ab19281000000504f5354002f617574686f72697a6500007b226e616d65223a224ac3bc7267656e20f09f9982227d00',
+  )
+  assert.match(signatureHeader(key, parts), /^AAAAAQHcerGSgQAA.{86}==$/)
+})

@@ -1,0 +1,69 @@
+/**
+ * Lets a world answer for everybody who takes part in a sign-in, as strictly as the real ones: Microsoft, Xbox
+ * Live and the game services. What they would refuse is refused, and remembered in `mistakes`.
+ *
+ *     const signIn = playSignIn(world)
+ *     startLauncher({ routes: { ...signIn.routes } })
+ *     // … press the button, then:
+ *     await signIn.page.signIn(signIn.players[0])
+ */
+import type { World } from './file-server.js'
+import { type GameAccounts, playGameAccounts } from './sign-in/game-account.js'
+import { Ledger, type Player } from './sign-in/ledger.js'
+import { type Microsoft, playMicrosoft } from './sign-in/microsoft.js'
+import { Visitor } from './sign-in/visitor.js'
+import { playXbox } from './sign-in/xbox.js'
+
+export type { Player, Trouble } from './sign-in/ledger.js'
+export { DIRECTORY_CLIENT, LIVE_CLIENT } from './sign-in/microsoft.js'
+
+const ORIGINS = [
+  'https://login.microsoftonline.com',
+  'https://login.live.com',
+  'https://user.auth.xboxlive.com',
+  'https://xsts.auth.xboxlive.com',
+  'https://device.auth.xboxlive.com',
+  'https://sisu.xboxlive.com',
+  'https://api.minecraftservices.com',
+  'https://textures.minecraft.net',
+]
+
+export interface SignIn {
+  /** For the launcher: each outside origin with its stand-in. */
+  routes: Record<string, string>
+  /** Who has an account; a test may add more, or give one of them trouble. */
+  players: [Player, Player, ...Player[]]
+  /** The sign-in page in the launcher's window. */
+  page: Visitor
+  microsoft: Microsoft
+  game: GameAccounts
+  /** Secrets, mistakes and the services' clock. */
+  ledger: Ledger
+}
+
+export function playSignIn(world: World): SignIn {
+  const players: SignIn['players'] = [
+    {
+      email: 'alex@example.com',
+      password: 'correct horse',
+      id: '3a6f04e9a1b34571aa42ec932a5b0f02',
+      name: 'ExamplePlayer',
+    },
+    {
+      email: 'sam@example.com',
+      password: 'battery staple',
+      id: '8ac5efc1040a4f5c8e5c95994737935a',
+      name: 'SnowySam',
+    },
+  ]
+  const ledger = new Ledger(world, players)
+  playXbox(ledger)
+  return {
+    routes: Object.fromEntries(ORIGINS.map(origin => [origin, world.url(origin)])),
+    players,
+    page: new Visitor(world),
+    microsoft: playMicrosoft(ledger),
+    game: playGameAccounts(ledger),
+    ledger,
+  }
+}

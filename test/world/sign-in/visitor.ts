@@ -1,0 +1,67 @@
+/** The player's hands and eyes in the sign-in page. The page asks for orders; no browser has to be controlled. */
+import { setTimeout as wait } from 'node:timers/promises'
+import type { World } from '../file-server.js'
+
+interface Order {
+  id: number
+  script: string
+  result?: { value?: unknown; error?: string }
+}
+
+const LIMIT_MS = 30_000
+/** A question of the page is answered at the latest after this time, and comes again. */
+const TURN_MS = 500
+
+export class Visitor {
+  /** Stays until it has been carried out: the page that took it may have gone in the same moment. */
+  #order: Order = { id: 0, script: '', result: {} }
+
+  constructor(world: World) {
+    world.route('/sign-in-page', async ({ method, body }) => {
+      if (method === 'POST') {
+        const { id, value, error } = JSON.parse(String(body))
+        if (id === this.#order.id) this.#order.result = { value, error }
+        return { status: 204 }
+      }
+      for (let waited = 0; waited < TURN_MS && this.#order.result; waited += 20) await wait(20)
+      const { id, script, result } = this.#order
+      return { body: result ? {} : { id, script } }
+    })
+  }
+
+  /** The value of an expression in the page, as soon as one is open. */
+  async run(script: string): Promise<unknown> {
+    const order: Order = { id: this.#order.id + 1, script }
+    this.#order = order
+    for (let waited = 0; waited < LIMIT_MS; waited += 20) {
+      if (order.result?.error) throw new Error(order.result.error)
+      if (order.result) return order.result.value
+      await wait(20)
+    }
+    order.result = {}
+    throw new Error('No sign-in page was opened')
+  }
+
+  /** Fills in the form and sends it. */
+  async signIn({ email, password }: { email: string; password: string }): Promise<void> {
+    await this.run(`{
+      const { loginfmt, passwd } = document.forms[0].elements
+      loginfmt.value = ${JSON.stringify(email)}
+      passwd.value = ${JSON.stringify(password)}
+    }`)
+    await this.#leave('document.forms[0].elements.accept.click()')
+  }
+
+  async decline(): Promise<void> {
+    await this.#leave('document.forms[0].elements.decline.click()')
+  }
+
+  async close(): Promise<void> {
+    await this.#leave('window.close()')
+  }
+
+  /** The page answers first, then goes. */
+  async #leave(script: string): Promise<void> {
+    await this.run(`{ window.isLeaving = true; setTimeout(() => ${script}, 50); undefined }`)
+  }
+}
