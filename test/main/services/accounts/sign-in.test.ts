@@ -16,6 +16,7 @@ import { type SignedInAccount, updateAccount, upsertAccount } from '#app/main/se
 import { paths } from '#app/main/services/paths.js'
 import { SecureStore } from '#app/main/services/secure-store.js'
 import * as settings from '#app/main/services/settings.js'
+import { saveAll } from '#app/main/services/store-file.js'
 import { findBrowser } from '#app/platform/find-browser.js'
 import { setDataFolder } from '#app/platform/folders.js'
 import type { LoginFlowEvent } from '#app/shared/records/accounts.js'
@@ -51,8 +52,7 @@ before(() => {
 })
 after(async () => {
   accounts.shutdown()
-  accounts.flush()
-  settings.get().flush()
+  saveAll()
   await world.close()
   rmSync(folder, { recursive: true, force: true, maxRetries: 20, retryDelay: 50 })
 })
@@ -257,11 +257,11 @@ test('two renewals at once are one, and none brings a removed account back', asy
 test('signing out leaves no secret of the account on the disk, not even in a damaged copy', async () => {
   signedInBefore(alex)
   const kept = signedInBefore(sam)
-  accounts.flush()
+  saveAll()
   const copy = `${paths.files.accounts}.corrupt-1`
   writeFileSync(copy, readFileSync(paths.files.accounts, 'utf8').slice(0, -5))
   accounts.remove(alex.id)
-  accounts.flush()
+  saveAll()
   assert(!existsSync(copy))
   assert(!readFileSync(paths.files.accounts, 'utf8').includes(alex.id))
   assert(accounts.get(kept)?.refreshToken)
