@@ -2,15 +2,16 @@
  * Turns what the services tell into messages for the pages. Each line of `wire` is one subscription; all of
  * them stand until the program ends.
  */
-import type { LinkEvent } from '../shared/records/discord.js'
+
 import type { AccountEvent } from '../shared/records/accounts.js'
+import type { LinkEvent } from '../shared/records/discord.js'
 import type { ModEvent } from '../shared/records/mods.js'
 import type { StatsEvent } from '../shared/records/stats.js'
 import * as game from './ipc/game.js'
 import * as pageState from './page-state.js'
 import { forward, send } from './push.js'
-import * as discord from './services/discord.js'
 import * as accounts from './services/accounts/index.js'
+import * as discord from './services/discord.js'
 import * as entitlements from './services/entitlements.js'
 import * as instances from './services/instances.js'
 import * as jobs from './services/jobs.js'
