@@ -4,13 +4,17 @@ import { clipboard, dialogs, system } from '../../platform/index.js'
 import type { ScanReport } from '../../shared/records/scan.js'
 import * as scanner from '../services/scanner/index.js'
 import { reportText } from '../services/scanner/report-text.js'
+import * as stats from '../services/stats.js'
 import { define } from './registry.js'
 
 const MODS = [{ name: 'Mods', extensions: ['jar', 'zip', 'disabled'] }]
 
-define('scan:run', async ({ path, force }) => ({
-  report: await scanner.scan(path, { force: force === true }),
-}))
+define('scan:run', async ({ path, force }) => {
+  const report = await scanner.scan(path, { force: force === true })
+  // Some badges count scans.
+  stats.evaluate()
+  return { report }
+})
 
 define('scan:pick', async () => {
   const path = await dialogs.openFile({ title: 'Choose a mod to scan', filters: MODS })

@@ -142,6 +142,23 @@ function operandLength(
   return 1 + padding + fixed + size
 }
 
+/**
+ * One item for each place in the constant pool of the class that is being read. Reading is never interrupted, so
+ * all classes can use the same lists; making new ones would take longer than filling them.
+ */
+const MAX_POOL = 65_536
+const scratch = {
+  /** Places that the last class has filled. */
+  used: 0,
+  tags: new Uint8Array(MAX_POOL),
+  /** The one or two numbers behind the tag; for a text, where it begins and ends. */
+  first: new Uint32Array(MAX_POOL),
+  second: new Uint32Array(MAX_POOL),
+  texts: new Array<string | undefined>(MAX_POOL).fill(undefined),
+  /** Calls of the method that stands there; most are made many times. */
+  calls: new Array<MethodCall | undefined>(MAX_POOL).fill(undefined),
+}
+
 class ClassReader {
   readonly #bytes: Buffer
   readonly #maxStrings: number
@@ -150,14 +167,13 @@ class ClassReader {
   #at = 8
   #truncated = false
 
-  // One item for each place in the constant pool: the tag and the one or two numbers behind it. For a text
-  // these are where it begins and ends.
-  readonly #tags: Uint8Array
-  readonly #first: Uint32Array
-  readonly #second: Uint32Array
-  readonly #texts: (string | undefined)[]
-  /** Calls made from this place of the pool; most are made many times. */
-  readonly #calls: (MethodCall | undefined)[]
+  /** Places in the constant pool. */
+  readonly #count: number
+  readonly #tags = scratch.tags
+  readonly #first = scratch.first
+  readonly #second = scratch.second
+  readonly #texts = scratch.texts
+  readonly #calls = scratch.calls
   readonly #table: TextTable
   readonly #isOneOfMany: boolean
 
@@ -166,12 +182,13 @@ class ClassReader {
     this.#maxStrings = options.maxStrings ?? 4000
     this.#maxMethods = options.maxMethods ?? 600
     this.#maxCodeBytes = options.maxCodeBytes ?? 512 * 1024
-    const count = bytes.readUInt16BE(8)
-    this.#tags = new Uint8Array(count)
-    this.#first = new Uint32Array(count)
-    this.#second = new Uint32Array(count)
-    this.#texts = new Array<string | undefined>(count)
-    this.#calls = new Array<MethodCall | undefined>(count)
+    this.#count = bytes.readUInt16BE(8)
+    // What a damaged class refers to may lie beyond its own places.
+    const used = Math.max(this.#count, scratch.used)
+    scratch.used = this.#count
+    this.#tags.fill(0, 0, used)
+    this.#texts.fill(undefined, 0, used)
+    this.#calls.fill(undefined, 0, used)
     this.#table = options.texts ?? new TextTable()
     this.#isOneOfMany = options.texts !== undefined
   }
@@ -214,7 +231,7 @@ class ClassReader {
 
   #readPool(): 'whole' | 'partial' | ClassReadFailure {
     const bytes = this.#bytes
-    const count = this.#tags.length
+    const count = this.#count
     const end = bytes.length
     let at = 10
     let entries = 0
@@ -260,7 +277,7 @@ class ClassReader {
 
   #literals(): string[] {
     const literals = new Set<string>()
-    for (let index = 1; index < this.#tags.length; index += 1) {
+    for (let index = 1; index < this.#count; index += 1) {
       if (this.#tags[index] === TAG.STRING) literals.add(this.#text(index) ?? '')
     }
     return firstOf(literals, this.#maxStrings)
@@ -272,7 +289,8 @@ class ClassReader {
     const methods: MethodCall[] = []
     const fields: Omit<MethodCall, 'kind'>[] = []
     const handles: ClassRecord['handles'] = []
-    for (const [index, tag] of this.#isOneOfMany ? [] : this.#tags.entries()) {
+    for (let index = 1; index < this.#count && !this.#isOneOfMany; index += 1) {
+      const tag = this.#tags[index] ?? 0
       const member =
         tag >= TAG.FIELDREF && tag <= TAG.INTERFACE_METHODREF ? this.#reference(index) : undefined
       if (tag === TAG.UTF8) utf8.add(this.#text(index) ?? '')
@@ -394,7 +412,7 @@ class ClassReader {
 
   #uncalled(): MethodCall[] {
     const found: MethodCall[] = []
-    for (let index = 1; index < this.#tags.length; index += 1) {
+    for (let index = 1; index < this.#count; index += 1) {
       const isMethod = this.#tags[index] === TAG.METHODREF || this.#tags[index] === TAG.INTERFACE_METHODREF
       const call = isMethod && !this.#calls[index] ? this.#call(index, 'dynamic') : undefined
       if (call) found.push(call)

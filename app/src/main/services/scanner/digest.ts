@@ -90,7 +90,6 @@ class Reading {
   readonly #entries: JarDigest['entries'] = []
   readonly #strings = new Set<string>()
   readonly #literals = new Set<string>()
-  readonly #utf8 = new Set<string>()
   readonly #table = new TextTable()
   readonly #classes: JarDigest['classes'] = []
   readonly #nested: NestedArchive[] = []
@@ -251,21 +250,17 @@ class Reading {
     })
   }
 
-  /** Long texts are taken in pieces: left out, they would be a place to hide in. */
   #addText(list: Set<string>, value: string): void {
-    const text = value.trim()
-    if (text.length < MIN_TEXT_LENGTH || list.size >= LIMITS.MAX_STRINGS) return
-    if (text.length >= MIN_ENCODED_RUN && list !== this.#utf8 && !list.has(text)) {
-      this.#longestRun = Math.max(this.#longestRun, longestEncodedRun(text))
-    }
-    for (let at = 0; at === 0 || at + OVERLAP < text.length; at += MAX_TEXT_LENGTH - OVERLAP) {
-      list.add(text.length <= MAX_TEXT_LENGTH ? text : text.slice(at, at + MAX_TEXT_LENGTH))
-      if (text.length <= MAX_TEXT_LENGTH) return
+    if (list.size >= LIMITS.MAX_STRINGS) return
+    for (const text of piecesOf(value)) {
+      if (text.length >= MIN_ENCODED_RUN)
+        this.#longestRun = Math.max(this.#longestRun, longestEncodedRun(text))
+      list.add(text)
     }
   }
 
   result(archive: ZipArchive): Omit<JarDigest, 'file' | 'name' | 'size' | 'sha256' | 'sha1'> {
-    for (const text of this.#table.texts) this.#addText(this.#utf8, text)
+    const utf8 = this.#table.texts.flatMap(text => piecesOf(text))
     const names = archive.names()
     const analysed = this.#classes.length
     const coverage = this.#classEntries === 0 ? 1 : analysed / this.#classEntries
@@ -275,7 +270,7 @@ class Reading {
       entries: this.#entries,
       strings: [...this.#strings],
       literals: [...this.#literals],
-      utf8: [...this.#utf8],
+      utf8,
       manifest: this.#manifest,
       signed: names.filter(name => /^meta-inf\/[^/]+\.(?:rsa|dsa|ec|sf)$/i.test(name)),
       classes: this.#classes,
@@ -298,7 +293,7 @@ class Reading {
         largestEncodedBlob: this.#longestRun,
         strings: this.#strings.size,
         literals: this.#literals.size,
-        poolEntries: this.#utf8.size,
+        poolEntries: utf8.length,
         nestedJars: this.#nested.length,
         disguised: this.#disguised.length,
         entriesInspected: this.#inspected,
@@ -420,6 +415,18 @@ function printableStrings(data: Buffer): string[] {
     start = at + 1
   }
   return found
+}
+
+/** The text as it is searched. A long one is taken in pieces: left out, it would be a place to hide in. */
+function piecesOf(value: string): string[] {
+  const text = value.trim()
+  if (text.length < MIN_TEXT_LENGTH) return []
+  if (text.length <= MAX_TEXT_LENGTH) return [text]
+  const pieces: string[] = []
+  for (let at = 0; at + OVERLAP < text.length; at += MAX_TEXT_LENGTH - OVERLAP) {
+    pieces.push(text.slice(at, at + MAX_TEXT_LENGTH))
+  }
+  return pieces
 }
 
 /** Length of the longest run that could be Base64 or hexadecimal; 0 when none is long enough to matter. */

@@ -20,6 +20,7 @@ export type ExamineMessage = { progress: ExamineProgress } | { examined: Examine
 /** Each can take up to a gigabyte of memory. */
 const THREADS = 2
 const MEMORY_MB = 1024
+const YOUNG_MEMORY_MB = 48
 /** Ordinary mods take a second or two, also on slow computers. */
 const TIME_LIMIT_MS = 60_000
 
@@ -43,7 +44,8 @@ function runThread(
   if (hasEnded) return Promise.reject(new Error(ENDED))
   const worker = new Worker(new URL('./examine-thread.js', import.meta.url), {
     workerData: path,
-    resourceLimits: { maxOldGenerationSizeMb: MEMORY_MB },
+    // Most of what is read lives for a moment only, and a large nursery saves much of the tidying up.
+    resourceLimits: { maxOldGenerationSizeMb: MEMORY_MB, maxYoungGenerationSizeMb: YOUNG_MEMORY_MB },
   })
   running.add(worker)
   return new Promise<Examined>((resolve, reject) => {

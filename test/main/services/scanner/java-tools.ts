@@ -1,0 +1,35 @@
+/** Classes and jars as Java's own tools make them. */
+import { execFileSync } from 'node:child_process'
+import { mkdirSync, mkdtempSync, readdirSync, readFileSync, writeFileSync } from 'node:fs'
+import { dirname, join } from 'node:path'
+
+/** Compiles classes, each named after its file, and returns the folder they are in. */
+export function compile(folder: string, sources: Record<string, string>, ...options: string[]): string {
+  const work = mkdtempSync(join(folder, 'classes-'))
+  const files = Object.entries(sources).map(([name, text]) => {
+    const file = join(work, 'src', name)
+    mkdirSync(dirname(file), { recursive: true })
+    writeFileSync(file, text)
+    return file
+  })
+  const classes = join(work, 'out')
+  execFileSync('javac', ['-nowarn', '-Xlint:-options', '--release', '8', ...options, '-d', classes, ...files])
+  return classes
+}
+
+/** A jar of all that is in a folder. */
+export function jarOf(classes: string, more: Record<string, string | Buffer> = {}): Buffer {
+  for (const [name, content] of Object.entries(more)) {
+    mkdirSync(dirname(join(classes, name)), { recursive: true })
+    writeFileSync(join(classes, name), content)
+  }
+  const path = `${classes}.jar`
+  execFileSync('jar', ['cfM', path, '-C', classes, '.'])
+  return readFileSync(path)
+}
+
+export function classFilesIn(classes: string): string[] {
+  return readdirSync(classes, { recursive: true, encoding: 'utf8' })
+    .filter(name => name.endsWith('.class'))
+    .map(name => join(classes, name))
+}
