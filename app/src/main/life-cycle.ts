@@ -50,7 +50,13 @@ const STARTS: readonly Step[] = [
     },
   },
   { name: 'mods', run: () => mods.init() },
-  { name: 'logs', run: () => logs.init() },
+  {
+    name: 'logs',
+    run: () => {
+      logs.init()
+      logs.findSuspectsIn(async instanceId => (await mods.list(instanceId)).mods)
+    },
+  },
   { name: 'network', run: () => network.init() },
   { name: 'assistant', run: () => assistant.init() },
   { name: 'servers', run: () => servers.init() },

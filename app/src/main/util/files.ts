@@ -43,6 +43,8 @@ export async function moveFile(from: string, to: string): Promise<void> {
   } catch (error) {
     if (codeOf(error) !== 'EXDEV') throw error
     await copyWhole(from, to)
+    if ((await sizeOf(to)) !== (await sizeOf(from)))
+      throw new Error('The copy is not complete.', { cause: error })
     await rm(from)
   }
 }

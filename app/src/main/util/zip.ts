@@ -40,6 +40,9 @@ export class ZipError extends Error {
   override readonly name = 'ZipError'
 }
 
+/** There is no directory at the end: this is something else, or still being written. */
+export class NoArchiveError extends ZipError {}
+
 const END_SIGNATURE = 0x06054b50
 const END_BYTES = 22
 const LOCATOR_SIGNATURE = 0x07064b50
@@ -355,7 +358,7 @@ function indexOf(entries: readonly ZipEntry[], renamed: ReadonlySet<ZipEntry>): 
 function findDirectory(source: Source, fileSize: number): DirectoryPlace {
   const tailStart = Math.max(0, fileSize - TAIL_BYTES)
   const tail = readAt(source, tailStart, fileSize - tailStart, fileSize)
-  if (!tail || tail.length < END_BYTES) throw new ZipError('This file is no ZIP archive.')
+  if (!tail || tail.length < END_BYTES) throw new NoArchiveError('This file is no ZIP archive.')
   const signatureAt = (position: number): number | undefined =>
     readAt(source, position, 4, fileSize)?.readUInt32LE()
 
@@ -368,7 +371,7 @@ function findDirectory(source: Source, fileSize: number): DirectoryPlace {
     if (signatureAt(place.start) !== CENTRAL_SIGNATURE) continue
     if (commentFits || signatureAt(place.shift) === LOCAL_SIGNATURE) return place
   }
-  throw new ZipError('This file is no ZIP archive, or its end is missing.')
+  throw new NoArchiveError('This file is no ZIP archive, or its end is missing.')
 }
 
 function placeOf(source: Source, fileSize: number, end: Buffer, endPosition: number): DirectoryPlace {

@@ -2,10 +2,12 @@ import { system } from '../../../platform/index.js'
 import type { ShellCommand } from '../../../shared/records/shell.js'
 import * as pageState from '../../page-state.js'
 import * as logs from '../../services/logs.js'
+import * as mods from '../../services/mods/index.js'
 import { paths } from '../../services/paths.js'
 import * as presence from '../../services/presence.js'
 import * as state from '../../services/state.js'
 import * as telemetry from '../../services/telemetry.js'
+import { currentInstanceId } from '../current-instance.js'
 import { requireSelectedInstance } from '../game/instance-list.js'
 import { define } from '../registry.js'
 import { relaunchSoon } from './app.js'
@@ -16,6 +18,10 @@ type Command = (payload: Record<string, unknown>) => unknown
 
 /** Commands of services that don't exist yet join with them. */
 const COMMANDS: Partial<Record<ShellCommand, Command>> = {
+  'refresh-mods': async () => {
+    await mods.list(currentInstanceId())
+    return { refreshed: true }
+  },
   'analyse-log': ({ file }) =>
     logs.analyse(requireSelectedInstance().id, typeof file === 'string' ? file : undefined),
   'open-folder': async () => {

@@ -1,5 +1,6 @@
 import type { InstanceChangeResult, InstanceView } from '../../../shared/records/instances.js'
 import * as instances from '../../services/instances.js'
+import * as mods from '../../services/mods/index.js'
 import { define } from '../registry.js'
 import { requireSelectedInstance } from './instance-list.js'
 
@@ -10,6 +11,7 @@ define('instances:create', ({ payload }) => changed(instances.create(payload)))
 define('instances:update', ({ id, patch }) => changed(instances.update(id, patch)))
 
 define('instances:remove', async ({ id, deleteFiles }) => {
+  mods.unwatch(id)
   await instances.remove(id, deleteFiles === true)
   return changed(requireSelectedInstance())
 })

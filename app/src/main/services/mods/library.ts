@@ -18,7 +18,7 @@ import { codeOf, messageOf } from '../../util/errors.js'
 import { Listeners } from '../../util/listeners.js'
 import { logger } from '../../util/logger.js'
 import { mapLimit } from '../../util/pool.js'
-import { ZipError } from '../../util/zip.js'
+import { NoArchiveError, ZipError } from '../../util/zip.js'
 import * as instances from '../instances.js'
 import { judge } from './flags.js'
 import { hasIcon, readModIcon } from './icons.js'
@@ -247,7 +247,7 @@ function quarantineJar(file: string, { label }: FlagHit): string | null {
 /** An archive's directory comes last, so a jar that is still being copied has a beginning and no end. */
 function isBeingWritten(file: string, { size, mtimeMs }: Status, cause: unknown): boolean {
   if (codeOf(cause) === 'EBUSY') return true
-  if (!(cause instanceof ZipError) || Math.abs(Date.now() - mtimeMs) > STILL_GROWING_MS) return false
+  if (!(cause instanceof NoArchiveError) || Math.abs(Date.now() - mtimeMs) > STILL_GROWING_MS) return false
   return size === 0 || startsLikeArchive(file)
 }
 

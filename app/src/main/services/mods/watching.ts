@@ -43,7 +43,8 @@ export function unwatchAll(): void {
   for (const instanceId of [...watches.keys()]) unwatch(instanceId)
 }
 
-function unwatch(instanceId: string): void {
+/** Also before the folder is deleted: some systems keep one that is watched. */
+export function unwatch(instanceId: string): void {
   const entry = watches.get(instanceId)
   if (!entry) return
   watches.delete(instanceId)
