@@ -34,8 +34,8 @@ export function makeContext(digest: Partial<JarDigest>): RuleContext {
     libraries: digest.libraries ?? [],
     analysedClasses: classes,
     githubPackages: digest.packages?.github ?? [],
-    strings: searchIn(distinctTexts(digest.literals ?? [], digest.strings ?? [])),
-    pools: searchIn(distinctTexts(digest.utf8 ?? [])),
+    strings: searchIn(usefulTexts([...(digest.literals ?? []), ...(digest.strings ?? [])])),
+    pools: searchIn(usefulTexts(digest.utf8 ?? [])),
     entries,
     paths: entries,
     classes: searchIn(classes.flatMap(({ name }) => name ?? [])),
@@ -49,15 +49,11 @@ export function isLibrary(name: string | null | undefined): boolean {
   return LIBRARY_NAMESPACES.some(root => root.test(name ?? ''))
 }
 
-function distinctTexts(...lists: (readonly string[])[]): string[] {
-  const texts = new Set<string>()
-  for (const list of lists) {
-    for (const item of list) {
-      const text = item.trim()
-      if (text.length >= MIN_TEXT_LENGTH && text.length <= MAX_TEXT_LENGTH) texts.add(text)
-    }
-  }
-  return [...texts]
+/** What is there twice stays so: a search names each hit once anyway. */
+function usefulTexts(texts: readonly string[]): string[] {
+  return texts
+    .map(text => text.trim())
+    .filter(({ length }) => length >= MIN_TEXT_LENGTH && length <= MAX_TEXT_LENGTH)
 }
 
 function searchIn(texts: readonly string[]): TextSearch {
@@ -81,8 +77,9 @@ function* hitsIn(texts: readonly string[], patterns: readonly TextPattern[]): Ge
     if (whole.has(text)) yield text
     else {
       for (const expression of expressions) {
-        expression.lastIndex = 0
+        // Most texts have no match, and this is the fastest way to tell.
         if (!expression.test(text)) continue
+        expression.lastIndex = 0
         for (const [match] of text.matchAll(expression)) yield match.slice(0, MAX_HIT_LENGTH)
       }
     }
