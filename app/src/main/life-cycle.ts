@@ -55,6 +55,7 @@ const STARTS: readonly Step[] = [
     run: () => {
       logs.init()
       logs.findSuspectsIn(async instanceId => (await mods.list(instanceId)).mods)
+      logs.findSuspectsIn(async id => (await mods.list(id)).mods)
     },
   },
   { name: 'network', run: () => network.init() },

@@ -57,6 +57,19 @@ describe('a document kept in a file', () => {
     assert.deepEqual(open().data, defaults)
   })
 
+  it('keeps a copy of the file when a list or a record of it can not be used, and the rest of it', () => {
+    const content = '{"barn":{"animals":{"1":"a rare cow"},"height":9},"name":"Aino"}'
+    writeFileSync(file, content)
+    const reports: string[] = []
+    const read = () => open({ onCorrupt: backup => reports.push(backup) }).data
+    const expected = { ...defaults, barn: { ...defaults.barn, height: 9 }, name: 'Aino' }
+    assert.deepEqual([read(), read(), onDisk()], [expected, expected, expected])
+    assert.deepEqual(
+      reports.map(path => readFileSync(path, 'utf8')),
+      [content],
+    )
+  })
+
   const unreadable: [string, () => void][] = [
     ['an empty file', () => writeFileSync(file, '')],
     ['half a document', () => writeFileSync(file, '{"barn":{"height":')],

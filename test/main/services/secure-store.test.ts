@@ -93,6 +93,21 @@ test('a secret that cannot be opened today survives every change until it can', 
   )
 })
 
+test('a secret that was replaced before it could be opened never comes back', () => {
+  for (const between of [[{ id: 'a', token: 'new' }], []]) {
+    write({ id: 'a', token: 'old' })
+    system.available = false
+    const store = openStore()
+    assert.equal(store.records[0]?.token, '')
+    for (const records of [between, [{ id: 'a', token: '' }]]) {
+      store.records = records
+      store.flush()
+    }
+    system.available = true
+    assert.equal(openStore().records[0]?.token, '')
+  }
+})
+
 test('several changes of one moment make one write', async () => {
   const store = openStore()
   store.records = [{ id: 'a', token: null }]

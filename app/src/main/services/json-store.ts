@@ -1,7 +1,7 @@
 import type { DeepPartial } from '../../shared/deep-partial.js'
 import { asError, codeOf } from '../util/errors.js'
 import { Listeners } from '../util/listeners.js'
-import { deepMerge, diffPaths, isPlainObject, ofSameKind } from '../util/objects.js'
+import { deepMerge, diffPaths, isPlainObject, losesData, ofSameKind } from '../util/objects.js'
 import { StoreFile, saveAtTheEnd } from './store-file.js'
 
 export interface JsonStoreOptions<T extends object> {
@@ -85,17 +85,25 @@ export class JsonStore<T extends object> {
     try {
       const content = this.#file.read()
       if (!isPlainObject(content)) throw new Error('The file holds no JSON object.')
-      const document = deepMerge(this.#data, ofSameKind(this.#defaults, content))
+      const usable = ofSameKind(this.#defaults, content)
+      const document = deepMerge(this.#data, usable)
       // Nested too deeply to be written again, it would keep every later change from the disk.
       JSON.stringify(document)
       this.#data = document
-    } catch (error) {
-      if (codeOf(error) !== 'ENOENT') {
-        const backup = this.#file.moveAside()
-        this.#onCorrupt?.(backup, asError(error))
+      if (losesData(content, usable)) {
+        this.#setAside(new Error('A part of the file is of the wrong kind. The others are kept.'))
+        this.#dirty = true
+        this.save()
       }
+    } catch (error) {
+      if (codeOf(error) !== 'ENOENT') this.#setAside(asError(error))
     }
     return this.#data
+  }
+
+  #setAside(error: Error): void {
+    const backup = this.#file.moveAside()
+    this.#onCorrupt?.(backup, error)
   }
 
   /**

@@ -52,7 +52,7 @@ export class SecureStore<R extends { id: string }, M> extends EventEmitter<Store
   readonly #file: StoreFile
   readonly #options: SecureStoreOptions<R, M>
   /** Sealed texts that can't be opened today, by record and path. They go back into the file as they are. */
-  readonly #unopened = new Map<string, string>()
+  #unopened = new Map<string, string>()
   #cipherId: string
   #dirty = false
   #scheduled: Promise<boolean> | undefined
@@ -187,17 +187,23 @@ export class SecureStore<R extends { id: string }, M> extends EventEmitter<Store
   #sealedDocument(): object {
     const { cipher } = this
     const { version, records, meta } = this.data
-    return { cipher: cipher.id, version, records: records.map(record => this.#seal(record, cipher)), meta }
+    const kept = new Map<string, string>()
+    const sealed = records.map(record => this.#seal(record, cipher, kept))
+    // One that was replaced, or whose record has gone, must not come back for a later empty secret.
+    this.#unopened = kept
+    return { cipher: cipher.id, version, records: sealed, meta }
   }
 
-  #seal(record: R, cipher: Cipher): R {
+  #seal(record: R, cipher: Cipher, kept: Map<string, string>): R {
     const copy = structuredClone(record)
     for (const path of this.#options.secretPaths) {
       const place = placeOf(copy, path)
       const secret = place?.parent[place.name]
       if (!place || typeof secret !== 'string') continue
-      place.parent[place.name] =
-        secret === '' ? (this.#unopened.get(keyOf(record, path)) ?? '') : MARKER + cipher.encrypt(secret)
+      const key = keyOf(record, path)
+      const unopened = secret === '' ? this.#unopened.get(key) : undefined
+      if (unopened) kept.set(key, unopened)
+      place.parent[place.name] = unopened ?? (secret && MARKER + cipher.encrypt(secret))
     }
     return copy
   }

@@ -39,3 +39,12 @@ export function ofSameKind(model: object, value: Record<string, unknown>): Recor
   }
   return result
 }
+
+/** Whether `rest`, which was left of `value`, lacks a list or a record that had something in it. */
+export function losesData(value: Record<string, unknown>, rest: Record<string, unknown>): boolean {
+  return Object.entries(value).some(([name, member]) => {
+    const left = rest[name]
+    if (isPlainObject(member) && isPlainObject(left)) return losesData(member, left)
+    return typeof member === 'object' && member !== left && Object.keys(member ?? {}).length > 0
+  })
+}

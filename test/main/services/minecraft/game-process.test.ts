@@ -194,6 +194,14 @@ describe('a running game', () => {
     const left = spawn(java, describeStart().args, { cwd: folder, stdio: 'ignore' })
     await howStarted(folder)
     const running = { ...start, pid: left.pid, startedAt: Date.now() - 60_000 }
+    // Its number may have been another game's before.
+    const { mark } = JSON.parse(String(note)).running
+    assert.ok(mark)
+    writeFileSync(paths.files.launches, JSON.stringify({ running: { ...running, mark } }))
+    launch.init()
+    while (existsSync(paths.files.launches)) await sleep(10)
+    assert.deepEqual([launch.status().running, left.exitCode], [false, null])
+
     writeFileSync(paths.files.launches, JSON.stringify({ running }))
     launch.init()
     while (!launch.status().running) await sleep(10)
@@ -311,14 +319,17 @@ describe("a game's output", () => {
   const skip = !game.isJava && 'Only Java writes a report of its own'
   it('leaves no token in the logs that the game and Java write themselves', { skip }, async () => {
     mkdirSync(join(folder, 'logs'))
-    writeFileSync(join(folder, 'logs', 'latest.log'), `\xfc Session ID is ${TOKEN}`, 'latin1')
+    const written = ['latest.log', 'debug.log', 'fml-client-latest.log'].map(name =>
+      join(folder, 'logs', name),
+    )
+    for (const file of written) writeFileSync(file, `\xfc Session ID is ${TOKEN}`, 'latin1')
     const { pid } = await startGame(describeStart())
     await howStarted(folder)
     process.kill(pid, 'SIGSEGV')
     const end = await ending()
     assert.deepEqual([end.signal, end.crashed], ['SIGABRT', true])
     const reportOfJava = join(folder, `hs_err_pid${pid}.log`)
-    for (const file of [join(folder, 'logs', 'latest.log'), reportOfJava]) {
+    for (const file of [...written, reportOfJava]) {
       while (!readFileSync(file, 'latin1').includes('[hidden]')) await sleep(10)
       assert.ok(!readFileSync(file, 'latin1').includes(TOKEN))
     }

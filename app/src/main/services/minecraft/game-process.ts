@@ -17,7 +17,7 @@ import { sendCrashReport } from './crash-report.js'
 import { GameOutput, hideSecretInFile } from './game-output.js'
 import { emitLaunchEvent } from './launch-events.js'
 import { partners, serverModsAreOn } from './launch-partners.js'
-import { type NotedGame, noteGame, readNote, stillRuns } from './left-game.js'
+import { isSameProcess, markOf, type NotedGame, noteGame, readNote, stillRuns } from './left-game.js'
 
 interface RunningGame extends NotedGame {
   /** Undefined for a game that an earlier launcher started. */
@@ -78,6 +78,9 @@ export async function startGame(spec: LaunchSpec): Promise<GameStart> {
   const start: GameStart = { pid, instanceId, versionId, captureFile }
   const game = lookAfter({ ...start, startedAt }, child)
   noteGame({ ...start, startedAt })
+  void markOf(pid).then(mark => {
+    if (running === game && mark) noteGame({ ...start, startedAt, mark })
+  })
   game.ended = watch(game, child, output).then(() => cleanLogs(game, account.accessToken))
   partners.stats?.startSession(instanceId)
   if (serverModsAreOn()) partners.serverMods?.startLive(instanceId)
@@ -96,7 +99,7 @@ export async function adoptLeftGame(): Promise<void> {
     partners.stats?.endSession('exited')
     return
   }
-  if (await stillRuns(left)) {
+  if ((await isSameProcess(left)) && (await stillRuns(left))) {
     log.info(`The game of an earlier launcher still runs as process ${left.pid}`)
     partners.stats?.continueSession()
     const game = lookAfter(left)
@@ -235,8 +238,11 @@ async function watchLeftGame(game: RunningGame): Promise<void> {
 
 /** Java's own crash report repeats the whole command line, and old games note the token in their log. */
 async function cleanLogs({ instanceId, pid }: NotedGame, token: string): Promise<void> {
-  for (const name of [join('logs', 'latest.log'), `hs_err_pid${pid}.log`]) {
-    await hideSecretInFile(join(instances.gamePath(instanceId), name), token)
+  const folder = instances.gamePath(instanceId)
+  // Forge keeps logs of its own, with more in them.
+  const logFiles = ['latest.log', 'debug.log', 'fml-client-latest.log'].map(name => join('logs', name))
+  for (const name of [...logFiles, `hs_err_pid${pid}.log`]) {
+    await hideSecretInFile(join(folder, name), token)
   }
 }
 

@@ -37,7 +37,7 @@ export function suspectList(
     const { name, why, score } = suspect
     const tone = score > STRONG_SCORE ? 'bad' : score > 0 ? 'warn' : undefined
     return el('li', { class: 'entry', dataset: { tone } }, [
-      el('span', { class: 'entry__mark', text: score, 'aria-label': `${score} points` }),
+      el('span', { class: 'entry__mark', text: score || '?' }),
       words(name, why),
       action?.(suspect),
     ])
