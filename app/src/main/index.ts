@@ -134,7 +134,8 @@ async function onReady(): Promise<void> {
   // Its first requests find their handlers.
   mainWindow.loadPage()
   screens.onChange(debounceTrailing(mainWindow.ensureOnScreen, DISPLAY_CHANGE_MS))
-  power.onResume(() => log.info('The computer has woken up'))
+  power.onResume(services.wakeUp)
+  services.reportStart()
   if (mainWindow.isDev() && !selfCheck && !selfInspection && !process.env.PELTO_NO_RELOAD) watchSources()
   const now = performance.now()
   log.info(

@@ -22,6 +22,7 @@ import * as state from './services/state.js'
 import * as stats from './services/stats.js'
 import { saveAll as saveStores } from './services/store-file.js'
 import * as telemetry from './services/telemetry.js'
+import * as updater from './services/updater.js'
 import * as wallpaper from './services/wallpaper.js'
 import { messageOf } from './util/errors.js'
 import { logger } from './util/logger.js'
@@ -108,6 +109,20 @@ export function startServices(): void {
     run()
     log.debug(`Started: ${name}, ${(performance.now() - started).toFixed(1)} ms`)
   }
+}
+
+/** Once the window is on its way: what the launcher's own service hears and says. None of it is waited for. */
+export function reportStart(): void {
+  const { wizardCompleted, checkUpdatesOnStartup } = settings.all().general
+  telemetry.report('session')
+  if (!wizardCompleted) telemetry.report('install')
+  else if (checkUpdatesOnStartup) void updater.check({ silent: true })
+}
+
+/** After a sleep the network may be another one. */
+export function wakeUp(): void {
+  log.info('The computer has woken up')
+  void network.check()
 }
 
 export async function stopServices(): Promise<void> {

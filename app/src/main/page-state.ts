@@ -20,6 +20,7 @@ import * as settings from './services/settings.js'
 import * as state from './services/state.js'
 import * as stats from './services/stats.js'
 import * as telemetry from './services/telemetry.js'
+import * as updater from './services/updater.js'
 import * as wallpaper from './services/wallpaper.js'
 import { messageOf } from './util/errors.js'
 import { logger } from './util/logger.js'
@@ -79,7 +80,7 @@ const PARTS: { readonly [P in Part]: Entry<P> } = {
     },
   },
   servers: { read: () => servers.counts(), follow: changed => servers.onChange(changed) },
-  updater: { read: () => ({ ...INITIAL_STATE.updater, packaged: !mainWindow.isDev() }) },
+  updater: { read: () => updater.current(), follow: changed => updater.on(changed) },
   discord: {
     read: () => ({ ...discord.status(), presence: presence.status() }),
     follow: changed => {

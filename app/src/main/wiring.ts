@@ -25,6 +25,7 @@ import * as settings from './services/settings.js'
 import * as stats from './services/stats.js'
 import { onUnsaved } from './services/store-file.js'
 import * as telemetry from './services/telemetry.js'
+import * as updater from './services/updater.js'
 import { diskTrouble } from './util/files.js'
 import { logger } from './util/logger.js'
 
@@ -54,6 +55,7 @@ export function wire(): void {
   }))
   stats.on(celebrate)
   discord.on(tellOfDiscord)
+  updater.on(forward('event:updater'))
   settings.get().on('change', ({ changed }) => {
     if (changed.some(path => PRESENCE_SETTINGS.includes(path))) presence.reconfigure()
   })

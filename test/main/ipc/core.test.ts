@@ -162,7 +162,7 @@ test('the diagnostics report names what is missing and holds the latest log line
   const { file, bytes } = await ask('diag:report')
   const text = readFileSync(file, 'utf8')
   assert.equal(text.length, bytes)
-  assert.match(text, /^Without a handler: .*ai:chat/m)
+  assert.match(text, /^Answered: \d+ of 134$/m)
   assert.match(text, /\[page:a-scope-of-more-than-thirty\] the page says hello$/m)
 })
 

@@ -1,0 +1,53 @@
+import assert from 'node:assert/strict'
+import { mkdtempSync, rmSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { after, test } from 'node:test'
+import * as settings from '#app/main/services/settings.js'
+import * as updater from '#app/main/services/updater.js'
+
+const folder = mkdtempSync(join(tmpdir(), 'pelto-updater-'))
+settings.init(folder)
+settings.patch({ advanced: { apiBaseUrl: 'http://127.0.0.1:9' } })
+const told: string[] = []
+updater.on(({ status }) => told.push(status))
+after(() => rmSync(folder, { recursive: true, force: true }))
+
+test('versions are compared by their numbers, and a release comes after its trials', () => {
+  const rising = ['0.9.12', '0.10.0-beta.2', '0.10.0-beta.10', '0.10.0', '0.10.1', '1.0']
+  for (const [place, version] of rising.entries()) {
+    for (const [other, than] of rising.entries()) {
+      assert.equal(updater.isNewer(version, than), place > other, `${version} and ${than}`)
+    }
+  }
+})
+
+test('without news there is nothing to download, and a working copy says so', async () => {
+  assert.equal((await updater.check({ silent: true })).status, 'current')
+  assert.deepEqual(told, ['current'], 'a silent search tells only its result')
+  await assert.rejects(updater.download(), /from its sources/)
+  assert.throws(() => updater.install(), /No new version/)
+})
+
+test('a download that fails can be tried again, and two presses fetch once', async () => {
+  told.length = 0
+  const tries = [() => Promise.reject(new Error('The disk is full.')), () => Promise.resolve()]
+  let installed = 0
+  updater.useClient({
+    check: async () => ({ version: '9.9.9', notes: 'x'.repeat(5000) }),
+    download: () => tries.shift()?.() ?? Promise.reject(new Error('Fetched twice.')),
+    install: () => {
+      installed += 1
+    },
+  })
+  assert.equal((await updater.check()).update?.notes.length, 4000)
+  await assert.rejects(updater.download(), /disk is full/)
+  assert.equal(updater.current().error, 'The disk is full.')
+  const [one, other] = await Promise.all([updater.download(), updater.download()])
+  assert.deepEqual([one.status, other.status], ['downloaded', 'downloaded'])
+  assert.equal((await updater.check()).status, 'downloaded', 'a further search forgets nothing')
+  updater.install()
+  await new Promise(setImmediate)
+  assert.equal(installed, 1)
+  assert.deepEqual(told, ['checking', 'available', 'downloading', 'error', 'downloading', 'downloaded'])
+})
