@@ -15,7 +15,11 @@ export async function ensureBrowser() {
       env: { ...process.env, DEBIAN_FRONTEND: 'noninteractive' },
     }
     spawnSync('apt-get', ['update', '-qq'], options)
-    spawnSync('apt-get', ['install', '-y', '-qq', '--no-install-recommends', 'chromium'], options)
+    const install = name =>
+      spawnSync('apt-get', ['install', '-y', '-qq', '--no-install-recommends', name], options)
+    install('chromium')
+    // Ordinary users need it where the system forbids user namespaces. Not every system has it apart.
+    install('chromium-sandbox')
     if (findBrowser()) return
   }
   console.error(

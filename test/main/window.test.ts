@@ -1,5 +1,7 @@
 import assert from 'node:assert/strict'
-import { mkdtempSync, readFileSync, readlinkSync, rmSync, writeFileSync } from 'node:fs'
+import { spawn } from 'node:child_process'
+import { once } from 'node:events'
+import { copyFileSync, mkdtempSync, readFileSync, readlinkSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { after, before, test } from 'node:test'
@@ -63,7 +65,7 @@ test('a window that stands outside every screen comes back', async () => {
     })
   })
   assert.deepEqual(places, [
-    { x: 1400, y: 0, width: 1000, height: 700 },
+    { x: 600, y: 0, width: 1000, height: 700 },
     { x: 0, y: 0, width: 1600, height: 700 },
   ])
 })
@@ -113,6 +115,50 @@ test('the close button ends the launcher', async () => {
   assert.match(readFileSync(join(launcher.dataDir, 'logs', 'launcher.log'), 'utf8'), /Goodbye\n$/)
 })
 
+test('closing the window asks about a running game, whoever closes it', async t => {
+  const dataDir = mkdtempSync(join(tmpdir(), 'window-'))
+  // Java to whoever asks for the program's name.
+  copyFileSync('/bin/sleep', join(dataDir, 'java'))
+  const game = spawn(join(dataDir, 'java'), ['600'])
+  const gameEnded = once(game, 'exit')
+  const running = {
+    pid: game.pid,
+    startedAt: Date.now(),
+    instanceId: 'a',
+    versionId: '1.21',
+    captureFile: join(dataDir, 'out.log'),
+  }
+  writeFileSync(join(dataDir, 'launches.json'), JSON.stringify({ running }))
+  const own = await startLauncher({ dataDir, settings: { general: { wizardCompleted: true } } })
+  t.after(async () => {
+    await own.kill()
+    game.kill('SIGKILL')
+    rmSync(dataDir, { recursive: true, force: true, maxRetries: 20, retryDelay: 50 })
+  })
+  const keepPlaying = async () => {
+    await own.waitFor(`document.querySelector('.modal')?.textContent.includes('Keep playing')`)
+    await own.press('Escape')
+    await own.waitFor(`!document.querySelector('.modal')`)
+  }
+
+  await own.click('[aria-label="Close"]')
+  await keepPlaying()
+  const closeBySystem = () =>
+    own.run(async ({ windows }) => {
+      const inspector = windows.all()[0]?.page.inspect()
+      await inspector?.attach()
+      await inspector?.send('Page.close')
+    })
+  await closeBySystem()
+  await keepPlaying()
+  assert.equal(game.exitCode, null)
+
+  await closeBySystem()
+  await own.click('.modal .btn--danger').catch(() => {})
+  assert.equal((await own.ended).code, 0)
+  await gameEnded
+})
+
 test('a window left on a larger screen fits the present one, and is opened again when its browser crashes, once', async t => {
   const dataDir = mkdtempSync(join(tmpdir(), 'window-'))
   const window = { width: 2500, height: 1400, x: 300, y: 200, maximized: false }
@@ -132,11 +178,22 @@ test('a window left on a larger screen fits the present one, and is opened again
   await own.evaluate('globalThis.before = true')
   killBrowser()
   await own.waitFor('!globalThis.before && peltoBoot.done')
-  killBrowser()
+  // As soon as there is another one, so that a busy computer doesn't put a calm time between two deaths.
+  let ended = false
+  own.ended.then(() => {
+    ended = true
+  })
+  while (!ended) {
+    try {
+      killBrowser()
+    } catch {
+      // The next one isn't there yet.
+    }
+    await new Promise(resolve => setTimeout(resolve, 50))
+  }
   const { code, dialogs } = await own.ended
-  assert.equal(code, 0)
-  assert.deepEqual(
-    dialogs.map(({ title }) => title),
-    ['PeltoLauncher has to close'],
-  )
+  assert.equal(code, 1)
+  assert.equal(dialogs.length, 1, 'one message')
+  // An orderly end would take a running game along.
+  assert.doesNotMatch(readFileSync(join(dataDir, 'logs', 'launcher.log'), 'utf8'), /Goodbye/)
 })

@@ -1,7 +1,16 @@
 import assert from 'node:assert/strict'
 import { type ChildProcess, fork } from 'node:child_process'
 import { once } from 'node:events'
-import { existsSync, mkdtempSync, readdirSync, readFileSync, readlinkSync, rmSync } from 'node:fs'
+import {
+  existsSync,
+  mkdtempSync,
+  readdirSync,
+  readFileSync,
+  readlinkSync,
+  rmSync,
+  utimesSync,
+  writeFileSync,
+} from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { describe, test } from 'node:test'
@@ -95,12 +104,18 @@ describe('the life of the program', options, () => {
     })
 
   atHome('killed without warning it leaves no browser behind, and its lock to the next start', async home => {
+    // A full disk has left this one, and a clock that was ahead.
+    const lock = join(home.folder, 'instance.lock')
+    writeFileSync(lock, '')
+    utimesSync(lock, 2 ** 32, 2 ** 32)
     const killed = await home.startWithWindow()
     assert.ok(home.browsers().length > 0)
     killed.kill('SIGKILL')
     await home.untilNoBrowser()
 
     const next = await home.startWithWindow()
+    // To the next start the clock has jumped ahead by years.
+    utimesSync(lock, 1, 1)
     const refused = home.start()
     assert.equal(await endOf(refused), 0)
     await home.untilNoted('second start')

@@ -100,7 +100,7 @@ test('5,000 pushed events arrive in order, also across a reload and a crash of t
 
   page.reload()
   push(5000, 5300)
-  assert.deepEqual(await until('window.events?.length >= 300 && events'), numbers(5000, 5300))
+  assert.deepEqual(await until('window.events?.at(-1) === 5299 && events'), numbers(5000, 5300))
 
   await page.evaluate('setTimeout(() => location.reload(), 20)')
   for (let number = 0; number < 300; number++) {

@@ -120,6 +120,7 @@ async function onReady(): Promise<void> {
     branding: paths.branding,
   })
   state.init()
+  mainWindow.init({ gameRuns: () => services?.gameRuns() ?? false, leave })
   mainWindow.createWindow()
   const [lifeCycle, { register }, { wire }] = await Promise.all([
     import('./life-cycle.js'),
@@ -165,13 +166,17 @@ async function onQuit(): Promise<void> {
   logger.close()
 }
 
+function leave(): void {
+  services?.saveAll()
+  application.exit(1)
+}
+
 function onStartFailed(error: unknown): void {
   log.error(`The launcher could not start: ${messageOf(error)}`, { stack: stackOf(error) })
   mainWindow.close()
   const reason = diskTrouble(error) ?? messageOf(error)
   dialogs.errorBox(`${APP.name} could not start`, `${reason}${whereToLook()}`)
-  services?.saveAll()
-  application.exit(1)
+  leave()
 }
 
 /** One message, one orderly end: whatever else fails meanwhile only goes to the log. */

@@ -135,6 +135,10 @@ export function saveAll(): void {
   for (const step of SAVES) attempt(step)
 }
 
+export function gameRuns(): boolean {
+  return launch.status().running
+}
+
 /** At once and without an orderly quit: a running game goes on, and the next start finds it again. */
 export function restart(): never {
   saveAll()

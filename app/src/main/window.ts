@@ -1,7 +1,17 @@
 /** The launcher's one window: opened guarded, remembered where it stood, kept on a screen. */
 import { join } from 'node:path'
-import { application, type DesktopWindow, dialogs, screens, system, windows } from '../platform/index.js'
+import { setTimeout as sleep } from 'node:timers/promises'
+import {
+  application,
+  type DesktopWindow,
+  dialogs,
+  type Rectangle,
+  screens,
+  system,
+  windows,
+} from '../platform/index.js'
 import { APP } from '../shared/constants.js'
+import { THEMES } from '../shared/defaults.js'
 import type { OpenExternalResult } from '../shared/records/shell.js'
 import { send } from './push.js'
 import * as settings from './services/settings.js'
@@ -12,11 +22,13 @@ import { debounceTrailing } from './util/timing.js'
 
 const MIN_WIDTH = 940
 const MIN_HEIGHT = 620
-/** Shown until the page has painted: the ground of its first theme. */
-const BACKGROUND_COLOUR = '#0b1220'
 /** Part of the window's top left corner that stays inside a work area. */
 const VISIBLE_WIDTH = 200
 const VISIBLE_HEIGHT = 120
+/** A window of which less can be seen is brought in whole. */
+const VISIBLE_SHARE = 0.5
+/** How long the page may take to say that it can ask the player. */
+const ASK_LIMIT_MS = 2000
 const MIN_ZOOM = 0.8
 const MAX_ZOOM = 1.4
 const SAVE_BOUNDS_MS = 400
@@ -25,10 +37,24 @@ const RETRY_MS = 10_000
 /** Anything else could start programs or open files on the player's computer. */
 const EXTERNAL_SCHEMES = new Set(['https:', 'http:', 'mailto:'])
 
+/** What the window needs to know of the launcher around it. */
+export interface Surroundings {
+  /** Closing the window would end a running game. */
+  gameRuns(): boolean
+  /** Ends the launcher with everything saved, and leaves a running game alone. */
+  leave(): void
+}
+
 const log = logger.scope('window')
+let around: Surroundings | undefined
 let current: DesktopWindow | null = null
 /** When the page or the window last ended by itself. */
 let lastEnd = Number.NEGATIVE_INFINITY
+
+/** Only before the first window. */
+export function init(surroundings: Surroundings): void {
+  around = surroundings
+}
 
 /** Opens the window, still hidden and empty. */
 export function createWindow(): DesktopWindow {
@@ -40,7 +66,7 @@ export function createWindow(): DesktopWindow {
     ...(x !== null && y !== null ? { x, y } : {}),
     minWidth: MIN_WIDTH,
     minHeight: MIN_HEIGHT,
-    backgroundColour: BACKGROUND_COLOUR,
+    backgroundColour: groundColour(),
     page: {
       bridgeFile: join(application.applicationFolder(), 'dist', 'preload', 'bridge.js'),
       bridgeGlobal: 'pelto',
@@ -49,9 +75,10 @@ export function createWindow(): DesktopWindow {
     },
   })
   current = window
-  // Last time there may have been a larger screen, and the close button is at the far end.
-  const { workArea } = screens.displayMatching(window.normalBounds())
-  if (width > workArea.width || height > workArea.height) ensureOnScreen()
+  // Last time there may have been another screen, or a larger one, and the close button is at the far end.
+  const bounds = window.normalBounds()
+  const { workArea } = screens.displayMatching(bounds)
+  if (width > workArea.width || height > workArea.height || isMostlyHidden(bounds)) ensureOnScreen()
   if (maximized) window.maximise()
   const shown = window.on('ready', () => {
     shown()
@@ -86,8 +113,16 @@ export function minimize(): void {
   current?.minimise()
 }
 
+/** Closes it without a question. */
 export function close(): void {
   current?.close()
+}
+
+/** The player wants it closed. While a game runs the page asks first, unless the player has agreed already. */
+export function requestClose({ stopGame = false } = {}): { closed: boolean } {
+  if (!stopGame && current && keepsOpen(current)) return { closed: false }
+  close()
+  return { closed: true }
 }
 
 export function toggleMaximize(): { maximized: boolean } {
@@ -139,8 +174,11 @@ export function ensureOnScreen(): void {
   if (!current || current.isDestroyed() || current.isMinimised()) return
   const bounds = current.normalBounds()
   const { workArea } = screens.displayMatching(bounds)
-  const [x, width] = fit(bounds.x, bounds.width, workArea.x, workArea.width, VISIBLE_WIDTH)
-  const [y, height] = fit(bounds.y, bounds.height, workArea.y, workArea.height, VISIBLE_HEIGHT)
+  const [visibleWidth, visibleHeight] = isMostlyHidden(bounds)
+    ? [bounds.width, bounds.height]
+    : [VISIBLE_WIDTH, VISIBLE_HEIGHT]
+  const [x, width] = fit(bounds.x, bounds.width, workArea.x, workArea.width, visibleWidth)
+  const [y, height] = fit(bounds.y, bounds.height, workArea.y, workArea.height, visibleHeight)
   current.setBounds({ x, y, width, height })
 }
 
@@ -148,6 +186,45 @@ export function ensureOnScreen(): void {
 function fit(start: number, length: number, from: number, available: number, visible: number) {
   if (length >= available) return [from, available] as const
   return [Math.max(from, Math.min(start, from + available - visible)), length] as const
+}
+
+function isMostlyHidden({ x, y, width, height }: Rectangle): boolean {
+  const visible = screens.displays().reduce((sum, { workArea: area }) => {
+    const across = Math.min(x + width, area.x + area.width) - Math.max(x, area.x)
+    const down = Math.min(y + height, area.y + area.height) - Math.max(y, area.y)
+    return sum + Math.max(0, across) * Math.max(0, down)
+  }, 0)
+  return visible < VISIBLE_SHARE * width * height
+}
+
+/** What shows until the page has painted: the ground of its theme. */
+function groundColour(): string {
+  const theme = THEMES.find(({ id }) => id === settings.all().appearance.theme) ?? THEMES[0]
+  return theme?.swatch[0] ?? '#000000'
+}
+
+/** Whether a running game keeps the window open until the player has said what is to become of it. */
+function keepsOpen(window: DesktopWindow): boolean {
+  if (!around?.gameRuns()) return false
+  void askToClose(window)
+  return true
+}
+
+async function askToClose(window: DesktopWindow): Promise<void> {
+  const limit = new AbortController()
+  const canAsk = await Promise.race([
+    window.page.evaluate('peltoBoot.done === true').catch(() => false),
+    sleep(ASK_LIMIT_MS, false, limit).catch(() => false),
+  ])
+  limit.abort()
+  if (canAsk !== true) {
+    log.warn('The page could not ask about the running game: the launcher ends without it')
+    around?.leave()
+    return
+  }
+  if (window.isMinimised()) window.restore()
+  window.focus()
+  send('event:closing', {})
 }
 
 /** What the page must not do by itself, it is refused; addresses go to the system's browser instead. */
@@ -166,10 +243,20 @@ function guard(window: DesktopWindow): void {
     log.error(`The page ended unexpectedly and is loaded again: ${reason}`)
     page.reload()
   })
+  window.on('closing', ({ cancel }) => {
+    if (keepsOpen(window)) cancel()
+  })
+  window.on('failed', reason => {
+    log.error(`The window could not be opened: ${reason}`)
+    dialogs.errorBox(`${APP.name} could not open its window`, reason)
+    around?.leave()
+  })
   // A game may be running: it goes on, and the player gets the window back.
   window.on('crashed', reason => {
     if (hasJustEnded()) {
+      log.error(`The window ended again: ${reason}`)
       dialogs.errorBox(`${APP.name} has to close`, `Its window can't be kept open: ${reason}`)
+      around?.leave()
       return
     }
     log.error(`The window ended unexpectedly and is opened again: ${reason}`)

@@ -2,7 +2,7 @@
  * The browser process behind a window: started with quiet switches and a profile of its own, driven over two
  * pipes. When the pipes close, by whatever end of this process, the browser ends by itself.
  */
-import { type ChildProcess, spawn } from 'node:child_process'
+import { type ChildProcess, spawn, spawnSync } from 'node:child_process'
 import { existsSync, mkdirSync, readlinkSync, rmSync, writeFileSync } from 'node:fs'
 import { hostname } from 'node:os'
 import { dirname, join } from 'node:path'
@@ -10,7 +10,7 @@ import { Readable, Writable } from 'node:stream'
 import { setTimeout as sleep } from 'node:timers/promises'
 import { hostRule } from './addresses.js'
 import { findBrowser } from './find-browser.js'
-import { isStillRunning } from './processes.js'
+import { commandLineOf, isRunning } from './processes.js'
 import { type Channel, ProtocolClient } from './protocol.js'
 
 export interface LaunchOptions {
@@ -162,7 +162,7 @@ export function launchBrowser(options: LaunchOptions): Engine {
   const [, , , input, output] = child.stdio
   if (!(input instanceof Writable && output instanceof Readable)) throw new Error('No pipes to the browser')
   const client = new ProtocolClient(input, output)
-  const page = findPage(client, ended)
+  const page = findPage(client, ended, program)
   page.catch(() => {})
   const engine: Engine = {
     client,
@@ -246,7 +246,11 @@ function watchEnd(child: ChildProcess): Promise<EngineEnd> {
   })
 }
 
-async function findPage(client: ProtocolClient, ended: Promise<EngineEnd>): Promise<EnginePage> {
+async function findPage(
+  client: ProtocolClient,
+  ended: Promise<EngineEnd>,
+  program: string,
+): Promise<EnginePage> {
   const targetId = await new Promise<string>((resolve, reject) => {
     const stop = client.on('Target.targetCreated', ({ targetInfo }) => {
       if (targetInfo.type !== 'page') return
@@ -254,12 +258,27 @@ async function findPage(client: ProtocolClient, ended: Promise<EngineEnd>): Prom
       resolve(targetInfo.targetId)
     })
     client.send('Target.setDiscoverTargets', { discover: true })
-    ended.then(({ output }) =>
-      reject(new Error(`The browser ended before it had a window. ${output}`.trim())),
-    )
+    ended.then(({ output }) => reject(new Error(whyEnded(program, output))))
   })
   const { sessionId } = await client.send('Target.attachToTarget', { targetId, flatten: true })
   return { targetId, sessionId }
+}
+
+/** Ended before it had a window. The player reads what to do; the browser's own words are for whoever helps. */
+function whyEnded(program: string, output: string): string {
+  const advice = lacksSandbox(program)
+    ? 'This system keeps it from shutting web pages in. Install the package "chromium-sandbox", then start again.'
+    : 'Install Chromium, Chrome or Edge anew, or name the program of another one in PELTO_BROWSER.'
+  const said = output.trim().split('\n').slice(-3).join('\n')
+  return `The browser that draws the window can't start: ${program}\n${advice}${said && `\n\n${said}`}`
+}
+
+/** Without a helper that runs as root the browser needs a right that some systems give to nobody else. */
+function lacksSandbox(program: string): boolean {
+  if (process.platform !== 'linux' || process.getuid?.() === 0) return false
+  if (existsSync(join(dirname(program), 'chrome-sandbox'))) return false
+  const { status } = spawnSync('unshare', ['--user', 'true'], { stdio: 'ignore' })
+  return status !== null && status !== 0
 }
 
 /**
@@ -275,7 +294,9 @@ function isInUse(profileFolder: string): boolean {
     return false
   }
   const [, host, pid] = /^(.*)-(\d+)$/.exec(mark) ?? []
-  if (host === hostname() && isStillRunning(Number(pid), link)) return true
+  // The number may be another program's by now.
+  const isItself = commandLineOf(Number(pid))?.includes(profileFolder) ?? process.platform !== 'linux'
+  if (host === hostname() && isItself && isRunning(Number(pid))) return true
   for (const name of ['SingletonLock', 'SingletonSocket', 'SingletonCookie']) {
     rmSync(join(profileFolder, name), { force: true })
   }

@@ -5,32 +5,24 @@
  */
 import { spawnSync } from 'node:child_process'
 import { createHash } from 'node:crypto'
-import {
-  chmodSync,
-  lstatSync,
-  mkdirSync,
-  readFileSync,
-  rmdirSync,
-  rmSync,
-  statSync,
-  writeFileSync,
-} from 'node:fs'
+import { chmodSync, lstatSync, mkdirSync, readFileSync, rmdirSync, rmSync, writeFileSync } from 'node:fs'
 import { createServer } from 'node:net'
 import { tmpdir } from 'node:os'
 import { basename, join } from 'node:path'
 import { dataFolder } from './folders.js'
 import { events } from './life.js'
-import { isStillRunning } from './processes.js'
+import { identityOf, isRunning } from './processes.js'
 
 interface Holder {
   pid: number
-  /** Tells the process from a later one with the same number. */
-  started: string
+  /** Tells the process from a later one with the same number; empty where nothing does. */
+  identity: string
   socket: string
 }
 
 /** A lock file that can't be read yet may just be being written. */
-const WRITING_MS = 2000
+const WRITING_MS = 1000
+const LOOK_AGAIN_MS = 20
 /** Taking over takes a moment; whoever needs longer has crashed at it. */
 const TAKEOVER_MS = 5000
 const TELL_LIMIT_MS = 3000
@@ -47,21 +39,32 @@ export function requestLock(): boolean {
 function acquire(): boolean {
   const folder = dataFolder()
   const file = join(folder, 'instance.lock')
-  const self: Holder = { pid: process.pid, started: startOf(process.pid), socket: socketAddress(folder) }
+  const self: Holder = {
+    pid: process.pid,
+    identity: identityOf(process.pid),
+    socket: socketAddress(folder),
+  }
   mkdirSync(folder, { recursive: true })
+  // Waited for by this process's own time: the dates of files come from a clock that may have jumped.
+  const began = performance.now()
   while (!create(file, self)) {
+    const waited = performance.now() - began
     const holder = readHolder(file)
-    if (holder === 'unclear') {
-      pause(20)
-    } else if (holder && isAlive(holder, file)) {
-      tell(holder)
-      return false
+    if (holder && isAlive(holder)) {
+      const answers = tell(holder)
+      // Where a number is all that is known, it may be another program's by now.
+      if (answers || holder.identity) return false
+      removeStale(file, waited, holder)
+    } else if (holder || waited > WRITING_MS) {
+      removeStale(file, waited)
     } else {
-      removeStale(file)
+      pause(LOOK_AGAIN_MS)
     }
   }
   process.once('exit', () => {
-    rmSync(file, { force: true })
+    // Whoever has taken over keeps it.
+    const holder = readHolder(file)
+    if (holder && isSame(holder, self)) rmSync(file, { force: true })
     removeSocket(self.socket)
   })
   listen(self.socket)
@@ -78,42 +81,45 @@ function create(file: string, holder: Holder): boolean {
   }
 }
 
-/** Undefined when the file names nobody or has gone. */
-function readHolder(file: string): Holder | 'unclear' | undefined {
+/** Undefined when the file names nobody, or not yet, or has gone. */
+function readHolder(file: string): Holder | undefined {
   try {
     const holder: unknown = JSON.parse(readFileSync(file, 'utf8'))
-    if (isHolder(holder)) return holder
+    return isHolder(holder) ? holder : undefined
   } catch {
-    // Looked at below.
+    return undefined
   }
-  return ageOf(file) < WRITING_MS ? 'unclear' : undefined
 }
 
 function isHolder(value: unknown): value is Holder {
-  return (
-    typeof value === 'object' && value !== null && 'pid' in value && 'started' in value && 'socket' in value
-  )
+  const { pid, identity, socket } = Object(value)
+  return Number.isInteger(pid) && typeof identity === 'string' && typeof socket === 'string'
 }
 
 /**
  * Two starts may find the same dead holder. Only one at a time may remove its file, and looks again before it
- * does: the file may be a living one's by then.
+ * does: the file may be a living one's by then. `silent` is a holder that seems to live and doesn't answer.
  */
-function removeStale(file: string): void {
+function removeStale(file: string, waitedMs: number, silent?: Holder): void {
   const guard = `${file}.takeover`
   try {
     mkdirSync(guard)
   } catch {
-    if (ageOf(guard) > TAKEOVER_MS) removeFolder(guard)
-    pause(20)
+    if (waitedMs > TAKEOVER_MS) removeFolder(guard)
+    pause(LOOK_AGAIN_MS)
     return
   }
+  if (!readHolder(file)) pause(LOOK_AGAIN_MS)
   const holder = readHolder(file)
-  if (holder !== 'unclear' && !(holder && isAlive(holder, file))) {
+  if (!holder || !isAlive(holder) || (silent && isSame(holder, silent))) {
     if (holder) removeSocket(holder.socket)
     rmSync(file, { force: true })
   }
   removeFolder(guard)
+}
+
+function isSame(a: Holder, b: Holder): boolean {
+  return a.pid === b.pid && a.identity === b.identity && a.socket === b.socket
 }
 
 /** Only what a launcher made: the name comes from a file. */
@@ -130,28 +136,8 @@ function removeFolder(path: string): void {
   }
 }
 
-function ageOf(path: string): number {
-  try {
-    return Date.now() - statSync(path).mtimeMs
-  } catch {
-    return 0
-  }
-}
-
-function isAlive({ pid, started }: Holder, file: string): boolean {
-  return isStillRunning(pid, file) && startOf(pid) === started
-}
-
-/** When a process was started, on systems that tell without being asked through another program. */
-function startOf(pid: number): string {
-  if (process.platform !== 'linux') return ''
-  try {
-    const status = readFileSync(`/proc/${pid}/stat`, 'utf8')
-    // The name in brackets may hold anything; the time is the twentieth field after it.
-    return status.slice(status.lastIndexOf(')') + 2).split(' ')[19] ?? ''
-  } catch {
-    return ''
-  }
+function isAlive({ pid, identity }: Holder): boolean {
+  return isRunning(pid) && identityOf(pid) === identity
 }
 
 /** Short whatever the data folder is called: sockets allow about a hundred characters. */
@@ -177,15 +163,22 @@ function listen(address: string): void {
   server.unref()
 }
 
-/** The process may end right after it was refused, so the message is carried by another one. */
-function tell({ socket }: Holder): void {
+/**
+ * Whether the holder has heard of it. The process may end right after it was refused, so the message is carried
+ * by another one.
+ */
+function tell({ socket }: Holder): boolean {
   const script = `
     const end = Date.now() + ${TELL_LIMIT_MS - 500}
     const tell = () => require('node:net').connect(process.argv[1])
       .on('connect', () => process.exit())
-      .on('error', () => Date.now() < end && setTimeout(tell, 50))
+      .on('error', () => Date.now() < end ? setTimeout(tell, 50) : process.exit(1))
     tell()`
-  spawnSync(process.execPath, ['-e', script, socket], { stdio: 'ignore', timeout: TELL_LIMIT_MS })
+  const { status } = spawnSync(process.execPath, ['-e', script, socket], {
+    stdio: 'ignore',
+    timeout: TELL_LIMIT_MS,
+  })
+  return status === 0
 }
 
 function pause(ms: number): void {

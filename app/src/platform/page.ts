@@ -28,6 +28,7 @@ export interface PageHost {
   drawn(): void
   resized(): void
   gripped(grip: WindowGrip): void
+  mayClose(): boolean
 }
 
 interface Attached {
@@ -71,6 +72,8 @@ export class BrowserPage implements Page {
   #loadedDocument = ''
   #loadBegan = false
   #loadCount = 0
+  /** The back end itself replaces the document. */
+  #replacing = false
   #url = ''
   #zoom = 1
   #crashed = false
@@ -229,6 +232,7 @@ export class BrowserPage implements Page {
     const { errorText, loaderId } = await this.#command('Page.navigate', { url: toBrowser(url) })
     if (number !== this.#loadCount) throw new Error(OVERTAKEN)
     if (errorText) {
+      this.#replacing = false
       this.#outbox.release()
       this.#events.emit('loadFailed', { url, reason: errorText })
       throw new Error(`${url} could not be loaded: ${errorText}`)
@@ -252,6 +256,7 @@ export class BrowserPage implements Page {
   #expectDocument(): void {
     this.#outbox.hold()
     this.#loadBegan = false
+    this.#replacing = true
   }
 
   #listen(engine: Engine, page: EnginePage): void {
@@ -275,11 +280,16 @@ export class BrowserPage implements Page {
     onPage('Page.windowOpen', ({ url }) => this.#events.emit('windowRefused', fromBrowser(url)))
     onPage('Page.frameNavigated', ({ frame }) => {
       if (frame.id !== page.targetId) return
+      this.#replacing = false
       if (isOurs(frame.url)) this.#url = fromBrowser(frame.url)
       this.#abandonLoads(OVERTAKEN, frame.loaderId)
     })
     onPage('Page.navigatedWithinDocument', ({ frameId, url }) => {
       if (frameId === page.targetId) this.#url = fromBrowser(url)
+    })
+    onPage('Page.javascriptDialogOpening', ({ type }) => {
+      const accept = type === 'beforeunload' && (this.#replacing || this.#host.mayClose())
+      this.#command('Page.handleJavaScriptDialog', { accept })
     })
     onPage('Page.lifecycleEvent', ({ frameId, loaderId, name }) => {
       if (frameId !== page.targetId || name !== 'load') return
@@ -384,6 +394,8 @@ export class BrowserPage implements Page {
     const { result } = await this.#command('Runtime.evaluate', {
       expression: `(() => { const it = ${RECEIVER}; delete globalThis.${RECEIVER}; return it })()`,
       contextId,
+      // A page can object to being closed only once the player has used it.
+      userGesture: true,
     })
     const { objectId } = result
     if (!objectId) return

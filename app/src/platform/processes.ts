@@ -1,18 +1,37 @@
-import { lstatSync } from 'node:fs'
-import { uptime } from 'node:os'
+import { readFileSync } from 'node:fs'
 
-/**
- * Whether the process that a file names still runs. Numbers are given anew after the computer was started, so
- * an older file names nobody.
- */
-export function isStillRunning(pid: number, file: string): boolean {
-  const written = lstatSync(file, { throwIfNoEntry: false })?.mtimeMs
-  if (written !== undefined && Date.now() - written > uptime() * 1000) return false
+export function isRunning(pid: number): boolean {
   try {
     process.kill(pid, 0)
     return true
   } catch (error) {
     // It runs, but for another user.
     return error instanceof Error && 'code' in error && error.code === 'EPERM'
+  }
+}
+
+/**
+ * Tells a process from every other one that has had its number or will have it, whatever the clock does: the
+ * start of the computer, and when after it the process began. Empty on systems that tell neither without
+ * another program.
+ */
+export function identityOf(pid: number): string {
+  if (process.platform !== 'linux') return ''
+  try {
+    const boot = readFileSync('/proc/sys/kernel/random/boot_id', 'utf8').trim()
+    const status = readFileSync(`/proc/${pid}/stat`, 'utf8')
+    // The name in brackets may hold anything; the time is the twentieth field after it.
+    return `${boot} ${status.slice(status.lastIndexOf(')') + 2).split(' ')[19]}`
+  } catch {
+    return ''
+  }
+}
+
+/** The arguments of a process; undefined where the system doesn't tell. */
+export function commandLineOf(pid: number): string | undefined {
+  try {
+    return readFileSync(`/proc/${pid}/cmdline`, 'utf8')
+  } catch {
+    return undefined
   }
 }

@@ -8,11 +8,11 @@ type Header = Protocol.Fetch.HeaderEntry
 /** Bodies of these types can hold addresses. */
 const TEXT_TYPES = /^(text\/|application\/(javascript|json)|image\/svg)/i
 
-/** Beside the page's own policy: no pop-ups, no dialogs of the browser, no devices. */
+/** Beside the page's own policy: no pop-ups, no devices. Its dialogs are answered unseen. */
 const DOCUMENT_HEADERS: Header[] = [
   {
     name: 'content-security-policy',
-    value: 'sandbox allow-scripts allow-same-origin allow-forms allow-downloads',
+    value: 'sandbox allow-scripts allow-same-origin allow-forms allow-downloads allow-modals',
   },
   {
     name: 'permissions-policy',

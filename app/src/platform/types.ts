@@ -78,6 +78,13 @@ export interface WindowEvents {
   unmaximise: []
   minimise: []
   restore: []
+  /**
+   * The system's own button, key or menu closes the window. Call `cancel` before returning to keep it open.
+   * `close()` doesn't ask.
+   */
+  closing: [attempt: { cancel(): void }]
+  /** It could not be opened at all; `closed` follows. */
+  failed: [reason: string]
   /** What drew the window has died; `closed` follows. Opening another window here keeps the program going. */
   crashed: [reason: string]
   closed: []

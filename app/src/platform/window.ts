@@ -1,7 +1,6 @@
 import { join } from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
 import type { Protocol } from 'devtools-protocol'
-import { errorBox } from './dialogs.js'
 import { Emitter } from './emitter.js'
 import {
   type Engine,
@@ -97,6 +96,7 @@ export class BrowserWindow implements DesktopWindow {
       drawn: () => this.#pageDrawn(),
       resized: () => this.#look(),
       gripped: grip => this.#follow(grip),
+      mayClose: () => this.#mayClose(),
     })
     this.#start().catch(error => this.#failed(error))
   }
@@ -239,14 +239,27 @@ export class BrowserWindow implements DesktopWindow {
   #failed(error: unknown): void {
     this.#engine?.close()
     if (this.#destroyed || isQuitting()) return
-    errorBox(this.#options.title, error instanceof Error ? error.message : String(error))
-    if (!this.#engine) this.#finished()
+    this.#destroyed = true
+    this.#events.emit('failed', error instanceof Error ? error.message : String(error))
+    this.#finished()
   }
 
   #ended({ code, signal }: EngineEnd): void {
-    const wasOpen = this.#windowId !== undefined && !this.#destroyed
-    if (wasOpen && !isQuitting()) this.#events.emit('crashed', `the browser ended with ${signal ?? code}`)
+    // One that ended before it had a window is told of as a failure.
+    if (this.#windowId === undefined && !this.#destroyed) return
+    if (!this.#destroyed && !isQuitting()) {
+      this.#events.emit('crashed', `the browser ended with ${signal ?? code}`)
+    }
     this.#finished()
+  }
+
+  #mayClose(): boolean {
+    let may = true
+    const cancel = () => {
+      may = false
+    }
+    this.#events.emit('closing', { cancel })
+    return may
   }
 
   #finished(): void {

@@ -50,7 +50,7 @@ const REQUESTS = {
 
   'window:minimize': [],
   'window:toggleMaximize': [],
-  'window:close': [],
+  'window:close': [flag('stopGame', { optional: true })],
   'window:setAlwaysOnTop': [flag('value')],
   'window:setZoom': [numeric('factor', { min: 0.5, max: 2 })],
 
@@ -254,6 +254,7 @@ export const EVENTS: Readonly<Record<EventChannel, ArgSpec>> = {
   'event:telemetry': record('payload'),
   'event:settings': record('payload'),
   'event:shell': record('payload'),
+  'event:closing': record('payload'),
   'event:entitlements': record('payload'),
   'event:scanProgress': record('payload'),
   'event:net': record('payload'),

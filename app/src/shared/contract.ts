@@ -140,7 +140,8 @@ export interface Requests {
 
   'window:minimize': Request<None, { minimized: true }>
   'window:toggleMaximize': Request<None, { maximized: boolean }>
-  'window:close': Request<None, { closed: true }>
+  /** While a game runs the player is asked first, with `event:closing`; `stopGame` is the answer. */
+  'window:close': Request<{ stopGame?: boolean }, { closed: boolean }>
   'window:setAlwaysOnTop': Request<{ value: boolean }, { alwaysOnTop: boolean }>
   'window:setZoom': Request<{ factor: number }, { zoom: number }>
 
@@ -311,6 +312,8 @@ export interface Events {
   'event:telemetry': TelemetryContext
   'event:settings': SettingsDocument
   'event:shell': { maximized: boolean }
+  /** The player closes the window while a game runs. */
+  'event:closing': Record<never, never>
   'event:entitlements': EntitlementSnapshot
   'event:scanProgress': ScanEvent
   'event:net': NetStatus

@@ -2,13 +2,12 @@
 import { mkdirSync } from 'node:fs'
 import { basename, join } from 'node:path'
 import { system } from '../../platform/index.js'
-import type { FlagNotice, ModListResult, ModProgressEvent, WithModStats } from '../../shared/records/mods.js'
+import type { FlagNotice, ModProgressEvent, WithModStats } from '../../shared/records/mods.js'
 import { send } from '../push.js'
 import * as instances from '../services/instances.js'
 import * as modrinth from '../services/modrinth.js'
 import * as mods from '../services/mods/index.js'
 import * as settings from '../services/settings.js'
-import { recordPeak } from '../services/stats.js'
 import { logger } from '../util/logger.js'
 import { currentInstanceId } from './current-instance.js'
 import { define } from './registry.js'
@@ -20,12 +19,12 @@ const log = logger.scope('mods')
 
 define('mods:list', async () => {
   const id = currentInstanceId()
-  const listing = await listAll(id)
+  const listing = await mods.list(id)
   if (settings.performanceProfile().watchFilesystem) mods.watch(id)
   return listing
 })
 
-define('mods:refresh', () => listAll(currentInstanceId()))
+define('mods:refresh', () => mods.list(currentInstanceId()))
 
 define('mods:setEnabled', ({ id, enabled }) => {
   const instanceId = currentInstanceId()
@@ -88,7 +87,7 @@ define('mods:install', async ({ payload }) => {
       last = { ...progress, phase: 'copy' }
       send('event:modProgress', last)
     })
-    const { mods: list, stats } = await listAll(instanceId)
+    const { mods: list, stats } = await mods.list(instanceId)
     for (const notice of result.flagged) warnOfFlag(result.dir, notice)
     return { ...result, stats, mods: list }
   } finally {
@@ -96,13 +95,6 @@ define('mods:install', async ({ payload }) => {
     send('event:modProgress', { ...last, phase: 'done' })
   }
 })
-
-/** The most mods that the player ever had count for a badge. */
-async function listAll(instanceId: string): Promise<ModListResult> {
-  const listing = await mods.list(instanceId)
-  if (listing.stats.count > 0) recordPeak('mods', listing.stats.count)
-  return listing
-}
 
 async function withStats<T extends object>(instanceId: string, result: T): Promise<WithModStats<T>> {
   const { stats } = await mods.list(instanceId)

@@ -235,7 +235,7 @@ async function fetchInto(
 
 /**
  * Adds the mods that a mod can't do without, and those that they need in turn. One that the instance has
- * already, in whatever version, stays as it is: some loaders refuse to start with two of the same.
+ * already, in whatever version, stays as it is: two of the same would keep the game from starting.
  */
 async function addRequired(
   instanceId: string,

@@ -22,6 +22,7 @@ export function guardPage(developerTools: boolean): void {
   guardNavigation()
   guardClicks()
   guardKeys(developerTools)
+  guardClosing()
   // The browser's own menu offers to print, to save and to go back.
   addEventListener('contextmenu', refuseQuietly, true)
   for (const [owner, method, name] of PERMISSIONS) reportPermission(owner(), method, name)
@@ -36,6 +37,20 @@ function guardNavigation(): void {
     if (!cancelable || downloadRequest !== null || /^https?:$/.test(protocol)) return
     event.preventDefault()
     tell({ type: 'refused', what: 'navigation', name: href })
+  })
+}
+
+/** The system closes a window unless its page objects; then the back end is asked. */
+function guardClosing(): void {
+  let leaving = false
+  globalThis.navigation?.addEventListener('navigate', () => {
+    leaving = true
+    setTimeout(() => {
+      leaving = false
+    })
+  })
+  addEventListener('beforeunload', event => {
+    if (!leaving) event.preventDefault()
   })
 }
 

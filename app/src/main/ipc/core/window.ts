@@ -6,9 +6,6 @@ define('window:minimize', () => {
   return { minimized: true }
 })
 define('window:toggleMaximize', () => mainWindow.toggleMaximize())
-define('window:close', () => {
-  mainWindow.close()
-  return { closed: true }
-})
+define('window:close', mainWindow.requestClose)
 define('window:setAlwaysOnTop', ({ value }) => mainWindow.setAlwaysOnTop(value))
 define('window:setZoom', ({ factor }) => mainWindow.setZoom(factor))

@@ -59,11 +59,9 @@ export const tell = listeners.tell
 /** Told of each instance whose counts have changed. */
 export const onCounted = counted.add
 
-/** What the last listing of the mods folder counted; undefined before the first one. */
+/** What the last listing counted; undefined before the first one. */
 export function overview(instanceId: string): ModStats | undefined {
-  const stats = countsOf.get(instanceId)
-  // The player may have given the instance another folder since.
-  return stats?.dir === instances.modsPath(instanceId) ? stats : undefined
+  return countsOf.get(instanceId)
 }
 
 export async function list(instanceId: string): Promise<ModListResult> {

@@ -84,7 +84,7 @@ interface Member {
   access: number
   codeSize: number
   hasCode: boolean
-  calls: MethodCall[] | undefined
+  sites: CallSite[] | undefined
 }
 
 /** Answers for any input. What is cut short or beyond a limit is marked as such and otherwise as read. */
@@ -99,29 +99,27 @@ export function readClass(bytes: Buffer, options: ReadOptions = {}): ClassRecord
 /** The calls in the body of a code attribute, in code order. */
 export function callsInCode(body: Buffer): CallSite[] {
   if (!Buffer.isBuffer(body) || body.length < CODE_HEADER_BYTES) return []
-  const sites: CallSite[] = []
-  const end = Math.min(CODE_HEADER_BYTES + body.readUInt32BE(4), body.length)
-  eachCall(body, CODE_HEADER_BYTES, end, (index, kind) => sites.push({ index, kind }))
-  return sites
+  return callsBetween(
+    body,
+    CODE_HEADER_BYTES,
+    Math.min(CODE_HEADER_BYTES + body.readUInt32BE(4), body.length),
+  )
 }
 
-function eachCall(
-  bytes: Buffer,
-  start: number,
-  end: number,
-  tell: (index: number, kind: MethodCall['kind']) => void,
-): void {
+function callsBetween(bytes: Buffer, start: number, end: number): CallSite[] {
+  const sites: CallSite[] = []
   for (let at = start; at < end; ) {
     const opcode = bytes[at] ?? 0
     const length = OP_LENGTH[opcode] || operandLength(bytes, opcode, at, start, end)
-    if (length === undefined) return
+    if (length === undefined) break
     const kind = opcode >= 182 && opcode <= 186 ? INVOKE_KINDS.get(opcode) : undefined
     if (kind) {
-      if (at + 3 > end) return
-      tell(bytes.readUInt16BE(at + 1), kind)
+      if (at + 3 > end) break
+      sites.push({ index: bytes.readUInt16BE(at + 1), kind })
     }
     at += length
   }
+  return sites
 }
 
 /** Undefined where the instruction reaches past the end of the code. */
@@ -286,13 +284,12 @@ class ClassReader {
   }
 
   #lists(): Pick<ClassRecord, 'refs' | 'utf8' | 'handles'> {
-    if (this.#isOneOfMany) return { refs: { classes: [], methods: [], fields: [] }, utf8: [], handles: [] }
     const utf8 = new Set<string>()
     const classes = new Set<string>()
     const methods: MethodCall[] = []
     const fields: Omit<MethodCall, 'kind'>[] = []
     const handles: ClassRecord['handles'] = []
-    for (let index = 1; index < this.#count; index += 1) {
+    for (let index = 1; index < this.#count && !this.#isOneOfMany; index += 1) {
       const tag = this.#tags[index] ?? 0
       const member =
         tag >= TAG.FIELDREF && tag <= TAG.INTERFACE_METHODREF ? this.#reference(index) : undefined
@@ -351,7 +348,7 @@ class ClassReader {
         descriptor: this.#text(this.#u2()) ?? '',
         codeSize: 0,
         hasCode: false,
-        calls: undefined,
+        sites: undefined,
       }
       const attributes = this.#u2()
       for (let j = 0; j < attributes; j += 1) {
@@ -362,30 +359,31 @@ class ClassReader {
         member.hasCode = true
         member.codeSize = length
         codeBytes += length
-        if (codeBytes <= this.#maxCodeBytes) member.calls ??= this.#callsIn(body, length)
+        if (codeBytes <= this.#maxCodeBytes) member.sites ??= this.#callsIn(body, length)
       }
       members.push(member)
     }
     return members
   }
 
-  #callsIn(body: number, length: number): MethodCall[] {
+  #callsIn(body: number, length: number): CallSite[] {
     const bytes = this.#bytes
     // The very first classes have shorter numbers there, and Java still runs them.
     const isOldest = bytes.readUInt16BE(6) === 45 && bytes.readUInt16BE(4) <= 2
     const header = isOldest ? 4 : CODE_HEADER_BYTES
-    const calls: MethodCall[] = []
-    if (length < header) return calls
+    if (length < header) return []
     const start = body + header
     const codeLength = isOldest ? bytes.readUInt16BE(body + 2) : bytes.readUInt32BE(body + 4)
-    eachCall(bytes, start, Math.min(start + codeLength, body + length), (index, kind) => {
-      const call = calls.length < MAX_CALLS ? this.#call(index, kind) : undefined
-      if (call) calls.push(call)
-    })
-    return calls
+    return callsBetween(bytes, start, Math.min(start + codeLength, body + length))
   }
 
-  #summary({ name, descriptor, access, codeSize, hasCode, calls }: Member): MethodSummary {
+  #summary({ name, descriptor, access, codeSize, hasCode, sites }: Member): MethodSummary {
+    const calls: MethodCall[] = []
+    for (const { index, kind } of sites ?? []) {
+      if (calls.length === MAX_CALLS) break
+      const call = this.#call(index, kind)
+      if (call) calls.push(call)
+    }
     return {
       name,
       descriptor,
@@ -395,8 +393,8 @@ class ClassReader {
       isSynthetic: (access & 0x1000) !== 0,
       hasCode,
       codeSize,
-      callsRead: calls !== undefined,
-      calls: calls ?? [],
+      callsRead: sites !== undefined,
+      calls,
     }
   }
 

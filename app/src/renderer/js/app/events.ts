@@ -12,6 +12,7 @@ import * as jobs from './jobs.js'
 import * as logbus from './logbus.js'
 import * as router from './router.js'
 import { patch, settings, store } from './state.js'
+import { offerClose } from './ui/play.js'
 
 export { setSetting } from './state.js'
 
@@ -43,6 +44,7 @@ export function wire(context: Context): () => void {
   })
   listen('event:settings', payload => patch({ settings: payload }))
   listen('event:shell', payload => patch({ shell: payload }))
+  listen('event:closing', () => void offerClose())
   listen('event:entitlements', payload => patch({ entitlements: payload }))
   listen('event:net', payload => {
     patch({ net: payload })

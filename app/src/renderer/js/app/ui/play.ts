@@ -11,7 +11,7 @@ import { instanceCreator } from './instance-creator.js'
 import { versionPicker } from './version-picker.js'
 
 /** What the player has asked for and is not settled yet. A second press adds nothing to it. */
-const underWay = new Set<'start' | 'stop'>()
+const underWay = new Set<'start' | 'stop' | 'close'>()
 
 /** Starts the game, after asking for whatever is missing, or offers to stop the one that runs. */
 export async function togglePlay({ instance }: { instance?: InstanceView | null } = {}): Promise<void> {
@@ -58,6 +58,22 @@ async function offerStop(): Promise<void> {
     cancelLabel: 'Keep playing',
     onConfirm: () => context().api.play.kill(),
   })
+}
+
+/** The player closes the window while the game runs, which would end with it. */
+export async function offerClose(): Promise<void> {
+  if (underWay.has('close')) return
+  underWay.add('close')
+  await modal.confirm({
+    name: 'close-launcher',
+    title: 'Close the launcher and the game?',
+    icon: 'stop',
+    message: 'The game closes with the launcher, and what it has not saved yet is lost.',
+    confirmLabel: 'Stop the game and close',
+    cancelLabel: 'Keep playing',
+    onConfirm: () => context().api.window.close({ stopGame: true }),
+  })
+  underWay.delete('close')
 }
 
 async function start(instance: InstanceView | null): Promise<void> {
