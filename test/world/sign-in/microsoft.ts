@@ -13,6 +13,8 @@ export interface Microsoft {
   codeLifetime: number
   /** The next answers to polls, in place of the usual ones. */
   nextPolls: string[]
+  /** No page can be shown, so the launcher has to ask for a code. */
+  isPageDown: boolean
   /** The address that the next sign-in in a page ends on. */
   changeRedirect: ((address: URL) => void) | undefined
   /** What the player does on the page for codes. */
@@ -32,6 +34,7 @@ export function playMicrosoft(ledger: Ledger): Microsoft {
   const microsoft: Microsoft = {
     codeLifetime: 900,
     nextPolls: [],
+    isPageDown: false,
     changeRedirect: undefined,
     enterCode(userCode, player) {
       const request = waiting.get(userCode)
@@ -71,10 +74,11 @@ export function playMicrosoft(ledger: Ledger): Microsoft {
 
 function authorize(
   ledger: Ledger,
-  { changeRedirect }: Microsoft,
+  { changeRedirect, isPageDown }: Microsoft,
   endpoints: MicrosoftEndpoints,
   request: WorldRequest,
 ): Answer {
+  if (isPageDown) return { breaks: { how: 'close' } }
   const { query } = request
   const client = CLIENTS.get(query.get('client_id') ?? '')
   if (client?.endpoints !== endpoints) {
