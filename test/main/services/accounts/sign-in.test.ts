@@ -90,6 +90,16 @@ function signedInBefore(player: Player, values: Partial<SignedInAccount> = {}): 
   return id
 }
 
+/** Every connection fails at once while the work goes on. */
+async function offline(work: () => Promise<void>): Promise<void> {
+  const routes = String(process.env.PELTO_ROUTES)
+  process.env.PELTO_ROUTES = join(folder, 'gone.json')
+  const nowhere = Object.keys(signIn.routes).map(origin => [origin, 'http://127.0.0.1:9'])
+  writeFileSync(process.env.PELTO_ROUTES, JSON.stringify(Object.fromEntries(nowhere)))
+  await work()
+  process.env.PELTO_ROUTES = routes
+}
+
 async function endOf(flowId: string): Promise<LoginFlowEvent> {
   const running = ['starting', 'waiting', 'exchanging', 'finishing']
   for (let waited = 0; waited < 30_000; waited += 10) {
@@ -231,12 +241,10 @@ test('tokens are renewed before they end, and a lost connection signs nobody out
   updateAccount({ id: sam.id, tokenExpiresAt: Date.now() + 30_000 })
   const failures: string[] = []
   const stop = accounts.on(event => event.type === 'refresh-failed' && failures.push(event.error))
-  const routes = String(process.env.PELTO_ROUTES)
-  process.env.PELTO_ROUTES = join(folder, 'gone.json')
-  writeFileSync(process.env.PELTO_ROUTES, JSON.stringify({ [new URL(token).origin]: 'http://127.0.0.1:9' }))
-  assert.equal(await accounts.refreshStale(), 1)
-  assert.equal((await accounts.accessTokenFor(sam.id)).token, 'an-old-token')
-  process.env.PELTO_ROUTES = routes
+  await offline(async () => {
+    assert.equal(await accounts.refreshStale(), 1)
+    assert.equal((await accounts.accessTokenFor(sam.id)).token, 'an-old-token')
+  })
   stop()
   assert.match(String(failures), /internet connection/)
   const { token: renewed } = await accounts.accessTokenFor(sam.id)
@@ -299,6 +307,8 @@ test('a game session is found in whatever surrounds it, and checked', async () =
   const asked = world.count('https://api.minecraftservices.com/minecraft/profile')
   await accounts.accessTokenFor()
   assert.equal(world.count('https://api.minecraftservices.com/minecraft/profile'), asked)
+  updateAccount({ id: alex.id, verifiedAt: Date.now() - 31 * 60_000 })
+  await offline(async () => assert.equal((await accounts.accessTokenFor()).token, token))
   ledger.revoke(token)
   updateAccount({ id: alex.id, verifiedAt: Date.now() - 31 * 60_000 })
   await assert.rejects(accounts.accessTokenFor(), /game session of ExamplePlayer has run out/)

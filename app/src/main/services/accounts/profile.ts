@@ -11,7 +11,7 @@ import { messageOf } from '../../util/errors.js'
 import { CancelledError, downloadFile } from '../../util/http.js'
 import { logger } from '../../util/logger.js'
 import { isPlainObject } from '../../util/objects.js'
-import { ask, type Reply, statusOf, textOf } from './ask.js'
+import { ask, type Reply, statusOf, textOf, withLimit } from './ask.js'
 import type { XboxTokens } from './signed-requests.js'
 import { avatarPath, avatarUrl, emit, publicAccount, upsertAccount } from './store.js'
 import { type IdTokenClaims, loginMinecraft } from './token-chain.js'
@@ -115,8 +115,9 @@ export async function downloadAvatar(
 ): Promise<string | null> {
   if (!activeSkin?.url) return null
   try {
-    const options = { timeout: AVATAR_MS, retries: 2, ...(signal ? { signal } : {}) }
-    await downloadFile(activeSkin.url, avatarPath(id), options)
+    await withLimit(AVATAR_MS, signal, limited =>
+      downloadFile(activeSkin.url, avatarPath(id), { retries: 2, signal: limited }),
+    )
     return avatarUrl(id)
   } catch (error) {
     log.warn(`The skin of ${id} could not be fetched: ${messageOf(error)}`)

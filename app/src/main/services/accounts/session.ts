@@ -17,6 +17,8 @@ const MINUTE_MS = 60_000
 const PAST_TOLERANCE_MS = MINUTE_MS
 const FUTURE_TOLERANCE_MS = 5 * MINUTE_MS
 const VERIFY_EVERY_MS = 30 * MINUTE_MS
+/** The game services don't accept a token. */
+const REFUSED = new Set<number | undefined>([401, 403])
 const BUSY = 'The game services are very busy. Wait a few minutes, then try again.'
 
 const log = logger.scope('accounts')
@@ -61,12 +63,19 @@ export function readSessionId(text: string): string {
   return token
 }
 
-/** Asks the game services now and then whether they still accept a pasted token. */
+/** Asks the game services now and then whether they still accept a pasted token. Rejects when they don't. */
 export async function verifySession(account: AccountRecord): Promise<void> {
   const age = Date.now() - (account.verifiedAt ?? 0)
   if (age >= 0 && age < VERIFY_EVERY_MS) return
-  const { name } = await fetchProfileOf(account, account.accessToken)
-  if (updateAccount({ id: account.id, name, verifiedAt: Date.now() })) emit({ type: 'accounts' })
+  try {
+    const { name } = await fetchProfile(account.accessToken)
+    if (updateAccount({ id: account.id, name, verifiedAt: Date.now() })) emit({ type: 'accounts' })
+  } catch (error) {
+    const words = describeVerifyError(account, error)
+    if (REFUSED.has(statusOf(error))) throw new Error(words, { cause: error })
+    // A lost connection says nothing about the session, and single player works without one.
+    log.warn(`Playing with an unchecked session: ${words}`)
+  }
 }
 
 /** The profile of a stored account; a failure names the account. */
@@ -143,7 +152,7 @@ function amount(count: number, unit: string): string {
 
 function describeSessionError(error: unknown): string {
   const status = statusOf(error)
-  if (status === 401 || status === 403) {
+  if (REFUSED.has(status)) {
     return "The game services don't accept this session. It may have run out: get a new one and paste that."
   }
   return status === 429 ? BUSY : messageOf(error)
@@ -151,7 +160,7 @@ function describeSessionError(error: unknown): string {
 
 function describeVerifyError({ name, source }: AccountRecord, error: unknown): string {
   const status = statusOf(error)
-  if (status === 401 || status === 403) {
+  if (REFUSED.has(status)) {
     return source === 'session'
       ? `The game session of ${name} has run out. Paste a new one to go on.`
       : `The game services no longer accept the sign-in of ${name}. Sign in again.`
