@@ -228,7 +228,7 @@ test('installing copies each jar once, gives another content another name, and s
     writeFileSync(join(from, name), content)
     return join(from, name)
   }
-  const long = `${'é'.repeat(120)}😀.jar`
+  const long = `${'é'.repeat(99)}😀 and more than any folder shows.jar`
   const sources = [
     put('a.jar', fabricMod('a')),
     { path: put('a b?.jar', fabricMod('ab')) },
@@ -260,6 +260,7 @@ test('installing copies each jar once, gives another content another name, and s
     'wurst.jar.disabled',
     'xray.jar.disabled',
   ])
+  assert.equal(installed[5], `${'é'.repeat(99)}.jar`)
   assert.deepEqual(result.duplicates, [{ name: 'a.jar' }])
   assert.deepEqual(
     [result.blocked, result.flagged.map(({ flag, blocked }) => [flag.id, blocked])],
@@ -282,11 +283,11 @@ test('installing copies each jar once, gives another content another name, and s
   assert.deepEqual(existsSync(paths.temp) ? readdirSync(paths.temp) : [], [])
 })
 
-test('two installs at once never write over each other', async () => {
+test('installs at the same time never write over each other, and bring the same jar once', async () => {
   const { id, dir } = emptyInstance()
-  const sources = ['one', 'two', 'three', 'four'].map(name => {
+  const sources = ['one', 'two', 'three', 'four', 'four'].map(name => {
     const folder = join(root, name)
-    mkdirSync(folder)
+    mkdirSync(folder, { recursive: true })
     writeFileSync(join(folder, 'same.jar'), fabricMod(name))
     return join(folder, 'same.jar')
   })

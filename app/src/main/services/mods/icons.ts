@@ -31,21 +31,27 @@ export function findLogoEntry(entryNames: readonly string[], modId: string | nul
   return own ?? candidates.toSorted(byPlace)[0] ?? null
 }
 
-/** Takes the logo out of an open jar. What comes back keeps it and resolves to its address; null when it can't. */
-export function readModIcon(archive: ZipArchive, logoPath: string | null): () => Promise<string | null> {
-  const nothing = async () => null
+export interface ModIcon {
+  /** Where the page finds it once it is kept. */
+  address: string
+  /** Puts it into the cache, unless it is there. False when that fails. */
+  keep(): Promise<boolean>
+}
+
+/** Takes the logo out of an open jar; null when there is none to show. */
+export function readModIcon(archive: ZipArchive, logoPath: string | null): ModIcon | null {
   const entry = logoPath ? archive.get(logoPath) : undefined
-  if (!entry || entry.uncompressedSize === 0 || entry.uncompressedSize > MAX_ICON_BYTES) return nothing
+  if (!entry || entry.uncompressedSize === 0 || entry.uncompressedSize > MAX_ICON_BYTES) return null
   // By content, so that a renamed jar keeps its picture and a newer one brings its own.
   const id = shortId(`${entry.name}:${entry.crc32}:${entry.uncompressedSize}`, ID_LENGTH)
   const address = `${ADDRESS}${id}.png`
-  if (hasIcon(address)) return async () => address
+  if (hasIcon(address)) return { address, keep: async () => true }
   try {
     const picture = archive.read(entry, MAX_ICON_BYTES)
-    return () => keep(address, picture)
+    return { address, keep: () => keep(address, picture) }
   } catch (error) {
     log.warn(`The picture ${entry.name} can't be read: ${messageOf(error)}`)
-    return nothing
+    return null
   }
 }
 
@@ -54,15 +60,15 @@ export function hasIcon(address: string): boolean {
   return existsSync(join(paths.cache, ICON_DIR, basename(address)))
 }
 
-async function keep(address: string, picture: Buffer): Promise<string | null> {
+async function keep(address: string, picture: Buffer): Promise<boolean> {
   const folder = join(paths.cache, ICON_DIR)
   try {
     // "Clear cache" takes the folder away.
     await mkdir(folder, { recursive: true })
     await writeWhole(join(folder, basename(address)), picture)
-    return address
+    return true
   } catch (error) {
     log.warn(`A mod's picture can't be kept: ${messageOf(error)}`)
-    return null
+    return false
   }
 }

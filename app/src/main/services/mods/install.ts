@@ -10,6 +10,7 @@ import { messageOf } from '../../util/errors.js'
 import { diskTrouble } from '../../util/files.js'
 import { hashFile, randomId } from '../../util/hash.js'
 import { logger } from '../../util/logger.js'
+import { Semaphore } from '../../util/pool.js'
 import { isUnsafeEntry, ZipArchive } from '../../util/zip.js'
 import * as instances from '../instances.js'
 import { paths } from '../paths.js'
@@ -38,6 +39,8 @@ const CHUNK_BYTES = 1024 * 1024
 const MAC_NOTES = '__MACOSX'
 
 const log = logger.scope('mods')
+/** One after the other: of two equal jars the second must find the first. */
+const placing = new Semaphore(1)
 
 /** What fails with one source is said in the result and never stops the others. */
 export async function install(
@@ -107,7 +110,7 @@ async function* placeAll(path: string, dir: string, onProgress?: OnProgress): As
   if (!startsLikeArchive(path))
     throw new Error('This is not a mod: mods are JAR files, and this only has the name of one.')
   if (/\.zip$/i.test(path)) yield* placeFromArchive(path, dir, onProgress)
-  else yield await placeModFile(path, basename(path), dir, onProgress)
+  else yield await placing.run(() => placeModFile(path, basename(path), dir, onProgress))
 }
 
 async function* placeFromArchive(path: string, dir: string, onProgress?: OnProgress): AsyncGenerator<Placed> {
@@ -124,7 +127,7 @@ async function* placeFromArchive(path: string, dir: string, onProgress?: OnProgr
       // Under a name of our own: whatever the entry is called, it can't leave this folder.
       const file = join(staging, 'unpacked.jar')
       await writeFile(file, await archive.readAsync(entry, MAX_JAR_BYTES))
-      yield await placeModFile(file, posix.basename(entry.name), dir, onProgress)
+      yield await placing.run(() => placeModFile(file, posix.basename(entry.name), dir, onProgress))
     }
   } finally {
     archive.close()
@@ -173,7 +176,7 @@ async function placeModFile(
       createWriteStream(temporary),
     )
     if (written !== size) throw new Error('This file changed while it was copied. Try again.')
-    // Another install may have taken the name meanwhile.
+    // The name may have been taken meanwhile, as by a mod that was switched on.
     while (existsSync(candidate())) number += 1
     renameSync(temporary, candidate())
   } catch (error) {
@@ -188,7 +191,8 @@ export function sanitizeInstallName(given: string): string {
   // biome-ignore lint/suspicious/noControlCharactersInRegex: those are what Windows refuses in names.
   const name = given.replace(/[\u0000-\u001f<>:"|?*]/g, '_').trim()
   if (!isModFile(name)) throw new Error(`"${name}" is not a mod. Mods are files that end in .jar.`)
-  const short =
-    name.length > MAX_NAME_LENGTH ? `${name.slice(0, CUT_NAME_LENGTH)}${enabledForm(name).slice(-4)}` : name
-  return withMark(short, '', MAX_INSTALLED_BYTES)
+  if (name.length <= MAX_NAME_LENGTH) return withMark(name, '', MAX_INSTALLED_BYTES)
+  // A cut through the middle of an emoji would leave half a character.
+  const start = name.slice(0, CUT_NAME_LENGTH).replace(/[\uD800-\uDBFF]$/, '')
+  return withMark(start + enabledForm(name).slice(-4), '', MAX_INSTALLED_BYTES)
 }

@@ -21,7 +21,7 @@ import { mapLimit } from '../../util/pool.js'
 import { NoArchiveError, ZipError } from '../../util/zip.js'
 import * as instances from '../instances.js'
 import { judge } from './flags.js'
-import { hasIcon, readModIcon } from './icons.js'
+import { hasIcon, type ModIcon, readModIcon } from './icons.js'
 import { type JarMetadata, lookInto, readModMetadata } from './metadata.js'
 import * as index from './mod-index.js'
 import { disabledForm, enabledForm, freePath, isDisabled, isModFile } from './names.js'
@@ -33,6 +33,15 @@ export interface Survey {
 }
 
 type Status = index.Stamp
+
+interface Reading {
+  metadata: JarMetadata | null
+  icon: ModIcon | null
+  error: string | null
+  isUnfinished: boolean
+  /** Another look at the same content could only say the same. */
+  isSettled: boolean
+}
 
 const MAX_JAR_BYTES = 512 * 1024 * 1024
 const AT_ONCE = 6
@@ -142,32 +151,14 @@ export async function describe(file: string, instanceId: string): Promise<ModRec
   if (status.size > MAX_JAR_BYTES) throw new Error('This file is larger than 512 MB, too large for a mod.')
   const fileName = basename(file)
 
-  let metadata: JarMetadata | null = null
-  let error: string | null = null
-  let keepIcon: (() => Promise<string | null>) | undefined
-  try {
-    metadata = lookInto(file, archive => {
-      const found = readModMetadata(archive)
-      keepIcon = readModIcon(archive, found.logoPath)
-      return found
-    })
-    unfinished.delete(file)
-  } catch (cause) {
-    if (isBeingWritten(file, status, cause)) {
-      unfinished.add(file)
-      const text = 'This file is still being copied.'
-      return {
-        ...recordOf(file, instanceId, status, null, null, text),
-        flagged: null,
-        blocking: false,
-        blocked: false,
-      }
-    }
-    unfinished.delete(file)
-    error = whyUnreadable(cause)
+  const { metadata, icon, error, isUnfinished, isSettled } = readJar(file, status)
+  if (isUnfinished) {
+    unfinished.add(file)
+    const record = recordOf(file, instanceId, status, null, error)
+    return { ...record, flagged: null, blocking: false, blocked: false }
   }
-  const icon = (await keepIcon?.()) ?? null
-  const record = recordOf(file, instanceId, status, metadata, icon, error)
+  unfinished.delete(file)
+  const record = recordOf(file, instanceId, status, metadata, error)
   const { flagged } = record
   if (flagged && record.blocking && record.enabled) {
     const name = quarantineJar(file, flagged)
@@ -176,9 +167,26 @@ export async function describe(file: string, instanceId: string): Promise<ModRec
     tell({ type: 'flagged', instanceId, name, replaces: fileName, flag: flagged })
     return describe(join(dirname(file), name), instanceId)
   }
+  if (icon) record.icon = icon.address
+  const isComplete = !icon || (await icon.keep())
   const { file: _, ...stored } = record
-  index.remember(instanceId, status, stored)
+  if (isSettled && isComplete) index.remember(instanceId, status, stored)
   return record
+}
+
+function readJar(file: string, status: Status): Reading {
+  const reading: Reading = { metadata: null, icon: null, error: null, isUnfinished: false, isSettled: true }
+  try {
+    return lookInto(file, archive => {
+      const metadata = readModMetadata(archive)
+      return { ...reading, metadata, icon: readModIcon(archive, metadata.logoPath) }
+    })
+  } catch (cause) {
+    if (isBeingWritten(file, status, cause)) {
+      return { ...reading, error: 'This file is still being copied.', isUnfinished: true }
+    }
+    return { ...reading, error: whyUnreadable(cause), isSettled: cause instanceof ZipError }
+  }
 }
 
 /** Where the file lies and what it is called now; the rest of a record comes from the jar's content. */
@@ -202,7 +210,6 @@ function recordOf(
   instanceId: string,
   status: Status,
   metadata: JarMetadata | null,
-  icon: string | null,
   error: string | null,
 ): ModRecord {
   const { flagged, trusted } = judge(basename(file), metadata)
@@ -210,7 +217,7 @@ function recordOf(
   const place = placeOf(file, instanceId, status, blocking)
   return {
     ...place,
-    displayName: cleanName(metadata?.name) || displayNameFromFile(place.baseName),
+    displayName: cleanName(metadata?.name) || displayNameFromFile(place.baseName) || place.fileName,
     ...(metadata && { modId: metadata.id }),
     version: cleanVersion(metadata?.version),
     authors: metadata?.authors ?? [],
@@ -221,7 +228,7 @@ function recordOf(
     provides: metadata?.provides ?? [],
     mixinCount: metadata?.mixinCount ?? 0,
     classCount: metadata?.entryNames.filter(name => name.endsWith('.class')).length ?? 0,
-    icon,
+    icon: null,
     flagged,
     trusted,
     blocking,
