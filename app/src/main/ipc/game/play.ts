@@ -1,4 +1,5 @@
 import type { GameStoppedEvent, LaunchEvent } from '../../../shared/records/launch.js'
+import type { LogAnalysis } from '../../../shared/records/logs.js'
 import { send } from '../../push.js'
 import * as instances from '../../services/instances.js'
 import * as logs from '../../services/logs.js'
@@ -58,15 +59,17 @@ async function tellOfCrash({ instanceId, captureFile }: GameStoppedEvent): Promi
   send('event:toast', {
     kind: 'error',
     title: 'The game has crashed',
-    message: analysis
-      ? `${analysis.title}. ${analysis.cause}`
-      : `${name} ended unexpectedly. Its log often tells why.`,
+    message: analysis ? inShort(analysis) : `${name} ended unexpectedly. Its log often tells why.`,
     sticky: true,
     shake: true,
     actions: [
       { id: 'crash:analyse', label: analysis ? 'What helps' : 'Find the cause', file: captureFile, analysis },
     ],
   })
+}
+
+function inShort({ title, cause, suspects: [suspect] }: LogAnalysis): string {
+  return `${title}. ${suspect?.score ? `Most likely ${suspect.name} is behind it.` : cause}`
 }
 
 /** The setting can be changed without the instances: by the settings page, or by an import. */

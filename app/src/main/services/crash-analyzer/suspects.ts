@@ -115,7 +115,7 @@ export function suspectsIn({ trace, details }: CrashLines, mods: readonly Suspec
   return ranked
     .filter(({ points }) => points * 2 >= most)
     .slice(0, MAX_SUSPECTS)
-    .map(({ mod, points, reasons }) => suspect(mod, points, [...reasons].join(', ')))
+    .map(({ mod, points, reasons }) => suspect(mod, points, sentenceOf([...reasons])))
 }
 
 /** The few mods that changed lately. Where many did, none of them stands out. */
@@ -123,6 +123,10 @@ export function newestOf(mods: readonly SuspectMod[], now: number): CrashSuspect
   const recent = mods.filter(({ enabled, modified = 0 }) => enabled && modified > now - RECENT_MS)
   if (recent.length > MAX_NEWEST) return []
   return recent.sort((a, b) => (b.modified ?? 0) - (a.modified ?? 0)).map(mod => suspect(mod, 0, NEWEST))
+}
+
+function sentenceOf([first = '', ...others]: string[]): string {
+  return [first, ...others.map(text => text.charAt(0).toLowerCase() + text.slice(1))].join(', ')
 }
 
 function suspect(mod: SuspectMod, score: number, why: string): CrashSuspect {
