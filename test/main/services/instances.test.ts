@@ -47,6 +47,22 @@ describe('the instances', () => {
     assert.equal(instances.get(first.id)?.modCount, 2)
   })
 
+  it('are listed without a look into their folders, and what is new in those is told soon', async () => {
+    const { id } = instances.create({ name: 'Other' })
+    instances.select(instances.create({ name: 'Selected' }).id)
+    writeFileSync(join(instances.modsPath(id), 'a.jar'), '')
+    const mods = () => instances.list().find(instance => instance.id === id)?.modCount
+    const told = new Promise<void>(resolve => {
+      const stop = instances.on(() => {
+        if (mods() !== 1) return
+        stop()
+        resolve()
+      })
+    })
+    assert.equal(mods(), 0)
+    await told
+  })
+
   it('get a name, a folder of their own and letters, whatever the player types', () => {
     const cases: [string | undefined, string, RegExp, string][] = [
       ['My Pack', 'My Pack', /^my-pack$/, 'MP'],

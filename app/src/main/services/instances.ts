@@ -1,5 +1,5 @@
 /** The player's separate game setups: which there are, which one is selected, and where their folders lie. */
-import { existsSync, mkdirSync, readdirSync, statSync } from 'node:fs'
+import { mkdirSync, statSync } from 'node:fs'
 import { readdir, rename, rm } from 'node:fs/promises'
 import { basename, dirname, isAbsolute, join } from 'node:path'
 import type {
@@ -16,6 +16,7 @@ import { Listeners } from '../util/listeners.js'
 import { logger } from '../util/logger.js'
 import { isPlainObject } from '../util/objects.js'
 import { Semaphore } from '../util/pool.js'
+import * as folders from './instance-folders.js'
 import { JsonStore } from './json-store.js'
 import { paths } from './paths.js'
 import * as settings from './settings.js'
@@ -36,7 +37,6 @@ const FALLBACK_ID = 'instance'
 
 /** Where the page finds the pictures that the player chose. */
 const PICTURES = 'app://branding/'
-const MOD_SUFFIX = '.jar'
 const CONTENT_FOLDERS = ['mods', 'config', 'saves', 'resourcepacks', 'shaderpacks', 'screenshots']
 
 const ID_LENGTH = 28
@@ -96,6 +96,8 @@ export function init(): JsonStore<InstancesFile> {
   if (known.length > 0) opened.patch({ list: known })
   else opened.patch({ list: [defaultInstance()], selected: DEFAULT_ID })
   finishDeletions()
+  // So that the first page finds the numbers there.
+  list()
   return opened
 }
 
@@ -125,7 +127,9 @@ export async function workIn<T>(id: string, work: () => Promise<T>): Promise<T> 
 }
 
 export function list(): InstanceView[] {
-  return records().map(decorate)
+  const { selected: chosen } = opened().data
+  folders.lookSoon(() => records().map(foldersOf), listeners.tell)
+  return records().map(record => (record.id === chosen ? decorate(record) : view(record, folders.lastSeen)))
 }
 
 /** The list with what the pages mark in it. */
@@ -350,21 +354,15 @@ function gameFolder({ id, gameDirOverride }: Pick<InstanceRecord, 'id' | 'gameDi
 }
 
 function decorate(record: InstanceRecord): InstanceView {
-  const gameDir = gameFolder(record)
-  return {
-    ...record,
-    modCount: countMods(join(gameDir, 'mods')),
-    exists: existsSync(paths.instance(record.id)),
-    gameDir,
-  }
+  return view(record, folders.lookInto)
 }
 
-function countMods(folder: string): number {
-  try {
-    return readdirSync(folder).filter(name => name.endsWith(MOD_SUFFIX)).length
-  } catch {
-    return 0
-  }
+function view(record: InstanceRecord, look: (of: folders.Folders) => folders.Contents): InstanceView {
+  return { ...record, ...look(foldersOf(record)), gameDir: gameFolder(record) }
+}
+
+function foldersOf(record: InstanceRecord): folders.Folders {
+  return { home: paths.instance(record.id), mods: join(gameFolder(record), 'mods') }
 }
 
 /** The name as a folder's name that no other instance has. */

@@ -13,4 +13,5 @@ export {
 export * from './widgets/controls.js'
 export * from './widgets/display.js'
 export * from './widgets/layout.js'
+export * from './widgets/long-grid.js'
 export { tipWhenCut } from './widgets/parts.js'

@@ -1,8 +1,17 @@
+import type { InstanceView } from '../../../shared/records/instances.js'
 import type { PageContext, PageDescriptor, PageView } from '../app/context.js'
 import { play } from '../app/state.js'
-import { button, dropdown, emptyState, pageHead, searchField, statTile } from '../components/widgets.js'
-import { arrange, el, formatCount, formatHours, setChildren, setText } from '../core/dom.js'
-import { type InstanceCard, instanceCard } from './instances/card.js'
+import {
+  button,
+  dropdown,
+  emptyState,
+  longGrid,
+  pageHead,
+  searchField,
+  statTile,
+} from '../components/widgets.js'
+import { el, formatCount, formatHours, setChildren, setText } from '../core/dom.js'
+import { instanceCard } from './instances/card.js'
 import { SORTS, type Sort, visibleInstances } from './instances/library.js'
 
 export const page: PageDescriptor = {
@@ -18,7 +27,6 @@ function mount(host: HTMLElement, context: PageContext): PageView {
   const { store, ui } = context
   let search = ''
   let sort: Sort = 'recent'
-  const cards = new Map<string, InstanceCard>()
 
   const searching = searchField({
     placeholder: 'Search instances…',
@@ -42,7 +50,10 @@ function mount(host: HTMLElement, context: PageContext): PageView {
 
   const tiles = el('div', { class: 'stats stats--three' })
   const count = el('div', { class: 'inst-bar', role: 'status' })
-  const grid = el('div', { class: 'inst-grid' })
+  const grid = longGrid<InstanceView>({
+    className: 'inst-grid',
+    create: instance => instanceCard(instance, context),
+  })
   const body = el('div', { class: 'inst-body' })
   host.append(
     pageHead({
@@ -97,25 +108,14 @@ function mount(host: HTMLElement, context: PageContext): PageView {
 
   function listContent(): HTMLElement[] {
     const { list } = store.state.instances
-    for (const id of cards.keys()) {
-      if (!list.some(instance => instance.id === id)) cards.delete(id)
-    }
     if (list.length === 0) return [nothingYet()]
     const visible = visibleInstances(list, search, sort)
     if (visible.length === 0) return [nothingFound()]
 
     const found = search.trim() ? `${visible.length} of ` : ''
     setText(count, found + formatCount(list.length, 'instance'))
-    arrange(
-      grid,
-      visible.map(instance => {
-        const card = cards.get(instance.id) ?? instanceCard(instance, context)
-        cards.set(instance.id, card)
-        card.update(instance)
-        return card.node
-      }),
-    )
-    return [count, grid]
+    grid.show(visible)
+    return [count, grid.node]
   }
 
   function nothingYet(): HTMLElement {
@@ -164,7 +164,13 @@ function mount(host: HTMLElement, context: PageContext): PageView {
   }
 
   renderInstances()
-  return { destroy: store.subscribe(['instances', 'play', 'settings.java'], renderInstances) }
+  const unsubscribe = store.subscribe(['instances', 'play', 'settings.java'], renderInstances)
+  return {
+    destroy() {
+      unsubscribe()
+      grid.destroy()
+    },
+  }
 }
 
 function sum(numbers: readonly number[]): number {

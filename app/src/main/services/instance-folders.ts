@@ -1,0 +1,98 @@
+/**
+ * What lies in the folders of the instances. A player may have hundreds, so the list of them is answered from the last
+ * look, and the next one goes on beside everything else. A folder is read again only when it has changed.
+ */
+import { existsSync, readdirSync, statSync } from 'node:fs'
+import { access, readdir, stat } from 'node:fs/promises'
+import { mapLimit } from '../util/pool.js'
+
+export interface Folders {
+  /** The instance's own. */
+  home: string
+  mods: string
+}
+
+export interface Contents {
+  exists: boolean
+  modCount: number
+}
+
+interface Look extends Contents {
+  /** When the mods folder had changed last, in ms since the epoch. */
+  changedAt: number
+}
+
+const MOD_SUFFIX = '.jar'
+const PAUSE = 2000 // ms between two looks at all of them
+const SIDE_BY_SIDE = 8
+/** Some disks tell times in steps of 2 s: of what has just changed the next change may not show. In ms. */
+const SETTLED = 2500
+
+const looks = new Map<string, Look>()
+let timer: NodeJS.Timeout | undefined
+let looking = false
+let lookedAt = 0
+
+/** Looks at once. Only for one instance at a time. */
+export function lookInto(folders: Folders): Contents {
+  const exists = existsSync(folders.home)
+  try {
+    const changedAt = statSync(folders.mods).mtimeMs
+    return keep(folders, exists, changedAt, () => readdirSync(folders.mods))
+  } catch {
+    return keep(folders, exists, 0, () => [])
+  }
+}
+
+/** As it was when somebody looked last. */
+export function lastSeen(folders: Folders): Contents {
+  return looks.get(keyOf(folders)) ?? { exists: true, modCount: 0 }
+}
+
+/** Looks into all of them soon, and tells when something was not as last seen. */
+export function lookSoon(all: () => readonly Folders[], onNews: () => void): void {
+  if (timer || looking) return
+  timer = setTimeout(
+    async () => {
+      timer = undefined
+      looking = true
+      let news = false
+      await mapLimit(all(), SIDE_BY_SIDE, async folders => {
+        const before = lastSeen(folders)
+        const now = await lookBeside(folders)
+        news ||= before.exists !== now.exists || before.modCount !== now.modCount
+      })
+      looking = false
+      lookedAt = Date.now()
+      if (news) onNews()
+    },
+    Math.min(PAUSE, Math.max(0, lookedAt + PAUSE - Date.now())),
+  ).unref()
+}
+
+async function lookBeside(folders: Folders): Promise<Contents> {
+  const changedAt = await stat(folders.mods).then(
+    ({ mtimeMs }) => mtimeMs,
+    () => 0,
+  )
+  const exists = await access(folders.home).then(
+    () => true,
+    () => false,
+  )
+  const known = looks.get(keyOf(folders))
+  const names = known?.changedAt === changedAt ? [] : await readdir(folders.mods).catch(() => [])
+  return keep(folders, exists, changedAt, () => names)
+}
+
+function keep(folders: Folders, exists: boolean, changedAt: number, names: () => string[]): Contents {
+  const known = looks.get(keyOf(folders))
+  const modCount =
+    known?.changedAt === changedAt ? known.modCount : names().filter(name => name.endsWith(MOD_SUFFIX)).length
+  const isSettled = Math.abs(Date.now() - changedAt) > SETTLED
+  looks.set(keyOf(folders), { exists, modCount, changedAt: isSettled ? changedAt : -1 })
+  return { exists, modCount }
+}
+
+function keyOf({ home, mods }: Folders): string {
+  return `${home}\n${mods}`
+}
