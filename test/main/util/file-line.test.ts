@@ -15,9 +15,11 @@ async function lineTo(
     const connection = sockets.push(socket)
     let request = 0
     socket.on('error', () => undefined)
-    socket.on('data', () => {
-      request += 1
-      answer(socket, connection, request)
+    socket.on('data', data => {
+      for (const _ of String(data).matchAll(/^GET /gm)) {
+        request += 1
+        if (!socket.destroyed) answer(socket, connection, request)
+      }
     })
   })
   t.after(() => {
@@ -52,28 +54,32 @@ test('a file arrives whole or not at all, in one piece or byte by byte', async t
         }
         if (typeof expected !== 'string') socket.end()
       })
-      if (typeof expected === 'string') assert.equal(String(await line.get('/', 5)), expected)
-      else await assert.rejects(line.get('/', 5), expected, answer)
+      const files: string[] = []
+      const fetched = line.fetch([{ path: '/', size: 5 }], (_, bytes) => files.push(String(bytes)))
+      if (typeof expected === 'string') await fetched
+      else await assert.rejects(fetched, expected, answer)
+      assert.deepEqual(files, typeof expected === 'string' ? [expected] : [])
     }
   }
 })
 
-test('one connection serves many files, and a new one follows when the server or an error ends it', async t => {
-  let connections = 0
+test('files asked for together all arrive, though the server wants new connections or loses requests', async t => {
+  const connections: number[] = []
   const line = await lineTo(t, (socket, connection, request) => {
-    connections = connection
-    if (connection === 2 && request === 2) socket.destroy()
+    connections[connection] = request
+    // Connection 2 answers one request and forgets the others, as some proxies do.
+    if (connection === 2 && request > 1) socket.destroy()
     else {
-      const last = connection === 1 && request === 3
-      socket.write(
-        `HTTP/1.1 200 OK\r\ncontent-length: 1\r\n${last ? 'Connection: close\r\n' : ''}\r\n${connection}`,
-      )
+      const last = connection === 1 && request === 3 ? 'Connection: close\r\n' : ''
+      if (connection !== 1 || request <= 3) {
+        socket.write(`HTTP/1.1 200 OK\r\ncontent-length: 1\r\n${last}\r\n${connection}`)
+      }
     }
   })
+  const files = Array.from({ length: 8 }, (_, index) => ({ path: `/${index}`, size: 1 }))
   const answers: string[] = []
-  for (let index = 0; index < 6; index += 1) {
-    answers.push(await line.get('/', 1).then(String, () => 'failed'))
-  }
-  assert.deepEqual(answers, ['1', '1', '1', '2', 'failed', '3'])
-  assert.equal(connections, 3)
+  await line.fetch(files, ({ path }, bytes) => answers.push(`${path} ${bytes}`))
+  assert.deepEqual(answers, ['/0 1', '/1 1', '/2 1', '/3 2', '/4 3', '/5 3', '/6 3', '/7 3'])
+  await line.fetch(files, () => undefined)
+  assert.equal(connections.length, 4, 'the connection is kept')
 })

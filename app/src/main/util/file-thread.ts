@@ -13,13 +13,20 @@ import {
 import { dirname } from 'node:path'
 import { parentPort } from 'node:worker_threads'
 import { codeOf, messageOf } from './errors.js'
-import { FileLine } from './file-line.js'
+import { FileLine, type LineFile } from './file-line.js'
 import type { Fetched, FileState, Job, SmallFile } from './file-threads.js'
 import { hashBuffer } from './hash.js'
 
+interface ThreadFile extends LineFile {
+  /** In its batch. */
+  position: number
+  dest: string
+  sha1: string
+}
+
 const buffer = Buffer.allocUnsafeSlow(1024 * 1024)
 /** Connections without work, by server. */
-const freeLines = new Map<string, FileLine[]>()
+const freeLines = new Map<string, FileLine<ThreadFile>[]>()
 
 parentPort?.on('message', async (message: { id: number; job: Job } | 'close') => {
   // Files are written without a pause, so at this point none is half done.
@@ -29,31 +36,36 @@ parentPort?.on('message', async (message: { id: number; job: Job } | 'close') =>
   parentPort?.postMessage({ id, result })
 })
 
-/** Gives up at the first file that can't be had: the next ones would hardly fare better. */
 async function fetchAll(files: readonly SmallFile[]): Promise<Fetched> {
-  const fetched = { done: 0, cached: 0 }
-  try {
-    for (const file of files) {
-      if (!existsSync(file.dest)) await fetchFile(file)
-      else if (examine(file.dest).sha1 === file.sha1) fetched.cached += 1
-      else break
-      fetched.done += 1
+  const missing = new Map<string, ThreadFile[]>()
+  const left = new Set<number>()
+  let cached = 0
+  for (const [position, { url, dest, size, sha1 }] of files.entries()) {
+    if (!existsSync(dest)) {
+      const pathStart = url.indexOf('/', 'https://'.length)
+      const server = url.slice(0, pathStart)
+      const file = { position, path: url.slice(pathStart), dest, size, sha1 }
+      missing.set(server, [...(missing.get(server) ?? []), file])
+    } else if (examine(dest).sha1 === sha1) {
+      cached += 1
+      continue
     }
-  } catch {
-    // Whoever fetches the rest finds out why.
+    left.add(position)
   }
-  return fetched
+  for (const [server, wanted] of missing) await fetchFrom(server, wanted, left).catch(() => undefined)
+  return { left: [...left], cached }
 }
 
-async function fetchFile({ url, dest, size, sha1 }: SmallFile): Promise<void> {
-  const pathStart = url.indexOf('/', 'https://'.length)
-  const server = url.slice(0, pathStart)
+/** Whoever fetches the rest after a failure finds out why. */
+async function fetchFrom(server: string, files: readonly ThreadFile[], left: Set<number>): Promise<void> {
   const free = freeLines.get(server) ?? []
   freeLines.set(server, free)
-  const line = free.pop() ?? new FileLine(server)
-  const body = await line.get(url.slice(pathStart), size)
-  if (hashBuffer(body) !== sha1) throw new Error('The file is not the expected one')
-  create(dest, body)
+  const line = free.pop() ?? new FileLine<ThreadFile>(server)
+  await line.fetch(files, ({ position, dest, sha1 }, bytes) => {
+    if (hashBuffer(bytes) !== sha1) throw new Error('The file is not the expected one')
+    create(dest, bytes)
+    left.delete(position)
+  })
   free.push(line)
 }
 

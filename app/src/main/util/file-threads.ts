@@ -13,9 +13,9 @@ export interface SmallFile {
 }
 
 export interface Fetched {
-  /** Number of files that are in place, from the first on: the first failure ends a batch. */
-  done: number
-  /** How many of them were there already. */
+  /** Positions of the files that could not be had. */
+  left: number[]
+  /** How many of the others were there already. */
   cached: number
 }
 
@@ -36,12 +36,12 @@ const THREADS = 2
 export class FileThreads {
   readonly #threads = Array.from({ length: THREADS }, () => new FileThread())
 
-  /** Downloads one file after the other, each tried once. Run several calls at a time. */
+  /** Downloads the files over one connection, each tried once. Run several calls at a time. */
   async fetch(files: readonly SmallFile[]): Promise<Fetched> {
     const result = await this.#run({
       fetch: files.map(({ url, dest, size, sha1 }) => ({ url: routed(url), dest, size, sha1 })),
     })
-    return result && 'done' in result ? result : { done: 0, cached: 0 }
+    return result && 'left' in result ? result : { left: [...files.keys()], cached: 0 }
   }
 
   /** Size and digest of every file, in the same order. */

@@ -139,10 +139,13 @@ export class Downloader {
     const threads = this.#threads ?? new FileThreads()
     const stop = () => threads.close()
     signal.addEventListener('abort', stop, { once: true })
-    const jobs = [
-      ...others.map(task => () => this.#runTask(task, signal)),
-      ...batchesOf(small).map(batch => () => this.#runBatch(batch, threads, signal)),
-    ]
+    // The threads take the small ones, the main thread the others: both need work from the start.
+    const jobs = interleave(
+      others
+        .toSorted((one, other) => (other.size ?? 0) - (one.size ?? 0))
+        .map(task => () => this.#runTask(task, signal)),
+      batchesOf(small).map(batch => () => this.#runBatch(batch, threads, signal)),
+    )
     await mapLimit(jobs, this.#concurrency, job => job())
     signal.removeEventListener('abort', stop)
     await threads.close()
@@ -150,9 +153,11 @@ export class Downloader {
 
   async #runBatch(batch: readonly SmallTask[], threads: FileThreads, signal: AbortSignal): Promise<void> {
     if (signal.aborted) return
-    const { done, cached } = await threads.fetch(batch)
+    const { left, cached } = await threads.fetch(batch)
     this.#cached += cached
-    for (const task of batch.slice(0, done)) {
+    const missing = new Set(left)
+    for (const [position, task] of batch.entries()) {
+      if (missing.has(position)) continue
       const group = this.#groupOf(task)
       group.completed += 1
       group.received += task.size
@@ -161,7 +166,10 @@ export class Downloader {
     }
     this.#reportSoon()
     // One by one these are tried again, and tell why they fail.
-    for (const task of batch.slice(done)) await this.#runTask(task, signal)
+    for (const position of left) {
+      const task = batch[position]
+      if (task) await this.#runTask(task, signal)
+    }
   }
 
   async #runTask(task: DownloadTask, signal: AbortSignal): Promise<void> {
@@ -333,6 +341,12 @@ function batchesOf(tasks: readonly SmallTask[]): SmallTask[][] {
     bytes += task.size
   }
   return current.length > 0 ? [...batches, current] : batches
+}
+
+/** Spreads both evenly over the whole, each in its order. */
+function interleave<T>(...lists: readonly T[][]): T[] {
+  const placed = lists.flatMap(list => list.map((item, index) => ({ item, place: index / list.length })))
+  return placed.sort((one, other) => one.place - other.place).map(({ item }) => item)
 }
 
 function percentOf(part: number, whole: number): number {
