@@ -139,15 +139,16 @@ export function setChildren<N extends Element>(
 export function arrange(parent: Element, nodes: readonly Element[]): void {
   const { children } = parent
   if (children.length === nodes.length && nodes.every((node, index) => children[index] === node)) return
-  keepFocus(() => parent.replaceChildren(...nodes))
+  keepFocus(parent, () => parent.replaceChildren(...nodes))
 }
 
-/** Moves elements about. The one that had the focus has it again afterwards, if it is still there. */
-export function keepFocus(move: () => void): void {
+/** Moves elements about inside one. What had the focus has it again afterwards, if it is still there. */
+export function keepFocus(parent: Element, move: () => void): void {
   const focused = document.activeElement
+  const isInside = parent.contains(focused)
   move()
-  if (!(focused instanceof HTMLElement) || !focused.isConnected || focused === document.activeElement) return
-  focused.focus({ preventScroll: true })
+  if (!isInside || !(focused instanceof HTMLElement) || focused === document.activeElement) return
+  if (focused.isConnected) focused.focus({ preventScroll: true })
 }
 
 /** Writes the text only where it differs. */

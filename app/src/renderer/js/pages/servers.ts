@@ -45,7 +45,11 @@ function mount(host: HTMLElement, context: PageContext): PageView {
   )
   quick.update()
   void servers.load()
-  if (params.action === 'add') void servers.openAddDialog()
+  if (params.action === 'add') {
+    // Only now: a page that is built anew later must not ask again.
+    context.router.setParams('servers', {}, { replace: true })
+    void servers.openAddDialog()
+  }
 
   const stops = [
     store.subscribe('instances', quick.update),

@@ -25,7 +25,7 @@ export function pingResult({ host, port, ping, exists }: AdHocPing, servers: Sav
     busy: true,
     onClick: async () => {
       try {
-        await servers.add({ address, name: host })
+        await servers.add({ address, name: address })
         save.replaceWith(known())
       } catch (error) {
         toast.error('Server not saved', messageOf(error, 'Try again in a moment.'))

@@ -88,7 +88,7 @@ export function savedPanel(
     setText(nothing, `No saved server matches ${query.trim() ? `“${query.trim()}”` : `#${tag}`}.`)
     const page = node.closest('.page')
     const offset = page?.scrollTop ?? 0
-    keepFocus(() => arrange(groups, shown.length > 0 ? shown.map(sectionOf) : [nothing]))
+    keepFocus(groups, () => arrange(groups, shown.length > 0 ? shown.map(sectionOf) : [nothing]))
     if (page && page.scrollTop !== offset) page.scrollTop = offset
   }
 
