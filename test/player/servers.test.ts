@@ -103,6 +103,32 @@ test('another server is found in the directory and added', async () => {
   await reads('.toast', 'already in your list')
 })
 
+test('a typed address is pinged, saved, given another place and removed', async () => {
+  const first = await start(8)
+  const second = await start(9)
+  await launcher.click(`${PAGE} .quick .input`)
+  await launcher.type(`127.0.0.1:${first.port}`)
+  await launcher.press('Enter')
+  await reads('.quick__result', '8/20 players')
+  await launcher.click('.quick__result .btn')
+  await reads('.quick__result', 'In your list')
+
+  const card = `[aria-label^="127.0.0.1:${first.port},"]`
+  await launcher.click(`${card} [aria-label^="Edit"]`)
+  await launcher.waitFor(`document.querySelector('${DIALOG}')`)
+  await launcher.click(`${DIALOG} .field:nth-child(2) input`)
+  await launcher.evaluate('document.activeElement.select()')
+  await launcher.type(`127.0.0.1:${second.port}`)
+  await launcher.press('Enter')
+  await reads(`${card} .server-card__players`, '9')
+
+  await launcher.click(`${card} [aria-label^="More"]`)
+  await launcher.click('.menu__item[data-tone="danger"]')
+  await reads(DIALOG, 'Remove 127.0.0.1')
+  await launcher.click(`${DIALOG} .modal__foot > :last-child`)
+  await launcher.waitFor(`!document.querySelector('${card}')`)
+})
+
 test('search text, focus and scroll position stay while answers arrive and servers change places', async () => {
   const quiet = await Promise.all(Array.from({ length: 6 }, () => start(0)))
   for (const { port } of quiet)
