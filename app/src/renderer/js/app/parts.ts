@@ -1,10 +1,13 @@
 /** The parts of the window besides its pages. What is missing here is skipped. */
 import { mount as ambient } from '../components/ambient.js'
+import * as palette from '../components/command-palette.js'
+import { mount as cursorTrail } from '../components/cursor-trail.js'
 import * as notifications from '../components/notifications.js'
 import { mount as sidebar } from '../components/sidebar.js'
 import { mount as titlebar } from '../components/titlebar.js'
 import { mount as wallpaper } from '../components/wallpaper.js'
 import type { CommandPalette, ComponentHandle, Context, NotificationCentre } from './context.js'
+import { installShortcuts } from './shortcuts.js'
 
 type MountIn = (container: HTMLElement, context: Context) => ComponentHandle
 type Mount = (context: Context) => ComponentHandle
@@ -25,4 +28,13 @@ export interface Parts {
   firstRun?: (context: Context) => Promise<boolean>
 }
 
-export const parts: Parts = { titlebar, sidebar, notifications, wallpaper, ambient }
+export const parts: Parts = {
+  titlebar,
+  sidebar,
+  notifications,
+  palette,
+  wallpaper,
+  ambient,
+  cursorTrail,
+  installShortcuts,
+}

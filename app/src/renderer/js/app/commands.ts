@@ -1,0 +1,465 @@
+/** Everything that the command palette offers, made afresh from the present state each time it opens. */
+import { THEMES } from '../../../shared/defaults.js'
+import type { ServerEntry } from '../../../shared/records/servers.js'
+import { esc, formatCount } from '../core/dom.js'
+import type { Context } from './context.js'
+import { navPages } from './router.js'
+import { activeAccount, getApi, playInstance, setSetting, settings, store } from './state.js'
+
+export interface Command {
+  /** The same for the same thing at every opening. */
+  id: string
+  group: string
+  label: string
+  detail?: string
+  icon: string
+  /** Further words that find it. */
+  keywords: string
+  /** It ends or drops something. */
+  tone?: 'danger'
+  run(): unknown
+}
+
+type Toggle = readonly [id: string, noun: string, path: string, keywords: string, on?: unknown]
+
+const SERVERS_FRESH_MS = 20_000
+const DEFAULT_PORT = 25565
+const DEFAULT_PARALLAX = 0.45
+
+const TOGGLES: readonly Toggle[] = [
+  ['weather', 'the moving background', 'appearance.animatedBackground', 'snow particles animation'],
+  ['parallax', 'parallax', 'appearance.parallax', 'depth motion', DEFAULT_PARALLAX],
+  ['trail', 'the pointer’s sparkles', 'appearance.cursorTrail', 'cursor mouse trail'],
+  ['rotation', 'changing wallpapers', 'appearance.rotateBackground', 'background picture'],
+  ['low-memory', 'low-memory mode', 'performance.lowMemoryMode', 'fast slow weak computer'],
+  ['quiet', 'do not disturb', 'notifications.doNotDisturb', 'silent notifications toasts'],
+]
+
+let known: { at: number; list: readonly ServerEntry[] } = { at: 0, list: [] }
+
+export async function buildCommands(context: Context): Promise<Command[]> {
+  const servers = await savedServers()
+  return [
+    ...pages(context),
+    ...sections(context),
+    ...account(context),
+    ...instances(context),
+    ...game(context),
+    ...mods(context),
+    ...serverCommands(context, servers),
+    ...logs(context),
+    ...themes(context),
+    ...toggles(context),
+    ...launcher(context),
+  ]
+}
+
+/** What was known before, where the back end can't say. */
+async function savedServers(): Promise<readonly ServerEntry[]> {
+  const age = Date.now() - known.at
+  if (age >= 0 && age < SERVERS_FRESH_MS) return known.list
+  try {
+    const reply = await getApi()?.servers.list()
+    if (reply) known = { at: Date.now(), list: reply.servers }
+  } catch {
+    // The next opening asks again.
+  }
+  return known.list
+}
+
+function pages({ go }: Context): Command[] {
+  return navPages().map(({ id, label, title, icon, keywords }) => ({
+    id: `page:${id}`,
+    group: 'Pages',
+    label,
+    detail: title === label ? undefined : title,
+    icon,
+    keywords: `go open page ${id} ${keywords}`,
+    run: () => go(id),
+  }))
+}
+
+function sections({ go }: Context): Command[] {
+  return store.state.sections.map(({ id, label, blurb, icon }) => ({
+    id: `settings:${id}`,
+    group: 'Settings',
+    label: `${label} settings`,
+    detail: blurb,
+    icon,
+    keywords: `options preferences ${id}`,
+    run: () => go('settings', { section: id }),
+  }))
+}
+
+function account({ ui, toast }: Context): Command[] {
+  const group = 'Account'
+  const { signIn, accountSwitcher, skinChanger, signOut } = ui
+  const active = activeAccount()
+  if (!active) {
+    const command = {
+      id: 'sign-in',
+      group,
+      label: 'Sign in',
+      detail: 'With your Microsoft account',
+      icon: 'user',
+      keywords: 'login account microsoft',
+    }
+    return signIn ? [{ ...command, run: () => signIn() }] : []
+  }
+  const { id, name, uuid } = active
+  return offered([
+    {
+      id: 'copy-uuid',
+      group,
+      label: `Copy the id of ${name}`,
+      icon: 'copy',
+      keywords: 'uuid account clipboard',
+      run: async () => {
+        await navigator.clipboard.writeText(uuid)
+        toast.success('Copied', `The id of ${esc(name)} is in the clipboard.`)
+      },
+    },
+    accountSwitcher && {
+      id: 'switch-account',
+      group,
+      label: 'Switch account',
+      detail: 'Play as somebody else, or add an account',
+      icon: 'user',
+      keywords: 'change profile login',
+      run: () => accountSwitcher(),
+    },
+    skinChanger && {
+      id: 'skin',
+      group,
+      label: 'Change skin',
+      detail: 'Choose how others see you',
+      icon: 'palette',
+      keywords: 'look cape picture',
+      run: () => skinChanger(),
+    },
+    signOut && {
+      id: 'sign-out',
+      group,
+      label: 'Sign out',
+      icon: 'logout',
+      keywords: 'logout account remove',
+      tone: 'danger',
+      run: () => signOut(id),
+    },
+  ])
+}
+
+function instances({ api, ui, toast }: Context): Command[] {
+  const group = 'Instances'
+  const { list, selectedId } = store.state.instances
+  const { instanceCreator } = ui
+  const others = list.filter(({ id }) => id !== selectedId)
+  return offered([
+    ...others.map(({ id, name, version, modCount }) => ({
+      id: `instance:${id}`,
+      group,
+      label: `Select ${name}`,
+      detail: `${version || 'No version yet'} · ${formatCount(modCount ?? 0, 'mod')}`,
+      icon: 'cube',
+      keywords: `instance switch ${id}`,
+      run: async () => {
+        await api.instances.select({ id })
+        toast.info('Instance selected', esc(name))
+      },
+    })),
+    instanceCreator && {
+      id: 'new-instance',
+      group,
+      label: 'New instance',
+      detail: 'With its own version, mods and worlds',
+      icon: 'plus',
+      keywords: 'create add profile',
+      run: () => instanceCreator(),
+    },
+  ])
+}
+
+function game({ api, go, ui }: Context): Command[] {
+  const group = 'Game'
+  const { togglePlay, versionPicker } = ui
+  const next = playInstance()
+  return offered([
+    store.state.play.running && {
+      id: 'stop-game',
+      group,
+      label: 'Stop the game',
+      icon: 'stop',
+      keywords: 'quit end kill close',
+      tone: 'danger',
+      run: () => api.play.kill(),
+    },
+    !store.state.play.running &&
+      next &&
+      togglePlay && {
+        id: 'play',
+        group,
+        label: `Play ${next.name}`,
+        detail: next.version ? `Minecraft ${next.version}` : 'No version chosen yet',
+        icon: 'play',
+        keywords: 'start launch run minecraft',
+        run: () => togglePlay(),
+      },
+    versionPicker && {
+      id: 'version',
+      group,
+      label: 'Change the game version',
+      icon: 'download',
+      keywords: 'minecraft release snapshot install update',
+      run: () => versionPicker(),
+    },
+    {
+      id: 'java',
+      group,
+      label: 'Java and memory',
+      detail: 'How much memory the game gets',
+      icon: 'cpu',
+      keywords: 'ram runtime heap',
+      run: () => go('settings', { section: 'java' }),
+    },
+  ])
+}
+
+function mods({ api, toast }: Context): Command[] {
+  const group = 'Mods'
+  const switchAll = (enabled: boolean) => async () => {
+    await api.mods.setEnabledBulk({ enabled })
+    toast.success(enabled ? 'All mods are on' : 'All mods are off')
+  }
+  return [
+    {
+      id: 'reload-mods',
+      group,
+      label: 'Read the mods folder again',
+      icon: 'refresh',
+      keywords: 'refresh reload mods',
+      run: async () => {
+        const { mods } = await api.mods.refresh()
+        toast.success('Mods folder read', `${formatCount(mods.length, 'mod')} found.`)
+      },
+    },
+    {
+      id: 'mods-folder',
+      group,
+      label: 'Open the mods folder',
+      icon: 'folder',
+      keywords: 'files show explorer',
+      run: () => api.mods.revealFolder(),
+    },
+    {
+      id: 'mods-on',
+      group,
+      label: 'Switch all mods on',
+      icon: 'eye',
+      keywords: 'enable',
+      run: switchAll(true),
+    },
+    {
+      id: 'mods-off',
+      group,
+      label: 'Switch all mods off',
+      icon: 'eye-off',
+      keywords: 'disable vanilla',
+      run: switchAll(false),
+    },
+  ]
+}
+
+function serverCommands({ api, go, ui, toast }: Context, saved: readonly ServerEntry[]): Command[] {
+  const group = 'Servers'
+  const { quickConnect } = ui
+  return offered([
+    {
+      id: 'add-server',
+      group,
+      label: 'Add a server',
+      icon: 'plus',
+      keywords: 'new save address',
+      run: () => go('servers', { action: 'add' }),
+    },
+    {
+      id: 'ping-servers',
+      group,
+      label: 'Ping all servers',
+      icon: 'wifi',
+      keywords: 'online refresh status',
+      run: async () => {
+        await api.servers.pingAll()
+        toast.info('Servers asked', 'The list shows who is online.')
+      },
+    },
+    ...saved.map(
+      server =>
+        quickConnect && {
+          id: `server:${server.id}`,
+          group,
+          label: `Join ${server.name}`,
+          detail: server.port && server.port !== DEFAULT_PORT ? `${server.host}:${server.port}` : server.host,
+          icon: 'server',
+          keywords: 'connect play',
+          run: () => quickConnect(server),
+        },
+    ),
+  ])
+}
+
+function logs({ api, go }: Context): Command[] {
+  return [
+    {
+      id: 'analyse',
+      group: 'Logs',
+      label: 'Find out why the game crashed',
+      detail: 'Reads the latest log',
+      icon: 'bug',
+      keywords: 'crash analyse error help',
+      run: () => go('logs', { analyse: true }),
+    },
+    {
+      id: 'logs-folder',
+      group: 'Logs',
+      label: 'Open the logs folder',
+      icon: 'folder',
+      keywords: 'files show explorer',
+      run: () => api.logs.reveal(),
+    },
+  ]
+}
+
+function themes({ toast }: Context): Command[] {
+  const current = settings('appearance.theme', THEMES[0]?.id)
+  return THEMES.filter(({ id }) => id !== current).map(({ id, label, blurb, kind }) => ({
+    id: `theme:${id}`,
+    group: 'Themes',
+    label: `Wear ${label}`,
+    detail: blurb,
+    icon: kind === 'light' ? 'sun' : 'moon',
+    keywords: `theme colour look ${kind} ${id}`,
+    run: () => {
+      setSetting('appearance.theme', id, { immediate: true })
+      toast.info(`${label} is on`)
+    },
+  }))
+}
+
+function toggles({ toast }: Context): Command[] {
+  return TOGGLES.map(([id, noun, path, keywords, on = true]) => {
+    const isOn = () => Boolean(settings(path))
+    // The stored kind stays: a number where the setting is an amount.
+    const off = typeof on === 'number' ? 0 : false
+    return {
+      id: `toggle:${id}`,
+      group: 'Switches',
+      label: `${isOn() ? 'Switch off' : 'Switch on'} ${noun}`,
+      icon: isOn() ? 'eye-off' : 'eye',
+      keywords,
+      run: () => {
+        const next = !isOn()
+        setSetting(path, next ? on : off, { immediate: true })
+        toast.info(`${noun.charAt(0).toUpperCase()}${noun.slice(1)}: ${next ? 'on' : 'off'}`)
+      },
+    }
+  })
+}
+
+function launcher({ api, toast }: Context): Command[] {
+  const group = 'Launcher'
+  return [
+    {
+      id: 'updates',
+      group,
+      label: 'Look for updates',
+      icon: 'rocket',
+      keywords: 'version new upgrade',
+      run: async () => {
+        const { status, update, error } = await api.updater.check({ silent: false })
+        const own = store.state.updater.launcherVersion ?? 'unknown'
+        if (status === 'error') throw new Error(error ?? 'Nobody could be asked for a new version.')
+        if (status === 'available')
+          toast.info('Update available', `Version ${esc(update?.version)} can be downloaded.`)
+        else toast.info('No update', `This is the latest version (${esc(own)}).`)
+      },
+    },
+    {
+      id: 'report',
+      group,
+      label: 'Write a diagnostics report',
+      detail: 'A text file for whoever helps you',
+      icon: 'scroll',
+      keywords: 'support debug help',
+      run: async () => {
+        const { file } = await api.diag.report()
+        toast.success('Report written', 'Send it to whoever helps you.', {
+          actions: [{ id: 'revealReport', label: 'Show it', path: file }],
+        })
+      },
+    },
+    {
+      id: 'clear-cache',
+      group,
+      label: 'Clear the caches',
+      detail: 'Frees space; everything in them can be fetched again',
+      icon: 'trash',
+      keywords: 'delete disk storage space',
+      tone: 'danger',
+      run: async () => {
+        const { cleared, errors } = await api.diag.clearCache()
+        if (errors.length > 0) throw new Error(`Not everything could be cleared: ${errors.join(', ')}`)
+        toast.success('Caches cleared', `${Math.round(cleared / 1024 / 1024)} MB are free again.`)
+      },
+    },
+    {
+      id: 'export',
+      group,
+      label: 'Save your settings to a file',
+      icon: 'upload',
+      keywords: 'export backup',
+      run: () => api.settings.export(),
+    },
+    {
+      id: 'import',
+      group,
+      label: 'Load settings from a file',
+      icon: 'download',
+      keywords: 'import restore',
+      run: () => api.settings.import(),
+    },
+    {
+      id: 'copy-id',
+      group,
+      label: 'Copy the installation’s id',
+      detail: 'Says nothing about you',
+      icon: 'copy',
+      keywords: 'launcher clipboard',
+      run: async () => {
+        await navigator.clipboard.writeText(store.state.telemetry.launcherId ?? '')
+        toast.success('The id is in the clipboard')
+      },
+    },
+    {
+      id: 'relaunch',
+      group,
+      label: 'Restart the launcher',
+      icon: 'refresh',
+      keywords: 'relaunch again',
+      run: () => api.app.relaunch(),
+    },
+    {
+      id: 'quit',
+      group,
+      label: 'Quit',
+      icon: 'logout',
+      keywords: 'close exit end',
+      tone: 'danger',
+      run: () => api.window.close(),
+    },
+  ]
+}
+
+/** Leaves out what isn't offered now. */
+function offered(commands: readonly (Command | null | undefined | false)[]): Command[] {
+  return commands.filter((command): command is Command => Boolean(command))
+}

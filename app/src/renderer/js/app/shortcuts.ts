@@ -1,0 +1,77 @@
+/** Keys that work everywhere in the window. */
+import type { Context, PageId } from './context.js'
+import { navPages, reload } from './router.js'
+
+/** For the settings page, which shows them. */
+export const SHORTCUTS: readonly { keys: readonly string[]; label: string }[] = [
+  { keys: ['Ctrl', 'K'], label: 'Find anything' },
+  { keys: ['Ctrl', ','], label: 'Open the settings' },
+  { keys: ['Ctrl', '/'], label: 'Search on this page' },
+  { keys: ['Ctrl', 'R'], label: 'Show this page afresh' },
+  { keys: ['Ctrl', 'Shift', 'L'], label: 'Open the logs' },
+  { keys: ['Ctrl', 'Shift', 'M'], label: 'Open the mods' },
+  { keys: ['Ctrl', '1 – 9'], label: 'Go to a page by its place' },
+  { keys: ['Esc'], label: 'Close what lies on top' },
+]
+
+const LETTER_PAGES: Readonly<Record<string, PageId>> = { l: 'logs', m: 'mods', h: 'home' }
+
+/** Returns the function that takes them away again. */
+export function installShortcuts(context: Context): () => void {
+  const listener = (event: KeyboardEvent) => {
+    // Somebody nearer has answered this key already.
+    if (event.defaultPrevented) return
+    if (handle(event, context)) event.preventDefault()
+  }
+  window.addEventListener('keydown', listener)
+  return () => window.removeEventListener('keydown', listener)
+}
+
+/** True when the key was meant for the launcher. */
+function handle(event: KeyboardEvent, context: Context): boolean {
+  const { ui, go } = context
+  const key = event.key.toLowerCase()
+  const modifier = event.ctrlKey || event.metaKey
+  if (modifier && key === 'k') {
+    ui.palette?.toggle()
+    return true
+  }
+  if (!modifier) {
+    if (key === 'escape') return ui.closeTopLayer()
+    if (key === 'f5') ui.refreshPage()
+    return key === 'f5'
+  }
+  if (key === ',') {
+    go('settings').catch(console.error)
+    return true
+  }
+  if (isTyping(event.target)) return false
+  if (key === '/') {
+    ui.focusSearch()
+    return true
+  }
+  if (key === 'r') {
+    if (event.shiftKey) void reload()
+    else ui.refreshPage()
+    return true
+  }
+  if (event.shiftKey && key === 'd') {
+    openDeveloperTools(context)
+    return true
+  }
+  const page = event.shiftKey ? LETTER_PAGES[key] : navPages()[Number(key) - 1]?.id
+  if (page) go(page).catch(console.error)
+  return page !== undefined
+}
+
+function openDeveloperTools({ api, store }: Context): void {
+  if (store.get('settings.developer.enabled') !== true && store.get('app.isDev') !== true) return
+  api.diag.openDevTools().catch(() => {})
+}
+
+function isTyping(target: EventTarget | null): boolean {
+  return (
+    target instanceof HTMLElement &&
+    (target.isContentEditable || target.matches('input, textarea, [role="textbox"]'))
+  )
+}

@@ -1,0 +1,142 @@
+/** Sparkles that follow the pointer, sink and go out. */
+import type { ComponentHandle } from '../app/context.js'
+import { isLowMemory, settings, store } from '../app/state.js'
+import { el } from '../core/dom.js'
+import { themeById } from '../core/themes.js'
+
+interface Particle {
+  /** ms left; 0 for none. */
+  life: number
+  x: number
+  y: number
+  /** Pixels a second. */
+  vx: number
+  vy: number
+  size: number
+  spin: number
+}
+
+const POOL = 34
+const LIFE_MS = 620
+/** At most one new sparkle in this time, however fast the pointer moves. */
+const EMIT_INTERVAL = 26 // ms
+const MAX_RATIO = 2
+/** After a pause the sparkles go on where they were. */
+const MAX_STEP = 50 // ms
+const COLOURS = { dark: '226 236 250', light: '74 104 150' }
+const PATHS = [
+  'settings.appearance.cursorTrail',
+  'settings.appearance.cursor',
+  'settings.appearance.motion',
+  'settings.performance.lowMemoryMode',
+]
+
+export function mount(): ComponentHandle {
+  const canvas = el('canvas', { class: 'cursor-trail', 'aria-hidden': 'true', dataset: { running: false } })
+  document.body.append(canvas)
+  const pen = canvas.getContext('2d')
+  if (!pen) {
+    canvas.remove()
+    throw new Error('This window can’t draw')
+  }
+  const particles: Particle[] = Array.from({ length: POOL }, () => ({
+    life: 0,
+    x: 0,
+    y: 0,
+    vx: 0,
+    vy: 0,
+    size: 1,
+    spin: 0,
+  }))
+  let next = 0
+  let frame = 0
+  let lastEmission = 0
+  let lastFrame = 0
+
+  function resize(): void {
+    const ratio = Math.min(window.devicePixelRatio || 1, MAX_RATIO)
+    canvas.width = Math.round(innerWidth * ratio)
+    canvas.height = Math.round(innerHeight * ratio)
+    pen?.setTransform(ratio, 0, 0, ratio, 0, 0)
+  }
+
+  function emit({ clientX, clientY }: PointerEvent): void {
+    const now = performance.now()
+    if (now - lastEmission < EMIT_INTERVAL || !isWanted()) return
+    lastEmission = now
+    const particle = particles[next]
+    next = (next + 1) % POOL
+    if (!particle) return
+    particle.life = LIFE_MS
+    particle.x = clientX + (Math.random() - 0.5) * 8
+    particle.y = clientY + (Math.random() - 0.5) * 8
+    particle.vx = (Math.random() - 0.5) * 26
+    particle.vy = 12 + Math.random() * 26
+    particle.size = 1.1 + Math.random() * 1.7
+    particle.spin = Math.random() * Math.PI
+    if (frame !== 0) return
+    canvas.dataset.running = 'true'
+    lastFrame = 0
+    frame = requestAnimationFrame(draw)
+  }
+
+  function draw(time: number): void {
+    if (!pen) return
+    const step = lastFrame === 0 ? 0 : Math.min(time - lastFrame, MAX_STEP)
+    lastFrame = time
+    clear()
+    const colour = COLOURS[themeById(settings('appearance.theme')).kind]
+    let live = 0
+    for (const particle of particles) {
+      if (particle.life <= 0) continue
+      live += 1
+      particle.life -= step
+      particle.x += (particle.vx * step) / 1000
+      particle.y += (particle.vy * step) / 1000
+      particle.spin += step * 0.002
+      const opacity = Math.max(0, 0.65 * (particle.life / LIFE_MS))
+      pen.strokeStyle = `rgb(${colour} / ${opacity.toFixed(3)})`
+      const dx = Math.cos(particle.spin) * 2 * particle.size
+      const dy = Math.sin(particle.spin) * 2 * particle.size
+      pen.beginPath()
+      pen.moveTo(particle.x - dx, particle.y - dy)
+      pen.lineTo(particle.x + dx, particle.y + dy)
+      pen.moveTo(particle.x + dy, particle.y - dx)
+      pen.lineTo(particle.x - dy, particle.y + dx)
+      pen.stroke()
+    }
+    frame = live > 0 ? requestAnimationFrame(draw) : 0
+    if (frame === 0) canvas.dataset.running = 'false'
+  }
+
+  function clear(): void {
+    pen?.clearRect(0, 0, innerWidth, innerHeight)
+  }
+
+  resize()
+  window.addEventListener('resize', resize)
+  window.addEventListener('pointermove', emit, { passive: true })
+  const stop = store.subscribe(PATHS, () => {
+    if (isWanted()) return
+    clear()
+    for (const particle of particles) particle.life = 0
+  })
+  return {
+    destroy() {
+      window.removeEventListener('resize', resize)
+      window.removeEventListener('pointermove', emit)
+      stop()
+      cancelAnimationFrame(frame)
+      canvas.remove()
+    },
+  }
+}
+
+function isWanted(): boolean {
+  return (
+    settings('appearance.cursorTrail', true) === true &&
+    settings('appearance.cursor', 'snow') === 'snow' &&
+    settings('appearance.motion') !== 'off' &&
+    !isLowMemory()
+  )
+}

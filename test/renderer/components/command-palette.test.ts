@@ -1,0 +1,61 @@
+import assert from 'node:assert/strict'
+import { after, before, test } from 'node:test'
+import { type Launcher, startLauncher } from '../../launcher.js'
+
+const ROWS = `[...document.querySelectorAll('.palette__item')].map(row => row.firstElementChild.nextElementSibling.innerText)`
+const OPEN = `${ROWS}.length > 0`
+const PAGE = 'document.querySelector(".page[data-settled]:not([data-state=exiting])")?.dataset.page'
+
+let launcher: Launcher
+before(async () => {
+  launcher = await startLauncher({ settings: { general: { wizardCompleted: true } } })
+  await launcher.waitFor(`${PAGE} === 'home'`)
+})
+after(() => launcher.stop())
+
+test('a few letters find a command, and Enter runs it', async () => {
+  await launcher.press('Control+k')
+  await launcher.waitFor(OPEN)
+  await launcher.type('read log crash')
+  await launcher.waitFor(`${ROWS}[0] === 'Find out why the game crashed'`)
+  await launcher.press('Control+a')
+  await launcher.type('instances')
+  await launcher.waitFor(`${ROWS}[0] === 'Instances'`)
+  await launcher.press('Enter')
+  await launcher.waitFor(`${PAGE} === 'instances' && !document.querySelector('.palette')`)
+})
+
+test('from the first row Up leads to the last one that can be seen, and Escape closes only the palette', async () => {
+  await launcher.press('Control+k')
+  await launcher.waitFor(OPEN)
+  await launcher.press('ArrowUp')
+  assert.equal(
+    await launcher.evaluate(`document.querySelector('.palette__item[data-active=true]') ===
+      [...document.querySelectorAll('.palette__item')].at(-1)`),
+    true,
+  )
+  await launcher.press('Escape')
+  await launcher.waitFor(`document.getElementById('paletteLayer').hidden`)
+})
+
+test('a switch says what it will do, and does it', async () => {
+  for (const [label, value] of [
+    ['Switch off parallax', 0],
+    ['Switch on parallax', 0.45],
+  ] as const) {
+    await launcher.press('Control+k')
+    await launcher.waitFor(OPEN)
+    await launcher.type('parallax')
+    await launcher.waitFor(`${ROWS}[0] === '${label}'`)
+    await launcher.press('Enter')
+    await launcher.waitFor('!document.querySelector(".palette")')
+    const { settings } = await launcher.ask('settings:getAll')
+    assert.equal(settings.appearance.parallax, value)
+  }
+})
+
+test('letters in a row and at the beginning of words count most', async () => {
+  const scores = await launcher.evaluate(`import('/js/components/command-palette.js').then(({ score }) =>
+    [['open settings', 'set'], ['open settings', 'open'], ['logs', 'x']].map(([text, query]) => score(text, [...query])))`)
+  assert.deepEqual(scores, [11.175, 27.175, -1])
+})
