@@ -131,7 +131,8 @@ test('files come over secure connections, and only from servers with a trusted c
     for (const name of ['one', 'two'])
       console.log((await downloadFile(url, ${JSON.stringify(folder)} + '/' + name, { retries: 0 })).bytes)
     const line = new FileLine(url)
-    for (let files = 0; files < 2; files += 1) console.log((await line.get('/', ${body.length})).length)
+    const file = { path: '/', size: ${body.length} }
+    await line.fetch([file, file], (_, bytes) => console.log(bytes.length))
     process.exit()`
   const run = (env: NodeJS.ProcessEnv) =>
     promisify(execFile)(process.execPath, ['--input-type=module', '--eval', script], {
