@@ -1,5 +1,5 @@
 /** The mods' own pictures, taken out of their jars for the page. */
-import { existsSync } from 'node:fs'
+import { existsSync, readdirSync } from 'node:fs'
 import { mkdir } from 'node:fs/promises'
 import { basename, join } from 'node:path'
 import { messageOf } from '../../util/errors.js'
@@ -55,15 +55,23 @@ export function readModIcon(archive: ZipArchive, logoPath: string | null): ModIc
   }
 }
 
-/** False after the cache was cleared. */
-export function hasIcon(address: string): boolean {
+/** The test whether a picture is still there, for many at once: "Clear cache" takes them away. */
+export function keptIcons(): (address: string) => boolean {
+  try {
+    const names = new Set(readdirSync(join(paths.cache, ICON_DIR)))
+    return address => names.has(address.slice(ADDRESS.length))
+  } catch {
+    return () => false
+  }
+}
+
+function hasIcon(address: string): boolean {
   return existsSync(join(paths.cache, ICON_DIR, basename(address)))
 }
 
 async function keep(address: string, picture: Buffer): Promise<boolean> {
   const folder = join(paths.cache, ICON_DIR)
   try {
-    // "Clear cache" takes the folder away.
     await mkdir(folder, { recursive: true })
     await writeWhole(join(folder, basename(address)), picture)
     return true

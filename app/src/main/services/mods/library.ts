@@ -21,7 +21,7 @@ import { mapLimit } from '../../util/pool.js'
 import { NoArchiveError, ZipError } from '../../util/zip.js'
 import * as instances from '../instances.js'
 import { judge } from './flags.js'
-import { hasIcon, type ModIcon, readModIcon } from './icons.js'
+import { keptIcons, type ModIcon, readModIcon } from './icons.js'
 import { type JarMetadata, lookInto, readModMetadata } from './metadata.js'
 import * as index from './mod-index.js'
 import { disabledForm, enabledForm, freePath, isDisabled, isModFile } from './names.js'
@@ -89,9 +89,10 @@ export async function survey(instanceId: string): Promise<Survey> {
   }
   const records: ListedMod[] = []
   const unknown: string[] = []
+  const hasIcon = keptIcons()
   let sliceEnds = performance.now() + SLICE_MS
   for (const name of files) {
-    const record = recall(join(dir, name), instanceId)
+    const record = recall(join(dir, name), instanceId, hasIcon)
     if (record) records.push(record)
     else unknown.push(name)
     if (performance.now() < sliceEnds) continue
@@ -131,15 +132,23 @@ function keepCounts(instanceId: string, stats: ModStats): void {
  * What the index knows of a jar, provided that nothing is left to do about it. At once: a thousand questions to
  * the file system that are waited for take ten times as long.
  */
-function recall(file: string, instanceId: string): ModRecord | undefined {
+function recall(
+  file: string,
+  instanceId: string,
+  hasIcon?: (address: string) => boolean,
+): ModRecord | undefined {
   const status = statSync(file, { throwIfNoEntry: false })
   const fileName = basename(file)
   const known = status && index.find(instanceId, fileName, status)
-  if (!known || (known.blocking && !isDisabled(fileName)) || (known.icon && !hasIcon(known.icon)))
+  if (
+    !known ||
+    (known.blocking && !isDisabled(fileName)) ||
+    (known.icon && !(hasIcon ?? keptIcons())(known.icon))
+  )
     return undefined
-  const record = { ...known, ...placeOf(file, instanceId, status, known.blocking) }
+  const record = { ...known, ...placeOf(file, instanceId, status, known.blocking), file }
   if (known.fileName !== fileName) index.remember(instanceId, status, record)
-  return { ...record, file }
+  return record
 }
 
 /** Reads a jar unless the index knows it. An enabled jar that must not be used is switched off on the way. */
@@ -169,8 +178,7 @@ export async function describe(file: string, instanceId: string): Promise<ModRec
   }
   if (icon) record.icon = icon.address
   const isComplete = !icon || (await icon.keep())
-  const { file: _, ...stored } = record
-  if (isSettled && isComplete) index.remember(instanceId, status, stored)
+  if (isSettled && isComplete) index.remember(instanceId, status, record)
   return record
 }
 

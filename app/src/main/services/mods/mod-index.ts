@@ -75,8 +75,10 @@ export function find(
   return undefined
 }
 
-export function remember(instanceId: string, { size, mtimeMs }: Stamp, record: StoredRecord): void {
-  entriesOf(instanceId).set(record.fileName, { size, mtimeMs: Math.floor(mtimeMs), record })
+export function remember(instanceId: string, { size, mtimeMs }: Stamp, record: ModRecord): void {
+  // Where the file lies may change with the instance's folder.
+  const { file: _, ...stored } = record
+  entriesOf(instanceId).set(record.fileName, { size, mtimeMs: Math.floor(mtimeMs), record: stored })
   writeSoon()
 }
 
