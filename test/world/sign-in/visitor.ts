@@ -56,10 +56,6 @@ export class Visitor {
     await this.#leave('document.forms[0].elements.decline.click()')
   }
 
-  async close(): Promise<void> {
-    await this.#leave('window.close()')
-  }
-
   /** The page answers first, then goes. */
   async #leave(script: string): Promise<void> {
     await this.run(`{ window.isLeaving = true; setTimeout(() => ${script}, 50); undefined }`)

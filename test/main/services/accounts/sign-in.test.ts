@@ -19,6 +19,7 @@ import * as settings from '#app/main/services/settings.js'
 import { saveAll } from '#app/main/services/store-file.js'
 import { findBrowser } from '#app/platform/find-browser.js'
 import { setDataFolder } from '#app/platform/folders.js'
+import { closeAllSecond } from '#app/platform/second-window.js'
 import type { LoginFlowEvent } from '#app/shared/records/accounts.js'
 import { startWorld } from '../../../world/file-server.js'
 import {
@@ -151,7 +152,7 @@ describe('in the window', { skip: findBrowser() ? false : 'no browser on this ma
         },
         /no Minecraft profile/,
       ],
-      ['error', () => signIn.page.close(), /closed too early/],
+      ['error', () => closeAllSecond(), /closed too early/],
       ['cancelled', flowId => accounts.cancelLogin(flowId), undefined],
     ]
     for (const [status, act, words] of cases) {
@@ -222,10 +223,13 @@ test('every refusal on the way says what to do', async () => {
       alex.trouble = trouble
       await assert.rejects(accounts.refresh(signedInBefore(alex)), words, `${client} ${trouble}`)
     }
+    assert.equal(accounts.get(alex.id)?.accessToken, 'an-old-token')
+    delete alex.trouble
+    assert.equal((await accounts.refresh(alex.id)).name, alex.name, 'the sign-in has outlived the refusals')
   }
+  signedInBefore(alex)
   ledger.revokeAll('refresh-token')
   await assert.rejects(accounts.refresh(alex.id), /Old name\. Sign in again/)
-  assert.equal(accounts.get(alex.id)?.accessToken, 'an-old-token', 'nothing is stored before all has worked')
 })
 
 test('tokens are renewed before they end, and a lost connection signs nobody out', async () => {

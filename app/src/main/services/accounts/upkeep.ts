@@ -131,7 +131,7 @@ export async function refreshSkin(id?: string): Promise<PublicAccount> {
   return publicAccount(record)
 }
 
-async function renew({ name, refreshToken, source }: AccountRecord): Promise<PublicAccount> {
+async function renew({ id, name, refreshToken, source }: AccountRecord): Promise<PublicAccount> {
   if (!refreshToken) {
     throw new Error(
       source === 'session'
@@ -149,8 +149,15 @@ async function renew({ name, refreshToken, source }: AccountRecord): Promise<Pub
     })
     const accessToken = textOf(reply.access_token)
     if (!accessToken) throw new Error(`Microsoft gave ${name} no new sign-in. Sign in again.`)
+    // The old one may be worth nothing from now on, whatever comes of the steps after this.
+    const next = textOf(reply.refresh_token) || refreshToken
+    updateAccount({ id, refreshToken: next })
     const xbox = await acquireXboxTokens(accessToken, signal)
-    return completeSignIn(reply, xbox, { refreshToken, signal, isWanted: stored => get(stored) !== null })
+    return completeSignIn(reply, xbox, {
+      refreshToken: next,
+      signal,
+      isWanted: stored => get(stored) !== null,
+    })
   })
 }
 
