@@ -13,7 +13,7 @@ import { playJava } from '../world/java-services.js'
 import { type Player, playSignIn } from '../world/sign-in.js'
 import { compileGame, howStarted, order } from '../world/stand-in-game/game.js'
 
-const LIMIT_MS = 30_000
+const LIMIT_MS = 60_000
 const COPIED = 'meet me at the frozen lake'
 
 const folder = mkdtempSync(join(tmpdir(), 'pelto-sign-in-'))

@@ -8,7 +8,7 @@ interface Order {
   result?: { value?: unknown; error?: string }
 }
 
-const LIMIT_MS = 30_000
+const LIMIT_MS = 60_000
 /** A question of the page is answered at the latest after this time, and comes again. */
 const TURN_MS = 500
 

@@ -103,7 +103,7 @@ async function offline(work: () => Promise<void>): Promise<void> {
 
 async function endOf(flowId: string): Promise<LoginFlowEvent> {
   const running = ['starting', 'waiting', 'exchanging', 'finishing']
-  for (let waited = 0; waited < 30_000; waited += 10) {
+  for (let waited = 0; waited < 60_000; waited += 10) {
     const end = events.find(event => event.flowId === flowId && !running.includes(event.status))
     if (end) return end
     await new Promise(resolve => setTimeout(resolve, 10))

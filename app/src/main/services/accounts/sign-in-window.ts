@@ -21,7 +21,7 @@ const WIDTH = 520
 const HEIGHT = 700
 const BACKGROUND_COLOUR = '#ffffff'
 /** A busy computer takes its time to start a browser. */
-const OPEN_MS = 30_000
+const OPEN_MS = 60_000
 
 const log = logger.scope('sign-in-window')
 
