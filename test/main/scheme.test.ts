@@ -1,5 +1,5 @@
 import assert from 'node:assert/strict'
-import { mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { mkdirSync, mkdtempSync, readFileSync, rmSync, symlinkSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { dirname, join } from 'node:path'
 import { after, test } from 'node:test'
@@ -24,6 +24,7 @@ for (const [name, text] of Object.entries(files)) {
   mkdirSync(dirname(join(folder, name)), { recursive: true })
   writeFileSync(join(folder, name), text)
 }
+symlinkSync(join(folder, 'page-secret'), join(folder, 'cache', 'link'), 'junction')
 install({
   renderer: join(folder, 'page'),
   shared: join(folder, 'shared'),
@@ -63,6 +64,7 @@ const refusals: [string, number][] = [
   ['app://launcher/js/..%2f..%2f..%2fetc%2fpasswd', 403],
   ['app://launcher/a%00.png', 403],
   ['app://launcher/%zz', 403],
+  ['app://cache/link/key.txt', 403],
   ['app://elsewhere/index.html', 404],
   ['app://constructor/index.html', 404],
   ['no address', 400],

@@ -112,13 +112,14 @@ function chooseEngineSwitches(): void {
 
 /** What is slow is only set going here and runs on afterwards. */
 async function onReady(): Promise<void> {
-  scheme.install({
+  const roots = {
     renderer: RENDERER_DIR,
     shared: SHARED_DIR,
     assets: ASSETS_DIR,
     cache: paths.cache,
     branding: paths.branding,
-  })
+  }
+  scheme.install(roots, () => mainWindow.theme()?.id)
   state.init()
   mainWindow.init({ gameRuns: () => services?.gameRuns() ?? false, leave })
   mainWindow.createWindow()

@@ -1,5 +1,5 @@
 /** Serves the page and its pictures from fixed folders, one for each host of the launcher's own scheme. */
-import { readFile, stat } from 'node:fs/promises'
+import { readFile, realpath, stat } from 'node:fs/promises'
 import { extname } from 'node:path'
 import { scheme } from '../platform/index.js'
 import type { SchemeRequest, SchemeResponse } from '../platform/types.js'
@@ -81,13 +81,19 @@ const MEDIA_TYPES = new Map([
 const log = logger.scope('scheme')
 let hosts: Partial<ProtocolHostMap> = {}
 let sharedFolder: string | undefined
+let theme = (): string | undefined => undefined
 
 /** Only before the first window. */
 export function registerScheme(): void {
   scheme.registerScheme(APP.protocol)
 }
 
-export function install({ renderer, shared, ...others }: SchemeRoots): ProtocolHostMap {
+/** `themeId` tells in which theme the document is to begin. */
+export function install(
+  { renderer, shared, ...others }: SchemeRoots,
+  themeId = (): string | undefined => undefined,
+): ProtocolHostMap {
+  theme = themeId
   const map = { launcher: renderer, ...others }
   hosts = map
   sharedFolder = shared
@@ -145,10 +151,20 @@ async function serveFile(
   const file = resolveSafe(root, urlPath)
   if (file === undefined) return refusal(403, 'This path leads outside.')
   try {
-    if ((await stat(file)).isDirectory()) {
+    const status = await stat(file)
+    if (status.isDirectory()) {
       return await serveFile(root, `${urlPath.replace(/\/$/, '')}/${DEFAULT_DOCUMENT}`, extra)
     }
-    const body = await readFile(file)
+    // Archives and packs may have brought a link that points anywhere.
+    if (paths.within(await realpath(root), await realpath(file)) === null) {
+      return refusal(403, 'This path leads outside.')
+    }
+    if (status.size > scheme.MAX_BODY_BYTES) {
+      log.warn(`${urlPath} is too large for the page: ${status.size} bytes`)
+      return refusal(413, 'This file is too large.')
+    }
+    const isDocument = extname(file).toLowerCase() === '.html'
+    const body = isDocument ? inItsTheme(await readFile(file)) : await readFile(file)
     const headers: Record<string, string> = {
       'content-type': mimeFor(file),
       'content-length': String(body.length),
@@ -158,7 +174,7 @@ async function serveFile(
       'access-control-allow-origin': '*',
       'access-control-allow-methods': METHODS,
     }
-    if (extname(file).toLowerCase() === '.html') {
+    if (isDocument) {
       headers['content-security-policy'] = CSP
       headers['referrer-policy'] = 'no-referrer'
     }
@@ -169,6 +185,12 @@ async function serveFile(
     log.error(`${urlPath} could not be served: ${messageOf(error)}`)
     return refusal(500, 'This file could not be read.')
   }
+}
+
+/** Until its scripts run the page would show in the first theme, dark before a light one. */
+function inItsTheme(document: Buffer): Buffer {
+  const id = theme()
+  return id ? Buffer.from(document.toString().replace(/(<html[^>]* data-theme=")[^"]*/, `$1${id}`)) : document
 }
 
 function refusal(status: number, text: string): SchemeResponse {

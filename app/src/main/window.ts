@@ -12,6 +12,7 @@ import {
 } from '../platform/index.js'
 import { APP } from '../shared/constants.js'
 import { THEMES } from '../shared/defaults.js'
+import type { Theme } from '../shared/records/settings.js'
 import type { OpenExternalResult } from '../shared/records/shell.js'
 import { send } from './push.js'
 import * as settings from './services/settings.js'
@@ -66,7 +67,8 @@ export function createWindow(): DesktopWindow {
     ...(x !== null && y !== null ? { x, y } : {}),
     minWidth: MIN_WIDTH,
     minHeight: MIN_HEIGHT,
-    backgroundColour: groundColour(),
+    // Shown until the page has painted.
+    backgroundColour: theme()?.swatch[0] ?? '#000000',
     page: {
       bridgeFile: join(application.applicationFolder(), 'dist', 'preload', 'bridge.js'),
       bridgeGlobal: 'pelto',
@@ -88,6 +90,10 @@ export function createWindow(): DesktopWindow {
   guard(window)
   follow(window)
   return window
+}
+
+export function theme(): Theme | undefined {
+  return THEMES.find(({ id }) => id === settings.all().appearance.theme) ?? THEMES[0]
 }
 
 /** Fills the window, in the size that the player has chosen for the page. */
@@ -195,12 +201,6 @@ function isMostlyHidden({ x, y, width, height }: Rectangle): boolean {
     return sum + Math.max(0, across) * Math.max(0, down)
   }, 0)
   return visible < VISIBLE_SHARE * width * height
-}
-
-/** What shows until the page has painted: the ground of its theme. */
-function groundColour(): string {
-  const theme = THEMES.find(({ id }) => id === settings.all().appearance.theme) ?? THEMES[0]
-  return theme?.swatch[0] ?? '#000000'
 }
 
 /** Whether a running game keeps the window open until the player has said what is to become of it. */

@@ -162,6 +162,11 @@ export function launchBrowser(options: LaunchOptions): Engine {
   const [, , , input, output] = child.stdio
   if (!(input instanceof Writable && output instanceof Readable)) throw new Error('No pipes to the browser')
   const client = new ProtocolClient(input, output)
+  // It ends by itself when its pipe has gone, unless it hangs: then the window would stand there, dead.
+  client.closed.then(() => {
+    const timer = setTimeout(() => child.kill('SIGKILL'), CLOSE_LIMIT_MS)
+    ended.then(() => clearTimeout(timer))
+  })
   const page = findPage(client, ended, program)
   page.catch(() => {})
   const engine: Engine = {

@@ -11,6 +11,11 @@ interface Message {
 const BATCH = 200
 /** The same for long ones, as lists of a flooding log. */
 const BATCH_CHARACTERS = 500_000
+/**
+ * The browser takes no message above 100 MB, and hangs for good when it is sent one. On its way a character can
+ * become six.
+ */
+const MAX_CHARACTERS = 16_000_000
 /** What a page that never comes back can leave behind. */
 const MAX_HELD = 50_000
 
@@ -107,5 +112,6 @@ function batchSize(queue: readonly Message[]): number {
 
 function messageText(kind: 'push' | 'answer' | 'failure', key: string | number, value: unknown): string {
   const { text, plain } = encode(value, toBrowser)
+  if (text.length > MAX_CHARACTERS) throw new RangeError('This is too much at once for the page.')
   return `["${kind}",${JSON.stringify(key)},${plain},${text}]`
 }

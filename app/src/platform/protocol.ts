@@ -69,6 +69,11 @@ export class ProtocolClient implements Channel {
   #parts: Buffer[] = []
   #lastId = 0
   #closed = false
+  #close: () => void = () => {}
+  /** Settles when nothing more can be said to the browser. */
+  readonly closed = new Promise<void>(resolve => {
+    this.#close = resolve
+  })
 
   /** `input` is what the browser reads, `output` what it writes. */
   constructor(input: Writable, output: Readable) {
@@ -155,6 +160,7 @@ export class ProtocolClient implements Channel {
   #end(): void {
     if (this.#closed) return
     this.#closed = true
+    this.#close()
     for (const { method, reject } of this.#pending.values()) {
       reject(new ProtocolError(method, 'the browser has ended'))
     }

@@ -8,6 +8,9 @@ type Header = Protocol.Fetch.HeaderEntry
 /** Bodies of these types can hold addresses. */
 const TEXT_TYPES = /^(text\/|application\/(javascript|json)|image\/svg)/i
 
+/** The browser takes no message above 100 MB, and hangs for good when it is sent one. */
+export const MAX_BODY_BYTES = 60 * 1024 * 1024
+
 /** Beside the page's own policy: no pop-ups, no devices. Its dialogs are answered unseen. */
 const DOCUMENT_HEADERS: Header[] = [
   {
@@ -56,11 +59,13 @@ export async function answer(
   const part = response.status === 200 ? partOf(body, header(request.headers, 'range')) : undefined
   if (part)
     headers.push({ name: 'content-range', value: part.range }, { name: 'accept-ranges', value: 'bytes' })
+  const sent = part?.bytes ?? body
+  if (sent.length > MAX_BODY_BYTES) return { requestId, responseCode: 413 }
   return {
     requestId,
     responseCode: part ? 206 : response.status,
     responseHeaders: headers.filter(({ name }) => name !== 'content-length'),
-    body: (part?.bytes ?? body).toString('base64'),
+    body: sent.toString('base64'),
   }
 }
 

@@ -1,2 +1,2 @@
 export { registerScheme } from './addresses.js'
-export { handleScheme } from './scheme-server.js'
+export { handleScheme, MAX_BODY_BYTES } from './scheme-server.js'

@@ -19,7 +19,7 @@ const CURSORS: Record<string, string> = {
  * move it, its edges resize it, and a double click on a region maximises it.
  */
 export function watchTitleBar(): void {
-  const cursor = new CSSStyleSheet()
+  const cover = edgeCover()
   let held: string | undefined
   let hovered = ''
 
@@ -42,8 +42,13 @@ export function watchTitleBar(): void {
     const edges = event.buttons === 0 ? edgesAt(event) : ''
     if (edges === hovered) return
     hovered = edges
-    cursor.replaceSync(edges ? `* { cursor: ${CURSORS[edges]} !important }` : '')
-    if (!document.adoptedStyleSheets.includes(cursor)) document.adoptedStyleSheets.push(cursor)
+    cover(edges)
+  }
+
+  const leave = (event: MouseEvent) => {
+    if (event.relatedTarget !== null || held !== undefined) return
+    hovered = ''
+    cover('')
   }
 
   const release = (event: MouseEvent) => {
@@ -61,6 +66,26 @@ export function watchTitleBar(): void {
   addEventListener('mousedown', press, true)
   addEventListener('mousemove', move, true)
   addEventListener('mouseup', release, true)
+  addEventListener('mouseout', leave, true)
+}
+
+/**
+ * Lies over everything while the pointer is at an edge: a scrollbar below it would keep the press for itself,
+ * and show its own pointer.
+ */
+function edgeCover(): (edges: string) => void {
+  let element: HTMLElement | undefined
+  return edges => {
+    element?.remove()
+    element = undefined
+    if (!edges) return
+    element = document.createElement('div')
+    element.popover = 'manual'
+    element.ariaHidden = 'true'
+    element.style.cssText = `all: initial; position: fixed; inset: 0; cursor: ${CURSORS[edges]}`
+    document.documentElement.append(element)
+    element.showPopover()
+  }
 }
 
 function report(phase: 'start' | 'move' | 'end' | 'double', edges: string, event: MouseEvent): void {
