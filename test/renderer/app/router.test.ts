@@ -34,7 +34,12 @@ before(async () => {
         throw new Error('still busy')
       },
     }))
-    add('logs', 'Logs', () => new Promise<void>(resolve => Object.assign(globalThis, { finish: resolve })))
+    const late = { destroy: () => globalThis.told.push('logs ended') }
+    add(
+      'logs',
+      'Logs',
+      () => new Promise(resolve => Object.assign(globalThis, { finish: () => resolve(late) })),
+    )
     const ui = { onPageChanged: (id: string) => globalThis.told.push(id) }
     Reflect.apply(router.init, null, [{ container: document.getElementById('stage'), context: { ui } }])
   })
@@ -78,18 +83,19 @@ test('a page that fails to end cleanly can still be left', async () => {
   assert.deepEqual((await outcome()).shown, ['home'])
 })
 
-test('of several wishes during a slow page only the last is fulfilled', async () => {
+test('a page that is still being built is left at once, and ends when it is ready', async () => {
   const answers = await page.run(async () => {
     const router = await import('#app/renderer/js/app/router.js')
     const slow = router.go('logs')
-    const early = [await router.go('home'), await router.go('mods'), await router.go('servers')]
+    const next = await router.go('servers')
     globalThis.finish()
-    await slow
-    await new Promise(resolve => requestAnimationFrame(resolve))
-    return early
+    return [await slow, next?.id]
   })
-  assert.deepEqual(answers, [null, null, null])
-  assert.deepEqual(await outcome(), { shown: ['servers'], told: ['home ended', 'logs', 'servers'] })
+  assert.deepEqual(answers, [null, 'servers'])
+  assert.deepEqual(await outcome(), {
+    shown: ['servers'],
+    told: ['home ended', 'logs', 'servers', 'logs ended'],
+  })
 })
 
 test('a page opens where it was left, and a reload keeps its place and its parameters', async () => {

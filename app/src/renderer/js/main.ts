@@ -23,6 +23,7 @@ interface BootTrail {
 }
 
 const SPLASH_FADE = 620 // ms
+const PAGE_LIMIT = 4000 // ms
 const WINDOW_REQUESTS: Readonly<Record<string, string>> = {
   minimize: 'window:minimize',
   maximize: 'window:toggleMaximize',
@@ -98,7 +99,9 @@ async function boot(): Promise<Context> {
   status('Opening your page…')
   const { firstRun, page } = store.state.shell
   const wanted = firstRun ? settings('general.startPage', 'home') : page
-  await router.go(router.pageById(wanted)?.id ?? 'home', {}, { keepScroll: false })
+  const opened = router.go(router.pageById(wanted)?.id ?? 'home', {}, { keepScroll: false })
+  // A page that waits for something slow, or for ever, must not keep the player from the others.
+  await Promise.race([opened, new Promise(resolve => setTimeout(resolve, PAGE_LIMIT))])
 
   if (splash) {
     splash.dataset.done = 'true'

@@ -10,12 +10,6 @@ import type {
   PageView,
 } from './context.js'
 
-interface NavigationRequest {
-  id: PageId
-  params: PageParams
-  options: NavigateOptions
-}
-
 const EXIT_TIME = 360 // ms that a page stays while it fades out
 /** After it the page's panels have risen, and what is redrawn later appears without a show. In ms. */
 const ENTRANCE_TIME = 700
@@ -30,9 +24,6 @@ const scrollMemory = new Map<PageId, number>()
 let container: HTMLElement | null = null
 let context: Context | null = null
 let active: ActivePage | null = null
-let navigating = false
-/** The latest wish of those that came while a page was being built. */
-let pending: NavigationRequest | null = null
 
 /** Called once, when every page is registered. */
 export function init(options: { container: HTMLElement | null; context: Context }) {
@@ -68,8 +59,8 @@ export function pageOfAction(actionId = ''): PageDescriptor | null {
 }
 
 /**
- * Shows a page, built anew. Null when another page is still being built: then only the latest wish counts,
- * as soon as that one stands. A page that can't be built leads home.
+ * Shows a page, built anew. A newer wish takes its place at once, also while the page is still being built: the
+ * answer is null then. A page that can't be built leads home.
  */
 export async function go(
   id: PageId,
@@ -77,21 +68,9 @@ export async function go(
   options: NavigateOptions = {},
 ): Promise<ActivePage | null> {
   if (!container || !context) throw new Error('There is no place for pages yet')
-  if (navigating) {
-    pending = { id, params, options }
-    return null
-  }
   const page = registry.get(id)
   if (!page) throw new Error(`There is no page "${id}"`)
-  navigating = true
-  try {
-    return await show(page, params, options, container, context)
-  } finally {
-    navigating = false
-    const next = pending
-    pending = null
-    if (next) go(next.id, next.params, next.options).catch(console.error)
-  }
+  return show(page, params, options, container, context)
 }
 
 /** There is no history: back always means home. */
@@ -132,7 +111,7 @@ async function show(
   options: NavigateOptions,
   stack: HTMLElement,
   shared: Context,
-): Promise<ActivePage> {
+): Promise<ActivePage | null> {
   if (active) leave(active, options.dir ?? direction(active.id, page.id))
   const host = el('div', { class: 'page__inner' })
   const node = el(
@@ -148,8 +127,17 @@ async function show(
     const view: PageView | undefined = await page.mount(host, { ...shared, page: page.id, params })
     shown.view = view ?? {}
   } catch (error) {
+    if (active !== shown) {
+      console.error(`The page "${page.id}" failed after it was left`, error)
+      return null
+    }
     if (page.id === HOME) throw error
     return goHomeInstead(page, error, stack, shared)
+  }
+  if (active !== shown) {
+    // It was left before there was anything to end.
+    end(shown)
+    return null
   }
   const offset = options.keepScroll === false ? 0 : (scrollMemory.get(page.id) ?? 0)
   if (offset > 0) node.scrollTop = offset
@@ -172,7 +160,7 @@ function goHomeInstead(
   error: unknown,
   stack: HTMLElement,
   shared: Context,
-): Promise<ActivePage> {
+): Promise<ActivePage | null> {
   console.error(`The page "${page.id}" could not be built`, error)
   const home = registry.get(HOME)
   if (!home) throw error
@@ -182,17 +170,22 @@ function goHomeInstead(
   return show(home, {}, { dir: 'back' }, stack, shared)
 }
 
-function leave({ id, node, view }: ActivePage, dir: 'forward' | 'back'): void {
-  scrollMemory.set(id, node.scrollTop)
+function leave(page: ActivePage, dir: 'forward' | 'back'): void {
+  const { id, node, view } = page
+  if (view) scrollMemory.set(id, node.scrollTop)
+  end(page)
+  node.dataset.state = 'exiting'
+  if (dir === 'back') node.dataset.dir = 'back'
+  node.inert = true
+  setTimeout(() => node.remove(), EXIT_TIME)
+}
+
+function end({ id, view }: ActivePage): void {
   try {
     view?.destroy?.()
   } catch (error) {
     console.error(`The page "${id}" did not end cleanly`, error)
   }
-  node.dataset.state = 'exiting'
-  if (dir === 'back') node.dataset.dir = 'back'
-  node.inert = true
-  setTimeout(() => node.remove(), EXIT_TIME)
 }
 
 function direction(from: PageId, to: PageId): 'forward' | 'back' {
