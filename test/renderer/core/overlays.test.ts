@@ -289,6 +289,33 @@ test('messages never lie over the buttons of a dialog, however tall it is', asyn
   assert.deepEqual(covered, [4, 0])
 })
 
+test('long messages stay inside the window, and long names leave a dialog its Close button', async () => {
+  const outside = await page.run(async () => {
+    const toast = await import('#app/renderer/js/core/toast.js')
+    const modal = await import('#app/renderer/js/core/modal.js')
+    const sleep = (ms: number) => new Promise(resolve => setTimeout(resolve, ms))
+    const isOutside = (node: Element) => {
+      const { left, top, right, bottom } = node.getBoundingClientRect()
+      return left < 0 || top < 0 || right > innerWidth || bottom > innerHeight
+    }
+    toast.clear()
+    const text = `${'C:\\folder\\'.repeat(40)} ${'many words '.repeat(200)}`
+    for (const title of ['One', 'W'.repeat(80), 'Three', 'Four']) toast.error(title, text)
+    await sleep(700)
+    const toasts = [...document.querySelectorAll('.toast')]
+    const found = toasts.filter(isOutside).length
+    toast.clear()
+    void modal.open({ title: `Edit “${'W'.repeat(60)}”`, confirmLabel: 'W'.repeat(90) })
+    await sleep(500)
+    const buttons = [...document.querySelectorAll('.modal:not([data-leaving]) .btn')]
+    const card = document.querySelector('.modal:not([data-leaving])')?.getBoundingClientRect()
+    const lost = buttons.filter(button => button.getBoundingClientRect().right > (card?.right ?? 0)).length
+    modal.closeAll()
+    return [toasts.length > 0, found, buttons.length, lost]
+  })
+  assert.deepEqual(outside, [true, 0, 3, 0])
+})
+
 test('the pointer keeps a message on screen', async () => {
   await page.run(async () => {
     const toast = await import('#app/renderer/js/core/toast.js')

@@ -54,7 +54,8 @@ const PATHS = [
   'discord',
 ]
 
-export function mount(container: HTMLElement, context: Context): ComponentHandle {
+export function mount(container: HTMLElement, given: Context): ComponentHandle {
+  const context = { ...given, go: withFocus(given.go) }
   const { go } = context
   const toggle = el('button', {
     type: 'button',
@@ -129,6 +130,14 @@ export function mount(container: HTMLElement, context: Context): ComponentHandle
       unsubscribe()
       listening.abort()
     },
+  }
+}
+
+/** The page takes the focus along when nothing else has it: then its keys scroll it, and Tab goes on inside it. */
+function withFocus(go: Context['go']): Context['go'] {
+  return (...way) => {
+    if (document.activeElement instanceof HTMLElement) document.activeElement.blur()
+    return go(...way)
   }
 }
 

@@ -52,6 +52,7 @@ const DEFAULTS: Readonly<Record<ToastKind, { icon: string; life: number }>> = {
 const SPOKEN: Partial<Record<ToastKind, string>> = { warn: 'Warning', error: 'Error', badge: 'New badge' }
 
 const MAX_VISIBLE = 4
+const GAP = 8 // px between two of them
 const LEAVE_TIME = 260 // ms
 const SHORTEST_REST = 400 // ms that a toast stays after the pointer has left it
 
@@ -155,6 +156,7 @@ export function show(options: ToastOptions = {}): ToastHandle {
   if (life > 0) countDown(life)
   for (const oldest of [...live.values()].slice(0, Math.max(0, live.size - MAX_VISIBLE + 1))) oldest.dismiss()
   live.set(id, handle)
+  makeRoom()
   return handle
 }
 
@@ -217,6 +219,19 @@ function actionRow(options: ToastOptions, dismiss: () => void): HTMLElement | nu
       ),
     ),
   )
+}
+
+/** Long messages leave no room for four: the oldest go until the newest is whole. */
+function makeRoom(): void {
+  if (!container) return
+  const room = Number.parseFloat(getComputedStyle(container).maxHeight)
+  const handles = [...live.values()]
+  let height = handles.reduce((sum, { node }) => sum + (node?.offsetHeight ?? 0) + GAP, -GAP)
+  for (const { node, dismiss } of handles.slice(0, -1)) {
+    if (!(height > room)) return
+    height -= (node?.offsetHeight ?? 0) + GAP
+    dismiss()
+  }
 }
 
 function silentHandle(id: string): ToastHandle {

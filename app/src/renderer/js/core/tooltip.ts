@@ -13,6 +13,7 @@ let node: HTMLElement | null = null
 let shownFor: HTMLElement | null = null
 /** What the pointer rests on. Its tip is on screen, on its way, or was sent away. */
 let current: HTMLElement | null = null
+let byTab = false
 let showTimer: Timer | undefined
 let hideTimer: Timer | undefined
 
@@ -29,6 +30,7 @@ export function init(element?: HTMLElement | null): true {
   document.addEventListener('focusin', onFocusIn)
   document.addEventListener('focusout', hide)
   document.addEventListener('keydown', event => {
+    byTab = event.key === 'Tab'
     if (event.key === 'Escape' && !event.defaultPrevented) hide()
   })
   window.addEventListener('blur', hide)
@@ -64,7 +66,8 @@ function onPointerOut(event: PointerEvent): void {
 }
 
 function onFocusIn({ target }: FocusEvent): void {
-  if (!(target instanceof HTMLElement) || !target.dataset.tip || !target.matches(':focus-visible')) return
+  // A focus that only comes back from a menu or a dialog asks for nothing.
+  if (!byTab || !(target instanceof HTMLElement) || !target.dataset.tip) return
   clearTimeout(showTimer)
   clearTimeout(hideTimer)
   if (target !== shownFor) showTimer = setTimeout(() => showFor(target), SHOW_DELAY)
