@@ -73,7 +73,7 @@ function shownSelection(): unknown {
 
 test('accounts are chosen and removed, and the page never gets a token', async () => {
   assert.equal((await ask('accounts:setActive', 'Ben')).active?.name, 'Ben')
-  assert.equal(Object(told('event:state').at(-1)?.accounts).activeId, 'Ben')
+  assert.equal(Object(told('event:state').findLast(({ accounts }) => accounts)?.accounts).activeId, 'Ben')
   assert.equal((await ask('accounts:remove', 'Ben')).activeId, 'Anna')
   const { accounts } = await ask('shell:state')
   assert.deepEqual(
