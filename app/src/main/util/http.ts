@@ -90,6 +90,7 @@ const IDLE_MS = 60_000
 const FIRST_IDLE_MS = 15_000
 const RETRIES = 3
 const REPORT_EVERY_MS = 120
+const RECORD_EVERY_MS = 600_000
 const STATUS_BODY_CHARACTERS = 2000
 const JSON_BODY_CHARACTERS = 500
 const MAX_REDIRECTS = 20
@@ -132,6 +133,8 @@ const MESSAGES: Readonly<Partial<Record<number, string>>> = {
 }
 
 const log = logger.scope('http')
+/** When each kind of failure was last written down, by server. */
+const recorded = new Map<string, number>()
 
 /** The running download of each destination. */
 const downloads = new Map<string, Promise<unknown>>()
@@ -331,14 +334,22 @@ async function retrying<T>(
     } catch (error) {
       if (signal?.aborted) throw new CancelledError()
       if (number >= retries || !isRetryable(error)) {
-        const reason = (error instanceof HttpError && error.problem) || messageOf(error)
-        // Without the query, which may hold a secret.
-        log.info(`${url.split('?', 1)[0]}: ${reason}`)
+        record(url, error)
         throw inPlainWords(error)
       }
       await sleep(backoffDelay(number), signal)
     }
   }
+}
+
+/** For the log. A server that is asked again and again in vain fills it only once in a while. */
+function record(url: string, error: unknown): void {
+  const reason = (error instanceof HttpError && error.problem) || messageOf(error)
+  const key = `${new URL(url).host} ${reason}`
+  if (Date.now() - (recorded.get(key) ?? 0) < RECORD_EVERY_MS) return
+  recorded.set(key, Date.now())
+  // Without the query, which may hold a secret.
+  log.info(`${url.split('?', 1)[0]}: ${reason}`)
 }
 
 function refusal(status: number, url: string, body?: string, headers?: http.IncomingHttpHeaders): HttpError {

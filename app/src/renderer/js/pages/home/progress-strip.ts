@@ -90,7 +90,7 @@ export function progressStrip({ api, ui }: PageContext): Region {
 function workOf(job: DownloadJob): Work {
   const { phase } = job
   const isOver = hasEnded(job)
-  const cameThrough = !isOver || phase === 'done'
+  const cameThrough = !isOver || (phase === 'done' && !leavesTrouble(job))
   return {
     icon: iconOf(job),
     title: jobPhaseLabel(job),
