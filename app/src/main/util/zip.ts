@@ -68,7 +68,7 @@ const NOT_ASCII = /[\u0080-\u00ff]/
 
 /** Far above any real mod or game archive; reading more would hold up the launcher. */
 const MAX_ENTRIES = 250_000
-const MAX_DIRECTORY_BYTES = 64 * 1024 * 1024
+const MAX_DIRECTORY_BYTES = 32 * 1024 * 1024
 const MAX_ENTRY_BYTES = 1024 ** 3
 const MAX_EXTRACT_BYTES = 8 * 1024 ** 3
 
