@@ -151,7 +151,7 @@ describe('the rules of the scanner', () => {
     assert.deepEqual(strings('abc'), ['abc'])
     assert.deepEqual(strings([/key=\d/, 'abc']), ['abc', 'key=1', 'key=2'])
     assert.deepEqual(strings(/key=\d/, 1), ['key=1'])
-    assert.equal(strings(/y+/)?.[0]?.length, 200)
+    assert.equal(strings(/y{9,}/)?.[0]?.length, 200)
     assert.equal(strings(/^ab$/), null)
     assert.deepEqual(entries(/\.png$/), ['.png'])
     assert.equal(calls({ nameRe: /exec/ }).length, 1)

@@ -55,6 +55,12 @@ const TABLESWITCH = 170
 const LOOKUPSWITCH = 171
 const WIDE = 196
 const IINC = 132
+/** Bytes of each constant with its tag; a text adds its own length. */
+const ENTRY_LENGTH: readonly (number | undefined)[] = [
+  ...[undefined, 3, undefined, 5, 5, 9, 9, 3, 3, 5, 5, 5, 5],
+  ...[undefined, undefined, 4, 3, 5, 5, 3, 3],
+]
+
 /** Bytes of each instruction by its opcode; 0 where they depend on the operands. */
 export const OP_LENGTH: Readonly<Uint8Array> = opLengths()
 
@@ -84,7 +90,7 @@ interface Member {
   access: number
   codeSize: number
   hasCode: boolean
-  sites: CallSite[] | undefined
+  calls: MethodCall[] | undefined
 }
 
 /** Answers for any input. What is cut short or beyond a limit is marked as such and otherwise as read. */
@@ -99,27 +105,29 @@ export function readClass(bytes: Buffer, options: ReadOptions = {}): ClassRecord
 /** The calls in the body of a code attribute, in code order. */
 export function callsInCode(body: Buffer): CallSite[] {
   if (!Buffer.isBuffer(body) || body.length < CODE_HEADER_BYTES) return []
-  return callsBetween(
-    body,
-    CODE_HEADER_BYTES,
-    Math.min(CODE_HEADER_BYTES + body.readUInt32BE(4), body.length),
-  )
+  const sites: CallSite[] = []
+  const end = Math.min(CODE_HEADER_BYTES + body.readUInt32BE(4), body.length)
+  eachCall(body, CODE_HEADER_BYTES, end, (index, kind) => sites.push({ index, kind }))
+  return sites
 }
 
-function callsBetween(bytes: Buffer, start: number, end: number): CallSite[] {
-  const sites: CallSite[] = []
+function eachCall(
+  bytes: Buffer,
+  start: number,
+  end: number,
+  tell: (index: number, kind: MethodCall['kind']) => void,
+): void {
   for (let at = start; at < end; ) {
     const opcode = bytes[at] ?? 0
     const length = OP_LENGTH[opcode] || operandLength(bytes, opcode, at, start, end)
-    if (length === undefined) break
+    if (length === undefined) return
     const kind = opcode >= 182 && opcode <= 186 ? INVOKE_KINDS.get(opcode) : undefined
     if (kind) {
-      if (at + 3 > end) break
-      sites.push({ index: bytes.readUInt16BE(at + 1), kind })
+      if (at + 3 > end) return
+      tell(u2(bytes, at + 1), kind)
     }
     at += length
   }
-  return sites
 }
 
 /** Undefined where the instruction reaches past the end of the code. */
@@ -238,10 +246,10 @@ class ClassReader {
     let index = 1
     while (index < count) {
       const tag = bytes[at]
-      const length = tag === undefined ? 0 : poolEntryLength(bytes, at, tag)
-      if (tag !== undefined && length === undefined)
-        return failure(`It has a constant of unknown kind ${tag}`)
-      if (tag === undefined || length === undefined || at + length > end) {
+      let length = tag === undefined ? 0 : ENTRY_LENGTH[tag]
+      if (tag === TAG.UTF8 && at + 3 <= end) length = 3 + u2(bytes, at + 1)
+      if (tag !== undefined && !length) return failure(`It has a constant of unknown kind ${tag}`)
+      if (tag === undefined || !length || at + length > end) {
         this.#truncated = true
         return 'partial'
       }
@@ -267,10 +275,10 @@ class ClassReader {
     } else if (tag >= TAG.INTEGER && tag <= TAG.DOUBLE) return
     else if (tag === TAG.METHOD_HANDLE) {
       this.#first[index] = bytes[at + 1] ?? 0
-      this.#second[index] = bytes.readUInt16BE(at + 2)
+      this.#second[index] = u2(bytes, at + 2)
     } else {
-      this.#first[index] = bytes.readUInt16BE(at + 1)
-      if (length === 5) this.#second[index] = bytes.readUInt16BE(at + 3)
+      this.#first[index] = u2(bytes, at + 1)
+      if (length === 5) this.#second[index] = u2(bytes, at + 3)
     }
     this.#tags[index] = tag
   }
@@ -284,21 +292,24 @@ class ClassReader {
   }
 
   #lists(): Pick<ClassRecord, 'refs' | 'utf8' | 'handles'> {
+    if (this.#isOneOfMany) return { refs: { classes: [], methods: [], fields: [] }, utf8: [], handles: [] }
     const utf8 = new Set<string>()
     const classes = new Set<string>()
     const methods: MethodCall[] = []
     const fields: Omit<MethodCall, 'kind'>[] = []
     const handles: ClassRecord['handles'] = []
-    for (let index = 1; index < this.#count && !this.#isOneOfMany; index += 1) {
+    for (let index = 1; index < this.#count; index += 1) {
       const tag = this.#tags[index] ?? 0
-      const member =
-        tag >= TAG.FIELDREF && tag <= TAG.INTERFACE_METHODREF ? this.#reference(index) : undefined
+      const isMember = tag >= TAG.FIELDREF && tag <= TAG.INTERFACE_METHODREF
+      const kind = tag === TAG.INTERFACE_METHODREF ? 'interface' : 'virtual'
+      const member = isMember ? this.#reference(index, kind) : undefined
       if (tag === TAG.UTF8) utf8.add(this.#text(index) ?? '')
       else if (tag === TAG.CLASS) classes.add(this.#text(index) ?? '')
       else if (tag === TAG.METHOD_HANDLE) {
         handles.push({ kind: this.#first[index] ?? 0, ref: this.#second[index] ?? 0 })
-      } else if (member && tag === TAG.FIELDREF) fields.push(member)
-      else if (member) methods.push({ ...member, kind: tag === TAG.METHODREF ? 'virtual' : 'interface' })
+      } else if (member && tag === TAG.FIELDREF) {
+        fields.push({ owner: member.owner, name: member.name, descriptor: member.descriptor })
+      } else if (member) methods.push(member)
     }
     return {
       refs: {
@@ -348,7 +359,7 @@ class ClassReader {
         descriptor: this.#text(this.#u2()) ?? '',
         codeSize: 0,
         hasCode: false,
-        sites: undefined,
+        calls: undefined,
       }
       const attributes = this.#u2()
       for (let j = 0; j < attributes; j += 1) {
@@ -359,31 +370,30 @@ class ClassReader {
         member.hasCode = true
         member.codeSize = length
         codeBytes += length
-        if (codeBytes <= this.#maxCodeBytes) member.sites ??= this.#callsIn(body, length)
+        if (codeBytes <= this.#maxCodeBytes) member.calls ??= this.#callsIn(body, length)
       }
       members.push(member)
     }
     return members
   }
 
-  #callsIn(body: number, length: number): CallSite[] {
+  #callsIn(body: number, length: number): MethodCall[] {
     const bytes = this.#bytes
     // The very first classes have shorter numbers there, and Java still runs them.
     const isOldest = bytes.readUInt16BE(6) === 45 && bytes.readUInt16BE(4) <= 2
     const header = isOldest ? 4 : CODE_HEADER_BYTES
-    if (length < header) return []
+    const calls: MethodCall[] = []
+    if (length < header) return calls
     const start = body + header
     const codeLength = isOldest ? bytes.readUInt16BE(body + 2) : bytes.readUInt32BE(body + 4)
-    return callsBetween(bytes, start, Math.min(start + codeLength, body + length))
+    eachCall(bytes, start, Math.min(start + codeLength, body + length), (index, kind) => {
+      const call = calls.length < MAX_CALLS ? this.#call(index, kind) : undefined
+      if (call) calls.push(call)
+    })
+    return calls
   }
 
-  #summary({ name, descriptor, access, codeSize, hasCode, sites }: Member): MethodSummary {
-    const calls: MethodCall[] = []
-    for (const { index, kind } of sites ?? []) {
-      if (calls.length === MAX_CALLS) break
-      const call = this.#call(index, kind)
-      if (call) calls.push(call)
-    }
+  #summary({ name, descriptor, access, codeSize, hasCode, calls }: Member): MethodSummary {
     return {
       name,
       descriptor,
@@ -393,8 +403,8 @@ class ClassReader {
       isSynthetic: (access & 0x1000) !== 0,
       hasCode,
       codeSize,
-      callsRead: sites !== undefined,
-      calls,
+      callsRead: calls !== undefined,
+      calls: calls ?? [],
     }
   }
 
@@ -403,9 +413,7 @@ class ClassReader {
     if (known?.kind === kind) return known
     const tag = this.#tags[index]
     if (tag !== TAG.METHODREF && tag !== TAG.INTERFACE_METHODREF) return undefined
-    const called = this.#reference(index)
-    if (!called) return undefined
-    const call: MethodCall = { ...called, kind }
+    const call = this.#reference(index, kind)
     this.#calls[index] = call
     return call
   }
@@ -421,16 +429,14 @@ class ClassReader {
   }
 
   /** The member that a constant refers to. */
-  #reference(index: number): Omit<MethodCall, 'kind'> | undefined {
+  #reference(index: number, kind: MethodCall['kind']): MethodCall | undefined {
     const owner = this.#text(this.#first[index] ?? 0)
-    const nameAndType = this.#second[index] ?? 0
-    if (!owner || !this.#tags[nameAndType]) return undefined
-    const isPair = this.#tags[nameAndType] === TAG.NAME_AND_TYPE
-    return {
-      owner,
-      name: (isPair && this.#text(this.#first[nameAndType] ?? 0)) || '',
-      descriptor: (isPair && this.#text(this.#second[nameAndType] ?? 0)) || '',
-    }
+    const pair = this.#second[index] ?? 0
+    if (!owner || !this.#tags[pair]) return undefined
+    const isPair = this.#tags[pair] === TAG.NAME_AND_TYPE
+    const name = isPair ? this.#text(this.#first[pair] ?? 0) : null
+    const descriptor = isPair ? this.#text(this.#second[pair] ?? 0) : null
+    return { owner, name: name ?? '', descriptor: descriptor ?? '', kind }
   }
 
   /** The text a constant stands for. In a valid class a name is one step away; chains lead nowhere. */
@@ -465,34 +471,9 @@ class ClassReader {
   }
 }
 
-/** With the tag; undefined for a tag that the format doesn't have. */
-function poolEntryLength(bytes: Buffer, at: number, tag: number): number | undefined {
-  switch (tag) {
-    case TAG.UTF8:
-      return 3 + (at + 3 <= bytes.length ? bytes.readUInt16BE(at + 1) : 0)
-    case TAG.CLASS:
-    case TAG.STRING:
-    case TAG.METHOD_TYPE:
-    case TAG.MODULE:
-    case TAG.PACKAGE:
-      return 3
-    case TAG.METHOD_HANDLE:
-      return 4
-    case TAG.INTEGER:
-    case TAG.FLOAT:
-    case TAG.FIELDREF:
-    case TAG.METHODREF:
-    case TAG.INTERFACE_METHODREF:
-    case TAG.NAME_AND_TYPE:
-    case TAG.DYNAMIC:
-    case TAG.INVOKE_DYNAMIC:
-      return 5
-    case TAG.LONG:
-    case TAG.DOUBLE:
-      return 9
-    default:
-      return undefined
-  }
+/** Faster than the buffer's own way, which checks the place again each time. */
+function u2(bytes: Buffer, at: number): number {
+  return ((bytes[at] ?? 0) << 8) | (bytes[at + 1] ?? 0)
 }
 
 function accessOf(flags: number): ClassAccess {

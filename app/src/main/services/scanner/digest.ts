@@ -207,7 +207,7 @@ class Reading {
 
   #keepClass(record: ClassRecord, entryName: string): void {
     for (const text of record.literals) this.#addText(this.#literals, text)
-    this.#classes.push({ ...record, entryName })
+    this.#classes.push(Object.assign(record, { entryName }))
   }
 
   #readText(name: string, data: Buffer): void {

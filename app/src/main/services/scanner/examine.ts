@@ -20,7 +20,7 @@ export type ExamineMessage = { progress: ExamineProgress } | { examined: Examine
 /** Each can take up to a gigabyte of memory. */
 const THREADS = 2
 const MEMORY_MB = 1024
-const YOUNG_MEMORY_MB = 48
+const YOUNG_MEMORY_MB = 192
 /** Ordinary mods take a second or two, also on slow computers. */
 const TIME_LIMIT_MS = 60_000
 

@@ -35,6 +35,7 @@ const HARMLESS: readonly (FileKind & { bytes: readonly number[] })[] = [
   { id: 'font', bytes: [0x4f, 0x54, 0x54, 0x4f], label: 'font' },
   { id: 'font', bytes: [0x00, 0x01], label: 'font' },
 ]
+const SIGNATURES = [...MAGIC, ...HARMLESS]
 const TEXT: FileKind = { id: 'text', label: 'plain text' }
 const SAMPLE_BYTES = 512
 const TEXT_SHARE = 0.95
@@ -45,7 +46,7 @@ const MAX_TAIL_BYTES = 66_000
 /** Null when the first bytes tell nothing. */
 export function magicOf(bytes: Buffer): FileKind | null {
   if (!Buffer.isBuffer(bytes) || bytes.length < 4) return null
-  const kind = [...MAGIC, ...HARMLESS].find(row => row.bytes.every((byte, place) => bytes[place] === byte))
+  const kind = SIGNATURES.find(row => row.bytes.every((byte, place) => bytes[place] === byte))
   if (kind) return kind
   const sample = bytes.subarray(0, SAMPLE_BYTES)
   let printable = 0

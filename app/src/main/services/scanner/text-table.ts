@@ -17,8 +17,10 @@ export class TextTable {
   #slots = new Int32Array(FIRST_SLOTS)
 
   decode(bytes: Buffer, start: number, end: number): string {
+    // Some bytes of a long text are enough to tell it from nearly all others; the comparison does the rest.
+    const step = 1 + ((end - start) >> 4)
     let hash = end - start
-    for (let at = start; at < end; at += 1) hash = Math.imul(hash ^ (bytes[at] ?? 0), 0x01000193)
+    for (let at = end - 1; at >= start; at -= step) hash = Math.imul(hash ^ (bytes[at] ?? 0), 0x01000193)
     const mask = this.#slots.length - 1
     let slot = (hash ^ (hash >>> 15)) & mask
     for (let known = this.#slots[slot]; known; known = this.#slots[slot]) {
