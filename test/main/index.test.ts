@@ -89,9 +89,14 @@ describe('a start', { concurrency: 4 }, () => {
 
   test('a launcher that was killed does not keep the next one from starting', async () => {
     const dataDir = join(folder, 'killed')
+    mkdirSync(dataDir)
+    const [left, underWay] = [4_194_305, process.pid].map(pid => `.settings.json.${pid}.tmp`)
+    for (const name of [left, underWay]) writeFileSync(join(dataDir, String(name)), '{')
     await (await startLauncher({ dataDir })).kill()
     const next = await startLauncher({ dataDir })
     assert.equal((await next.stop()).code, 0)
+    const saves = readdirSync(dataDir).filter(name => name.endsWith('.tmp'))
+    assert.deepEqual(saves, [underWay], 'a save that was cut off leaves nothing behind')
   })
 
   const unreadable: [string, (file: string) => void][] = [

@@ -12,7 +12,7 @@ import { paths } from './services/paths.js'
 import * as settings from './services/settings.js'
 import * as state from './services/state.js'
 import { messageOf, stackOf } from './util/errors.js'
-import { diskTrouble } from './util/files.js'
+import { clearLeftovers, diskTrouble } from './util/files.js'
 import { logger } from './util/logger.js'
 import { debounceTrailing } from './util/timing.js'
 import * as mainWindow from './window.js'
@@ -53,6 +53,7 @@ async function start(): Promise<void> {
   }
   settings.init(application.dataFolder())
   logger.init(paths.files.log, selfCheck ? 'info' : settings.all().advanced.logLevel)
+  clearSaves()
   chooseEngineSwitches()
   application.on('secondInstance', onSecondInstance)
   application.on('aboutToQuit', onQuit)
@@ -92,6 +93,14 @@ function isOnlyInstance(): boolean {
     // Says in plain words what is wrong with the folder, if that is the reason.
     paths.init(application.dataFolder())
     throw error
+  }
+}
+
+function clearSaves(): void {
+  try {
+    clearLeftovers(application.dataFolder())
+  } catch (error) {
+    log.warn(`What earlier saves have left could not be removed: ${messageOf(error)}`)
   }
 }
 

@@ -1,4 +1,4 @@
-import { existsSync, mkdirSync, realpathSync, renameSync, rmSync, writeFileSync } from 'node:fs'
+import { existsSync, mkdirSync, readdirSync, realpathSync, renameSync, rmSync, writeFileSync } from 'node:fs'
 import { constants, copyFile, rename, rm, stat, writeFile } from 'node:fs/promises'
 import { basename, dirname, join } from 'node:path'
 import { codeOf } from './errors.js'
@@ -33,6 +33,26 @@ export function writeWholeSync(path: string, data: string | Uint8Array, mode = 0
   } catch (error) {
     rmSync(temporary, { force: true })
     throw error
+  }
+}
+
+/**
+ * Removes what `writeWholeSync` left in a folder when its process was killed: secrets may stand in there. Another
+ * process may just be writing, so only what belongs to none goes.
+ */
+export function clearLeftovers(folder: string): void {
+  for (const name of readdirSync(folder)) {
+    const pid = Number(/^\..+\.(\d+)\.tmp$/.exec(name)?.[1])
+    if (pid > 0 && (pid === process.pid || !isRunning(pid))) rmSync(join(folder, name), { force: true })
+  }
+}
+
+function isRunning(pid: number): boolean {
+  try {
+    return process.kill(pid, 0)
+  } catch (error) {
+    // It runs, but for another user.
+    return codeOf(error) === 'EPERM'
   }
 }
 

@@ -2,7 +2,7 @@
 import { type ChildProcess, execFile, spawn } from 'node:child_process'
 import { once } from 'node:events'
 import { existsSync } from 'node:fs'
-import { mkdir } from 'node:fs/promises'
+import { mkdir, readdir, rm } from 'node:fs/promises'
 import { join } from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
 import type { GameStart, GameStatus, KillResult, LaunchSpec } from '../../../shared/records/launch.js'
@@ -49,6 +49,9 @@ const CRASH_SIGNALS: ReadonlySet<string | null> = new Set([
   'SIGILL',
   'SIGSEGV',
 ])
+
+/** With the one about to start. */
+const RUNS_KEPT = 20
 
 const log = logger.scope('launch')
 let running: RunningGame | undefined
@@ -187,7 +190,14 @@ async function prepareCaptureFile(gameDirectory: string): Promise<string> {
   } catch (cause) {
     throw new Error(diskTrouble(cause) ?? messageOf(cause), { cause })
   }
+  await forgetOldRuns(folder).catch(error => log.warn(`Old output stays: ${messageOf(error)}`))
   return join(folder, `run-${new Date().toISOString().replace(/[:.]/g, '-')}.log`)
+}
+
+/** Their names begin with the time. */
+async function forgetOldRuns(folder: string): Promise<void> {
+  const runs = (await readdir(folder)).filter(name => /^run-.*\.log$/.test(name)).sort()
+  for (const name of runs.slice(0, 1 - RUNS_KEPT)) await rm(join(folder, name))
 }
 
 /** On Windows `java.exe` opens a black window beside the game when the launcher has none to share. */
