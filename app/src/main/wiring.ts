@@ -79,7 +79,7 @@ function celebrate(event: StatsEvent): void {
       send('event:toast', { kind: 'badge', celebrate: true, title, message })
     }
     telemetry.report('badge', { badge })
-  } else if (event.type === 'streak') {
+  } else if (event.type === 'streak' && event.streak.current > 1) {
     const title = `${event.streak.current} days in a row`
     const message = 'Come back tomorrow to keep it going.'
     send('event:toast', { kind: 'badge', silent: true, title, message })
