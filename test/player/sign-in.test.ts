@@ -205,6 +205,24 @@ test('signed in through the window, played, crashed and quit: no token is left a
   assert(findSecrets('a text', `x${token}`).length > 0, 'the search finds a token where there is one')
 })
 
+test('a launcher that is killed during a sign-in leaves nobody signed in at Microsoft', async () => {
+  const sessions = join(launcher.dataDir, 'browser', 'throw-away')
+  await launcher.ask('accounts:beginLogin')
+  await signIn.page.run(`document.cookie = 'signed-in=yes; max-age=1000'`)
+  assert.equal(readdirSync(sessions).length, 1)
+  await launcher
+    .run(({ application }) => {
+      application.relaunch()
+      application.exit(0)
+    })
+    .catch(() => {})
+  await launcher.restarted()
+  for (let waited = 0; readdirSync(sessions).length > 0; waited += 50) {
+    assert(waited < LIMIT_MS, 'the session of the sign-in is still there')
+    await sleep(50)
+  }
+})
+
 test('where no sign-in page can be shown, a code does it', async () => {
   await chooseVersion()
   signIn.microsoft.isPageDown = true

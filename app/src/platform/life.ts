@@ -2,7 +2,7 @@
 import { spawn } from 'node:child_process'
 import { Emitter } from './emitter.js'
 import { closeBrowsers } from './engine.js'
-import { closeAllSecond } from './second-window.js'
+import { closeAllSecond, forgetAbandoned } from './second-window.js'
 
 export interface ApplicationEvents {
   secondInstance: []
@@ -28,6 +28,7 @@ export async function whenReady(): Promise<void> {
   if (ready) return
   ready = true
   for (const signal of SIGNALS) process.on(signal, endBySignal)
+  forgetAbandoned()
   // Without a window nothing else would keep the process alive until it is told to quit.
   setInterval(() => {}, 2 ** 30)
 }

@@ -4,7 +4,7 @@
  */
 
 import { randomUUID } from 'node:crypto'
-import { rmSync } from 'node:fs'
+import { existsSync, readdirSync } from 'node:fs'
 import { rm } from 'node:fs/promises'
 import { join } from 'node:path'
 import type { Protocol } from 'devtools-protocol'
@@ -40,6 +40,19 @@ export function openSecond(options: SecondWindowOptions, ownerId?: number): Seco
 /** For the end of the program: resolves once every second window and its throw-away session has gone. */
 export async function closeAllSecond(): Promise<void> {
   await Promise.all([...open].map(window => window.end()))
+}
+
+/** Throw-away sessions of a program that was ended at once: somebody may still be signed in there. */
+export function forgetAbandoned(): void {
+  const folder = throwAwayFolder()
+  if (open.size > 0 || !existsSync(folder)) return
+  for (const name of readdirSync(folder)) void removeSession(join(folder, name))
+}
+
+/** The browser's helpers may write for a moment after it has ended. What stays goes before the next window. */
+async function removeSession(folder: string): Promise<void> {
+  const patience = { maxRetries: 10, retryDelay: 50 }
+  await rm(folder, { recursive: true, force: true, ...patience }).catch(() => undefined)
 }
 
 /** Where a page may lead by itself; anything else is told, then refused. */
@@ -242,11 +255,7 @@ class OwnBrowserWindow implements SecondWindow {
   }
 
   async #finish(isThrowAway: boolean): Promise<void> {
-    if (isThrowAway) {
-      // The browser's helpers may write for a moment after it has ended. What stays goes before the next window.
-      const patience = { maxRetries: 10, retryDelay: 50 }
-      await rm(this.#profile, { recursive: true, force: true, ...patience }).catch(() => undefined)
-    }
+    if (isThrowAway) await removeSession(this.#profile)
     this.#destroyed = true
     this.#events.emit('closed')
   }
@@ -290,9 +299,11 @@ function centredOn(owner: Rectangle, width: number, height: number): { x: number
 }
 
 function profileFolder(session: string | undefined): string {
-  const folder = join(dataFolder(), 'browser')
-  if (session !== undefined) return join(folder, `session-${encodeURIComponent(session)}`)
-  const throwAway = join(folder, 'throw-away')
-  if (open.size === 0) rmSync(throwAway, { recursive: true, force: true })
-  return join(throwAway, randomUUID())
+  if (session !== undefined) return join(dataFolder(), 'browser', `session-${encodeURIComponent(session)}`)
+  forgetAbandoned()
+  return join(throwAwayFolder(), randomUUID())
+}
+
+function throwAwayFolder(): string {
+  return join(dataFolder(), 'browser', 'throw-away')
 }

@@ -174,9 +174,13 @@ test('a code signs in on another device, also with an application of the older k
     const start = await accounts.beginLogin({ mode: 'device' })
     assert(start.mode === 'device')
     assert.equal(start.intervalMs, 2000)
-    microsoft.enterCode(start.userCode, sam)
+    // Both answers mean that it is worth asking again, the second one later than before.
+    if (client === LIVE_CLIENT) microsoft.nextPolls = ['slow_down']
+    const begun = Date.now()
+    setTimeout(() => microsoft.enterCode(start.userCode, sam), 2500)
     const end = await endOf(start.flowId)
     assert.equal(end.error, undefined)
+    assert(Date.now() - begun >= (client === LIVE_CLIENT ? 5900 : 3900))
     assert.equal(accounts.active()?.name, sam.name)
     accounts.remove(sam.id)
   }
