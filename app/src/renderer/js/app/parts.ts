@@ -2,6 +2,7 @@
 import { mount as ambient } from '../components/ambient.js'
 import * as palette from '../components/command-palette.js'
 import { mount as cursorTrail } from '../components/cursor-trail.js'
+import { mount as dropzone } from '../components/dropzone.js'
 import * as notifications from '../components/notifications.js'
 import { mount as sidebar } from '../components/sidebar.js'
 import { mount as titlebar } from '../components/titlebar.js'
@@ -33,6 +34,7 @@ export const parts: Parts = {
   sidebar,
   notifications,
   palette,
+  dropzone,
   wallpaper,
   ambient,
   cursorTrail,

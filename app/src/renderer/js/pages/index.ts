@@ -2,20 +2,14 @@
 import type { PageDescriptor } from '../app/context.js'
 import { page as home } from './home.js'
 import { page as instances } from './instances.js'
+import { page as mods } from './mods.js'
 import { page as servers } from './servers.js'
 import { comingPage } from './soon.js'
 
 export const PAGES: readonly PageDescriptor[] = [
   home,
   instances,
-  comingPage({
-    id: 'mods',
-    label: 'Mods',
-    icon: 'package',
-    title: 'Mods',
-    keywords: 'jar fabric install browse',
-    promise: 'Here you will find new mods, and switch yours on and off.',
-  }),
+  mods,
   servers,
   comingPage({
     id: 'scanner',

@@ -4,6 +4,7 @@
  */
 import type { Dialogs } from '../context.js'
 import { crashReport } from './crash-report.js'
+import { flagSummary } from './flag-summary.js'
 import { instanceCreator } from './instance-creator.js'
 import { instanceDelete } from './instance-delete.js'
 import { instanceManager } from './instance-manager.js'
@@ -18,4 +19,5 @@ export const dialogs: Partial<Dialogs> = {
   togglePlay,
   quickConnect,
   crashReport,
+  flagSummary,
 }

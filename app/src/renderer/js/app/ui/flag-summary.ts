@@ -1,0 +1,70 @@
+import type { FlagNotice } from '../../../../shared/records/mods.js'
+import { button, chip } from '../../components/widgets.js'
+import { el, esc, icon } from '../../core/dom.js'
+import * as modal from '../../core/modal.js'
+import * as toast from '../../core/toast.js'
+import { context } from './current.js'
+
+/** Tells which mods look like forbidden clients, and offers to remove them. */
+export function flagSummary(flags: readonly FlagNotice[] = []): void {
+  const { go, router } = context()
+  const body = el('div', { class: 'findings' }, [
+    el('p', {
+      text: 'They look like clients that Pelto SMP and most other servers forbid. What is blocked stays switched off.',
+    }),
+    ...flags.map(findingRow),
+  ])
+  modal
+    .open({
+      name: 'flagged-mods',
+      title: flags.length === 1 ? 'This mod was flagged' : 'These mods were flagged',
+      icon: 'shield',
+      width: 'wide',
+      body,
+      cancelLabel: 'Open mods',
+      confirmLabel: 'Done',
+    })
+    .then(async confirmed => {
+      // Built anew, the page would forget what the player looked for there.
+      if (!confirmed && router.currentId() !== 'mods') await go('mods')
+    })
+    .catch(console.error)
+}
+
+function findingRow(notice: FlagNotice): HTMLElement {
+  const { name, flag, signal, blocked } = notice
+  const evidence = signal || flag?.evidence
+  const remove = button({ label: 'Remove…', tone: 'danger', size: 'sm', onClick: () => askToRemove() })
+  remove.setAttribute('aria-label', `Remove ${name}`)
+  const node = el('div', { class: 'setting setting--finding' }, [
+    icon('alert'),
+    el('div', { class: 'setting__body' }, [
+      el('div', { class: 'setting__title', text: name }),
+      el('div', {
+        class: 'setting__hint',
+        text: `${flag?.label ?? 'An unknown client'}${evidence ? ` · found by “${evidence}”` : ''}`,
+      }),
+    ]),
+    el('div', { class: 'setting__control' }, [
+      blocked === false ? chip('Switched on', 'warn') : chip('Switched off', 'bad'),
+      remove,
+    ]),
+  ])
+
+  async function askToRemove(): Promise<void> {
+    await modal.confirm({
+      title: `Remove ${name}?`,
+      icon: 'trash',
+      message: 'It leaves the mods of this instance. The launcher keeps the file among its backups.',
+      confirmLabel: 'Remove',
+      cancelLabel: 'Keep it',
+      onConfirm: async () => {
+        await context().api.mods.delete({ id: name })
+        node.dataset.handled = 'true'
+        remove.disabled = true
+        toast.success('Mod removed', `${esc(name)} is no longer in the mods folder.`)
+      },
+    })
+  }
+  return node
+}

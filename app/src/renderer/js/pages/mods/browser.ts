@@ -1,0 +1,261 @@
+import type { HitView, ModrinthInstallResult, ModrinthTarget } from '../../../../shared/records/catalogue.js'
+import type { FlagNotice } from '../../../../shared/records/mods.js'
+import type { PageContext } from '../../app/context.js'
+import { button, searchField, setLabel, tipWhenCut } from '../../components/widgets.js'
+import {
+  capitalize,
+  debounce,
+  el,
+  esc,
+  formatCount,
+  formatNumber,
+  formatRelative,
+  icon,
+  messageOf,
+  setChildren,
+  setText,
+} from '../../core/dom.js'
+import * as modal from '../../core/modal.js'
+import * as toast from '../../core/toast.js'
+import { revealFolder } from './files.js'
+import { monogram } from './library.js'
+
+export interface BrowserEvents {
+  /** A mod was installed. */
+  installed?: () => unknown
+  /** What was installed is flagged. */
+  flagged?: (notices: readonly FlagNotice[]) => unknown
+}
+
+interface Row {
+  readonly node: HTMLElement
+  readonly hit: HitView
+}
+
+const DEBOUNCE_MS = 320 // after the last key
+
+/** Lets the player search the catalogue and install from it. Settles when the dialog has closed. */
+export async function openModBrowser(context: PageContext, events: BrowserEvents = {}): Promise<void> {
+  const { api } = context
+  let query = ''
+  let rows: readonly Row[] = []
+  let total = 0
+  /** The latest search: answers to earlier ones come too late. */
+  let latest = 0
+  let isAppending = false
+  const installed = new Set<string>()
+  const installing = new Set<string>()
+
+  const scheduled = debounce(() => {
+    if (query !== searched) void search()
+  }, DEBOUNCE_MS)
+  let searched: string | null = null
+  const field = searchField({
+    placeholder: 'Search the catalogue…',
+    onInput: text => {
+      query = text
+      scheduled()
+    },
+    onEnter: () => void search(),
+  })
+  const scope = el('p', { class: 'mod-browser__scope' })
+  const list = el('div', { class: 'mod-browser__list', tabindex: 0, role: 'group', 'aria-label': 'Mods' })
+  const count = el('span', { role: 'status' })
+  const more = button({
+    label: 'Show more',
+    size: 'sm',
+    tone: 'quiet',
+    busy: true,
+    onClick: showMore,
+  })
+  const foot = el('div', { class: 'mod-browser__foot' }, [count, el('span', { class: 'spacer' }), more])
+
+  async function search(): Promise<void> {
+    const request = ++latest
+    searched = query
+    isAppending = false
+    tell('search', 'Searching…')
+    try {
+      const answer = await api.mods.browse({ query, offset: 0 })
+      if (request !== latest) return
+      rows = answer.hits.map(rowOf)
+      total = answer.total || rows.length
+      setText(scope, scopeText(answer))
+      list.scrollTop = 0
+      if (rows.length > 0) showRows()
+      else tell('search', nothingFound(searched, answer))
+    } catch (error) {
+      if (request !== latest) return
+      rows = []
+      tell('alert', messageOf(error, 'The catalogue gave no answer. Try it again.'), search)
+    }
+  }
+
+  async function showMore(): Promise<void> {
+    if (isAppending) return
+    const request = latest
+    isAppending = true
+    try {
+      const answer = await api.mods.browse({ query: searched ?? '', offset: rows.length })
+      if (request !== latest) return
+      const known = new Set(rows.map(({ hit }) => hit.id))
+      const added = answer.hits.filter(({ id }) => !known.has(id)).map(rowOf)
+      rows = [...rows, ...added]
+      // A page without anything new is the end, whatever the catalogue counts.
+      total = added.length > 0 ? answer.total || rows.length : rows.length
+      showRows()
+    } catch (error) {
+      if (request === latest) toast.error('No more mods came', messageOf(error, 'Try it again in a moment.'))
+    } finally {
+      if (request === latest) isAppending = false
+    }
+  }
+
+  function showRows(): void {
+    const nodes = rows.map(({ node }) => node)
+    if (nodes[0] === list.firstElementChild) list.append(...nodes.slice(list.childElementCount))
+    else setChildren(list, nodes)
+    setText(count, `${rows.length} of ${formatCount(total, 'mod')} shown`)
+    more.hidden = rows.length >= total
+  }
+
+  function tell(name: string, text: string, retry?: () => void): void {
+    setChildren(
+      list,
+      el('div', { class: 'mod-browser__message', role: 'status' }, [
+        icon(name),
+        el('p', { text }),
+        retry && button({ label: 'Try again', icon: 'refresh', size: 'sm', onClick: retry }),
+      ]),
+    )
+    setText(count, '')
+    more.hidden = true
+  }
+
+  function rowOf(hit: HitView): Row {
+    const install = button({
+      label: 'Install',
+      icon: 'download',
+      size: 'sm',
+      busy: true,
+      onClick: () => installHit(hit, node, install),
+    })
+    install.setAttribute('aria-label', `Install ${hit.title}`)
+    const facts = [
+      `${formatNumber(hit.downloads)} downloads`,
+      hit.updated > 0 && `updated ${formatRelative(hit.updated)}`,
+      hit.categories.join(', '),
+    ]
+    const node = el('article', { class: 'mod-hit', dataset: { installed: false } }, [
+      pictureOf(hit),
+      el('div', { class: 'mod-hit__body' }, [
+        tipWhenCut(
+          el('h3', { class: 'mod-hit__title' }, [
+            el('strong', { text: hit.title }),
+            hit.author ? ` by ${hit.author}` : null,
+          ]),
+        ),
+        hit.description ? el('p', { text: hit.description }) : null,
+        tipWhenCut(el('div', { class: 'mod-hit__facts', text: facts.filter(Boolean).join(' · ') })),
+      ]),
+      install,
+    ])
+    if (installed.has(hit.id)) showInstalled(node, install)
+    return { node, hit }
+  }
+
+  async function installHit(hit: HitView, node: HTMLElement, install: HTMLButtonElement): Promise<void> {
+    if (installing.has(hit.id)) return
+    installing.add(hit.id)
+    try {
+      const result = await api.mods.installProject({ projectId: hit.id })
+      installed.add(hit.id)
+      showInstalled(node, install)
+      tellInstalled(hit, result)
+      if (result.flagged.length > 0) events.flagged?.(result.flagged)
+      await events.installed?.()
+    } catch (error) {
+      toast.error(`${hit.title} wasn’t installed`, messageOf(error, 'Try it again in a moment.'))
+    } finally {
+      installing.delete(hit.id)
+    }
+  }
+
+  void search()
+  await modal.open({
+    name: 'mod-browser',
+    title: 'Find mods',
+    icon: 'package',
+    width: 'wide',
+    body: el('div', { class: 'mod-browser' }, [field, scope, list, foot]),
+    cancelLabel: false,
+    confirmLabel: 'Done',
+    actions: [
+      {
+        label: 'Open mods folder',
+        icon: 'folder-open',
+        tone: 'quiet',
+        onClick: () => revealFolder(context),
+      },
+      {
+        label: 'Not in the list?',
+        icon: 'info',
+        tone: 'quiet',
+        onClick: () =>
+          toast.info('Mods from elsewhere', 'Download the .jar file and drop it anywhere on this window.'),
+      },
+    ],
+  })
+  // Answers that still come have nobody to read them.
+  latest += 1
+  searched = query
+}
+
+function showInstalled(node: HTMLElement, install: HTMLButtonElement): void {
+  node.dataset.installed = 'true'
+  install.disabled = true
+  install.setAttribute('aria-disabled', 'true')
+  install.querySelector('svg')?.replaceWith(icon('check'))
+  setLabel(install, 'Installed')
+}
+
+function tellInstalled(
+  { title }: HitView,
+  { installed, flagged, failed, duplicates }: ModrinthInstallResult,
+) {
+  const name = esc(title)
+  const [missing] = failed
+  const extra = installed.length - 1
+  if (flagged.length > 0)
+    toast.warn('Installed, but flagged', `${name} looks like a client that servers forbid.`)
+  else if (missing) {
+    toast.warn(
+      'Something is missing',
+      `${name} is installed, but not a mod that it needs: ${esc(missing.reason)}`,
+    )
+  } else if (installed.length === 0 && duplicates.length > 0) toast.info('Already installed', name)
+  else if (extra > 0) toast.success('Installed', `${name}, with ${formatCount(extra, 'mod')} that it needs.`)
+  else toast.success('Installed', `${name} joins the next game.`)
+}
+
+function pictureOf({ icon: address, title }: HitView): HTMLElement {
+  const mark = el('span', { class: 'mod-icon', 'aria-hidden': 'true' }, monogram(title))
+  if (!address) return mark
+  const letters = () => mark.replaceChildren(monogram(title))
+  const options = { alt: '', loading: 'lazy', decoding: 'async', draggable: 'false' }
+  mark.replaceChildren(el('img', { src: address, ...options, onError: letters }))
+  return mark
+}
+
+function scopeText({ gameVersion, loader, loaderIsAssumed }: ModrinthTarget): string {
+  const game = gameVersion ? `Minecraft ${gameVersion}` : 'any version of Minecraft'
+  const assumed = loaderIsAssumed ? ', which this instance gets for its mods' : ''
+  return `Fits ${game} · ${loader ? capitalize(loader) : 'any loader'}${assumed}`
+}
+
+function nothingFound(query: string | null, { gameVersion, loader }: ModrinthTarget): string {
+  const target = `${capitalize(loader)}${gameVersion ? ` and Minecraft ${gameVersion}` : ''}`
+  return query?.trim()
+    ? `Nothing for ${target} is called “${query.trim()}”. Try part of the name.`
+    : `The catalogue has no mods for ${target} yet.`
+}

@@ -1,0 +1,18 @@
+import type { ListedMod } from '../../../../shared/records/mods.js'
+import type { Context } from '../../app/context.js'
+import { attempt } from '../../app/state.js'
+import { esc } from '../../core/dom.js'
+import * as toast from '../../core/toast.js'
+
+export async function reveal({ fileName }: ListedMod, { api }: Context): Promise<void> {
+  await attempt(api.mods.reveal({ id: fileName }), { title: 'The file can’t be shown' })
+}
+
+export async function revealFolder({ api }: Context): Promise<void> {
+  await attempt(api.mods.revealFolder(), { title: 'The mods folder didn’t open' })
+}
+
+export async function copyName(fileName: string): Promise<void> {
+  const { ok } = await attempt(navigator.clipboard.writeText(fileName), { silent: true })
+  if (ok) toast.success('Copied', esc(fileName))
+}

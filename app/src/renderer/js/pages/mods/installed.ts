@@ -1,0 +1,269 @@
+import type { FlagNotice, ListedMod, ModListResult, ModStats } from '../../../../shared/records/mods.js'
+import type { PageContext } from '../../app/context.js'
+import { play } from '../../app/state.js'
+import { esc, formatCount, messageOf } from '../../core/dom.js'
+import * as modal from '../../core/modal.js'
+import * as toast from '../../core/toast.js'
+
+/** A mod on the page. */
+export interface InstalledMod {
+  /** Stays the same when a switch gives the file another name. */
+  readonly id: string
+  readonly mod: ListedMod
+}
+
+export interface InstalledMods {
+  /** Null until the first answer for this instance. */
+  readonly list: readonly InstalledMod[] | null
+  readonly stats: ModStats | null
+  /** Why there is no list. */
+  readonly failure: string | null
+  /** Reads the folder. Settles when the page shows what is in it now. */
+  load(): Promise<void>
+  /** Shows the wish at once, and the truth when the back end has answered. */
+  setEnabled(id: string, enabled: boolean): Promise<void>
+  setAllEnabled(enabled: boolean): Promise<void>
+  remove(id: string): Promise<void>
+  /** Looks whether the folder, or the selected instance, is another than the one on show. */
+  follow(): void
+  destroy(): void
+}
+
+const MAX_NAMED = 4
+
+/** What the dialog about flagged mods needs to know of one. */
+export function noticeOf({ fileName, displayName, flagged, blocked }: ListedMod): FlagNotice[] {
+  if (!flagged) return []
+  const signal = flagged.evidence
+  return [{ name: fileName, display: displayName, flag: flagged, signal, blocked: blocked === true }]
+}
+
+/** The mods of the selected instance as the page knows them. `changed` is called after every change. */
+export function installedMods({ api, store }: PageContext, changed: () => void): InstalledMods {
+  let list: readonly InstalledMod[] | null = null
+  let stats: ModStats | null = null
+  let failure: string | null = null
+  let instanceId = store.state.mods.instanceId
+
+  /** The running read, and whether it has to be followed by another one. */
+  let reading: Promise<void> | null = null
+  let isStale = false
+  /** The back end counted the mods while they were being read. */
+  let hasNews = false
+  let isOver = false
+  /** Own changes so far: a list that was read before the latest of them is out of date. */
+  let changes = 0
+  /** What the player wants of the mods that are being switched. */
+  const wishes = new Map<string, boolean>()
+
+  function load(): Promise<void> {
+    isStale = true
+    reading ??= read().finally(() => {
+      reading = null
+      if (hasNews) follow()
+    })
+    return reading
+  }
+
+  async function read(): Promise<void> {
+    while (isStale && !isOver) {
+      isStale = false
+      const before = changes
+      const wanted = instanceId
+      try {
+        // The first look at an instance also begins to watch its folder.
+        const reply = await (list ? api.mods.refresh() : api.mods.list())
+        if (before !== changes || wanted !== instanceId) isStale = true
+        else show(reply)
+      } catch (error) {
+        if (wanted !== instanceId) isStale = true
+        else failure = messageOf(error, 'The mods folder could not be read. Try it again.')
+      }
+      if (!isOver) changed()
+    }
+  }
+
+  function show(reply: ModListResult): void {
+    const ids = new Set<string>()
+    list = reply.mods.map(mod => {
+      // Both forms of a name may lie in the folder.
+      const id = ids.has(mod.baseName) ? mod.fileName : mod.baseName
+      ids.add(id)
+      return { id, mod }
+    })
+    stats = reply.stats
+    failure = null
+  }
+
+  /** Takes over the counts that came with a change. They also tell of files that came or went beside it. */
+  function count(next: ModStats): void {
+    changes += 1
+    stats = next
+    if (next.count !== list?.length) void load()
+  }
+
+  function find(id: string): ListedMod | undefined {
+    return list?.find(entry => entry.id === id)?.mod
+  }
+
+  function replace(id: string, change: Partial<ListedMod>): void {
+    list = list?.map(entry => (entry.id === id ? { id, mod: { ...entry.mod, ...change } } : entry)) ?? null
+  }
+
+  async function setEnabled(id: string, enabled: boolean): Promise<void> {
+    const mod = find(id)
+    if (!mod || (enabled && !(await mayEnable(mod)))) {
+      changed()
+      return
+    }
+    const isRunning = wishes.has(id)
+    wishes.set(id, enabled)
+    changed()
+    // The request that is on its way is followed by one for the latest wish.
+    if (!isRunning) await fulfil(id)
+  }
+
+  async function fulfil(id: string): Promise<void> {
+    const instance = instanceId
+    try {
+      for (let done: boolean | undefined; done !== wishes.get(id); ) {
+        const mod = find(id)
+        const enabled = wishes.get(id)
+        if (!mod || enabled === undefined) return
+        const reply = await api.mods.setEnabled({ id: mod.fileName, enabled })
+        if (instance !== instanceId) return
+        done = enabled
+        replace(id, {
+          id: reply.id,
+          fileName: reply.id,
+          baseName: reply.id.replace(/\.disabled$/i, ''),
+          enabled,
+          blocked: mod.blocking === true && !enabled,
+        })
+        count(reply.stats)
+      }
+      const mod = find(id)
+      if (mod) tellSwitched(mod)
+    } catch (error) {
+      const name = find(id)?.displayName ?? 'The mod'
+      toast.error(`${name} wasn’t switched`, messageOf(error, 'Close the game if it runs, and try again.'))
+    } finally {
+      if (instance === instanceId) wishes.delete(id)
+      if (!isOver) changed()
+    }
+  }
+
+  function tellSwitched({ displayName, enabled }: ListedMod): void {
+    const { running, instanceId: played } = play()
+    const later = running && played === instanceId ? ' The running game notices at its next start.' : ''
+    toast.info(enabled ? 'Switched on' : 'Switched off', `${esc(displayName)}.${later}`, {
+      id: 'mod-switched',
+    })
+  }
+
+  async function setAllEnabled(enabled: boolean): Promise<void> {
+    const verb = enabled ? 'Enable' : 'Disable'
+    await modal.confirm({
+      name: 'switch-all-mods',
+      title: `${verb} all mods?`,
+      message: enabled
+        ? 'Every mod of this instance joins the next game. Blocked ones stay off.'
+        : 'The next game starts without them. Their files stay where they are.',
+      confirmLabel: `${verb} all`,
+      tone: enabled ? 'primary' : 'danger',
+      onConfirm: async () => {
+        const { changed, blocked, blockedNames } = await api.mods.setEnabledBulk({ enabled })
+        changes += 1
+        const title = `${formatCount(changed, 'mod')} ${enabled ? 'enabled' : 'disabled'}`
+        if (blocked > 0) {
+          toast.warn(title, `${blocked} stayed off: ${esc(some(blockedNames))}.`)
+        } else toast.success(title)
+        void load()
+      },
+    })
+  }
+
+  async function remove(id: string): Promise<void> {
+    const mod = find(id)
+    if (!mod) return
+    const { displayName, fileName } = mod
+    const instance = instanceId
+    await modal.confirm({
+      name: 'delete-mod',
+      title: `Delete ${displayName}?`,
+      icon: 'trash',
+      message: `${esc(fileName)} leaves the mods folder. The launcher keeps it among its backups.`,
+      confirmLabel: 'Delete',
+      cancelLabel: 'Keep it',
+      onConfirm: async () => {
+        // A switch may have renamed the file since.
+        const { removed, stats } = await api.mods.delete({ id: find(id)?.fileName ?? fileName })
+        toast.success('Mod deleted', esc(removed))
+        if (instance !== instanceId) return
+        list = list?.filter(entry => entry.id !== id) ?? null
+        count(stats)
+        if (!isOver) changed()
+      },
+    })
+  }
+
+  function follow(): void {
+    const { instanceId: selected, count, enabled, bytes } = store.state.mods
+    if (selected !== instanceId) {
+      instanceId = selected
+      list = null
+      stats = null
+      failure = null
+      wishes.clear()
+      changed()
+      void load()
+      return
+    }
+    hasNews = reading !== null
+    const isKnown = stats?.count === count && stats?.enabled === enabled && stats?.bytes === bytes
+    // What an own change does to the counts comes with its answer.
+    if (!isKnown && wishes.size === 0 && !reading) void load()
+  }
+
+  return {
+    get list() {
+      if (wishes.size === 0 || !list) return list
+      return list.map(entry => {
+        const enabled = wishes.get(entry.id)
+        return enabled === undefined ? entry : { id: entry.id, mod: { ...entry.mod, enabled } }
+      })
+    },
+    get stats() {
+      return stats
+    },
+    get failure() {
+      return failure
+    },
+    load,
+    setEnabled,
+    setAllEnabled,
+    remove,
+    follow,
+    destroy() {
+      isOver = true
+    },
+  }
+}
+
+function some(names: readonly string[]): string {
+  const more = names.length - MAX_NAMED
+  return names.slice(0, MAX_NAMED).join(', ') + (more > 0 ? ` and ${more} more` : '')
+}
+
+/** Flagged mods that the player may use are switched on only on purpose. */
+async function mayEnable({ displayName, flagged, blocking }: ListedMod): Promise<boolean> {
+  if (!flagged || blocking) return true
+  return modal.confirm({
+    name: 'enable-flagged-mod',
+    title: `Enable ${displayName}?`,
+    icon: 'alert',
+    message: `${esc(flagged.label)} is not allowed on many servers. They may ban players who use it.`,
+    confirmLabel: 'Enable anyway',
+    cancelLabel: 'Keep it off',
+  })
+}
