@@ -34,6 +34,13 @@ export interface EmptyStateOptions {
   secondary?: HTMLElement | null
 }
 
+export interface NoticeOptions {
+  kind?: 'info' | 'success' | 'warn' | 'error'
+  title: string
+  message?: string
+  action?: HTMLElement | null
+}
+
 export interface StatTileOptions {
   label?: string
   value?: string | number
@@ -75,6 +82,7 @@ type Value = string | number | null | undefined
 export const LAUNCHER_MARK_SRC = 'app://assets/launcher_mark.png'
 
 const CHIP_TONES: readonly string[] = ['ok', 'bad', 'accent', 'warn']
+const NOTICE_ICONS = { info: 'info', success: 'check', warn: 'alert', error: 'alert' } as const
 const UNKNOWN = '—'
 
 // ---------------------------------------------------------------- progress and status
@@ -141,6 +149,18 @@ export function statusLine(items: readonly (StatusItem | Value | false)[] = []):
     ]
   })
   return el('div', { class: 'statusline' }, nodes)
+}
+
+/** A piece of news where it belongs on the page. An error is read out at once. */
+export function notice({ kind = 'info', title, message, action }: NoticeOptions): HTMLElement {
+  return el('div', { class: 'notice', role: kind === 'error' ? 'alert' : 'status', dataset: { kind } }, [
+    icon(NOTICE_ICONS[kind]),
+    el('div', { class: 'notice__body' }, [
+      el('strong', { text: title }),
+      message ? el('p', { text: message }) : null,
+    ]),
+    action,
+  ])
 }
 
 /** What stands where a list would: what is missing, and how to change that. */
