@@ -5,6 +5,7 @@ import { esc, formatCount } from '../core/dom.js'
 import type { Context } from './context.js'
 import { navPages } from './router.js'
 import { activeAccount, getApi, playInstance, setSetting, settings, store } from './state.js'
+import { clearCaches, writeReport } from './upkeep.js'
 
 export interface Command {
   /** The same for the same thing at every opening. */
@@ -390,12 +391,7 @@ function launcher({ api, toast }: Context): Command[] {
       detail: 'A text file for whoever helps you',
       icon: 'scroll',
       keywords: 'support debug help',
-      run: async () => {
-        const { file } = await api.diag.report()
-        toast.success('Report written', 'Send it to whoever helps you.', {
-          actions: [{ id: 'revealReport', label: 'Show it', path: file }],
-        })
-      },
+      run: () => writeReport({ api }),
     },
     {
       id: 'clear-cache',
@@ -405,11 +401,7 @@ function launcher({ api, toast }: Context): Command[] {
       icon: 'trash',
       keywords: 'delete disk storage space',
       tone: 'danger',
-      run: async () => {
-        const { cleared, errors } = await api.diag.clearCache()
-        if (errors.length > 0) throw new Error(`Not everything could be cleared: ${errors.join(', ')}`)
-        toast.success('Caches cleared', `${Math.round(cleared / 1024 / 1024)} MB are free again.`)
-      },
+      run: () => clearCaches({ api }),
     },
     {
       id: 'export',

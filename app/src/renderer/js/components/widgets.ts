@@ -10,6 +10,7 @@ export {
   formatRelative,
   icon,
 } from '../core/dom.js'
+export * from './widgets/badge-tile.js'
 export * from './widgets/controls.js'
 export * from './widgets/display.js'
 export * from './widgets/layout.js'

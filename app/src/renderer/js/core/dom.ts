@@ -151,6 +151,16 @@ export function keepFocus(parent: Element, move: () => void): void {
   if (focused.isConnected) focused.focus({ preventScroll: true })
 }
 
+/** Builds the node's content anew. A control in it that had the focus hands it on to the one in its place. */
+export function redraw<N extends Element>(node: N, ...children: readonly (Child | readonly Child[])[]): N {
+  const controls = () => [...node.querySelectorAll('a, button, input, textarea, [tabindex]')]
+  const place = controls().indexOf(document.activeElement ?? node)
+  setChildren(node, ...children)
+  const successor = controls()[place]
+  if (successor instanceof HTMLElement) successor.focus({ preventScroll: true })
+  return node
+}
+
 /** Writes the text only where it differs. */
 export function setText(node: Element, text: string): void {
   if (node.textContent !== text) node.textContent = text

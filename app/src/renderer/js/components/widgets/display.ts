@@ -84,6 +84,7 @@ export const LAUNCHER_MARK_SRC = 'app://assets/launcher_mark.png'
 const CHIP_TONES: readonly string[] = ['ok', 'bad', 'accent', 'warn']
 const NOTICE_ICONS = { info: 'info', success: 'check', warn: 'alert', error: 'alert' } as const
 const UNKNOWN = '—'
+const FULL_SKIN = 64 // px high
 
 // ---------------------------------------------------------------- progress and status
 
@@ -251,10 +252,18 @@ export function avatar(
 ): HTMLElement {
   const initials = () =>
     el('span', { class: 'avatar__fallback', text: account?.name?.slice(0, 2).toUpperCase() ?? '?' })
-  const face: HTMLElement = account?.avatar
-    ? el('img', { src: account.avatar, alt: '', onError: () => face.replaceWith(initials()) })
-    : initials()
+  const picture = account?.avatar ? skinFace(account.avatar) : null
+  picture?.addEventListener('error', () => picture.replaceWith(initials()))
+  const face = picture ?? initials()
   return el('div', { class: classes('avatar', size && `avatar--${size}`) }, face)
+}
+
+/** The old small skins have no second layer worth showing: where nothing is worn, many of them are black. */
+function skinFace(src: string): HTMLImageElement {
+  const layer = () => el('img', { src, alt: '', draggable: 'false' })
+  const face = layer()
+  face.addEventListener('load', () => face.naturalHeight >= FULL_SKIN && face.after(layer()), { once: true })
+  return face
 }
 
 export function launcherMark(extra = ''): HTMLImageElement {

@@ -1,0 +1,29 @@
+import type { BadgeRow } from '../../../shared/records/stats.js'
+import { type Child, el } from '../core/dom.js'
+import { badgeTile } from './widgets.js'
+
+export interface BadgeWallOptions {
+  blurb: string
+  action: Child
+  /** Between the words and the tiles. */
+  above?: Child
+}
+
+/** The whole catalogue, in its own order, with how much of it is earned. */
+export function badgeWall(rows: readonly BadgeRow[], { blurb, action, above }: BadgeWallOptions): Child[] {
+  return [
+    el('div', { class: 'panel__head' }, [
+      el('h2', { text: 'Badges' }),
+      el('span', { class: 'section__count', text: `${earnedIn(rows)}/${rows.length}` }),
+      el('span', { class: 'spacer' }),
+      action,
+    ]),
+    el('p', { class: 'panel__blurb', text: blurb }),
+    above,
+    el('div', { class: 'badge-grid' }, rows.map(badgeTile)),
+  ]
+}
+
+export function earnedIn(rows: readonly BadgeRow[]): number {
+  return rows.filter(({ unlockedAt }) => unlockedAt).length
+}

@@ -1,0 +1,25 @@
+import type { PlaySession } from '../../../shared/records/stats.js'
+import { store } from '../app/state.js'
+import { el, formatDuration, formatRelative } from '../core/dom.js'
+import { tipWhenCut } from './widgets.js'
+
+/** What was played, for how long and when, the newest first. */
+export function sessionList(sessions: readonly PlaySession[]): HTMLElement {
+  return el(
+    'div',
+    { class: 'sessions' },
+    sessions.map(({ instanceId, ms, startedAt }) =>
+      el('div', {}, [
+        tipWhenCut(el('span', { text: nameOf(instanceId) })),
+        el('span', { text: formatDuration(ms) }),
+        el('span', { text: formatRelative(startedAt) }),
+      ]),
+    ),
+  )
+}
+
+/** An instance that was deleted is still known by its id, which was made from its name. */
+function nameOf(instanceId: string): string {
+  const instance = store.state.instances.list.find(({ id }) => id === instanceId)
+  return instance?.name ?? (instanceId || 'Unknown instance')
+}

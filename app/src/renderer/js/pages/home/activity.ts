@@ -1,0 +1,45 @@
+import type { StatsSummary } from '../../../../shared/records/stats.js'
+import { store } from '../../app/state.js'
+import { sessionList } from '../../components/session-list.js'
+import { panel } from '../../components/widgets.js'
+import { el, formatDuration, setChildren } from '../../core/dom.js'
+import type { Region } from './region.js'
+
+const DAYS_SHOWN = 14
+const SESSIONS_SHOWN = 6
+const SHORTEST_BAR = 4 // %, so that an evening that was hardly one is still there
+
+/** The last evenings: how long each was, and what was played. */
+export function activity(): Region {
+  const body = el('div', { class: 'activity' })
+  const node = panel({ title: 'Recent evenings', blurb: `The last ${DAYS_SHOWN} days you played`, body })
+
+  function render(): void {
+    const { recentDays = [], sessions = [] } = store.state.stats
+    setChildren(
+      body,
+      recentDays.length > 0
+        ? chart(recentDays.slice(-DAYS_SHOWN))
+        : el('p', { class: 'note', text: 'Every day you play gets a bar here.' }),
+      sessions.length > 0
+        ? sessionList(sessions.slice(0, SESSIONS_SHOWN))
+        : el('p', { class: 'note', text: 'Nothing played yet.' }),
+    )
+  }
+
+  return { node, watches: ['stats', 'instances.list'], render }
+}
+
+function chart(days: StatsSummary['recentDays']): HTMLElement {
+  const longest = Math.max(1, ...days.map(({ ms }) => ms))
+  return el(
+    'div',
+    { class: 'chart', role: 'img', 'aria-label': 'Play time by day' },
+    days.map(({ day, ms }) =>
+      el('span', {
+        style: { height: `${Math.max(SHORTEST_BAR, (ms / longest) * 100)}%` },
+        dataset: { tip: `${day}: ${formatDuration(ms)}` },
+      }),
+    ),
+  )
+}

@@ -1,0 +1,42 @@
+import type { Announcement } from '../../../../shared/records/telemetry.js'
+import type { PageContext } from '../../app/context.js'
+import { attempt } from '../../app/state.js'
+import { openLink } from '../../app/upkeep.js'
+import { button } from '../../components/widgets.js'
+import { el, icon, setChildren } from '../../core/dom.js'
+import type { Region } from './region.js'
+
+const SHOWN = 3
+const ICONS = new Map<unknown, string>([
+  ['warn', 'alert'],
+  ['success', 'check'],
+])
+
+/** News of the server network. Without any, and without an answer, nothing is there. */
+export function announcements({ api }: PageContext): Region {
+  const node = el('div', { class: 'announce' })
+
+  async function loadAnnouncements(): Promise<void> {
+    const reply = await api.telemetry.announcements({ force: false }).catch(() => null)
+    if (!reply || !node.isConnected) return
+    setChildren(node, reply.announcements.slice(0, SHOWN).map(card))
+  }
+
+  function card({ kind, title, message, link }: Announcement): HTMLElement {
+    return el('article', { class: 'notice', dataset: { kind: kind ?? 'info' } }, [
+      icon(ICONS.get(kind) ?? 'info'),
+      el('div', { class: 'notice__body' }, [el('strong', { text: title }), el('p', { text: message })]),
+      link
+        ? button({
+            label: 'Read more',
+            icon: 'external',
+            tone: 'quiet',
+            size: 'sm',
+            onClick: () => attempt(openLink({ api }, link), { title: 'The page didn’t open' }),
+          })
+        : null,
+    ])
+  }
+
+  return { node, watches: [], render: () => void loadAnnouncements() }
+}

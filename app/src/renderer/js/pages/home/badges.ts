@@ -1,0 +1,31 @@
+import type { PageContext } from '../../app/context.js'
+import { store } from '../../app/state.js'
+import { badgeWall } from '../../components/badge-wall.js'
+import { button } from '../../components/widgets.js'
+import { el, redraw } from '../../core/dom.js'
+import type { Region } from './region.js'
+
+export function badges({ ui }: PageContext): Region {
+  const { discordPanel } = ui
+  const node = el('section', { class: 'glass panel' })
+
+  function renderBadges(): void {
+    const rows = store.state.badges
+    if (rows.length === 0) {
+      redraw(node, el('p', { class: 'note', text: 'Your badges are not here yet.' }))
+      return
+    }
+    const action =
+      discordPanel &&
+      button({
+        label: 'Link Discord',
+        icon: 'discord',
+        tone: 'quiet',
+        size: 'sm',
+        onClick: () => discordPanel(),
+      })
+    redraw(node, badgeWall(rows, { blurb: 'Badges you earn become roles on the server’s Discord.', action }))
+  }
+
+  return { node, watches: ['badges'], render: renderBadges }
+}

@@ -1,0 +1,48 @@
+import { store } from '../../app/state.js'
+import { statTile } from '../../components/widgets.js'
+import { el, formatCount, formatHours, formatNumber, formatRelative, setChildren } from '../../core/dom.js'
+import type { Region } from './region.js'
+
+/** How much was played, in four figures. */
+export function playTiles(): Region {
+  const node = el('div', { class: 'stats' })
+
+  function renderPlayTiles(): void {
+    const { todayMs = 0, weekMs = 0, totalPlaytimeMs = 0, launches = 0 } = store.state.stats
+    const { streak, session, daysSinceInstall = 0, lastLaunchAt } = store.state.stats
+    const { current = 0, best = 0 } = streak ?? {}
+    setChildren(
+      node,
+      statTile({
+        icon: 'clock',
+        label: 'Today',
+        value: formatHours(todayMs),
+        meta: session ? 'Counted when the game ends' : 'No game running',
+      }),
+      statTile({
+        icon: 'gauge',
+        label: 'Last 7 days',
+        value: formatHours(weekMs),
+        meta: `${formatNumber(launches)} ${launches === 1 ? 'launch' : 'launches'} so far`,
+      }),
+      statTile({
+        icon: 'flame',
+        label: 'Streak',
+        value: current,
+        unit: current === 1 ? 'day' : 'days',
+        accent: current > 0,
+        meta: `Best ${best} · here for ${formatCount(daysSinceInstall, 'day')}`,
+      }),
+      statTile({
+        icon: 'trophy',
+        label: 'All time',
+        value: formatHours(totalPlaytimeMs),
+        meta: lastLaunchAt
+          ? `Last played ${formatRelative(lastLaunchAt)}`
+          : 'The first evening is still to come',
+      }),
+    )
+  }
+
+  return { node, watches: ['stats'], render: renderPlayTiles }
+}

@@ -1,0 +1,60 @@
+import type { CacheSizes } from '../../../../shared/records/shell.js'
+import type { PageContext } from '../../app/context.js'
+import { attempt } from '../../app/state.js'
+import { clearCaches } from '../../app/upkeep.js'
+import { button, storageRow } from '../../components/widgets.js'
+import { el, formatBytes, setChildren, setText } from '../../core/dom.js'
+import type { Region } from './region.js'
+
+/** Where the disk space goes. Measuring it takes a moment, so it is done once for each visit. */
+export function storage(context: PageContext): Region {
+  const total = el('strong')
+  const clear = button({
+    label: 'Clear cache',
+    icon: 'trash',
+    size: 'sm',
+    busy: true,
+    onClick: async () => {
+      const { ok } = await attempt(clearCaches(context), { title: 'The cache wasn’t cleared' })
+      if (ok) await loadStorage()
+    },
+  })
+  const body = el('div', { class: 'storage' })
+  const node = el('section', { class: 'glass panel' }, [
+    el('div', { class: 'panel__head' }, [
+      el('h2', { text: 'Storage' }),
+      el('span', { class: 'spacer' }),
+      total,
+      clear,
+    ]),
+    body,
+  ])
+
+  async function loadStorage(): Promise<void> {
+    setText(total, '')
+    setChildren(body, el('div', { class: 'skeleton' }))
+    try {
+      renderStorage(await context.api.diag.cacheSize())
+    } catch {
+      setChildren(body, el('p', { class: 'note', text: 'The launcher couldn’t measure its folders.' }))
+    }
+  }
+
+  function renderStorage(sizes: CacheSizes): void {
+    const row = (label: string, bytes: number) => storageRow({ label, bytes, total: sizes.total })
+    setText(total, formatBytes(sizes.total))
+    setChildren(
+      body,
+      row('Game files', sizes.libraries + sizes.assets),
+      row('Versions', sizes.versions),
+      row('Instances', sizes.instances),
+      row('Cache', sizes.cache + sizes.meta),
+      el('p', {
+        class: 'note',
+        text: 'Clearing the cache never touches your worlds. Files come back when they are needed.',
+      }),
+    )
+  }
+
+  return { node, watches: [], render: () => void loadStorage() }
+}
