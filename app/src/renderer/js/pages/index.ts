@@ -4,6 +4,7 @@ import { page as home } from './home.js'
 import { page as instances } from './instances.js'
 import { page as mods } from './mods.js'
 import { page as servers } from './servers.js'
+import { page as settings } from './settings.js'
 import { comingPage } from './soon.js'
 
 export const PAGES: readonly PageDescriptor[] = [
@@ -27,14 +28,7 @@ export const PAGES: readonly PageDescriptor[] = [
     keywords: 'crash error report output console',
     promise: 'The game’s own words will run here, and after a crash the reason.',
   }),
-  comingPage({
-    id: 'settings',
-    label: 'Settings',
-    icon: 'sliders',
-    title: 'Settings',
-    keywords: 'options preferences theme memory java',
-    promise: 'Themes, memory, sounds and everything else will be yours to change here.',
-  }),
+  settings,
   comingPage({
     id: 'profile',
     label: 'Profile',

@@ -1,0 +1,92 @@
+/** Saving all settings in a file, taking them from one, and starting afresh. */
+import { attempt } from '../../app/state.js'
+import { button, kv, panel } from '../../components/widgets.js'
+import { el, esc, formatCount } from '../../core/dom.js'
+import { confirm } from '../../core/modal.js'
+import { success } from '../../core/toast.js'
+import { pageContext, redrawSection } from './open-page.js'
+
+const RESET_WORD = 'reset'
+
+export function backup(): HTMLElement {
+  const { api, store } = pageContext()
+  const { dataDir, instanceDir } = store.state.app
+  const open = (target = '') => attempt(api.app.openPath({ target }), { title: 'The folder didn’t open' })
+  return panel({
+    title: 'Backup and reset',
+    blurb: 'Your settings in one small file, for another computer or a rainy day.',
+    body: [
+      topic(
+        'Settings in a file',
+        'A backup of every choice on these pages. Accounts and worlds are not in it.',
+        [
+          el('div', { class: 'row' }, [
+            button({ label: 'Export settings…', icon: 'upload', tone: 'primary', onClick: exportSettings }),
+            button({ label: 'Import…', icon: 'download', onClick: importSettings }),
+          ]),
+        ],
+      ),
+      el('div', { class: 'divider' }),
+      topic(
+        'Reset all settings',
+        'Deletes everything you have chosen here. Worlds, mods and accounts stay.',
+        [button({ label: 'Reset all settings…', icon: 'refresh', onClick: resetAll })],
+      ),
+      el('div', { class: 'divider' }),
+      topic('Folders', 'Where the launcher keeps its files, and the game its worlds.', [
+        kv([
+          ['Launcher', dataDir],
+          ['Instances', instanceDir],
+        ]),
+        el('div', { class: 'row' }, [
+          button({ label: 'Open launcher folder', icon: 'folder', size: 'sm', onClick: () => open(dataDir) }),
+          button({
+            label: 'Open instances folder',
+            icon: 'folder',
+            size: 'sm',
+            onClick: () => open(instanceDir),
+          }),
+        ]),
+      ]),
+    ],
+  })
+}
+
+/** A heading, a sentence and what belongs to them. The search finds it like any other row. */
+function topic(title: string, hint: string, body: readonly HTMLElement[]): HTMLElement {
+  return el('div', { class: 'setting settings-topic' }, [
+    el('h3', { class: 'setting__title', text: title }),
+    el('p', { class: 'setting__hint', text: hint }),
+    ...body,
+  ])
+}
+
+async function exportSettings(): Promise<void> {
+  const done = await attempt(pageContext().api.settings.export(), { title: 'The settings were not exported' })
+  if (done.ok && 'saved' in done.value) success('Settings exported', esc(done.value.saved))
+}
+
+async function importSettings(): Promise<void> {
+  const done = await attempt(pageContext().api.settings.import(), { title: 'Nothing was imported' })
+  if (!done.ok || !('imported' in done.value) || done.value.imported === 0) return
+  success('Settings imported', `${formatCount(done.value.imported, 'setting')} changed.`)
+  redrawSection()
+}
+
+async function resetAll(): Promise<void> {
+  const agreed = await confirm({
+    name: 'reset-all',
+    title: 'Reset all settings?',
+    message:
+      'Theme, memory, sounds and everything else on these pages go back to how they came. <strong>Worlds, mods and accounts stay.</strong>',
+    requireText: RESET_WORD,
+    confirmLabel: 'Reset all',
+    tone: 'danger',
+    onConfirm: () => true,
+  })
+  if (!agreed) return
+  const done = await attempt(pageContext().api.settings.resetAll(), { title: 'Nothing was reset' })
+  if (!done.ok) return
+  success('All settings are as they came')
+  redrawSection()
+}

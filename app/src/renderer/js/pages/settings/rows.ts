@@ -1,0 +1,194 @@
+/** Rows that each bind one control to one setting, and the frame around a section. */
+import type { SettingsDocument, SettingsSection } from '../../../../shared/records/settings.js'
+import { attempt, setSetting, settings } from '../../app/state.js'
+import {
+  button,
+  type ChoiceOption,
+  dropdown,
+  panel,
+  type SettingRowOptions,
+  settingRow,
+  slider,
+  textField,
+  toggle,
+} from '../../components/widgets.js'
+import { type Child, el, esc, formatNumber, uniqueId } from '../../core/dom.js'
+import { confirm } from '../../core/modal.js'
+import { success } from '../../core/toast.js'
+import { pageContext, redrawSection } from './open-page.js'
+
+/** The dotted paths in T that lead to a value of the kind V. */
+type PathsTo<V, T> = {
+  [K in keyof T & string]-?: NonNullable<T[K]> extends V
+    ? K
+    : NonNullable<T[K]> extends object
+      ? `${K}.${PathsTo<V, NonNullable<T[K]>>}`
+      : never
+}[keyof T & string]
+
+export type SwitchPath = PathsTo<boolean, SettingsDocument>
+export type NumberPath = PathsTo<number, SettingsDocument>
+export type TextPath = PathsTo<string, SettingsDocument>
+
+export interface ToggleRowOptions extends Partial<Omit<SettingRowOptions, 'control'>> {
+  /** Hears of each change right after it has been sent. */
+  onChange?: (on: boolean) => unknown
+}
+
+export interface SliderRowOptions {
+  min: number
+  max: number
+  step?: number
+  unit?: string
+}
+
+export interface TextRowOptions {
+  placeholder?: string
+  /** Says what is wrong with the text. Until nothing is, the setting keeps what it was. */
+  check?: (text: string) => string | null
+}
+
+// ---------------------------------------------------------------- rows
+
+export function toggleRow(
+  path: SwitchPath,
+  title: string,
+  hint?: string,
+  { onChange, ...row }: ToggleRowOptions = {},
+): HTMLElement {
+  const control = toggle({
+    value: settings(path) === true,
+    onChange: on => {
+      void setSetting(path, on, { immediate: true })
+      onChange?.(on)
+    },
+  })
+  return settingRow({ title, hint, ...row, control })
+}
+
+export function choiceRow<const T extends string>(
+  path: TextPath,
+  title: string,
+  hint: string | undefined,
+  options: readonly ChoiceOption<T>[],
+): HTMLElement {
+  const control = dropdown({
+    value: String(settings(path) ?? ''),
+    options,
+    field: path,
+    onChange: value => void setSetting<string>(path, value, { immediate: true }),
+  })
+  return settingRow({ title, hint, control })
+}
+
+export function textRow(
+  path: TextPath,
+  title: string,
+  hint?: string,
+  { placeholder, check = () => null }: TextRowOptions = {},
+): HTMLElement {
+  let held = String(settings(path) ?? '')
+  const control: HTMLInputElement = textField({
+    value: held,
+    placeholder,
+    onInput: text => {
+      const problem = check(text)
+      showProblem(control, problem)
+      void setSetting<string>(path, problem === null ? text : held)
+    },
+    onChange: text => {
+      if (check(text) === null) held = text
+    },
+  })
+  return settingRow({ title, hint, control })
+}
+
+export function sliderRow(
+  path: NumberPath,
+  title: string,
+  hint: string | undefined,
+  { min, max, step = 1, unit = '' }: SliderRowOptions,
+): HTMLElement {
+  const control = slider({
+    min,
+    max,
+    step,
+    value: settings(path) ?? min,
+    format: value => `${formatNumber(value)}${unit && ` ${unit}`}`,
+    onInput: value => void setSetting<string>(path, value),
+    onChange: value => void setSetting<string>(path, value, { immediate: true }),
+  })
+  return settingRow({ title, hint, control, stack: true })
+}
+
+/** Says under the words of a row why what was typed there doesn't count; null takes it back. */
+export function showProblem(control: HTMLElement, problem: string | null): void {
+  const words = control.closest('.setting')?.querySelector('.setting__body')
+  const shown = words?.querySelector('.field__error')
+  if (problem === null) {
+    delete control.dataset.invalid
+    control.removeAttribute('aria-invalid')
+    control.removeAttribute('aria-errormessage')
+    shown?.remove()
+    return
+  }
+  control.dataset.invalid = 'true'
+  control.setAttribute('aria-invalid', 'true')
+  if (shown) {
+    if (shown.textContent !== problem) shown.textContent = problem
+    return
+  }
+  const id = uniqueId('problem')
+  control.setAttribute('aria-errormessage', id)
+  words?.append(el('div', { class: 'field__error', id, role: 'alert', text: problem }))
+}
+
+// ---------------------------------------------------------------- frame
+
+/** Rows that exist only under a condition may stand in the list as null or false. */
+export function sectionPanel(
+  title: string,
+  blurb: string | undefined,
+  rows: readonly Child[],
+  actions: readonly Child[] = [],
+): HTMLElement {
+  return panel({ title, blurb, actions, body: rows.filter(Boolean) })
+}
+
+export function sectionHeader(section: SettingsSection): HTMLElement[] {
+  return [
+    el('header', { class: 'settings-head' }, [
+      el('div', { class: 'settings-head__titles' }, [
+        el('div', { class: 'eyebrow', text: 'Section' }),
+        el('h2', { text: section.label }),
+        el('p', { text: section.blurb }),
+      ]),
+      el('span', { class: 'spacer' }),
+      button({
+        label: 'Reset section…',
+        icon: 'refresh',
+        tone: 'quiet',
+        size: 'sm',
+        onClick: () => confirmSectionReset(section),
+      }),
+    ]),
+    el('div', { class: 'divider' }),
+  ]
+}
+
+export async function confirmSectionReset({ id, label }: SettingsSection): Promise<void> {
+  const agreed = await confirm({
+    name: 'reset-section',
+    title: `Reset ${label}?`,
+    message: 'Every setting of this section goes back to how it came. The other sections stay as they are.',
+    confirmLabel: 'Reset it',
+    tone: 'danger',
+  })
+  if (!agreed) return
+  const reset = await attempt(pageContext().api.settings.resetSection({ section: id }), {
+    title: 'Nothing was reset',
+  })
+  if (!reset.ok) return
+  success(`${esc(label)} is as it came`)
+  redrawSection()
+}
