@@ -7,11 +7,14 @@ import { join } from 'node:path'
 import { application } from '../platform/index.js'
 import * as accounts from './services/accounts/index.js'
 import * as assistant from './services/assistant/index.js'
+import * as serverMods from './services/brand-mods/index.js'
+import * as brandPayloads from './services/brand-payloads.js'
 import * as discord from './services/discord.js'
 import * as entitlements from './services/entitlements.js'
 import * as instances from './services/instances.js'
 import * as logs from './services/logs.js'
 import * as launch from './services/minecraft/launch.js'
+import * as modBisect from './services/mod-bisect.js'
 import * as mods from './services/mods/index.js'
 import * as network from './services/network.js'
 import * as presence from './services/presence.js'
@@ -43,14 +46,22 @@ const STARTS: readonly Step[] = [
   { name: 'statistics', run: () => stats.init() },
   { name: 'Discord', run: () => discord.init() },
   {
+    name: 'server mods',
+    run: () => {
+      serverMods.init()
+      brandPayloads.init()
+    },
+  },
+  {
     name: 'play',
     run: () => {
       // First: a game that an earlier launcher has started is taken over at once.
-      launch.join({ accounts, stats, telemetry })
+      launch.join({ accounts, serverMods, stats, telemetry })
       launch.init()
     },
   },
   { name: 'mods', run: () => mods.init() },
+  { name: 'search for a broken mod', run: () => modBisect.init() },
   {
     name: 'logs',
     run: () => {
@@ -114,6 +125,7 @@ export function startServices(): void {
 /** Once the window is on its way: what the launcher's own service hears and says. None of it is waited for. */
 export function reportStart(): void {
   const { wizardCompleted, checkUpdatesOnStartup } = settings.all().general
+  brandPayloads.refreshSoon()
   telemetry.report('session')
   if (!wizardCompleted) telemetry.report('install')
   else if (checkUpdatesOnStartup) void updater.check({ silent: true })

@@ -4,18 +4,23 @@
  */
 
 import type { AccountEvent } from '../shared/records/accounts.js'
+import type { BisectEvent } from '../shared/records/bisect.js'
 import type { LinkEvent } from '../shared/records/discord.js'
 import type { ModEvent } from '../shared/records/mods.js'
+import type { BrandModsEvent, ReleaseEvent } from '../shared/records/server-mods.js'
 import type { StatsEvent } from '../shared/records/stats.js'
 import * as game from './ipc/game.js'
 import * as pageState from './page-state.js'
 import { forward, send } from './push.js'
 import * as accounts from './services/accounts/index.js'
+import * as serverMods from './services/brand-mods/index.js'
+import * as brandPayloads from './services/brand-payloads.js'
 import * as discord from './services/discord.js'
 import * as entitlements from './services/entitlements.js'
 import * as instances from './services/instances.js'
 import * as jobs from './services/jobs.js'
 import * as logs from './services/logs.js'
+import * as modBisect from './services/mod-bisect.js'
 import * as mods from './services/mods/index.js'
 import * as network from './services/network.js'
 import * as presence from './services/presence.js'
@@ -46,7 +51,10 @@ export function wire(): void {
   scanner.on(forward('event:scanProgress'))
   jobs.on(forward('event:download'))
   game.wire()
+  serverMods.on(tellOfServerMods)
+  brandPayloads.on(tellOfRelease)
   mods.on(tellOfMods)
+  modBisect.on(tellOfSearch)
   onUnsaved(warnOfUnsaved)
   stats.setSources(() => ({
     instances: instances.list().length,
@@ -115,11 +123,56 @@ function tellOfMods(event: ModEvent): void {
     })
     return
   }
+  // Each of its rounds switches mods.
+  if (modBisect.owns(event.instanceId)) return
   send('event:toast', {
     silent: true,
     title: 'Mods folder changed',
     message: `${event.count} ${event.count === 1 ? 'mod' : 'mods'} in ${name}.`,
   })
+}
+
+function tellOfServerMods(event: BrandModsEvent): void {
+  if (event.type !== 'switched-off') return
+  send('event:toast', {
+    kind: 'warn',
+    title: 'The server mods are off',
+    message: `${event.reason} You can switch them on again in the settings.`,
+    sticky: true,
+    actions: [{ id: 'open:settings', label: 'Open settings', payload: { section: 'launcher' } }],
+  })
+}
+
+function tellOfRelease({ modId }: ReleaseEvent): void {
+  send('event:toast', {
+    kind: 'info',
+    title: `${brandPayloads.label(modId)} has a new version`,
+    message: 'It is ready for the next start of the game.',
+    actions: [{ id: 'open:settings', label: 'Show versions', payload: { section: 'launcher' } }],
+  })
+}
+
+function tellOfSearch(event: BisectEvent): void {
+  const run = 'run' in event ? event.run : null
+  send('event:modBisect', { run })
+  if (event.type !== 'ended') return
+  const { outcome } = event
+  const note = event.run.note ?? 'The search for a broken mod has ended.'
+  if (outcome === 'culprit') {
+    send('event:toast', {
+      kind: 'success',
+      title: `Found: ${event.run.culprit?.label ?? 'the broken mod'}`,
+      message: note,
+      actions: [{ id: 'open:mods', label: 'Show mods' }],
+    })
+  } else if (outcome === 'error') {
+    send('event:toast', {
+      kind: 'error',
+      title: 'The search for a broken mod has ended',
+      message: note,
+      actions: [{ id: 'open:logs', label: 'Show search' }],
+    })
+  }
 }
 
 /** Otherwise the pages show changes that would be gone with the launcher's end. */

@@ -42,6 +42,8 @@ export const API = {
     versionPolicy: '/v1/version-policy',
     entitlements: '/v1/entitlements',
     health: '/v1/health',
+    /** Followed by `?mc=` and a game version, and `&loader=`. */
+    serverMods: '/v1/server-mods',
     /** Followed by `?q=` and the search text. */
     serverSearch: '/v1/servers/search',
   },

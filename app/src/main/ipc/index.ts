@@ -6,6 +6,8 @@ import { coverage, dispatch } from './registry.js'
 // Each module defines the handlers of its areas as it loads.
 import './accounts.js'
 import './assistant.js'
+import './bisect.js'
+import './brand.js'
 import './core.js'
 import './game.js'
 import './logs.js'

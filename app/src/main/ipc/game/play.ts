@@ -4,9 +4,14 @@ import { send } from '../../push.js'
 import * as instances from '../../services/instances.js'
 import * as logs from '../../services/logs.js'
 import * as launch from '../../services/minecraft/launch.js'
+import * as modBisect from '../../services/mod-bisect.js'
 import * as presence from '../../services/presence.js'
 import * as settings from '../../services/settings.js'
+import { messageOf } from '../../util/errors.js'
+import { logger } from '../../util/logger.js'
 import { define } from '../registry.js'
+
+const log = logger.scope('launch')
 
 define('play:launch', ({ payload = {} }) => {
   const { instanceId, version, demo } = payload
@@ -34,7 +39,20 @@ function onLaunchEvent(event: LaunchEvent): void {
   }
   send('event:gameState', event)
   showInDiscord(event)
-  if (event.state === 'stopped' && event.crashed) void tellOfCrash(event)
+  if (event.state !== 'stopped') return
+  if (modBisect.owns(event.instanceId)) goOnSearching(event)
+  else if (event.crashed) void tellOfCrash(event)
+}
+
+/** The search for a broken mod hears of the crash in place of the player. */
+function goOnSearching({ crashed, code, signal }: GameStoppedEvent): void {
+  // Nobody saw how a game ended that an earlier launcher had started.
+  const isKnown = code !== null || signal !== null
+  try {
+    modBisect.report(isKnown ? crashed : undefined)
+  } catch (error) {
+    log.warn(`The search for a broken mod could not go on: ${messageOf(error)}`)
+  }
 }
 
 function showInDiscord(event: Extract<LaunchEvent, { type: 'status' }>): void {

@@ -1,0 +1,98 @@
+/**
+ * Hands unlocked badges to the game: one line for each in a file of the game's folder, which the network's own mod
+ * reads. Its fields are kind, title and detail, with a tab between them.
+ */
+import { appendFileSync, mkdirSync, writeFileSync } from 'node:fs'
+import { dirname, join } from 'node:path'
+import { messageOf } from '../../util/errors.js'
+import { logger } from '../../util/logger.js'
+import * as instances from '../instances.js'
+import * as stats from '../stats.js'
+import { isDelivered, noteDelivered } from './switch.js'
+
+export interface UnlockEntry {
+  kind?: string
+  title?: string
+  detail?: string
+}
+
+export type InboxResetResult = { file: string; lines: 0 } | { file: string; error: string }
+
+export interface BadgePublishResult {
+  published: number
+  /** In the order written; absent when no badge was waiting. */
+  ids?: string[]
+}
+
+const LIVE_MS = 30_000
+
+const log = logger.scope('server mods')
+let liveTimer: NodeJS.Timeout | undefined
+
+export function inboxPath(instanceId: string): string {
+  return join(instances.gamePath(instanceId), 'pelto', 'unlocks.tsv')
+}
+
+/** Before each game, so that it only hears of what is new. */
+export function resetInbox(instanceId: string): InboxResetResult {
+  const file = inboxPath(instanceId)
+  try {
+    mkdirSync(dirname(file), { recursive: true })
+    writeFileSync(file, '')
+    return { file, lines: 0 }
+  } catch (cause) {
+    const error = messageOf(cause)
+    log.warn(`The game's inbox could not be emptied: ${error}`)
+    return { file, error }
+  }
+}
+
+/** The line that was written, if any. */
+export function appendUnlock(instanceId: string, { kind, title, detail }: UnlockEntry): string | null {
+  const heading = clipField(title, 80)
+  if (heading === '') return null
+  const line = `${[clipField(kind, 24) || 'unlock', heading, clipField(detail, 160)].join('\t')}\n`
+  try {
+    const file = inboxPath(instanceId)
+    mkdirSync(dirname(file), { recursive: true })
+    appendFileSync(file, line)
+    return line
+  } catch (error) {
+    log.warn(`The game's inbox could not be written: ${messageOf(error)}`)
+    return null
+  }
+}
+
+/** Each badge reaches the game once, whichever instance is played. */
+export function publishBadges(instanceId: string): BadgePublishResult {
+  const waiting = stats.badgeList().filter(({ id, unlockedAt }) => unlockedAt && !isDelivered(id))
+  if (waiting.length === 0) return { published: 0 }
+  const ids = waiting
+    .filter(({ id, label, blurb }) =>
+      appendUnlock(instanceId, { kind: 'badge', title: label || id, detail: blurb || 'A new badge' }),
+    )
+    .map(({ id }) => id)
+  if (ids.length > 0) noteDelivered(ids)
+  return { published: ids.length, ids }
+}
+
+/** From here on badges reach the running game within half a minute. */
+export function startLive(instanceId: string): void {
+  stopLive()
+  liveTimer = setInterval(() => {
+    try {
+      publishBadges(instanceId)
+    } catch (error) {
+      log.warn(`New badges could not be handed to the game: ${messageOf(error)}`)
+    }
+  }, LIVE_MS).unref()
+}
+
+export function stopLive(): void {
+  clearInterval(liveTimer)
+  liveTimer = undefined
+}
+
+function clipField(value = '', length: number): string {
+  return value.replace(/\s+/g, ' ').trim().slice(0, length)
+}

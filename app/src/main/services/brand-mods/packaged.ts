@@ -1,0 +1,63 @@
+/** The jars that come with the launcher. */
+import { readdirSync, readFileSync, statSync } from 'node:fs'
+import { join } from 'node:path'
+import { application } from '../../../platform/index.js'
+import { fieldsOf, listOf, parseJson, textOf } from '../../util/json.js'
+
+/** A jar that can be put into a mods folder. */
+export interface ServerModJar {
+  /** The file name it gets there. */
+  name: string
+  file: string
+  /** The game versions it serves; null when the index doesn't know the jar. */
+  mc: readonly string[] | null
+}
+
+const ANY_VERSION = ['*', 'any']
+
+/** Read afresh each time: these are a few dozen files. */
+export function payload(): ServerModJar[] {
+  const folder = packagedDir()
+  const versions = readIndex(folder)
+  return namesIn(folder)
+    .filter(name => /\.jar$/i.test(name))
+    .map(name => ({ name, file: join(folder, name), mc: versions.get(name) ?? null }))
+    .filter(({ file }) => statSync(file, { throwIfNoEntry: false })?.isFile())
+}
+
+/** `1.21` doesn't serve 1.21.1: a mod is made for exactly the versions that it names. */
+export function servesVersion(
+  mc: readonly string[] | null | undefined,
+  gameVersion?: string | null,
+): boolean {
+  if (!mc) return false
+  return mc.some(version => ANY_VERSION.includes(version) || version === gameVersion)
+}
+
+/** The game versions that the packaged jars serve. */
+export function packagedVersions(): string[] {
+  const versions = payload().flatMap(({ mc }) => mc ?? [])
+  return [...new Set(versions)].filter(version => !ANY_VERSION.includes(version)).sort()
+}
+
+function packagedDir(): string {
+  return process.env.PELTO_MODS_DIR ?? join(application.applicationFolder(), 'assets', 'mods')
+}
+
+function namesIn(folder: string): string[] {
+  try {
+    return folder === '' ? [] : readdirSync(folder)
+  } catch {
+    return []
+  }
+}
+
+function readIndex(folder: string): Map<string, string[]> {
+  try {
+    const index = fieldsOf(parseJson(readFileSync(join(folder, 'index.json'))))
+    const jars = listOf(index?.jars, fieldsOf) ?? []
+    return new Map(jars.map(({ file, mc }) => [textOf(file) ?? '', listOf(mc, String) ?? []]))
+  } catch {
+    return new Map()
+  }
+}

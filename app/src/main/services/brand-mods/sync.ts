@@ -1,0 +1,170 @@
+/** Brings the server mods of an instance up to date before each launch. */
+import { existsSync, mkdirSync, readdirSync } from 'node:fs'
+import { mkdir } from 'node:fs/promises'
+import { basename, join } from 'node:path'
+import type { InstanceRecord } from '../../../shared/records/instances.js'
+import type { ResolvedRelease } from '../../../shared/records/server-mods.js'
+import { isManagedName, MOD_IDS } from '../../../shared/server-mod-names.js'
+import { messageOf } from '../../util/errors.js'
+import { copyWhole, moveFile, sizeOf } from '../../util/files.js'
+import { hashFile } from '../../util/hash.js'
+import { logger } from '../../util/logger.js'
+import * as brandPayloads from '../brand-payloads.js'
+import * as instances from '../instances.js'
+import { apiReady } from '../minecraft/fabric.js'
+import { paths } from '../paths.js'
+import { packagedVersions, payload, type ServerModJar, servesVersion } from './packaged.js'
+import { emit, isDisabled } from './switch.js'
+
+export interface BrandSyncResult {
+  /** Why the mods are not in place. */
+  skipped?: string
+  /** Lower case; empty without one. */
+  loader?: string
+  /** The same for the player, naming the game version. */
+  reason?: string
+  /** File names. */
+  installed?: string[]
+  refreshed?: string[]
+  /** Number of jars moved out of the mods folder. */
+  removed?: number
+  /** The game versions that are served. */
+  have?: string[]
+  dir?: string
+}
+
+const log = logger.scope('server mods')
+
+export async function sync(instanceId: string): Promise<BrandSyncResult> {
+  const instance = instances.get(instanceId)
+  if (!instance) return { skipped: 'This instance no longer exists.' }
+  const loader = instance.loader?.type.toLowerCase() ?? ''
+  const gameVersion = gameVersionOf(instance) || 'an unknown version'
+  const dir = instances.modsPath(instanceId)
+  const { jars, unavailable } = await payloadFor(instance)
+
+  if (jars.length === 0) {
+    if (unavailable.length === 0) return { skipped: 'There are no server mods.', loader }
+    const reason = `There are no server mods for Minecraft ${gameVersion}.`
+    const have = packagedVersions()
+    const removed = await clearManaged(dir)
+    log.info(`${reason} They exist for ${have.join(', ') || 'no version'}`)
+    emit({ type: 'unserved-version', instanceId, reason, removed, have, at: Date.now() })
+    return { skipped: 'Not made for this version', loader, reason, removed, have }
+  }
+  if (isDisabled()) return { skipped: 'Switched off', loader, removed: await clearManaged(dir) }
+  if (loader && loader !== 'fabric') {
+    return { skipped: `Another mod loader: ${loader}`, loader, removed: await clearManaged(dir) }
+  }
+  if (loader && !apiReady(instance)) {
+    const reason = `The server mods wait for the Fabric API for Minecraft ${gameVersion}.`
+    const removed = await clearManaged(dir)
+    log.warn(reason)
+    emit({ type: 'api-missing', instanceId, reason, removed, at: Date.now() })
+    return { skipped: 'The Fabric API is missing', loader, reason, removed }
+  }
+
+  const installed: string[] = []
+  const refreshed: string[] = []
+  try {
+    await mkdir(dir, { recursive: true })
+    for (const { name, file } of jars) {
+      const target = join(dir, name)
+      const isThere = existsSync(target)
+      if (isThere && (await isSameJar(file, target))) continue
+      await copyWhole(file, target)
+      const list = isThere ? refreshed : installed
+      list.push(name)
+    }
+  } catch (error) {
+    log.warn(`The server mods could not be copied: ${messageOf(error)}`)
+    return { skipped: messageOf(error), loader, installed, refreshed }
+  }
+  const removed = await sweepManaged(dir, new Set(jars.map(({ name }) => name)))
+  if (installed.length + refreshed.length + removed > 0) {
+    log.info(`Server mods: ${installed.length} new, ${refreshed.length} replaced, ${removed} moved out`)
+    emit({ type: 'synced', instanceId, installed, refreshed, removed, at: Date.now() })
+  }
+  return { loader, installed, refreshed, removed, dir }
+}
+
+/** The jars for an instance. A published release takes the place of the packaged jar of the same mod. */
+export async function payloadFor(
+  instance: InstanceRecord,
+): Promise<{ jars: ServerModJar[]; unavailable: ServerModJar[] }> {
+  const mc = gameVersionOf(instance)
+  const packaged = payload()
+  const serving = packaged.filter(jar => servesVersion(jar.mc, mc))
+  const unavailable = packaged.filter(jar => !serving.includes(jar))
+  const released = await releasesFor(mc, instance.loader?.type.toLowerCase() || null)
+  const others = serving.filter(({ name }) => {
+    const id = MOD_IDS.find(id => name.toLowerCase().startsWith(`${id}-`))
+    return !released.some(({ modId }) => modId === id)
+  })
+  return { jars: [...released.map(jarOf), ...others], unavailable }
+}
+
+async function releasesFor(mc: string, loader: string | null): Promise<ResolvedRelease[]> {
+  try {
+    return (await brandPayloads.resolve({ mc, loader })).releases
+  } catch (error) {
+    log.warn(`The releases of the server mods can't be used: ${messageOf(error)}`)
+    return []
+  }
+}
+
+/** Under a name that a later sync knows again, whatever the release is called. */
+function jarOf({ modId, releaseId, file, fileName = '' }: ResolvedRelease): ServerModJar {
+  const own = basename(fileName.replaceAll('\\', '/'))
+  const isUsable = isManagedName(own) && /\.jar$/i.test(own) && own.toLowerCase().startsWith(`${modId}-`)
+  const name = isUsable ? own : `${modId}-${releaseId.replace(/[^\w.-]/g, '_')}.jar`
+  return { name, file, mc: ['*'] }
+}
+
+/** The version that is going to be started. */
+function gameVersionOf({ loader, version }: InstanceRecord): string {
+  return loader?.gameVersion || version
+}
+
+async function isSameJar(one: string, other: string): Promise<boolean> {
+  try {
+    if ((await sizeOf(one)) !== (await sizeOf(other))) return false
+    const [first, second] = await Promise.all([hashFile(one), hashFile(other)])
+    return first === second
+  } catch {
+    return false
+  }
+}
+
+async function clearManaged(dir: string): Promise<number> {
+  try {
+    mkdirSync(dir, { recursive: true })
+    return await sweepManaged(dir)
+  } catch (error) {
+    log.warn(`The server mods could not be moved out: ${messageOf(error)}`)
+    return 0
+  }
+}
+
+/** Moves out what belongs to the server mods and is not to be kept; the player's own mods stay. */
+async function sweepManaged(dir: string, keep: ReadonlySet<string> = new Set()): Promise<number> {
+  let moved = 0
+  for (const name of readdirSync(dir)) {
+    if (isManagedName(name) && !keep.has(name) && (await moveToBackup(join(dir, name)))) moved += 1
+  }
+  return moved
+}
+
+async function moveToBackup(file: string): Promise<boolean> {
+  const name = basename(file)
+  const folder = join(paths.backups, 'mods', 'server-mods')
+  try {
+    await mkdir(folder, { recursive: true })
+    await moveFile(file, join(folder, `${name}.${Date.now()}.bak`))
+    log.info(`Moved ${name} out of the mods folder`)
+    return true
+  } catch (error) {
+    log.warn(`${name} could not be moved out of the mods folder: ${messageOf(error)}`)
+    return false
+  }
+}

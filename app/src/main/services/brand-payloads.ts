@@ -1,0 +1,386 @@
+/** The release channel of the server mods: which builds the network has published, and a checked copy of each. */
+import { rmSync, statSync } from 'node:fs'
+import { mkdir, rm } from 'node:fs/promises'
+import { join } from 'node:path'
+import { API } from '../../shared/constants.js'
+import type {
+  BrandPayloadsStatus,
+  ManifestModEntry,
+  RefreshResult,
+  ReleaseEvent,
+  ReleaseManifest,
+  ReleaseResolution,
+  ResolvedRelease,
+  ServerModRelease,
+} from '../../shared/records/server-mods.js'
+import { MOD_IDS, managedLabel } from '../../shared/server-mod-names.js'
+import { messageOf } from '../util/errors.js'
+import { hashFile } from '../util/hash.js'
+import { downloadFile, requestJson } from '../util/http.js'
+import { fieldsOf, listOf, memberOf, numberOf, textOf, withoutGaps } from '../util/json.js'
+import { Listeners } from '../util/listeners.js'
+import { logger } from '../util/logger.js'
+import { servesVersion } from './brand-mods/packaged.js'
+import { JsonStore } from './json-store.js'
+import { paths } from './paths.js'
+import { serviceAddress } from './telemetry/service-address.js'
+
+export interface WantedRelease {
+  /** Game version; without one, whatever the service thinks best. */
+  mc?: string | null
+  loader?: string | null
+}
+
+export type EnsureResult = { file: string; fetched: boolean } | { file: null; error: string }
+
+interface CachedJar {
+  sha256: string
+  file: string
+  size: number
+  /** Milliseconds since the epoch. */
+  at: number
+}
+
+interface StoredManifest {
+  manifest: ReleaseManifest
+  at: number
+}
+
+interface BrandPayloadsFile {
+  version: 1
+  /** By release id. */
+  cache: Record<string, CachedJar>
+  /** Release id by mod id. */
+  pinned: Record<string, string>
+  /** The newest one, whatever it was asked for. */
+  manifest: ReleaseManifest | null
+  manifestAt: number | null
+  /** The newest one for each game version and loader. */
+  manifests: Record<string, StoredManifest>
+  /** The release that was last told of, by mod id. */
+  announced: Record<string, string>
+}
+
+const MANIFEST = { timeout: 5000, retries: 1 }
+const JAR = { algorithm: 'sha256', timeout: 20_000, retries: 1 }
+const SHA256 = /^[0-9a-f]{64}$/
+const NAME_LENGTH = 80
+const REFRESH_AFTER_START_MS = 4000
+const DEFAULTS: BrandPayloadsFile = {
+  version: 1,
+  cache: {},
+  pinned: {},
+  manifest: null,
+  manifestAt: null,
+  manifests: {},
+  announced: {},
+}
+
+const log = logger.scope('server mods')
+const listeners = new Listeners<ReleaseEvent>('server mods')
+/** The refresh under way for each game version and loader. */
+const refreshes = new Map<string, Promise<RefreshResult>>()
+/** The release that is being looked for or downloaded, by id. */
+const fetching = new Map<string, Promise<EnsureResult>>()
+let store: JsonStore<BrandPayloadsFile> | undefined
+
+/** Tells of each release that has arrived, once. */
+export const on = listeners.add
+
+export function init(): void {
+  store = new JsonStore({
+    file: paths.files.brandPayloads,
+    defaults: DEFAULTS,
+    debounceMs: 400,
+    onCorrupt: backup =>
+      log.warn(`The releases of the server mods could not be read. The file lies in ${backup}`),
+  })
+  store.load()
+}
+
+/** Clears up and looks for new releases, a moment after the start: nobody waits for either. */
+export function refreshSoon(): void {
+  setTimeout(() => {
+    try {
+      prune()
+    } catch (error) {
+      log.warn(`Old releases could not be removed: ${messageOf(error)}`)
+    }
+    void refresh()
+  }, REFRESH_AFTER_START_MS).unref()
+}
+
+/** Asks for the published releases and fetches those that are used. Never fails. */
+export function refresh(wanted: WantedRelease = {}): Promise<RefreshResult> {
+  const key = keyOf(wanted)
+  const running = refreshes.get(key)
+  if (running) return running
+  const started = refreshNow(wanted)
+    .catch((cause): RefreshResult => {
+      const error = messageOf(cause)
+      log.info(`The releases of the server mods could not be refreshed: ${error}`)
+      return { ok: false, error }
+    })
+    .finally(() => refreshes.delete(key))
+  refreshes.set(key, started)
+  return started
+}
+
+/** The checked jars to use for a game version and loader; without the service those it named last. */
+export async function resolve(wanted: WantedRelease): Promise<ReleaseResolution> {
+  const known = store?.data.manifests[keyOf(wanted)]
+  const result = await refresh(wanted)
+  if (result.ok) {
+    const releases = result.fetched.map(release => ({ ...release, fetched: false }))
+    return { releases, source: 'fresh', at: Date.now() }
+  }
+  if (!known) return { releases: [], source: 'missing' }
+  return { releases: await ensureReleases(known.manifest, wanted.mc), source: 'stored', at: known.at }
+}
+
+export function status(): BrandPayloadsStatus {
+  const { manifest, manifestAt, pinned, cache } = opened().data
+  return {
+    refreshedAt: manifestAt,
+    available: manifest !== null,
+    mods: Object.entries(manifest?.mods ?? {}).map(([modId, entry]) => {
+      const current = pickRelease(modId, entry)
+      return {
+        modId,
+        label: label(modId),
+        pinned: pinned[modId] ?? null,
+        current: current && {
+          ...summaryOf(current),
+          mcVersions: current.mcVersions ?? [],
+          source: 'release',
+        },
+        options: entry.releases.map(release => ({
+          ...summaryOf(release),
+          retiredAt: release.retiredAt ?? null,
+          active: release.active === true,
+          local: cachedJar(cache[release.id]) !== null,
+        })),
+      }
+    }),
+    cachedJars: Object.keys(cache).length,
+  }
+}
+
+/** Keeps a mod at one release from the next launch on; without a release it follows the network again. */
+export function pin(modId: string, releaseId: string | null): BrandPayloadsStatus {
+  const { manifest, cache, pinned } = opened().data
+  const { [modId]: _before, ...others } = pinned
+  if (releaseId) {
+    const releases = manifest?.mods[modId]?.releases ?? []
+    const isKnown = releases.some(({ id }) => id === releaseId) || cachedJar(cache[releaseId])
+    if (!isKnown) throw new Error('This release is no longer offered. Refresh the list and choose another.')
+  }
+  keep({ pinned: releaseId ? { ...others, [modId]: releaseId } : others })
+  log.info(releaseId ? `${modId} stays at release ${releaseId}` : `${modId} follows the newest release`)
+  return status()
+}
+
+/** Deletes the cached jars that nothing refers to any more. */
+export function prune(): { pruned: number } {
+  const { cache, pinned, manifest, manifests } = opened().data
+  const known = [manifest, ...Object.values(manifests).map(entry => entry.manifest)]
+  const current = known.flatMap(entry => Object.values(entry?.mods ?? {}).map(mod => mod.current?.id))
+  const needed = new Set([...Object.values(pinned), ...current])
+  const removed = new Set<string>()
+  for (const [id, { file }] of Object.entries(cache)) {
+    if (needed.has(id)) continue
+    try {
+      rmSync(file, { force: true })
+      removed.add(id)
+    } catch (error) {
+      log.warn(`The release ${id} could not be deleted: ${messageOf(error)}`)
+    }
+  }
+  if (removed.size > 0) {
+    const left = Object.entries(opened().data.cache).filter(([id]) => !removed.has(id))
+    keep({ cache: Object.fromEntries(left) })
+    log.info(`Old releases of the server mods deleted: ${removed.size}`)
+  }
+  return { pruned: removed.size }
+}
+
+/** What the player calls a server mod. */
+export function label(modId: string): string {
+  return managedLabel(`${modId}-`)
+}
+
+/** Fetches a release unless its jar is here already. */
+export function ensure(release: ServerModRelease): Promise<EnsureResult> {
+  const running = fetching.get(release.id)
+  if (running) return running
+  const started = ensureNow(release)
+    .catch((cause): EnsureResult => {
+      const error = messageOf(cause)
+      log.warn(`The release ${release.id} could not be fetched: ${error}`)
+      return { file: null, error }
+    })
+    .finally(() => fetching.delete(release.id))
+  fetching.set(release.id, started)
+  return started
+}
+
+async function refreshNow(wanted: WantedRelease): Promise<RefreshResult> {
+  const query = new URLSearchParams({ mc: wanted.mc ?? '', loader: wanted.loader ?? '' })
+  const manifest = readManifest(
+    await requestJson(serviceAddress(`${API.routes.serverMods}?${query}`), MANIFEST),
+  )
+  const at = Date.now()
+  const { manifests } = opened().data
+  keep({
+    manifest,
+    manifestAt: at,
+    manifests: { ...manifests, [keyOf(wanted)]: { manifest, at } },
+  })
+  const fetched = await ensureReleases(manifest, wanted.mc)
+  announce(fetched)
+  return { ok: true, manifest, fetched }
+}
+
+/** Leaves out the mods whose jar can't be had: the packaged one serves instead. */
+async function ensureReleases(manifest: ReleaseManifest, mc?: string | null): Promise<ResolvedRelease[]> {
+  const ready: ResolvedRelease[] = []
+  for (const [modId, entry] of Object.entries(manifest.mods)) {
+    const release = pickRelease(modId, entry, mc)
+    if (!release) continue
+    const result = await ensure(release)
+    if (!result.file) continue
+    const { id: releaseId, fileName } = release
+    ready.push({
+      modId,
+      releaseId,
+      file: result.file,
+      ...(fileName && { fileName }),
+      fetched: result.fetched,
+    })
+  }
+  return ready
+}
+
+/** The pinned release, else the current one; never one that is made for another game version. */
+function pickRelease(
+  modId: string,
+  { releases, current }: ManifestModEntry,
+  mc?: string | null,
+): ServerModRelease | null {
+  const pinned = releases.find(({ id }) => id === opened().data.pinned[modId])
+  const fits = (release?: ServerModRelease | null) =>
+    release && (!mc || servesVersion(release.mcVersions, mc))
+  return [pinned, current].find(fits) ?? null
+}
+
+async function ensureNow(release: ServerModRelease): Promise<EnsureResult> {
+  const { id, fileName, sha256, size = 0, path } = release
+  if (!sha256 || !path) throw new Error('The service names no digest or no address for it.')
+  const known = opened().data.cache[id]
+  const present = known?.sha256 === sha256 && cachedJar(known)
+  if (present && (await hashFile(present, 'sha256')) === sha256) return { file: present, fetched: false }
+
+  const folder = join(paths.cache, 'server-mods')
+  await mkdir(folder, { recursive: true })
+  const file = join(folder, `${clean(id)}-${clean(fileName ?? 'server-mod.jar').slice(-NAME_LENGTH)}`)
+  try {
+    const { bytes } = await downloadFile(serviceAddress(path), file, { ...JAR, expectedHash: sha256 })
+    const jar = { sha256, file, size: bytes || size, at: Date.now() }
+    keep({ cache: { ...opened().data.cache, [id]: jar } })
+  } catch (error) {
+    await rm(file, { force: true }).catch(() => {})
+    throw error
+  }
+  log.info(`The release ${id} is here: ${fileName ?? 'without a name'}`)
+  return { file, fetched: true }
+}
+
+/** Its path, when it is still there and whole. */
+function cachedJar(jar: CachedJar | undefined): string | null {
+  return jar && statSync(jar.file, { throwIfNoEntry: false })?.size === jar.size ? jar.file : null
+}
+
+function announce(releases: readonly ResolvedRelease[]): void {
+  const { announced } = opened().data
+  const news = releases.filter(({ fetched, modId, releaseId }) => fetched && announced[modId] !== releaseId)
+  if (news.length === 0) return
+  keep({
+    announced: {
+      ...announced,
+      ...Object.fromEntries(news.map(({ modId, releaseId }) => [modId, releaseId])),
+    },
+  })
+  for (const { modId, releaseId, fileName } of news) {
+    const at = Date.now()
+    listeners.tell({ type: 'release-delivered', modId, releaseId, ...(fileName && { fileName }), at })
+  }
+}
+
+function summaryOf({ id, fileName, channel, note, uploadedAt }: ServerModRelease) {
+  return {
+    id,
+    fileName: fileName ?? null,
+    channel: channel ?? null,
+    note: note ?? null,
+    uploadedAt: uploadedAt ?? null,
+  }
+}
+
+function keyOf({ mc, loader }: WantedRelease): string {
+  return `${mc ?? ''}|${loader ?? ''}`
+}
+
+function clean(name: string): string {
+  return name.replace(/[^\w.-]/g, '_')
+}
+
+/** Other mods than the network's own are none that the launcher would ever take out again. */
+function readManifest(reply: unknown): ReleaseManifest {
+  const mods = fieldsOf(memberOf(reply, 'mods'))
+  if (!mods) throw new Error('The service sent no list of releases.')
+  const known = MOD_IDS.filter(id => fieldsOf(mods[id]))
+  return {
+    mods: Object.fromEntries(
+      known.map(id => [
+        id,
+        {
+          releases: listOf(memberOf(mods, id, 'releases'), readRelease) ?? [],
+          current: readRelease(memberOf(mods, id, 'current')) ?? null,
+        },
+      ]),
+    ),
+  }
+}
+
+function readRelease(value: unknown): ServerModRelease | undefined {
+  const fields = fieldsOf(value)
+  const id = textOf(fields?.id)
+  if (!fields || !id) return undefined
+  const sha256 = textOf(fields.sha256)?.toLowerCase() ?? ''
+  const path = textOf(fields.path)
+  return withoutGaps({
+    id,
+    fileName: textOf(fields.fileName),
+    channel: textOf(fields.channel),
+    note: textOf(fields.note),
+    uploadedAt: numberOf(fields.uploadedAt),
+    mcVersions: listOf(fields.mcVersions, textOf),
+    active: fields.active === true,
+    retiredAt: numberOf(fields.retiredAt),
+    sha256: SHA256.test(sha256) ? sha256 : undefined,
+    size: numberOf(fields.size),
+    // Anything else after the service's address could lead to another host.
+    path: path?.startsWith('/') ? path : undefined,
+  })
+}
+
+/** At once, so that a sudden end loses nothing. Each member is replaced whole. */
+function keep(changes: Partial<BrandPayloadsFile>): void {
+  opened().replace({ ...opened().data, ...changes })
+  opened().flush()
+}
+
+function opened(): JsonStore<BrandPayloadsFile> {
+  if (!store) throw new Error('The releases of the server mods are not ready yet.')
+  return store
+}

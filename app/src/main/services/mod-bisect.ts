@@ -1,0 +1,389 @@
+/**
+ * Finds the mod that makes the game of an instance crash: first without any mod, then with half of the suspects,
+ * until one is left. One game for each round; the search outlives the launcher between two of them.
+ */
+import type {
+  BisectEvent,
+  BisectModRef,
+  BisectOutcome,
+  BisectPhase,
+  BisectRound,
+  BisectStatus,
+} from '../../shared/records/bisect.js'
+import type { ListedMod } from '../../shared/records/mods.js'
+import { messageOf } from '../util/errors.js'
+import { Listeners } from '../util/listeners.js'
+import { logger } from '../util/logger.js'
+import * as instances from './instances.js'
+import { JsonStore } from './json-store.js'
+import * as mods from './mods/index.js'
+import { paths } from './paths.js'
+
+/** Mods are known by the file names that they had at the start. */
+interface BisectRun {
+  instanceId: string
+  instanceName: string
+  startedAt: number
+  phase: BisectPhase
+  outcome: BisectOutcome | null
+  note: string | null
+  /** Each comes after those it can't run without. */
+  candidates: string[]
+  suspect: string[]
+  /** Those that are on for the current game. */
+  probe: string[]
+  /** The file names as they are now. */
+  ids: Record<string, string>
+  labels: Record<string, string>
+  /** The candidates that each can't run without. */
+  requires: Record<string, string[]>
+  round: number
+  maxRounds: number
+  awaiting: boolean
+  /** What the player has said of the game that still runs. */
+  answer: boolean | null
+  culprit: string | null
+  history: BisectRound[]
+  appliedAt?: number
+  lastApply?: ApplyResult
+}
+
+interface ApplyResult {
+  enabled: string[]
+  disabled: string[]
+  failed: { name: string; reason: string }[]
+}
+
+interface BisectFile {
+  version: 1
+  run: BisectRun | null
+}
+
+const NOTES = {
+  'not-mods':
+    'The game crashes without your mods as well, so none of them is the reason. They are all on again.',
+  combination:
+    'No mod makes the game crash by itself. Two of them may not get along, or it only happens now and then. They are all on again.',
+  cancelled: 'The search was cancelled. All mods are on again.',
+}
+const ANSWERED = 'Your answer is noted. Close the game to go on.'
+
+const log = logger.scope('bisect')
+const listeners = new Listeners<BisectEvent>('bisect')
+let store: JsonStore<BisectFile> | undefined
+
+export const on = listeners.add
+
+export function init(): JsonStore<BisectFile> {
+  store = new JsonStore<BisectFile>({
+    file: paths.files.modBisect,
+    defaults: { version: 1, run: null },
+    debounceMs: 400,
+    onCorrupt: backup => log.warn(`The search for a broken mod could not be read and lies in ${backup}`),
+  })
+  store.load()
+  const run = activeRun()
+  if (run) log.info(`The search for a broken mod in ${run.instanceName} goes on with round ${run.round}`)
+  return store
+}
+
+/** The most games that a search among so many mods takes. */
+export function estimateRounds(count: number): number {
+  return 2 + halvings(Math.max(2, count))
+}
+
+export function status(): BisectStatus | null {
+  const run = storedRun()
+  if (!run) return null
+  const refs = (files: readonly string[]): BisectModRef[] =>
+    files.map(file => ({ file, label: labelOf(run, file) }))
+  const { instanceId, startedAt, phase, outcome, note, awaiting, round, maxRounds, culprit, history } = run
+  return {
+    instanceId,
+    startedAt,
+    phase,
+    outcome,
+    note,
+    active: phase !== 'done',
+    awaiting,
+    round,
+    maxRounds,
+    roundsLeft: roundsLeftOf(run),
+    culprit: culprit === null ? null : { file: culprit, label: labelOf(run, culprit) },
+    candidates: refs(run.candidates),
+    suspect: refs(run.suspect),
+    tested: refs(run.probe),
+    history,
+  }
+}
+
+/** Whether the next game of this instance counts for a search. */
+export function owns(instanceId: string): boolean {
+  return busy(instanceId) && activeRun()?.awaiting === true
+}
+
+/** Whether a search switches the mods of this instance. */
+export function busy(instanceId: string): boolean {
+  return activeRun()?.instanceId === instanceId
+}
+
+export async function start(instanceId: string): Promise<BisectStatus | null> {
+  const instance = instances.get(instanceId)
+  if (!instance) throw new Error('This instance no longer exists.')
+  refuseSecond(instanceId)
+  const { mods: listed } = await mods.list(instanceId)
+  // Another start may have been quicker.
+  refuseSecond(instanceId)
+  if (instances.isPlaying(instanceId)) throw new Error('Close the game first, then start the search.')
+  // Most other mods need it, and the launcher looks after it.
+  const found = listed.filter(({ enabled, fileName }) => enabled && fileName !== instance.loader?.apiFile)
+  if (found.length < 2) throw new Error('The search needs at least two mods that are switched on.')
+
+  const requires = requirementsOf(found)
+  const candidates = neededFirst(
+    found.map(({ fileName }) => fileName),
+    requires,
+  )
+  const run: BisectRun = {
+    instanceId,
+    instanceName: instance.name,
+    startedAt: Date.now(),
+    phase: 'bare',
+    outcome: null,
+    note: null,
+    candidates,
+    suspect: candidates,
+    probe: [],
+    ids: Object.fromEntries(candidates.map(name => [name, name])),
+    labels: Object.fromEntries(found.map(({ fileName, displayName }) => [fileName, displayName || fileName])),
+    requires: Object.fromEntries(requires),
+    round: 1,
+    maxRounds: estimateRounds(candidates.length),
+    awaiting: false,
+    answer: null,
+    culprit: null,
+    history: [],
+  }
+  // On disk before the first mod is switched off: nothing else knows which ones were on.
+  keep(run)
+  store?.flush()
+  const applied = applyProbe(run)
+  const [failure] = applied.lastApply.failed
+  if (failure) {
+    applyProbe({ ...applied, probe: candidates })
+    keep(null)
+    listeners.tell({ type: 'failed' })
+    throw new Error(`${labelOf(run, failure.name)}: ${failure.reason}`)
+  }
+  log.info(`Looking for a broken mod among ${candidates.length} in ${instanceId}`)
+  return goOn(applied)
+}
+
+/**
+ * The result of the game just played; undefined when nobody saw how it ended. What the player says while it still
+ * runs waits for its end.
+ */
+export function report(crashed?: boolean): BisectStatus | null {
+  const run = activeRun()
+  if (!run) throw new Error('No search for a broken mod is under way.')
+  if (!run.awaiting) throw new Error('The search is not waiting for a result.')
+  const result = run.answer ?? crashed
+  if (result === undefined) return status()
+  if (instances.isPlaying(run.instanceId)) {
+    return tellStep({ ...run, answer: crashed ?? result, note: ANSWERED })
+  }
+
+  const { round, phase, probe, suspect } = run
+  const history = [...run.history, { round, phase, tested: probe, enabled: probe.length, crashed: result }]
+  const next: BisectRun = { ...run, awaiting: false, answer: null, history }
+  if (phase === 'bare') {
+    return result ? finish(next, 'not-mods', NOTES['not-mods']) : nextRound({ ...next, phase: 'bisect' })
+  }
+  if (phase === 'confirm') {
+    const [culprit] = suspect
+    if (!result || culprit === undefined) return finish(next, 'combination', NOTES.combination)
+    return finish({ ...next, culprit }, 'culprit', culpritNote(next, culprit))
+  }
+  return nextRound({ ...next, suspect: suspect.filter(name => probe.includes(name) === result) })
+}
+
+/** Switches every mod back on. Null when there was nothing to cancel. */
+export function cancel(): BisectStatus | null {
+  const run = activeRun()
+  return run && finish({ ...run, culprit: null }, 'cancelled', NOTES.cancelled)
+}
+
+/** Forgets a finished search. */
+export function clear(): null {
+  if (activeRun()) throw new Error('The search is still under way. Cancel it first.')
+  keep(null)
+  listeners.tell({ type: 'cleared' })
+  return null
+}
+
+function refuseSecond(instanceId: string): void {
+  const run = activeRun()
+  if (!run) return
+  throw new Error(
+    run.instanceId === instanceId
+      ? 'A search is already under way here.'
+      : `A search is already under way in ${run.instanceName}. Finish or cancel it first.`,
+  )
+}
+
+/**
+ * Half of the suspects, with all that they need. Since everything comes after what it needs, a first half needs
+ * no suspect of the second one, and each game halves them exactly.
+ */
+function nextRound(run: BisectRun): BisectStatus | null {
+  const { suspect } = run
+  const half = withNeeded(run, suspect.slice(0, Math.floor(suspect.length / 2)))
+  // Mods that need one another can't be told apart: the first stands for all of them.
+  const isOne = suspect.length <= 1 || suspect.every(name => half.includes(name))
+  const suspects = isOne ? suspect.slice(0, 1) : suspect
+  const applied = applyProbe({
+    ...run,
+    phase: isOne ? 'confirm' : 'bisect',
+    suspect: suspects,
+    probe: isOne ? withNeeded(run, suspects) : half,
+    round: run.round + 1,
+  })
+  const [failure] = applied.lastApply.failed
+  if (!failure) return goOn(applied)
+  const note = `${labelOf(run, failure.name)} could not be switched (${failure.reason}). The search has ended, and the other mods are on again.`
+  return finish(applied, 'error', note)
+}
+
+function goOn(run: BisectRun): BisectStatus | null {
+  return tellStep({ ...run, awaiting: true, note: roundNote(run) })
+}
+
+function tellStep(run: BisectRun): BisectStatus | null {
+  keep(run)
+  const now = status()
+  if (now) listeners.tell({ type: 'step', run: now })
+  return now
+}
+
+function finish(run: BisectRun, outcome: BisectOutcome, note: string): BisectStatus | null {
+  const { candidates, culprit } = run
+  const off = culprit === null ? [] : needing(run, culprit)
+  const probe = candidates.filter(name => !off.includes(name))
+  keep({ ...applyProbe({ ...run, phase: 'done', outcome, note, probe }), awaiting: false, answer: null })
+  log.info(`The search for a broken mod has ended: ${outcome}`)
+  const now = status()
+  if (now) listeners.tell({ type: 'ended', outcome, run: now })
+  return now
+}
+
+/** Switches each candidate as the run wants it; also those that the player has switched meanwhile. */
+function applyProbe(run: BisectRun): BisectRun & { lastApply: ApplyResult } {
+  const { instanceId, candidates, probe } = run
+  const ids = { ...run.ids }
+  const lastApply: ApplyResult = { enabled: [], disabled: [], failed: [] }
+  const wanted = new Set(probe)
+  for (const name of candidates) {
+    const enabled = wanted.has(name)
+    try {
+      const { id, changed } = mods.setEnabled(instanceId, ids[name] ?? name, enabled)
+      ids[name] = id
+      if (changed) lastApply[enabled ? 'enabled' : 'disabled'].push(name)
+    } catch (error) {
+      lastApply.failed.push({ name, reason: messageOf(error) })
+    }
+  }
+  return { ...run, ids, appliedAt: Date.now(), lastApply }
+}
+
+/** The candidates that each of them can't run without. */
+function requirementsOf(found: readonly ListedMod[]): Map<string, string[]> {
+  const providers = new Map<string, string[]>()
+  for (const { fileName, modId, provides = [] } of found) {
+    for (const id of [modId, ...provides]) {
+      if (id) providers.set(id, [...(providers.get(id) ?? []), fileName])
+    }
+  }
+  return new Map(
+    found.map(({ fileName, requires = [] }) => {
+      const needed = requires.flatMap(id => providers.get(id) ?? []).filter(name => name !== fileName)
+      return [fileName, [...new Set(needed)]]
+    }),
+  )
+}
+
+/** In the given order, except that each comes after those it needs. */
+function neededFirst(names: readonly string[], requires: ReadonlyMap<string, string[]>): string[] {
+  const ordered = new Set<string>()
+  const visited = new Set<string>()
+  const visit = (name: string) => {
+    if (visited.has(name)) return
+    visited.add(name)
+    requires.get(name)?.forEach(visit)
+    ordered.add(name)
+  }
+  names.forEach(visit)
+  return [...ordered]
+}
+
+/** With all that they need, in the order of the candidates. */
+function withNeeded({ candidates, requires }: BisectRun, names: readonly string[]): string[] {
+  const all = new Set(names)
+  // A set also visits what is added on the way.
+  for (const name of all) for (const needed of requires[name] ?? []) all.add(needed)
+  return candidates.filter(name => all.has(name))
+}
+
+/** A mod with all that can't run without it. */
+function needing(run: BisectRun, culprit: string): string[] {
+  return run.candidates.filter(name => withNeeded(run, [name]).includes(culprit))
+}
+
+function roundsLeftOf({ phase, maxRounds, suspect }: BisectRun): number {
+  if (phase === 'done') return 0
+  if (phase === 'bare') return maxRounds
+  return phase === 'confirm' ? 1 : halvings(suspect.length) + 1
+}
+
+/** How often a number of mods can be halved until one is left. */
+function halvings(count: number): number {
+  return Math.ceil(Math.log2(Math.max(1, count)))
+}
+
+function roundNote(run: BisectRun): string {
+  const { phase, probe, suspect } = run
+  if (phase === 'bare') {
+    return 'All mods are off. Start the game and do what made it crash, to see whether it runs without them.'
+  }
+  if (phase === 'confirm') {
+    const [last = ''] = suspect
+    return `Only ${labelOf(run, last)} is left. Start the game once more to be sure.`
+  }
+  const heldBack = suspect.filter(name => !probe.includes(name)).length
+  return `${probe.length} on, ${suspect.length} suspects, ${heldBack} held back. Start the game and do what made it crash.`
+}
+
+function culpritNote(run: BisectRun, culprit: string): string {
+  const others = needing(run, culprit).filter(name => name !== culprit)
+  const names = others.map(name => labelOf(run, name)).join(', ')
+  const rest = names ? ` ${names} can't run without it and stays off, too.` : ''
+  return `${labelOf(run, culprit)} makes the game crash and stays off.${rest} All other mods are on again.`
+}
+
+function labelOf({ labels }: BisectRun, name: string): string {
+  return labels[name] ?? name
+}
+
+function activeRun(): BisectRun | null {
+  const run = storedRun()
+  return run?.phase === 'done' ? null : run
+}
+
+function storedRun(): BisectRun | null {
+  return store?.data.run ?? null
+}
+
+/** Replaced whole: names of an earlier run must not stay behind. */
+function keep(run: BisectRun | null): void {
+  if (!store) throw new Error('The search for a broken mod is not ready yet.')
+  store.replace({ run })
+}
