@@ -123,8 +123,8 @@ function tellOfMods(event: ModEvent): void {
     })
     return
   }
-  // Each of its rounds switches mods.
-  if (modBisect.owns(event.instanceId)) return
+  // Each round of a search switches mods, and so does its end.
+  if (modBisect.owns(event.instanceId) || modBisect.hasJustSwitched(event.instanceId)) return
   send('event:toast', {
     silent: true,
     title: 'Mods folder changed',

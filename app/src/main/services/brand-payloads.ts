@@ -13,14 +13,13 @@ import type {
   ResolvedRelease,
   ServerModRelease,
 } from '../../shared/records/server-mods.js'
-import { MOD_IDS, managedLabel } from '../../shared/server-mod-names.js'
+import { MOD_IDS, managedLabel, servesVersion } from '../../shared/server-mod-names.js'
 import { messageOf } from '../util/errors.js'
 import { hashFile } from '../util/hash.js'
 import { downloadFile, requestJson } from '../util/http.js'
 import { fieldsOf, listOf, memberOf, numberOf, textOf, withoutGaps } from '../util/json.js'
 import { Listeners } from '../util/listeners.js'
 import { logger } from '../util/logger.js'
-import { servesVersion } from './brand-mods/packaged.js'
 import { JsonStore } from './json-store.js'
 import { paths } from './paths.js'
 import { serviceAddress } from './telemetry/service-address.js'

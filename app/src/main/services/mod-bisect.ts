@@ -35,8 +35,8 @@ interface BisectRun {
   /** The file names as they are now. */
   ids: Record<string, string>
   labels: Record<string, string>
-  /** The candidates that each can't run without. */
-  requires: Record<string, string[]>
+  /** All other candidates that each can't run without. */
+  needs: Record<string, string[]>
   round: number
   maxRounds: number
   awaiting: boolean
@@ -54,6 +54,8 @@ interface ApplyResult {
   failed: { name: string; reason: string }[]
 }
 
+type AppliedRun = BisectRun & { lastApply: ApplyResult }
+
 interface BisectFile {
   version: 1
   run: BisectRun | null
@@ -66,6 +68,8 @@ const NOTES = {
     'No mod makes the game crash by itself. Two of them may not get along, or it only happens now and then. They are all on again.',
   cancelled: 'The search was cancelled. All mods are on again.',
 }
+/** Until the last change of a mods folder has been noticed, also on a busy computer. */
+const NOTICED_MS = 5000
 const ANSWERED = 'Your answer is noted. Close the game to go on.'
 
 const log = logger.scope('bisect')
@@ -83,7 +87,10 @@ export function init(): JsonStore<BisectFile> {
   })
   store.load()
   const run = activeRun()
-  if (run) log.info(`The search for a broken mod in ${run.instanceName} goes on with round ${run.round}`)
+  if (!run) return store
+  log.info(`The search for a broken mod in ${run.instanceName} goes on with round ${run.round}`)
+  // The last launcher ended while it switched the mods.
+  if (!run.awaiting) playRound(run)
   return store
 }
 
@@ -127,6 +134,12 @@ export function busy(instanceId: string): boolean {
   return activeRun()?.instanceId === instanceId
 }
 
+/** Whether changes in the mods folder of this instance can come from a search. */
+export function hasJustSwitched(instanceId: string): boolean {
+  const run = storedRun()
+  return run?.instanceId === instanceId && Date.now() - (run.appliedAt ?? 0) < NOTICED_MS
+}
+
 export async function start(instanceId: string): Promise<BisectStatus | null> {
   const instance = instances.get(instanceId)
   if (!instance) throw new Error('This instance no longer exists.')
@@ -139,11 +152,10 @@ export async function start(instanceId: string): Promise<BisectStatus | null> {
   const found = listed.filter(({ enabled, fileName }) => enabled && fileName !== instance.loader?.apiFile)
   if (found.length < 2) throw new Error('The search needs at least two mods that are switched on.')
 
-  const requires = requirementsOf(found)
-  const candidates = neededFirst(
-    found.map(({ fileName }) => fileName),
-    requires,
-  )
+  const needs = needsOf(found)
+  // Whatever needs a mod needs all that this one needs, too, and so comes later.
+  const count = (name: string) => needs.get(name)?.length ?? 0
+  const candidates = found.map(({ fileName }) => fileName).sort((one, other) => count(one) - count(other))
   const run: BisectRun = {
     instanceId,
     instanceName: instance.name,
@@ -156,7 +168,7 @@ export async function start(instanceId: string): Promise<BisectStatus | null> {
     probe: [],
     ids: Object.fromEntries(candidates.map(name => [name, name])),
     labels: Object.fromEntries(found.map(({ fileName, displayName }) => [fileName, displayName || fileName])),
-    requires: Object.fromEntries(requires),
+    needs: Object.fromEntries(needs),
     round: 1,
     maxRounds: estimateRounds(candidates.length),
     awaiting: false,
@@ -164,10 +176,7 @@ export async function start(instanceId: string): Promise<BisectStatus | null> {
     culprit: null,
     history: [],
   }
-  // On disk before the first mod is switched off: nothing else knows which ones were on.
-  keep(run)
-  store?.flush()
-  const applied = applyProbe(run)
+  const applied = switchMods(run)
   const [failure] = applied.lastApply.failed
   if (failure) {
     applyProbe({ ...applied, probe: candidates })
@@ -197,7 +206,8 @@ export function report(crashed?: boolean): BisectStatus | null {
   const history = [...run.history, { round, phase, tested: probe, enabled: probe.length, crashed: result }]
   const next: BisectRun = { ...run, awaiting: false, answer: null, history }
   if (phase === 'bare') {
-    return result ? finish(next, 'not-mods', NOTES['not-mods']) : nextRound({ ...next, phase: 'bisect' })
+    if (result) return finish(next, 'not-mods', NOTES['not-mods'])
+    return nextRound({ ...next, suspect: suspect.filter(name => !hasTwinBefore(run, name)) })
   }
   if (phase === 'confirm') {
     const [culprit] = suspect
@@ -210,7 +220,10 @@ export function report(crashed?: boolean): BisectStatus | null {
 /** Switches every mod back on. Null when there was nothing to cancel. */
 export function cancel(): BisectStatus | null {
   const run = activeRun()
-  return run && finish({ ...run, culprit: null }, 'cancelled', NOTES.cancelled)
+  if (!run) return null
+  // Some systems don't let go of the mods of a running game.
+  if (instances.isPlaying(run.instanceId)) throw new Error('Close the game first, then cancel the search.')
+  return finish({ ...run, culprit: null }, 'cancelled', NOTES.cancelled)
 }
 
 /** Forgets a finished search. */
@@ -236,22 +249,29 @@ function refuseSecond(instanceId: string): void {
  * no suspect of the second one, and each game halves them exactly.
  */
 function nextRound(run: BisectRun): BisectStatus | null {
-  const { suspect } = run
-  const half = withNeeded(run, suspect.slice(0, Math.floor(suspect.length / 2)))
-  // Mods that need one another can't be told apart: the first stands for all of them.
-  const isOne = suspect.length <= 1 || suspect.every(name => half.includes(name))
-  const suspects = isOne ? suspect.slice(0, 1) : suspect
-  const applied = applyProbe({
+  const { suspect, round } = run
+  const tested = suspect.slice(0, Math.max(1, Math.floor(suspect.length / 2)))
+  return playRound({
     ...run,
-    phase: isOne ? 'confirm' : 'bisect',
-    suspect: suspects,
-    probe: isOne ? withNeeded(run, suspects) : half,
-    round: run.round + 1,
+    phase: suspect.length === 1 ? 'confirm' : 'bisect',
+    probe: withNeeded(run, tested),
+    round: round + 1,
   })
+}
+
+function playRound(run: BisectRun): BisectStatus | null {
+  const applied = switchMods(run)
   const [failure] = applied.lastApply.failed
   if (!failure) return goOn(applied)
-  const note = `${labelOf(run, failure.name)} could not be switched (${failure.reason}). The search has ended, and the other mods are on again.`
+  const note = `${labelOf(run, failure.name)} could not be switched: ${failure.reason} The search has ended, and the other mods are on again.`
   return finish(applied, 'error', note)
+}
+
+/** On disk before the first mod is switched: nothing else knows which ones were on. */
+function switchMods(run: BisectRun): AppliedRun {
+  keep(run)
+  store?.flush()
+  return applyProbe(run)
 }
 
 function goOn(run: BisectRun): BisectStatus | null {
@@ -269,15 +289,26 @@ function finish(run: BisectRun, outcome: BisectOutcome, note: string): BisectSta
   const { candidates, culprit } = run
   const off = culprit === null ? [] : needing(run, culprit)
   const probe = candidates.filter(name => !off.includes(name))
-  keep({ ...applyProbe({ ...run, phase: 'done', outcome, note, probe }), awaiting: false, answer: null })
+  const applied = applyProbe({ ...run, phase: 'done', outcome, probe })
+  const rest = leftoverNote(run, applied)
+  keep({ ...applied, note: note + rest, awaiting: false, answer: null })
   log.info(`The search for a broken mod has ended: ${outcome}`)
   const now = status()
   if (now) listeners.tell({ type: 'ended', outcome, run: now })
   return now
 }
 
+/** What the player has to switch by hand. */
+function leftoverNote(before: BisectRun, { lastApply }: AppliedRun): string {
+  // Named already: it has ended the search.
+  const known = before.lastApply?.failed[0]?.name
+  const left = lastApply.failed.filter(({ name }) => name !== known)
+  const names = left.map(({ name }) => labelOf(before, name)).join(', ')
+  return left[0] ? ` But not ${names}: ${left[0].reason}` : ''
+}
+
 /** Switches each candidate as the run wants it; also those that the player has switched meanwhile. */
-function applyProbe(run: BisectRun): BisectRun & { lastApply: ApplyResult } {
+function applyProbe(run: BisectRun): AppliedRun {
   const { instanceId, candidates, probe } = run
   const ids = { ...run.ids }
   const lastApply: ApplyResult = { enabled: [], disabled: [], failed: [] }
@@ -295,47 +326,43 @@ function applyProbe(run: BisectRun): BisectRun & { lastApply: ApplyResult } {
   return { ...run, ids, appliedAt: Date.now(), lastApply }
 }
 
-/** The candidates that each of them can't run without. */
-function requirementsOf(found: readonly ListedMod[]): Map<string, string[]> {
+/** All others that each mod can't run without, those that these need included. */
+function needsOf(found: readonly ListedMod[]): Map<string, string[]> {
   const providers = new Map<string, string[]>()
   for (const { fileName, modId, provides = [] } of found) {
     for (const id of [modId, ...provides]) {
       if (id) providers.set(id, [...(providers.get(id) ?? []), fileName])
     }
   }
+  const required = new Map(
+    found.map(({ fileName, requires = [] }) => [fileName, requires.flatMap(id => providers.get(id) ?? [])]),
+  )
   return new Map(
-    found.map(({ fileName, requires = [] }) => {
-      const needed = requires.flatMap(id => providers.get(id) ?? []).filter(name => name !== fileName)
-      return [fileName, [...new Set(needed)]]
+    found.map(({ fileName }) => {
+      const all = new Set([fileName])
+      // A set also visits what is added on the way.
+      for (const name of all) for (const needed of required.get(name) ?? []) all.add(needed)
+      all.delete(fileName)
+      return [fileName, [...all]]
     }),
   )
 }
 
-/** In the given order, except that each comes after those it needs. */
-function neededFirst(names: readonly string[], requires: ReadonlyMap<string, string[]>): string[] {
-  const ordered = new Set<string>()
-  const visited = new Set<string>()
-  const visit = (name: string) => {
-    if (visited.has(name)) return
-    visited.add(name)
-    requires.get(name)?.forEach(visit)
-    ordered.add(name)
-  }
-  names.forEach(visit)
-  return [...ordered]
-}
-
 /** With all that they need, in the order of the candidates. */
-function withNeeded({ candidates, requires }: BisectRun, names: readonly string[]): string[] {
-  const all = new Set(names)
-  // A set also visits what is added on the way.
-  for (const name of all) for (const needed of requires[name] ?? []) all.add(needed)
+function withNeeded({ candidates, needs }: BisectRun, names: readonly string[]): string[] {
+  const all = new Set(names.flatMap(name => [name, ...(needs[name] ?? [])]))
   return candidates.filter(name => all.has(name))
 }
 
 /** A mod with all that can't run without it. */
-function needing(run: BisectRun, culprit: string): string[] {
-  return run.candidates.filter(name => withNeeded(run, [name]).includes(culprit))
+function needing({ candidates, needs }: BisectRun, culprit: string): string[] {
+  return candidates.filter(name => name === culprit || needs[name]?.includes(culprit))
+}
+
+/** Mods that need one another can't be told apart: the first stands for all of them. */
+function hasTwinBefore({ suspect, needs }: BisectRun, name: string): boolean {
+  const twins = needs[name]?.filter(other => needs[other]?.includes(name)) ?? []
+  return twins.some(twin => suspect.indexOf(twin) < suspect.indexOf(name))
 }
 
 function roundsLeftOf({ phase, maxRounds, suspect }: BisectRun): number {
@@ -378,8 +405,10 @@ function activeRun(): BisectRun | null {
   return run?.phase === 'done' ? null : run
 }
 
+/** A search ends with its instance. */
 function storedRun(): BisectRun | null {
-  return store?.data.run ?? null
+  const run = store?.data.run
+  return run && instances.get(run.instanceId) ? run : null
 }
 
 /** Replaced whole: names of an earlier run must not stay behind. */

@@ -7,7 +7,7 @@ const FAILURE =
 const NEAR = 4000
 const SHORTEST = 8
 /** As in `\t- pelto-brand 1.0.0` at the start, and in `\t\tpelto-brand: Pelto Brand 1.0.0` of a crash report. */
-const LISTED = { before: /^[\s|\\-]*$/, after: /^(?:: | \d)/ }
+const LISTED = { before: /^\s[\s|\\-]*$/, after: /^(?:: | \d)/ }
 const LINE_START = 80
 
 /**

@@ -2,6 +2,7 @@
 import { readdirSync, readFileSync, statSync } from 'node:fs'
 import { join } from 'node:path'
 import { application } from '../../../platform/index.js'
+import { ANY_VERSION } from '../../../shared/server-mod-names.js'
 import { fieldsOf, listOf, parseJson, textOf } from '../../util/json.js'
 
 /** A jar that can be put into a mods folder. */
@@ -13,8 +14,6 @@ export interface ServerModJar {
   mc: readonly string[] | null
 }
 
-const ANY_VERSION = ['*', 'any']
-
 /** Read afresh each time: these are a few dozen files. */
 export function payload(): ServerModJar[] {
   const folder = packagedDir()
@@ -23,15 +22,6 @@ export function payload(): ServerModJar[] {
     .filter(name => /\.jar$/i.test(name))
     .map(name => ({ name, file: join(folder, name), mc: versions.get(name) ?? null }))
     .filter(({ file }) => statSync(file, { throwIfNoEntry: false })?.isFile())
-}
-
-/** `1.21` doesn't serve 1.21.1: a mod is made for exactly the versions that it names. */
-export function servesVersion(
-  mc: readonly string[] | null | undefined,
-  gameVersion?: string | null,
-): boolean {
-  if (!mc) return false
-  return mc.some(version => ANY_VERSION.includes(version) || version === gameVersion)
 }
 
 /** The game versions that the packaged jars serve. */

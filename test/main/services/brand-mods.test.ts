@@ -1,0 +1,175 @@
+import assert from 'node:assert/strict'
+import { createHash } from 'node:crypto'
+import { mkdirSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { basename, join } from 'node:path'
+import { after, beforeEach, test } from 'node:test'
+import { fileURLToPath } from 'node:url'
+import * as serverMods from '#app/main/services/brand-mods/index.js'
+import * as brandPayloads from '#app/main/services/brand-payloads.js'
+import * as instances from '#app/main/services/instances.js'
+import { paths } from '#app/main/services/paths.js'
+import type { LoaderRecord } from '#app/shared/records/loader.js'
+import type { BrandModsEvent, ReleaseEvent } from '#app/shared/records/server-mods.js'
+import { startWorld } from '../../world/file-server.js'
+import { bodyOf, type PublishedMod, playReleases, RELEASES } from '../../world/release-channel.js'
+import { startLibrary } from './mods/mods-folder.js'
+
+const ASSETS = fileURLToPath(new URL('../../../../app/assets/mods', import.meta.url))
+const BRAND = 'pelto-brand-1.0.0+mc1.21.4.jar'
+const QUESTS = 'pelto-quests-1.0.0+mc1.21.4.jar'
+
+const { root, emptyInstance } = startLibrary()
+const world = await startWorld()
+const events: (BrandModsEvent | ReleaseEvent)[] = []
+process.env.PELTO_ROUTES = await world.writeRoutes(root, [RELEASES])
+serverMods.on(event => events.push(event))
+brandPayloads.on(event => events.push(event))
+after(() => world.close())
+beforeEach(() => {
+  rmSync(paths.files.brandMods, { force: true })
+  rmSync(paths.files.brandPayloads, { force: true })
+  rmSync(paths.cache, { recursive: true, force: true })
+  serverMods.init()
+  brandPayloads.init()
+  world.route(`${RELEASES}/*`, { status: 404 })
+  world.route(`${RELEASES}/v1/server-mods`, { status: 404 })
+  events.length = 0
+})
+
+/** On Fabric with its API in place, as after the first steps of a launch. */
+function fabricInstance(gameVersion: string): { id: string; dir: string } {
+  const { id, dir } = emptyInstance()
+  const apiFile = 'fabric-api-1.jar'
+  const loader: LoaderRecord = {
+    type: 'fabric',
+    version: '1',
+    profile: 'p',
+    gameVersion,
+    apiFile,
+    apiGameVersion: gameVersion,
+    at: 0,
+  }
+  instances.update(id, { version: gameVersion, loader })
+  mkdirSync(dir, { recursive: true })
+  writeFileSync(join(dir, apiFile), '')
+  return { id, dir }
+}
+
+function named(type: string): (BrandModsEvent | ReleaseEvent)[] {
+  return events.filter(event => event.type === type)
+}
+
+test('the packaged mods are those of the index, for each game version one of each', () => {
+  const { jars } = JSON.parse(readFileSync(join(ASSETS, 'index.json'), 'utf8'))
+  assert.equal(jars.length, 40)
+  for (const { file, sha1, size, modId, mc } of jars) {
+    const body = readFileSync(join(ASSETS, file))
+    assert.deepEqual([createHash('sha1').update(body).digest('hex'), body.length], [sha1, size], file)
+    assert.equal(file, `${modId}-1.0.0+mc${mc}.jar`)
+  }
+  assert.deepEqual(readdirSync(ASSETS).length, 41)
+  assert.equal(serverMods.packagedVersions().length, 20)
+})
+
+test("an instance gets the mods of its game version, and the player's own mods are never touched", async () => {
+  const { id, dir } = fabricInstance('1.21.4')
+  writeFileSync(join(dir, 'pelto-maps.jar'), 'my own')
+  writeFileSync(join(dir, 'pelto-brand-0.9.jar'), 'old')
+  writeFileSync(join(dir, `${BRAND}.disabled`), 'switched off by hand')
+  writeFileSync(join(dir, QUESTS), 'cut off')
+  const result = await serverMods.sync(id)
+  assert.deepEqual([result.installed, result.refreshed, result.removed], [[BRAND], [QUESTS], 2])
+  const there = ['fabric-api-1.jar', BRAND, 'pelto-maps.jar', QUESTS]
+  assert.deepEqual(readdirSync(dir).sort(), there.sort())
+  assert.deepEqual(readFileSync(join(dir, QUESTS)), readFileSync(join(ASSETS, QUESTS)))
+  const kept = readdirSync(join(paths.backups, 'mods', 'server-mods')).map(name => name.split('.jar')[0])
+  assert.deepEqual(kept.sort(), ['pelto-brand-0.9', 'pelto-brand-1.0.0+mc1.21.4'])
+  assert.deepEqual((await serverMods.sync(id)).installed, [])
+
+  serverMods.disable('It crashed.')
+  serverMods.init()
+  assert.equal((await serverMods.sync(id)).removed, 2)
+  assert.deepEqual(readdirSync(dir), ['fabric-api-1.jar', 'pelto-maps.jar'])
+  serverMods.enable()
+  assert.equal((await serverMods.sync(id)).installed?.length, 2)
+  instances.update(id, { version: '1.8.9', loader: null })
+  assert.equal((await serverMods.sync(id)).reason, 'There are no server mods for Minecraft 1.8.9.')
+  assert.deepEqual(readdirSync(dir), ['fabric-api-1.jar', 'pelto-maps.jar'])
+})
+
+test("a mods folder that can't be written keeps nobody from playing", async () => {
+  const { id, dir } = emptyInstance()
+  instances.update(id, { version: '1.21.4' })
+  rmSync(dir, { recursive: true, force: true })
+  writeFileSync(dir, 'a file in the way')
+  assert.ok((await serverMods.sync(id)).skipped)
+  serverMods.disable()
+  assert.equal((await serverMods.sync(id)).removed, 0)
+})
+
+test('a published build replaces the packaged one where it fits, and only when it is whole', async () => {
+  const quests: PublishedMod = { modId: 'pelto-quests', id: 'q2', mcVersions: ['1.21.4'] }
+  const older: PublishedMod = { modId: 'pelto-quests', id: 'q1', mcVersions: ['1.21.4'] }
+  const wrong: PublishedMod = { modId: 'pelto-brand', id: 'b2', mcVersions: ['*'], sha256: 'a'.repeat(64) }
+  playReleases(world, [quests, older, wrong])
+  const { id, dir } = fabricInstance('1.21.4')
+  const other = fabricInstance('1.21.5')
+  const [synced] = await Promise.all([serverMods.sync(id), serverMods.sync(other.id)])
+  assert.deepEqual(synced.installed, ['pelto-quests-q2.jar', BRAND])
+  assert.deepEqual(readFileSync(join(dir, 'pelto-quests-q2.jar')), bodyOf(quests))
+  assert.deepEqual(
+    readdirSync(other.dir).filter(name => name.startsWith('pelto-')),
+    ['pelto-brand-1.0.0+mc1.21.5.jar', 'pelto-quests-1.0.0+mc1.21.5.jar'],
+  )
+  assert.equal(named('release-delivered').length, 1)
+
+  brandPayloads.pin('pelto-quests', 'q1')
+  assert.throws(() => brandPayloads.pin('pelto-quests', 'q9'), /no longer offered/)
+  await serverMods.sync(id)
+  assert.ok(readdirSync(dir).includes('pelto-quests-q1.jar'))
+  assert.ok(!readdirSync(dir).includes('pelto-quests-q2.jar'))
+
+  // The service is away, also for a new launcher; what it published last stays.
+  world.route(`${RELEASES}/v1/server-mods`, { status: 500 })
+  world.route(`${RELEASES}/files/*`, { status: 500 })
+  brandPayloads.init()
+  rmSync(join(dir, 'pelto-quests-q1.jar'))
+  assert.deepEqual((await serverMods.sync(id)).installed, ['pelto-quests-q1.jar'])
+  brandPayloads.pin('pelto-quests', null)
+  assert.deepEqual(brandPayloads.prune(), { pruned: 1 })
+  assert.deepEqual(
+    readdirSync(join(paths.cache, 'server-mods')).map(name => basename(name)),
+    ['q2-pelto-quests-q2.jar'],
+  )
+})
+
+const MIXIN = 'Mixin apply failed'
+const BLAMED: [why: string, text: string, blamed: string | null][] = [
+  ['its mixin fails', `${MIXIN} pelto-quests.mixins.json:Hud -> net.minecraft.Gui`, 'pelto-quests'],
+  ['its class fails', `at pelto.brand.Hook\n${MIXIN.toLowerCase()}`, 'pelto-brand'],
+  ['it is named far from the failure', `pelto-quests${'.'.repeat(3988)}${MIXIN}`, null],
+  ['it is named just near enough', `pelto-quests${'.'.repeat(3987)}${MIXIN}`, 'pelto-quests'],
+  ['nothing has failed', 'pelto-quests is ready', null],
+  [
+    'it is only listed at the start',
+    `Loading 2 mods:\n\t- pelto-brand 1.0.0\n\t- lamps 2\n${MIXIN} lamps`,
+    null,
+  ],
+  ['it is only listed in the report', `${MIXIN} lamps\n\t\tpelto-brand: Pelto Brand 1.0.0`, null],
+]
+for (const [why, text, blamed] of BLAMED) {
+  test(`${blamed ?? 'no server mod'} is blamed for a crash when ${why}`, () => {
+    assert.equal(serverMods.blameFor(text), blamed)
+  })
+}
+
+test('an unlock reaches the game as one line, whatever its texts hold', () => {
+  const { id } = emptyInstance()
+  const file = serverMods.inboxPath(id)
+  serverMods.resetInbox(id)
+  serverMods.appendUnlock(id, { title: ' A\tB\r\nC ', detail: 'x'.repeat(200) })
+  serverMods.appendUnlock(id, { kind: 'badge', title: ' \n' })
+  assert.equal(readFileSync(file, 'utf8'), `unlock\tA B C\t${'x'.repeat(160)}\n`)
+  serverMods.resetInbox(id)
+  assert.equal(readFileSync(file, 'utf8'), '')
+})

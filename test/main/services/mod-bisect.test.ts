@@ -1,0 +1,140 @@
+import assert from 'node:assert/strict'
+import { readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { test } from 'node:test'
+import * as instances from '#app/main/services/instances.js'
+import * as modBisect from '#app/main/services/mod-bisect.js'
+import * as mods from '#app/main/services/mods/index.js'
+import { paths } from '#app/main/services/paths.js'
+import type { BisectStatus } from '#app/shared/records/bisect.js'
+import { fabricMod, startLibrary } from './mods/mods-folder.js'
+
+const { emptyInstance } = startLibrary()
+modBisect.init()
+
+function modsIn(count: number): { id: string; dir: string; requires: Map<string, string[]> } {
+  const { id, dir } = emptyInstance()
+  const name = (number: number) => `m${String(number).padStart(2, '0')}`
+  const requires = new Map<string, string[]>()
+  for (let number = 0; number < count; number += 1) {
+    const needed: number[] = []
+    // Every third mod is a library of those before it, and each library needs the next one.
+    if (number % 3 !== 2) needed.push(number + 2 - (number % 3))
+    else needed.push(number + 3)
+    // These two need one another.
+    if (number === 3) needed.push(4)
+    if (number === 4) needed.push(3)
+    const depends = needed.filter(other => other < count).map(name)
+    requires.set(name(number), depends)
+    const json = { depends: Object.fromEntries(depends.map(other => [other, '*'])) }
+    writeFileSync(join(dir, `${name(number)}.jar`), fabricMod(name(number), json))
+  }
+  return { id, dir, requires }
+}
+
+function enabledIn(dir: string): string[] {
+  return readdirSync(dir)
+    .filter(name => name.endsWith('.jar'))
+    .map(name => name.replace('.jar', ''))
+    .sort()
+}
+
+/** Plays one game for each round. A loader refuses mods whose requirements are missing, which looks like a crash. */
+function search(dir: string, requires: Map<string, string[]>, culprits: string[]): BisectStatus {
+  let rounds = 0
+  for (;;) {
+    const on = enabledIn(dir)
+    const isRefused = on.some(name => requires.get(name)?.some(other => !on.includes(other)))
+    const before = modBisect.status()
+    const status = modBisect.report(isRefused || culprits.every(name => on.includes(name)))
+    rounds += 1
+    assert(status && before)
+    assert(status.roundsLeft < before.roundsLeft, 'each game brings the search closer to its end')
+    if (status.active) continue
+    assert(rounds <= status.maxRounds, `${rounds} games of ${status.maxRounds} announced`)
+    return status
+  }
+}
+
+for (const count of [2, 3, 4, 5, 6, 7, 8, 9, 12, 16, 17, 25, 33, 40]) {
+  test(`whichever of ${count} mods breaks the game is found in the rounds announced`, async () => {
+    const { id, dir, requires } = modsIn(count)
+    const all = [...requires.keys()]
+    for (const culprit of all) {
+      await modBisect.start(id)
+      const { outcome, culprit: found } = search(dir, requires, [culprit])
+      // One of two mods that can't run without each other.
+      const expected = culprit === 'm04' ? 'm03' : culprit
+      assert.deepEqual([outcome, found?.label], ['culprit', expected])
+      const on = enabledIn(dir)
+      assert(!on.includes(expected))
+      assert(on.every(name => requires.get(name)?.every(other => on.includes(other))))
+      const names = readdirSync(dir).filter(name => name.endsWith('.disabled'))
+      for (const name of names) mods.setEnabled(id, name, true)
+      assert.deepEqual(enabledIn(dir), all)
+    }
+  })
+}
+
+test('a search that finds no single culprit leaves every mod as it was', async () => {
+  const { id, dir, requires } = modsIn(6)
+  writeFileSync(join(dir, 'off.jar.disabled'), fabricMod('off'))
+  const before = readdirSync(dir)
+  await modBisect.start(id)
+  assert.equal(search(dir, requires, ['m00', 'm03']).outcome, 'combination')
+  assert.deepEqual(readdirSync(dir), before)
+
+  await modBisect.start(id)
+  assert.deepEqual(enabledIn(dir), [])
+  assert.equal(modBisect.report(true)?.outcome, 'not-mods')
+  assert.deepEqual(readdirSync(dir), before)
+
+  await modBisect.start(id)
+  modBisect.report(false)
+  const [gone = ''] = readdirSync(dir)
+  rmSync(join(dir, gone))
+  const ended = modBisect.report(false)
+  assert.equal(ended?.outcome, 'error')
+  assert.match(ended?.note ?? '', /^m\d\d could not be switched: This mod is no longer in the mods folder/)
+  assert.deepEqual(readdirSync(dir), before.slice(1))
+})
+
+test('a launcher that ends in the middle of a round goes on with it and loses no mod', async () => {
+  const { id, dir } = modsIn(8)
+  const before = readdirSync(dir)
+  await modBisect.start(id)
+  const round = modBisect.report(false)
+  const probe = enabledIn(dir)
+  modBisect.init().flush()
+  assert.deepEqual(modBisect.status(), round)
+
+  // Ended between two of the files.
+  const file = paths.files.modBisect
+  const stored = JSON.parse(readFileSync(file, 'utf8'))
+  stored.run.awaiting = false
+  writeFileSync(file, JSON.stringify(stored))
+  mods.setEnabled(id, `${probe[0]}.jar`, false)
+  modBisect.init()
+  assert(modBisect.owns(id))
+  assert.deepEqual(enabledIn(dir), probe)
+  modBisect.cancel()
+  assert.deepEqual(readdirSync(dir), before)
+})
+
+test('mods are left alone while the game runs, and an answer given meanwhile counts at its end', async () => {
+  const { id, dir } = modsIn(4)
+  let playing = true
+  instances.protectRunning(() => playing)
+  await assert.rejects(modBisect.start(id), /Close the game first/)
+  playing = false
+  await modBisect.start(id)
+  playing = true
+  assert.throws(modBisect.cancel, /Close the game first/)
+  assert.match(modBisect.report(true)?.note ?? '', /Close the game/)
+  assert.deepEqual(enabledIn(dir), [])
+  playing = false
+  // The game ended by itself, but the player knows better.
+  assert.equal(modBisect.report(false)?.outcome, 'not-mods')
+  assert.equal(enabledIn(dir).length, 4)
+  instances.protectRunning(() => false)
+})
