@@ -1,6 +1,6 @@
 /** The road from a first start to a running game, as a player with a mouse takes it. */
 import assert from 'node:assert/strict'
-import { mkdtempSync, readFileSync, rmSync } from 'node:fs'
+import { mkdtempSync, readdirSync, readFileSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { after, afterEach, before, beforeEach, test } from 'node:test'
@@ -57,7 +57,7 @@ async function installNewest(): Promise<void> {
   await launcher.click(CONFIRM)
 }
 
-test('a new player chooses a version, plays and stops, and double clicks do no harm', async () => {
+test('a new player chooses a version, plays on Fabric with the server mods, and double clicks do no harm', async () => {
   await launcher.click(PLAY, 2)
   await installNewest()
   await reads('.toast', '26.2 is installed')
@@ -66,7 +66,12 @@ test('a new player chooses a version, plays and stops, and double clicks do no h
   await launcher.waitFor(`document.querySelector('${PLAY}').innerText.includes('Stop')`)
   const game = join(launcher.dataDir, 'instances', 'pelto-smp', 'game')
   const { game: options } = await howStarted(game)
-  assert.equal(options[options.indexOf('--version') + 1], '26.2')
+  assert.equal(options[options.indexOf('--version') + 1], 'fabric-loader-0.19.1-26.2')
+  assert.deepEqual(readdirSync(join(game, 'mods')).sort(), [
+    'fabric-api-0.140.2+26.2.jar',
+    'pelto-brand-1.0.0+mc26.2.jar',
+    'pelto-quests-1.0.0+mc26.2.jar',
+  ])
 
   await launcher.click(PLAY, 2)
   await reads('.modal', 'Stop the game?')
