@@ -38,7 +38,12 @@ beforeEach(async () => {
 })
 afterEach(() => launcher.stop())
 
-const reads = (selector: string, text: string) => launcher.reads(selector, text)
+/** Waits for a text in what is on show and not leaving. */
+const reads = (selector: string, text: string) =>
+  launcher.waitFor(
+    `[...document.querySelectorAll(${JSON.stringify(selector)})].some(node =>
+      !node.closest('[data-leaving]') && node.innerText.includes(${JSON.stringify(text)}))`,
+  )
 
 /** What the page was told about the game, in order. */
 const gameStates = () =>

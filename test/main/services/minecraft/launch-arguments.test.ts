@@ -17,7 +17,6 @@ import {
   performanceJvmPreset,
   pushGcFlags,
   setFullscreen,
-  splitArguments,
   substitute,
 } from '#app/main/services/minecraft/launch-arguments.js'
 import {
@@ -120,17 +119,6 @@ describe('the arguments of a version', () => {
       ['-a', '-b', 'my games', '-c'],
     )
     assert.deepEqual(expandArguments(null, known, context), [])
-  })
-
-  it("of the player's own may have quotes", () => {
-    const cases: [string, string[]][] = [
-      [' -Da=1   -Db=2\n', ['-Da=1', '-Db=2']],
-      [`-Dname="two words" '-Dother=a "b"'`, ['-Dname=two words', '-Dother=a "b"']],
-      [`-Downer=O'Neil -Dpath=C:\\Games\\"My World"\\x`, ["-Downer=O'Neil", '-Dpath=C:\\Games\\My World\\x']],
-      ['-Dempty=""', ['-Dempty=']],
-      ['', []],
-    ]
-    for (const [text, words] of cases) assert.deepEqual(splitArguments(text), words)
   })
 
   it('are completed, never repeated', () => {

@@ -189,12 +189,6 @@ export function expandArguments(
   })
 }
 
-/** What a player typed as arguments: blanks separate them, except between quotes. */
-export function splitArguments(text: string): string[] {
-  const words = text.match(/(?:"[^"]*"|'[^']*'|\S)+/g) ?? []
-  return words.map(word => word.replace(/"([^"]*)"|'([^']*)'/g, (_, double, single) => double ?? single))
-}
-
 /**
  * Versions before 1.18.1 log with a library that runs what other players write into the chat. The logging
  * configuration that the game maker publishes for them keeps it from doing so.

@@ -2,6 +2,7 @@
 import { totalmem } from 'node:os'
 import { LIMITS } from '../../../shared/constants.js'
 import { FAILURES } from '../../../shared/failures.js'
+import { splitArguments } from '../../../shared/java-arguments.js'
 import type { InstanceRecord } from '../../../shared/records/instances.js'
 import type { LaunchRequest, LaunchSpec, PreparedLaunch } from '../../../shared/records/launch.js'
 import type { SettingsDocument } from '../../../shared/records/settings.js'
@@ -24,7 +25,6 @@ import {
   performanceJvmPreset,
   pushGcFlags,
   setFullscreen,
-  splitArguments,
   substitute,
 } from './launch-arguments.js'
 import { partners, serverModsAreOn } from './launch-partners.js'

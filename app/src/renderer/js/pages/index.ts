@@ -2,9 +2,7 @@
 import type { PageDescriptor } from '../app/context.js'
 import { page as home } from './home.js'
 import { page as instances } from './instances.js'
-import { page as logs } from './logs.js'
 import { page as mods } from './mods.js'
-import { page as scanner } from './scanner.js'
 import { page as servers } from './servers.js'
 import { page as settings } from './settings.js'
 import { comingPage } from './soon.js'
@@ -14,7 +12,14 @@ export const PAGES: readonly PageDescriptor[] = [
   instances,
   mods,
   servers,
-  scanner,
+  comingPage({
+    id: 'scanner',
+    label: 'Scanner',
+    icon: 'shield',
+    title: 'Mod scanner',
+    keywords: 'virus malware safe check jar',
+    promise: 'Drop a mod here one day, and learn what it does before it runs.',
+  }),
   comingPage({
     id: 'logs',
     label: 'Logs',
@@ -24,15 +29,6 @@ export const PAGES: readonly PageDescriptor[] = [
     promise: 'The game’s own words will run here, and after a crash the reason.',
   }),
   settings,
-  logs,
-  comingPage({
-    id: 'settings',
-    label: 'Settings',
-    icon: 'sliders',
-    title: 'Settings',
-    keywords: 'options preferences theme memory java',
-    promise: 'Themes, memory, sounds and everything else will be yours to change here.',
-  }),
   comingPage({
     id: 'profile',
     label: 'Profile',

@@ -267,7 +267,7 @@ function flash(row: HTMLElement): void {
 /** What is built anew has the focus and the caret where the old had them. */
 function keepPlace(parent: HTMLElement, draw: () => void): void {
   const focused = document.activeElement
-  const place = [...parent.querySelectorAll(CONTROLS)].findIndex(control => control === focused)
+  const place = focused ? [...parent.querySelectorAll(CONTROLS)].indexOf(focused) : -1
   const caret = isText(focused) ? focused.selectionStart : null
   draw()
   if (place < 0) return

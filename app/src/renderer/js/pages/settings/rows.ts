@@ -35,10 +35,20 @@ export interface ToggleRowOptions extends Partial<Omit<SettingRowOptions, 'contr
   onChange?: (on: boolean) => unknown
 }
 
-export interface SliderRowOptions {
+export interface RangeRowOptions {
   min: number
   max: number
   step?: number
+  /** What an unset setting counts as. */
+  fallback?: number
+  format: (value: number) => string
+  /** Saves nothing at once when the knob is let go: the change goes with the next ones. */
+  lazy?: boolean
+  /** Hears of every movement. */
+  onInput?: (value: number) => unknown
+}
+
+export interface SliderRowOptions extends Pick<RangeRowOptions, 'min' | 'max' | 'step'> {
   unit?: string
 }
 
@@ -107,16 +117,27 @@ export function sliderRow(
   path: NumberPath,
   title: string,
   hint: string | undefined,
-  { min, max, step = 1, unit = '' }: SliderRowOptions,
+  { unit = '', ...range }: SliderRowOptions,
+): HTMLElement {
+  const format = (value: number) => `${formatNumber(value)}${unit && ` ${unit}`}`
+  return rangeRow(path, title, hint, { ...range, format })
+}
+
+/** A slider that writes its own kind of figures. The setting follows the knob and is saved when it is let go. */
+export function rangeRow(
+  path: NumberPath,
+  title: string,
+  hint: string | undefined,
+  { fallback, lazy, onInput, ...range }: RangeRowOptions,
 ): HTMLElement {
   const control = slider({
-    min,
-    max,
-    step,
-    value: settings(path) ?? min,
-    format: value => `${formatNumber(value)}${unit && ` ${unit}`}`,
-    onInput: value => void setSetting<string>(path, value),
-    onChange: value => void setSetting<string>(path, value, { immediate: true }),
+    ...range,
+    value: settings(path) ?? fallback ?? range.min,
+    onInput: value => {
+      void setSetting<string>(path, value)
+      onInput?.(value)
+    },
+    onChange: value => void (lazy || setSetting<string>(path, value, { immediate: true })),
   })
   return settingRow({ title, hint, control, stack: true })
 }

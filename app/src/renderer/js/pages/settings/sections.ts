@@ -1,16 +1,32 @@
 /** What each section of the settings page shows. */
+import { accounts } from './accounts.js'
+import { advanced } from './advanced.js'
+import { appearance } from './appearance.js'
 import { backup } from './backup.js'
 import { downloads, general, notifications, performance } from './compact.js'
+import { developer } from './developer.js'
+import { game } from './game.js'
+import { java } from './java.js'
+import { privacy } from './privacy.js'
+import { serverModsSection } from './server-mods.js'
 import { shortcuts } from './shortcuts.js'
 
 export type SectionBuilder = () => HTMLElement
 
 /** By the id of the section. Each call reads the settings afresh and builds new elements. */
 export const SECTION_BUILDERS: Readonly<Record<string, SectionBuilder>> = {
+  launcher: serverModsSection,
   general,
+  appearance,
+  minecraft: game,
+  java,
+  accounts,
   performance,
   downloads,
   notifications,
+  advanced,
+  privacy,
+  developer,
   backup,
   shortcuts,
 }

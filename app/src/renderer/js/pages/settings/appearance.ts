@@ -1,0 +1,308 @@
+import { THEMES } from '../../../../shared/defaults.js'
+import type { AccentMode, ThemeId } from '../../../../shared/records/settings.js'
+import { attempt, setSetting, setSettings, settings } from '../../app/state.js'
+import { button, dropdown, segmented, settingRow, toggle } from '../../components/widgets.js'
+import { el, formatCount, icon } from '../../core/dom.js'
+import { accentPresets } from '../../core/theme.js'
+import { pageContext, redrawSection } from './open-page.js'
+import { rangeRow, sectionPanel, toggleRow } from './rows.js'
+
+const FIRST_ACCENT = '#8cbbee'
+
+const asShare = (value: number) => `${Math.round(value * 100)}%`
+const asPixels = (value: number) => `${value} px`
+
+export function appearance(): HTMLElement {
+  return el('div', { class: 'grid' }, [
+    themePanel(),
+    accentPanel(),
+    wallpaperPanel(),
+    surfacePanel(),
+    backdropPanel(),
+    movementPanel(),
+  ])
+}
+
+// ---------------------------------------------------------------- theme, accent
+
+function themePanel(): HTMLElement {
+  const cards = THEMES.map(({ id, label, blurb, swatch: [ground, tint, light] }) =>
+    el('button', { type: 'button', class: 'theme-card', dataset: { theme: id }, onClick: () => choose(id) }, [
+      el('span', {
+        class: 'theme-card__strip',
+        style: { background: `linear-gradient(100deg, ${ground} 55%, ${tint} 55% 80%, ${light} 80%)` },
+      }),
+      el('span', { class: 'theme-card__label', text: label }),
+      icon('check', 'theme-card__tick'),
+      el('span', { class: 'theme-card__blurb', text: blurb }),
+    ]),
+  )
+  function choose(id: ThemeId): void {
+    void setSetting('appearance.theme', id, { immediate: true })
+    mark(id)
+  }
+  function mark(chosen: string | undefined): void {
+    for (const card of cards) card.setAttribute('aria-pressed', String(card.dataset.theme === chosen))
+  }
+  mark(settings('appearance.theme'))
+  const named = (kind: 'dark' | 'light') =>
+    THEMES.filter(theme => theme.kind === kind)
+      .map(({ label }) => label)
+      .join(', ')
+  const row = settingRow({
+    title: 'Theme',
+    hint: `Dark: ${named('dark')}. Light: ${named('light')}.`,
+    control: el('div', { class: 'themes', role: 'group', 'aria-label': 'Theme' }, cards),
+    stack: true,
+  })
+  // The panel’s own title says it already: the row has its words for the search.
+  row.classList.add('setting--wordless')
+  return sectionPanel('Theme', 'Dark for the evening, light for a bright room.', [row])
+}
+
+function accentPanel(): HTMLElement {
+  const stored = settings('appearance.accent', FIRST_ACCENT)
+  /** Whoever chooses here doesn’t want the picture’s colours any longer. */
+  const choose = (mode: AccentMode, colour?: string) => {
+    void setSettings([
+      ['appearance.accentMode', mode],
+      ['appearance.paletteFromWallpaper', false],
+      ...(colour ? [['appearance.accent', colour] as const] : []),
+    ])
+    redrawSection()
+  }
+  const picker = colourInput('Any other colour', stored, colour => choose('custom', colour))
+  const swatches = accentPresets().map(colour =>
+    el('button', {
+      type: 'button',
+      class: 'swatch',
+      style: { '--swatch': colour },
+      'aria-label': colour,
+      'aria-pressed': String(colour === stored),
+      onClick: () => choose('custom', colour),
+    }),
+  )
+  const source = segmented<AccentMode>({
+    value: settings('appearance.accentMode', 'theme'),
+    options: [
+      { value: 'theme', label: 'The theme' },
+      { value: 'custom', label: 'My choice' },
+    ],
+    onChange: mode => choose(mode),
+  })
+  return sectionPanel('Accent colour', 'Marks the page you are on, what is selected and what is under way.', [
+    settingRow({ title: 'Accent colour from', control: source }),
+    settingRow({
+      title: 'My accent colour',
+      hint: 'A click here switches to it.',
+      control: el('div', { class: 'swatches', role: 'group', 'aria-label': 'My accent colour' }, [
+        ...swatches,
+        picker,
+      ]),
+    }),
+  ])
+}
+
+/** The browser’s own field. The look follows while the player tries colours. */
+function colourInput(label: string, value: string, onChange: (colour: string) => void): HTMLInputElement {
+  const input: HTMLInputElement = el('input', {
+    class: 'swatch swatch--pick',
+    type: 'color',
+    value,
+    'aria-label': label,
+    dataset: { tip: label },
+    onChange: () => onChange(input.value),
+  })
+  return input
+}
+
+// ---------------------------------------------------------------- wallpaper, panels
+
+function wallpaperPanel(): HTMLElement {
+  const { api, store } = pageContext()
+  const count = Number(store.state.wallpaper?.count) || 0
+  const turns = (minutes: number) =>
+    count > 0
+      ? `A new one every ${formatCount(minutes, 'minute')}. Off leaves the ground plain.`
+      : 'There are none in the launcher’s folder.'
+  const rotation = settingRow({
+    title: 'Pictures in turn',
+    hint: turns(Number(settings('appearance.rotateMinutes', 10))),
+    control: el('div', { class: 'setting__controls' }, [
+      el('span', { class: 'wallpaper-now' }),
+      button({
+        label: 'Next one',
+        size: 'sm',
+        onClick: () => attempt(api.wallpaper.next(), { silent: true }),
+      }),
+      toggle({
+        value: settings('appearance.rotateBackground', true) === true,
+        onChange: on => void setSetting('appearance.rotateBackground', on, { immediate: true }),
+      }),
+    ]),
+  })
+  const font = dropdown({
+    value: settings('appearance.displayFont', 'grotesk'),
+    options: [
+      { value: 'grotesk', label: 'Modern' },
+      { value: 'pixel', label: 'Pixels' },
+    ],
+    field: 'appearance.displayFont',
+    onChange: value => void setSetting('appearance.displayFont', value, { immediate: true }),
+  })
+  return sectionPanel(
+    'Wallpaper',
+    count > 0 ? `${formatCount(count, 'picture')} came with the launcher` : 'There are no pictures',
+    [
+      rotation,
+      rangeRow('appearance.rotateMinutes', 'Time for each picture', undefined, {
+        min: 1,
+        max: 120,
+        fallback: 10,
+        format: value => `${value} min`,
+        onInput: value => {
+          const hint = rotation.querySelector('.setting__hint')
+          if (hint) hint.textContent = turns(value)
+        },
+      }),
+      toggleRow(
+        'appearance.paletteFromWallpaper',
+        'Colours from the picture',
+        'They take the place of the accent colour.',
+      ),
+      rangeRow('appearance.vignette', 'Shaded edges', 'Keep titles readable on bright pictures.', {
+        min: 0,
+        max: 1,
+        step: 0.05,
+        fallback: 0.55,
+        format: value => (value === 0 ? 'Off' : asShare(value)),
+      }),
+      settingRow({ title: 'Typeface of titles', hint: 'Big figures use it too.', control: font }),
+    ],
+  )
+}
+
+function surfacePanel(): HTMLElement {
+  return sectionPanel('Panels', 'They lie on the picture like frosted glass.', [
+    rangeRow('appearance.glassOpacity', 'Panel opacity', 'Lower lets more of the picture through.', {
+      min: 0.15,
+      max: 1,
+      step: 0.01,
+      fallback: 0.55,
+      format: asShare,
+    }),
+    rangeRow('appearance.blur', 'Panel blur', 'Less is lighter work for the computer.', {
+      min: 0,
+      max: 40,
+      fallback: 22,
+      format: asPixels,
+    }),
+    rangeRow('appearance.radius', 'Round corners', undefined, {
+      min: 0,
+      max: 26,
+      fallback: 14,
+      format: asPixels,
+    }),
+    rangeRow('appearance.grain', 'Film grain', undefined, {
+      min: 0,
+      max: 0.12,
+      step: 0.005,
+      fallback: 0.035,
+      format: value => `${(value * 100).toFixed(1)}%`,
+    }),
+  ])
+}
+
+// ---------------------------------------------------------------- backdrop, movement
+
+function backdropPanel(): HTMLElement {
+  const colour = (
+    path: 'appearance.gradient.from' | 'appearance.gradient.to',
+    label: string,
+    first: string,
+  ) => colourInput(label, settings(path, first), value => void setSetting(path, value, { immediate: true }))
+  return sectionPanel('Behind the panels', 'Two colours that drift, and what floats in the air.', [
+    toggleRow('appearance.gradient.enabled', 'Drifting colours', 'A slow gradient over the picture.'),
+    toggleRow('appearance.animatedBackground', 'Snow, leaves or dust in the air'),
+    settingRow({
+      title: 'The two colours',
+      control: el('div', { class: 'swatches', role: 'group', 'aria-label': 'The two colours' }, [
+        colour('appearance.gradient.from', 'First colour', '#2f6f8f'),
+        colour('appearance.gradient.to', 'Second colour', '#c98f77'),
+      ]),
+    }),
+    rangeRow('appearance.gradient.angle', 'Direction of the drift', undefined, {
+      min: 0,
+      max: 360,
+      fallback: 135,
+      format: value => `${value}°`,
+      lazy: true,
+    }),
+    rangeRow('appearance.gradient.speed', 'Time for one drift', 'Longer is calmer.', {
+      min: 4,
+      max: 60,
+      fallback: 22,
+      format: value => `${value} s`,
+      lazy: true,
+    }),
+    rangeRow('appearance.parallax', 'Depth', 'How far the picture follows the pointer.', {
+      min: 0,
+      max: 1,
+      step: 0.05,
+      fallback: 0.45,
+      format: asShare,
+      lazy: true,
+    }),
+    settingRow({
+      title: 'My own picture',
+      hint: 'Shown whenever the pictures don’t take turns.',
+      control: button({
+        label: 'Remove it',
+        size: 'sm',
+        onClick: () => void setSetting('appearance.staticWallpaper', '', { immediate: true }),
+      }),
+    }),
+  ])
+}
+
+function movementPanel(): HTMLElement {
+  return sectionPanel('Movement and window', undefined, [
+    settingRow({
+      title: 'Movement',
+      hint: 'Reduced keeps the fades and drops the rest.',
+      control: segmented({
+        value: settings('appearance.motion', 'full'),
+        options: [
+          { value: 'full', label: 'Full' },
+          { value: 'reduced', label: 'Reduced' },
+          { value: 'off', label: 'Off' },
+        ],
+        onChange: value => void setSetting('appearance.motion', value, { immediate: true }),
+      }),
+    }),
+    settingRow({
+      title: 'Pointer',
+      control: segmented({
+        value: settings('appearance.cursor', 'snow'),
+        options: [
+          { value: 'snow', label: 'Snow' },
+          { value: 'system', label: 'System' },
+        ],
+        onChange: value => void setSetting('appearance.cursor', value, { immediate: true }),
+      }),
+    }),
+    toggleRow(
+      'appearance.cursorTrail',
+      'Flakes behind the pointer',
+      'A short trail that melts. Only with the snow pointer.',
+    ),
+    settingRow({
+      title: 'Narrow sidebar',
+      hint: 'Icons only, more room for the page.',
+      control: toggle({
+        value: settings('appearance.sidebarCompact') !== false,
+        onChange: on => void setSetting('appearance.sidebarCompact', on, { immediate: true }),
+      }),
+    }),
+  ])
+}

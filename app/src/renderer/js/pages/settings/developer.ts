@@ -1,0 +1,83 @@
+import { attempt } from '../../app/state.js'
+import { button, settingRow, storageRow } from '../../components/widgets.js'
+import { el, esc, formatBytes } from '../../core/dom.js'
+import { success, warn } from '../../core/toast.js'
+import { pageContext, redrawSection } from './open-page.js'
+import { sectionPanel, toggleRow } from './rows.js'
+
+export function developer(): HTMLElement {
+  const { api } = pageContext()
+  const report = async () => {
+    const done = await attempt(api.diag.report(), { title: 'The report was not written' })
+    if (done.ok) success('Report written', esc(done.value.file))
+  }
+  return sectionPanel('Tools', 'None of this is needed for playing.', [
+    toggleRow('developer.enabled', 'Developer mode', 'Ctrl Shift D opens the developer tools.'),
+    toggleRow('developer.devToolsOnStart', 'Tools open at start', 'For faults that come early.'),
+    toggleRow(
+      'developer.mockApi',
+      'Leave the launcher’s service alone',
+      'No reports, and the server search answers from its own list.',
+    ),
+    toggleRow('developer.allowPrereleaseUpdater', 'Early versions', 'Updates before they are finished.'),
+    toggleRow(
+      'developer.showFpsMeter',
+      'Show frames per second',
+      'In the corner of the window, in developer mode.',
+    ),
+    settingRow({
+      title: 'Developer tools',
+      control: button({
+        label: 'Open',
+        size: 'sm',
+        onClick: () => attempt(api.diag.openDevTools(), { title: 'The tools didn’t open' }),
+      }),
+    }),
+    settingRow({
+      title: 'Report for a fault',
+      hint: 'Versions, settings and the last log lines in one file.',
+      control: button({ label: 'Write it', size: 'sm', busy: true, onClick: report }),
+    }),
+    settingRow({ title: 'Storage', control: storage(), stack: true }),
+    settingRow({
+      title: 'Start the launcher again',
+      control: button({
+        label: 'Restart',
+        size: 'sm',
+        onClick: () => attempt(api.app.relaunch(), { title: 'The launcher didn’t restart' }),
+      }),
+    }),
+  ])
+}
+
+function storage(): HTMLElement {
+  const { api } = pageContext()
+  const container = el('div', { class: 'grid grid--tight' })
+  const clear = async () => {
+    const done = await attempt(api.shell.command({ id: 'clear-cache' }), {
+      title: 'The cache was not cleared',
+    })
+    if (!done.ok) return
+    const { cleared, errors = [] } = Object(done.value)
+    const freed = `${formatBytes(cleared)} are free again.`
+    if (errors.length === 0) success('Cache cleared', freed)
+    else warn('Not all of the cache was cleared', `${freed} Close the game and try again.`)
+    redrawSection()
+  }
+  void attempt(api.diag.cacheSize(), { silent: true }).then(sizes => {
+    if (!sizes.ok) return
+    const { cache, meta, libraries, assets, versions, instances, total } = sizes.value
+    container.append(
+      storageRow({ label: 'Game files', bytes: assets + libraries, total }),
+      storageRow({ label: 'Versions', bytes: versions, total }),
+      storageRow({ label: 'Instances', bytes: instances, total }),
+      storageRow({ label: 'Cache', bytes: cache + meta, total }),
+      el(
+        'div',
+        { class: 'row' },
+        button({ label: 'Clear the cache', size: 'sm', busy: true, onClick: clear }),
+      ),
+    )
+  })
+  return container
+}

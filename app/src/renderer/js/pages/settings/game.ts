@@ -1,0 +1,165 @@
+import { argumentProblem } from '../../../../shared/java-arguments.js'
+import { addressProblem } from '../../../../shared/server-address.js'
+import { attempt, instance, setSetting, settings, store } from '../../app/state.js'
+import { button, dropdown, settingRow, textArea, textField } from '../../components/widgets.js'
+import { type Child, el, esc } from '../../core/dom.js'
+import { success } from '../../core/toast.js'
+import { pageContext, redrawSection } from './open-page.js'
+import { choiceRow, sectionPanel, showProblem, textRow, toggleRow } from './rows.js'
+
+const WIDTH = 1280
+const HEIGHT = 720
+
+export function game(): HTMLElement {
+  return el('div', { class: 'grid' }, [instancePanel(), launchPanel(), expertPanel()])
+}
+
+// ---------------------------------------------------------------- instance
+
+function instancePanel(): HTMLElement {
+  const { ui } = pageContext()
+  const { list, selectedId } = store.state.instances
+  const selected = instance()
+  const version = selected?.version
+  const isOwn = settings('minecraft.useInstanceGameDir') === true
+  const choice = dropdown({
+    value: selectedId ?? '',
+    options: list.map(({ id, name }) => ({ value: id, label: name })),
+    field: 'minecraft.instanceId',
+    onChange: select,
+  })
+  return sectionPanel('Instance', 'An instance is one game with its own version, mods and worlds.', [
+    settingRow({
+      title: 'Play starts',
+      hint: 'Also chosen in the sidebar.',
+      control: el('div', { class: 'setting__controls' }, [
+        choice,
+        button({
+          label: 'Edit…',
+          size: 'sm',
+          onClick: () => selected && ui.instanceManager?.(selected),
+        }),
+        button({ label: 'New…', size: 'sm', onClick: () => ui.instanceCreator?.() }),
+      ]),
+    }),
+    settingRow({
+      title: 'Game version',
+      hint: version ? `For ${selected.name}. Its worlds stay where they are.` : 'None is chosen yet.',
+      control: button({
+        label: version ? `Change version (${version})…` : 'Choose a version…',
+        size: 'sm',
+        onClick: () => ui.versionPicker?.(),
+      }),
+    }),
+    toggleRow(
+      'minecraft.useInstanceGameDir',
+      'A folder for each instance',
+      'Keeps worlds and mods apart. Otherwise all of them share one, and what lies in their own stays there.',
+      { onChange: shareFolder },
+    ),
+    settingRow({
+      title: 'Game folder',
+      hint: isOwn ? 'Inside the instance’s own folder.' : settings('minecraft.gameDir', ''),
+      control: button({
+        label: 'Use the instance’s folder',
+        size: 'sm',
+        onClick: () => {
+          void setSetting('minecraft.useInstanceGameDir', true, { immediate: true })
+          redrawSection()
+        },
+      }),
+    }),
+  ])
+}
+
+async function select(id: string): Promise<void> {
+  const done = await attempt(pageContext().api.instances.select({ id }), { title: 'Nothing was changed' })
+  if (done.ok) success('Play starts another game', esc(instance(id)?.name))
+}
+
+/** The shared folder gets a place of its own the first time that it is wanted. */
+function shareFolder(isOwn: boolean): void {
+  const { dataDir = '' } = store.state.app
+  if (!isOwn && !settings('minecraft.gameDir') && dataDir) {
+    const slash = dataDir.includes('\\') ? '\\' : '/'
+    void setSetting('minecraft.gameDir', `${dataDir}${slash}shared-game`, { immediate: true })
+  }
+  redrawSection()
+}
+
+// ---------------------------------------------------------------- launch, options
+
+function launchPanel(): HTMLElement {
+  return sectionPanel('Window and start', undefined, [
+    settingRow({
+      title: 'Window size',
+      control: el('div', { class: 'window-size' }, [
+        sizeField('minecraft.width', 'Width', WIDTH),
+        el('span', { text: '×' }),
+        sizeField('minecraft.height', 'Height', HEIGHT),
+      ]),
+    }),
+    toggleRow('minecraft.fullscreen', 'Fullscreen'),
+    toggleRow(
+      'minecraft.closeLauncherOnLaunch',
+      'Close the launcher while playing',
+      'It comes back when the game ends.',
+    ),
+    toggleRow('minecraft.showGameLog', 'Follow the game’s log while playing'),
+    toggleRow('minecraft.demo', 'Demo', 'A trial world for whoever isn’t signed in.'),
+    textRow('minecraft.autoConnect', 'Join a server at start', 'Empty opens the title screen.', {
+      placeholder: 'play.example.com',
+      check: text => (text.trim() === '' ? null : (addressProblem(text) ?? null)),
+    }),
+  ])
+}
+
+/** Pixels. What is no size counts as the usual one, and the field says so. */
+function sizeField(path: 'minecraft.width' | 'minecraft.height', label: string, usual: number): HTMLElement {
+  const field: HTMLInputElement = textField({
+    value: String(settings(path, usual)),
+    placeholder: String(usual),
+    onInput: text => {
+      const size = Number(text)
+      const isSize = Number.isInteger(size) && size >= 1
+      void setSetting(path, isSize ? size : usual)
+      const isEmpty = text.trim() === ''
+      showProblem(
+        field,
+        isSize || isEmpty ? null : `${label} is a whole number of pixels. Until then it is ${usual}.`,
+      )
+    },
+  })
+  field.setAttribute('aria-label', label)
+  field.inputMode = 'numeric'
+  return field
+}
+
+function expertPanel(): HTMLElement {
+  const own: HTMLTextAreaElement = textArea({
+    value: settings('minecraft.customJvmArgs', ''),
+    placeholder: '-XX:+UseStringDeduplication',
+    rows: 2,
+    onInput: text => {
+      const problem = argumentProblem(text)
+      showProblem(own, problem)
+      void setSetting('minecraft.customJvmArgs', problem === null ? text : held)
+    },
+  })
+  const held = own.value
+  const rows: Child[] = [
+    choiceRow('minecraft.jvmPreset', 'Ready-made set', 'Performance suits big mod packs.', [
+      { value: 'default', label: 'Default' },
+      { value: 'performance', label: 'Performance' },
+      { value: 'low-latency', label: 'Even pace' },
+      { value: 'minimal', label: 'Nothing extra' },
+    ]),
+    settingRow({
+      title: 'Own start options',
+      hint: 'Added after the set, with spaces between them.',
+      control: own,
+      stack: true,
+    }),
+  ]
+  return sectionPanel('Options for experts', 'The game runs well without them.', rows)
+}

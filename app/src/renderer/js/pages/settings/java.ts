@@ -1,0 +1,191 @@
+import { RAM_PRESETS } from '../../../../shared/defaults.js'
+import { argumentProblem } from '../../../../shared/java-arguments.js'
+import type { JavaDetection, JavaInstallation } from '../../../../shared/records/java.js'
+import { attempt, setSetting, setSettings, settings, store } from '../../app/state.js'
+import { button, settingRow, statusLine, tipWhenCut } from '../../components/widgets.js'
+import { capitalize, el, formatBytes, formatNumber, icon, setChildren } from '../../core/dom.js'
+import { success } from '../../core/toast.js'
+import { pageContext, redrawSection } from './open-page.js'
+import { choiceRow, rangeRow, sectionPanel, textRow, toggleRow } from './rows.js'
+
+/** Of a computer that hasn’t said how much it has. */
+const USUAL_MEMORY = 8192
+const MEMORY_LIMIT = 32_768
+const DEFAULT_MAJOR = 21
+const MEGABYTE = 1024 * 1024
+
+const asMemory = (megabytes: number) => formatBytes(megabytes * MEGABYTE, 0)
+
+export function java(): HTMLElement {
+  return el('div', { class: 'grid' }, [runtimePanel(), memoryPanel()])
+}
+
+// ---------------------------------------------------------------- runtimes
+
+function runtimePanel(): HTMLElement {
+  const { api } = pageContext()
+  const list = el('div', { class: 'listing' })
+  const placeholder = el('div', { class: 'skeleton listing__wait' })
+
+  /** Searches anew. Of several searches the last answer stays. */
+  async function fill(): Promise<void> {
+    setChildren(list, placeholder)
+    const found = await attempt(api.java.detect({ force: true }), { silent: true })
+    if (found.ok) setChildren(list, ...runtimes(found.value, fill))
+    else {
+      const text = 'The search for Java didn’t work. Search again in a moment.'
+      setChildren(list, el('p', { class: 'section__text', text }))
+    }
+  }
+  async function browse(): Promise<void> {
+    const picked = await attempt(api.java.browse(), { title: 'This Java can’t be used' })
+    if (!picked.ok || !picked.value.java) return
+    success('Java chosen', `From now on Java ${picked.value.java.major} starts the game.`)
+    redrawSection()
+  }
+
+  void fill()
+  return sectionPanel(
+    'Which Java',
+    'Each game version needs a certain one. The launcher finds or installs it.',
+    [
+      toggleRow('java.autoDetect', 'Choose Java for me', undefined, {
+        onChange: isOn => {
+          // What was chosen by hand would still come first.
+          if (isOn) void setSetting('java.javaPath', '', { immediate: true })
+          redrawSection()
+        },
+      }),
+      settingRow({
+        title: 'Java chosen by hand',
+        hint: settings('java.javaPath') || 'None',
+        control: el('div', { class: 'setting__controls' }, [
+          button({ label: 'Browse…', size: 'sm', onClick: browse }),
+          button({ label: 'Search again', icon: 'refresh', size: 'sm', busy: true, onClick: fill }),
+        ]),
+      }),
+      toggleRow(
+        'java.preferBundledRuntime',
+        'Prefer the launcher’s own Java',
+        'It comes from the makers of the game.',
+      ),
+      list,
+    ],
+  )
+}
+
+function runtimes(
+  { javas, resolution, requiredFor }: JavaDetection,
+  refill: () => Promise<void>,
+): HTMLElement[] {
+  const { java: chosen, reason, requiredMajor } = resolution
+  const summary = statusLine([
+    chosen
+      ? { text: `Java ${chosen.version || '?'} will be used`, tone: 'ok', data: true }
+      : { text: 'No Java that fits', tone: 'warn', data: true },
+    requiredMajor ? `Minecraft ${requiredFor ?? ''} needs Java ${requiredMajor}` : null,
+    capitalize(reason) || 'No reason given',
+  ])
+  const rows = javas.map(runtimeRow)
+  return javas.length > 0 ? [summary, ...rows] : [summary, installRow(requiredMajor, refill)]
+}
+
+function installRow(requiredMajor: number | undefined, refill: () => Promise<void>): HTMLElement {
+  const major = requiredMajor || DEFAULT_MAJOR
+  const install = async () => {
+    const done = await attempt(pageContext().api.java.installRuntime({ major }), {
+      title: 'Java was not installed',
+    })
+    if (!done.ok) return
+    success('Java is installed', `The game can start with Java ${major} now.`)
+    await refill()
+  }
+  return el('div', { class: 'listing__item' }, [
+    icon('download'),
+    el('div', { class: 'listing__text' }, [
+      el('strong', { text: 'There is no Java on this computer yet' }),
+      el('span', { text: 'Play would install it, too.' }),
+    ]),
+    button({ label: `Install Java ${major}`, size: 'sm', busy: true, onClick: install }),
+  ])
+}
+
+function runtimeRow({ path, version, major, bundled }: JavaInstallation): HTMLElement {
+  const isChosen = settings('java.javaPath') === path
+  const use = () => {
+    void setSettings([
+      ['java.javaPath', path],
+      ['java.autoDetect', false],
+    ])
+    success('Java chosen', `From now on Java ${major} starts the game where it fits.`)
+    redrawSection()
+  }
+  return el('div', { class: 'listing__item' }, [
+    icon('cpu'),
+    el('div', { class: 'listing__text' }, [
+      el('strong', { text: `Java ${version || '?'} · ${bundled ? 'the launcher’s own' : 'found here'}` }),
+      tipWhenCut(el('span', { text: path })),
+    ]),
+    button({
+      label: isChosen ? 'Chosen' : 'Use',
+      icon: isChosen ? 'check' : null,
+      tone: isChosen ? 'primary' : 'plain',
+      size: 'sm',
+      onClick: use,
+    }),
+  ])
+}
+
+// ---------------------------------------------------------------- memory
+
+function memoryPanel(): HTMLElement {
+  const machine = Number(store.state.app.totalMemoryMb) || USUAL_MEMORY
+  const chosen = Number(settings('java.maxMemoryMb'))
+  const presets = RAM_PRESETS.filter(size => size <= machine).map(size =>
+    button({
+      label: asMemory(size),
+      size: 'sm',
+      tone: size === chosen ? 'primary' : 'plain',
+      onClick: () => {
+        void setSetting('java.maxMemoryMb', size, { immediate: true })
+        redrawSection()
+      },
+    }),
+  )
+  return sectionPanel('Memory', 'For the game only. Half of what the computer has is plenty.', [
+    rangeRow('java.minMemoryMb', 'Memory at start', undefined, {
+      min: 512,
+      max: 4096,
+      step: 256,
+      fallback: 1024,
+      format: asMemory,
+    }),
+    rangeRow('java.maxMemoryMb', 'Memory at most', undefined, {
+      min: 1024,
+      max: Math.max(4096, Math.min(MEMORY_LIMIT, machine)),
+      step: 512,
+      fallback: 4096,
+      format: asMemory,
+    }),
+    settingRow({
+      title: 'Common memory sizes',
+      hint: `This computer has ${formatNumber(machine)} MB.`,
+      control: el('div', { class: 'choices' }, presets),
+    }),
+    choiceRow(
+      'java.garbageCollector',
+      'Clearing out memory',
+      'How Java frees what the game no longer needs.',
+      [
+        { value: 'auto', label: 'Automatic' },
+        { value: 'g1', label: 'Even (G1)' },
+        { value: 'zgc', label: 'Without pauses (ZGC)' },
+        { value: 'serial', label: 'Simple (Serial)' },
+      ],
+    ),
+    textRow('java.customArgs', 'Own Java options', 'Added to every start.', {
+      placeholder: '-Xss2M',
+      check: argumentProblem,
+    }),
+  ])
+}

@@ -1,0 +1,121 @@
+import type { ReportKind } from '../../../../shared/records/telemetry.js'
+import { attempt, store } from '../../app/state.js'
+import { button, settingRow, statusLine } from '../../components/widgets.js'
+import { capitalize, el, esc, setChildren } from '../../core/dom.js'
+import { confirm } from '../../core/modal.js'
+import { success } from '../../core/toast.js'
+import { pageContext, redrawSection } from './open-page.js'
+import { choiceRow, sectionPanel, toggleRow } from './rows.js'
+
+const PREVIEWED = ['session', 'install', 'badge', 'discord', 'crash'] as const satisfies readonly ReportKind[]
+
+export function privacy(): HTMLElement {
+  return sectionPanel('Reports and assistant', 'Worlds, passwords and game chat are never sent.', [
+    choiceRow('privacy.telemetry', 'Reports', 'They show the team which versions are in use.', [
+      { value: 'on', label: 'Send them' },
+      { value: 'off', label: 'Send none' },
+    ]),
+    toggleRow('privacy.crashReports', 'Send crash reports', 'The error, and the mod it points to.'),
+    toggleRow(
+      'privacy.shareModList',
+      'Send my list of mods',
+      'With a crash report. Finds mods that don’t get on.',
+    ),
+    toggleRow('privacy.anonymiseHostName', 'Hide this computer’s name', 'A code takes its place.'),
+    toggleRow('privacy.shareLauncherLogs', 'Send the launcher’s log', 'Its last lines, with a crash report.'),
+    toggleRow(
+      'privacy.identifyAccount',
+      'Send my Minecraft account',
+      'Name and player ID, so that the team can answer you.',
+    ),
+    installationRow(),
+    previewRow(),
+    toggleRow('ai.enabled', 'Assistant', 'Answers questions in the corner of every page.'),
+    toggleRow(
+      'ai.sendScanReports',
+      'Let the assistant read a scan report',
+      'Only when you ask it to explain one.',
+    ),
+  ])
+}
+
+// ---------------------------------------------------------------- the number of this installation
+
+function installationRow(): HTMLElement {
+  const id = store.state.app.launcherId
+  const copy = async () => {
+    const done = await attempt(navigator.clipboard.writeText(id ?? ''), { title: 'Nothing was copied' })
+    if (done.ok) success('Number copied')
+  }
+  return settingRow({
+    title: 'Number of this installation',
+    hint: `${id || '—'} stands for the launcher, not for you.`,
+    control: el('div', { class: 'setting__controls' }, [
+      button({ label: 'Copy', size: 'sm', onClick: copy }),
+      button({ label: 'New number…', size: 'sm', onClick: renew }),
+    ]),
+  })
+}
+
+async function renew(): Promise<void> {
+  const agreed = await confirm({
+    name: 'new-number',
+    title: 'Take a new number?',
+    message: 'Later reports can’t be connected with the earlier ones.',
+    confirmLabel: 'Take a new one',
+    tone: 'primary',
+  })
+  if (!agreed) return
+  const done = await attempt(pageContext().api.shell.command({ id: 'new-launcher-id' }), {
+    title: 'The number stays as it was',
+  })
+  if (!done.ok) return
+  const { launcherId } = Object(done.value)
+  store.patch({ app: { launcherId } })
+  success('New number', esc(launcherId))
+  redrawSection()
+}
+
+// ---------------------------------------------------------------- what a report tells
+
+function previewRow(): HTMLElement {
+  const area = el('div', { class: 'report-preview' })
+  let asked = 0
+
+  async function show(kind: ReportKind): Promise<void> {
+    const request = ++asked
+    for (const choice of choices) {
+      const isChosen = choice.dataset.kind === kind
+      choice.classList.toggle('btn--primary', isChosen)
+      choice.setAttribute('aria-pressed', String(isChosen))
+    }
+    const reply = await attempt(pageContext().api.telemetry.preview({ kind }), { silent: true })
+    if (request !== asked) return
+    const isSent = reply.ok && reply.value.enabled
+    setChildren(
+      area,
+      statusLine([
+        capitalize(kind),
+        isSent ? { text: 'Reports are sent', tone: 'ok' } : { text: 'Reports are not sent', tone: 'warn' },
+      ]),
+      el('pre', {
+        class: 'sent-report',
+        tabindex: 0,
+        text: JSON.stringify(reply.ok ? reply.value.payload : {}, null, 2),
+      }),
+    )
+  }
+
+  const choices = PREVIEWED.map(kind => {
+    const choice = button({ label: capitalize(kind), size: 'sm', onClick: () => show(kind) })
+    choice.dataset.kind = kind
+    return choice
+  })
+  void show(PREVIEWED[0])
+  return settingRow({
+    title: 'See for yourself',
+    hint: 'This is what a report tells. A crash adds what went wrong.',
+    control: el('div', {}, [el('div', { class: 'choices' }, choices), area]),
+    stack: true,
+  })
+}

@@ -1,0 +1,125 @@
+/** The mods that the server network brings along, and which release of them is used. */
+import type { BrandStatus } from '../../../../shared/records/server-mods.js'
+import { attempt } from '../../app/state.js'
+import { button, dropdown, panel, settingRow, statusLine, toggle } from '../../components/widgets.js'
+import { el, formatCount, formatRelative, messageOf, setChildren } from '../../core/dom.js'
+import { error as errorToast, success } from '../../core/toast.js'
+import { pageContext } from './open-page.js'
+import { sectionPanel } from './rows.js'
+
+type ModReleases = BrandStatus['payloads']['mods'][number]
+
+const TITLE = 'Mods from the server'
+const BLURB = 'They install themselves when you press Play.'
+const FAILED = 'That didn’t work. Try it again in a moment.'
+
+export function serverModsSection(): HTMLElement {
+  const { api } = pageContext()
+  const container = el('div', { class: 'grid' }, [
+    panel({
+      title: TITLE,
+      blurb: BLURB,
+      body: el('p', { class: 'section__text', text: 'Asking which ones there are…' }),
+    }),
+  ])
+
+  async function loadServerModsStatus(): Promise<void> {
+    try {
+      renderServerMods(await api.brand.status())
+    } catch (failure) {
+      const text = messageOf(failure, String(failure))
+      setChildren(
+        container,
+        panel({ title: TITLE, blurb: BLURB, body: el('p', { class: 'section__text', text }) }),
+      )
+    }
+  }
+
+  /** What was changed is drawn from the answer, what was refused from the state as it is. */
+  async function runServerModsAction(request: Promise<BrandStatus>, done: string): Promise<void> {
+    try {
+      renderServerMods(await request)
+      success(done)
+    } catch (failure) {
+      errorToast(messageOf(failure, FAILED))
+      await loadServerModsStatus()
+    }
+  }
+
+  async function refresh(): Promise<void> {
+    const reply = await attempt(api.brand.refresh(), { title: 'The releases could not be looked up' })
+    if (!reply.ok) return
+    renderServerMods(reply.value)
+    success(
+      reply.value.refresh?.ok ? 'The list of releases is up to date' : 'No answer, so the old list stays',
+    )
+  }
+
+  function renderServerMods({ mods, payloads }: Partial<BrandStatus>): void {
+    const isForcedOff = mods?.forcedOff === true
+    const installing = settingRow({
+      title: 'Install the server’s mods',
+      hint: isForcedOff
+        ? 'Whoever started the launcher has switched them off for this time.'
+        : 'Pelto SMP expects them. Without them some of it stays closed.',
+      control: toggle({
+        value: mods?.disabled !== true,
+        disabled: isForcedOff,
+        onChange: enabled =>
+          void runServerModsAction(
+            api.brand.setEnabled({ enabled }),
+            enabled ? 'The server’s mods are on' : 'The server’s mods are off',
+          ),
+      }),
+    })
+    const count = payloads?.cachedJars ?? 0
+    setChildren(
+      container,
+      sectionPanel(
+        TITLE,
+        BLURB,
+        [installing, ...(payloads?.mods ?? []).map(releaseRow)],
+        [button({ label: 'Look for releases', icon: 'refresh', size: 'sm', busy: true, onClick: refresh })],
+      ),
+      sectionPanel('Releases', 'Kept on this computer, so that Play works offline.', [
+        statusLine([
+          payloads?.available ? { text: 'List loaded', tone: 'ok' } : { text: 'No list yet', tone: 'warn' },
+          `Refreshed ${payloads?.refreshedAt ? formatRelative(payloads.refreshedAt) : 'never'}`,
+          `${formatCount(count, 'release')} on this computer`,
+        ]),
+      ]),
+    )
+  }
+
+  function releaseRow({ modId, label, pinned, current, options }: ModReleases): HTMLElement {
+    const hint = [
+      current ? `Uses ${current.fileName}.` : 'None is in use.',
+      options.length === 0 ? 'There is nothing to choose from.' : pinned && 'Held there by you.',
+    ]
+    const choices = options.map(({ id, fileName, active, local }) => ({
+      value: id,
+      label: [fileName, active && 'current', local && 'here'].filter(Boolean).join(' · '),
+    }))
+    const choose = (id: string) =>
+      runServerModsAction(
+        api.brand.pin({ modId, ...(id && { releaseId: id }) }),
+        id ? `${label} stays at this release` : `${label} follows the newest release`,
+      )
+    return settingRow({
+      title: label,
+      hint: hint.filter(Boolean).join(' '),
+      control:
+        options.length > 0
+          ? dropdown({
+              value: pinned ?? '',
+              options: [{ value: '', label: 'Always the newest' }, ...choices],
+              field: `server-mod.${modId}`,
+              onChange: choose,
+            })
+          : null,
+    })
+  }
+
+  void loadServerModsStatus()
+  return container
+}
