@@ -242,6 +242,12 @@ export async function refresh(): Promise<ShellState | null> {
   return state
 }
 
+/** Counts the play time anew. Without an answer the pages show what they knew before. */
+export async function readStatistics(): Promise<void> {
+  const stats = await boundApi?.stats.summary().catch(() => null)
+  if (stats) patch({ stats })
+}
+
 // ---------------------------------------------------------------- changing settings
 
 /**

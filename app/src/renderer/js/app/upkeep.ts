@@ -1,5 +1,5 @@
 /** Small jobs for the launcher itself that several places offer. All reject with the reason when they fail. */
-import { formatBytes } from '../core/dom.js'
+import { esc, formatBytes } from '../core/dom.js'
 import * as toast from '../core/toast.js'
 import type { Context } from './context.js'
 
@@ -12,7 +12,7 @@ export async function clearCaches({ api }: Pick<Context, 'api'>): Promise<void> 
 
 export async function writeReport({ api }: Pick<Context, 'api'>): Promise<void> {
   const { file } = await api.diag.report()
-  toast.success('Report written', 'Send it to whoever helps you.', {
+  toast.success('Report written', esc(file), {
     actions: [{ id: 'revealReport', label: 'Show it', path: file }],
   })
 }

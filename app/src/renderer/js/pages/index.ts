@@ -3,6 +3,7 @@ import type { PageDescriptor } from '../app/context.js'
 import { page as home } from './home.js'
 import { page as instances } from './instances.js'
 import { page as mods } from './mods.js'
+import { page as profile } from './profile.js'
 import { page as servers } from './servers.js'
 import { page as settings } from './settings.js'
 import { comingPage } from './soon.js'
@@ -37,4 +38,13 @@ export const PAGES: readonly PageDescriptor[] = [
     keywords: 'account skin badges statistics',
     promise: 'You will sign in here, and find your skin and your badges. Until then Play starts the demo.',
   }),
+  comingPage({
+    id: 'settings',
+    label: 'Settings',
+    icon: 'sliders',
+    title: 'Settings',
+    keywords: 'options preferences theme memory java',
+    promise: 'Themes, memory, sounds and everything else will be yours to change here.',
+  }),
+  profile,
 ]

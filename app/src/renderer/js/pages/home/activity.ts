@@ -3,7 +3,7 @@ import { store } from '../../app/state.js'
 import { sessionList } from '../../components/session-list.js'
 import { panel } from '../../components/widgets.js'
 import { el, formatDuration, setChildren } from '../../core/dom.js'
-import type { Region } from './region.js'
+import type { Region } from '../region.js'
 
 const DAYS_SHOWN = 14
 const SESSIONS_SHOWN = 6

@@ -4,7 +4,7 @@ import { attempt } from '../../app/state.js'
 import { openLink } from '../../app/upkeep.js'
 import { button } from '../../components/widgets.js'
 import { el, icon, setChildren } from '../../core/dom.js'
-import type { Region } from './region.js'
+import type { Region } from '../region.js'
 
 const SHOWN = 3
 const ICONS = new Map<unknown, string>([

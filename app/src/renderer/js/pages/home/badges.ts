@@ -3,7 +3,7 @@ import { store } from '../../app/state.js'
 import { badgeWall } from '../../components/badge-wall.js'
 import { button } from '../../components/widgets.js'
 import { el, redraw } from '../../core/dom.js'
-import type { Region } from './region.js'
+import type { Region } from '../region.js'
 
 export function badges({ ui }: PageContext): Region {
   const { discordPanel } = ui

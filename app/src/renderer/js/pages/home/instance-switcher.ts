@@ -4,7 +4,7 @@ import { modsText, selectInstance, versionText } from '../../app/instances.js'
 import { store } from '../../app/state.js'
 import { button, type GridItem, instanceTile, longGrid, panel, tipWhenCut } from '../../components/widgets.js'
 import { el, formatHours, setAttributes, setText } from '../../core/dom.js'
-import type { Region } from './region.js'
+import type { Region } from '../region.js'
 
 /** Every instance as a tile: a press makes it the one that Play starts. */
 export function instanceSwitcher({ ui }: PageContext): Region {

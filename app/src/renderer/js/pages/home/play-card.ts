@@ -4,7 +4,7 @@ import { memoryOf, modsText } from '../../app/instances.js'
 import { activeAccount, play, playInstance, store } from '../../app/state.js'
 import { button, setLabel, tipWhenCut } from '../../components/widgets.js'
 import { capitalize, el, formatClock, formatRelative, icon, setAttributes, setText } from '../../core/dom.js'
-import type { Region } from './region.js'
+import type { Region } from '../region.js'
 
 const SECOND = 1000 // ms
 

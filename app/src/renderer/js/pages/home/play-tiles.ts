@@ -1,7 +1,7 @@
 import { store } from '../../app/state.js'
 import { statTile } from '../../components/widgets.js'
 import { el, formatCount, formatHours, formatNumber, formatRelative, setChildren } from '../../core/dom.js'
-import type { Region } from './region.js'
+import type { Region } from '../region.js'
 
 /** How much was played, in four figures. */
 export function playTiles(): Region {

@@ -4,8 +4,8 @@ import { type DownloadJob, playInstance, store } from '../../app/state.js'
 import { netGate } from '../../components/net-gate.js'
 import { button, tipWhenCut } from '../../components/widgets.js'
 import { el, formatBytes, icon, percent, setText } from '../../core/dom.js'
+import type { Region } from '../region.js'
 import { hasEnded, jobDetail, jobFraction, jobPhaseLabel, leavesTrouble } from './job-progress.js'
-import type { Region } from './region.js'
 import { type Work, type WorkPanel, workPanel } from './work-panel.js'
 
 const LEAVE_TIME = 280 // ms, the time that the style sheet takes to close a panel

@@ -4,7 +4,7 @@ import { attempt } from '../../app/state.js'
 import { clearCaches } from '../../app/upkeep.js'
 import { button, storageRow } from '../../components/widgets.js'
 import { el, formatBytes, setChildren, setText } from '../../core/dom.js'
-import type { Region } from './region.js'
+import type { Region } from '../region.js'
 
 /** Where the disk space goes. Measuring it takes a moment, so it is done once for each visit. */
 export function storage(context: PageContext): Region {

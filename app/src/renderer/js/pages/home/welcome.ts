@@ -1,7 +1,7 @@
 import type { PageContext } from '../../app/context.js'
 import { playInstance } from '../../app/state.js'
 import { button, emptyState, panel } from '../../components/widgets.js'
-import type { Region } from './region.js'
+import type { Region } from '../region.js'
 
 /** Greets a player who has no instance yet, and goes once there is one. */
 export function welcome({ ui }: PageContext): Region {

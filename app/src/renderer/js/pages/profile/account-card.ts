@@ -1,0 +1,121 @@
+import type { PublicAccount } from '../../../../shared/records/accounts.js'
+import type { PageContext } from '../../app/context.js'
+import { activeAccount, attempt } from '../../app/state.js'
+import { netGate, online } from '../../components/net-gate.js'
+import { button, emptyState, kv, type StatusItem, statusLine, tipWhenCut } from '../../components/widgets.js'
+import { type Child, el, formatRelative, redraw } from '../../core/dom.js'
+import type { Region } from '../region.js'
+import { drawSkin } from './skin.js'
+
+const UNKNOWN = '—'
+
+/** Who plays: skin, sign-in, and what can be done about both. */
+export function accountCard(context: PageContext): Region {
+  const node = el('section', { class: 'glass' })
+  const preview = skinPreview()
+
+  function render(): void {
+    const account = activeAccount()
+    node.classList.toggle('player', account !== null)
+    redraw(node, account ? card(account) : nobody(context))
+  }
+
+  function card(account: PublicAccount): Child[] {
+    const isSlim = account.activeSkin?.variant.toLowerCase() === 'slim'
+    return [
+      el('div', { class: 'player__stage on-picture' }, [
+        preview(account),
+        el('span', { class: 'player__caption', text: isSlim ? 'Slim model' : 'Classic model' }),
+      ]),
+      el('div', { class: 'player__info' }, [
+        el('div', { class: 'player__name' }, [
+          online()
+            ? null
+            : el('p', {
+                class: 'player__note',
+                text: 'You are offline. This is what the launcher remembers; skins can be changed again later.',
+              }),
+          tipWhenCut(el('h2', { text: account.name })),
+          statusLine([
+            account.source === 'session' ? 'Pasted game session' : 'Microsoft account',
+            signInState(account),
+          ]),
+        ]),
+        kv([
+          ['Player ID', account.uuid || UNKNOWN],
+          ['Added', account.addedAt ? formatRelative(account.addedAt) : UNKNOWN],
+          ['Last sign-in', account.lastLogin ? formatRelative(account.lastLogin) : 'Not yet'],
+          ['Signed in until', end(account)],
+          ['Skins', `${account.skins.length} saved`],
+        ]),
+        el('div', { class: 'row' }, actions(account, context)),
+      ]),
+    ]
+  }
+
+  return { node, watches: ['accounts', 'net.online'], render }
+}
+
+/** The figure stays while its skin does, so that no redraw makes it blink. */
+function skinPreview(): (account: PublicAccount) => HTMLCanvasElement {
+  let canvas = el('canvas')
+  let shown: string | null = null
+  return ({ name, avatar, activeSkin }) => {
+    const address = avatar ?? activeSkin?.url ?? ''
+    if (address !== shown) {
+      canvas = el('canvas', { class: 'player__skin', role: 'img' })
+      drawSkin(canvas, address)
+      shown = address
+    }
+    canvas.setAttribute('aria-label', `Skin of ${name}`)
+    return canvas
+  }
+}
+
+function nobody({ ui, go }: PageContext): HTMLElement {
+  const { signIn } = ui
+  return emptyState({
+    icon: 'user',
+    title: 'Nobody is signed in',
+    message: 'Sign in to see your skin here and to join servers.',
+    action: signIn
+      ? netGate(button({ label: 'Sign in…', tone: 'primary', onClick: () => signIn() }), {
+          label: 'Signing in',
+        })
+      : null,
+    secondary: button({ label: 'Account settings', onClick: () => go('settings', { section: 'accounts' }) }),
+  })
+}
+
+function actions({ id }: PublicAccount, { api, ui, toast }: PageContext): Child[] {
+  const { skinChanger, accountSwitcher, signOut } = ui
+  const refresh = async () => {
+    const { ok } = await attempt(api.accounts.refreshSkin({ id }), { title: 'The skin wasn’t refreshed' })
+    if (ok) toast.success('Skin refreshed', 'This is what other players see.')
+  }
+  const change =
+    skinChanger &&
+    button({ label: 'Change skin…', icon: 'palette', tone: 'primary', onClick: () => skinChanger() })
+  return [
+    change && netGate(change, { label: 'Changing your skin' }),
+    netGate(button({ label: 'Refresh skin', icon: 'refresh', busy: true, onClick: refresh }), {
+      label: 'Refreshing your skin',
+    }),
+    accountSwitcher && button({ label: 'Switch account…', onClick: () => accountSwitcher() }),
+    signOut && button({ label: 'Sign out…', tone: 'quiet', onClick: () => signOut(id) }),
+  ]
+}
+
+function signInState({ source, needsRefresh }: PublicAccount): StatusItem {
+  if (source === 'session') return { text: 'Signed in for now', tone: 'accent' }
+  if (needsRefresh) return { text: 'Renews itself when you press Play', tone: 'warn' }
+  return { text: 'Signed in', tone: 'ok' }
+}
+
+function end({ source, expiresAt }: PublicAccount): string {
+  if (source === 'session') return 'Until the game services end it'
+  if (!expiresAt) return UNKNOWN
+  return expiresAt > Date.now()
+    ? `Renews itself ${formatRelative(expiresAt)}`
+    : 'Renews itself when you press Play'
+}

@@ -1,0 +1,50 @@
+import type { PublicAccount } from '../../../../shared/records/accounts.js'
+import type { PageContext } from '../../app/context.js'
+import { attempt, store } from '../../app/state.js'
+import { avatar, button, chip, panel, tipWhenCut } from '../../components/widgets.js'
+import { el, esc, redraw } from '../../core/dom.js'
+import type { Region } from '../region.js'
+
+/** Everybody who is signed in. Without anybody there is nothing to see. */
+export function accountsPanel({ api, ui, toast }: PageContext): Region {
+  const { signIn } = ui
+  const list = el('div', { class: 'listing' })
+  const node = panel({
+    title: 'Accounts',
+    blurb: 'Each one keeps its own skin and its own place on servers.',
+    actions: [
+      signIn && button({ label: 'Add an account…', icon: 'plus', size: 'sm', onClick: () => signIn() }),
+    ],
+    body: list,
+  })
+
+  function render(): void {
+    const { accounts, activeId } = store.state.accounts
+    node.hidden = accounts.length === 0
+    redraw(
+      list,
+      accounts.map(account => row(account, account.id === activeId)),
+    )
+  }
+
+  function row(account: PublicAccount, isActive: boolean): HTMLElement {
+    const { name, uuid, source } = account
+    return el('div', { class: 'listing__item' }, [
+      avatar(account, 'sm'),
+      el('div', { class: 'listing__text' }, [
+        tipWhenCut(el('strong', { text: name })),
+        tipWhenCut(el('span', { text: source === 'session' ? `${uuid} · game session` : uuid })),
+      ]),
+      isActive
+        ? chip('In use', 'ok')
+        : button({ label: 'Use', size: 'sm', busy: true, onClick: () => activate(account) }),
+    ])
+  }
+
+  async function activate({ id, name }: PublicAccount): Promise<void> {
+    const { ok } = await attempt(api.accounts.setActive({ id }), { title: 'The account wasn’t switched' })
+    if (ok) toast.success('Playing as', esc(name))
+  }
+
+  return { node, watches: ['accounts'], render }
+}

@@ -1,0 +1,52 @@
+import type { BadgeRow } from '../../../../shared/records/stats.js'
+import type { PageContext } from '../../app/context.js'
+import { attempt, store } from '../../app/state.js'
+import { badgeWall } from '../../components/badge-wall.js'
+import { badgeDistance, button, progress } from '../../components/widgets.js'
+import { el, icon, redraw } from '../../core/dom.js'
+import type { Region } from '../region.js'
+
+const NEAREST = 3
+const FAILED = 'Your roles weren’t updated'
+
+export function badgesPanel({ api, toast }: PageContext): Region {
+  const node = el('section', { class: 'glass panel' })
+  const sync = button({
+    label: 'Sync with Discord',
+    icon: 'refresh',
+    size: 'sm',
+    busy: true,
+    onClick: async () => {
+      const { ok, value } = { value: null, ...(await attempt(api.discord.refresh(), { title: FAILED })) }
+      if (!ok || !value) return
+      if (!value.ok) toast.error(FAILED, value.detail ?? 'Discord gave no reason. Try again later.')
+      else if (value.granted.length === 0) toast.success('Your roles are up to date')
+    },
+  })
+
+  function render(): void {
+    const rows = store.state.badges
+    redraw(
+      node,
+      badgeWall(rows, { blurb: 'Some of them bring a role on the server’s Discord.', action: sync }),
+      nearest(rows.filter(({ state, goal }) => state === 'locked' && goal !== null).slice(0, NEAREST)),
+    )
+  }
+
+  return { node, watches: ['badges'], render }
+}
+
+function nearest(rows: readonly BadgeRow[]): HTMLElement | null {
+  if (rows.length === 0) return null
+  return el('div', { class: 'next-badges' }, [
+    el('h3', { text: 'Within reach' }),
+    ...rows.map(row =>
+      el('div', {}, [
+        row.icon ? icon(row.icon) : null,
+        el('strong', { text: row.label }),
+        el('small', { text: badgeDistance(row) }),
+        progress({ value: row.progress }),
+      ]),
+    ),
+  ])
+}

@@ -1,0 +1,68 @@
+import type { PageContext } from '../../app/context.js'
+import { attempt, store } from '../../app/state.js'
+import { writeReport } from '../../app/upkeep.js'
+import { sessionList } from '../../components/session-list.js'
+import { button, kv, panel } from '../../components/widgets.js'
+import { el, formatHours, redraw } from '../../core/dom.js'
+import type { Region } from '../region.js'
+
+const SESSIONS_SHOWN = 8
+
+/** What this computer remembers: the last sessions, and where everything lies. */
+export function computer(context: PageContext): Region {
+  const { api } = context
+  const node = el('section', { class: 'computer' })
+
+  function render(): void {
+    const { packaged, dataDir, version } = store.state.app
+    const { sessions = [], totalPlaytimeMs = 0 } = store.state.stats
+    redraw(
+      node,
+      el('div', { class: 'section__head' }, [
+        el('h2', { text: 'On this computer' }),
+        el('span', { class: 'spacer' }),
+        el('span', { class: 'section__count', text: packaged ? 'Installed launcher' : 'Working copy' }),
+      ]),
+      el('div', { class: 'duo' }, [
+        panel({
+          title: 'Recent sessions',
+          plain: true,
+          body:
+            sessions.length > 0
+              ? sessionList(sessions.slice(0, SESSIONS_SHOWN))
+              : el('p', { class: 'note', text: 'Your games will be listed here.' }),
+        }),
+        panel({
+          title: 'Storage',
+          plain: true,
+          body: [
+            kv([
+              ['Folder', dataDir],
+              ['Launcher', version],
+              ['Skins', 'Kept for offline play'],
+              ['Played', `${formatHours(totalPlaytimeMs)} in all`],
+            ]),
+            el('div', { class: 'row' }, [
+              button({
+                label: 'Open folder',
+                icon: 'folder-open',
+                size: 'sm',
+                onClick: () =>
+                  attempt(api.app.openPath({ target: dataDir ?? '' }), { title: 'The folder didn’t open' }),
+              }),
+              button({
+                label: 'Write a report',
+                icon: 'scroll',
+                size: 'sm',
+                busy: true,
+                onClick: () => attempt(writeReport(context), { title: 'The report wasn’t written' }),
+              }),
+            ]),
+          ],
+        }),
+      ]),
+    )
+  }
+
+  return { node, watches: ['stats', 'instances.list'], render }
+}
