@@ -48,13 +48,13 @@ export const BADGES: readonly Badge[] = [
     [
       [1, 'clock', 'First hour', 'An hour in the field'],
       [5, 'clock', 'Settling in', 'Five hours of play'],
-      [10, 'home', 'Roof over your head', 'Ten hours of play'],
+      [10, 'home', 'Own roof', 'Ten hours of play'],
       [25, 'flame', 'By the fire', 'Twenty-five hours of play'],
       [50, 'moon', 'Long evenings', 'Fifty hours of play'],
       [100, 'star', 'Hundred hours', 'A hundred hours of play'],
-      [250, 'gem', 'Part of the land', 'Two hundred and fifty hours of play'],
+      [250, 'gem', 'Deep roots', 'Two hundred and fifty hours of play'],
       [500, 'trophy', 'Old hand', 'Five hundred hours of play'],
-      [1000, 'trophy', 'Legend of Pelto', 'A thousand hours of play'],
+      [1000, 'trophy', 'Pelto legend', 'A thousand hours of play'],
     ],
     HOUR,
   ),
@@ -62,8 +62,8 @@ export const BADGES: readonly Badge[] = [
     [3, 'flame', 'Three in a row', 'Played three days running'],
     [7, 'flame', 'A whole week', 'Played seven days running'],
     [14, 'flame', 'Fortnight', 'Played fourteen days running'],
-    [30, 'flame', 'A month of evenings', 'Played thirty days running'],
-    [60, 'flame', 'Two months strong', 'Played sixty days running'],
+    [30, 'flame', 'A whole month', 'Played thirty days running'],
+    [60, 'flame', 'Two months', 'Played sixty days running'],
     [100, 'flame', 'Hundred days', 'Played a hundred days running'],
   ]),
   ...steps('daysSinceInstall', { kind: 'days', unit: 'day' }, [
@@ -76,7 +76,7 @@ export const BADGES: readonly Badge[] = [
     [10, 'play', 'Back again', 'Started the game ten times'],
     [50, 'rocket', 'Regular', 'Started the game fifty times'],
     [100, 'rocket', 'Well-worn path', 'Started the game a hundred times'],
-    [250, 'rocket', 'Always a next time', 'Started the game two hundred and fifty times'],
+    [250, 'rocket', 'Once more', 'Started the game two hundred and fifty times'],
     [500, 'zap', 'Never off', 'Started the game five hundred times'],
   ]),
   ...steps('instances', { kind: 'count', unit: 'instance' }, [
@@ -94,7 +94,7 @@ export const BADGES: readonly Badge[] = [
   ...steps('servers', { kind: 'count', unit: 'server' }, [
     [1, 'server', 'Good neighbour', 'Saved a server'],
     [5, 'server', 'Well connected', 'Saved five servers'],
-    [10, 'globe', 'World traveller', 'Saved ten servers'],
+    [10, 'globe', 'Traveller', 'Saved ten servers'],
   ]),
   ...steps('scans', { kind: 'count', unit: 'scan' }, [
     [1, 'shield', 'Better safe', 'Scanned a mod before trusting it'],

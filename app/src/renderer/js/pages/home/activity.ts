@@ -1,7 +1,7 @@
 import type { StatsSummary } from '../../../../shared/records/stats.js'
 import { store } from '../../app/state.js'
 import { sessionList } from '../../components/session-list.js'
-import { panel } from '../../components/widgets.js'
+import { emptyState, panel } from '../../components/widgets.js'
 import { el, formatDuration, setChildren } from '../../core/dom.js'
 import type { Region } from '../region.js'
 
@@ -16,6 +16,10 @@ export function activity(): Region {
 
   function render(): void {
     const { recentDays = [], sessions = [] } = store.state.stats
+    if (recentDays.length === 0 && sessions.length === 0) {
+      setChildren(body, nothingYet())
+      return
+    }
     setChildren(
       body,
       recentDays.length > 0
@@ -28,6 +32,14 @@ export function activity(): Region {
   }
 
   return { node, watches: ['stats', 'instances.list'], render }
+}
+
+function nothingYet(): HTMLElement {
+  return emptyState({
+    icon: 'flame',
+    title: 'No evenings yet',
+    message: 'Every day you play gets a bar here, and your games are listed below.',
+  })
 }
 
 function chart(days: StatsSummary['recentDays']): HTMLElement {

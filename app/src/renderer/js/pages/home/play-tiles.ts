@@ -17,7 +17,7 @@ export function playTiles(): Region {
         icon: 'clock',
         label: 'Today',
         value: formatHours(todayMs),
-        meta: session ? 'Counted when the game ends' : 'No game running',
+        meta: session ? 'A game is running' : 'No game running',
       }),
       statTile({
         icon: 'gauge',
@@ -31,15 +31,13 @@ export function playTiles(): Region {
         value: current,
         unit: current === 1 ? 'day' : 'days',
         accent: current > 0,
-        meta: `Best ${best} · here for ${formatCount(daysSinceInstall, 'day')}`,
+        meta: `Best ${best} · ${formatCount(daysSinceInstall, 'day')} in`,
       }),
       statTile({
         icon: 'trophy',
         label: 'All time',
         value: formatHours(totalPlaytimeMs),
-        meta: lastLaunchAt
-          ? `Last played ${formatRelative(lastLaunchAt)}`
-          : 'The first evening is still to come',
+        meta: lastLaunchAt ? `Played ${formatRelative(lastLaunchAt)}` : 'Not played yet',
       }),
     )
   }
