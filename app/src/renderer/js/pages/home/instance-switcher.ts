@@ -63,7 +63,7 @@ function createTile(first: InstanceView, onEdit: (instance: InstanceView) => voi
     setText(name, instance.name)
     setText(version, versionText(instance))
     setText(mods, modsText(instance))
-    setText(played, instance.playtimeMs > 0 ? formatHours(instance.playtimeMs) : 'Not played yet')
+    setText(played, instance.playtimeMs > 0 ? formatHours(instance.playtimeMs) : 'New')
   }
 
   update(first)
