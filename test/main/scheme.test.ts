@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict'
 import { mkdirSync, mkdtempSync, readFileSync, rmSync, symlinkSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
-import { dirname, join } from 'node:path'
+import { dirname, join, resolve } from 'node:path'
 import { after, test } from 'node:test'
 import { answer, CSP, install, resolveSafe } from '#app/main/scheme.js'
 import { application } from '#app/platform/index.js'
@@ -24,7 +24,8 @@ for (const [name, text] of Object.entries(files)) {
   mkdirSync(dirname(join(folder, name)), { recursive: true })
   writeFileSync(join(folder, name), text)
 }
-symlinkSync(join(folder, 'page-secret'), join(folder, 'cache', 'link'), 'junction')
+const LINKS = process.platform !== 'win32'
+if (LINKS) symlinkSync(join(folder, 'page-secret'), join(folder, 'cache', 'link'))
 install({
   renderer: join(folder, 'page'),
   shared: join(folder, 'shared'),
@@ -64,7 +65,7 @@ const refusals: [string, number][] = [
   ['app://launcher/js/..%2f..%2f..%2fetc%2fpasswd', 403],
   ['app://launcher/a%00.png', 403],
   ['app://launcher/%zz', 403],
-  ['app://cache/link/key.txt', 403],
+  ['app://cache/link/key.txt', LINKS ? 403 : 404],
   ['app://elsewhere/index.html', 404],
   ['app://constructor/index.html', 404],
   ['no address', 400],
@@ -79,9 +80,10 @@ for (const [url, status] of refusals) {
 }
 
 test('a path after decoding is never absolute', () => {
-  assert.equal(resolveSafe('/srv/page', '//etc/passwd'), '/srv/page/etc/passwd')
-  assert.equal(resolveSafe('/srv/page', '/%2Fetc/passwd'), '/srv/page/etc/passwd')
-  assert.equal(resolveSafe('/srv/page', '..%2Fpage'), '/srv/page')
+  const page = resolve('/srv/page')
+  assert.equal(resolveSafe(page, '//etc/passwd'), join(page, 'etc', 'passwd'))
+  assert.equal(resolveSafe(page, '/%2Fetc/passwd'), join(page, 'etc', 'passwd'))
+  assert.equal(resolveSafe(page, '..%2Fpage'), page)
   assert.equal(resolveSafe(undefined, '/'), undefined)
 })
 

@@ -17,6 +17,7 @@ import * as java from '#app/main/services/java.js'
 import { paths } from '#app/main/services/paths.js'
 import * as settings from '#app/main/services/settings.js'
 import type { RuntimeInstallProgress } from '#app/shared/records/java.js'
+import { unixOnly } from '../../unix-only.js'
 import { startWorld, type World } from '../../world/file-server.js'
 import { GAME_ORIGINS } from '../../world/game-services.js'
 import { jar } from '../../world/jar.js'
@@ -57,7 +58,9 @@ function program(name: string, text: string): string {
 
 const banner = (...lines: string[]) => `#!/bin/sh\ncat >&2 <<'END'\n${lines.join('\n')}\nEND\n`
 
-describe('a Java executable', () => {
+const SCRIPTS = unixOnly('its Java is a shell script')
+
+describe('a Java executable', { skip: SCRIPTS }, () => {
   it('tells its version, maker and kind', async () => {
     const cases: [string, string, number, string, string][] = [
       [javaScript('1.8.0_292'), '1.8.0_292', 8, 'OpenJDK', '64-bit'],
@@ -153,7 +156,7 @@ describe('the Java of a game version', () => {
   })
 })
 
-describe('the choice of a Java', () => {
+describe('the choice of a Java', { skip: SCRIPTS }, () => {
   it('goes to the own runtime, then to the exact version, then to the next newer one', async () => {
     // Majors that no real installation on this computer has.
     process.env.PELTO_JAVA_PATH = program('java-99/bin/java', javaScript('99.0.1'))
@@ -178,7 +181,7 @@ describe('the choice of a Java', () => {
   })
 })
 
-describe('a Java runtime from the game maker', () => {
+describe('a Java runtime from the game maker', { skip: SCRIPTS }, () => {
   const folder = () => java.runtimeFolder('java-runtime-epsilon')
 
   it('is installed once, and found from then on before all others', async () => {

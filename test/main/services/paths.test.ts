@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict'
 import { existsSync, mkdirSync, mkdtempSync, rmSync, symlinkSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
-import { join } from 'node:path'
+import { join, parse } from 'node:path'
 import { after, before, describe, it } from 'node:test'
 import { Paths } from '#app/main/services/paths.js'
 
@@ -56,7 +56,7 @@ describe('the data folder', () => {
       [5, null],
     ]
     for (const [relative, expected] of cases) assert.equal(paths.within(base, relative), expected)
-    assert.equal(paths.within('/', '/etc'), '/etc')
+    assert.equal(paths.within(parse(root).root, root), root)
   })
 
   it('measures a folder without following links out of it', async () => {
@@ -65,8 +65,10 @@ describe('the data folder', () => {
     writeFileSync(join(folder, 'ten'), '0123456789')
     writeFileSync(join(folder, 'sub', 'five'), '01234')
     assert.equal(await paths.dirSize(folder), 15)
-    symlinkSync('..', join(folder, 'up'))
-    assert.equal(await paths.dirSize(folder), 17, 'a link counts with the length of its own text')
+    if (process.platform !== 'win32') {
+      symlinkSync('..', join(folder, 'up'))
+      assert.equal(await paths.dirSize(folder), 17, 'a link counts with the length of its own text')
+    }
     assert.equal(await paths.dirSize(join(root, 'missing')), 0)
   })
 })

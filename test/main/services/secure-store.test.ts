@@ -34,6 +34,11 @@ beforeEach(() => {
 })
 after(() => rmSync(folder, { recursive: true }))
 
+/** On Windows the folder of the user keeps others out, not the file. */
+function assertPrivate(path: string): void {
+  if (process.platform !== 'win32') assert.equal(statSync(path).mode & 0o777, 0o600)
+}
+
 test('the file gives no secret away, and the next start reads them all', () => {
   const entry: Entry = { id: 'a', token: 'top secret', inner: { key: 'deep secret: 1' } }
   const store = openStore()
@@ -44,7 +49,7 @@ test('the file gives no secret away, and the next start reads them all', () => {
   const text = readFileSync(file, 'utf8')
   assert.doesNotMatch(text, /secret/)
   assert.equal(text.split(MARKER).length - 1, 2)
-  assert.equal(statSync(file).mode & 0o777, 0o600)
+  assertPrivate(file)
   assert.deepEqual(openStore().records, [entry, { id: 'b', token: null }])
 })
 
@@ -62,7 +67,7 @@ test('without protected storage a key in a private file of its own seals the sec
   system.available = false
   write({ id: 'a', token: 'secret' })
   assert.doesNotMatch(readFileSync(file, 'utf8'), /secret/)
-  assert.equal(statSync(join(folder, 'secrets.key')).mode & 0o777, 0o600)
+  assertPrivate(join(folder, 'secrets.key'))
   assert.equal(openStore().records[0]?.token, 'secret')
 
   system.available = true

@@ -5,6 +5,7 @@ import { join, relative } from 'node:path'
 import { test } from 'node:test'
 import { setImmediate as turn } from 'node:timers/promises'
 import { mapLimit, Semaphore, walk } from '#app/main/util/pool.js'
+import { unixOnly } from '../../unix-only.js'
 
 /** Work that notes how many calls ran at the same time at most. */
 function crowd() {
@@ -87,7 +88,9 @@ test('a semaphore serves first come, first served, also after a failure and with
   assert.equal(new Semaphore(-1).max, 1)
 })
 
-test('a walk lists files, but neither hidden folders nor links nor what lies too deep', async t => {
+test('a walk lists files, but neither hidden folders nor links nor what lies too deep', {
+  skip: unixOnly('needs links'),
+}, async t => {
   const folder = await mkdtemp(join(tmpdir(), 'pelto-walk-'))
   t.after(() => rm(folder, { recursive: true }))
   await mkdir(join(folder, '.hidden'))

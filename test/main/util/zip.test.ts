@@ -5,13 +5,14 @@ import { tmpdir } from 'node:os'
 import { dirname, join } from 'node:path'
 import { after, before, describe, it } from 'node:test'
 import { extractZip, isUnsafeEntry, readZipEntry, ZipArchive, ZipError } from '#app/main/util/zip.js'
+import { unixOnly } from '../../unix-only.js'
 
 const CENTRAL = Buffer.from('PK\x01\x02', 'latin1')
 const END = Buffer.from('PK\x05\x06', 'latin1')
 /** Compresses well, and is larger than the reader's smallest limit. */
 const CODE = 'class Hidden '.repeat(200)
 
-describe('ZIP archives', () => {
+describe('ZIP archives', { skip: unixOnly('needs the program zip') }, () => {
   let folder: string
   let count = 0
 

@@ -36,3 +36,8 @@ export async function startGameWorld(): Promise<{
     },
   }
 }
+
+/** What this system calls a native library. */
+export function nativeFile(name: string): string {
+  return process.platform === 'win32' ? `${name}.dll` : `lib${name}.so`
+}

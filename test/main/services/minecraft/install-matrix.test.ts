@@ -11,6 +11,7 @@ import { buildPlan } from '#app/main/services/minecraft/plan.js'
 import { verify } from '#app/main/services/minecraft/verifier.js'
 import { paths } from '#app/main/services/paths.js'
 import * as settings from '#app/main/services/settings.js'
+import { unixOnly } from '../../../unix-only.js'
 import type { GameVersion } from '../../../world/game-files.js'
 import { javaScript, playJava } from '../../../world/java-services.js'
 import { startGameWorld } from './game-world.js'
@@ -94,7 +95,9 @@ for (const [version, { mac, others, natives }] of CASES) {
   }
 }
 
-test('on Apple silicon a version gets a Java for the processor of its native libraries', async () => {
+test('on Apple silicon a version gets a Java for the processor of its native libraries', {
+  skip: unixOnly('its Java is a shell script'),
+}, async () => {
   const { id, game } = restart({ versions: ['1.21.11', '1.16.5'] })
   // As the versions from 1.17.1 to 1.18.2 are.
   game.publish('1.16.5', { javaVersion: { component: 'java-runtime-gamma', majorVersion: 17 } })

@@ -9,7 +9,7 @@ import { type InstallOptions, install, removeVersion } from '#app/main/services/
 import { isInstalled } from '#app/main/services/minecraft/verifier.js'
 import { paths } from '#app/main/services/paths.js'
 import type { InstallProgress, InstallSummary } from '#app/shared/records/versions.js'
-import { startGameWorld } from './game-world.js'
+import { nativeFile, startGameWorld } from './game-world.js'
 
 const { world, restart } = await startGameWorld()
 
@@ -20,7 +20,8 @@ async function installed(id: string, version: string, options?: InstallOptions):
 }
 
 function nativesOf(id: string): string[] {
-  return readdirSync(paths.instanceNatives(id), { recursive: true, encoding: 'utf8' }).sort()
+  const files = readdirSync(paths.instanceNatives(id), { recursive: true, encoding: 'utf8' })
+  return files.map(name => name.replaceAll('\\', '/')).sort()
 }
 
 test('a version is installed once; the second time no request is sent and nothing is written', async () => {
@@ -34,14 +35,14 @@ test('a version is installed once; the second time no request is sent and nothin
   )
   assert.deepEqual(nativesOf(id), [
     'java',
-    'java/liblwjgl-glfw.so',
-    'java/liblwjgl-openal.so',
-    'java/liblwjgl.so',
+    `java/${nativeFile('lwjgl-glfw')}`,
+    `java/${nativeFile('lwjgl-openal')}`,
+    `java/${nativeFile('lwjgl')}`,
     'natives.json',
   ])
   assert.equal(await isInstalled(id, '26.2'), true)
 
-  const native = join(paths.instanceNatives(id), 'java/liblwjgl.so')
+  const native = join(paths.instanceNatives(id), 'java', nativeFile('lwjgl'))
   const before = statSync(native).mtimeMs
   world.requests.length = 0
   const second = await installed(id, '26.2')
@@ -52,11 +53,15 @@ test('a version is installed once; the second time no request is sent and nothin
 
 test('a change of version replaces the native libraries, and a lost one comes back', async () => {
   const { id } = restart({ versions: ['1.21.11', '1.20.4', '1.8.9'] })
-  const library = join(paths.instanceNatives(id), 'liblwjgl.so')
+  const library = join(paths.instanceNatives(id), nativeFile('lwjgl'))
   await installed(id, '1.8.9')
+  const oldNatives = nativesOf(id).length - 1
   const { natives } = await installed(id, '1.20.4')
-  assert.deepEqual([natives.cleared, natives.extracted], [2, 3])
-  assert.deepEqual(nativesOf(id), ['liblwjgl-glfw.so', 'liblwjgl-openal.so', 'liblwjgl.so', 'natives.json'])
+  assert.deepEqual([natives.cleared, natives.extracted], [oldNatives, 3])
+  assert.deepEqual(nativesOf(id), [
+    ...['lwjgl-glfw', 'lwjgl-openal', 'lwjgl'].map(nativeFile),
+    'natives.json',
+  ])
   assert.match(readFileSync(library, 'utf8'), /3\.3\.2/)
 
   // The same names from a newer build of the library.
@@ -81,7 +86,7 @@ test('a repair renews whatever is damaged, also what was unpacked or copied', as
   const { id } = restart({ versions: ['1.6.4'] })
   await installed(id, '1.6.4')
   const damaged = [
-    join(paths.instanceNatives(id), 'liblwjgl.so'),
+    join(paths.instanceNatives(id), nativeFile('lwjgl')),
     join(paths.assets, 'virtual/legacy/minecraft/sounds/group1/sound1.ogg'),
     join(paths.versions, '1.6.4/1.6.4.jar'),
   ]
@@ -163,7 +168,7 @@ test('files whose writing was cut off are fetched again, whatever is checked', a
   const { id } = restart({ versions: ['1.20.4'], assets: 400 })
   await installed(id, '1.20.4')
   const files = readdirSync(dirname(paths.assets), { recursive: true, encoding: 'utf8' })
-  const asset = files.find(name => /objects\/..\/\w+$/.test(name)) ?? ''
+  const asset = files.find(name => /objects[\\/]..[\\/]\w+$/.test(name)) ?? ''
   const library = files.find(name => name.endsWith('part-2-1.1204.jar')) ?? ''
   const torn = [asset, library].map(name => join(dirname(paths.assets), name))
   const sizes = torn.map(file => statSync(file).size)
@@ -202,11 +207,12 @@ test('an install that is killed at any moment is completed by the next one', asy
   for (const moment of ['download', 'natives', 'assets-index', 'profile']) {
     const arguments_ = ['--input-type=module', '-e', script, data, id, moment]
     const child = spawn(process.execPath, arguments_, { stdio: ['ignore', 'inherit', 'inherit'] })
-    assert.deepEqual(await once(child, 'exit'), [null, 'SIGKILL'], moment)
+    const killed = process.platform === 'win32' ? [1, null] : [null, 'SIGKILL']
+    assert.deepEqual(await once(child, 'exit'), killed, moment)
     assert.equal(await isInstalled(id, '1.20.4'), false)
     // The earlier version must not trust what the killed install left in the shared folder of natives.
     await installed(id, '1.8.9')
-    assert.match(readFileSync(join(paths.instanceNatives(id), 'liblwjgl.so'), 'utf8'), /2\.9\.4/)
+    assert.match(readFileSync(join(paths.instanceNatives(id), nativeFile('lwjgl')), 'utf8'), /2\.9\.4/)
   }
   const { failed } = await installed(id, '1.20.4')
   assert.deepEqual([failed, await isInstalled(id, '1.20.4')], [[], true])

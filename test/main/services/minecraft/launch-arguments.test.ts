@@ -27,6 +27,7 @@ import {
 import { buildContext } from '#app/main/services/minecraft/rules.js'
 import { paths } from '#app/main/services/paths.js'
 import * as settings from '#app/main/services/settings.js'
+import { unixOnly } from '../../../unix-only.js'
 import { startWorld, type World } from '../../../world/file-server.js'
 import { GAME_ORIGINS, playGame } from '../../../world/game-services.js'
 import { playJava } from '../../../world/java-services.js'
@@ -163,7 +164,7 @@ describe("the game's options", () => {
   })
 })
 
-describe('a launch description', () => {
+describe('a launch description', { skip: unixOnly('its Java is a shell script') }, () => {
   it('fetches what has gone missing since the install and leaves the choice of collector to the player', async () => {
     const { id } = instances.create({ name: 'Test', version: '1.20.4' })
     settings.patch({ minecraft: { customJvmArgs: '-Da=1' }, java: { customArgs: '-XX:+UseParallelGC' } })

@@ -17,6 +17,7 @@ import { join } from 'node:path'
 import { afterEach, beforeEach, describe, it } from 'node:test'
 import { ensure, FEATURED, FILE_NAME, isFeaturedAddress } from '#app/main/services/minecraft/servers-dat.js'
 import * as nbt from '#app/main/util/nbt.js'
+import { unixOnly } from '../../../unix-only.js'
 
 describe("the game's server list", () => {
   let game: string
@@ -67,7 +68,9 @@ describe("the game's server list", () => {
     assert.deepEqual(readdirSync(game), [FILE_NAME])
   })
 
-  it('stays shared when the player has linked it from another game', () => {
+  it('stays shared when the player has linked it from another game', {
+    skip: unixOnly('needs links'),
+  }, () => {
     const shared = join(game, '..', 'shared.dat')
     store(['servers', nbt.list(nbt.TAG.COMPOUND, [server('one.example')])])
     renameSync(file, shared)

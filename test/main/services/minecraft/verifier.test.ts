@@ -6,7 +6,7 @@ import { install } from '#app/main/services/minecraft/installer.js'
 import { documentPath } from '#app/main/services/minecraft/manifest.js'
 import { isInstalled, verify } from '#app/main/services/minecraft/verifier.js'
 import { paths } from '#app/main/services/paths.js'
-import { startGameWorld } from './game-world.js'
+import { nativeFile, startGameWorld } from './game-world.js'
 
 const { world, restart } = await startGameWorld()
 
@@ -29,7 +29,7 @@ test('an intact version is healthy, and every broken file is named until a new i
   writeFileSync(library, 'as long as it likes')
   writeFileSync(client, '')
   rmSync(join(paths.assets, 'objects'), { recursive: true })
-  rmSync(join(paths.instanceNatives(id), 'liblwjgl.so'))
+  rmSync(join(paths.instanceNatives(id), nativeFile('lwjgl')))
   const bad = await verify(id, '1.20.4')
   assert.deepEqual(
     [bad.healthy, bad.missing.count, bad.corrupt.count, bad.natives.missing],
@@ -49,7 +49,7 @@ test('an asset with the right size and the wrong bytes is found, and repaired by
   await install(id, '1.20.4')
   const objects = join(paths.assets, 'objects')
   const [name = ''] = readdirSync(objects, { recursive: true, encoding: 'utf8' }).filter(path =>
-    path.includes('/'),
+    /[\\/]/.test(path),
   )
   const victim = join(objects, name)
   writeFileSync(victim, Buffer.alloc(64))

@@ -220,6 +220,9 @@ test('one mod can be looked at closely', async () => {
   assert.deepEqual(topLevel, ['fabric.mod.json', 'a.mixins.json', 'com/a', 'META-INF/KEY.RSA'])
 })
 
+/** Not every system has files with a name that others refuse. */
+const ODD = process.platform === 'win32' ? '!' : '?'
+
 test('installing copies each jar once, gives another content another name, and says what failed', async () => {
   const { id, dir } = emptyInstance()
   const from = join(root, 'downloads')
@@ -231,7 +234,7 @@ test('installing copies each jar once, gives another content another name, and s
   const long = `${'é'.repeat(99)}😀 and more than any folder shows.jar`
   const sources = [
     put('a.jar', fabricMod('a')),
-    { path: put('a b?.jar', fabricMod('ab')) },
+    { path: put(`a b${ODD}.jar`, fabricMod('ab')) },
     put(
       'pack.zip',
       jar({
@@ -255,7 +258,7 @@ test('installing copies each jar once, gives another content another name, and s
   const installed = result.installed.map(({ name }) => name)
   assert.deepEqual(installed.slice(0, 5), [
     'a.jar',
-    'a b_.jar',
+    `a b${ODD === '?' ? '_' : ODD}.jar`,
     'a (1).jar',
     'wurst.jar.disabled',
     'xray.jar.disabled',
