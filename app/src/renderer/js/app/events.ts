@@ -12,6 +12,7 @@ import * as jobs from './jobs.js'
 import * as logbus from './logbus.js'
 import * as router from './router.js'
 import { patch, settings, store } from './state.js'
+import { isShown } from './ui/microsoft-sign-in.js'
 import { offerClose } from './ui/play.js'
 
 export { setSetting } from './state.js'
@@ -165,6 +166,7 @@ function followSignIn(flow: Events['event:loginFlow'], context: Context): void {
   if (store.state.loginFlow?.flowId !== flow.flowId) patch({ loginFlow: null })
   patch({ loginFlow: flow })
   if (flow.status === 'error') {
+    if (isShown(flow.flowId)) return
     toast.error('Sign-in didn’t work', flow.error || 'Microsoft gave no reason. Try again in a moment.')
     return
   }

@@ -31,6 +31,9 @@ interface Subscription<T> {
   handler: Subscriber<T>
 }
 
+/** Between two deliveries while the window is minimised and draws no frames, in ms. */
+const HIDDEN_INTERVAL = 100
+
 /**
  * One tree of plain data. Writes are deep merges that leave the old tree untouched; whoever subscribed
  * to a path hears of all changes at, below or above it once per animation frame.
@@ -43,6 +46,8 @@ export class Store<T extends object> {
 
   constructor(initial: T) {
     this.#state = initial
+    // The next frame may be far away when the window is minimised before it.
+    globalThis.document?.addEventListener?.('visibilitychange', () => this.#deliver())
   }
 
   /** The current tree, to be read only. */
@@ -64,10 +69,7 @@ export class Store<T extends object> {
     if (changed.size === 0) return []
     this.#state = next
     for (const path of changed) this.#pending.add(path)
-    if (!this.#scheduled) {
-      this.#scheduled = true
-      requestAnimationFrame(() => this.#deliver())
-    }
+    if (!this.#scheduled) this.#schedule()
     return [...changed]
   }
 
@@ -97,6 +99,13 @@ export class Store<T extends object> {
     const stop = this.subscribe(path, tell)
     tell()
     return stop
+  }
+
+  #schedule(): void {
+    this.#scheduled = true
+    const deliver = () => this.#deliver()
+    if (globalThis.document?.hidden) setTimeout(deliver, HIDDEN_INTERVAL)
+    else requestAnimationFrame(deliver)
   }
 
   #deliver(): void {

@@ -3,21 +3,30 @@
  * exports a function of that name.
  */
 import type { Dialogs } from '../context.js'
+import { accountSwitcher, signOut } from './accounts.js'
 import { crashReport } from './crash-report.js'
+import { checkFiles } from './file-check.js'
 import { flagSummary } from './flag-summary.js'
 import { instanceCreator } from './instance-creator.js'
 import { instanceDelete } from './instance-delete.js'
 import { instanceManager } from './instance-manager.js'
 import { quickConnect, togglePlay } from './play.js'
+import { signIn } from './sign-in.js'
+import { skinChanger } from './skin-changer.js'
 import { versionPicker } from './version-picker.js'
 
 export const dialogs: Partial<Dialogs> = {
+  signIn,
+  signOut,
+  accountSwitcher,
+  skinChanger,
   instanceCreator,
   instanceManager,
   instanceDelete,
   versionPicker,
   togglePlay,
   quickConnect,
+  checkFiles,
   crashReport,
   flagSummary,
 }

@@ -13,6 +13,7 @@ import { remember } from './current.js'
 import { dialogs } from './dialogs.js'
 
 export { expiryLabel } from './expiry-label.js'
+export { sessionIdForm } from './session-form.js'
 
 const SEARCH_FIELD = '.page:not([data-state="exiting"]) .search-wrap input'
 const ICONS: Partial<Record<ToastKind, string>> = { warn: 'alert', error: 'alert', badge: 'trophy' }

@@ -1,0 +1,92 @@
+import type { PublicAccount } from '../../../../shared/records/accounts.js'
+import { avatar, button, chip, el, tipWhenCut } from '../../components/widgets.js'
+import { esc } from '../../core/dom.js'
+import * as modal from '../../core/modal.js'
+import * as toast from '../../core/toast.js'
+import { activeAccount, store } from '../state.js'
+import { context } from './current.js'
+import { signIn } from './sign-in.js'
+
+/** Forgets an account after asking; the active one when none has the id. */
+export async function signOut(id?: string): Promise<void> {
+  const account = accountOf(id) ?? activeAccount()
+  if (!account) return
+  await modal.confirm({
+    name: 'sign-out',
+    title: `Sign out ${account.name}?`,
+    icon: 'logout',
+    message:
+      account.source === 'session'
+        ? 'Its game session leaves this computer. To come back, paste a new one.'
+        : 'Its sign-in leaves this computer. Your worlds stay, and you can sign in again at any time.',
+    confirmLabel: 'Sign out',
+    cancelLabel: 'Stay signed in',
+    onConfirm: async () => {
+      await context().api.accounts.remove({ id: account.id })
+      toast.success('Signed out', `${esc(account.name)} was removed from this computer.`)
+    },
+  })
+}
+
+/** Chooses who plays next. Without any account it leads to signing in. */
+export async function accountSwitcher(): Promise<void> {
+  const { accounts, activeId } = store.state.accounts
+  if (accounts.length === 0) return signIn()
+  let chosen = activeId
+  const rows = accounts.map(account => {
+    const row = accountRow(account, account.id === activeId)
+    row.addEventListener('click', () => {
+      chosen = account.id
+      mark()
+    })
+    return row
+  })
+  const mark = (): void => {
+    for (const [index, row] of rows.entries()) {
+      const isChosen = accounts[index]?.id === chosen
+      row.dataset.active = String(isChosen)
+      row.setAttribute('aria-pressed', String(isChosen))
+    }
+  }
+  mark()
+
+  await modal.open({
+    name: 'accounts',
+    title: 'Switch account',
+    icon: 'user',
+    message: 'The next game starts with the one you choose.',
+    confirmLabel: 'Switch',
+    body: el('div', { class: 'grid' }, [
+      el('div', { class: 'switcher' }, rows),
+      el('div', { class: 'row' }, [
+        button({
+          label: 'Add an account…',
+          icon: 'plus',
+          size: 'sm',
+          onClick: () => {
+            modal.closeAll()
+            return signIn()
+          },
+        }),
+      ]),
+    ]),
+    onConfirm: async () => {
+      if (!chosen || chosen === activeId) return
+      await context().api.accounts.setActive({ id: chosen })
+      toast.success('Account switched', esc(accountOf(chosen)?.name))
+    },
+  })
+}
+
+function accountRow(account: PublicAccount, isActive: boolean): HTMLElement {
+  return el('button', { type: 'button', class: 'switcher__tile' }, [
+    avatar(account),
+    tipWhenCut(el('span', { class: 'switcher__name', text: account.name })),
+    tipWhenCut(el('span', { class: 'switcher__facts data', text: account.uuid || '—' })),
+    isActive ? chip('Active', 'ok') : chip(''),
+  ])
+}
+
+function accountOf(id?: string): PublicAccount | undefined {
+  return store.state.accounts.accounts.find(account => account.id === id)
+}

@@ -1,0 +1,136 @@
+import type { InstanceView } from '../../../../shared/records/instances.js'
+import type { VerifyIssue, VerifyReport } from '../../../../shared/records/versions.js'
+import { el, icon, statTile } from '../../components/widgets.js'
+import { esc, formatCount, formatNumber, messageOf } from '../../core/dom.js'
+import { isCancelled } from '../../core/ipc.js'
+import * as modal from '../../core/modal.js'
+import * as toast from '../../core/toast.js'
+import { playInstance } from '../state.js'
+import { context } from './current.js'
+import { versionPicker } from './version-picker.js'
+
+const LISTED = 6
+const TO_THE_LOG = [{ id: 'open:logs', label: 'Open the log' }]
+
+/** Looks whether an instance's game files are whole, and fetches again what isn't. */
+export async function checkFiles(instance?: InstanceView | null): Promise<void> {
+  const target = instance ?? playInstance()
+  if (!target) {
+    toast.info('Nothing to check yet', 'Create an instance first.')
+    return
+  }
+  if (!target.version) return offerVersion(target)
+
+  const name = esc(target.name)
+  toast.info('Checking the files', `${name} is looked through. The home page shows how far it is.`)
+  try {
+    const report = await context().api.versions.verify({ id: target.id, version: target.version })
+    if (report.healthy) {
+      toast.success('Everything is in place', `${files(report.checked)} of ${name} are as they should be.`, {
+        celebrate: true,
+      })
+    } else if (await wantsRepair(target, report)) await repair(target, report.version)
+  } catch (error) {
+    toast.error('The files were not checked', messageOf(error, 'Try again in a moment.'), {
+      shake: true,
+      actions: TO_THE_LOG,
+    })
+  }
+}
+
+async function offerVersion(instance: InstanceView): Promise<void> {
+  toast.info('Nothing to check yet', `${esc(instance.name)} has no game version yet.`)
+  const agreed = await modal.confirm({
+    name: 'choose-version',
+    title: 'Choose a game version?',
+    icon: 'download',
+    message: 'The launcher then fetches its files, and you can play.',
+    tone: 'primary',
+    confirmLabel: 'Choose a version…',
+  })
+  if (agreed) await versionPicker({ instance })
+}
+
+function wantsRepair({ name }: InstanceView, report: VerifyReport): Promise<boolean> {
+  return modal.confirm({
+    name: 'repair',
+    title: 'Some files need repair',
+    icon: 'badge-check',
+    message: `${esc(name)} may not start until they are fetched again.`,
+    body: summary(report),
+    tone: 'primary',
+    confirmLabel: 'Repair',
+    cancelLabel: 'Not now',
+  })
+}
+
+function summary({ version, checked, corrupt, missing, natives, profile }: VerifyReport): HTMLElement {
+  const absent = missing.count + natives.missing
+  const issues = [...corrupt.sample.items, ...missing.sample.items, ...natives.items].slice(0, LISTED)
+  const unlisted = corrupt.count + absent - issues.length
+  return el('div', {}, [
+    el('div', { class: 'stats stats--three' }, [
+      statTile({
+        icon: 'badge-check',
+        label: 'Checked',
+        value: formatNumber(checked),
+        meta: `For version ${version}`,
+      }),
+      statTile({
+        icon: 'alert',
+        label: 'Damaged',
+        value: formatNumber(corrupt.count),
+        meta: corrupt.count > 0 ? 'Not as they should be' : 'All as they should be',
+        accent: corrupt.count > 0,
+      }),
+      statTile({
+        icon: 'eye-off',
+        label: 'Missing',
+        value: formatNumber(absent),
+        meta: absent > 0 ? 'Not where they belong' : 'All where they belong',
+        accent: absent > 0,
+      }),
+    ]),
+    profile ? null : el('p', { text: 'The description of the version is missing, too.' }),
+    ...issues.map(issue => finding(issue, corrupt.sample.items.includes(issue) ? 'alert' : 'eye-off')),
+    unlisted > 0 ? el('p', { class: 'note', text: `And ${files(unlisted)} more.` }) : null,
+  ])
+}
+
+function finding({ name, file, reason }: VerifyIssue, picture: string): HTMLElement {
+  return el('div', { class: 'setting setting--finding' }, [
+    icon(picture),
+    el('div', { class: 'setting__body' }, [
+      el('div', { class: 'setting__title', text: name, dataset: { tip: file } }),
+      el('div', { class: 'setting__hint', text: reason }),
+    ]),
+  ])
+}
+
+async function repair({ id, name }: InstanceView, version: string): Promise<void> {
+  try {
+    const { summary } = await context().api.versions.install({ instanceId: id, version, recheck: true })
+    if (summary.cancelled) {
+      toast.info('Repair cancelled', 'What was fetched already stays.')
+    } else if (summary.failed.length > 0) {
+      const words = `${files(summary.failed.length)} could not be fetched. Look at your connection, then check again.`
+      toast.warn('Not everything is repaired', words, { life: 0, actions: TO_THE_LOG })
+    } else {
+      const words =
+        summary.fetched > 0
+          ? `${files(summary.fetched)} fetched again, ${formatNumber(summary.reused)} were fine.`
+          : 'Nothing had to be fetched.'
+      toast.success(`${name} is repaired`, words, { celebrate: true })
+    }
+  } catch (error) {
+    if (isCancelled(error)) return
+    toast.error('The files were not repaired', messageOf(error, 'Try again in a moment.'), {
+      shake: true,
+      actions: TO_THE_LOG,
+    })
+  }
+}
+
+function files(count: number): string {
+  return formatCount(count, 'file')
+}

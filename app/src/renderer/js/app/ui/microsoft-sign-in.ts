@@ -1,0 +1,171 @@
+import type {
+  DeviceLoginStart,
+  LoginFlowEvent,
+  LoginStatus,
+  PublicAccount,
+} from '../../../../shared/records/accounts.js'
+import { button, el, notice, panel, progress } from '../../components/widgets.js'
+import { setChildren } from '../../core/dom.js'
+import * as toast from '../../core/toast.js'
+import { attempt, store } from '../state.js'
+import { context } from './current.js'
+
+export interface MicrosoftSignInOptions {
+  onDone: (player: { name: string; account?: PublicAccount }) => unknown
+  /** With it a running sign-in shows a button that ends it, in the place of the one that began it. */
+  onCancel?: () => unknown
+}
+
+export interface MicrosoftSignIn {
+  /** The button that begins it. */
+  actions: HTMLElement
+  /** What the player has to do, how far it has come, or what went wrong. */
+  status: HTMLElement
+  focus(): void
+  /** No longer shows a sign-in, which itself goes on. */
+  stop(): void
+}
+
+const DEVICE_PAGE = 'https://www.microsoft.com/link'
+const WORKING: readonly LoginStatus[] = ['exchanging', 'finishing']
+const FAILED: readonly LoginStatus[] = ['error', 'expired', 'declined', 'cancelled']
+
+/** The sign-ins whose end the player reads in their place. */
+const shown = new Set<string>()
+
+export function isShown(flowId: string): boolean {
+  return shown.has(flowId)
+}
+
+/** Signing in with Microsoft, as the dialog and the first steps show it. */
+export function microsoftSignIn({ onDone, onCancel }: MicrosoftSignInOptions): MicrosoftSignIn {
+  const { api } = context()
+  const status = el('div', { class: 'signin__status' })
+  const begin = button({
+    label: 'Sign in with Microsoft',
+    icon: 'external',
+    tone: 'primary',
+    size: 'lg',
+    busy: true,
+    onClick: start,
+  })
+  const cancel = button({
+    label: 'Cancel',
+    tone: 'ghost',
+    onClick: () => {
+      if (flowId) api.accounts.cancelLogin({ flowId }).catch(() => {})
+      onCancel?.()
+    },
+  })
+  const actions = el('div', { class: 'row' }, begin)
+  let flowId: string | null = null
+  const unwatch = store.watch('loginFlow', follow)
+
+  async function start(): Promise<void> {
+    const reply = await attempt(api.accounts.beginLogin(), { title: 'Sign-in didn’t work' })
+    if (!reply.ok) return
+    const { value: flow } = reply
+    forget()
+    flowId = flow.flowId
+    if (!flow.configured) {
+      fail('Signing in with Microsoft isn’t set up in this launcher.')
+      return
+    }
+    shown.add(flowId)
+    setChildren(status, flow.mode === 'device' ? codePanel(flow) : windowPanel())
+    if (onCancel) {
+      setChildren(actions, cancel)
+      const next = status.querySelector<HTMLElement>('.btn--primary') ?? cancel
+      next.focus()
+    }
+    // It may have ended before the answer was here.
+    follow(store.state.loginFlow)
+  }
+
+  function follow(flow: LoginFlowEvent | null | undefined): void {
+    if (!flow || flow.flowId !== flowId) return
+    const { account, error, message } = flow
+    if (flow.status === 'done') {
+      stop()
+      onDone({ name: account?.name ?? flow.name ?? 'Your account', account })
+    } else if (WORKING.includes(flow.status)) {
+      setChildren(status, finishingPanel())
+    } else if (flow.status === 'cancelled') {
+      fail('The sign-in was cancelled.')
+    } else if (FAILED.includes(flow.status)) {
+      fail(error || message || 'Microsoft gave no reason. Try again in a moment.')
+    }
+  }
+
+  function fail(title: string): void {
+    const hint = 'A game session works as well, if you have one.'
+    setChildren(status, notice({ kind: 'error', title, message: hint }))
+    if (!onCancel) return
+    setChildren(actions, begin, cancel)
+    begin.focus()
+  }
+
+  function forget(): void {
+    if (flowId) shown.delete(flowId)
+  }
+
+  function stop(): void {
+    unwatch()
+    forget()
+  }
+
+  return { actions, status, focus: () => begin.focus(), stop }
+}
+
+function windowPanel(): HTMLElement {
+  return flowPanel(
+    strong('Finish in the Microsoft window'),
+    el('p', { text: 'It has just opened. If you can’t see it, look behind this one.' }),
+    progress({ indeterminate: true }),
+  )
+}
+
+function finishingPanel(): HTMLElement {
+  return flowPanel(
+    strong('Microsoft knows you. Getting your game account…'),
+    progress({ indeterminate: true }),
+  )
+}
+
+function codePanel({ userCode, verificationUri, expiresAt }: DeviceLoginStart): HTMLElement {
+  const code = userCode || '—'
+  const address = verificationUri || DEVICE_PAGE
+  const end = new Date(expiresAt).toLocaleTimeString([], { hour: 'numeric', minute: '2-digit' })
+  return flowPanel(
+    el('p', {}, [
+      'Open ',
+      el('strong', { text: address.replace(/^https:\/\/(www\.)?/, '') }),
+      ' and type this code',
+    ]),
+    el('div', { class: 'row' }, [
+      el('code', { class: 'signin__code', text: code }),
+      button({ label: 'Copy', icon: 'copy', onClick: () => copy(code) }),
+      button({
+        label: 'Open the page',
+        icon: 'external',
+        tone: 'primary',
+        onClick: () =>
+          attempt(context().api.app.openExternal({ url: address }), { title: 'The page didn’t open' }),
+      }),
+    ]),
+    el('p', { class: 'note', text: `Any device will do. The code works until ${end}.` }),
+  )
+}
+
+async function copy(code: string): Promise<void> {
+  const { ok } = await attempt(navigator.clipboard.writeText(code), { silent: true })
+  if (ok) toast.success('Code copied', 'Paste it on Microsoft’s page.')
+}
+
+function flowPanel(...body: HTMLElement[]): HTMLElement {
+  return panel({ plain: true, className: 'signin__flow', body })
+}
+
+function strong(text: string): HTMLElement {
+  return el('p', {}, el('strong', { text }))
+}

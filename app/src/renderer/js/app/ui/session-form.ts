@@ -1,0 +1,75 @@
+import type { PublicAccount } from '../../../../shared/records/accounts.js'
+import { button, el, field, notice, settingRow, textField, toggle } from '../../components/widgets.js'
+import { esc, messageOf, setChildren } from '../../core/dom.js'
+import * as toast from '../../core/toast.js'
+import { refresh } from '../state.js'
+import { context } from './current.js'
+
+export interface SessionFormOptions {
+  onDone?: (account: PublicAccount) => unknown
+  label?: string
+}
+
+/** `trySubmit` gives true when whoever shows the form may go on: signed in, or nothing was pasted. */
+export type SessionForm = HTMLElement & { trySubmit: () => Promise<boolean> }
+
+/** Signs in with a game session that the player has copied elsewhere. */
+export function sessionIdForm(options: SessionFormOptions = {}): SessionForm {
+  const { onDone, label = 'Or paste a game session' } = options
+  const message = el('div', { class: 'session__message' })
+  const input = textField({ type: 'password', placeholder: 'eyJ…', onInput: () => setChildren(message) })
+  input.addEventListener('keydown', event => {
+    if (event.key !== 'Enter') return
+    event.preventDefault()
+    event.stopPropagation()
+    if (!event.repeat) void trySubmit()
+  })
+  const reveal = toggle({
+    label: 'Show the text',
+    onChange: isOn => {
+      input.type = isOn ? 'text' : 'password'
+    },
+  })
+  const submit = button({ label: 'Add', icon: 'plus', tone: 'primary', onClick: trySubmit })
+  let busy = false
+
+  async function trySubmit(): Promise<boolean> {
+    if (busy) return false
+    const token = input.value.trim()
+    if (!token) return true
+    busy = true
+    submit.dataset.busy = 'true'
+    setChildren(message)
+    try {
+      const { account } = await context().api.accounts.addSession({ token })
+      input.value = ''
+      if (reveal.getAttribute('aria-checked') === 'true') reveal.click()
+      toast.success('Signed in', `${esc(account.name)} is ready to play.`)
+      refresh().catch(() => {})
+      onDone?.(account)
+      return true
+    } catch (error) {
+      const title = messageOf(error, 'The session could not be checked. Try again in a moment.')
+      const hint = 'It is still in the field, so you can correct it.'
+      setChildren(message, notice({ kind: 'error', title, message: hint }))
+      input.focus()
+      return false
+    } finally {
+      busy = false
+      submit.dataset.busy = 'false'
+    }
+  }
+
+  const form = el('div', { class: 'session' }, [
+    field({
+      label,
+      hint: 'A session works like a password. Paste only your own, and show it to nobody.',
+      control: el('div', {}, [
+        el('div', { class: 'row' }, [input, submit]),
+        settingRow({ title: 'Show the text', hint: 'Check first that nobody is watching.', control: reveal }),
+      ]),
+    }),
+    message,
+  ])
+  return Object.assign(form, { trySubmit })
+}
