@@ -11,7 +11,8 @@ export const APP = {
   protocol: 'app',
   /** Where the page lives, without a trailing slash. */
   origin: 'app://launcher',
-  /** Empty until the network's owners publish one: the pages then leave their invitation button out. */
+  /** Both are empty until the network's owners publish them: the pages then leave their buttons out. */
+  website: '',
   discordInvite: '',
   /** Empty until the network's owners register an application: linking and presence then stay off. */
   discordAppId: '',

@@ -3,8 +3,10 @@
  * exports a function of that name.
  */
 import type { Dialogs } from '../context.js'
+import { about } from './about.js'
 import { accountSwitcher, signOut } from './accounts.js'
 import { crashReport } from './crash-report.js'
+import { discordPanel } from './discord-panel.js'
 import { checkFiles } from './file-check.js'
 import { flagSummary } from './flag-summary.js'
 import { instanceCreator } from './instance-creator.js'
@@ -28,5 +30,7 @@ export const dialogs: Partial<Dialogs> = {
   quickConnect,
   checkFiles,
   crashReport,
+  discordPanel,
+  about,
   flagSummary,
 }

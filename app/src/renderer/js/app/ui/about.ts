@@ -1,0 +1,70 @@
+import { APP } from '../../../../shared/constants.js'
+import type { AppInfo } from '../../../../shared/records/shell.js'
+import { type ButtonOptions, button, kv, launcherMark } from '../../components/widgets.js'
+import { el, formatDate } from '../../core/dom.js'
+import * as modal from '../../core/modal.js'
+import { attempt, store } from '../state.js'
+import { openLink, writeReport } from '../upkeep.js'
+import { context } from './current.js'
+
+const UNKNOWN = '—'
+
+/** The facts that a helper asks for, and what helps them. Leaving it without "Done" looks for a new version. */
+export async function about(): Promise<void> {
+  const { api } = context()
+  const { app } = store.state
+  const done = await modal.open({
+    name: 'about',
+    title: `About ${APP.name}`,
+    icon: launcherMark('logo-mark--night'),
+    body: el('div', { class: 'grid' }, [kv(facts(app)), el('div', { class: 'row' }, actions(app))]),
+    cancelLabel: 'Check for updates',
+    confirmLabel: 'Done',
+  })
+  // Its result comes as news, like that of every search.
+  if (done === null) void api.updater.check({ silent: false }).catch(() => null)
+}
+
+function facts(app: Partial<AppInfo>): [label: string, value: string | undefined][] {
+  const { cpu, cpuCount = '?', freeMemoryMb = UNKNOWN, totalMemoryMb = UNKNOWN } = app
+  return [
+    ['Version', app.version],
+    ['Built', app.builtAt ? formatDate(app.builtAt) : 'On this computer, from its sources'],
+    ['Shell', app.shellVersion],
+    ['Browser engine', app.engineVersion],
+    ['Script runtime', app.runtimeVersion],
+    ['System', `${app.os ?? ''} ${app.arch ?? ''}`.trim()],
+    ['Processor', `${cpu ?? UNKNOWN} (${cpuCount} threads)`],
+    ['Memory', `${freeMemoryMb} free of ${totalMemoryMb} MB`],
+    ['Data folder', app.dataDir],
+    ['Installation', app.launcherId],
+  ]
+}
+
+function actions({ dataDir = '', discordInvite }: Partial<AppInfo>): (HTMLElement | null)[] {
+  const { api } = context()
+  const small = (options: ButtonOptions) => button({ size: 'sm', ...options })
+  const link = (label: string, icon: string, address: string | undefined) =>
+    address
+      ? small({
+          label,
+          icon,
+          onClick: () => attempt(openLink({ api }, address), { title: 'The page didn’t open' }),
+        })
+      : null
+  return [
+    small({
+      label: 'Write a report',
+      icon: 'scroll',
+      busy: true,
+      onClick: () => attempt(writeReport({ api }), { title: 'The report wasn’t written' }),
+    }),
+    small({
+      label: 'Data folder',
+      icon: 'folder-open',
+      onClick: () => attempt(api.app.openPath({ target: dataDir }), { title: 'The folder didn’t open' }),
+    }),
+    link('Website', 'globe', APP.website),
+    link('Discord', 'discord', discordInvite),
+  ]
+}

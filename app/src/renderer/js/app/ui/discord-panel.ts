@@ -1,0 +1,178 @@
+import type { DiscordLink, PendingLink } from '../../../../shared/records/discord.js'
+import { earnedIn } from '../../components/badge-wall.js'
+import { type ButtonOptions, button, panel, statusLine } from '../../components/widgets.js'
+import { type Child, el, formatCount, messageOf, redraw } from '../../core/dom.js'
+import * as modal from '../../core/modal.js'
+import { attempt, patch, refresh, store } from '../state.js'
+import { openLink } from '../upkeep.js'
+import { context } from './current.js'
+import { expiryLabel } from './expiry-label.js'
+
+interface Notice {
+  kind: 'ok' | 'info' | 'error'
+  text: string
+}
+
+const NO_REASON = 'Discord gave no reason. Try again later.'
+
+/** What came of the last action. It is still there when the panel is opened again. */
+let discordNotice: Notice | null = null
+
+/** Links the player's Discord account, and keeps its roles in step with the badges. */
+export async function discordPanel(): Promise<void> {
+  const { api } = context()
+  const body = el('div', { class: 'grid' })
+  const render = () => redraw(body, content(render))
+  const status = await api.discord.status().catch(() => null)
+  if (status) patch({ discord: status })
+  render()
+  const stop = store.subscribe(['discord', 'badges'], render)
+  await modal.open({
+    name: 'discord',
+    title: 'Discord',
+    icon: 'discord',
+    body,
+    cancelLabel: false,
+    confirmLabel: 'Done',
+  })
+  stop()
+  void refresh().catch(() => null)
+}
+
+function content(render: () => void): Child[] {
+  const { configured, linked, pending } = store.state.discord
+  return [
+    header(linked, pending),
+    configured
+      ? null
+      : el('p', {
+          class: 'note',
+          text: 'This launcher isn’t connected to Discord yet, so nothing can be linked.',
+        }),
+    ...(pending ? waiting(pending, render) : linked ? whileLinked(linked, render) : notLinked(render)),
+    discordNotice &&
+      el('p', {
+        class: discordNotice.kind === 'error' ? 'modal__error' : 'note',
+        role: discordNotice.kind === 'error' ? 'alert' : 'status',
+        text: discordNotice.text,
+      }),
+  ]
+}
+
+function header(linked?: DiscordLink | null, pending?: PendingLink | null): HTMLElement {
+  const words = linked
+    ? `Linked as ${linked.username || linked.id}`
+    : pending
+      ? 'Waiting for your browser'
+      : 'Not linked'
+  return panel({
+    tight: true,
+    plain: true,
+    body: el('div', { class: 'row' }, [
+      el('span', {
+        class: `dot dot--${linked ? 'ok' : 'idle'}`,
+        dataset: { pending: !linked && Boolean(pending) },
+      }),
+      statusLine([
+        words,
+        linked?.mc?.name && `plays as ${linked.mc.name}`,
+        formatCount(earnedIn(store.state.badges), 'badge'),
+      ]),
+    ]),
+  })
+}
+
+function waiting({ url, expiresAt }: PendingLink, render: () => void): Child[] {
+  const { api } = context()
+  const cancel = async () => {
+    const { ok } = await attempt(api.discord.cancel(), { title: 'The link wasn’t cancelled' })
+    if (ok) tell(null, render)
+  }
+  return [
+    el('p', { text: 'A page has opened there. Agree to the link, then come back: this changes by itself.' }),
+    el('div', { class: 'row' }, [
+      small({
+        label: 'Open the page again',
+        icon: 'external',
+        disabled: !url,
+        onClick: () => attempt(openLink({ api }, url), { title: 'The page didn’t open' }),
+      }),
+      small({ label: 'Cancel', icon: 'close', tone: 'quiet', onClick: cancel }),
+      el('span', { class: 'note', text: `Ends ${expiryLabel(expiresAt)}` }),
+    ]),
+  ]
+}
+
+function whileLinked({ roles, rolesSyncedAt }: DiscordLink, render: () => void): Child[] {
+  const { api } = context()
+  const age = rolesSyncedAt ? `, synced ${expiryLabel(rolesSyncedAt, true)} ago` : ''
+  const sync = async () => {
+    const reply = await api.discord
+      .refresh()
+      .catch(error => ({ ok: false as const, detail: messageOf(error, NO_REASON) }))
+    if (!reply.ok) tell({ kind: 'error', text: reply.detail ?? NO_REASON }, render)
+    else if (reply.granted.length === 0) tell({ kind: 'ok', text: 'Your roles are up to date.' }, render)
+    else tell({ kind: 'ok', text: `You were given ${formatCount(reply.granted.length, 'role')}.` }, render)
+  }
+  const unlink = async () => {
+    const { ok } = await attempt(api.discord.unlink(), { title: 'The account wasn’t unlinked' })
+    if (ok) tell({ kind: 'info', text: 'The account is no longer linked.' }, render)
+  }
+  return [
+    el('p', {
+      text:
+        roles.length > 0
+          ? `You have ${formatCount(roles.length, 'role')} from your badges${age}.`
+          : 'Your badges have brought no role yet.',
+    }),
+    el('div', { class: 'row' }, [
+      small({ label: 'Sync roles', icon: 'refresh', busy: true, onClick: sync }),
+      invitation(),
+      small({ label: 'Unlink', icon: 'unlink', tone: 'danger', busy: true, onClick: unlink }),
+    ]),
+  ]
+}
+
+function notLinked(render: () => void): Child[] {
+  const { api } = context()
+  const link = async () => {
+    tell(null, render)
+    try {
+      const { started } = await api.discord.link()
+      const text = started
+        ? 'Your browser shows how it goes on.'
+        : 'A link is waiting already. Look into your browser.'
+      tell({ kind: 'info', text }, render)
+    } catch (error) {
+      tell({ kind: 'error', text: messageOf(error, NO_REASON) }, render)
+    }
+  }
+  return [
+    el('p', {
+      text: 'Link your account, and the badges you earn here become roles on the server’s Discord.',
+    }),
+    el('div', { class: 'row' }, [
+      small({ label: 'Link Discord', icon: 'link', tone: 'primary', busy: true, onClick: link }),
+      invitation(),
+    ]),
+  ]
+}
+
+function invitation(): HTMLElement | null {
+  const { discordInvite } = store.state.app
+  if (!discordInvite) return null
+  return small({
+    label: 'Open the server’s Discord',
+    icon: 'external',
+    onClick: () => attempt(openLink(context(), discordInvite), { title: 'The page didn’t open' }),
+  })
+}
+
+function small(options: ButtonOptions): HTMLButtonElement {
+  return button({ size: 'sm', ...options })
+}
+
+function tell(notice: Notice | null, render: () => void): void {
+  discordNotice = notice
+  render()
+}
