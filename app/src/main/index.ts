@@ -131,7 +131,10 @@ async function onReady(): Promise<void> {
   scheme.install(roots, () => mainWindow.theme()?.id)
   state.init()
   mainWindow.init({ gameRuns: () => services?.gameRuns() ?? false, leave })
-  mainWindow.createWindow()
+  const window = mainWindow.createWindow()
+  if (selfInspection) void import('./inspect/index.js').then(({ run }) => run({ window }))
+  else if (selfCheck)
+    void import('./smoke/index.js').then(({ run }) => run({ window, timeoutMs: waitOfCheck() }))
   const [lifeCycle, { register }, { wire }] = await Promise.all([
     import('./life-cycle.js'),
     import('./ipc/index.js'),
@@ -152,6 +155,11 @@ async function onReady(): Promise<void> {
   log.info(
     `Ready ${Math.round(now)} ms after the start, ${Math.round(now - loaded)} ms of them for the services`,
   )
+}
+
+function waitOfCheck(): number {
+  const wait = process.env.PELTO_SMOKE_MS
+  return wait === undefined ? 9000 : Number(wait) || 0
 }
 
 async function watchSources(): Promise<void> {

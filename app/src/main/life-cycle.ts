@@ -66,7 +66,6 @@ const STARTS: readonly Step[] = [
     name: 'logs',
     run: () => {
       logs.init()
-      logs.findSuspectsIn(async instanceId => (await mods.list(instanceId)).mods)
       logs.findSuspectsIn(async id => (await mods.list(id)).mods)
     },
   },

@@ -1,0 +1,126 @@
+/**
+ * The launcher examines itself (`PELTO_INSPECT=1`): without a player it walks through its own pages, looks at them
+ * as a careful tester would, prints what it found as JSON and ends with code 0 only when nothing is wrong.
+ */
+import { mkdirSync } from 'node:fs'
+import { resolve } from 'node:path'
+import type { DesktopWindow } from '../../platform/index.js'
+import { messageOf } from '../util/errors.js'
+import { logger } from '../util/logger.js'
+import { evaluatorOf, pauseMs } from './kit.js'
+import { printAndExit } from './outcome.js'
+import { PHASES } from './phases.js'
+import type { InspectionOptions, InspectionRun } from './types.js'
+
+export interface RunOptions {
+  window?: DesktopWindow | null
+  /** For pages without a time of their own. */
+  dwellMs?: number
+  /** Before the page is touched. */
+  readyMs?: number
+}
+
+export const MARKER = 'PELTO-INSPECTION'
+const MESSAGE_LENGTH = 400
+const SETTLE_MS = 500
+const RESIZE_MS = 400
+const EXIT_MS = 40
+const SIZE = /^(\d{3,5})x(\d{3,5})$/
+
+/** The first steps of a new player lie over every page; they are left as a player leaves them. */
+const SKIP_WIZARD = `(async () => {
+  for (let tries = 0; tries < 40 && !window.peltoBoot?.done; tries++) await new Promise(done => setTimeout(done, 100))
+  document.querySelector('[data-act="skip-wizard"]')?.click()
+})()`
+const CLOSE_TOASTS = `document.querySelectorAll('.toast [data-act="close"]').forEach(button => button.click())`
+
+const log = logger.scope('inspect')
+
+/** Returns at once; the process ends with the run. */
+export function run({ window, dwellMs = 700, readyMs = 3200 }: RunOptions = {}): void {
+  if (!window) {
+    emitReport({ ok: false, failures: ['There is no window to inspect'] })
+    return
+  }
+  const state: InspectionRun = {
+    window,
+    contents: window.page,
+    options: readOptions(dwellMs),
+    report: { pages: {}, errors: [], shots: [], clickSummary: {} },
+    failures: [],
+    warnings: [],
+    notes: [],
+    animation: { measured: false, forever: [], blurred: [], problems: [] },
+    consoleErrors: [],
+    evalInPage: evaluatorOf(window.page),
+    pauseMs,
+    connection: null,
+    pageLabel: 'start',
+    cleanup: async () => {},
+  }
+  window.page.on('console', ({ level, text }) => {
+    if (level !== 'error') return
+    state.consoleErrors.push({ page: state.pageLabel, message: text.slice(0, MESSAGE_LENGTH) })
+  })
+  inspect(state, readyMs).catch(async error => {
+    await state.cleanup()
+    emitReport({ ok: false, failures: [`The inspection stopped: ${messageOf(error)}`] })
+  })
+}
+
+async function inspect(state: InspectionRun, readyMs: number): Promise<void> {
+  const { window, options, failures, report, evalInPage } = state
+  await pauseMs(readyMs)
+  await evalInPage(SKIP_WIZARD)
+  await evalInPage(CLOSE_TOASTS)
+  await pauseMs(SETTLE_MS)
+  if (options.size) {
+    if (window.isMaximised()) window.unmaximise()
+    window.setBounds({ ...window.bounds(), ...options.size })
+    await pauseMs(RESIZE_MS)
+  }
+  if (options.dir) mkdirSync(options.dir, { recursive: true })
+  for (const phase of PHASES) {
+    if ((await phase(state)) === 'end') return
+  }
+  report.warnings = state.warnings
+  report.shotNotes = state.notes
+  report.consoleErrors = state.consoleErrors
+  failures.push(...state.consoleErrors.map(({ page, message }) => `[${page}] The console says: ${message}`))
+  await state.cleanup()
+  emitReport({ ok: failures.length === 0, failures, report })
+}
+
+/** Ends the process: called once in a run. */
+export function emitReport(result: { ok: boolean; failures?: string[]; report?: object }): void {
+  const { ok, failures = [], report = {} } = result
+  if (ok) log.info('The inspection found nothing wrong')
+  else log.error(`The inspection found ${failures.length} faults`)
+  printAndExit(`${MARKER}\n${JSON.stringify({ ok, failures, ...report }, null, 1)}\n`, ok, EXIT_MS)
+}
+
+function readOptions(dwellMs: number): InspectionOptions {
+  const text = (name: string): string => process.env[`PELTO_INSPECT${name}`]?.trim() ?? ''
+  const list = (name: string): string[] =>
+    text(name)
+      .split(',')
+      .map(part => part.trim())
+      .filter(part => part !== '')
+  const [, width, height] = SIZE.exec(text('_SIZE')) ?? []
+  const themes = list('_THEMES')
+  const pages = list('_PAGES')
+  const dir = text('_SHOTS') === '' ? null : resolve(text('_SHOTS'))
+  return {
+    dwellMs,
+    size: width && height ? { width: Number(width), height: Number(height) } : null,
+    dir,
+    themes: themes.length > 0 ? themes : [null],
+    perTheme: themes.length > 0,
+    posterTheme: text('_SHOT_DEFAULT') || 'frost',
+    shotsOnly: process.env.PELTO_INSPECT_SHOTS_ONLY === '1' && dir !== null,
+    hoverOnly: process.env.PELTO_INSPECT_HOVER === '1',
+    pages: pages.length > 0 ? pages : null,
+    wallpaper: text('_WALLPAPER') || null,
+    expectAdmin: process.env.PELTO_ADMIN === '1',
+  }
+}

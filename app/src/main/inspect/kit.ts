@@ -1,0 +1,63 @@
+/** Small tools that the phases and checks of the inspection share. */
+import { setTimeout as sleep } from 'node:timers/promises'
+import type { Page } from '../../platform/index.js'
+import type { PageId } from '../../shared/records/shell.js'
+import { messageOf } from '../util/errors.js'
+import type { CheckResult, Evaluate, InspectionRun, Pause } from './types.js'
+
+const EVALUATION_LIMIT_MS = 8000
+
+/** In walking order. */
+export const PAGES: readonly PageId[] = [
+  'home',
+  'instances',
+  'mods',
+  'servers',
+  'scanner',
+  'logs',
+  'settings',
+  'profile',
+]
+
+export const DWELL_BY_PAGE: Partial<Record<string, number>> = { mods: 2600, logs: 900, home: 900 }
+
+export const pauseMs: Pause = ms => sleep(ms)
+
+/** Never fails, and never waits longer than the limit: a value that comes later is dropped. */
+export function evaluatorOf(page: Page): Evaluate {
+  return async (script, limitMs = EVALUATION_LIMIT_MS) => {
+    let timer: NodeJS.Timeout | undefined
+    const limit = new Promise(resolve => {
+      timer = setTimeout(() => resolve({ __timeout: true }), limitMs)
+      timer.unref()
+    })
+    try {
+      return await Promise.race([page.evaluate(script), limit])
+    } catch (error) {
+      return { __error: messageOf(error) }
+    } finally {
+      clearTimeout(timer)
+    }
+  }
+}
+
+/** True for what the evaluator gives in place of a value. */
+export function isFailed(reading: unknown): boolean {
+  const { __timeout, __error } = Object(reading)
+  return __timeout === true || __error !== undefined
+}
+
+/** A reading's fields; none when there is no usable reading. */
+export function fieldsOf(reading: unknown): Record<string, unknown> {
+  return isFailed(reading) ? {} : Object(reading)
+}
+
+/** Files a check's record and adds what it found to the failures. */
+export function file(run: InspectionRun, key: string, result: CheckResult): void {
+  run.report[key] = result
+  run.failures.push(...(result.problems ?? []))
+}
+
+export function roundTenth(value: number): number {
+  return Math.round(value * 10) / 10
+}

@@ -1,0 +1,42 @@
+import assert from 'node:assert/strict'
+import { test } from 'node:test'
+import { judgePage, MARKER } from '#app/main/smoke/index.js'
+import { runLauncher } from '../launcher.js'
+
+test('a launcher that starts as it should says so in one line and ends', { timeout: 120_000 }, async () => {
+  const { code, output } = await runLauncher({ env: { PELTO_SMOKE: '1', PELTO_SMOKE_MS: '6000' } })
+  const line = output.split('\n').find(text => text.startsWith(`${MARKER} `)) ?? ''
+  const { ok, failures, detail } = JSON.parse(line.slice(MARKER.length))
+  assert.deepEqual([ok, failures, code], [true, [], 0])
+  assert.equal(detail.page, 'home')
+})
+
+test('whatever the window lacks is named', () => {
+  const good = {
+    title: 'PeltoLauncher',
+    titleBar: true,
+    titleBarButtons: 5,
+    sidebar: true,
+    sidebarItems: 8,
+    started: true,
+    pages: 1,
+    heading: true,
+  }
+  assert.deepEqual(judgePage(good), [])
+  const cases: [Record<string, unknown>, RegExp][] = [
+    [{ title: 'Untitled' }, /title: Untitled/],
+    [{ titleBar: false }, /title bar is missing/],
+    [{ titleBarButtons: 3 }, /title bar: 3/],
+    [{ sidebar: false }, /navigation is missing/],
+    [{ sidebarItems: 4 }, /navigation: 4/],
+    [{ started: false, splash: 'Waking', boot: { stage: 'bridge' } }, /it shows: Waking, at: bridge/],
+    [{ pages: 2 }, /2 pages/],
+    [{ heading: false }, /no heading/],
+  ]
+  for (const [change, expected] of cases) {
+    const [problem = '', ...others] = judgePage({ ...good, ...change })
+    assert.match(problem, expected)
+    assert.deepEqual(others, [])
+  }
+  assert.equal(judgePage({}).length, 6)
+})
