@@ -12,6 +12,7 @@ import { compileGame, howStarted } from '../world/stand-in-game/game.js'
 
 const PLAY = '.play__button'
 const CONFIRM = '.modal:not([data-leaving]) .modal__foot > :last-child'
+const DECLINE = '.modal:not([data-leaving]) .modal__foot > :nth-last-child(2)'
 
 const folder = mkdtempSync(join(tmpdir(), 'pelto-road-'))
 const world = await startWorld()
@@ -63,10 +64,13 @@ test('a new player chooses a version, plays on Fabric with the server mods, and 
   await reads('.toast', '26.2 is installed')
 
   await launcher.click(PLAY, 2)
+  await reads('.modal', 'Play without an account?')
+  await launcher.click(DECLINE)
   await launcher.waitFor(`document.querySelector('${PLAY}').innerText.includes('Stop')`)
   const game = join(launcher.dataDir, 'instances', 'pelto-smp', 'game')
   const { game: options } = await howStarted(game)
   assert.equal(options[options.indexOf('--version') + 1], 'fabric-loader-0.19.1-26.2')
+  assert(options.includes('--demo'))
   assert.deepEqual(readdirSync(join(game, 'mods')).sort(), [
     'fabric-api-0.140.2+26.2.jar',
     'pelto-brand-1.0.0+mc26.2.jar',
