@@ -9,6 +9,7 @@ import * as instances from '../../services/instances.js'
 import { paths } from '../../services/paths.js'
 import * as settings from '../../services/settings.js'
 import { messageOf } from '../../util/errors.js'
+import { folderSizes } from '../../util/folder-sizes.js'
 import { logger } from '../../util/logger.js'
 import * as mainWindow from '../../window.js'
 import { coverage, define } from '../registry.js'
@@ -52,21 +53,12 @@ export async function clearCache(): Promise<CacheClearResult> {
 }
 
 async function cacheSizes(): Promise<CacheSizes> {
-  const sizes = (...folders: string[]) => Promise.all(folders.map(folder => paths.dirSize(folder)))
-  const [cache = 0, meta = 0, icons = 0] = await sizes(
-    paths.cache,
-    paths.meta,
-    join(paths.cache, ICON_FOLDER),
-  )
-  const [libraries = 0, assets = 0, versions = 0, instanceFiles = 0] = await sizes(
-    paths.libraries,
-    paths.assets,
-    paths.versions,
-    paths.instances,
-  )
-  const total = cache + meta + libraries + assets + versions + instanceFiles
-  const data = await paths.dirSize(paths.root ?? '')
-  return { cache, meta, icons, libraries, assets, versions, instances: instanceFiles, total, data }
+  const { cache, meta, libraries, assets, versions, instances } = paths
+  const data = paths.root ?? ''
+  const icons = join(cache, ICON_FOLDER)
+  const sizes = await folderSizes(data, { cache, meta, icons, libraries, assets, versions, instances, data })
+  const gameFiles = sizes.libraries + sizes.assets + sizes.versions
+  return { ...sizes, total: sizes.cache + sizes.meta + gameFiles + sizes.instances }
 }
 
 /** One text file with what a helper needs to know; nothing in it identifies an account. */

@@ -30,7 +30,7 @@ export function figures(): Region {
         icon: 'play',
         label: 'Launches',
         value: launches,
-        meta: lastLaunchAt ? `Last one ${formatRelative(lastLaunchAt)}` : 'The first is still to come',
+        meta: lastLaunchAt ? `Last one ${formatRelative(lastLaunchAt)}` : 'None yet',
       }),
       statTile({
         icon: 'trophy',

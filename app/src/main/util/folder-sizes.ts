@@ -1,0 +1,52 @@
+/** Measures folders with thousands of files in a thread of its own, where nobody waits for the disk. */
+import { lstatSync, readdirSync } from 'node:fs'
+import { join } from 'node:path'
+import { isMainThread, parentPort, Worker, workerData } from 'node:worker_threads'
+
+type Folders<Name extends string> = Readonly<Record<Name, string>>
+
+interface Wanted {
+  root: string
+  folders: Folders<string>
+}
+
+/** Bytes in each folder, all of them the root or somewhere below it; 0 for one that isn't there. */
+export async function folderSizes<Name extends string>(
+  root: string,
+  folders: Folders<Name>,
+): Promise<Record<Name, number>> {
+  const workerData: Wanted = { root, folders }
+  const thread = new Worker(new URL(import.meta.url), { workerData })
+  thread.unref()
+  return new Promise((resolve, reject) => {
+    thread.once('message', resolve)
+    thread.once('error', reject)
+    thread.once('exit', () => reject(new Error('The folders could not be measured.')))
+  })
+}
+
+function measure({ root, folders }: Wanted): Record<string, number> {
+  const sizes = new Map<string, number>()
+  const sizeOf = (folder: string): number => {
+    let total = 0
+    for (const entry of orNothing(() => readdirSync(folder, { withFileTypes: true })) ?? []) {
+      const path = join(folder, entry.name)
+      total += entry.isDirectory() ? sizeOf(path) : (orNothing(() => lstatSync(path).size) ?? 0)
+    }
+    sizes.set(folder, total)
+    return total
+  }
+  sizeOf(root)
+  return Object.fromEntries(Object.entries(folders).map(([name, path]) => [name, sizes.get(path) ?? 0]))
+}
+
+/** Files come and go while they are counted. */
+function orNothing<T>(read: () => T): T | undefined {
+  try {
+    return read()
+  } catch {
+    return undefined
+  }
+}
+
+if (!isMainThread) parentPort?.postMessage(measure(workerData))
