@@ -6,9 +6,8 @@ import { mkdirSync } from 'node:fs'
 import { resolve } from 'node:path'
 import type { DesktopWindow } from '../../platform/index.js'
 import { messageOf } from '../util/errors.js'
-import { logger } from '../util/logger.js'
-import { evaluatorOf, pauseMs } from './kit.js'
-import { printAndExit } from './outcome.js'
+import { evaluatorOf, PAGES, pauseMs } from './kit.js'
+import { emitReport } from './outcome.js'
 import { PHASES } from './phases.js'
 import type { InspectionOptions, InspectionRun } from './types.js'
 
@@ -20,11 +19,9 @@ export interface RunOptions {
   readyMs?: number
 }
 
-export const MARKER = 'PELTO-INSPECTION'
 const MESSAGE_LENGTH = 400
 const SETTLE_MS = 500
 const RESIZE_MS = 400
-const EXIT_MS = 40
 const SIZE = /^(\d{3,5})x(\d{3,5})$/
 
 /** The first steps of a new player lie over every page; they are left as a player leaves them. */
@@ -33,8 +30,6 @@ const SKIP_WIZARD = `(async () => {
   document.querySelector('[data-act="skip-wizard"]')?.click()
 })()`
 const CLOSE_TOASTS = `document.querySelectorAll('.toast [data-act="close"]').forEach(button => button.click())`
-
-const log = logger.scope('inspect')
 
 /** Returns at once; the process ends with the run. */
 export function run({ window, dwellMs = 700, readyMs = 3200 }: RunOptions = {}): void {
@@ -56,6 +51,7 @@ export function run({ window, dwellMs = 700, readyMs = 3200 }: RunOptions = {}):
     pauseMs,
     connection: null,
     pageLabel: 'start',
+    walkPages: PAGES,
     cleanup: async () => {},
   }
   window.page.on('console', ({ level, text }) => {
@@ -89,14 +85,6 @@ async function inspect(state: InspectionRun, readyMs: number): Promise<void> {
   failures.push(...state.consoleErrors.map(({ page, message }) => `[${page}] The console says: ${message}`))
   await state.cleanup()
   emitReport({ ok: failures.length === 0, failures, report })
-}
-
-/** Ends the process: called once in a run. */
-export function emitReport(result: { ok: boolean; failures?: string[]; report?: object }): void {
-  const { ok, failures = [], report = {} } = result
-  if (ok) log.info('The inspection found nothing wrong')
-  else log.error(`The inspection found ${failures.length} faults`)
-  printAndExit(`${MARKER}\n${JSON.stringify({ ok, failures, ...report }, null, 1)}\n`, ok, EXIT_MS)
 }
 
 function readOptions(dwellMs: number): InspectionOptions {

@@ -1,5 +1,6 @@
 /** What the inspection of the running launcher shares with its phases and checks. */
 import type { DesktopWindow, Inspector, Page } from '../../platform/index.js'
+import type { PageId } from '../../shared/records/shell.js'
 
 /** What a page script gave, or why it gave nothing: `{ __timeout: true }` or `{ __error: text }`. */
 export type Evaluate = (script: string, limitMs?: number) => Promise<unknown>
@@ -37,10 +38,15 @@ export interface AnimationSummary {
   problems: string[]
 }
 
+export interface Size {
+  width: number
+  height: number
+}
+
 export interface InspectionOptions {
   /** How long a page may settle that has no time of its own in `DWELL_BY_PAGE`. */
   dwellMs: number
-  size: { width: number; height: number } | null
+  size: Size | null
   /** Folder for screenshots. */
   dir: string | null
   /** Theme ids, or one null: the theme that is on. */
@@ -83,6 +89,10 @@ export interface InspectionRun {
   connection: Inspector | null
   /** Stands beside every console error that comes from now on. */
   pageLabel: string
+  /** The window's size before it was first changed. */
+  launchSize?: Size
+  /** What the walk visits, in order. */
+  walkPages: readonly PageId[]
   /** Lets go of what the run holds; never fails. */
   cleanup(): Promise<void>
 }
