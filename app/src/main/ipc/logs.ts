@@ -5,7 +5,7 @@ import { clipboard, system } from '../../platform/index.js'
 import { send } from '../push.js'
 import * as logs from '../services/logs.js'
 import { logger } from '../util/logger.js'
-import { requireSelectedInstance } from './game/instance-list.js'
+import { currentInstanceId } from './current-instance.js'
 import { define } from './registry.js'
 
 /** Lines that a page which begins to follow the game is given. */
@@ -13,29 +13,29 @@ const BACKLOG = 600
 
 const log = logger.scope('ipc')
 
-define('logs:list', async () => ({ files: await logs.listFiles(requireSelectedInstance().id) }))
+define('logs:list', async () => ({ files: await logs.listFiles(currentInstanceId()) }))
 
-define('logs:read', ({ file, lines }) => logs.read(requireSelectedInstance().id, file, lines))
+define('logs:read', ({ file, lines }) => logs.read(currentInstanceId(), file, lines))
 
 define('logs:liveStart', () => {
-  const reply = logs.startTail(requireSelectedInstance().id)
+  const reply = logs.startTail(currentInstanceId())
   send('event:gameLog', { type: 'backlog', lines: logs.recent(BACKLOG) })
   return reply
 })
 
 define('logs:liveStop', logs.stopTail)
 
-define('logs:clear', ({ file }) => (file ? logs.clear(requireSelectedInstance().id, file) : logs.clear()))
+define('logs:clear', ({ file }) => (file ? logs.clear(currentInstanceId(), file) : logs.clear()))
 
 define('logs:reveal', async () => {
-  const folder = dirname(logs.currentLog(requireSelectedInstance().id))
+  const folder = dirname(logs.currentLog(currentInstanceId()))
   await mkdir(folder, { recursive: true })
   await system.openFolder(folder)
   return { revealed: folder }
 })
 
 define('logs:analyse', async ({ file }) => {
-  const analysis = await logs.analyse(requireSelectedInstance().id, file)
+  const analysis = await logs.analyse(currentInstanceId(), file)
   log.info(`A log was analysed: ${analysis.title}`, { suspects: analysis.suspects.length })
   return analysis
 })

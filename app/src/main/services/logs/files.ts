@@ -1,7 +1,7 @@
 /** The log files of an instance: which there are, and their last lines. */
 import { createReadStream } from 'node:fs'
 import { open, readdir, stat } from 'node:fs/promises'
-import { basename, join, resolve, sep } from 'node:path'
+import { basename, dirname, join, resolve, sep } from 'node:path'
 import { pipeline } from 'node:stream/promises'
 import { createGunzip } from 'node:zlib'
 import type { LogFileInfo, LogFileKind } from '../../../shared/records/logs.js'
@@ -11,6 +11,8 @@ import { paths } from '../paths.js'
 
 type LogFolders = Record<LogFileKind, string>
 
+/** What Java itself writes when it crashes, into the folder that the game runs in. */
+const JAVA_REPORT = /^hs_err_pid\d+\.log$/
 const MAX_LISTED = 80
 /** Room for one line, on average, when only the end of a file is read. */
 const BYTES_PER_LINE = 512
@@ -43,6 +45,7 @@ export async function listFiles(instanceId: string): Promise<LogFileInfo[]> {
   const files = await Promise.all([
     scan(game, 'game', name => /\.log(?:\.gz)?$/.test(name)),
     scan(crash, 'crash'),
+    scan(gamePath(instanceId), 'crash', name => JAVA_REPORT.test(name)),
     scan(launcher, 'launcher'),
     scan(runsFolder(instanceId), 'launcher'),
   ])
@@ -76,6 +79,7 @@ export async function readTail(path: string, count = 500): Promise<string[]> {
 }
 
 function kindOf(instanceId: string, path: string): LogFileKind | undefined {
+  if (JAVA_REPORT.test(basename(path)) && dirname(path) === resolve(gamePath(instanceId))) return 'crash'
   const folders = logFolders(instanceId)
   const kinds = ['game', 'crash', 'launcher'] as const
   return kinds.find(kind => path.startsWith(resolve(folders[kind]) + sep))

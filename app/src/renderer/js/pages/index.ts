@@ -2,6 +2,7 @@
 import type { PageDescriptor } from '../app/context.js'
 import { page as home } from './home.js'
 import { page as instances } from './instances.js'
+import { page as logs } from './logs.js'
 import { page as mods } from './mods.js'
 import { page as profile } from './profile.js'
 import { page as servers } from './servers.js'
@@ -30,6 +31,15 @@ export const PAGES: readonly PageDescriptor[] = [
     promise: 'The game’s own words will run here, and after a crash the reason.',
   }),
   settings,
+  logs,
+  comingPage({
+    id: 'settings',
+    label: 'Settings',
+    icon: 'sliders',
+    title: 'Settings',
+    keywords: 'options preferences theme memory java',
+    promise: 'Themes, memory, sounds and everything else will be yours to change here.',
+  }),
   comingPage({
     id: 'profile',
     label: 'Profile',

@@ -1,0 +1,166 @@
+import type { LogFileInfo } from '../../../shared/records/logs.js'
+import type { PageContext, PageDescriptor, PageView } from '../app/context.js'
+import * as logbus from '../app/logbus.js'
+import { attempt } from '../app/state.js'
+import { iconButton, pageHead, searchField, segmented, toggle } from '../components/widgets.js'
+import { el, formatCount, messageOf } from '../core/dom.js'
+import { fileList } from './logs/files.js'
+import { lineView } from './logs/lines.js'
+import { initialState, type LineFilter, MAX_RENDERED } from './logs/state.js'
+
+export { esc, field } from '../components/widgets.js'
+export { MAX_RENDERED } from './logs/state.js'
+
+export const page: PageDescriptor = {
+  id: 'logs',
+  label: 'Logs',
+  icon: 'scroll',
+  title: 'Logs',
+  keywords: 'crash error report output console',
+  mount,
+}
+
+function mount(root: HTMLElement, context: PageContext): PageView {
+  const { api, store, toast } = context
+  const state = initialState(store.state.bisect)
+  /** Number of the latest file asked for: an earlier one that answers late is no longer wanted. */
+  let request = 0
+
+  const lines = lineView(state)
+  const files = fileList(state, { isPlaying, refresh: loadFiles, openFile, startLiveView })
+  root.append(
+    pageHead({
+      eyebrow: 'Behind the scenes',
+      title: 'Logs',
+      blurb: 'What the game writes while it runs, and why it stopped.',
+    }),
+    renderToolbar(),
+    el('div', { class: 'logs__body' }, [files.node, lines.node]),
+  )
+  void loadFiles()
+
+  const stops = [
+    logbus.on(() => {
+      if (state.live || state.active === null) lines.showLive()
+    }),
+    store.subscribe('play.running', followGame),
+    store.subscribe('settings.minecraft.showGameLog', followGame),
+  ]
+  if (isPlaying() && showsGameLog()) startLiveView()
+
+  return {
+    destroy() {
+      for (const stop of stops) stop()
+      lines.destroy()
+      if (state.live) api.logs.liveStop().catch(() => {})
+    },
+  }
+
+  function renderToolbar(): HTMLElement {
+    const label = el('span', { class: 'row__label', text: 'Follow' })
+    const filter = segmented<LineFilter>({
+      label: 'Show lines',
+      value: state.filter,
+      options: [
+        { value: 'all', label: 'All' },
+        { value: 'errors', label: 'Errors' },
+        { value: 'warnings', label: 'Warnings' },
+        { value: 'other', label: 'Other' },
+      ],
+      onChange: changeFilter,
+    })
+    const following = toggle({
+      label: 'Follow',
+      value: state.following,
+      onChange: on => {
+        state.following = on
+        if (on) lines.scrollToEnd(true)
+      },
+    })
+    const search = searchField({
+      placeholder: 'Search lines…',
+      onInput: text => {
+        state.query = text
+        lines.renderLines()
+      },
+    })
+    return el('div', { class: 'row toolbar' }, [
+      filter,
+      el('hr'),
+      label,
+      following,
+      el('span', { class: 'spacer' }),
+      search,
+      iconButton('copy', { tip: 'Copy lines', onClick: copyLines }),
+      iconButton('folder-open', {
+        tip: 'Open log folder',
+        onClick: () => attempt(api.logs.reveal(), { title: 'The log folder didn’t open' }),
+      }),
+    ])
+  }
+
+  function changeFilter(value: LineFilter): void {
+    state.filter = value
+    state.animateNext = true
+    lines.renderLines()
+  }
+
+  async function copyLines(): Promise<void> {
+    try {
+      await navigator.clipboard.writeText(state.lines.map(({ text }) => text).join('\n'))
+      toast.success('Log copied', `${formatCount(state.lines.length, 'line')} with your sign-in left out.`)
+    } catch (error) {
+      toast.error('Log not copied', messageOf(error, 'Try again in a moment.'))
+    }
+  }
+
+  async function loadFiles(): Promise<void> {
+    const reply = await api.logs.list().catch(() => null)
+    state.files = reply?.files ?? []
+    files.renderFiles()
+    if (state.active !== null || state.live) return
+    // The launcher writes more often than the game, and is asked about less.
+    const newest = state.files.find(({ kind }) => kind !== 'launcher') ?? state.files[0]
+    if (newest) await openFile(newest)
+  }
+
+  async function openFile({ path, crash }: LogFileInfo): Promise<void> {
+    const number = ++request
+    state.live = false
+    state.active = path
+    files.renderFiles()
+    const reply = await attempt(api.logs.read({ file: path, lines: MAX_RENDERED }), {
+      title: 'The log can’t be read',
+    })
+    if (number !== request) return
+    state.files = reply.ok ? reply.value.files : state.files
+    state.lines = reply.ok ? reply.value.lines.map(text => ({ text })) : []
+    files.renderFiles()
+    lines.renderLines()
+    // A crash report tells its reason first.
+    if (crash) lines.scrollToStart()
+  }
+
+  function startLiveView(): void {
+    request += 1
+    state.live = true
+    state.active = null
+    state.lines = logbus.recent(MAX_RENDERED)
+    api.logs.liveStart().catch(() => {})
+    files.renderFiles()
+    lines.renderLines()
+  }
+
+  function followGame(): void {
+    files.renderFiles()
+    if (isPlaying() && showsGameLog() && !state.live && state.active === null) startLiveView()
+  }
+
+  function isPlaying(): boolean {
+    return store.state.play.running
+  }
+
+  function showsGameLog(): boolean {
+    return context.settings('minecraft.showGameLog', true)
+  }
+}
