@@ -211,37 +211,38 @@ export class Launcher {
       .join('\n')
   }
 
+  /** Waits for a text in what is on show and not leaving. */
+  async reads(selector: string, text: string): Promise<void> {
+    await this.waitFor(
+      `[...document.querySelectorAll(${JSON.stringify(selector)})].some(node =>
+        !node.closest('[data-leaving]') && node.innerText.includes(${JSON.stringify(text)}))`,
+    )
+  }
+
   /**
    * Presses the mouse in the middle of the first element that matches, once it stands still and uncovered.
    * `times` 2 is a double click, wherever its second half lands.
    */
   async click(selector: string, times = 1): Promise<void> {
-    const place = await this.waitFor(`(async () => {
-      const element = document.querySelector(${JSON.stringify(selector)})
-      if (!element) return
-      element.scrollIntoView({ block: 'nearest' })
-      const middle = () => {
-        const { x, y, width, height } = element.getBoundingClientRect()
-        return [Math.round(x + width / 2), Math.round(y + height / 2)]
-      }
-      const before = middle()
-      await new Promise(resolve => requestAnimationFrame(() => requestAnimationFrame(resolve)))
-      const after = middle()
-      const isStill = (${STANDS_STILL})(element) && before.join() === after.join()
-      return isStill && element.contains(document.elementFromPoint(...after)) && after
-    })()`)
-    if (!Array.isArray(place)) throw new Error(`${selector} has no place in the page.`)
-    // The browser counts in the window's pixels, whatever size the page is shown at.
-    const zoom = await this.run(({ windows }) => windows.all()[0]?.page.zoom() ?? 1)
-    const [x, y] = place.map(value => value * zoom)
+    const place = await this.#middleOf(selector)
     const presses = Array.from({ length: times }, (_, index) => {
-      const press = { x, y, button: 'left', clickCount: index + 1 }
+      const press = { ...place, button: 'left', clickCount: index + 1 }
       return [
         { type: 'mousePressed', ...press },
         { type: 'mouseReleased', ...press },
       ]
     })
-    await this.#input('Input.dispatchMouseEvent', [{ type: 'mouseMoved', x, y }, ...presses.flat()])
+    await this.#input('Input.dispatchMouseEvent', [{ type: 'mouseMoved', ...place }, ...presses.flat()])
+  }
+
+  /** Drops files from the file manager onto the middle of an element. */
+  async drop(selector: string, ...files: string[]): Promise<void> {
+    const place = await this.#middleOf(selector)
+    const data = { items: [], files, dragOperationsMask: 1 }
+    await this.#input(
+      'Input.dispatchDragEvent',
+      ['dragEnter', 'dragOver', 'drop'].map(type => ({ type, ...place, data })),
+    )
   }
 
   /** Enters text where the focus is. */
@@ -361,6 +362,28 @@ export class Launcher {
     })
     this.#connections.push(connection)
     this.#server.emit('connected')
+  }
+
+  async #middleOf(selector: string): Promise<{ x: number; y: number }> {
+    const place = await this.waitFor(`(async () => {
+      const element = document.querySelector(${JSON.stringify(selector)})
+      if (!element) return
+      element.scrollIntoView({ block: 'nearest' })
+      const middle = () => {
+        const { x, y, width, height } = element.getBoundingClientRect()
+        return [Math.round(x + width / 2), Math.round(y + height / 2)]
+      }
+      const before = middle()
+      await new Promise(resolve => requestAnimationFrame(() => requestAnimationFrame(resolve)))
+      const after = middle()
+      const isStill = (${STANDS_STILL})(element) && before.join() === after.join()
+      return isStill && element.contains(document.elementFromPoint(...after)) && after
+    })()`)
+    if (!Array.isArray(place)) throw new Error(`${selector} has no place in the page.`)
+    // The browser counts in the window's pixels, whatever size the page is shown at.
+    const zoom = await this.run(({ windows }) => windows.all()[0]?.page.zoom() ?? 1)
+    const [x = 0, y = 0] = place.map(value => value * zoom)
+    return { x, y }
   }
 
   async #input(method: string, events: Record<string, unknown>[]): Promise<void> {

@@ -39,12 +39,7 @@ beforeEach(async () => {
 })
 afterEach(() => launcher.stop())
 
-/** Waits for a text in what is on show and not leaving. */
-const reads = (selector: string, text: string) =>
-  launcher.waitFor(
-    `[...document.querySelectorAll(${JSON.stringify(selector)})].some(node =>
-      !node.closest('[data-leaving]') && node.innerText.includes(${JSON.stringify(text)}))`,
-  )
+const reads = (selector: string, text: string) => launcher.reads(selector, text)
 
 /** What the page was told about the game, in order. */
 const gameStates = () =>

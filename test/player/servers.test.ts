@@ -26,12 +26,7 @@ const start = async (online: number, description = 'A place to be') => {
   games.push(game)
   return game
 }
-/** Waits for a text in what is on show and not leaving. */
-const reads = (selector: string, text: string) =>
-  launcher.waitFor(
-    `[...document.querySelectorAll(${JSON.stringify(selector)})].some(node =>
-      !node.closest('[data-leaving]') && node.innerText.includes(${JSON.stringify(text)}))`,
-  )
+const reads = (selector: string, text: string) => launcher.reads(selector, text)
 
 before(async () => {
   const game = compileGame()

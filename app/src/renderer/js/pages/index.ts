@@ -5,6 +5,7 @@ import { page as instances } from './instances.js'
 import { page as logs } from './logs.js'
 import { page as mods } from './mods.js'
 import { page as profile } from './profile.js'
+import { page as scanner } from './scanner.js'
 import { page as servers } from './servers.js'
 import { page as settings } from './settings.js'
 import { comingPage } from './soon.js'
@@ -14,14 +15,7 @@ export const PAGES: readonly PageDescriptor[] = [
   instances,
   mods,
   servers,
-  comingPage({
-    id: 'scanner',
-    label: 'Scanner',
-    icon: 'shield',
-    title: 'Mod scanner',
-    keywords: 'virus malware safe check jar',
-    promise: 'Drop a mod here one day, and learn what it does before it runs.',
-  }),
+  scanner,
   comingPage({
     id: 'logs',
     label: 'Logs',

@@ -1,0 +1,29 @@
+import type { PageContext } from '../../app/context.js'
+import { attempt } from '../../app/state.js'
+
+/** What a player can do with a report, wherever it is shown. */
+export interface ReportActions {
+  showInFolder(id: string): Promise<void>
+  copy(id: string): Promise<void>
+  /** The assistant's explanation. */
+  explain(id: string): Promise<string>
+  /** Whether the player's settings keep reports from the assistant. */
+  keepsReports(): boolean
+}
+
+export function reportActions({ api, toast, settings }: PageContext): ReportActions {
+  return {
+    async showInFolder(id) {
+      await attempt(api.scan.reveal({ id }), { title: 'The file can’t be shown' })
+    },
+    async copy(id) {
+      const copied = await attempt(api.scan.copyReport({ id }), { title: 'Report not copied' })
+      if (copied.ok) toast.success('Report copied', 'Paste it wherever you ask for help.')
+    },
+    async explain(id) {
+      const { result } = await api.ai.explainScan({ id })
+      return result.text
+    },
+    keepsReports: () => !settings('ai.sendScanReports', true),
+  }
+}

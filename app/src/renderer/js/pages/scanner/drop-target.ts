@@ -1,0 +1,70 @@
+import { button } from '../../components/widgets.js'
+import { el, icon, setChildren } from '../../core/dom.js'
+
+export interface DropTarget {
+  readonly node: HTMLElement
+  setBusy(isBusy: boolean): void
+}
+
+/** Where a file is dropped or chosen. Drags over it never reach the window, which would install the file. */
+export function dropTarget(onFiles: (files: readonly File[]) => void, onChoose: () => unknown): DropTarget {
+  const choose = button({ label: 'Choose a file', icon: 'folder-open', tone: 'primary', onClick: onChoose })
+  const actions = [choose, el('span', { text: '.jar, .zip or .disabled' })]
+  const waiting = [
+    icon('clock'),
+    el('span', { text: 'One file is being checked. The next can follow in a moment.' }),
+  ]
+  const row = el('div', { class: 'row' }, actions)
+  const node = el(
+    'section',
+    {
+      class: 'scan-drop',
+      dataset: { dragging: false, busy: false },
+      onClick: ({ target }) => {
+        if (target instanceof Element && !target.closest('button')) onChoose()
+      },
+    },
+    el('div', { class: 'scan-drop__inner' }, [
+      el('span', { class: 'scan-drop__mark' }, icon('shield')),
+      el('h2', { text: 'Drop a mod here to check it' }),
+      el('p', { text: 'The scanner only reads the file. Nothing is run or installed.' }),
+      row,
+    ]),
+  )
+
+  const setDragging = (isOver: boolean) => {
+    node.dataset.dragging = String(isOver)
+  }
+  const onDrag = (
+    type: 'dragenter' | 'dragover' | 'dragleave' | 'drop',
+    handle: (event: DragEvent) => void,
+  ) =>
+    node.addEventListener(type, event => {
+      if (!event.dataTransfer?.types.includes('Files')) return
+      event.preventDefault()
+      event.stopPropagation()
+      handle(event)
+    })
+  onDrag('dragenter', () => setDragging(true))
+  onDrag('dragover', ({ dataTransfer }) => {
+    if (dataTransfer) dataTransfer.dropEffect = 'copy'
+  })
+  onDrag('dragleave', ({ relatedTarget }) => {
+    // Passing from one part of the target to another is no leaving.
+    if (!(relatedTarget instanceof Node && node.contains(relatedTarget))) setDragging(false)
+  })
+  onDrag('drop', ({ dataTransfer }) => {
+    setDragging(false)
+    if (dataTransfer && dataTransfer.files.length > 0) onFiles([...dataTransfer.files])
+  })
+
+  let hadFocus = false
+  function setBusy(isBusy: boolean): void {
+    if (isBusy) hadFocus = node.contains(document.activeElement)
+    node.dataset.busy = String(isBusy)
+    setChildren(row, ...(isBusy ? waiting : actions))
+    if (!isBusy && hadFocus && document.activeElement === document.body) choose.focus({ preventScroll: true })
+  }
+
+  return { node, setBusy }
+}

@@ -1,0 +1,214 @@
+import type { NamedFamily, ScanReport } from '../../../../shared/records/scan.js'
+import { forgetOverview, overviewCard } from '../../components/overview-card.js'
+import { capitalize, el, formatBytes, formatCount, formatRelative, icon } from '../../core/dom.js'
+import * as modal from '../../core/modal.js'
+import type { ReportActions } from './actions.js'
+import { breakdownSection, familySection, findingsSection, topSection } from './findings.js'
+import { type Tone, toneOf, verdictLabel } from './words.js'
+
+const REASONS = 3
+const EXPLANATION = 'scan:'
+const VERDICT_ICONS: Readonly<Record<Tone, string>> = { ok: 'badge-check', warn: 'alert', bad: 'alert' }
+
+/**
+ * The verdict and its strongest reasons first. What stands behind them is folded away, unless everything is wanted at
+ * once.
+ */
+export function reportBody(
+  report: ScanReport,
+  actions: ReportActions,
+  { unfolded = false } = {},
+): HTMLElement {
+  return el('div', { class: 'scan-body' }, [
+    summary(report),
+    caveat(report),
+    familySection(report.families),
+    el('details', { class: 'scan-details', open: unfolded }, [
+      el('summary', {}, [icon('chevron-right'), el('span', { text: 'All the details' })]),
+      el('div', { class: 'halves' }, [
+        topSection(report),
+        findingsSection(report),
+        breakdownSection(report),
+        fileFacts(report),
+      ]),
+    ]),
+    overviewCard({
+      key: EXPLANATION + report.id,
+      request: () => actions.explain(report.id),
+      off:
+        actions.keepsReports() && 'You keep scan reports to yourself. The assistant could explain this one.',
+    }),
+    el('p', { class: 'scan-note', text: 'No scanner sees everything. Take mods from places you know.' }),
+  ])
+}
+
+/** The assistant is asked anew when the report is shown again. */
+export function forgetExplanation(report: ScanReport | null): void {
+  forgetOverview(EXPLANATION + (report?.id ?? ''))
+}
+
+/** The whole report in a dialog. */
+export async function openReport(report: ScanReport, actions: ReportActions): Promise<void> {
+  await modal.open({
+    name: 'scan-report',
+    title: report.name || 'Scan report',
+    width: 'wide',
+    body: reportBody(report, actions, { unfolded: true }),
+    cancelLabel: false,
+    confirmLabel: 'Close',
+    actions: [
+      {
+        label: 'Show in folder',
+        icon: 'folder-open',
+        tone: 'quiet',
+        onClick: () => actions.showInFolder(report.id),
+      },
+      { label: 'Copy report', icon: 'copy', tone: 'quiet', onClick: () => actions.copy(report.id) },
+    ],
+  })
+}
+
+// ---------------------------------------------------------------- verdict
+
+function summary(report: ScanReport): HTMLElement {
+  const { band, families, advice, cached, top } = report
+  const tone = toneOf(band.tone)
+  return el('section', { class: 'scan-summary', dataset: { tone } }, [
+    scoreRing(report),
+    el('div', {}, [
+      el('div', { class: 'chips' }, [
+        el('span', { class: 'chip scan-verdict' }, [icon(VERDICT_ICONS[tone]), verdictLabel(report)]),
+        cached ? el('span', { class: 'chip', text: 'Checked before' }) : null,
+      ]),
+      el('p', { class: 'scan-summary__line', text: verdictLine(report) }),
+      // Without a known family the line above is the advice.
+      families.length > 0 ? el('p', { class: 'scan-summary__advice', text: advice }) : null,
+      ...[coverageLine(report), countsLine(report)].map(text =>
+        text ? el('p', { class: 'scan-summary__meta', text }) : null,
+      ),
+    ]),
+    top.length > 0
+      ? el(
+          'ol',
+          { class: 'scan-reasons' },
+          top
+            .slice(0, REASONS)
+            .map(({ name, why }) =>
+              el('li', {}, [el('strong', { text: name }), why ? el('p', { text: why }) : null]),
+            ),
+        )
+      : null,
+  ])
+}
+
+function scoreRing({ score }: ScanReport): HTMLElement {
+  const value = score ?? 0
+  return el(
+    'div',
+    {
+      class: 'score-ring',
+      role: 'img',
+      'aria-label': score === null ? 'No score' : `${value} of 100, risk`,
+      style: { '--score': `${Number((value * 3.6).toFixed(2))}deg` },
+    },
+    [
+      el('strong', { text: score === null ? '—' : value }),
+      score === null ? null : el('span', { text: 'risk of 100' }),
+    ],
+  )
+}
+
+function verdictLine({ error, score, verdict, families, advice }: ScanReport): string {
+  if (error) return `This file wasn’t checked. ${error}`
+  if (score === null) return verdict.note || 'Nobody can say what is in this file.'
+  const family = strongest(families)
+  if (!family) return verdict.note || advice || 'The scanner has nothing to add.'
+  const lead = family.confirmed ? 'This is known malware' : 'This looks like known malware'
+  return `${lead}: ${family.label}. ${family.blurb}`.trim()
+}
+
+function strongest(families: readonly NamedFamily[]): NamedFamily | undefined {
+  return (
+    families.find(({ confirmed }) => confirmed) ??
+    families.find(({ confidence }) => confidence === 'high') ??
+    families[0]
+  )
+}
+
+function coverageLine({ counts, checks }: ScanReport): string {
+  const { classesAnalysed = 0, classEntries, entries, strings, nestedJars } = counts
+  return [
+    classEntries && `${classesAnalysed} of ${classEntries} classes read`,
+    entries && `${entries} files`,
+    strings && `${strings} texts`,
+    nestedJars && `${nestedJars} mods inside (read as well)`,
+    checks.ran && `${checks.ran}/${checks.rules} checks`,
+  ]
+    .filter(Boolean)
+    .join(' · ')
+}
+
+function countsLine({ score, confidence, findings }: ScanReport): string {
+  if (score === null) return '—'
+  const count = (kind: string) => findings.filter(finding => finding.kind === kind).length
+  const confirmed = count('confirmed')
+  const suspicious = count('suspicious')
+  return [
+    `${capitalize(confidence) || 'Unknown'} confidence`,
+    `${formatCount(findings.length, 'finding')}: ${confirmed} confirmed`,
+    `${suspicious} suspicious`,
+    `${findings.length - confirmed - suspicious} for information`,
+  ].join(' · ')
+}
+
+/** What the verdict doesn't cover, said openly. */
+function caveat({ verdict, score }: ScanReport): HTMLElement | null {
+  if (verdict.kind !== 'inconclusive') return null
+  const text =
+    score === null
+      ? 'Nothing is known about this file, good or bad. Download it again, then scan the new copy.'
+      : 'The number only counts what could be read. The rest may hold anything.'
+  return el('div', { class: 'notice', dataset: { kind: 'warn' } }, [
+    icon('alert'),
+    el('div', { class: 'notice__body' }, el('p', { text })),
+  ])
+}
+
+// ---------------------------------------------------------------- facts
+
+function fileFacts(report: ScanReport): HTMLElement {
+  const { name, size, sha256, sha1, counts, signed, nested, disguised, libraries, packages, scannedAt } =
+    report
+  const { classesAnalysed = 0, classEntries, classes = 0, entries = 0, strings = 0 } = counts
+  const rows: [term: string, value: string | undefined, isHash?: boolean][] = [
+    ['File', name || '—'],
+    ['Size', formatBytes(size)],
+    ['SHA-256', sha256, true],
+    ['SHA-1', sha1, true],
+    ['Contents', `${classesAnalysed}/${classEntries || classes} classes, ${entries} files, ${strings} texts`],
+    ['Signed', signed?.length ? 'Yes' : 'No'],
+    ['Inside', nested.map(({ name, classes }) => `${name} (${classes} classes)`).join(', ')],
+    ['Disguised', disguised.map(({ name, actual }) => `${name}: really ${actual}`).join(', ')],
+    [
+      'Libraries',
+      libraries
+        .map(
+          ({ label, version, risky }) =>
+            `${label}${version ? ` ${version}` : ''}${risky ? ' (outdated)' : ''}`,
+        )
+        .join(', '),
+    ],
+    ['Projects', packages.github.map(({ key, classes }) => `${key} (${classes} classes)`).join(', ')],
+    ['Scanned', scannedAt ? formatRelative(scannedAt) : '—'],
+  ]
+  return el('section', { class: 'half' }, [
+    el('h3', { text: 'About the file' }),
+    el(
+      'dl',
+      { class: 'kv' },
+      rows.flatMap(([term, text, isHash]) =>
+        text ? [el('dt', { text: term }), el('dd', { class: isHash ? 'scan-hash' : null, text })] : [],
+      ),
+    ),
+  ])
+}

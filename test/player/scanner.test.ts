@@ -1,0 +1,81 @@
+/** A file is checked before it is trusted, its report found again after a restart, and forgotten. */
+import assert from 'node:assert/strict'
+import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { after, before, test } from 'node:test'
+import { type Launcher, startLauncher } from '../launcher.js'
+import { jar } from '../world/jar.js'
+
+const PAGE = '.page[data-page="scanner"]:not([data-state="exiting"])'
+const ROW = `${PAGE} .scan-row`
+const CARD = `${PAGE} .scan-report`
+
+const folder = mkdtempSync(join(tmpdir(), 'pelto-scanned-'))
+const mod = join(folder, 'little <b>sled.jar')
+const broken = join(folder, 'snow-layers.jar')
+let launcher: Launcher
+
+async function start(): Promise<void> {
+  launcher = await startLauncher({
+    dataDir: join(folder, 'data'),
+    settings: { general: { wizardCompleted: true } },
+  })
+  await launcher.waitFor('!document.getElementById("boot")')
+  await launcher.click('#sidebar .nav[aria-label^="Scanner"]')
+}
+
+before(async () => {
+  writeFileSync(
+    mod,
+    jar({ 'fabric.mod.json': '{"schemaVersion":1,"id":"sled","version":"1"}', 'a.txt': 'snow' }),
+  )
+  writeFileSync(broken, jar({ 'a.txt': 'snow' }).subarray(0, -30))
+  mkdirSync(join(folder, 'data'))
+  await start()
+})
+after(async () => {
+  await launcher.stop()
+  rmSync(folder, { recursive: true, force: true })
+})
+
+test('a dropped file is checked, not installed, and its report is there again until it is forgotten', async () => {
+  await launcher.drop(`${PAGE} .scan-drop`, mod, broken)
+  await launcher.reads('.toast', 'Only little <b>sled.jar is checked')
+  await launcher.reads(`${CARD} h2`, 'little <b>sled.jar')
+  await launcher.waitFor(`document.querySelectorAll('${ROW}[data-active="true"]').length === 1`)
+  const { mods } = await launcher.ask('mods:list')
+  assert.deepEqual(mods, [])
+
+  await launcher.stop()
+  await start()
+  await launcher.click(ROW)
+  await launcher.reads(`${CARD} h2`, 'little <b>sled.jar')
+  assert.equal(
+    await launcher.evaluate(`document.querySelector('${CARD} .score-ring strong').textContent`),
+    await launcher.evaluate(`document.querySelector('${ROW} .entry__mark').textContent`),
+  )
+
+  await launcher.evaluate(`document.querySelector('${ROW}').dispatchEvent(new MouseEvent('contextmenu'))`)
+  await launcher.click('.menu__item[data-tone="danger"]')
+  await launcher.reads(PAGE, 'Nothing scanned yet')
+  assert.equal(await launcher.evaluate(`document.querySelector('${CARD}')`), null)
+})
+
+test('a file chosen with the keyboard that can’t be read is called unchecked, never clean', async () => {
+  launcher.answerDialogs({ openFile: broken })
+  await launcher.evaluate(`document.querySelector('${PAGE} .scan-drop button').focus()`)
+  await launcher.press('Enter')
+  await launcher.reads(`${CARD} .scan-summary`, 'This file wasn’t checked.')
+  assert.equal(
+    await launcher.evaluate(`document.querySelector('${CARD} .score-ring strong').textContent`),
+    '—',
+  )
+  assert.equal(await launcher.evaluate(`document.querySelector('.toast[data-kind="success"]')`), null)
+  assert.equal(await launcher.evaluate('document.activeElement.textContent'), 'Choose a file')
+  assert.deepEqual(
+    launcher.events.filter(({ kind }) => kind !== 'push'),
+    [],
+    'the page had nothing to complain about',
+  )
+})
