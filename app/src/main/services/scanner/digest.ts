@@ -219,8 +219,9 @@ class Reading {
     this.#textEntries += 1
     this.#bytesRead += data.length
     const text = data.toString('utf8')
+    // Mods have thousands of short texts, and searching their lines as well would find nothing more.
     if (text.length <= MAX_TEXT_LENGTH) this.#addText(this.#strings, text)
-    for (const line of text.split(/[\r\n]+/)) this.#addText(this.#literals, line)
+    else for (const line of text.split(/[\r\n]+/)) this.#addText(this.#literals, line)
     if (/^meta-inf\/manifest\.mf$/i.test(name)) this.#manifest ??= parseManifest(text)
     const coordinate = mavenCoordinate(name, text)
     if (coordinate) this.#maven.push(coordinate)

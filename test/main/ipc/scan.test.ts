@@ -1,0 +1,48 @@
+import assert from 'node:assert/strict'
+import { mkdtempSync, rmSync, writeFileSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { after, before, test } from 'node:test'
+import { type Launcher, startLauncher } from '../../launcher.js'
+import { compile, jarOf } from '../services/scanner/java-tools.js'
+
+const folder = mkdtempSync(join(tmpdir(), 'pelto-scan-requests-'))
+const mod = join(folder, 'mod.jar')
+let launcher: Launcher
+
+before(async () => {
+  writeFileSync(mod, jarOf(compile(folder, { 'mod/Mod.java': 'package mod; class Mod {}' })))
+  launcher = await startLauncher()
+})
+after(async () => {
+  await launcher.stop()
+  rmSync(folder, { recursive: true, force: true })
+})
+
+test('a file is chosen, scanned, found again in the history, copied as text and forgotten', async () => {
+  assert.deepEqual(await launcher.ask('scan:pick'), { cancelled: true })
+  launcher.answerDialogs({ openFile: mod })
+  assert.deepEqual(await launcher.ask('scan:pick'), { path: mod })
+
+  const { report } = await launcher.ask('scan:run', mod)
+  assert.equal(report.counts.classesAnalysed, 1)
+  const phases = launcher.events.flatMap(({ name, detail }) =>
+    name === 'event:scanProgress' ? [Object(detail).phase] : [],
+  )
+  assert.deepEqual([phases[0], phases.at(-1)], ['start', 'done'])
+  assert.equal((await launcher.ask('scan:run', mod)).report.cached, true)
+  assert.equal((await launcher.ask('scan:run', mod, true)).report.cached, false)
+
+  const [{ id = '' } = {}] = (await launcher.ask('scan:history')).scans
+  assert.equal((await launcher.ask('scan:detail', id)).report?.name, 'mod.jar')
+  const { copied, characters } = await launcher.ask('scan:copyReport', id)
+  assert.ok(copied && characters > 100)
+
+  rmSync(mod)
+  await assert.rejects(launcher.ask('scan:reveal', id), /no longer/)
+  await assert.rejects(launcher.ask('scan:run', mod), /no longer/)
+  assert.deepEqual(await launcher.ask('scan:forget', id), { removed: true })
+  assert.deepEqual(await launcher.ask('scan:detail', id), { report: null })
+  await assert.rejects(launcher.ask('scan:copyReport', id), /Scan the file again/)
+  assert.deepEqual(await launcher.ask('scan:clear'), { removed: 0 })
+})
