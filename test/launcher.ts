@@ -417,6 +417,8 @@ async function awake<T>(promise: Promise<T>): Promise<T> {
 
 const MODIFIERS: Record<string, number> = { Alt: 1, Control: 2, Meta: 4, Shift: 8 }
 const CODES: Record<string, number> = {
+  F10: 121,
+  ContextMenu: 93,
   Backspace: 8,
   Tab: 9,
   Enter: 13,

@@ -107,10 +107,11 @@ describe('the mod scanner', () => {
     assert.ok(ticks > 2)
   })
 
-  it('ends with the launcher', async () => {
+  it('ends with the launcher, and keeps what it knew of the file', async () => {
+    const known = await scanner.scan(mod)
     const running = scanner.scan(mod, { force: true })
     while (events.at(-1)?.phase !== 'start') await sleep(1)
-    await scanner.shutdown()
-    assert.match((await running).error ?? '', /ended/)
+    await Promise.all([assert.rejects(running, /ended/), scanner.shutdown()])
+    assert.equal(scanner.get(known.id)?.error, null)
   })
 })

@@ -94,12 +94,14 @@ function guardKeys(developerTools: boolean): void {
     event => {
       const control = event.ctrlKey || event.metaKey
       const key = event.key.length === 1 ? event.key.toLowerCase() : event.key
+      // With Shift it is the right-click of keyboards without a menu key.
+      const isAlone = KEYS_ALONE.has(key) && !(key === 'F10' && event.shiftKey)
       // Only while it is needed: a wheel listener that may cancel makes all scrolling wait for the page.
       if (control) addEventListener('wheel', stopZoom, { passive: false })
       if (developerTools && (event.key === 'F12' || (control && event.shiftKey && key === 'i'))) {
         event.preventDefault()
         tell({ type: 'developerTools' })
-      } else if (control ? KEYS_WITH_CONTROL.has(key) : KEYS_ALONE.has(key)) {
+      } else if (control ? KEYS_WITH_CONTROL.has(key) : isAlone) {
         refuseQuietly(event)
       } else if (event.altKey && /^(Arrow(Left|Right)|Home)$/.test(key)) {
         refuseQuietly(event)

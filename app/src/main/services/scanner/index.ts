@@ -29,6 +29,7 @@ const UNREADABLE: ScanBand = { id: 'unreadable', label: 'Not judged', tone: 'unr
 const log = logger.scope('scanner')
 const listeners = new Listeners<ScanEvent>('scanner')
 let store: JsonStore<History> | undefined
+let isClosing = false
 
 export const on = listeners.add
 
@@ -44,8 +45,9 @@ export function init(): JsonStore<History> {
   return store
 }
 
-/** Ends all scans under way; each leaves a report that says so. */
+/** Ends all scans under way. What earlier ones found in the same files stays. */
 export function shutdown(): Promise<void> {
+  isClosing = true
   return endAll()
 }
 
@@ -81,6 +83,7 @@ export async function scan(path: string, { force = false } = {}): Promise<ScanRe
     for (const { id, error } of examined.analysis.errors) log.warn(`The check "${id}" failed: ${error}`)
     report = reportOf(file, started, examined)
   } catch (error) {
+    if (isClosing) throw error
     report = failureOf(file, started, status.size, sha256, messageOf(error))
   }
   remember(report)

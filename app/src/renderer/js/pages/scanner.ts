@@ -104,7 +104,8 @@ function mount(host: HTMLElement, context: PageContext): PageView {
       scannedAt ? formatRelative(scannedAt) : 'just now',
       secondsOf(durationMs),
     ]
-    return el('section', { class: 'glass panel scan-report', dataset: { tone: toneOf(band.tone) } }, [
+    const attributes = { class: 'glass panel scan-report', tabindex: -1, 'aria-label': name }
+    return el('section', { ...attributes, dataset: { tone: toneOf(band.tone) } }, [
       el('div', { class: 'panel__head' }, [
         el('div', {}, [
           el('h2', { text: name || 'A file without a name' }),
@@ -135,6 +136,8 @@ function mount(host: HTMLElement, context: PageContext): PageView {
     if (!reply.ok) return
     if (reply.value.report) {
       showCurrent(reply.value.report)
+      // The row may be out of sight now, and the way to the report long.
+      card.querySelector<HTMLElement>('.scan-report')?.focus({ preventScroll: true })
       showHistory()
     } else {
       toast.warn('This report is gone', 'Scan the file again to get a new one.')
@@ -240,7 +243,7 @@ function howItWorks(): HTMLElement {
         icon: 'shield',
         body: el(
           'div',
-          {},
+          { class: 'grid' },
           paragraphs.map(text => el('p', { text })),
         ),
         cancelLabel: false,
