@@ -1,5 +1,6 @@
 /** The parts of the window besides its pages. What is missing here is skipped. */
 import { mount as ambient } from '../components/ambient.js'
+import { mount as assistant } from '../components/assistant.js'
 import * as palette from '../components/command-palette.js'
 import { mount as cursorTrail } from '../components/cursor-trail.js'
 import { mount as dropzone } from '../components/dropzone.js'
@@ -35,6 +36,7 @@ export const parts: Parts = {
   notifications,
   palette,
   dropzone,
+  assistant,
   wallpaper,
   ambient,
   cursorTrail,

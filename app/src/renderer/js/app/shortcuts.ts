@@ -5,6 +5,7 @@ import { navPages, reload } from './router.js'
 /** For the settings page, which shows them. */
 export const SHORTCUTS: readonly { keys: readonly string[]; label: string }[] = [
   { keys: ['Ctrl', 'K'], label: 'Find anything' },
+  { keys: ['Ctrl', 'I'], label: 'Ask the assistant' },
   { keys: ['Ctrl', ','], label: 'Open the settings' },
   { keys: ['Ctrl', '/'], label: 'Search on this page' },
   { keys: ['Ctrl', 'R'], label: 'Show this page afresh' },

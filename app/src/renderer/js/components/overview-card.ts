@@ -118,8 +118,8 @@ export function parseOverview(value: unknown): OverviewParts {
   return parts
 }
 
-export function dots(): HTMLElement {
-  return el('span', { class: 'waiting-dots scan-ai__dots' }, [el('i'), el('i'), el('i')])
+export function dots(className = 'scan-ai__dots'): HTMLElement {
+  return el('span', { class: `waiting-dots ${className}` }, [el('i'), el('i'), el('i')])
 }
 
 /** A failure isn't kept: the next card, or another press, asks again. */

@@ -1,0 +1,61 @@
+/** The assistant answers on every page, remembers the talk, and can be asked again after a failure. */
+import assert from 'node:assert/strict'
+import { mkdtempSync, readFileSync, rmSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { after, before, test } from 'node:test'
+import { MOJANG } from '#app/shared/constants.js'
+import { type Launcher, startLauncher } from '../launcher.js'
+import { playChat } from '../world/chat.js'
+import { startWorld } from '../world/file-server.js'
+
+const folder = mkdtempSync(join(tmpdir(), 'pelto-talk-'))
+const world = await startWorld()
+const chat = await playChat()
+let launcher: Launcher
+
+before(async () => {
+  // What tells the launcher that it is online.
+  world.route(MOJANG.versionManifest, () => ({ body: {} }))
+  const origins = [new URL(MOJANG.versionManifest).origin]
+  launcher = await startLauncher({
+    routes: JSON.parse(readFileSync(await world.writeRoutes(folder, origins), 'utf8')),
+    settings: { general: { wizardCompleted: true } },
+    env: { PELTO_AI_ENDPOINT: chat.endpoint },
+  })
+  await launcher.waitFor('!document.getElementById("boot")')
+})
+after(async () => {
+  await launcher.stop()
+  chat.close()
+  await world.close()
+  rmSync(folder, { recursive: true, force: true })
+})
+
+test('questions are answered in turn, a failed one is asked again, and the talk outlives the panel', async () => {
+  chat.answer = 'Most often it runs short of <b>memory</b>.'
+  await launcher.click('.assistant__bubble')
+  await launcher.click('.assistant__starters .btn')
+  await launcher.reads('.assistant__msg--assistant', 'short of <b>memory</b>.')
+
+  chat.next = Array.from({ length: 6 }, () => 500)
+  await launcher.type('Is 8 GB better?')
+  await launcher.press('Enter')
+  await launcher.waitFor(`document.querySelector('.assistant__msg--error .btn')`, 30_000)
+  await launcher.type('Half typed')
+  chat.next = []
+  chat.answer = 'No, 4 GB are enough.'
+  await launcher.click('.assistant__msg--error .btn')
+  await launcher.reads('.assistant__msg--assistant', '4 GB are enough')
+  assert.equal(await launcher.evaluate(`document.querySelectorAll('.assistant__msg').length`), 4)
+  const last = chat.asked.at(-1)?.text ?? ''
+  assert.match(last, /page \\"home\\".*stutter.*short of.*8 GB better/)
+
+  await launcher.press('Escape')
+  await launcher.waitFor(
+    `getComputedStyle(document.querySelector('.assistant__panel')).visibility === 'hidden'`,
+  )
+  await launcher.press('Control+i')
+  assert.equal(await launcher.waitFor('document.activeElement.value'), 'Half typed')
+  assert.equal(await launcher.evaluate(`document.querySelectorAll('.assistant__msg').length`), 4)
+})
