@@ -21,7 +21,7 @@ export type Platform = typeof import('#app/platform/index.js')
 export interface LauncherOptions {
   /** Default: a new folder that goes when the launcher ends. */
   dataDir?: string
-  /** What the player has set already, as `{ general: { wizardCompleted: true } }`. */
+  /** What the player has set already. In a new folder that is the first steps; `{}` is the very first start. */
   settings?: SettingsPatch
   env?: Record<string, string>
   args?: string[]
@@ -96,8 +96,9 @@ export class Launcher {
   readonly #connections: Socket[] = []
   #lastId = 0
 
-  constructor({ dataDir, settings, env = {}, args = [], routes = {} }: LauncherOptions) {
+  constructor({ dataDir, env = {}, args = [], routes = {}, ...options }: LauncherOptions) {
     this.dataDir = dataDir ?? join(this.#folder, 'data')
+    const settings = options.settings ?? (dataDir ? undefined : { general: { wizardCompleted: true } })
     if (settings) {
       mkdirSync(this.dataDir, { recursive: true })
       writeFileSync(join(this.dataDir, 'settings.json'), JSON.stringify(settings))

@@ -107,9 +107,14 @@ async function boot(): Promise<Context> {
     splash.dataset.done = 'true'
     setTimeout(() => splash.remove(), SPLASH_FADE)
   }
-  if (firstRun) parts.firstRun?.(context).catch(error => console.error('The first steps failed', error))
+  if (firstRun) takeFirstSteps().catch(error => console.error('The first steps failed', error))
   bootTrail.done = true
   return context
+}
+
+async function takeFirstSteps(): Promise<void> {
+  const { maybeRun } = await import('./components/wizard.js')
+  await maybeRun(context)
 }
 
 /** Everything here stays for as long as the window does. */

@@ -26,8 +26,6 @@ export interface Parts {
   ambient?: Mount
   cursorTrail?: Mount
   installShortcuts?: (context: Context) => () => void
-  /** Settles once the player is through with the first steps, with false when there was no need for them. */
-  firstRun?: (context: Context) => Promise<boolean>
 }
 
 export const parts: Parts = {

@@ -22,6 +22,8 @@ export function installShortcuts(context: Context): () => void {
   const listener = (event: KeyboardEvent) => {
     // Somebody nearer has answered this key already.
     if (event.defaultPrevented) return
+    // The first steps cover what these keys lead to.
+    if (document.querySelector('[data-wizard]')) return
     if (handle(event, context)) event.preventDefault()
   }
   window.addEventListener('keydown', listener)

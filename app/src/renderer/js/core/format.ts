@@ -34,6 +34,11 @@ export function formatBytes(bytes: unknown, decimals = 1): string {
   return `${size.toFixed(unit === 0 ? 0 : decimals)} ${BYTE_UNITS[unit]}`
 }
 
+/** Of memory in MB: 6 GB, 4.5 GB. */
+export function formatMemory(mb: number): string {
+  return formatBytes(mb * KB * KB, mb % KB === 0 ? 0 : 1)
+}
+
 /** 45s, 12m, 1h 30m, 4d 4h. */
 export function formatDuration(ms: number): string {
   const seconds = wholeSeconds(ms)

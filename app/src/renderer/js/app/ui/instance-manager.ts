@@ -3,7 +3,6 @@ import {
   button,
   el,
   field,
-  formatBytes,
   instanceTile,
   launcherMark,
   slider,
@@ -11,7 +10,7 @@ import {
   textField,
 } from '../../components/widgets.js'
 import { confirmOnEnter } from '../../core/confirm-on-enter.js'
-import { clamp, esc } from '../../core/dom.js'
+import { clamp, esc, formatMemory } from '../../core/dom.js'
 import * as modal from '../../core/modal.js'
 import { accentPresets } from '../../core/theme.js'
 import * as toast from '../../core/toast.js'
@@ -21,8 +20,6 @@ import { context } from './current.js'
 import { instanceDelete } from './instance-delete.js'
 import { versionPicker } from './version-picker.js'
 
-const MB = 1024 * 1024
-const GB = 1024 // MB
 const NAME_LENGTH = 60
 const ADDRESS_LENGTH = 200
 /** What the memory slider offers in MB, whatever the machine has. */
@@ -183,7 +180,7 @@ function memoryField(draft: InstanceView): HTMLElement {
     max: clamp(store.get('app.totalMemoryMb', 8192), lowestMax, highestMax),
     step,
     value: memoryOf(draft),
-    format: value => formatBytes(value * MB, value % GB === 0 ? 0 : 1),
+    format: formatMemory,
     onInput: value => choose(value),
   })
   const note = el('span', { class: 'field__hint' })

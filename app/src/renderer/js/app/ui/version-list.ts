@@ -23,8 +23,8 @@ export interface VersionList {
 
 const DRAWN = 200
 
-/** Versions in rows. The arrow keys walk through them; for Tab they are one stop. */
-export function versionList(onPick: (id: string) => void): VersionList {
+/** Versions in rows, as many as the limit says. The arrow keys walk through them; for Tab they are one stop. */
+export function versionList(onPick: (id: string) => void, limit = DRAWN): VersionList {
   /** Rows are kept: filtering only puts them together anew. */
   const rows = new Map<string, HTMLButtonElement>()
   const check = icon('check')
@@ -88,7 +88,7 @@ export function versionList(onPick: (id: string) => void): VersionList {
     show({ entries, installed, chosen, empty }) {
       const focused = document.activeElement
       check.remove()
-      const next = entries.slice(0, DRAWN).map(entry => {
+      const next = entries.slice(0, limit).map(entry => {
         const row = rowOf(entry)
         mark(row, installed.has(entry.id), entry.id === chosen)
         return row

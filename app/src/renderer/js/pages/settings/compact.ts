@@ -1,5 +1,4 @@
 /** Sections of one panel that are little more than their rows. */
-import { parts } from '../../app/parts.js'
 import { button, settingRow } from '../../components/widgets.js'
 import { pageContext } from './open-page.js'
 import { choiceRow, sectionPanel, sliderRow, toggleRow } from './rows.js'
@@ -28,7 +27,10 @@ export function general(): HTMLElement {
         control: button({
           label: 'Go through them…',
           size: 'sm',
-          onClick: () => void parts.firstRun?.(pageContext()),
+          onClick: async () => {
+            const { open } = await import('../../components/wizard.js')
+            void open(pageContext())
+          },
         }),
       }),
     ],

@@ -1,0 +1,60 @@
+import { getApi, setSetting, settings, store } from '../../app/state.js'
+import { clamp, formatCount, formatMemory, setChildren } from '../../core/dom.js'
+import { el, panel, type StatusItem, settingRow, slider, statusLine } from '../widgets.js'
+import { stepBody } from './parts.js'
+
+/** All in MB. */
+const STEP = 512
+const LOWEST = 1024
+const USUAL = 4096
+/** For computers that don't tell what they have. */
+const ASSUMED = 8192
+
+export function memoryStep(): HTMLElement {
+  const machine = store.get('app.totalMemoryMb', ASSUMED)
+  const advised = clamp(Math.floor(machine / 2 / STEP) * STEP, 2048, 8192)
+  const write = (immediate: boolean) => (value: number) =>
+    setSetting('java.maxMemoryMb', value, { immediate })
+  const amount = slider({
+    min: LOWEST,
+    max: clamp(machine, 2048, 32768),
+    step: STEP,
+    value: settings('java.maxMemoryMb', USUAL),
+    format: formatMemory,
+    onInput: write(false),
+    onChange: write(true),
+  })
+  const java = el('div', {}, statusLine(['Looking for Java…']))
+  getApi()
+    ?.java.detect()
+    .then(({ javas }) => describe(javas.length))
+    .catch((): StatusItem => ({ text: 'Java could not be looked for. Play finds it.', tone: 'warn' }))
+    .then(item => setChildren(java, statusLine([item])))
+
+  return stepBody(
+    panel({
+      plain: true,
+      body: settingRow({
+        title: 'Memory for the game',
+        hint: 'For every instance that has no amount of its own.',
+        control: amount,
+        stack: true,
+      }),
+    }),
+    el('div', { class: 'row' }, [
+      java,
+      el('span', { class: 'spacer' }),
+      el('span', { class: 'note', text: `This computer has ${formatMemory(machine)}` }),
+    ]),
+    el('p', {
+      class: 'note',
+      text: `${formatMemory(advised)} is a good amount for this computer. Only large mod collections need more.`,
+    }),
+  )
+}
+
+function describe(count: number): StatusItem {
+  return count === 0
+    ? { text: 'No Java here yet. Play brings the right one.' }
+    : { text: `${formatCount(count, 'Java version')} found, ready to use`, tone: 'ok' }
+}

@@ -1,0 +1,21 @@
+import { playInstance, settings } from '../../app/state.js'
+import { formatMemory } from '../../core/dom.js'
+import { el, kv, panel } from '../widgets.js'
+import { state, stepBody } from './parts.js'
+
+export function summaryStep(): HTMLElement {
+  const facts = kv([
+    ['Game version', state.version ?? 'Chosen when you press Play'],
+    ['Instance', playInstance()?.name ?? 'Made when you press Play'],
+    ['Theme', settings('appearance.theme') || 'frost'],
+    ['Memory', formatMemory(settings('java.maxMemoryMb', 4096))],
+    ['Updates', settings('general.checkUpdatesOnStartup') ? 'Looked for at start' : 'Only when you ask'],
+  ])
+  return stepBody(
+    panel({ plain: true, body: facts }),
+    el('p', {
+      class: 'note',
+      text: 'Press Play on the next page. The game is fetched the first time, which takes a few minutes.',
+    }),
+  )
+}

@@ -1,0 +1,13 @@
+import { setSetting, settings } from '../../app/state.js'
+import { el, themeCards } from '../widgets.js'
+import { stepBody } from './parts.js'
+
+export function themeStep(): HTMLElement {
+  return stepBody(
+    themeCards({
+      value: settings('appearance.theme'),
+      onChange: id => setSetting('appearance.theme', id, { immediate: true }),
+    }),
+    el('p', { class: 'note', text: 'Wallpapers, accent and motion wait in the settings.' }),
+  )
+}

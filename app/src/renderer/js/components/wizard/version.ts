@@ -1,0 +1,79 @@
+import type { VersionEntry } from '../../../../shared/records/versions.js'
+import { getApi } from '../../app/state.js'
+import { versionList } from '../../app/ui/version-list.js'
+import { messageOf, setChildren } from '../../core/dom.js'
+import { button, el, type StatusTone, searchField, setLabel, statusLine } from '../widgets.js'
+import { state, stepBody } from './parts.js'
+
+/** More than anybody looks through; the rest is found by typing. */
+const SHOWN = 90
+
+/** What is chosen here counts at once. */
+export function versionStep(): HTMLElement {
+  const api = getApi()
+  const status = el('div')
+  const newest = button({ label: 'Use the newest', size: 'sm', onClick: () => choose(latest) })
+  const search = searchField({ placeholder: 'Search versions…', onInput: draw })
+  const list = versionList(choose, SHOWN)
+  let versions: readonly VersionEntry[] = []
+  let latest = ''
+  /** Number of choices made. The answer to the last one is shown. */
+  let choices = 0
+
+  async function load(): Promise<void> {
+    tell('Loading the versions…')
+    const listing = await api?.versions.manifest().catch(() => null)
+    if (!listing) {
+      tell('The versions could not be loaded. Go on, and choose one when you press Play.', 'warn')
+      return
+    }
+    versions = listing.versions
+    latest = listing.latest.release ?? ''
+    tell(`Newest release: ${latest || 'not known'}`)
+    setLabel(newest, `Use ${latest || 'the newest'}`)
+    newest.hidden = latest === ''
+    draw()
+    // New players have none yet, and this is the one they want.
+    if (!state.version && body.isConnected) await choose(latest)
+    list.reveal()
+  }
+
+  async function choose(id: string): Promise<void> {
+    if (!id) return
+    const choice = ++choices
+    try {
+      await api?.versions.pick({ id })
+      if (choice !== choices) return
+      state.version = id
+      tell(`${id} is chosen`, 'ok')
+      draw()
+    } catch (error) {
+      if (choice === choices) tell(messageOf(error, `${id} was not chosen. Try again.`), 'bad')
+    }
+  }
+
+  function draw(): void {
+    const query = search.input.value.trim().toLowerCase()
+    list.show({
+      entries: versions.filter(({ id }) => id.toLowerCase().includes(query)),
+      installed: new Set(),
+      chosen: state.version,
+      empty: 'No version has that in its name.',
+    })
+  }
+
+  function tell(text: string, tone?: StatusTone): void {
+    setChildren(status, statusLine([{ text, tone }]))
+  }
+
+  newest.hidden = true
+  const body = stepBody(
+    el('div', { class: 'versions' }, [
+      el('div', { class: 'row' }, [status, el('span', { class: 'spacer' }), newest]),
+      search,
+      list.node,
+    ]),
+  )
+  void load()
+  return body
+}

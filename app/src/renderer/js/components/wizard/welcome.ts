@@ -1,0 +1,24 @@
+import { setSetting, settings, store } from '../../app/state.js'
+import { el, settingRow, toggle } from '../widgets.js'
+import { stepBody } from './parts.js'
+
+export function welcomeStep(): HTMLElement {
+  const hero = el('div', { class: 'hero on-picture' }, [
+    el('div', { class: 'hero__banner' }),
+    el('div', { class: 'hero__shade' }),
+    el('div', { class: 'hero__info' }, [
+      el('h3', { text: 'The lamp is lit.' }),
+      el('p', { class: 'hero__meta', text: `PeltoLauncher ${store.get('app.version', '—')}` }),
+      el('p', { class: 'hero__note', text: 'Made for the players of Pelto SMP.' }),
+    ]),
+  ])
+  const updates = settingRow({
+    title: 'Look for updates at start',
+    hint: 'You decide when they are installed.',
+    control: toggle({
+      value: settings('general.checkUpdatesOnStartup') !== false,
+      onChange: isOn => setSetting('general.checkUpdatesOnStartup', isOn, { immediate: true }),
+    }),
+  })
+  return stepBody(hero, updates)
+}
