@@ -52,9 +52,18 @@ export function mount({ api, store, ui }: Context): AssistantPanel {
   let history: ChatTurn[] = []
   let isBusy = false
   let isOpen = false
+  /** The newest row is on show, and stays there. */
+  let isAtEnd = true
 
   const status = el('span', { class: 'assistant__status' })
-  const transcript = el('div', { class: 'assistant__transcript', role: 'log', 'aria-live': 'polite' })
+  const transcript = el('div', {
+    class: 'assistant__transcript',
+    role: 'log',
+    'aria-live': 'polite',
+    onScroll: () => {
+      isAtEnd = transcript.scrollTop + transcript.clientHeight >= transcript.scrollHeight - 1
+    },
+  })
   const input = el('textarea', {
     class: 'textarea assistant__input',
     rows: 1,
@@ -116,7 +125,7 @@ export function mount({ api, store, ui }: Context): AssistantPanel {
     if (open) {
       showAvailability()
       focusInput()
-      transcript.scrollTop = transcript.scrollHeight
+      showNewest()
     } else if (hadFocus) bubble.focus()
   }
 
@@ -140,8 +149,12 @@ export function mount({ api, store, ui }: Context): AssistantPanel {
 
   function add(row: HTMLElement): HTMLElement {
     transcript.append(row)
-    transcript.scrollTop = transcript.scrollHeight
+    showNewest()
     return row
+  }
+
+  function showNewest(): void {
+    transcript.scrollTop = transcript.scrollHeight
   }
 
   function startOver(): void {
@@ -191,6 +204,8 @@ export function mount({ api, store, ui }: Context): AssistantPanel {
   async function ask(question: string): Promise<void> {
     const talk = history
     setBusy(true)
+    // What was pressed may be gone. Later the player may be busy elsewhere.
+    focusInput()
     const waiting = add(message('assistant', dots('assistant__bubble-dots')))
     let answer: HTMLElement
     try {
@@ -199,7 +214,9 @@ export function mount({ api, store, ui }: Context): AssistantPanel {
         history: talk.slice(-MAX_TURNS),
         page: router.currentId() ?? undefined,
       })
-      answer = message('assistant', result.text || 'I have no answer to that. Try other words.')
+      // Models like to set words in bold, which is nothing but stars here.
+      const text = result.text.replaceAll('**', '')
+      answer = message('assistant', text || 'I have no answer to that. Try other words.')
       talk.push({ role: 'user', content: question }, { role: 'assistant', content: result.text })
       talk.splice(0, talk.length - 2 * MAX_TURNS)
     } catch (error) {
@@ -215,7 +232,6 @@ export function mount({ api, store, ui }: Context): AssistantPanel {
     // Nobody waits for an answer to a talk that was cleared away.
     if (talk === history) add(answer)
     setBusy(false)
-    focusInput()
   }
 
   function setBusy(busy: boolean): void {
@@ -240,12 +256,18 @@ export function mount({ api, store, ui }: Context): AssistantPanel {
   document.body.append(root)
   window.addEventListener('keydown', onKey)
   const stop = store.subscribe(['settings.ai.enabled', 'net'], showAvailability)
+  // A long question takes room from the talk above it.
+  const room = new ResizeObserver(() => {
+    if (isAtEnd) showNewest()
+  })
+  room.observe(transcript)
 
   return {
     open: () => setOpen(true),
     destroy() {
       window.removeEventListener('keydown', onKey)
       stop()
+      room.disconnect()
       root.remove()
     },
   }
