@@ -7,6 +7,7 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { application, dialogs, power, screens, windows } from '../platform/index.js'
 import { APP } from '../shared/constants.js'
+import { goOnOrQuit } from './background.js'
 import * as scheme from './scheme.js'
 import { paths } from './services/paths.js'
 import * as settings from './services/settings.js'
@@ -57,14 +58,9 @@ async function start(): Promise<void> {
   chooseEngineSwitches()
   application.on('secondInstance', onSecondInstance)
   application.on('aboutToQuit', onQuit)
-  application.on('allWindowsClosed', () => {
-    // On this platform programs stay open without a window.
-    if (process.platform !== 'darwin') application.quit()
-  })
+  application.on('allWindowsClosed', goOnOrQuit)
   application.on('activate', () => {
-    if (windows.all().length > 0) return
-    mainWindow.createWindow()
-    mainWindow.loadPage()
+    if (windows.all().length === 0) mainWindow.comeBack()
   })
   await application.whenReady()
   await onReady()
@@ -111,6 +107,8 @@ function chooseEngineSwitches(): void {
     application.disableHardwareAcceleration()
   }
   if (!lowMemoryMode) application.appendSwitch('num-raster-threads', '4')
+  // The browser takes 0 for its usual size.
+  if (!settings.all().performance.cacheAssets) application.appendSwitch('disk-cache-size', '1')
   // Notification sounds may play before the player has clicked anything.
   application.appendSwitch('autoplay-policy', 'no-user-gesture-required')
   application.appendSwitch('disable-notifications')
@@ -130,6 +128,8 @@ async function onReady(): Promise<void> {
   }
   scheme.install(roots, () => mainWindow.theme()?.id)
   state.init()
+  const { startPage } = settings.all().general
+  if (startPage !== 'last') state.setLastPage(startPage)
   mainWindow.init({ gameRuns: () => services?.gameRuns() ?? false, leave })
   const window = mainWindow.createWindow()
   if (selfInspection) void import('./inspect/index.js').then(({ run }) => run({ window }))
@@ -170,11 +170,8 @@ async function watchSources(): Promise<void> {
 function onSecondInstance(): void {
   // Closed a moment ago and still saving: whoever starts it again wants it back.
   if (quitting) application.relaunch()
-  const window = mainWindow.get()
-  if (!window) return
-  if (window.isMinimised()) window.restore()
-  window.show()
-  window.focus()
+  // Before the services are there, the first window is still on its way.
+  else if (services) mainWindow.comeBack()
 }
 
 async function onQuit(): Promise<void> {

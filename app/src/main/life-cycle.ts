@@ -7,6 +7,7 @@ import { join } from 'node:path'
 import { application } from '../platform/index.js'
 import * as accounts from './services/accounts/index.js'
 import * as assistant from './services/assistant/index.js'
+import * as autostart from './services/autostart.js'
 import * as serverMods from './services/brand-mods/index.js'
 import * as brandPayloads from './services/brand-payloads.js'
 import * as discord from './services/discord.js'
@@ -41,7 +42,14 @@ interface Step {
  * Slow work is only set going here, never waited for.
  */
 const STARTS: readonly Step[] = [
-  { name: 'instances', run: () => instances.init() },
+  {
+    name: 'instances',
+    run: () => {
+      instances.init()
+      settings.get().on('change', chooseGameFolder)
+      chooseGameFolder()
+    },
+  },
   { name: 'accounts', run: () => accounts.init() },
   { name: 'statistics', run: () => stats.init() },
   { name: 'Discord', run: () => discord.init() },
@@ -70,6 +78,7 @@ const STARTS: readonly Step[] = [
     },
   },
   { name: 'network', run: () => network.init() },
+  { name: 'autostart', run: () => autostart.init() },
   { name: 'assistant', run: () => assistant.init() },
   { name: 'servers', run: () => servers.init() },
   { name: 'admin flag', run: () => void entitlements.refresh() },
@@ -155,6 +164,11 @@ export function restart(): never {
   saveAll()
   application.relaunch()
   application.exit(0)
+}
+
+function chooseGameFolder(): void {
+  const { useInstanceGameDir, gameDir } = settings.all().minecraft
+  instances.shareFolder(useInstanceGameDir ? '' : gameDir)
 }
 
 /** Its folders can be opened from the first moment, before anything has been installed. */

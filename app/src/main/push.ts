@@ -7,6 +7,8 @@ import { messageOf } from './util/errors.js'
 import { logger } from './util/logger.js'
 
 const log = logger.scope('push')
+/** Messages for the player from a time without a window; null while there is a page to show them. */
+let held: (() => void)[] | null = null
 
 /** True only for the top frame of the launcher's own page. */
 export function isTrustedSender(event: RequestEvent): boolean {
@@ -22,8 +24,24 @@ export function isTrustedSender(event: RequestEvent): boolean {
   }
 }
 
+/** From now on the messages for the player wait for the next page. */
+export function holdToasts(): void {
+  held ??= []
+}
+
+/** Called when a page listens. */
+export function releaseToasts(): void {
+  const toasts = held ?? []
+  held = null
+  for (const show of toasts) show()
+}
+
 /** Tells every open page. Never throws. */
 export function send<C extends EventChannel>(channel: C, payload: Events[C]): void {
+  if (held && channel === 'event:toast') {
+    held.push(() => send(channel, payload))
+    return
+  }
   for (const window of windows.all()) {
     if (window.isDestroyed()) continue
     try {

@@ -14,7 +14,7 @@ import { APP } from '../shared/constants.js'
 import { THEMES } from '../shared/defaults.js'
 import type { Theme } from '../shared/records/settings.js'
 import type { OpenExternalResult } from '../shared/records/shell.js'
-import { send } from './push.js'
+import { holdToasts, send } from './push.js'
 import * as settings from './services/settings.js'
 import * as state from './services/state.js'
 import { messageOf } from './util/errors.js'
@@ -49,6 +49,8 @@ export interface Surroundings {
 const log = logger.scope('window')
 let around: Surroundings | undefined
 let current: DesktopWindow | null = null
+/** Its end isn't the launcher's. */
+let withdrawn = false
 /** When the page or the window last ended by itself. */
 let lastEnd = Number.NEGATIVE_INFINITY
 
@@ -77,6 +79,7 @@ export function createWindow(): DesktopWindow {
     },
   })
   current = window
+  withdrawn = false
   // Last time there may have been another screen, or a larger one, and the close button is at the far end.
   const bounds = window.normalBounds()
   const { workArea } = screens.displayMatching(bounds)
@@ -124,8 +127,35 @@ export function close(): void {
   current?.close()
 }
 
+/** Closes it and leaves the launcher running, until it comes back. */
+export function withdraw(): void {
+  withdrawn = true
+  holdToasts()
+  close()
+}
+
+export function isWithdrawn(): boolean {
+  return withdrawn
+}
+
+/** To the front; anew when there is none. */
+export function comeBack(): void {
+  if (!current) {
+    createWindow()
+    loadPage()
+    return
+  }
+  if (current.isMinimised()) current.restore()
+  current.show()
+  current.focus()
+}
+
 /** The player wants it closed. While a game runs the page asks first, unless the player has agreed already. */
 export function requestClose({ stopGame = false } = {}): { closed: boolean } {
+  if (staysWithoutWindow()) {
+    withdraw()
+    return { closed: true }
+  }
   if (!stopGame && current && keepsOpen(current)) return { closed: false }
   close()
   return { closed: true }
@@ -203,6 +233,10 @@ function isMostlyHidden({ x, y, width, height }: Rectangle): boolean {
   return visible < VISIBLE_SHARE * width * height
 }
 
+function staysWithoutWindow(): boolean {
+  return settings.all().general.closeToTray
+}
+
 /** Whether a running game keeps the window open until the player has said what is to become of it. */
 function keepsOpen(window: DesktopWindow): boolean {
   if (!around?.gameRuns()) return false
@@ -244,7 +278,8 @@ function guard(window: DesktopWindow): void {
     page.reload()
   })
   window.on('closing', ({ cancel }) => {
-    if (keepsOpen(window)) cancel()
+    if (staysWithoutWindow()) withdraw()
+    else if (keepsOpen(window)) cancel()
   })
   window.on('failed', reason => {
     log.error(`The window could not be opened: ${reason}`)
@@ -283,6 +318,9 @@ function follow(window: DesktopWindow): void {
   window.on('move', saveSoon)
   window.on('maximise', tellState)
   window.on('unmaximise', tellState)
+  window.on('minimise', () => {
+    if (settings.all().general.minimizeToTray) withdraw()
+  })
   window.on('closed', () => {
     // After a crash the next window is open already.
     if (current !== window) return

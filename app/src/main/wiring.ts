@@ -9,10 +9,13 @@ import type { LinkEvent } from '../shared/records/discord.js'
 import type { ModEvent } from '../shared/records/mods.js'
 import type { BrandModsEvent, ReleaseEvent } from '../shared/records/server-mods.js'
 import type { StatsEvent } from '../shared/records/stats.js'
+import { makeRoom } from './background.js'
 import * as game from './ipc/game.js'
+import { logEveryRequest } from './ipc/registry.js'
 import * as pageState from './page-state.js'
 import { forward, send } from './push.js'
 import * as accounts from './services/accounts/index.js'
+import * as autostart from './services/autostart.js'
 import * as serverMods from './services/brand-mods/index.js'
 import * as brandPayloads from './services/brand-payloads.js'
 import * as discord from './services/discord.js'
@@ -20,6 +23,7 @@ import * as entitlements from './services/entitlements.js'
 import * as instances from './services/instances.js'
 import * as jobs from './services/jobs.js'
 import * as logs from './services/logs.js'
+import * as launch from './services/minecraft/launch.js'
 import * as modBisect from './services/mod-bisect.js'
 import * as mods from './services/mods/index.js'
 import * as network from './services/network.js'
@@ -45,17 +49,25 @@ export function wire(): void {
   settings.get().on('change', ({ data }) => send('event:settings', data))
   network.on(forward('event:net'))
   entitlements.on(forward('event:entitlements'))
-  logs.on(forward('event:gameLog'))
+  logs.on(event => {
+    if (event.type !== 'line' || settings.all().minecraft.showGameLog) send('event:gameLog', event)
+  })
   accounts.on(tellOfAccounts)
   servers.on(forward('event:serverPing'))
   scanner.on(forward('event:scanProgress'))
   jobs.on(forward('event:download'))
   game.wire()
+  launch.on(event => {
+    if (event.type === 'status') makeRoom(event)
+  })
   serverMods.on(tellOfServerMods)
   brandPayloads.on(tellOfRelease)
   mods.on(tellOfMods)
   modBisect.on(tellOfSearch)
   onUnsaved(warnOfUnsaved)
+  autostart.onRefused(reason =>
+    send('event:toast', { kind: 'error', title: 'The launcher will not start by itself', message: reason }),
+  )
   stats.setSources(() => ({
     instances: instances.list().length,
     servers: servers.list().length,
@@ -66,7 +78,9 @@ export function wire(): void {
   updater.on(forward('event:updater'))
   settings.get().on('change', ({ changed }) => {
     if (changed.some(path => PRESENCE_SETTINGS.includes(path))) presence.reconfigure()
+    if (changed.includes('advanced.verboseIpc')) logEveryRequest(settings.all().advanced.verboseIpc)
   })
+  logEveryRequest(settings.all().advanced.verboseIpc)
 }
 
 /** Accounts that the launcher's own service has heard of since the start. */

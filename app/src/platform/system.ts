@@ -5,6 +5,9 @@ import { stat } from 'node:fs/promises'
 import { dirname, resolve } from 'node:path'
 import { pathToFileURL } from 'node:url'
 
+export { setAutostart } from './autostart.js'
+export { isMetered } from './metered.js'
+
 /** Some openers stay for as long as the program they started: one that runs this long has worked. */
 const OPENER_LIMIT_MS = 4000
 

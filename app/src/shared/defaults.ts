@@ -4,7 +4,7 @@ import type { SettingsDocument, SettingsSection, Theme } from './records/setting
 export const SETTINGS_DEFAULTS: Readonly<SettingsDocument> = {
   general: {
     language: 'en',
-    startPage: 'home',
+    startPage: 'last',
     launchOnStartup: false,
     minimizeToTray: false,
     closeToTray: false,
@@ -125,10 +125,10 @@ export const SETTINGS_SECTIONS: readonly SettingsSection[] = [
     id: 'appearance',
     label: 'Appearance',
     icon: 'palette',
-    blurb: 'The theme, its colours, the picture behind it and how much moves.',
+    blurb: 'What the launcher looks like.',
   },
   { id: 'minecraft', label: 'Game', icon: 'gamepad', blurb: 'What starts when you press Play.' },
-  { id: 'java', label: 'Java', icon: 'cpu', blurb: 'The program that runs the game.' },
+  { id: 'java', label: 'Java', icon: 'cpu', blurb: 'What the game runs on.' },
   { id: 'accounts', label: 'Accounts', icon: 'user', blurb: 'Who plays on this computer.' },
   { id: 'launcher', label: 'Server mods', icon: 'rocket', blurb: 'Mods that Pelto SMP brings along.' },
   {
@@ -141,7 +141,7 @@ export const SETTINGS_SECTIONS: readonly SettingsSection[] = [
     id: 'downloads',
     label: 'Downloads',
     icon: 'download',
-    blurb: 'How game files, mods and Java reach this computer.',
+    blurb: 'How files reach this computer.',
   },
   { id: 'notifications', label: 'Notifications', icon: 'bell', blurb: 'What may interrupt you.' },
   {

@@ -41,12 +41,17 @@ const handlers = new Map<string, StoredHandler>()
 const callsByChannel = new Map<string, number>()
 let calls = 0
 let errors = 0
+let logsAll = false
 
 /** Says how a request is answered. What the handler throws reaches the player as a message. */
 export function define<C extends RequestChannel>(channel: C, handler: Handlers[C]): void {
   if (!Object.hasOwn(INVOKE, channel)) throw new Error(`"${channel}" is not in the table of requests.`)
   if (typeof handler !== 'function') throw new Error(`The handler of "${channel}" is no function.`)
   handlers.set(channel, { answer: handler })
+}
+
+export function logEveryRequest(wanted: boolean): void {
+  logsAll = wanted
 }
 
 export function coverage(): IpcCoverage {
@@ -77,7 +82,7 @@ export async function dispatch(channel: string, event: RequestEvent, sent: unkno
       if (SELF_CHECK) log.info(`${channel} …`)
       const result = await handler.answer(args, { event })
       const elapsed = Math.round(performance.now() - started)
-      if (SELF_CHECK) log.info(`${channel} took ${elapsed} ms`)
+      if (SELF_CHECK || logsAll) log.info(`${channel} took ${elapsed} ms`)
       else if (elapsed > SLOW_MS) log.warn(`${channel} took ${elapsed} ms`)
       return success(channel, result ?? null)
     } catch (error) {

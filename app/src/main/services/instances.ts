@@ -75,6 +75,8 @@ let doomed: string | undefined
 const listeners = new Listeners<void>('instances')
 let store: JsonStore<InstancesFile> | undefined
 let isRunning: (id: string) => boolean = () => false
+/** Where all games run that have no folder of the player's choice; empty while each has its own. */
+let sharedFolder = ''
 
 /** Tells of every change of the list, the selection or a member. */
 export const on = listeners.add
@@ -108,6 +110,13 @@ export function flush(): void {
 /** Whoever runs the games says here how to tell whether an instance's game runs; such an instance stays. */
 export function protectRunning(test: (id: string) => boolean): void {
   isRunning = test
+}
+
+/** Lets the instances run their games in one folder; an empty text gives each its own again. */
+export function shareFolder(folder: string): void {
+  if (folder === sharedFolder) return
+  sharedFolder = folder
+  listeners.tell()
 }
 
 /** Whether the launcher runs this instance's game right now. */
@@ -349,8 +358,10 @@ function makeFolder(folder: string): void {
   mkdirSync(folder)
 }
 
+/** The instance's own choice comes before the folder that all of them may share. */
 function gameFolder({ id, gameDirOverride }: Pick<InstanceRecord, 'id' | 'gameDirOverride'>): string {
-  return gameDirOverride && isAbsolute(gameDirOverride) ? gameDirOverride : paths.instanceGame(id)
+  const chosen = gameDirOverride || sharedFolder
+  return isAbsolute(chosen) ? chosen : paths.instanceGame(id)
 }
 
 function decorate(record: InstanceRecord): InstanceView {

@@ -19,6 +19,7 @@ import { isPlainObject } from '../util/objects.js'
 import * as instances from './instances.js'
 import * as mods from './mods/index.js'
 import { paths } from './paths.js'
+import * as settings from './settings.js'
 
 type Document = Record<string, unknown>
 
@@ -219,9 +220,8 @@ async function fetchInto(
   { id, file, url, digest }: Choice,
   isWanted: (path: string) => boolean | Promise<boolean> = () => true,
 ): Promise<ModInstallResult> {
-  await mkdir(paths.temp, { recursive: true })
-  // A folder for each install, so that two of the same version don't meet.
-  const staging = await mkdtemp(join(paths.temp, `modrinth-${id}-`))
+  const isKept = settings.all().downloads.keepInstallers
+  const staging = isKept ? join(paths.cache, 'mod-files', id) : await stagingFolder(id)
   try {
     const path = join(staging, mods.sanitizeInstallName(file))
     await downloadFile(url.href, path, { ...DOWNLOAD, ...digest }).catch(error => {
@@ -229,8 +229,14 @@ async function fetchInto(
     })
     return await mods.install(instanceId, (await isWanted(path)) ? [path] : [])
   } finally {
-    await rm(staging, { recursive: true, force: true }).catch(() => {})
+    if (!isKept) await rm(staging, { recursive: true, force: true }).catch(() => {})
   }
+}
+
+/** One for each install, so that two of the same version don't meet. */
+async function stagingFolder(id: string): Promise<string> {
+  await mkdir(paths.temp, { recursive: true })
+  return mkdtemp(join(paths.temp, `modrinth-${id}-`))
 }
 
 /**

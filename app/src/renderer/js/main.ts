@@ -32,6 +32,7 @@ const WINDOW_REQUESTS: Readonly<Record<string, string>> = {
 
 const splash = document.getElementById('boot')
 const statusLine = document.getElementById('bootStatus')
+let hasTrail = false
 const bootTrail: BootTrail = { stage: 'Starting up…', errors: [] }
 Object.assign(window, { peltoBoot: bootTrail })
 
@@ -145,12 +146,17 @@ function mountParts(): void {
   document.getElementById('ambient')?.removeAttribute('hidden')
   parts.wallpaper?.(context)
   parts.ambient?.(context)
-  if (settings('appearance.cursorTrail', true) && settings('appearance.motion') !== 'off') {
-    try {
-      parts.cursorTrail?.(context)
-    } catch (error) {
-      console.error('The pointer goes without its sparkles', error)
-    }
+  showTrail()
+}
+
+/** Whoever never wants it pays nothing for it. Once there, it follows the settings by itself. */
+function showTrail(): void {
+  if (hasTrail || !settings('appearance.cursorTrail', true) || settings('appearance.motion') === 'off') return
+  hasTrail = true
+  try {
+    parts.cursorTrail?.(context)
+  } catch (error) {
+    console.error('The pointer goes without its sparkles', error)
   }
 }
 
@@ -158,9 +164,11 @@ function watchSettings(): void {
   // Whoever closes the window, the last edits still go out. On `pagehide` they may come too late.
   window.addEventListener('beforeunload', () => void flushSettings())
   store.subscribe(['settings.appearance', 'settings.performance'], applyLook)
+  store.subscribe(['settings.appearance.cursorTrail', 'settings.appearance.motion'], showTrail)
   store.subscribe(['settings.notifications.toasts', 'settings.notifications.doNotDisturb'], () =>
     toast.setEnabled(toastsWanted()),
   )
+  store.watch('settings.notifications.sounds', wanted => toast.setSounds(wanted === true))
   store.subscribe('settings.appearance.zoom', applyZoom)
   store.subscribe('settings.appearance.sidebarCompact', showSidebar)
 }

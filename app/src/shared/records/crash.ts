@@ -114,4 +114,6 @@ export interface CrashTelemetryData {
   mcVersion: string | null
   loader: string | null
   modCount: number | null
+  /** File names; empty unless the player shares them. */
+  modFiles: string[]
 }

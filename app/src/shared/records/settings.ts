@@ -1,7 +1,8 @@
 import type { DeepPartial } from '../deep-partial.js'
 import type { LogLevel } from './logs.js'
 
-export type StartPage = 'home' | 'instances' | 'mods' | 'servers'
+/** `last`: the page that the player has left. */
+export type StartPage = 'last' | 'home' | 'instances' | 'servers'
 export type ThemeId = 'frost' | 'aurora' | 'dusk' | 'midnight' | 'autumn' | 'daylight' | 'meadow'
 export type AccentMode = 'theme' | 'custom'
 export type DisplayFont = 'grotesk' | 'pixel'

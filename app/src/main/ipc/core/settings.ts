@@ -44,7 +44,7 @@ define('settings:resetSection', ({ section }) => {
   if (!visibleSettingsSections(isAdmin()).some(({ id }) => id === section)) {
     throw new Error('There is no such section of settings.')
   }
-  settings.resetSection(section)
+  keepingFirstSteps(() => settings.resetSection(section))
   return { section, settings: settings.all() }
 })
 
@@ -74,9 +74,15 @@ define('settings:import', async () => {
 
 /** Everything back to its default, but for the sections that this player can't see. */
 export function resetAll(): SettingsDocument {
-  if (isAdmin()) settings.resetAll()
-  else settings.replace(adminSections())
+  keepingFirstSteps(() => (isAdmin() ? settings.resetAll() : settings.replace(adminSections())))
   return settings.all()
+}
+
+/** No page lists it, so no reset may take it: the next start would greet the player as a stranger. */
+function keepingFirstSteps(reset: () => unknown): void {
+  const { wizardCompleted } = settings.all().general
+  reset()
+  if (wizardCompleted) settings.patch({ general: { wizardCompleted } })
 }
 
 export function isAdmin(): boolean {

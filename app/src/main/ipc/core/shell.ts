@@ -1,6 +1,7 @@
 import { system } from '../../../platform/index.js'
 import type { ShellCommand } from '../../../shared/records/shell.js'
 import * as pageState from '../../page-state.js'
+import { releaseToasts } from '../../push.js'
 import * as logs from '../../services/logs.js'
 import * as mods from '../../services/mods/index.js'
 import { paths } from '../../services/paths.js'
@@ -43,6 +44,8 @@ define('shell:state', pageState.snapshot)
 define('shell:setPage', ({ page }) => {
   state.setLastPage(page)
   presence.setPage(page)
+  // A page that is on show listens.
+  releaseToasts()
   return { page }
 })
 

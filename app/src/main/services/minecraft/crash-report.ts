@@ -5,6 +5,7 @@ import { messageOf } from '../../util/errors.js'
 import { logger } from '../../util/logger.js'
 import { analyse } from '../crash-analyzer.js'
 import * as instances from '../instances.js'
+import * as settings from '../settings.js'
 import { partners } from './launch-partners.js'
 
 export interface CrashedRun {
@@ -26,6 +27,7 @@ export function sendCrashReport(run: CrashedRun): void {
   const { telemetry } = partners
   if (!telemetry) return
   try {
+    const modFiles = listMods(instanceId)
     const { signature, title, cause, confidence, suspects } = analyse(outputTail, [], { hasCrashed: true })
     telemetry.report('crash', {
       exitCode,
@@ -38,16 +40,17 @@ export function sendCrashReport(run: CrashedRun): void {
       blamedLauncherMod: blamed,
       mcVersion: instance?.version || null,
       loader: instance?.loader?.type ?? null,
-      modCount: countMods(instanceId),
+      modCount: modFiles?.length ?? null,
+      modFiles: settings.all().privacy.shareModList ? (modFiles ?? []) : [],
     })
   } catch (error) {
     log.warn(`The crash could not be reported: ${messageOf(error)}`)
   }
 }
 
-function countMods(instanceId: string): number | null {
+function listMods(instanceId: string): string[] | null {
   try {
-    return readdirSync(instances.modsPath(instanceId)).filter(name => /\.jar$/i.test(name)).length
+    return readdirSync(instances.modsPath(instanceId)).filter(name => /\.jar$/i.test(name))
   } catch {
     return null
   }

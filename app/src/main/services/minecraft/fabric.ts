@@ -21,6 +21,7 @@ import { fieldsOf, listOf, memberOf, textOf } from '../../util/json.js'
 import { logger } from '../../util/logger.js'
 import * as instances from '../instances.js'
 import { paths } from '../paths.js'
+import * as settings from '../settings.js'
 import { documentPath, instanceVersionDir, versionFolder } from './manifest.js'
 import { readVersionDocument } from './version-document.js'
 
@@ -192,10 +193,7 @@ export async function ensureFabricApi(instanceId: string, gameVersion: string): 
     const mods = instances.modsPath(instanceId)
     await mkdir(mods, { recursive: true })
     if (build && !(await sizeOf(join(mods, build.name)))) {
-      await downloadFile(build.url, join(mods, build.name), {
-        ...JAR_DOWNLOAD,
-        ...(build.sha1 && { expectedHash: build.sha1 }),
-      })
+      await downloadApi(build, join(mods, build.name))
       log.info(`Fabric API ${build.version} for ${gameVersion} is in place`)
     }
     const removed: string[] = []
@@ -211,6 +209,22 @@ export async function ensureFabricApi(instanceId: string, gameVersion: string): 
     log.warn('The Fabric API could not be updated', { instanceId, gameVersion, reason })
     return { ok: false, reason }
   }
+}
+
+/** The same jar lies in the catalogue and with its makers. The player may say who is asked first. */
+async function downloadApi({ url, version, sha1 }: FabricApiBuild, file: string): Promise<void> {
+  const name = encodeURIComponent(version)
+  const makers = `${FABRIC.maven}net/fabricmc/fabric-api/fabric-api/${name}/fabric-api-${name}.jar`
+  const { mirror } = settings.all().downloads
+  const [first = url, second] = { auto: [url, makers], official: [url], fabric: [makers, url] }[mirror] ?? [
+    url,
+  ]
+  const options = { ...JAR_DOWNLOAD, ...(sha1 && { expectedHash: sha1 }) }
+  await downloadFile(first, file, options).catch(async error => {
+    if (!second) throw error
+    log.warn(`The Fabric API comes from elsewhere: ${messageOf(error)}`)
+    await downloadFile(second, file, options)
+  })
 }
 
 function gameVersionOf({ loader, version }: InstanceRecord): string {

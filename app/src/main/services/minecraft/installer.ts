@@ -2,6 +2,7 @@
 import { existsSync } from 'node:fs'
 import { mkdir, rm } from 'node:fs/promises'
 import { dirname } from 'node:path'
+import { setTimeout as sleep } from 'node:timers/promises'
 import type {
   InstallPlan,
   InstallProgress,
@@ -30,12 +31,17 @@ export interface InstallOptions extends PlanOptions {
   verifyChecksums?: boolean
   /** Further attempts for each file. */
   retries?: number
+  /** Whether what is missing has to wait, as on a connection that counts. */
+  mustWait?: () => Promise<boolean>
   /**
    * Compares everything that is there with its digest, whatever `verifyChecksums` says, and unpacks the native
    * libraries anew.
    */
   recheck?: boolean
 }
+
+/** Between two looks at the connection, in ms. */
+const WAIT_MS = 10_000
 
 const log = logger.scope('install')
 
@@ -78,6 +84,7 @@ async function installOrThrow(
     retries,
     verifyChecksums,
     recheck = false,
+    mustWait,
     ...planOptions
   } = options
   const report = onProgress ?? (() => {})
@@ -114,6 +121,11 @@ async function installOrThrow(
       assets: assets.length,
     },
   })
+  const isWaiting = assets.length > 0 || plannedFiles(plan).some(({ dest }) => !existsSync(dest))
+  while (isWaiting && (await mustWait?.())) {
+    report({ phase: 'plan', label: 'Waiting for a connection that isn’t metered', version: versionId })
+    await sleep(WAIT_MS, undefined, signal && { signal }).catch(() => stopWhenCancelled(signal))
+  }
   const fetched = await downloads.run()
   stopWhenCancelled(signal)
   if (fetched.stoppedBy) throw new Error(fetched.stoppedBy)

@@ -2,6 +2,7 @@
  * The installs under way, one for each instance. Whoever wants the same files joins it, and the player can stop it
  * whoever began it: the version picker, a repair or a launch.
  */
+import { system } from '../../../platform/index.js'
 import type { InstallResult, VersionInstallResult } from '../../../shared/records/versions.js'
 import * as instances from '../instances.js'
 import { cancelJob, newJobId, runJob } from '../jobs.js'
@@ -78,6 +79,7 @@ function run(instanceId: string, current: Install): Promise<InstallResult> {
         concurrency: performance.maxConcurrentDownloads,
         verifyChecksums: downloads.verifyChecksums !== false,
         retries: downloads.retries,
+        mustWait: async () => settings.all().downloads.pauseOnMetered && system.isMetered(),
         recheck: wish.recheck === true,
         onProgress: tell,
       }),

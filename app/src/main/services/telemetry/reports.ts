@@ -1,11 +1,13 @@
 /** What each kind of report tells. A player can read all of it before it goes. */
-import { hostname, release, type, userInfo } from 'node:os'
+import { homedir, hostname, release, type, userInfo } from 'node:os'
 import { application } from '../../../platform/index.js'
 import { APP } from '../../../shared/constants.js'
 import type { CrashTelemetryData } from '../../../shared/records/crash.js'
 import type { ReportKind, ReportPayload } from '../../../shared/records/telemetry.js'
 import { fingerprint } from '../../util/hash.js'
 import { fieldsOf } from '../../util/json.js'
+import { logger } from '../../util/logger.js'
+import { maskTokens } from '../../util/mask-tokens.js'
 import * as accounts from '../accounts/index.js'
 import * as settings from '../settings.js'
 import * as stats from '../stats.js'
@@ -24,6 +26,9 @@ type Builder = (data: Data, known: KnownByService) => Record<string, unknown>
 const CREDENTIAL = /eyJ[\w-]{10,}\.[\w-]{10,}|\bsk-[\w-]{8,}|Bearer\s/
 const SUSPECTS = 8
 const SUSPECT_LENGTH = 120
+const MOD_FILES = 500
+const LOG_LINES = 100
+const LOG_LINE_LENGTH = 400
 
 const BUILDERS: Readonly<Record<ReportKind, Builder>> = {
   install: (_, { country, installCount }) => ({
@@ -94,6 +99,9 @@ export function looksLikeCredential(payload: ReportPayload): boolean {
 
 function crashFields(data: Partial<Record<keyof CrashTelemetryData, unknown>>): Record<string, unknown> {
   const listed = Array.isArray(data.suspects) ? data.suspects : []
+  const modFiles = (Array.isArray(data.modFiles) ? data.modFiles : [])
+    .map(name => text(name, SUSPECT_LENGTH))
+    .filter(name => name !== null)
   const suspects = listed
     .map(suspect => text(fieldsOf(suspect)?.name ?? suspect, SUSPECT_LENGTH))
     .filter(name => name !== null)
@@ -112,8 +120,18 @@ function crashFields(data: Partial<Record<keyof CrashTelemetryData, unknown>>): 
       version: text(data.mcVersion, 32),
       loader: text(data.loader, 24),
       mods: number(data.modCount),
+      ...(settings.all().privacy.shareModList && { modFiles: modFiles.slice(0, MOD_FILES) }),
     },
+    ...(settings.all().privacy.shareLauncherLogs && { launcherLog: lastLines() }),
   }
+}
+
+/** Without anything that tells who the player is. */
+function lastLines(): string[] {
+  return logger
+    .recent(LOG_LINES)
+    .map(({ line }) => maskTokens(line).replaceAll(homedir(), '~').slice(0, LOG_LINE_LENGTH))
+    .filter(line => !CREDENTIAL.test(line))
 }
 
 function system(): { os: string; launcherVersionFull: string } {

@@ -148,6 +148,7 @@ function showPushed(payload: ToastPayload, context: Context): void {
 }
 
 function announceUpdate({ status, update }: Events['event:updater']): void {
+  if (settings('notifications.updaterAlerts') === false) return
   if (status === 'available' && update?.version) {
     toast.info('Update available', `PeltoLauncher ${esc(update.version)} can be downloaded now.`, {
       actions: [{ id: 'update:download', label: 'Download' }],

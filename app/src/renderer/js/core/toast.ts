@@ -1,5 +1,6 @@
 import type { ToastAction as PushedAction, ToastKind } from '../../../shared/records/shell.js'
 import { el, esc, icon, uniqueId } from './dom.js'
+import { playNote } from './note.js'
 
 export interface ToastAction extends PushedAction {
   /** Exactly true leaves the toast open after a click. */
@@ -60,6 +61,7 @@ const SHORTEST_REST = 400 // ms that a toast stays after the pointer has left it
 const live = new Map<string, ToastHandle>()
 let container: HTMLElement | null = null
 let enabled = true
+let audible = false
 let onAction: ToastActionHandler | null = null
 
 export function init(
@@ -77,6 +79,11 @@ export function init(
 
 export function setEnabled(flag: unknown): void {
   enabled = flag !== false
+}
+
+/** Whether each message comes with a note. */
+export function setSounds(wanted: boolean): void {
+  audible = wanted
 }
 
 export function show(options: ToastOptions = {}): ToastHandle {
@@ -153,6 +160,7 @@ export function show(options: ToastOptions = {}): ToastHandle {
   node.addEventListener('focusin', () => handle.pause())
   node.addEventListener('focusout', () => handle.resume())
   container?.append(node)
+  if (audible && options.silent !== true) playNote()
   if (life > 0) countDown(life)
   for (const oldest of [...live.values()].slice(0, Math.max(0, live.size - MAX_VISIBLE + 1))) oldest.dismiss()
   live.set(id, handle)

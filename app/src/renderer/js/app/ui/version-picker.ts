@@ -14,6 +14,7 @@ import { esc, formatCount, formatNumber, messageOf } from '../../core/dom.js'
 import { isCancelled } from '../../core/ipc.js'
 import * as modal from '../../core/modal.js'
 import * as toast from '../../core/toast.js'
+import { tellOfArrival } from '../arrivals.js'
 import { playInstance, refresh } from '../state.js'
 import { context } from './current.js'
 import { instanceCreator } from './instance-creator.js'
@@ -88,7 +89,7 @@ async function install(version: string): Promise<void> {
       return
     }
     const files = summary.files > 0 ? ` (${formatNumber(summary.files)} files)` : ''
-    toast.success('Ready to play', `${esc(version)} is installed${files}.`)
+    tellOfArrival('Ready to play', `${esc(version)} is installed${files}.`)
   } catch (error) {
     if (isCancelled(error)) return
     toast.error(`${version} was not installed`, messageOf(error, 'Try again in a moment.'))

@@ -1,5 +1,6 @@
 import type { HitView, ModrinthInstallResult, ModrinthTarget } from '../../../../shared/records/catalogue.js'
 import type { FlagNotice } from '../../../../shared/records/mods.js'
+import { tellOfArrival } from '../../app/arrivals.js'
 import type { PageContext } from '../../app/context.js'
 import { button, searchField, setLabel, tipWhenCut } from '../../components/widgets.js'
 import {
@@ -234,8 +235,8 @@ function tellInstalled(
       `${name} is installed, but not a mod that it needs: ${esc(missing.reason)}`,
     )
   } else if (installed.length === 0 && duplicates.length > 0) toast.info('Already installed', name)
-  else if (extra > 0) toast.success('Installed', `${name}, with ${formatCount(extra, 'mod')} that it needs.`)
-  else toast.success('Installed', `${name} joins the next game.`)
+  else if (extra > 0) tellOfArrival('Installed', `${name}, with ${formatCount(extra, 'mod')} that it needs.`)
+  else tellOfArrival('Installed', `${name} joins the next game.`)
 }
 
 function pictureOf({ icon: address, title }: HitView): HTMLElement {

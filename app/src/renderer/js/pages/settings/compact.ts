@@ -4,37 +4,45 @@ import { pageContext } from './open-page.js'
 import { choiceRow, sectionPanel, sliderRow, toggleRow } from './rows.js'
 
 export function general(): HTMLElement {
-  return sectionPanel(
-    'Opening and closing',
-    'What happens when you open the launcher, and when you close it.',
-    [
-      choiceRow('general.startPage', 'First page', 'What you see when the launcher opens.', [
-        { value: 'home', label: 'Home' },
-        { value: 'instances', label: 'Instances' },
-        { value: 'mods', label: 'Mods' },
-        { value: 'servers', label: 'Servers' },
-      ]),
-      toggleRow('general.launchOnStartup', 'Start with the computer', 'Opens when you switch it on.'),
-      toggleRow(
-        'general.discordRichPresence',
-        'Show on Discord what I play',
-        'Friends see which version it is.',
-      ),
-      toggleRow('general.checkUpdatesOnStartup', 'Look for a new version at start'),
-      settingRow({
-        title: 'First steps',
-        hint: 'Set the launcher up again, one question at a time.',
-        control: button({
-          label: 'Go through them…',
-          size: 'sm',
-          onClick: async () => {
-            const { open } = await import('../../components/wizard.js')
-            void open(pageContext())
-          },
-        }),
+  return sectionPanel('Opening and closing', 'How the launcher comes and goes.', [
+    choiceRow('general.startPage', 'First page', 'What you see when the launcher opens.', [
+      { value: 'last', label: 'Where I left off' },
+      { value: 'home', label: 'Home' },
+      { value: 'instances', label: 'Instances' },
+      { value: 'servers', label: 'Servers' },
+    ]),
+    toggleRow('general.launchOnStartup', 'Start with the computer'),
+    toggleRow(
+      'general.minimizeToTray',
+      'Leave the taskbar when minimised',
+      'To get the window back, start the launcher again.',
+    ),
+    toggleRow(
+      'general.closeToTray',
+      'Keep running in the background when closed',
+      'Downloads and the game go on. To see the window or to quit, start the launcher again.',
+    ),
+    toggleRow(
+      'general.discordRichPresence',
+      'Show on Discord what I play',
+      'Friends see which version it is.',
+    ),
+    toggleRow('general.checkUpdatesOnStartup', 'Look for a new version at start'),
+    settingRow({
+      title: 'First steps',
+      hint: 'Set the launcher up again, one question at a time.',
+      control: button({
+        label: 'Go through them…',
+        size: 'sm',
+        onClick: openFirstSteps,
       }),
-    ],
-  )
+    }),
+  ])
+}
+
+async function openFirstSteps(): Promise<void> {
+  const { open } = await import('../../components/wizard.js')
+  void open(pageContext())
 }
 
 export function performance(): HTMLElement {
@@ -45,8 +53,13 @@ export function performance(): HTMLElement {
       'Draw with the graphics card',
       'Switch off if the window flickers. Counts from the next start.',
     ),
+    toggleRow(
+      'performance.cacheAssets',
+      'Keep downloaded pictures',
+      'Those of mods show at once the next time. Counts from the next start.',
+    ),
     toggleRow('performance.watchFilesystem', 'Watch the mods folder', 'Mods you copy there appear at once.'),
-    choiceRow('performance.animationQuality', 'Effects', 'Shadows, and how much floats in the air.', [
+    choiceRow('performance.animationQuality', 'Effects', 'Blurred panels, and how much floats in the air.', [
       { value: 'high', label: 'Full' },
       { value: 'medium', label: 'Fewer' },
       { value: 'low', label: 'Few' },
@@ -54,32 +67,51 @@ export function performance(): HTMLElement {
     sliderRow(
       'performance.maxConcurrentDownloads',
       'Downloads at once',
-      'Fewer leave room for others in the house.',
+      'Fewer leave room for others in the house. More than 16 make no difference.',
       { min: 1, max: 24, unit: 'files' },
     ),
-    sliderRow('performance.frameRateCap', 'FPS limit', '0 follows the screen.', {
-      min: 0,
-      max: 144,
-      unit: 'fps',
-    }),
+    sliderRow(
+      'performance.frameRateCap',
+      'FPS limit',
+      'For what floats behind the pages. 0 follows the screen.',
+      { min: 0, max: 144, unit: 'fps' },
+    ),
   ])
 }
 
 export function downloads(): HTMLElement {
   return sectionPanel('Files', undefined, [
     toggleRow('downloads.verifyChecksums', 'Check every file', 'Finds broken ones before the game does.'),
-    sliderRow('downloads.retries', 'Further tries', 'When a download breaks off.', { min: 0, max: 10 }),
+    sliderRow('downloads.retries', 'Further tries', 'When a game file breaks off.', { min: 0, max: 10 }),
+    toggleRow(
+      'downloads.keepInstallers',
+      'Keep downloaded mods',
+      'Installing one again, or for another instance, takes no second download.',
+    ),
+    choiceRow('downloads.mirror', 'Fabric API from', 'Most mods need it. Automatic tries both places.', [
+      { value: 'auto', label: 'Automatic' },
+      { value: 'official', label: 'Mod catalogue' },
+      { value: 'fabric', label: 'Its makers first' },
+    ]),
+    toggleRow(
+      'downloads.pauseOnMetered',
+      'Wait on metered connections',
+      'Saves mobile data: games are downloaded once you are on another connection.',
+    ),
   ])
 }
 
 export function notifications(): HTMLElement {
   return sectionPanel('Messages', undefined, [
     toggleRow('notifications.toasts', 'Messages in the corner', 'They leave by themselves.'),
+    toggleRow('notifications.sounds', 'Sounds', 'One soft note for each message.'),
+    toggleRow('notifications.updaterAlerts', 'New versions of the launcher'),
     toggleRow('notifications.badgeUnlocks', 'Earned badges', 'A message for each new one.'),
+    toggleRow('notifications.downloadComplete', 'Finished downloads'),
     toggleRow(
       'notifications.doNotDisturb',
       'Do not disturb',
-      'Nothing pops up. The bell at the top keeps what matters.',
+      'Nothing pops up. The bell at the top keeps warnings and errors.',
     ),
   ])
 }

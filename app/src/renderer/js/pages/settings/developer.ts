@@ -1,18 +1,19 @@
 import { attempt } from '../../app/state.js'
+import { clearCaches, writeReport } from '../../app/upkeep.js'
 import { button, settingRow, storageRow } from '../../components/widgets.js'
-import { el, esc, formatBytes } from '../../core/dom.js'
-import { success, warn } from '../../core/toast.js'
+import { el } from '../../core/dom.js'
 import { pageContext, redrawSection } from './open-page.js'
 import { sectionPanel, toggleRow } from './rows.js'
 
 export function developer(): HTMLElement {
   const { api } = pageContext()
-  const report = async () => {
-    const done = await attempt(api.diag.report(), { title: 'The report was not written' })
-    if (done.ok) success('Report written', esc(done.value.file))
-  }
+  const report = () => attempt(writeReport({ api }), { title: 'The report was not written' })
   return sectionPanel('Tools', 'None of this is needed for playing.', [
-    toggleRow('developer.enabled', 'Developer mode', 'Ctrl Shift D opens the developer tools.'),
+    toggleRow(
+      'developer.enabled',
+      'Developer mode',
+      'Ctrl Shift D opens the developer tools, from the next start on.',
+    ),
     toggleRow('developer.devToolsOnStart', 'Tools open at start', 'For faults that come early.'),
     toggleRow(
       'developer.mockApi',
@@ -54,14 +55,7 @@ function storage(): HTMLElement {
   const { api } = pageContext()
   const container = el('div', { class: 'grid grid--tight' })
   const clear = async () => {
-    const done = await attempt(api.shell.command({ id: 'clear-cache' }), {
-      title: 'The cache was not cleared',
-    })
-    if (!done.ok) return
-    const { cleared, errors = [] } = Object(done.value)
-    const freed = `${formatBytes(cleared)} are free again.`
-    if (errors.length === 0) success('Cache cleared', freed)
-    else warn('Not all of the cache was cleared', `${freed} Close the game and try again.`)
+    await attempt(clearCaches({ api }), { title: 'The cache is still there' })
     redrawSection()
   }
   void attempt(api.diag.cacheSize(), { silent: true }).then(sizes => {

@@ -105,7 +105,7 @@ function launchPanel(): HTMLElement {
       'Close the launcher while playing',
       'It comes back when the game ends.',
     ),
-    toggleRow('minecraft.showGameLog', 'Follow the game’s log while playing'),
+    toggleRow('minecraft.showGameLog', 'Follow the game’s log live'),
     toggleRow('minecraft.demo', 'Demo', 'A trial world for whoever isn’t signed in.'),
     textRow('minecraft.autoConnect', 'Join a server at start', 'Empty opens the title screen.', {
       placeholder: 'play.example.com',

@@ -1,6 +1,7 @@
 import { RAM_PRESETS } from '../../../../shared/defaults.js'
 import { argumentProblem } from '../../../../shared/java-arguments.js'
 import type { JavaDetection, JavaInstallation } from '../../../../shared/records/java.js'
+import { tellOfArrival } from '../../app/arrivals.js'
 import { attempt, setSetting, setSettings, settings, store } from '../../app/state.js'
 import { button, settingRow, statusLine, tipWhenCut } from '../../components/widgets.js'
 import { capitalize, el, formatBytes, formatNumber, icon, setChildren } from '../../core/dom.js'
@@ -97,7 +98,7 @@ function installRow(requiredMajor: number | undefined, refill: () => Promise<voi
       title: 'Java was not installed',
     })
     if (!done.ok) return
-    success('Java is installed', `The game can start with Java ${major} now.`)
+    tellOfArrival('Java is installed', `The game can start with Java ${major} now.`)
     await refill()
   }
   return el('div', { class: 'listing__item' }, [

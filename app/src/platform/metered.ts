@@ -1,0 +1,28 @@
+/** Whether the internet connection counts what is downloaded, as far as the system knows. */
+import { execFile } from 'node:child_process'
+import { promisify } from 'node:util'
+
+const LIMIT_MS = 5000
+/** The network manager's own address, and the values that stand for yes and for probably. */
+const MANAGER = 'org.freedesktop.NetworkManager'
+const METERED = /\b[13]\s*$/
+const COST = `[void][Windows.Networking.Connectivity.NetworkInformation,Windows.Networking.Connectivity,ContentType=WindowsRuntime]
+[Windows.Networking.Connectivity.NetworkInformation]::GetInternetConnectionProfile().GetConnectionCost().NetworkCostType`
+
+/** False where nobody can tell. */
+export async function isMetered(): Promise<boolean> {
+  const ask = async (program: string, args: string[]) => {
+    const options = { timeout: LIMIT_MS, windowsHide: true }
+    return (await promisify(execFile)(program, args, options)).stdout.trim()
+  }
+  try {
+    if (process.platform === 'win32') {
+      return /Fixed|Variable/.test(await ask('powershell.exe', ['-NoProfile', '-Command', COST]))
+    }
+    if (process.platform !== 'linux') return false
+    const property = ['get-property', MANAGER, '/org/freedesktop/NetworkManager', MANAGER, 'Metered']
+    return METERED.test(await ask('busctl', property))
+  } catch {
+    return false
+  }
+}

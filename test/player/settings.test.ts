@@ -1,0 +1,169 @@
+/** Settings as a player uses them: found, changed, seen at work, and still there the next time. */
+import assert from 'node:assert/strict'
+import { existsSync, mkdtempSync, readFileSync, rmSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { after, before, test } from 'node:test'
+import { type Launcher, startLauncher } from '../launcher.js'
+import { startWorld } from '../world/file-server.js'
+import { GAME_ORIGINS, playGame } from '../world/game-services.js'
+import { playJava } from '../world/java-services.js'
+import { compileGame, howStarted, order } from '../world/stand-in-game/game.js'
+
+const folder = mkdtempSync(join(tmpdir(), 'pelto-settings-'))
+const world = await startWorld()
+let routes: Record<string, string>
+
+before(async () => {
+  const game = compileGame()
+  playGame(world, { versions: ['26.2'], clientFiles: game.classes })
+  const runtimes = playJava(world)
+  runtimes.publish('java-runtime-epsilon', '25.0.1', {
+    'bin/java': runtimes.file('bin/java', game.javaProgram('25.0.1'), true),
+  })
+  routes = JSON.parse(readFileSync(await world.writeRoutes(folder, GAME_ORIGINS), 'utf8'))
+})
+after(async () => {
+  await world.close()
+  rmSync(folder, { recursive: true, force: true })
+})
+
+/** The first time as a player who is through with the first steps. */
+const start = (name: string, env: Record<string, string> = {}) => {
+  const dataDir = join(folder, name)
+  return startLauncher({
+    dataDir,
+    routes,
+    ...(!existsSync(dataDir) && { settings: { general: { wizardCompleted: true } } }),
+    env: {
+      DBUS_SESSION_BUS_ADDRESS: 'disabled:',
+      // Where the system keeps the programs that start with it.
+      XDG_CONFIG_HOME: join(folder, 'config'),
+      ...env,
+    },
+  })
+}
+
+const shown = (launcher: Launcher, selector: string, text: string) =>
+  launcher.waitFor(
+    `[...document.querySelectorAll(${JSON.stringify(selector)})].some(node =>
+      node.innerText.includes(${JSON.stringify(text)}))`,
+  )
+
+test('a player finds the memory by its nickname, changes it, and the game gets it the next day', async () => {
+  const first = await start('road')
+  await first.ask('versions:pick', '26.2')
+  await first.ask('versions:install', { version: '26.2' })
+
+  await first.press('Control+,')
+  await first.waitFor(`document.querySelector('.settings-search input')`)
+  await first.press('Control+/')
+  await first.type('ram')
+  await shown(first, '.setting-result', 'Memory at most')
+  await first.press('Enter')
+  await first.waitFor(`document.activeElement.closest('[data-flash="true"]')?.innerText.includes('Memory')`)
+  await first.click('.choices > .btn')
+  await first.waitFor(`document.querySelector('.choices > .btn--primary')?.innerText === '2 GB'`)
+  await first.stop()
+
+  const second = await start('road')
+  const game = join(second.dataDir, 'instances', 'pelto-smp', 'game')
+  await second.ask('settings:patch', { minecraft: { closeLauncherOnLaunch: true } })
+  order(game, 'wait 600', 'err java.lang.IllegalStateException: too cold', 'exit 1')
+  // The answer may be lost with the window.
+  second.ask('play:launch', { demo: true }).catch(() => {})
+  const { jvm } = await howStarted(game)
+  assert(jvm.includes('-Xmx2048M'), jvm.join(' '))
+
+  // The window makes room for the game, and comes back with the news.
+  await second.run(async ({ windows }) => {
+    while (windows.all().length > 0) await new Promise(resolve => setTimeout(resolve, 10))
+  })
+  await shown(second, '.toast', 'The game has crashed')
+  assert.equal((await second.stop()).code, 0)
+})
+
+/** Runs in the page. Changes whatever can be changed in the rows of a section and names what changed nothing. */
+const changeEverything = async (section: string) => {
+  const { settings } = await import('#app/renderer/js/app/state.js')
+  const CONTROLS =
+    '.switch, .range, .select--trigger, .input, .textarea, [type="color"], .theme-card[aria-pressed="false"], .segmented > [aria-pressed="false"]'
+  const TEXTS: Record<string, string> = {
+    Width: '1000',
+    Height: '600',
+    'https://…': 'https://service.example',
+    'Built in': '1234567890123456789',
+    'play.example.com': 'play.example.org',
+  }
+  const body = document.querySelector(`.settings-body[data-section="${section}"]`)
+  const rows = () => [...(body?.querySelectorAll('.setting') ?? [])]
+  const dead: string[] = []
+  for (const place of rows().keys()) {
+    const controls = () => [...(rows()[place]?.querySelectorAll<HTMLElement>(CONTROLS) ?? [])]
+    const [first] = controls()
+    const count = first?.matches('.theme-card, .segmented > *') ? 1 : controls().length
+    for (let at = 0; at < count; at += 1) {
+      const control = controls()[at]
+      const earlier = JSON.stringify(settings())
+      if (control instanceof HTMLInputElement || control instanceof HTMLTextAreaElement) {
+        const name = control.getAttribute('aria-label') ?? ''
+        const { type, min = '', max = '' } = control instanceof HTMLInputElement ? control : { type: 'text' }
+        if (type === 'range') control.value = control.value === max ? min : max
+        else if (type === 'color') control.value = '#123456'
+        else control.value = TEXTS[name] ?? TEXTS[control.placeholder] ?? '-Xss2M'
+        control.dispatchEvent(new Event('input', { bubbles: true }))
+        control.dispatchEvent(new Event('change', { bubbles: true }))
+      } else control?.click()
+      if (control?.matches('.select--trigger')) {
+        const choices = [...document.querySelectorAll<HTMLElement>('.menu__item')]
+        choices.find(choice => choice.textContent !== control.textContent)?.click()
+      }
+      const end = performance.now() + 3000
+      while (JSON.stringify(settings()) === earlier && performance.now() < end) {
+        await new Promise(resolve => setTimeout(resolve, 10))
+      }
+      if (JSON.stringify(settings()) === earlier)
+        dead.push(`${rows()[place]?.querySelector('.setting__title')?.textContent}, control ${at + 1}`)
+    }
+  }
+  return dead
+}
+
+test('every control of every section changes a setting, and shows the same after a restart', async () => {
+  const admin = { PELTO_ADMIN: '1' }
+  const sections = ['general', 'appearance', 'minecraft', 'java', 'performance', 'downloads']
+  sections.push('notifications', 'advanced', 'privacy', 'developer')
+  const read = async (launcher: Launcher, section: string) => {
+    const open = `import('/js/app/router.js').then(router => router.go('settings', { section: '${section}' }))`
+    await launcher.evaluate(`${open}.then(() => true)`)
+    const body = `.page:not([data-state="exiting"]) .settings-body[data-section="${section}"]`
+    await launcher.waitFor(`document.querySelector('${body}')`)
+    return () =>
+      launcher.evaluate(`[...document.querySelectorAll('${body} .setting')].map(row => [
+        row.querySelector('.setting__title').textContent,
+        ...[...row.querySelectorAll('.switch, .select--trigger, input, textarea, [aria-pressed]')].map(control =>
+          control.ariaChecked ?? control.ariaPressed ?? control.value ?? control.innerText),
+      ].join(' | '))`)
+  }
+
+  const launcher = await start('all', admin)
+  await launcher.ask('instances:create', { name: 'Another' })
+  const seen = new Map<string, unknown>()
+  for (const section of sections) {
+    const look = await read(launcher, section)
+    const script = String(changeEverything).replace(/'#app\/renderer(\/js\/[^']*)'/, "'$1'")
+    assert.deepEqual(await launcher.evaluate(`(${script})('${section}')`), [], section)
+    seen.set(section, await look())
+  }
+  const changed = await launcher.ask('settings:getAll')
+  assert(existsSync(join(folder, 'config/autostart/peltolauncher.desktop')))
+  await launcher.stop()
+
+  const next = await start('all', admin)
+  assert.deepEqual((await next.ask('settings:getAll')).settings, changed.settings)
+  for (const section of sections) {
+    const look = await read(next, section)
+    assert.deepEqual(await look(), seen.get(section), section)
+  }
+  await next.stop()
+})
