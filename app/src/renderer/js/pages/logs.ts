@@ -74,7 +74,7 @@ function mount(root: HTMLElement, context: PageContext): PageView {
       value: state.following,
       onChange: on => {
         state.following = on
-        if (on) lines.scrollToEnd(true)
+        if (on) lines.scrollToEnd()
       },
     })
     const search = searchField({
