@@ -3,7 +3,7 @@ import { setTimeout as sleep } from 'node:timers/promises'
 import type { Page } from '../../platform/index.js'
 import type { PageId } from '../../shared/records/shell.js'
 import { messageOf } from '../util/errors.js'
-import type { CheckResult, Evaluate, InspectionRun, Pause } from './types.js'
+import type { CheckResult, Evaluate, InspectionRun, Pause, Reading } from './types.js'
 
 const EVALUATION_LIMIT_MS = 8000
 
@@ -48,7 +48,7 @@ export function isFailed(reading: unknown): boolean {
 }
 
 /** A reading's fields; none when there is no usable reading. */
-export function fieldsOf(reading: unknown): Record<string, unknown> {
+export function fieldsOf(reading: unknown): Reading {
   return isFailed(reading) ? {} : Object(reading)
 }
 

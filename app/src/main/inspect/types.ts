@@ -2,6 +2,10 @@
 import type { DesktopWindow, Inspector, Page } from '../../platform/index.js'
 import type { PageId } from '../../shared/records/shell.js'
 
+/** What a page script answered, by field. Scripts have no types: whoever reads a field tests it. */
+// biome-ignore lint/suspicious/noExplicitAny: see above
+export type Reading = Record<string, any>
+
 /** What a page script gave, or why it gave nothing: `{ __timeout: true }` or `{ __error: text }`. */
 export type Evaluate = (script: string, limitMs?: number) => Promise<unknown>
 export type Pause = (ms: number) => Promise<void>

@@ -1,0 +1,156 @@
+/** Visits every page as a careful tester would, and then what belongs to no single page. */
+import * as settings from '../services/settings.js'
+import * as wallpaper from '../services/wallpaper.js'
+import { probeAnimationBlur, probeEqualValues } from './animation.js'
+import { checkAccountSwitch } from './checks/account-switch.js'
+import { checkBadges } from './checks/badges.js'
+import { checkLightFlash } from './checks/light-flash.js'
+import { checkMotionRest } from './checks/motion-rest.js'
+import { checkOverlay } from './checks/overlay.js'
+import { checkWallpaper } from './checks/wallpaper.js'
+import { seedDemoMods } from './demo-mods.js'
+import { checkHoverDisplacement } from './displacement.js'
+import { DWELL_BY_PAGE, fieldsOf, file, isFailed } from './kit.js'
+import { CLOSE_LAYERS } from './scripts/page.js'
+import { PROBE } from './scripts/probe.js'
+import { CLICK_PAGE, LIST_VIEW, PAGE_AUDIT } from './scripts/walk.js'
+import { restoreTheme, shootPage } from './shots.js'
+import type { InspectionRun, Phase } from './types.js'
+
+interface Click {
+  label: string
+  /** Whether anything could be seen to happen; null when it can't be told. */
+  worked: boolean | null
+  /** The page on show afterwards. */
+  landed: string | null
+}
+
+const PROBE_LIMIT_MS = 16_000
+const AUDIT_LIMIT_MS = 9000
+const PAGES_WITH_BADGES: readonly string[] = ['home', 'profile']
+const PAGE_WITH_LIST_VIEW = 'mods'
+
+export const pageWalk: Phase = async run => {
+  const { report, animation, evalInPage, pauseMs, window, failures } = run
+  for (const page of run.walkPages) await visit(run, page)
+
+  run.pageLabel = 'after the pages'
+  report.animationSummary = animation
+  failures.push(...animation.problems)
+  file(run, 'equalValues', await probeEqualValues(evalInPage))
+  const rotation = wallpaper.state()
+  const { paletteFromWallpaper, vignette } = settings.all().appearance
+  const painted = await checkWallpaper(evalInPage, rotation, { palette: paletteFromWallpaper, vignette })
+  const { enabled, count, current, minutes } = rotation
+  file(run, 'wallpaperCheck', { rotation: { enabled, count, current, minutes }, ...painted })
+  file(run, 'motionRest', await checkMotionRest(evalInPage, pauseMs))
+  file(run, 'accountSwitch', await checkAccountSwitch(evalInPage, pauseMs))
+  file(run, 'lightFlash', await checkLightFlash(window, evalInPage, pauseMs))
+  await evalInPage(CLOSE_LAYERS)
+  await pauseMs(900)
+  file(run, 'overlay', await checkOverlay(evalInPage, pauseMs))
+  run.pageLabel = 'the features'
+  return undefined
+}
+
+async function visit(run: InspectionRun, page: InspectionRun['walkPages'][number]): Promise<void> {
+  const { options, report, failures, contents, connection, evalInPage, pauseMs } = run
+  if (page === 'mods') report.demoMods = seedDemoMods()
+  run.pageLabel = page
+  const errorsBefore = run.consoleErrors.length
+  const answer = await evalInPage(PROBE(page, DWELL_BY_PAGE[page] ?? options.dwellMs), PROBE_LIMIT_MS)
+  if (options.dir !== null) {
+    report.shots.push(...(await shootPage(run, options.dir, page)))
+    if (options.perTheme && (await restoreTheme(run))) await pauseMs(500)
+  }
+  const { __timeout, __error } = Object(answer)
+  if (__timeout) failures.push(`${page}: took too long to be read`)
+  else if (__error !== undefined) failures.push(`${page}: could not be read: ${__error}`)
+  const record: Record<string, unknown> =
+    answer && !isFailed(answer) ? Object(answer) : { failed: true, raw: answer }
+  report.pages[page] = record
+  report.errors.push(...run.consoleErrors.slice(errorsBefore))
+
+  await auditPage(run, page)
+  const left = await clickPage(run, page)
+  if (left.length > 0) {
+    const clicked = left.map(({ label }) => label || 'a control')
+    record.clickedLabels = clicked
+    record.landedPage = left.at(-1)?.landed ?? null
+    listIn(report, 'landings').push({ page, landed: record.landedPage, clicked })
+    return
+  }
+  if (record.landedPage !== page) {
+    failures.push(`Asked for the page "${page}", the window shows "${record.landedPage ?? 'none'}"`)
+    return
+  }
+
+  const moving = await probeAnimationBlur(evalInPage)
+  collectMoving(run, page, moving)
+  if (connection) {
+    const { problems, ...displacement } = await checkHoverDisplacement(contents, connection, page)
+    record.displacement = displacement
+    failures.push(...problems)
+    if (PAGES_WITH_BADGES.includes(page)) {
+      const badges = await checkBadges(contents, connection, evalInPage, pauseMs)
+      const { tiles, locked, hues, hover } = badges
+      record.badgeSummary = { tiles, locked, hues, hover }
+      failures.push(...badges.problems.map(problem => `${page}: ${problem}`))
+    }
+    if (page === PAGE_WITH_LIST_VIEW) {
+      await evalInPage(LIST_VIEW)
+      await pauseMs(900)
+      const list = await checkHoverDisplacement(contents, connection, `${page} (as a list)`)
+      const { candidates, moved, collisions, unstable } = list
+      record.secondViewDisplacement = { candidates, moved, collisions, unstable }
+      failures.push(...list.problems)
+    }
+  }
+}
+
+async function auditPage({ report, failures, evalInPage }: InspectionRun, page: string): Promise<void> {
+  const audit = (await evalInPage(PAGE_AUDIT, AUDIT_LIMIT_MS)) ?? { failed: true }
+  report.pageAudits = { ...fieldsOf(report.pageAudits), [page]: audit }
+  const { hidden = [], dead = [] } = fieldsOf(audit) as { hidden?: string[]; dead?: string[] }
+  if (hidden.length > 0) failures.push(`${page}: can be focused but not seen: ${hidden.join(', ')}`)
+  if (dead.length > 0) failures.push(`${page}: ${dead.length} icons without a picture — ${dead.join(' | ')}`)
+}
+
+/**
+ * Presses the controls that say they can be pressed without harm; each must do something that can be seen. Returns
+ * those that led to another page.
+ */
+async function clickPage({ report, failures, evalInPage }: InspectionRun, page: string): Promise<Click[]> {
+  const answer = fieldsOf(await evalInPage(CLICK_PAGE))
+  const tried = Array.isArray(answer.tried) ? (answer.tried as Click[]) : []
+  const labels = (clicks: Click[]): string => clicks.map(({ label }) => label).join(', ')
+  report.clickSummary[page] = answer.summary ?? null
+  const dead = tried.filter(({ worked }) => worked === false)
+  const odd = tried.filter(({ worked }) => worked === null)
+  if (dead.length > 0) failures.push(`${page}: nothing happens on a press of ${labels(dead)}`)
+  else if (tried.length === 0 && answer.status === 'none') {
+    failures.push(`${page}: there is no control that can be tried without harm`)
+  }
+  if (odd.length > 0) listIn(report, 'clickNotes').push({ page, why: labels(odd) })
+  return tried.filter(({ worked, landed }) => worked !== false && landed !== page)
+}
+
+function collectMoving({ animation }: InspectionRun, page: string, moving: Record<string, unknown>): void {
+  const {
+    measured,
+    forever = [],
+    blurred = [],
+    problems = [],
+  } = moving as Partial<InspectionRun['animation']>
+  if (measured) animation.measured = true
+  animation.forever.push(...forever.map(item => ({ page, ...Object(item) })))
+  animation.blurred.push(...blurred.map(item => ({ page, ...Object(item) })))
+  for (const problem of problems) if (!animation.problems.includes(problem)) animation.problems.push(problem)
+}
+
+function listIn(report: InspectionRun['report'], key: string): unknown[] {
+  const known = report[key]
+  const list: unknown[] = Array.isArray(known) ? known : []
+  report[key] = list
+  return list
+}

@@ -1,0 +1,30 @@
+/** Small questions to the page that several phases ask. */
+import type { PageId } from '../../../shared/records/shell.js'
+
+/** A page on its way out stays in the document until it has faded. */
+export const LIVE_PAGE = '.page:not([data-state="exiting"])'
+
+const LANDED = `document.querySelector('${LIVE_PAGE}')?.dataset.page ?? null`
+
+/** Opens a page as the navigation does, and answers which one is on show then. */
+export function openPageScript(page: PageId): string {
+  return `(async () => {
+    const router = await import('/js/app/router.js')
+    await Promise.race([router.go(${JSON.stringify(page)}), new Promise(done => setTimeout(done, 6000))])
+    return { landedPage: ${LANDED} }
+  })()`
+}
+
+export const CONFIRM_PAGE = `(() => {
+  const live = document.querySelectorAll('${LIVE_PAGE}')
+  return { live: ${LANDED}, mounted: live.length, settled: live[0]?.dataset.settled === 'true' }
+})()`
+
+/** Closes whatever lies above the page. */
+export const CLOSE_LAYERS = `(async () => {
+  for (let tries = 0; tries < 4 && document.querySelector('.modal, .menu, .palette, .notification-tray'); tries++) {
+    const target = document.activeElement ?? document.body
+    target.dispatchEvent(new KeyboardEvent('keydown', { key: 'Escape', bubbles: true, cancelable: true }))
+    await new Promise(done => setTimeout(done, 300))
+  }
+})()`

@@ -1,0 +1,67 @@
+/** What a page is asked to try while the walk is on it. */
+import { CLOSE_LAYERS, LIVE_PAGE } from './page.js'
+
+export const PAGE_AUDIT = `(() => {
+  const page = document.querySelector('${LIVE_PAGE}') ?? document.body
+  const nameOf = node => node.getAttribute('aria-label') || node.textContent.trim().slice(0, 40) || node.className
+  const focusable = [...page.querySelectorAll('button, a[href], input, select, textarea, [tabindex="0"]')]
+  const hidden = focusable.filter(node => {
+    if (node.disabled || node.closest('[inert], [hidden]') || !node.checkVisibility({ visibilityProperty: true })) return false
+    const { width, height } = node.getBoundingClientRect()
+    return width < 2 || height < 2
+  })
+  const dead = [...document.querySelectorAll('svg use')].filter(node => {
+    const address = node.getAttribute('href') ?? ''
+    return address.startsWith('#') && !document.getElementById(address.slice(1))
+  })
+  return { hidden: hidden.map(nameOf), dead: dead.map(node => node.getAttribute('href')) }
+})()`
+
+/** Presses what is marked for it, looks whether anything changed, and puts the page back as far as it can. */
+export const CLICK_PAGE = `(async () => {
+  const page = document.querySelector('${LIVE_PAGE}')
+  const look = () => {
+    const layers = document.querySelectorAll('.modal, .menu, .palette, .toast, [data-dialog]').length
+    const marks = [...document.querySelectorAll('.page *, .menu, .modal')].map(node => node.className + (node.getAttribute('aria-pressed') ?? '') + (node.getAttribute('aria-checked') ?? '') + (node.getAttribute('aria-expanded') ?? ''))
+    return [layers, marks.join()].join() + document.body.innerText
+  }
+  const targets = [...(page?.querySelectorAll('[data-probe="click"]') ?? [])].filter(node => node.checkVisibility())
+  const tried = []
+  for (const target of targets.slice(0, 3)) {
+    const label = (target.getAttribute('aria-label') || target.textContent || '').trim().replace(/\\s+/g, ' ').slice(0, 40)
+    if (!target.isConnected || target.disabled) {
+      tried.push({ label, worked: null, landed: page.dataset.page })
+      continue
+    }
+    const before = look()
+    target.click()
+    let worked = false
+    for (let tries = 0; tries < 15 && !worked; tries++) {
+      await new Promise(done => setTimeout(done, 60))
+      worked = look() !== before
+    }
+    await new Promise(done => setTimeout(done, 300))
+    await ${CLOSE_LAYERS}
+    tried.push({ label, worked, landed: document.querySelector('${LIVE_PAGE}')?.dataset.page ?? null })
+  }
+  return { tried, summary: { targets: targets.length, tried: tried.length }, status: targets.length === 0 ? 'none' : 'tried' }
+})()`
+
+/** The mods as rows instead of tiles. */
+export const LIST_VIEW = `document.querySelector('.page [aria-label="List"]')?.click()`
+
+/** How long it takes to open every page once. */
+export const TIME_PAGES = `(async () => {
+  const router = await import('/js/app/router.js')
+  const steps = []
+  const began = performance.now()
+  for (const page of ['home', 'instances', 'mods', 'servers', 'scanner', 'logs', 'settings', 'profile']) {
+    const at = performance.now()
+    await Promise.race([router.go(page), new Promise(done => setTimeout(done, 4000))])
+    await new Promise(done => requestAnimationFrame(() => setTimeout(done)))
+    steps.push({ page, ms: Math.round(performance.now() - at) })
+  }
+  return { skipped: false, steps, duration: Math.round(performance.now() - began) }
+})()`
+
+export const LIST_PAGES = `[...document.querySelectorAll('#sidebar .nav')].map(node => node.textContent.trim())`
