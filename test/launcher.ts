@@ -21,7 +21,7 @@ export type Platform = typeof import('#app/platform/index.js')
 export interface LauncherOptions {
   /** Default: a new folder that goes when the launcher ends. */
   dataDir?: string
-  /** What the player has set already. In a new folder that is the first steps; `{}` is the very first start. */
+  /** What the player has set already. In a new folder they are through with the first steps, unless it says no. */
   settings?: SettingsPatch
   env?: Record<string, string>
   args?: string[]
@@ -96,12 +96,12 @@ export class Launcher {
   readonly #connections: Socket[] = []
   #lastId = 0
 
-  constructor({ dataDir, env = {}, args = [], routes = {}, ...options }: LauncherOptions) {
+  constructor({ dataDir, settings, env = {}, args = [], routes = {} }: LauncherOptions) {
     this.dataDir = dataDir ?? join(this.#folder, 'data')
-    const settings = options.settings ?? (dataDir ? undefined : { general: { wizardCompleted: true } })
-    if (settings) {
+    const general = { ...(dataDir ? {} : { wizardCompleted: true }), ...settings?.general }
+    if (settings || !dataDir) {
       mkdirSync(this.dataDir, { recursive: true })
-      writeFileSync(join(this.dataDir, 'settings.json'), JSON.stringify(settings))
+      writeFileSync(join(this.dataDir, 'settings.json'), JSON.stringify({ ...settings, general }))
     }
     const socket = join(this.#folder, 'inside')
     const routesFile = join(this.#folder, 'routes.json')

@@ -5,7 +5,6 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { after, afterEach, before, beforeEach, test } from 'node:test'
 import { setTimeout as sleep } from 'node:timers/promises'
-import type { LoginFlowEvent } from '#app/shared/records/accounts.js'
 import { type Launcher, startLauncher } from '../launcher.js'
 import { startWorld } from '../world/file-server.js'
 import { GAME_ORIGINS, playGame } from '../world/game-services.js'
@@ -14,6 +13,10 @@ import { type Player, playSignIn } from '../world/sign-in.js'
 import { compileGame, howStarted, order } from '../world/stand-in-game/game.js'
 
 const LIMIT_MS = 60_000
+const PLAY = '.play__button[data-state="idle"]:not([data-busy="true"])'
+const GO_ON = '.wizard:not([data-leaving]) .wizard__foot > :last-child'
+const CONFIRM = '.modal:not([data-leaving]) .modal__foot > :last-child'
+const MICROSOFT = '.signin .btn--lg:not([data-busy="true"])'
 const COPIED = 'meet me at the frozen lake'
 
 const folder = mkdtempSync(join(tmpdir(), 'pelto-sign-in-'))
@@ -37,51 +40,64 @@ after(async () => {
 })
 
 beforeEach(async () => {
-  const routes = JSON.parse(readFileSync(await world.writeRoutes(folder, GAME_ORIGINS), 'utf8'))
-  launcher = await startLauncher({
-    routes: { ...routes, ...signIn.routes },
-    // Without a session bus the launcher can't reach the tester's own store of secrets.
-    env: { DBUS_SESSION_BUS_ADDRESS: 'disabled:' },
-  })
+  launcher = await start()
 })
 afterEach(async () => {
   await launcher.stop()
+  rmSync(join(folder, 'data'), { recursive: true, force: true })
   signIn.microsoft.isPageDown = false
   signIn.game.tokenLifetime = 86_400
   assert.deepEqual(ledger.mistakes.splice(0), [], 'the real services would have understood everything')
 })
 
-const gameFolder = () => join(launcher.dataDir, 'instances', 'pelto-smp', 'game')
-
-/** The first launch installs it. */
-async function chooseVersion(): Promise<void> {
-  const { selectedId } = await launcher.ask('instances:list')
-  await launcher.ask('instances:update', selectedId, { version: '26.2' })
+/** For the very first time, when the data folder isn't there yet. */
+async function start(): Promise<Launcher> {
+  const routes = JSON.parse(readFileSync(await world.writeRoutes(folder, GAME_ORIGINS), 'utf8'))
+  return startLauncher({
+    dataDir: join(folder, 'data'),
+    routes: { ...routes, ...signIn.routes },
+    // Without a session bus the launcher can't reach the tester's own store of secrets.
+    env: { DBUS_SESSION_BUS_ADDRESS: 'disabled:' },
+  })
 }
 
-/** Starts the game and gives the token that it got. */
+const gameFolder = () => join(launcher.dataDir, 'instances', 'pelto-smp', 'game')
+
+/** Waits for a text in what is on show and not leaving. */
+const reads = (selector: string, text: string) =>
+  launcher.waitFor(
+    `[...document.querySelectorAll(${JSON.stringify(selector)})].some(node =>
+      !node.closest('[data-leaving]') && node.innerText.includes(${JSON.stringify(text)}))`,
+    LIMIT_MS,
+  )
+
+/** From the step after the account to the end, with one press each. */
+async function takeLastSteps(): Promise<void> {
+  for (const [title, text] of [
+    ['Choose a game version', '26.2 is chosen'],
+    ['How much memory?', 'ready to use'],
+    ['Choose your light', 'Frost'],
+    ['Ready to play', '26.2'],
+  ] as const) {
+    await reads('.wizard__head', title)
+    await reads('.wizard__body', text)
+    await launcher.click(GO_ON)
+  }
+}
+
+/** Presses Play and gives the token that the game got. */
 async function playAs({ id, name }: Player): Promise<string> {
-  await launcher.ask('play:launch')
+  await launcher.click(PLAY)
   const { game } = await howStarted(gameFolder())
   const after = (option: string) => game[game.indexOf(option) + 1]
   assert.deepEqual([after('--username'), after('--uuid')], [name, id])
+  assert(!game.includes('--demo'))
   const token = after('--accessToken') ?? ''
   assert.equal(ledger.find('game-token', token)?.player?.id, id)
   return token
 }
 
 const gameEnds = () => launcher.waitFor(`pelto.invoke('play:status').then(({ running }) => !running)`)
-
-/** What the page was told last about a sign-in that has ended. */
-async function endOfSignIn(): Promise<LoginFlowEvent> {
-  for (let waited = 0; waited < LIMIT_MS; waited += 20) {
-    const flow = launcher.events.findLast(({ name }) => name === 'event:loginFlow')?.detail
-    const { status } = Object(flow)
-    if (flow && !['waiting', 'exchanging', 'finishing'].includes(status)) return Object(flow)
-    await sleep(20)
-  }
-  throw new Error('The sign-in never ended')
-}
 
 /** What the clipboard holds, pasted into a field as the player would. */
 async function pasted(): Promise<unknown> {
@@ -132,13 +148,13 @@ function findInFiles(): string[] {
   })
 }
 
-test('signed in through the window, played, crashed and quit: no token is left anywhere', async () => {
-  await chooseVersion()
+test('a new player signs in, plays, crashes and quits, and no token is left anywhere', async () => {
   await launcher.run(({ clipboard }, text) => clipboard.writeText(text), COPIED)
   // So short that the launch needs another one.
   signIn.game.tokenLifetime = 30
-  const { mode } = await launcher.ask('accounts:beginLogin')
-  assert.equal(mode, 'window')
+  await reads('.wizard__head', 'Welcome')
+  await launcher.click(GO_ON)
+  await launcher.click(MICROSOFT)
 
   const reach = await signIn.page.run(`(async () => {
     const outcome = work => Promise.resolve().then(work).then(() => 'reached', () => 'refused')
@@ -165,8 +181,9 @@ test('signed in through the window, played, crashed and quit: no token is left a
 
   await signIn.page.signIn(alex)
   const found = findInProcesses()
-  const { status, name, error } = await endOfSignIn()
-  assert.deepEqual([status, name, error], ['done', alex.name, undefined])
+  await reads('.wizard', `${alex.name} is ready to play.`)
+  await launcher.click(GO_ON)
+  await takeLastSteps()
 
   signIn.game.tokenLifetime = 86_400
   const token = await playAs(alex)
@@ -179,9 +196,12 @@ test('signed in through the window, played, crashed and quit: no token is left a
     `err Error: --accessToken ${token}`,
     'exit 1',
   )
-  await launcher.ask('play:launch').catch(problem => {
-    found.push(...findSecrets('an error', String(problem)))
-  })
+  // The start before is over a moment after its game.
+  const outcome = await launcher.waitFor(`pelto.invoke('play:launch').then(
+    () => 'started',
+    ({ message }) => !message.includes('already being started') && message,
+  )`)
+  found.push(...findSecrets('an error', String(outcome)))
   await howStarted(gameFolder())
   await gameEnds()
   rmSync(join(gameFolder(), 'orders.txt'))
@@ -223,24 +243,89 @@ test('a launcher that is killed during a sign-in leaves nobody signed in at Micr
   }
 })
 
-test('where no sign-in page can be shown, a code does it', async () => {
-  await chooseVersion()
+test('where no sign-in page can be shown, a code does it, also while the launcher is minimised', async () => {
   signIn.microsoft.isPageDown = true
-  const start = await launcher.ask('accounts:beginLogin')
-  assert(start.mode === 'device')
-  signIn.microsoft.enterCode(start.userCode, sam)
-  assert.equal((await endOfSignIn()).status, 'done')
+  await launcher.click('.wizard__foot > :first-child')
+  const { selectedId } = await launcher.ask('instances:list')
+  await launcher.ask('instances:update', selectedId, { version: '26.2' })
+  await launcher.click(PLAY)
+  await reads('.modal', 'Play without an account?')
+  await launcher.click(CONFIRM)
+  await launcher.click(MICROSOFT)
+  const code = await launcher.waitFor(`document.querySelector('.signin__code')?.innerText`, LIMIT_MS)
+  await launcher.run(({ windows }) => windows.all()[0]?.minimise())
+  signIn.microsoft.enterCode(String(code), sam)
+  await launcher.waitFor(`pelto.invoke('accounts:list').then(({ active }) => active)`, LIMIT_MS)
+  await launcher.run(({ windows }) => windows.all()[0]?.restore())
+  await launcher.waitFor(`!document.querySelector('.modal')`)
   await playAs(sam)
 })
 
-test('a pasted session plays, and the game always starts with the account that is shown', async () => {
-  await chooseVersion()
-  await launcher.ask('accounts:addSession', `"accessToken": "${signIn.game.tokenFor(alex)}",`)
-  const { accounts } = await launcher.ask('accounts:addSession', signIn.game.tokenFor(sam))
-  assert.equal(accounts.active?.name, alex.name)
+test('pasted sessions play, and the game always starts with the account that is shown', async () => {
+  await launcher.click(GO_ON)
+  await launcher.click('.session .switch')
+  await launcher.click('.session .input')
+  await launcher.type(`"accessToken": "${signIn.game.tokenFor(alex)}",`)
+  await launcher.click(GO_ON)
+  await takeLastSteps()
   await playAs(alex)
   await launcher.ask('play:kill')
   await gameEnds()
-  assert.equal((await launcher.ask('accounts:setActive', sam.id)).active?.name, sam.name)
+
+  await launcher.press('Control+k')
+  await launcher.type('switch account')
+  await reads('.palette', 'Switch account')
+  await launcher.press('Enter')
+  await launcher.click('.modal .btn--sm:not([aria-label])')
+  await launcher.click('.session .input')
+  await launcher.type(signIn.game.tokenFor(sam))
+  await launcher.press('Enter')
+  await launcher.waitFor(`!document.querySelector('.modal')`)
+  assert.equal((await launcher.ask('accounts:list')).active?.name, alex.name)
+
+  await launcher.press('Control+k')
+  await launcher.type('switch account')
+  await reads('.palette', 'Switch account')
+  await launcher.press('Enter')
+  await launcher.click('.modal .switcher__tile:last-child')
+  await launcher.click(CONFIRM)
+  await reads('.account-chip__name', sam.name)
   await playAs(sam)
+  await launcher.run(({ application }) => application.quit()).catch(() => {})
+  await launcher.ended
+  assert.deepEqual(findInFiles(), [])
+})
+
+test('who quits in the middle of the first steps finds everything as it was', async () => {
+  const quit = async () => {
+    await launcher.run(({ application }) => application.quit()).catch(() => {})
+    assert.equal((await launcher.ended).code, 0)
+  }
+  await launcher.click('.wizard .switch')
+  await launcher.click(GO_ON)
+  await launcher.click(MICROSOFT)
+  await reads('.signin', 'Finish in the Microsoft window')
+  await quit()
+
+  launcher = await start()
+  await reads('.wizard__head', 'Welcome')
+  assert.equal(await launcher.evaluate(`document.querySelector('.wizard .switch').ariaChecked`), 'false')
+  await launcher.click(GO_ON)
+  await launcher.click('.session .input')
+  await launcher.type(signIn.game.tokenFor(sam))
+  await launcher.click(GO_ON)
+  await reads('.wizard__body', '26.2 is chosen')
+  await launcher.click(GO_ON)
+  await launcher.evaluate(`document.querySelector('.wizard .range').focus()`)
+  await launcher.press('ArrowRight')
+  await quit()
+
+  launcher = await start()
+  await reads('.wizard__head', 'Choose a game version')
+  await launcher.waitFor(
+    `document.querySelector('.version-row[aria-pressed="true"]')?.innerText.includes('26.2')`,
+  )
+  await launcher.click(GO_ON)
+  await reads('.wizard .range-value', '4.5 GB')
+  assert.equal((await launcher.ask('accounts:list')).active?.name, sam.name)
 })
