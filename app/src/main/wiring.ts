@@ -140,6 +140,7 @@ function tellOfMods(event: ModEvent): void {
   // Each round of a search switches mods, and so does its end.
   if (modBisect.owns(event.instanceId) || modBisect.hasJustSwitched(event.instanceId)) return
   send('event:toast', {
+    id: 'mods-folder',
     silent: true,
     title: 'Mods folder changed',
     message: `${event.count} ${event.count === 1 ? 'mod' : 'mods'} in ${name}.`,

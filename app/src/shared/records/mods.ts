@@ -117,6 +117,8 @@ export interface ModStats {
   flagged: number
   /** Flagged jars that are kept switched off. */
   blocked: number
+  /** Jars that are still being copied. */
+  unfinished: number
   byLoader: Partial<Record<ModLoaderId, number>>
   /** The mods folder; absent when it could not be read. */
   dir?: string

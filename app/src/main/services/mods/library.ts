@@ -26,12 +26,6 @@ import { type JarMetadata, lookInto, readModMetadata } from './metadata.js'
 import * as index from './mod-index.js'
 import { disabledForm, enabledForm, freePath, isDisabled, isModFile } from './names.js'
 
-export interface Survey {
-  result: ModListResult
-  /** Some jars are still being copied; look again soon. */
-  isUnfinished: boolean
-}
-
 type Status = index.Stamp
 
 interface Reading {
@@ -74,10 +68,6 @@ export function overview(instanceId: string): ModStats | undefined {
 }
 
 export async function list(instanceId: string): Promise<ModListResult> {
-  return (await survey(instanceId)).result
-}
-
-export async function survey(instanceId: string): Promise<Survey> {
   const dir = instances.modsPath(instanceId)
   let files: string[]
   try {
@@ -85,7 +75,7 @@ export async function survey(instanceId: string): Promise<Survey> {
   } catch {
     const result = { instanceId, dir, mods: [], stats: emptyModStats(), missing: true }
     keepCounts(instanceId, result.stats)
-    return { result, isUnfinished: false }
+    return result
   }
   const records: ListedMod[] = []
   const unknown: string[] = []
@@ -118,8 +108,7 @@ export async function survey(instanceId: string): Promise<Survey> {
   const mods = records.filter(({ fileName }) => !isManagedName(fileName))
   const stats = { ...computeModStats(mods, dir), managedCount: records.length - mods.length }
   keepCounts(instanceId, stats)
-  const isUnfinished = unfinished.size > 0 && mods.some(({ file }) => file && unfinished.has(file))
-  return { result: { instanceId, dir, mods, stats, missing: false }, isUnfinished }
+  return { instanceId, dir, mods, stats, missing: false }
 }
 
 function keepCounts(instanceId: string, stats: ModStats): void {
@@ -305,19 +294,20 @@ function failedRecord(name: string, error: string): ListedMod {
 
 function computeModStats(records: readonly ListedMod[], dir: string): ModStats {
   const stats: ModStats = { ...emptyModStats(), dir }
-  for (const { size, enabled, flagged, loader } of records) {
+  for (const { size, enabled, flagged, loader, file } of records) {
     stats.count += 1
     stats.bytes += size
     stats[enabled ? 'enabled' : 'disabled'] += 1
     if (flagged) stats.flagged += 1
     if (!enabled && isBlocking(flagged)) stats.blocked += 1
+    if (file && unfinished.has(file)) stats.unfinished += 1
     stats.byLoader[loader] = (stats.byLoader[loader] ?? 0) + 1
   }
   return stats
 }
 
 function emptyModStats(): ModStats {
-  return { count: 0, enabled: 0, disabled: 0, bytes: 0, flagged: 0, blocked: 0, byLoader: {} }
+  return { count: 0, enabled: 0, disabled: 0, bytes: 0, flagged: 0, blocked: 0, unfinished: 0, byLoader: {} }
 }
 
 /** Some names end in marks that nobody sees. */

@@ -1,9 +1,10 @@
 /** Notices what happens in the mods folders behind the launcher's back. */
 import { type FSWatcher, mkdirSync, watch as watchFolder } from 'node:fs'
+import { isDeepStrictEqual } from 'node:util'
 import { messageOf } from '../../util/errors.js'
 import { logger } from '../../util/logger.js'
 import * as instances from '../instances.js'
-import { survey, tell } from './library.js'
+import { list, overview, tell } from './library.js'
 
 interface Watch {
   dir: string
@@ -61,11 +62,15 @@ function lookSoon(instanceId: string, delayMs: number): void {
 
 async function look(instanceId: string): Promise<void> {
   try {
-    const { result, isUnfinished } = await survey(instanceId)
+    const known = overview(instanceId)
+    const { mods, stats, missing } = await list(instanceId)
     // A folder that was deleted sends no more news, even when it comes back.
-    if (result.missing) unwatch(instanceId)
-    tell({ type: 'folder', instanceId, stats: result.stats, count: result.mods.length })
-    if (isUnfinished) lookSoon(instanceId, UNFINISHED_MS)
+    if (missing) unwatch(instanceId)
+    // What the launcher itself changes is counted when it happens.
+    if (!isDeepStrictEqual(known, stats)) {
+      tell({ type: 'folder', instanceId, stats, count: mods.length })
+    }
+    if (stats.unfinished > 0) lookSoon(instanceId, UNFINISHED_MS)
   } catch (error) {
     log.warn(`The mods of ${instanceId} could not be listed: ${messageOf(error)}`)
   }

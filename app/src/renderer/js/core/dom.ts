@@ -133,13 +133,26 @@ export function setChildren<N extends Element>(
 }
 
 /**
- * Makes exactly these the node's children, and leaves it alone where they are already. What had the focus keeps
- * it. Replacing all at once is much faster for hundreds of cards than moving them one by one.
+ * Makes exactly these the node's children. Those that are there already stay untouched as long as none of them has
+ * to move: an element put back in its place is styled and laid out anew. If one has, replacing all at once is much
+ * faster for hundreds of cards than moving them one by one. What had the focus keeps it.
  */
 export function arrange(parent: Element, nodes: readonly Element[]): void {
-  const { children } = parent
-  if (children.length === nodes.length && nodes.every((node, index) => children[index] === node)) return
-  keepFocus(parent, () => parent.replaceChildren(...nodes))
+  const wanted = new Set(nodes)
+  const present = [...parent.children]
+  const kept = present.filter(child => wanted.has(child))
+  let inOrder = 0
+  for (const node of nodes) if (node === kept[inOrder]) inOrder += 1
+  if (inOrder < kept.length) {
+    keepFocus(parent, () => parent.replaceChildren(...nodes))
+    return
+  }
+  for (const child of present) if (!wanted.has(child)) child.remove()
+  let next = parent.firstElementChild
+  for (const node of nodes) {
+    if (node === next) next = node.nextElementSibling
+    else parent.insertBefore(node, next)
+  }
 }
 
 /** Moves elements about inside one. What had the focus has it again afterwards, if it is still there. */

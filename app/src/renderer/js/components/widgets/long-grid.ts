@@ -1,4 +1,4 @@
-import { arrange, el } from '../../core/dom.js'
+import { arrange, el, setAttributes } from '../../core/dom.js'
 import { classes } from './parts.js'
 
 /** What stands for one item. Its elements stay, and `update` writes what has changed. */
@@ -29,15 +29,22 @@ interface Group<T> {
 /** Full rows in grids of one to six columns. */
 const GROUP_SIZE = 60
 const REACH = '800px' // how far out of sight items are ready
+/** Items that a list begins with at once. */
+const FIRST_SIGHT = 24
+/** Building in one frame; laying out what was built takes twice as long. */
+const SLICE_MS = 3
 
 /**
- * For lists that may be long: items are built, and brought up to date, in groups as the player comes near them. Groups
- * that nobody has seen yet are as high as the first.
+ * For lists that may be long: items are built, and brought up to date, in groups as the player comes near them, a few
+ * in each frame. Groups that nobody has seen yet are as high as the first.
  */
 export function longGrid<T extends { readonly id: string }>(options: LongGridOptions<T>): LongGrid<T> {
   const node = el('div', { class: 'long-grid' })
   const groups: Group<T>[] = []
   const built = new Map<string, GridItem<T>>()
+  /** Near groups that still lack items. */
+  const growing = new Set<Group<T>>()
+  let frame = 0
 
   const nearness = new IntersectionObserver(
     entries => {
@@ -45,14 +52,15 @@ export function longGrid<T extends { readonly id: string }>(options: LongGridOpt
         const group = groups.find(group => group.node === target)
         if (!group) continue
         group.isNear = isIntersecting
-        if (isIntersecting) fill(group)
+        if (isIntersecting) growLater(group)
+        else growing.delete(group)
       }
     },
     { scrollMargin: REACH },
   )
   const height = new ResizeObserver(([entry]) => {
     const pixels = entry?.contentRect.height ?? 0
-    if (pixels > 0 && groups.length > 1) node.style.setProperty('--group-height', `${pixels}px`)
+    if (pixels > 0 && groups.length > 1 && !groups[0]?.node.dataset.growing) node.style.setProperty('--group-height', `${pixels}px`)
   })
 
   function addGroup(): Group<T> {
@@ -68,15 +76,40 @@ export function longGrid<T extends { readonly id: string }>(options: LongGridOpt
     return group
   }
 
-  function fill({ node, items }: Group<T>): void {
-    const nodes = items.map(item => {
+  /** Brings the group up to date, and builds as many of its missing items as may be built now. */
+  function fill(group: Group<T>, mayBuild: (count: number) => boolean): void {
+    const nodes: HTMLElement[] = []
+    let count = 0
+    for (const item of group.items) {
       const known = built.get(item.id)
-      const part = known ?? options.create(item)
       if (known) known.update(item)
-      else built.set(item.id, part)
-      return part.node
-    })
-    arrange(node, nodes)
+      else if (!mayBuild(count)) continue
+      const part = known ?? options.create(item)
+      if (!known) {
+        built.set(item.id, part)
+        count += 1
+      }
+      nodes.push(part.node)
+    }
+    arrange(group.node, nodes)
+    const isWhole = nodes.length === group.items.length
+    setAttributes(group.node, { 'data-growing': isWhole ? null : 'true' })
+    if (isWhole) growing.delete(group)
+    else growLater(group)
+  }
+
+  function growLater(group: Group<T>): void {
+    growing.add(group)
+    frame ||= requestAnimationFrame(grow)
+  }
+
+  function grow(): void {
+    frame = 0
+    const end = performance.now() + SLICE_MS
+    for (const group of growing) {
+      fill(group, () => performance.now() < end)
+      if (performance.now() >= end) return
+    }
   }
 
   function show(items: readonly T[]): void {
@@ -87,17 +120,18 @@ export function longGrid<T extends { readonly id: string }>(options: LongGridOpt
       built.delete(id)
     }
     const count = Math.ceil(items.length / GROUP_SIZE)
-    for (const { node } of groups.splice(count)) {
-      nearness.unobserve(node)
-      height.unobserve(node)
-      node.remove()
+    for (const group of groups.splice(count)) {
+      growing.delete(group)
+      nearness.unobserve(group.node)
+      height.unobserve(group.node)
+      group.node.remove()
     }
     for (let index = 0; index < count; index += 1) {
       const group = groups[index] ?? addGroup()
       const before = group.items
       group.items = items.slice(index * GROUP_SIZE, (index + 1) * GROUP_SIZE)
       group.node.style.setProperty('--share', String(group.items.length / GROUP_SIZE))
-      if (index === 0 || group.isNear) fill(group)
+      if (index === 0 || group.isNear) fill(group, built => index === 0 && built < FIRST_SIGHT)
       else if (
         before.length !== group.items.length ||
         before.some(({ id }, at) => id !== group.items[at]?.id)
@@ -113,6 +147,7 @@ export function longGrid<T extends { readonly id: string }>(options: LongGridOpt
     destroy() {
       nearness.disconnect()
       height.disconnect()
+      cancelAnimationFrame(frame)
     },
   }
 }

@@ -30,6 +30,8 @@ export interface InstalledMods {
 }
 
 const MAX_NAMED = 4
+/** Counts that tell whether the folder is as the page shows it. */
+const COMPARED = ['count', 'enabled', 'bytes', 'unfinished'] as const
 
 /** What the dialog about flagged mods needs to know of one. */
 export function noticeOf({ fileName, displayName, flagged, blocked }: ListedMod): FlagNotice[] {
@@ -208,7 +210,7 @@ export function installedMods({ api, store }: PageContext, changed: () => void):
   }
 
   function follow(): void {
-    const { instanceId: selected, count, enabled, bytes } = store.state.mods
+    const { instanceId: selected, ...counts } = store.state.mods
     if (selected !== instanceId) {
       instanceId = selected
       list = null
@@ -220,7 +222,7 @@ export function installedMods({ api, store }: PageContext, changed: () => void):
       return
     }
     hasNews = reading !== null
-    const isKnown = stats?.count === count && stats?.enabled === enabled && stats?.bytes === bytes
+    const isKnown = COMPARED.every(name => stats?.[name] === counts[name])
     // What an own change does to the counts comes with its answer.
     if (!isKnown && wishes.size === 0 && !reading) void load()
   }
