@@ -32,7 +32,7 @@ const REACH = '800px' // how far out of sight items are ready
 /** Items that a list begins with at once. */
 const FIRST_SIGHT = 24
 /** Building in one frame; laying out what was built takes twice as long. */
-const SLICE_MS = 3
+const SLICE_MS = 2
 
 /**
  * For lists that may be long: items are built, and brought up to date, in groups as the player comes near them, a few
@@ -60,7 +60,8 @@ export function longGrid<T extends { readonly id: string }>(options: LongGridOpt
   )
   const height = new ResizeObserver(([entry]) => {
     const pixels = entry?.contentRect.height ?? 0
-    if (pixels > 0 && groups.length > 1 && !groups[0]?.node.dataset.growing) node.style.setProperty('--group-height', `${pixels}px`)
+    if (pixels > 0 && groups.length > 1 && !groups[0]?.node.dataset.growing)
+      node.style.setProperty('--group-height', `${pixels}px`)
   })
 
   function addGroup(): Group<T> {
