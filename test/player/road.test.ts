@@ -71,6 +71,8 @@ test('a new player chooses a version, plays on Fabric with the server mods, and 
     'pelto-brand-1.0.0+mc26.2.jar',
     'pelto-quests-1.0.0+mc26.2.jar',
   ])
+  const clients = world.requests.filter(({ path }) => path.endsWith('/client.jar'))
+  assert.equal(clients.length, 1, 'Fabric runs the game that was installed before')
 
   await launcher.click(PLAY, 2)
   await reads('.modal', 'Stop the game?')

@@ -178,6 +178,8 @@ function tellOfSearch(event: BisectEvent): void {
       kind: 'success',
       title: `Found: ${event.run.culprit?.label ?? 'the broken mod'}`,
       message: note,
+      // Whoever has just closed the game may still be on the way to this window.
+      sticky: true,
       actions: [{ id: 'open:mods', label: 'Show mods' }],
     })
   } else if (outcome === 'error') {

@@ -209,8 +209,9 @@ test('an install can be cancelled, then done, then checked', async () => {
     checks.map(check => (check.status === 'fulfilled' ? check.value.healthy : 'refused')),
     [true, 'refused'],
   )
-  const jar = join(launcher.dataDir, 'versions', VERSION, `${VERSION}.jar`)
-  writeFileSync(jar, 'damaged')
+  const { jarId } = await ask('versions:verify')
+  assert.notEqual(jarId, VERSION, 'the launch has begun with Fabric, which is checked as well')
+  writeFileSync(join(launcher.dataDir, 'versions', jarId, `${jarId}.jar`), 'damaged')
   assert.equal((await ask('versions:verify')).corrupt.count, 1)
   const last = told('event:download').at(-1)
   assert.deepEqual([last?.phase, Object(last?.summary).broken], ['done', 1])

@@ -60,7 +60,7 @@ interface BrandPayloadsFile {
   announced: Record<string, string>
 }
 
-const MANIFEST = { timeout: 5000, retries: 1 }
+const MANIFEST_TIMEOUT_MS = 5000
 const JAR = { algorithm: 'sha256', timeout: 20_000, retries: 1 }
 const SHA256 = /^[0-9a-f]{64}$/
 const NAME_LENGTH = 80
@@ -81,6 +81,8 @@ const listeners = new Listeners<ReleaseEvent>('server mods')
 const refreshes = new Map<string, Promise<RefreshResult>>()
 /** The release that is being looked for or downloaded, by id. */
 const fetching = new Map<string, Promise<EnsureResult>>()
+/** The last refresh failed. Every launch asks for releases and shouldn't wait for the same silence twice. */
+let isAway = false
 let store: JsonStore<BrandPayloadsFile> | undefined
 
 /** Tells of each release that has arrived, once. */
@@ -117,7 +119,8 @@ export function refresh(wanted: WantedRelease = {}): Promise<RefreshResult> {
   const started = refreshNow(wanted)
     .catch((cause): RefreshResult => {
       const error = messageOf(cause)
-      log.info(`The releases of the server mods could not be refreshed: ${error}`)
+      if (!isAway) log.info(`The releases of the server mods could not be refreshed: ${error}`)
+      isAway = true
       return { ok: false, error }
     })
     .finally(() => refreshes.delete(key))
@@ -226,8 +229,12 @@ export function ensure(release: ServerModRelease): Promise<EnsureResult> {
 async function refreshNow(wanted: WantedRelease): Promise<RefreshResult> {
   const query = new URLSearchParams({ mc: wanted.mc ?? '', loader: wanted.loader ?? '' })
   const manifest = readManifest(
-    await requestJson(serviceAddress(`${API.routes.serverMods}?${query}`), MANIFEST),
+    await requestJson(serviceAddress(`${API.routes.serverMods}?${query}`), {
+      timeout: MANIFEST_TIMEOUT_MS,
+      retries: isAway ? 0 : 1,
+    }),
   )
+  isAway = false
   const at = Date.now()
   const { manifests } = opened().data
   keep({

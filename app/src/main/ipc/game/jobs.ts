@@ -7,8 +7,10 @@ import type {
   VersionInstallRequest,
   VersionInstallResult,
 } from '../../../shared/records/versions.js'
+import { versionName } from '../../../shared/version-name.js'
 import * as java from '../../services/java.js'
 import { cancelJob, newJobId, runJob } from '../../services/jobs.js'
+import { presentVersion } from '../../services/minecraft/fabric.js'
 import * as installs from '../../services/minecraft/installs.js'
 import { verify } from '../../services/minecraft/verifier.js'
 import { CodedError } from '../../util/errors.js'
@@ -29,24 +31,25 @@ define('java:installRuntime', ({ major }) => installRuntime(major))
 
 async function installVersion(request: VersionInstallRequest): Promise<VersionInstallResult> {
   const instance = namedOrSelected(request.instanceId)
-  const version = request.version ?? instance.version
+  const version = request.version ?? presentVersion(instance)
   if (!version) throw new CodedError(FAILURES.version, 'No version is chosen yet. Choose one first.')
   return installs.installVersion(instance.id, version, { recheck: request.recheck === true })
 }
 
 async function verifyVersion(id: string | undefined, wanted: string | undefined): Promise<VerifyReport> {
   const instance = namedOrSelected(id)
-  const version = wanted || instance.version
+  const version = wanted || presentVersion(instance)
   if (!version) throw new Error('No version is chosen yet, so there are no files to check.')
   if (verifying) throw new Error('Files are being checked already. Wait until that is done.')
   verifying = true
-  const failed = `The files of ${version} could not be checked`
-  const labels = { done: `All files of ${version} are in order`, cancelled: failed, error: failed }
+  const name = versionName(version)
+  const failed = `The files of ${name} could not be checked`
+  const labels = { done: `All files of ${name} are in order`, cancelled: failed, error: failed }
   try {
     return await runJob({ id: newJobId('verify'), instanceId: instance.id, labels }, async ({ tell }) => {
       const report = await verify(instance.id, version, { onProgress: tell })
       const { healthy, missing, corrupt } = report
-      const label = healthy ? labels.done : `Files of ${version} need to be repaired`
+      const label = healthy ? labels.done : `Files of ${name} need to be repaired`
       tell({ phase: 'done', label, summary: summaryOf(report) })
       const result = healthy ? 'in order' : `${missing.count} files missing, ${corrupt.count} damaged`
       log.info(`${version} of ${instance.name}: ${result}`)

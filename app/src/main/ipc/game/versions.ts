@@ -1,10 +1,12 @@
 import { readdir } from 'node:fs/promises'
+import type { InstanceRecord } from '../../../shared/records/instances.js'
 import type {
   InstalledVersions,
   VersionPicked,
   VersionSuggestions,
 } from '../../../shared/records/versions.js'
 import * as instances from '../../services/instances.js'
+import { presentVersion } from '../../services/minecraft/fabric.js'
 import { listVersions, searchVersions } from '../../services/minecraft/manifest.js'
 import { isInstalled } from '../../services/minecraft/verifier.js'
 import { paths } from '../../services/paths.js'
@@ -44,13 +46,20 @@ function pick(version: string): VersionPicked {
 }
 
 async function installed(id: string | undefined): Promise<InstalledVersions> {
-  const { id: instanceId, version, loader } = namedOrSelected(id)
+  const instance = namedOrSelected(id)
+  const { id: instanceId, version, loader } = instance
   const entries = await readdir(paths.instanceVersions(instanceId), { withFileTypes: true }).catch(() => [])
   return {
     installed: entries.filter(entry => entry.isDirectory()).map(({ name }) => name),
     instanceId,
     version,
     loader,
-    ready: version !== '' && (await isInstalled(instanceId, version)),
+    ready: version !== '' && (await isReady(instance)),
   }
+}
+
+/** The game alone, or as part of its mod loader, which is what a launch installs. */
+async function isReady(instance: InstanceRecord): Promise<boolean> {
+  const { id, version } = instance
+  return (await isInstalled(id, version)) || isInstalled(id, presentVersion(instance) ?? '')
 }

@@ -133,6 +133,11 @@ export function effectiveVersion({ loader, version }: InstanceRecord): string | 
   return loader?.profile || version || null
 }
 
+/** As `effectiveVersion`, but without a loader whose files are missing: that comes back with the next launch. */
+export function presentVersion(instance: InstanceRecord): string | null {
+  return plan(instance).needed ? instance.version || null : effectiveVersion(instance)
+}
+
 /**
  * Gives an instance the Fabric loader and tries to add the Fabric API. The instance keeps its earlier loader
  * until the new one is in place.

@@ -1,7 +1,7 @@
 /** Makes a version ready to run in an instance. */
 import { existsSync } from 'node:fs'
 import { mkdir, rm } from 'node:fs/promises'
-import { dirname } from 'node:path'
+import { dirname, join } from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
 import type {
   InstallPlan,
@@ -10,8 +10,9 @@ import type {
   InstallSummary,
   PlannedFile,
 } from '../../../shared/records/versions.js'
+import { versionName } from '../../../shared/version-name.js'
 import { FileThreads } from '../../util/file-threads.js'
-import { diskTrouble, writeWhole } from '../../util/files.js'
+import { copyWhole, diskTrouble, writeWhole } from '../../util/files.js'
 import { CancelledError } from '../../util/http.js'
 import { logger } from '../../util/logger.js'
 import { Semaphore } from '../../util/pool.js'
@@ -94,12 +95,13 @@ async function installOrThrow(
   report({ phase: 'plan', label: 'Reading the version', version: versionId })
   const plan = await buildPlan(instanceId, versionId, planOptions)
   const { version, nativeLibraries } = plan
+  await reuseClientJar(plan)
   const index = await loadAssetIndex(version, signal && { signal })
   const assets = index ? await (recheck ? [...assetTasks(index)] : missingAssets(index)) : []
   stopWhenCancelled(signal)
 
   const downloads = new Downloader({
-    label: `Downloading ${versionId}`,
+    label: `Downloading ${versionName(versionId)}`,
     verify: recheck || verifyChecksums !== false,
     threads,
     onProgress: ({ done, ...progress }) => report({ phase: 'download', queueComplete: done, ...progress }),
@@ -190,6 +192,19 @@ async function installOrThrow(
 export function plannedFiles(plan: InstallPlan): PlannedFile[] {
   const { clientJar, loggingConfig, libraries, nativeLibraries } = plan
   return [clientJar, loggingConfig, ...libraries, ...nativeLibraries].filter(file => file !== null)
+}
+
+/**
+ * A mod loader runs the game's own jar under another name: its tens of megabytes needn't be fetched again. The
+ * download then finds it in place and compares its digest.
+ */
+async function reuseClientJar({ clientJar, version }: InstallPlan): Promise<void> {
+  if (!clientJar || existsSync(clientJar.dest)) return
+  const others = version.chain.map(id => join(paths.versions, id, `${id}.jar`))
+  const known = others.find(file => existsSync(file))
+  if (!known) return
+  await mkdir(dirname(clientJar.dest), { recursive: true })
+  await copyWhole(known, clientJar.dest)
 }
 
 /** Takes a version out of an instance. The files shared with other instances stay. */

@@ -4,6 +4,7 @@
  */
 import { system } from '../../../platform/index.js'
 import type { InstallResult, VersionInstallResult } from '../../../shared/records/versions.js'
+import { versionName } from '../../../shared/version-name.js'
 import * as instances from '../instances.js'
 import { cancelJob, newJobId, runJob } from '../jobs.js'
 import * as settings from '../settings.js'
@@ -64,10 +65,11 @@ function brings({ versionId, wish }: Install, wanted: string): boolean {
 
 function run(instanceId: string, current: Install): Promise<InstallResult> {
   const { jobId, versionId, wish } = current
+  const name = versionName(versionId)
   const labels = {
-    done: `${versionId} is installed`,
-    cancelled: `${versionId} was not installed`,
-    error: `${versionId} could not be installed`,
+    done: `${name} is installed`,
+    cancelled: `${name} was not installed`,
+    error: `${name} could not be installed`,
   }
   const type = wish.forLaunch && ({ type: 'versionInstall' } as const)
   return runJob({ id: jobId, instanceId, cancellable: true, labels, ...type }, async ({ signal, tell }) => {

@@ -56,14 +56,12 @@ export async function prepare(request: LaunchRequest = {}): Promise<PreparedLaun
 
   const gameVersion = request.version || instance.version || minecraft.version
   if (!gameVersion) throw new CodedError(FAILURES.version, 'No game version is chosen yet. Choose one first.')
-  // A loader whose files are gone comes back later in the launch.
-  const hasLoader = instance.loader?.profile && !fabric.plan(instance).needed
-  const versionId = hasLoader && !isOtherVersion(request, instance) ? instance.loader?.profile : gameVersion
+  const versionId = (!isOtherVersion(request, instance) && fabric.presentVersion(instance)) || gameVersion
 
   if (!partners.accounts?.active() && !wantsDemo(request)) {
     throw new Error('Sign in with your Microsoft account first, then press Play again.')
   }
-  const plan = await buildPlan(instanceId, versionId || gameVersion)
+  const plan = await buildPlan(instanceId, versionId)
   const { majorVersion, component } = plan.javaVersion ?? {}
   const loaderGame = isOtherVersion(request, instance) ? undefined : instance.loader?.gameVersion
   const tell = (event: DownloadEvent) => emitLaunchEvent({ ...event, type: 'java', instanceId })
@@ -82,7 +80,7 @@ export async function prepare(request: LaunchRequest = {}): Promise<PreparedLaun
     })
   if (!runtime.java) throw new CodedError(FAILURES.java, runtime.reason)
   if (runtime.downloaded) tell({ phase: 'done', label: `Java ${runtime.java.major} is installed` })
-  return { instanceId, instance, versionId: versionId || gameVersion, plan, java: runtime }
+  return { instanceId, instance, versionId, plan, java: runtime }
 }
 
 function chosenInstance({ instanceId }: LaunchRequest): InstanceView {

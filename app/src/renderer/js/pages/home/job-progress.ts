@@ -1,5 +1,6 @@
 /** What an install, a check or a runtime download says of itself, in the player's words. */
 import type { DownloadEvent, JobPhase } from '../../../../shared/records/versions.js'
+import { versionName } from '../../../../shared/version-name.js'
 import { clamp, formatBytes, formatCount, formatDuration, formatNumber, percent } from '../../core/format.js'
 
 const TITLES: Readonly<Partial<Record<string, string>>> = {
@@ -44,7 +45,7 @@ export function hasEnded({ phase }: DownloadEvent): boolean {
 export function jobPhaseLabel({ phase, label, summary }: DownloadEvent): string {
   // The last word of an install has no label, so the one before it would still stand there.
   if (phase === 'done' && summary && 'version' in summary) {
-    return `${summary.version} is ${summary.failed.length > 0 ? 'not complete' : 'installed'}`
+    return `${versionName(summary.version)} is ${summary.failed.length > 0 ? 'not complete' : 'installed'}`
   }
   return label && label !== GENERIC_LABEL ? label : (TITLES[phase] ?? FALLBACK_TITLE)
 }
