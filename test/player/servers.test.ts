@@ -59,6 +59,7 @@ after(async () => {
 
 test('a server is added, comes online, becomes a favourite and is joined with one click', async () => {
   await launcher.click(`${PAGE} .empty .btn`)
+  await launcher.waitFor(`document.activeElement.closest('${DIALOG}')`)
   await launcher.type(`https://127.0.0.1:${home.port}`)
   await launcher.press('Enter')
   await reads(`${DIALOG} .modal__error`, 'Leave that out')
