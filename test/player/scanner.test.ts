@@ -66,7 +66,7 @@ test('a file chosen with the keyboard that can’t be read is called unchecked, 
   launcher.answerDialogs({ openFile: broken })
   await launcher.evaluate(`document.querySelector('${PAGE} .scan-drop button').focus()`)
   await launcher.press('Enter')
-  await launcher.reads(`${CARD} .scan-summary`, 'This file wasn’t checked.')
+  await launcher.reads(`${CARD} .scan-summary`, 'Nothing was checked.')
   assert.equal(
     await launcher.evaluate(`document.querySelector('${CARD} .score-ring strong').textContent`),
     '—',

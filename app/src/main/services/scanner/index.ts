@@ -63,7 +63,11 @@ export async function scan(path: string, { force = false } = {}): Promise<ScanRe
   if (path === '' || !existsSync(file)) throw new Error('This file is no longer there. Choose it again.')
   const status = await stat(file)
   if (!status.isFile()) throw new Error('This is a folder. Choose a single mod file.')
-  const sha256 = await hashFile(file, 'sha256')
+  const sha256 = await hashFile(file, 'sha256').catch(() => {
+    throw new Error(
+      "This file can't be read. Another program may be using it, or it belongs to someone else.",
+    )
+  })
 
   const known = force ? undefined : reports().find(report => isUsable(report, sha256))
   if (known) {

@@ -119,7 +119,7 @@ function scoreRing({ score }: ScanReport): HTMLElement {
 }
 
 function verdictLine({ error, score, verdict, families, advice }: ScanReport): string {
-  if (error) return `This file wasn’t checked. ${error}`
+  if (error) return `Nothing was checked. ${error}`
   if (score === null) return verdict.note || 'Nobody can say what is in this file.'
   const family = strongest(families)
   if (!family) return verdict.note || advice || 'The scanner has nothing to add.'
@@ -166,7 +166,7 @@ function caveat({ verdict, score }: ScanReport): HTMLElement | null {
   if (verdict.kind !== 'inconclusive') return null
   const text =
     score === null
-      ? 'Nothing is known about this file, good or bad. Download it again, then scan the new copy.'
+      ? 'It may hold anything, so leave it out for now. If you need it, download it again and scan the new copy.'
       : 'The number only counts what could be read. The rest may hold anything.'
   return el('div', { class: 'notice', dataset: { kind: 'warn' } }, [
     icon('alert'),
