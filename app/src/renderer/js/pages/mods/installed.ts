@@ -30,6 +30,7 @@ export interface InstalledMods {
 }
 
 const MAX_NAMED = 4
+const UNDO_LIFE = 7000 // ms to find out that it was the wrong mod
 /** Counts that tell whether the folder is as the page shows it. */
 const COMPARED = ['count', 'enabled', 'bytes', 'unfinished'] as const
 
@@ -199,8 +200,11 @@ export function installedMods({ api, store }: PageContext, changed: () => void):
       cancelLabel: 'Keep it',
       onConfirm: async () => {
         // A switch may have renamed the file since.
-        const { removed, stats } = await api.mods.delete({ id: find(id)?.fileName ?? fileName })
-        toast.success('Mod deleted', esc(removed))
+        const { removed, trash, stats } = await api.mods.delete({ id: find(id)?.fileName ?? fileName })
+        toast.success('Mod deleted', esc(removed), {
+          life: UNDO_LIFE,
+          actions: [{ id: 'deleted-mod', label: 'Show file', path: trash }],
+        })
         if (instance !== instanceId) return
         list = list?.filter(entry => entry.id !== id) ?? null
         count(stats)
