@@ -1,5 +1,5 @@
 import assert from 'node:assert/strict'
-import { readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { mkdirSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { test } from 'node:test'
 import * as instances from '#app/main/services/instances.js'
@@ -119,6 +119,17 @@ test('a launcher that ends in the middle of a round goes on with it and loses no
   assert.deepEqual(enabledIn(dir), probe)
   modBisect.cancel()
   assert.deepEqual(readdirSync(dir), before)
+})
+
+test('no mod is switched off when the search can not be written down', async () => {
+  const { id, dir } = modsIn(3)
+  modBisect.clear()
+  rmSync(paths.files.modBisect, { force: true })
+  mkdirSync(paths.files.modBisect)
+  await assert.rejects(modBisect.start(id), /no mod was switched/)
+  assert.equal(enabledIn(dir).length, 3)
+  assert.equal(modBisect.status(), null)
+  rmSync(paths.files.modBisect, { recursive: true })
 })
 
 test('mods are left alone while the game runs, and an answer given meanwhile counts at its end', async () => {

@@ -176,7 +176,12 @@ export async function start(instanceId: string): Promise<BisectStatus | null> {
     culprit: null,
     history: [],
   }
-  const applied = switchMods(run)
+  // Nothing else knows which mods were on.
+  if (!save(run)) {
+    keep(null)
+    throw new Error("The search can't be saved, so no mod was switched. Make room on the disk and try again.")
+  }
+  const applied = applyProbe(run)
   const [failure] = applied.lastApply.failed
   if (failure) {
     applyProbe({ ...applied, probe: candidates })
@@ -260,18 +265,12 @@ function nextRound(run: BisectRun): BisectStatus | null {
 }
 
 function playRound(run: BisectRun): BisectStatus | null {
-  const applied = switchMods(run)
+  save(run)
+  const applied = applyProbe(run)
   const [failure] = applied.lastApply.failed
   if (!failure) return goOn(applied)
   const note = `${labelOf(run, failure.name)} could not be switched: ${failure.reason} The search has ended, and the other mods are on again.`
   return finish(applied, 'error', note)
-}
-
-/** On disk before the first mod is switched: nothing else knows which ones were on. */
-function switchMods(run: BisectRun): AppliedRun {
-  keep(run)
-  store?.flush()
-  return applyProbe(run)
 }
 
 function goOn(run: BisectRun): BisectStatus | null {
@@ -409,6 +408,12 @@ function activeRun(): BisectRun | null {
 function storedRun(): BisectRun | null {
   const run = store?.data.run
   return run && instances.get(run.instanceId) ? run : null
+}
+
+/** At once, before mods are switched: a launcher that ends meanwhile finishes it at its next start. */
+function save(run: BisectRun): boolean {
+  keep(run)
+  return store?.flush() === true
 }
 
 /** Replaced whole: names of an earlier run must not stay behind. */
