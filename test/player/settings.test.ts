@@ -4,7 +4,7 @@ import { existsSync, mkdtempSync, readFileSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { after, before, test } from 'node:test'
-import { type Launcher, startLauncher } from '../launcher.js'
+import { type Launcher, runLauncher, startLauncher } from '../launcher.js'
 import { startWorld } from '../world/file-server.js'
 import { GAME_ORIGINS, playGame } from '../world/game-services.js'
 import { playJava } from '../world/java-services.js'
@@ -166,4 +166,56 @@ test('every control of every section changes a setting, and shows the same after
     assert.deepEqual(await look(), seen.get(section), section)
   }
   await next.stop()
+})
+
+test('the search knows the words of players, and wrong values are refused where they are typed', async () => {
+  const launcher = await start('search')
+  const search = '.settings-search input'
+  await launcher.press('Control+,')
+  await launcher.waitFor(`document.querySelector('${search}')`)
+  const cases = {
+    ram: 'Memory at start',
+    'dark mode': 'Theme',
+    fullscreen: 'Fullscreen',
+    'delete everything': 'Reset all settings',
+    fps: 'FPS limit',
+    'sign out': 'Accounts on this computer',
+    'SERVER mods': 'Install the server’s mods',
+    gpt: 'Assistant',
+    anonymous: 'Hide this computer’s name',
+  }
+  for (const [words, title] of Object.entries(cases)) {
+    await launcher.click(search)
+    await launcher.press('Control+a')
+    await launcher.type(words)
+    await launcher.waitFor(
+      `document.querySelector('.setting-result__title')?.textContent === ${JSON.stringify(title)}`,
+    )
+  }
+  await launcher.press('Control+a')
+  await launcher.type('window size')
+  await shown(launcher, '.setting-result', 'Window size')
+  await launcher.press('Enter')
+  await launcher.waitFor(`document.activeElement.matches('[data-flash="true"]')`)
+  await launcher.press('Tab')
+  await launcher.press('Control+a')
+  await launcher.type('12.5')
+  await shown(launcher, '[role="alert"]', 'Width is a whole number of pixels')
+  const { width } = (await launcher.ask('settings:getAll')).settings.minecraft
+  assert.equal(width, 1280)
+  await launcher.stop()
+})
+
+test('where the player wishes so the launcher outlives its window, and a second start brings it back', async () => {
+  const launcher = await start('background')
+  await launcher.ask('settings:patch', { general: { closeToTray: true } })
+  // The answer may be lost with the window.
+  launcher.ask('window:close').catch(() => {})
+  await launcher.run(async ({ windows }) => {
+    while (windows.all().length > 0) await new Promise(resolve => setTimeout(resolve, 10))
+  })
+  const { code } = await runLauncher({ dataDir: launcher.dataDir })
+  assert.equal(code, 0)
+  await launcher.waitFor('peltoBoot.done', 30_000)
+  assert.equal((await launcher.stop()).code, 0)
 })

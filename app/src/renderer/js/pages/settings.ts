@@ -38,6 +38,7 @@ const CONTROLS = 'button, input, textarea, [tabindex]'
 function mount(host: HTMLElement, context: PageContext): PageView {
   const { store, params, router } = context
   let openId = typeof params.section === 'string' ? params.section : FIRST_SECTION
+  let isOpen = true
   let query = ''
   let index: SearchIndex | null = null
   let jump: SettingsSearchEntry | null = null
@@ -169,8 +170,12 @@ function mount(host: HTMLElement, context: PageContext): PageView {
   function searchMatches(): SettingsSearchEntry[] {
     const groups = queryGroups(query)
     if (groups.length === 0) return []
+    return matchingEntries(searchIndex().entries(), groups)
+  }
+
+  function searchIndex(): SearchIndex {
     index ??= buildSearchIndex(listedSections(), () => query !== '' && setQuery(query))
-    return matchingEntries(index.entries(), groups)
+    return index
   }
 
   function renderResults(): void {
@@ -192,6 +197,8 @@ function mount(host: HTMLElement, context: PageContext): PageView {
     leaveSearch(entry.section)
   }
 
+  // Whoever goes there is about to type, and the first letter shouldn't wait.
+  searching.input.addEventListener('focus', () => requestIdleCallback(() => isOpen && searchIndex()))
   searching.input.addEventListener('keydown', event => {
     if (query === '') return
     if (event.key === 'Escape') {
@@ -246,6 +253,7 @@ function mount(host: HTMLElement, context: PageContext): PageView {
   ]
   return {
     destroy() {
+      isOpen = false
       for (const stop of stops) stop()
       forgetPage()
       index?.destroy()

@@ -14,7 +14,7 @@ export function accounts(): HTMLElement {
   const active = all.find(({ id }) => id === activeId)
   const toolbar = settingRow({
     title: 'Accounts on this computer',
-    hint: 'Sign in with another one, or choose who plays.',
+    hint: 'Sign in or out, change a skin, or choose who plays.',
     control: el('div', { class: 'setting__controls' }, [
       button({
         label: 'Add an account…',

@@ -51,7 +51,7 @@ function themePanel(): HTMLElement {
       .join(', ')
   const row = settingRow({
     title: 'Theme',
-    hint: `Dark: ${named('dark')}. Light: ${named('light')}.`,
+    hint: `Dark mode: ${named('dark')}. Light mode: ${named('light')}.`,
     control: el('div', { class: 'themes', role: 'group', 'aria-label': 'Theme' }, cards),
     stack: true,
   })
@@ -177,7 +177,7 @@ function wallpaperPanel(): HTMLElement {
         fallback: 0.55,
         format: value => (value === 0 ? 'Off' : asShare(value)),
       }),
-      settingRow({ title: 'Typeface of titles', hint: 'Big figures use it too.', control: font }),
+      settingRow({ title: 'Typeface of titles', hint: 'Big figures use the same font.', control: font }),
     ],
   )
 }
@@ -191,7 +191,7 @@ function surfacePanel(): HTMLElement {
       fallback: 0.55,
       format: asShare,
     }),
-    rangeRow('appearance.blur', 'Panel blur', 'Less is lighter work for the computer.', {
+    rangeRow('appearance.blur', 'Panel blur', 'Less is easier on the computer.', {
       min: 0,
       max: 40,
       fallback: 22,
@@ -294,7 +294,7 @@ function movementPanel(): HTMLElement {
     toggleRow(
       'appearance.cursorTrail',
       'Flakes behind the pointer',
-      'A short trail that melts. Only with the snow pointer.',
+      'A short trail that melts. Only with the snow cursor.',
     ),
     settingRow({
       title: 'Narrow sidebar',

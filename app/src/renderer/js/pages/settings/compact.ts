@@ -27,7 +27,7 @@ export function general(): HTMLElement {
       'Show on Discord what I play',
       'Friends see which version it is.',
     ),
-    toggleRow('general.checkUpdatesOnStartup', 'Look for a new version at start'),
+    toggleRow('general.checkUpdatesOnStartup', 'Look for updates at start'),
     settingRow({
       title: 'First steps',
       hint: 'Set the launcher up again, one question at a time.',
@@ -46,7 +46,7 @@ async function openFirstSteps(): Promise<void> {
 }
 
 export function performance(): HTMLElement {
-  return sectionPanel('Lighter and faster', 'These change the launcher, not the game.', [
+  return sectionPanel('For slower computers', 'These change the launcher, not the game.', [
     toggleRow('performance.lowMemoryMode', 'Low memory mode', 'Drops blur, grain and everything that moves.'),
     toggleRow(
       'performance.hardwareAcceleration',
@@ -105,7 +105,7 @@ export function notifications(): HTMLElement {
   return sectionPanel('Messages', undefined, [
     toggleRow('notifications.toasts', 'Messages in the corner', 'They leave by themselves.'),
     toggleRow('notifications.sounds', 'Sounds', 'One soft note for each message.'),
-    toggleRow('notifications.updaterAlerts', 'New versions of the launcher'),
+    toggleRow('notifications.updaterAlerts', 'Updates of the launcher'),
     toggleRow('notifications.badgeUnlocks', 'Earned badges', 'A message for each new one.'),
     toggleRow('notifications.downloadComplete', 'Finished downloads'),
     toggleRow(

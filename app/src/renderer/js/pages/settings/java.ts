@@ -170,7 +170,7 @@ function memoryPanel(): HTMLElement {
     }),
     settingRow({
       title: 'Common memory sizes',
-      hint: `This computer has ${formatNumber(machine)} MB.`,
+      hint: `This computer has ${formatNumber(machine)} MB. The usual size is 4 GB.`,
       control: el('div', { class: 'choices' }, presets),
     }),
     choiceRow(

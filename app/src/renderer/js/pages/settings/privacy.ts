@@ -10,7 +10,7 @@ import { choiceRow, sectionPanel, toggleRow } from './rows.js'
 const PREVIEWED = ['session', 'install', 'badge', 'discord', 'crash'] as const satisfies readonly ReportKind[]
 
 export function privacy(): HTMLElement {
-  return sectionPanel('Reports and assistant', 'Worlds, passwords and game chat are never sent.', [
+  return sectionPanel('What is sent', 'Worlds, passwords and game chat are never sent.', [
     choiceRow('privacy.telemetry', 'Reports', 'They show the team which versions are in use.', [
       { value: 'on', label: 'Send them' },
       { value: 'off', label: 'Send none' },

@@ -1,5 +1,5 @@
 /** What the settings page shows while the player searches. */
-import { button, emptyState } from '../../components/widgets.js'
+import { button, emptyState, panel } from '../../components/widgets.js'
 import { el, formatCount, icon } from '../../core/dom.js'
 import { highlighted } from './search.js'
 import type { ListedSection, SettingsSearchEntry } from './search-index.js'
@@ -39,17 +39,21 @@ export function results(options: ResultsOptions): HTMLElement[] {
     return [
       head,
       divider,
-      emptyState({
-        icon: 'search',
-        title: `No setting matches “${query}”`,
-        message: 'Try a shorter word, or one of these.',
-        action: clear(),
+      panel({
+        body: [
+          emptyState({
+            icon: 'search',
+            title: `No setting matches “${query}”`,
+            message: 'Try a shorter word, or one of these.',
+            action: clear(),
+          }),
+          el(
+            'div',
+            { class: 'setting-search__suggestions' },
+            SUGGESTIONS.map(label => button({ label, size: 'sm', onClick: () => search(label) })),
+          ),
+        ],
       }),
-      el(
-        'div',
-        { class: 'setting-search__suggestions' },
-        SUGGESTIONS.map(label => button({ label, size: 'sm', onClick: () => search(label) })),
-      ),
     ]
   }
   const groups = sections.flatMap(({ id }) => {
