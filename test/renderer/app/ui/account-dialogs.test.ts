@@ -1,0 +1,188 @@
+import assert from 'node:assert/strict'
+import { test } from 'node:test'
+import type { LoginFlowEvent } from '#app/shared/records/accounts.js'
+import { answer, CONFIRM, INSTANCE, open, page, release, sent, sleep, texts, type } from './dialog-page.js'
+
+const MICROSOFT = '.signin .btn--lg'
+const ALEX = {
+  id: 'a',
+  name: 'Alex',
+  uuid: '0a',
+  source: 'microsoft',
+  skins: [],
+  activeSkin: null,
+  avatar: null,
+}
+const SAM = { ...ALEX, id: 's', name: 'Sam <b>', uuid: '05', source: 'session' }
+
+const patch = (state: object) =>
+  page.run(async state => {
+    const { store } = await import('#app/renderer/js/app/state.js')
+    Reflect.apply(store.patch, store, [state])
+  }, state)
+
+/** The page follows each sign-in by its id. */
+let flows = 0
+
+async function begin(start: object = { mode: 'window' }, held: 'accounts:beginLogin'[] = []): Promise<void> {
+  flows += 1
+  await answer({ 'accounts:beginLogin': { flowId: `f${flows}`, configured: true, ...start } }, held)
+  await page.point(MICROSOFT, 'click')
+}
+
+async function news(flow: Partial<LoginFlowEvent>): Promise<void> {
+  await patch({ loginFlow: null })
+  await patch({ loginFlow: { type: 'login-flow', flowId: `f${flows}`, ...flow } })
+  await page.drawn()
+}
+
+test('however a sign-in fails, the player reads why and can begin again', async () => {
+  await open('signIn')
+  const ends: [Partial<LoginFlowEvent>, RegExp][] = [
+    [{ status: 'error', error: 'The account belongs to a child.' }, /belongs to a child/],
+    [{ status: 'expired', error: 'The code has run out.' }, /run out/],
+    [{ status: 'declined', error: 'Declined at Microsoft.' }, /Declined/],
+    [{ status: 'cancelled', message: 'To sign in, open a page.' }, /was cancelled/],
+    [{ status: 'error' }, /Try again/],
+  ]
+  for (const [flow, words] of ends) {
+    await begin()
+    await page.until('.signin__flow')
+    await news({ ...flow, flowId: 'of another dialog' })
+    assert.deepEqual(await texts('.notice'), [])
+    await news({ status: 'exchanging' })
+    assert.match(String(await texts('.signin__flow')), /Microsoft knows you/)
+    await news(flow)
+    assert.match(String(await texts('.notice')), words)
+    assert.deepEqual(await texts('.signin__flow'), [])
+  }
+  await page.point('.signin .btn--ghost', 'click')
+  assert.deepEqual(await texts('.modal'), [])
+})
+
+test('a sign-in that fails before its window is told of shows no waiting', async () => {
+  await open('signIn')
+  await begin({ mode: 'window' }, ['accounts:beginLogin'])
+  await news({ status: 'error', error: 'The window was closed.' })
+  await release(0)
+  assert.match(String(await texts('.notice')), /window was closed/)
+  assert.deepEqual(await texts('.signin__flow'), [])
+})
+
+test('a finished sign-in closes every dialog and is noted', async () => {
+  await open('signIn')
+  await begin({ mode: 'device', userCode: 'AB12' })
+  await page.until('.signin__code')
+  assert.deepEqual(await texts('.signin__code'), ['AB12'])
+  await page.run(async () => {
+    const { confirm } = await import('#app/renderer/js/core/modal.js')
+    void confirm({ title: 'Above it' })
+  })
+  await news({ status: 'done', name: ALEX.name })
+  assert.deepEqual(await texts('.modal'), [])
+  const notes = await page.run(async () => {
+    const { store } = await import('#app/renderer/js/app/state.js')
+    return store.state.notifications?.map(({ message }) => message)
+  })
+  assert.deepEqual(notes, ['Alex is ready to play.'])
+})
+
+test('a session is sent once and without the space around it, and stays to be corrected', async () => {
+  await answer({ 'accounts:addSession': 'This session ran out 3 hours ago.' }, ['accounts:addSession'])
+  await open('signIn')
+  await page.point('.session .btn', 'click')
+  await type('.session .input', '  a-token\n ')
+  await page.press('Enter')
+  await page.press('Enter')
+  await release(0)
+  assert.deepEqual(await sent('accounts:addSession'), [['a-token']])
+  assert.match(String(await texts('.session .notice')), /ran out 3 hours ago/)
+  await type('.session .input', 'b')
+  assert.deepEqual(await texts('.session .notice'), [])
+})
+
+test('only another account is switched to, and signing out asks about the right one', async () => {
+  await patch({ accounts: { accounts: [ALEX, SAM], activeId: 'a', active: ALEX } })
+  const rows = '.modal:not([data-leaving]) .switcher__tile'
+  await open('accountSwitcher')
+  await page.point(`${rows}:last-child`, 'click')
+  await page.point(`${rows}:first-child`, 'click')
+  await page.point(CONFIRM, 'click')
+  assert.deepEqual(await sent('accounts:setActive'), [])
+  await sleep(250)
+
+  await answer({ 'accounts:setActive': 'This account is no longer in the launcher.' })
+  await open('accountSwitcher')
+  await page.point(`${rows}:last-child`, 'click')
+  await page.point(CONFIRM, 'click')
+  await page.until('.modal__error')
+  assert.deepEqual(await sent('accounts:setActive'), [['s']])
+  await page.press('Escape')
+  await sleep(250)
+
+  await page.run(async () => {
+    const { default: ui } = await import('#app/renderer/js/app/ui/index.js')
+    void ui.signOut?.('s')
+  })
+  assert.deepEqual(await texts('.modal h2'), ['Sign out Sam <b>?'])
+  await page.point(CONFIRM, 'click')
+  assert.deepEqual(await sent('accounts:remove'), [['s']])
+})
+
+test('a skin worn before brings its address and its arms', async () => {
+  const skins = [
+    { id: '1', state: 'ACTIVE', url: 'https://skins.example/new.png', variant: 'CLASSIC' },
+    { id: '2', state: 'INACTIVE', url: 'https://skins.example/old.png', variant: 'SLIM' },
+  ]
+  const account = { ...ALEX, skins, activeSkin: skins[0] }
+  await patch({ accounts: { accounts: [account], activeId: 'a', active: account } })
+  await open('skinChanger')
+  await page.point('.skin .btn--sm:last-child', 'click')
+  assert.deepEqual(await texts('.skin .select__value'), ['Slim'])
+  await page.point(CONFIRM, 'click')
+  const [[change] = []] = await sent('accounts:setSkin')
+  assert.deepEqual(change, { url: 'https://skins.example/old.png', variant: 'slim' })
+})
+
+test('damaged files are counted and listed, and the end of a repair is told as it was', async () => {
+  const issue = (name: string) => ({
+    name,
+    file: `/games/${name}`,
+    group: 'library',
+    size: 1,
+    reason: 'Missing.',
+  })
+  const issues = (prefix: string, count: number) =>
+    Array.from({ length: count }, (_, index) => issue(`${prefix}${index}.jar`))
+  const report = {
+    version: '1.21.4',
+    healthy: false,
+    checked: 918,
+    corrupt: { count: 4, sample: { items: issues('bad', 4), more: 0 } },
+    missing: { count: 25, sample: { items: issues('gone', 20), more: 5 } },
+    natives: { missing: 1, items: issues('native', 1), more: 0 },
+    profile: true,
+  }
+  const failed = [{ file: 'a.jar' }]
+  const ends: [object, RegExp][] = [
+    [{ summary: { cancelled: true, version: '1.21.4' } }, /cancelled/],
+    [{ summary: { failed, fetched: 29, reused: 888 } }, /Not everything is repaired.*1 file could not/],
+    [{ summary: { failed: [], fetched: 1, reused: 917 } }, /1 file fetched again/],
+    [{ summary: { failed: [], fetched: 0, reused: 918 } }, /Nothing had to be fetched/],
+  ]
+  for (const [reply, words] of ends) {
+    await answer({ 'versions:verify': report, 'versions:install': reply })
+    await open('checkFiles', INSTANCE)
+    assert.deepEqual(await texts('.stat__value'), ['918', '4', '26'])
+    const listed = await texts('.setting__title')
+    assert.deepEqual(listed, ['bad0.jar', 'bad1.jar', 'bad2.jar', 'bad3.jar', 'gone0.jar', 'gone1.jar'])
+    assert.match(String(await texts('.modal .note')), /24 files more/)
+    await page.point(CONFIRM, 'click')
+    await sleep(250)
+    assert.match(String(await texts('.toast__body')), words)
+    await page.run(async () => (await import('#app/renderer/js/core/toast.js')).clear())
+  }
+  assert.deepEqual((await sent('versions:install')).at(-1), [
+    { instanceId: 'own', version: '1.21.4', recheck: true },
+  ])
+})

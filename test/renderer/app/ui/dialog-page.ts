@@ -1,0 +1,149 @@
+/** A page with the launcher's dialogs and a back end that answers as a test wants. Importing it opens the page. */
+import { after, before, beforeEach } from 'node:test'
+import type { Dialogs } from '#app/renderer/js/app/context.js'
+import { INVOKE } from '#app/shared/channels.js'
+import type { RequestChannel } from '#app/shared/contract.js'
+import { openPage, type TestPage } from '../../browser.js'
+
+declare global {
+  /** Stands in for the back end, inside the browser. */
+  var backEnd: {
+    sent: unknown[][]
+    replies: Partial<Record<string, unknown>>
+    /** Channels whose answers wait, and those answers, oldest first. */
+    held: string[]
+    waiting: (() => void)[]
+  }
+}
+
+export let page: TestPage
+
+const OWN = { id: 'own', name: 'Kotipelto', version: '1.21.4', memory: null, resolution: null }
+export const INSTANCE = {
+  ...OWN,
+  note: '',
+  icon: '',
+  iconColor: '',
+  color: '#8cbbee',
+  autoConnect: '',
+  gameDir: '',
+}
+
+before(async () => {
+  page = await openPage({ width: 940, height: 620 })
+  await page.run(async specs => {
+    globalThis.backEnd = { sent: [], replies: {}, held: [], waiting: [] }
+    const { backEnd } = globalThis
+    const invoke = async (channel: string, ...args: unknown[]) => {
+      if (channel === 'app:channels') return { invoke: Object.keys(specs), specs }
+      backEnd.sent.push([channel, ...args])
+      // What it answers is settled when it is asked.
+      const reply = backEnd.replies[channel] ?? {}
+      if (backEnd.held.includes(channel)) {
+        await new Promise<void>(resolve => backEnd.waiting.push(resolve))
+      }
+      if (typeof reply === 'string') throw new Error(reply)
+      if (typeof reply === 'object' && 'code' in reply) throw Object.assign(new Error(), reply)
+      return reply
+    }
+    Object.assign(globalThis, { pelto: { invoke, on: () => () => {}, env: {} } })
+
+    const { bootstrap } = await import('#app/renderer/js/core/ipc.js')
+    const state = await import('#app/renderer/js/app/state.js')
+    const router = await import('#app/renderer/js/app/router.js')
+    const { default: ui, init } = await import('#app/renderer/js/app/ui/index.js')
+    for (const layer of ['toast', 'modal', 'contextmenu']) {
+      const { init } = await import(`#app/renderer/js/core/${layer}.js`)
+      init()
+    }
+    const api = state.bindApi(await bootstrap())
+    const context = { api, router, go: router.go, ui }
+    Reflect.apply(init, null, [context])
+    for (const id of ['home', 'instances']) {
+      Reflect.apply(router.register, null, [{ id, mount: () => ({}) }])
+    }
+    Reflect.apply(router.init, null, [{ container: document.getElementById('stage'), context }])
+  }, INVOKE)
+})
+
+after(() => page.close())
+
+beforeEach(() =>
+  page.run(async instance => {
+    const { store } = await import('#app/renderer/js/app/state.js')
+    const modal = await import('#app/renderer/js/core/modal.js')
+    const toast = await import('#app/renderer/js/core/toast.js')
+    const router = await import('#app/renderer/js/app/router.js')
+    modal.closeAll()
+    toast.clear()
+    const account = { accounts: [{ id: 'a', name: 'Tuiskula' }] }
+    Reflect.apply(store.patch, store, [
+      { instances: { list: [instance], selectedId: 'own' }, accounts: account, play: { running: false } },
+    ])
+    await router.go('home')
+    await new Promise(resolve => setTimeout(resolve, 300))
+    Object.assign(globalThis.backEnd, { sent: [], replies: {}, held: [], waiting: [] })
+  }, INSTANCE),
+)
+
+/** By the page's own clock, so that a busy computer changes nothing. */
+export const sleep = (ms: number) => page.run(ms => new Promise<void>(resolve => setTimeout(resolve, ms)), ms)
+
+export const open = (dialog: keyof Dialogs, target?: object) =>
+  page.run(
+    async (dialog, target) => {
+      const { default: ui } = await import('#app/renderer/js/app/ui/index.js')
+      const opener = ui[dialog]
+      if (opener) void Reflect.apply(opener, ui, [target])
+      await new Promise(resolve => setTimeout(resolve, 60))
+    },
+    dialog,
+    target ?? {},
+  )
+
+export const answer = (replies: Partial<Record<RequestChannel, unknown>>, held: RequestChannel[] = []) =>
+  page.run(
+    (replies, held) => {
+      Object.assign(globalThis.backEnd.replies, replies)
+      globalThis.backEnd.held = held
+    },
+    replies,
+    held,
+  )
+
+/** Lets the request go that was held back as the nth. */
+export const release = (index: number) =>
+  page.run(async index => {
+    globalThis.backEnd.waiting[index]?.()
+    await new Promise(resolve => setTimeout(resolve, 60))
+  }, index)
+
+export const sent = (channel: RequestChannel) =>
+  page.run(
+    channel => globalThis.backEnd.sent.filter(([name]) => name === channel).map(([, ...args]) => args),
+    channel,
+  )
+
+export const type = (selector: string, text: string) =>
+  page.run(
+    (selector, text) => {
+      const input = document.querySelector<HTMLInputElement>(selector)
+      input?.focus()
+      input?.select()
+      document.execCommand('insertText', false, text)
+    },
+    selector,
+    text,
+  )
+
+/** Texts of what is on screen and not leaving. */
+export const texts = (selector: string) =>
+  page.run(
+    selector =>
+      [...document.querySelectorAll<HTMLElement>(selector)]
+        .filter(node => !node.closest('[data-leaving]'))
+        .map(node => (node instanceof HTMLInputElement ? node.value : node.textContent.trim())),
+    selector,
+  )
+
+export const CONFIRM = '.modal:not([data-leaving]) .modal__foot > :last-child'

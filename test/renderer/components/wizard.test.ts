@@ -1,0 +1,65 @@
+import assert from 'node:assert/strict'
+import { test } from 'node:test'
+import { answer, page, release, sent, texts, type } from '../app/ui/dialog-page.js'
+
+const GO_ON = '.wizard:not([data-leaving]) .wizard__foot > :last-child'
+const SKIP = '.wizard:not([data-leaving]) .wizard__foot > :first-child'
+const VERSIONS = {
+  versions: ['26.3-snapshot-1', '26.2', '1.21.4'].map(id => ({
+    id,
+    type: /snap/.test(id) ? 'snapshot' : 'release',
+  })),
+  latest: { release: '26.2' },
+}
+
+/** Opens the first steps; how they ended is in `ends`. */
+const begin = (state: object = {}) =>
+  page.run(async state => {
+    const { store } = await import('#app/renderer/js/app/state.js')
+    const { open } = await import('#app/renderer/js/components/wizard.js')
+    const accounts = { accounts: [], active: null }
+    Reflect.apply(store.patch, store, [
+      { shell: { firstRun: true }, accounts, settings: { minecraft: { version: '' } }, ...state },
+    ])
+    const ends: unknown[] = []
+    Object.assign(globalThis, { ends })
+    void open().then(({ completed }) => ends.push(completed))
+  }, state)
+
+const ends = () => page.run(() => Reflect.get(globalThis, 'ends'))
+
+test('a refused session keeps the player on the step, and skipping meanwhile ends the steps once', async () => {
+  await answer({ 'accounts:addSession': 'This session ran out.' }, ['accounts:addSession'])
+  await begin()
+  await page.point(GO_ON, 'click')
+  await type('.session .input', 'a-token')
+  await page.point(GO_ON, 'click')
+  await release(0)
+  assert.match(String(await texts('.wizard__head')), /Step 2 of 6/)
+  assert.match(String(await texts('.session .notice')), /ran out/)
+
+  await answer({ 'accounts:addSession': { account: { name: 'Alex' } } }, ['accounts:addSession'])
+  await page.point(GO_ON, 'click')
+  await page.point(SKIP, 'click')
+  await release(1)
+  assert.deepEqual(await ends(), [false])
+  assert.equal((await sent('app:completeWizard')).length, 1)
+  assert.deepEqual(await texts('.wizard'), [])
+})
+
+test('new players get the newest release, and a version that was refused is not kept', async () => {
+  await answer({ 'versions:manifest': VERSIONS })
+  await begin({ accounts: { accounts: [{ id: 'a', name: 'Alex' }] } })
+  assert.match(String(await texts('.wizard__head')), /Step 3 of 6/, 'who is signed in goes on from there')
+  await page.until('.version-row[aria-pressed="true"]')
+  assert.deepEqual(await sent('versions:pick'), [['26.2']])
+
+  await answer({ 'versions:pick': 'The game is running.' })
+  await page.point('.version-row:last-child', 'click')
+  await page.until('.statusline__item--bad')
+  assert.deepEqual(await texts('.version-row[aria-pressed="true"] > :first-child'), ['26.2'])
+  for (let step = 3; step < 6; step += 1) await page.point(GO_ON, 'click')
+  assert.equal((await texts('.wizard .kv dd'))[0], '26.2')
+  await page.point(GO_ON, 'click')
+  assert.deepEqual(await ends(), [true])
+})
