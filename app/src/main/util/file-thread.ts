@@ -24,6 +24,9 @@ interface ThreadFile extends LineFile {
   sha1: string
 }
 
+/** So that a slow connection doesn't look like a silent one. */
+const NEWS_EVERY_MS = 200
+
 const buffer = Buffer.allocUnsafeSlow(1024 * 1024)
 /** Connections without work, by server. */
 const freeLines = new Map<string, FileLine<ThreadFile>[]>()
@@ -32,14 +35,21 @@ parentPort?.on('message', async (message: { id: number; job: Job } | 'close') =>
   // Files are written without a pause, so at this point none is half done.
   if (message === 'close') process.exit()
   const { id, job } = message
-  const result = 'fetch' in job ? await fetchAll(job.fetch) : job.examine.map(examine)
+  let lastNews = Date.now()
+  const tell = (received: number) => {
+    if (Date.now() - lastNews < NEWS_EVERY_MS) return
+    lastNews = Date.now()
+    parentPort?.postMessage({ id, received })
+  }
+  const result = 'fetch' in job ? await fetchAll(job.fetch, tell) : job.examine.map(examine)
   parentPort?.postMessage({ id, result })
 })
 
-async function fetchAll(files: readonly SmallFile[]): Promise<Fetched> {
+async function fetchAll(files: readonly SmallFile[], tell: (received: number) => void): Promise<Fetched> {
   const missing = new Map<string, ThreadFile[]>()
   const left = new Set<number>()
   let cached = 0
+  let received = 0
   for (const [position, { url, dest, size, sha1 }] of files.entries()) {
     if (!existsSync(dest)) {
       const pathStart = url.indexOf('/', 'https://'.length)
@@ -52,19 +62,29 @@ async function fetchAll(files: readonly SmallFile[]): Promise<Fetched> {
     }
     left.add(position)
   }
-  for (const [server, wanted] of missing) await fetchFrom(server, wanted, left).catch(() => undefined)
+  for (const [server, wanted] of missing) {
+    // Whoever fetches the rest after a failure finds out why.
+    await fetchFrom(server, wanted, ({ position, size }) => {
+      left.delete(position)
+      received += size
+      tell(received)
+    }).catch(() => undefined)
+  }
   return { left: [...left], cached }
 }
 
-/** Whoever fetches the rest after a failure finds out why. */
-async function fetchFrom(server: string, files: readonly ThreadFile[], left: Set<number>): Promise<void> {
+async function fetchFrom(
+  server: string,
+  files: readonly ThreadFile[],
+  onArrival: (file: ThreadFile) => void,
+): Promise<void> {
   const free = freeLines.get(server) ?? []
   freeLines.set(server, free)
   const line = free.pop() ?? new FileLine<ThreadFile>(server)
-  await line.fetch(files, ({ position, dest, sha1 }, bytes) => {
-    if (hashBuffer(bytes) !== sha1) throw new Error('The file is not the expected one')
-    create(dest, bytes)
-    left.delete(position)
+  await line.fetch(files, (file, bytes) => {
+    if (hashBuffer(bytes) !== file.sha1) throw new Error('The file is not the expected one')
+    create(file.dest, bytes)
+    onArrival(file)
   })
   free.push(line)
 }

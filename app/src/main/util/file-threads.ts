@@ -29,6 +29,10 @@ export interface FileState {
 
 export type Job = { fetch: SmallFile[] } | { examine: string[] }
 export type JobResult = Fetched | FileState[]
+/** What a thread says of a job: how far it is, or what came of it. */
+export type JobNews = { id: number } & ({ received: number } | { result: JobResult })
+
+type OnReceived = (bytes: number) => void
 
 /** Two keep a disk or a connection busy; more would cost their start more time than they save. */
 const THREADS = 2
@@ -36,11 +40,13 @@ const THREADS = 2
 export class FileThreads {
   readonly #threads = Array.from({ length: THREADS }, () => new FileThread())
 
-  /** Downloads the files over one connection, each tried once. Run several calls at a time. */
-  async fetch(files: readonly SmallFile[]): Promise<Fetched> {
-    const result = await this.#run({
-      fetch: files.map(({ url, dest, size, sha1 }) => ({ url: routed(url), dest, size, sha1 })),
-    })
+  /**
+   * Downloads the files over one connection, each tried once. Run several calls at a time. `onReceived` hears now and
+   * then how many bytes have come so far.
+   */
+  async fetch(files: readonly SmallFile[], onReceived?: OnReceived): Promise<Fetched> {
+    const job = { fetch: files.map(({ url, dest, size, sha1 }) => ({ url: routed(url), dest, size, sha1 })) }
+    const result = await this.#run(job, onReceived)
     return result && 'left' in result ? result : { left: [...files.keys()], cached: 0 }
   }
 
@@ -56,23 +62,27 @@ export class FileThreads {
     await Promise.all(this.#threads.map(thread => thread.close()))
   }
 
-  #run(job: Job): Promise<JobResult | undefined> {
+  #run(job: Job, onReceived?: OnReceived): Promise<JobResult | undefined> {
     const freest = this.#threads.reduce((one, other) => (other.jobs < one.jobs ? other : one))
-    return freest.run(job)
+    return freest.run(job, onReceived)
   }
 }
 
 class FileThread {
   readonly #worker = new Worker(new URL('./file-thread.js', import.meta.url))
-  readonly #running = new Map<number, (result: JobResult | undefined) => void>()
+  readonly #running = new Map<
+    number,
+    { resolve(result: JobResult | undefined): void; onReceived: OnReceived | undefined }
+  >()
   readonly #ended: Promise<void>
   #started = 0
   #closed = false
 
   constructor() {
-    this.#worker.on('message', ({ id, result }: { id: number; result: JobResult }) =>
-      this.#finish(id, result),
-    )
+    this.#worker.on('message', (news: JobNews) => {
+      if ('result' in news) this.#finish(news.id, news.result)
+      else this.#running.get(news.id)?.onReceived?.(news.received)
+    })
     this.#worker.once('error', () => undefined)
     this.#ended = new Promise(resolve => {
       this.#worker.once('exit', () => {
@@ -88,11 +98,11 @@ class FileThread {
   }
 
   /** Undefined when the thread ends before the job does. */
-  run(job: Job): Promise<JobResult | undefined> {
+  run(job: Job, onReceived?: OnReceived): Promise<JobResult | undefined> {
     const id = this.#started
     this.#started += 1
     return new Promise(resolve => {
-      this.#running.set(id, resolve)
+      this.#running.set(id, { resolve, onReceived })
       if (this.#closed) this.#finish(id, undefined)
       else this.#worker.postMessage({ id, job })
     })
@@ -106,7 +116,7 @@ class FileThread {
   }
 
   #finish(id: number, result: JobResult | undefined): void {
-    this.#running.get(id)?.(result)
+    this.#running.get(id)?.resolve(result)
     this.#running.delete(id)
   }
 }

@@ -30,10 +30,11 @@ test('an intact version is healthy, and every broken file is named until a new i
   writeFileSync(client, '')
   rmSync(join(paths.assets, 'objects'), { recursive: true })
   rmSync(join(paths.instanceNatives(id), nativeFile('lwjgl')))
+  writeFileSync(join(paths.instanceNatives(id), nativeFile('lwjgl-glfw')), 'damaged')
   const bad = await verify(id, '1.20.4')
   assert.deepEqual(
     [bad.healthy, bad.missing.count, bad.corrupt.count, bad.natives.missing],
-    [false, 181, 1, 1],
+    [false, 181, 1, 2],
   )
   assert.deepEqual([bad.missing.sample.items.length, bad.missing.sample.more], [20, 161])
   assert.equal(bad.missing.sample.items[0]?.file, client)

@@ -153,7 +153,13 @@ export class Downloader {
 
   async #runBatch(batch: readonly SmallTask[], threads: FileThreads, signal: AbortSignal): Promise<void> {
     if (signal.aborted) return
-    const { left, cached } = await threads.fetch(batch)
+    let known = 0
+    const { left, cached } = await threads.fetch(batch, received => {
+      this.#bytes.received += received - known
+      known = received
+      this.#reportSoon()
+    })
+    this.#bytes.received -= known
     this.#cached += cached
     const missing = new Set(left)
     for (const [position, task] of batch.entries()) {

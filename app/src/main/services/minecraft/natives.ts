@@ -9,6 +9,8 @@ import type {
   VersionArgument,
 } from '../../../shared/records/versions.js'
 import { diskTrouble, sizeOf, writeWhole } from '../../util/files.js'
+import { hashBuffer, hashFile } from '../../util/hash.js'
+import { mapOf, textOf } from '../../util/json.js'
 import { logger } from '../../util/logger.js'
 import { isPlainObject } from '../../util/objects.js'
 import { isUnsafeEntry, ZipArchive, ZipError } from '../../util/zip.js'
@@ -20,6 +22,8 @@ interface Marker {
   /** Empty while files are being replaced: whatever lies there then can't be trusted. */
   signature: string
   files: string[]
+  /** By file. Those of older launchers have none. */
+  digests: Record<string, string>
 }
 
 export interface ExtractOptions {
@@ -63,24 +67,25 @@ export async function extractNatives(
     const marker = { ...state, version, classifiers, at: new Date().toISOString() }
     return writeWhole(join(folder, MARKER), `${JSON.stringify(marker, null, 2)}\n`)
   }
-  const written = new Set<string>()
+  const written = new Map<string, string>()
   const old = previous?.files ?? []
   let complete = true
   try {
     await mkdir(target, { recursive: true })
-    await record({ signature: '', files: old })
+    await record({ signature: '', files: old, digests: {} })
     for (const file of old) {
       const path = paths.within(folder, file)
       if (path) await rm(path, { force: true })
     }
     for (const library of libraries) {
-      const names = await unpack(library, target)
-      complete &&= names !== null
-      for (const name of names ?? []) written.add(subfolder ? `${subfolder}/${name}` : name)
+      const unpacked = await unpack(library, target)
+      complete &&= unpacked !== null
+      for (const [name, digest] of unpacked ?? [])
+        written.set(subfolder ? `${subfolder}/${name}` : name, digest)
       onProgress?.(library)
     }
-    const files = [...written].sort()
-    await record({ signature: complete ? signature : '', files })
+    const files = [...written.keys()].sort()
+    await record({ signature: complete ? signature : '', files, digests: Object.fromEntries(written) })
     if (old.length > 0) log.info(`Replaced ${old.length} native libraries of an earlier version`)
     return { ...result, extracted: files.length, cleared: old.length, files }
   } catch (error) {
@@ -95,16 +100,16 @@ export async function checkNatives(
   libraries: readonly PlannedNative[],
 ): Promise<NativesStatus> {
   const folder = paths.instanceNatives(instanceId)
-  const files = libraries.length > 0 ? ((await readMarker(folder))?.files ?? []) : []
-  const issues = (await missingFiles(folder, files)).map(
-    (name): VerifyIssue => ({
-      file: join(folder, name),
-      name,
-      group: 'natives',
-      size: 0,
-      reason: 'This native library is missing.',
-    }),
-  )
+  const { files = [], digests = {} } = (libraries.length > 0 && (await readMarker(folder))) || {}
+  const missing = await missingFiles(folder, files)
+  const issues: VerifyIssue[] = []
+  for (const name of files) {
+    const file = join(folder, name)
+    const isMissing = missing.includes(name)
+    if (!isMissing && (!digests[name] || digests[name] === (await hashFile(file).catch(() => '')))) continue
+    const reason = `This native library is ${isMissing ? 'missing' : 'damaged'}.`
+    issues.push({ file, name, group: 'natives', size: 0, reason })
+  }
   return {
     expected: files.length,
     missing: issues.length,
@@ -114,8 +119,11 @@ export async function checkNatives(
   }
 }
 
-/** Names of the files written, all directly in the target; null when the library was never downloaded. */
-async function unpack({ name, dest, extract }: PlannedNative, target: string): Promise<string[] | null> {
+/** The files written, all directly in the target, with their digests; null when the library was never downloaded. */
+async function unpack(
+  { name, dest, extract }: PlannedNative,
+  target: string,
+): Promise<Map<string, string> | null> {
   if (!(await sizeOf(dest))) {
     log.warn(`The native library ${name} is missing`)
     return null
@@ -131,8 +139,13 @@ async function unpack({ name, dest, extract }: PlannedNative, target: string): P
       const wanted = NATIVE_FILE.test(base) && !isUnsafeEntry(base)
       if (wanted && !exclude.some(prefix => entry.startsWith(prefix))) entries.set(base, entry)
     }
-    for (const [base, entry] of entries) await writeWhole(join(target, base), await archive.readAsync(entry))
-    return [...entries.keys()]
+    const written = new Map<string, string>()
+    for (const [base, entry] of entries) {
+      const bytes = await archive.readAsync(entry)
+      await writeWhole(join(target, base), bytes)
+      written.set(base, hashBuffer(bytes))
+    }
+    return written
   } catch (error) {
     if (!(error instanceof ZipError)) throw error
     // Without it the next install fetches the file again.
@@ -159,7 +172,8 @@ async function readMarker(folder: string): Promise<Marker | undefined> {
     const marker: unknown = JSON.parse(await readFile(join(folder, MARKER), 'utf8'))
     if (!isPlainObject(marker) || !Array.isArray(marker.files)) return undefined
     const files = marker.files.filter(file => typeof file === 'string')
-    return { signature: typeof marker.signature === 'string' ? marker.signature : '', files }
+    const signature = typeof marker.signature === 'string' ? marker.signature : ''
+    return { signature, files, digests: mapOf(marker.digests, textOf) ?? {} }
   } catch {
     return undefined
   }
