@@ -63,6 +63,8 @@ const ENTITIES: Readonly<Record<string, string>> = {
   "'": '&#39;',
 }
 
+const CONTROLS = 'button, input, textarea, [tabindex]'
+
 /** Finished icons by name and extra classes; callers only ever get copies. */
 const TEMPLATES = new Map<string, SVGSVGElement>()
 
@@ -174,6 +176,19 @@ export function redraw<N extends Element>(node: N, ...children: readonly (Child 
   return node
 }
 
+/** What is built anew has the focus and the caret where the old had them. */
+export function keepPlace(parent: HTMLElement, draw: () => void): void {
+  const focused = document.activeElement
+  const place = focused ? [...parent.querySelectorAll(CONTROLS)].indexOf(focused) : -1
+  const caret = isText(focused) ? focused.selectionStart : null
+  draw()
+  if (place < 0) return
+  const next = [...parent.querySelectorAll<HTMLElement>(CONTROLS)][place]
+  if (next?.tagName !== focused?.tagName) return
+  next?.focus({ preventScroll: true })
+  if (caret !== null && next && isText(next)) next.setSelectionRange(caret, caret)
+}
+
 /** Writes the text only where it differs. */
 export function setText(node: Element, text: string): void {
   if (node.textContent !== text) node.textContent = text
@@ -265,6 +280,12 @@ function textOf(value: unknown): string {
 
 function isList(value: Child | readonly Child[]): value is readonly Child[] {
   return Array.isArray(value)
+}
+
+function isText(element: Element | null): element is HTMLInputElement | HTMLTextAreaElement {
+  return (
+    element instanceof HTMLTextAreaElement || (element instanceof HTMLInputElement && element.type === 'text')
+  )
 }
 
 function isRecord(value: unknown): value is Record<string, unknown> {

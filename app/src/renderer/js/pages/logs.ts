@@ -1,9 +1,13 @@
-import type { LogFileInfo } from '../../../shared/records/logs.js'
+import type { BisectStatus } from '../../../shared/records/bisect.js'
+import type { LogAnalysis, LogFileInfo } from '../../../shared/records/logs.js'
 import type { PageContext, PageDescriptor, PageView } from '../app/context.js'
 import * as logbus from '../app/logbus.js'
 import { attempt } from '../app/state.js'
-import { iconButton, pageHead, searchField, segmented, toggle } from '../components/widgets.js'
+import { netGate } from '../components/net-gate.js'
+import { button, iconButton, pageHead, searchField, segmented, toggle } from '../components/widgets.js'
 import { el, formatCount, messageOf } from '../core/dom.js'
+import { analysisPanel } from './logs/analysis.js'
+import { bisectPanel } from './logs/bisect.js'
 import { fileList } from './logs/files.js'
 import { lineView } from './logs/lines.js'
 import { initialState, type LineFilter, MAX_RENDERED } from './logs/state.js'
@@ -21,13 +25,15 @@ export const page: PageDescriptor = {
 }
 
 function mount(root: HTMLElement, context: PageContext): PageView {
-  const { api, store, toast } = context
+  const { api, params, store, toast } = context
   const state = initialState(store.state.bisect)
   /** Number of the latest file asked for: an earlier one that answers late is no longer wanted. */
   let request = 0
 
   const lines = lineView(state)
   const files = fileList(state, { isPlaying, refresh: loadFiles, openFile, startLiveView })
+  const bisect = bisectPanel(state, context)
+  const analysis = analysisPanel(state, context, { startBisect: bisect.startBisect, showLog })
   root.append(
     pageHead({
       eyebrow: 'Behind the scenes',
@@ -35,9 +41,17 @@ function mount(root: HTMLElement, context: PageContext): PageView {
       blurb: 'What the game writes while it runs, and why it stopped.',
     }),
     renderToolbar(),
+    bisect.node,
+    analysis.node,
     el('div', { class: 'logs__body' }, [files.node, lines.node]),
   )
+  analysis.renderAnalysis()
+  bisect.renderBisect()
   void loadFiles()
+  api.mods.bisect({}).then(
+    ({ run }) => followSearch(run),
+    () => {},
+  )
 
   const stops = [
     logbus.on(() => {
@@ -45,7 +59,14 @@ function mount(root: HTMLElement, context: PageContext): PageView {
     }),
     store.subscribe('play.running', followGame),
     store.subscribe('settings.minecraft.showGameLog', followGame),
+    store.subscribe('instances.selectedId', showOtherInstance),
+    store.subscribe('bisect', () => followSearch(store.state.bisect)),
   ]
+  if (params.analyse) {
+    // Only now: a page that is built anew later must not ask again.
+    context.router.setParams('logs', {}, { replace: true })
+    void analysis.runAnalysis(typeof params.file === 'string' ? params.file : undefined)
+  }
   if (isPlaying() && showsGameLog()) startLiveView()
 
   return {
@@ -91,6 +112,9 @@ function mount(root: HTMLElement, context: PageContext): PageView {
       following,
       el('span', { class: 'spacer' }),
       search,
+      netGate(button({ label: 'Analyse', icon: 'wand', size: 'sm', onClick: () => analysis.runAnalysis() }), {
+        label: 'Reading the log',
+      }),
       iconButton('copy', { tip: 'Copy lines', onClick: copyLines }),
       iconButton('folder-open', {
         tip: 'Open log folder',
@@ -124,7 +148,7 @@ function mount(root: HTMLElement, context: PageContext): PageView {
     if (newest) await openFile(newest)
   }
 
-  async function openFile({ path, crash }: LogFileInfo): Promise<void> {
+  async function openFile({ path, crash }: Pick<LogFileInfo, 'path' | 'crash'>): Promise<void> {
     const number = ++request
     state.live = false
     state.active = path
@@ -151,8 +175,32 @@ function mount(root: HTMLElement, context: PageContext): PageView {
     lines.renderLines()
   }
 
+  /** One click from the explanation to what the game itself said. */
+  async function showLog({ file }: LogAnalysis): Promise<void> {
+    if (file)
+      await openFile({ path: file, crash: state.files.some(({ path, crash }) => crash && path === file) })
+    else startLiveView()
+    lines.node.scrollIntoView({ block: 'nearest' })
+    lines.focus()
+  }
+
+  function followSearch(run: BisectStatus | null): void {
+    state.bisect = run
+    bisect.renderBisect()
+    analysis.renderAnalysis()
+  }
+
+  /** Files, suspects and mods are all of one instance. */
+  function showOtherInstance(): void {
+    state.active = null
+    state.analysis = null
+    analysis.renderAnalysis()
+    void loadFiles()
+  }
+
   function followGame(): void {
     files.renderFiles()
+    bisect.renderBisect()
     if (isPlaying() && showsGameLog() && !state.live && state.active === null) startLiveView()
   }
 

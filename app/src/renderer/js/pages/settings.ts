@@ -1,6 +1,6 @@
 import type { PageContext, PageDescriptor, PageView } from '../app/context.js'
 import { pageHead, searchField } from '../components/widgets.js'
-import { el, icon } from '../core/dom.js'
+import { el, icon, keepPlace } from '../core/dom.js'
 import { setOpenPage } from './settings/open-page.js'
 import { results } from './settings/results.js'
 import { sectionHeader } from './settings/rows.js'
@@ -33,7 +33,6 @@ const PAGE_SECTIONS: readonly ListedSection[] = [
 const SEARCH = 'search'
 const ENTRANCE_TIME = 600 // ms
 const FLASH_TIME = 1800 // ms
-const CONTROLS = 'button, input, textarea, [tabindex]'
 
 function mount(host: HTMLElement, context: PageContext): PageView {
   const { store, params, router } = context
@@ -270,23 +269,4 @@ function flash(row: HTMLElement): void {
   row.tabIndex = -1
   row.focus({ preventScroll: true })
   setTimeout(() => delete row.dataset.flash, FLASH_TIME)
-}
-
-/** What is built anew has the focus and the caret where the old had them. */
-function keepPlace(parent: HTMLElement, draw: () => void): void {
-  const focused = document.activeElement
-  const place = focused ? [...parent.querySelectorAll(CONTROLS)].indexOf(focused) : -1
-  const caret = isText(focused) ? focused.selectionStart : null
-  draw()
-  if (place < 0) return
-  const next = [...parent.querySelectorAll<HTMLElement>(CONTROLS)][place]
-  if (next?.tagName !== focused?.tagName) return
-  next?.focus({ preventScroll: true })
-  if (caret !== null && next && isText(next)) next.setSelectionRange(caret, caret)
-}
-
-function isText(element: Element | null): element is HTMLInputElement | HTMLTextAreaElement {
-  return (
-    element instanceof HTMLTextAreaElement || (element instanceof HTMLInputElement && element.type === 'text')
-  )
 }

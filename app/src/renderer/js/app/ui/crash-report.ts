@@ -22,7 +22,17 @@ export async function crashReport(analysis: LogAnalysis): Promise<void> {
       suspects.length > 0 && section('Suspects', suspectList(suspects)),
       fixes.length > 0 && section('What helps', fixList(fixes)),
     ]),
-    actions: [{ label: 'Copy report', icon: 'copy', onClick: () => copyReport(analysis) }],
+    actions: [
+      { label: 'Copy report', icon: 'copy', onClick: () => copyReport(analysis) },
+      {
+        label: 'Open the log',
+        icon: 'scroll',
+        onClick: dialog => {
+          dialog.close('close')
+          void context().go('logs', { analyse: true, file: analysis.file })
+        },
+      },
+    ],
     cancelLabel: false,
     confirmLabel: 'Close',
   })

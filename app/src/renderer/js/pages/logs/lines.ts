@@ -11,6 +11,7 @@ export interface LineView {
   scrollToStart(): void
   /** Takes over what the game has written since. */
   showLive(): void
+  focus(): void
   destroy(): void
 }
 
@@ -78,7 +79,8 @@ export function lineView(state: LogsPageState): LineView {
   }
 
   const { scrollToEnd, scrollToStart, destroy } = rows
-  return { node, renderLines, scrollToEnd, scrollToStart, showLive, destroy }
+  const focus = () => rows.node.focus({ preventScroll: true })
+  return { node, renderLines, scrollToEnd, scrollToStart, showLive, focus, destroy }
 }
 
 /** The latest lines, or those from the one on that the player reads. Undefined when that one is kept no longer. */

@@ -1,0 +1,230 @@
+import type { CrashSuspect } from '../../../../shared/records/crash.js'
+import type { LogAnalysis } from '../../../../shared/records/logs.js'
+import type { PageContext } from '../../app/context.js'
+import * as logbus from '../../app/logbus.js'
+import { attempt } from '../../app/state.js'
+import { copyReport, fixList, suspectList } from '../../app/ui/crash-report.js'
+import { netGate } from '../../components/net-gate.js'
+import { overviewCard } from '../../components/overview-card.js'
+import {
+  button,
+  emptyState,
+  notice,
+  panel,
+  progress,
+  skeletonRows,
+  statusLine,
+} from '../../components/widgets.js'
+import { el, esc, formatCount, icon, keepPlace, setChildren } from '../../core/dom.js'
+import * as modal from '../../core/modal.js'
+import { type LogsPageState, MAX_RENDERED } from './state.js'
+
+export interface AnalysisPanel {
+  readonly node: HTMLElement
+  renderAnalysis(): void
+  /** Of the given file, else of the open one, else of the latest crash. */
+  runAnalysis(file?: string): Promise<void>
+}
+
+export interface AnalysisOptions {
+  startBisect(): unknown
+  /** Shows the log that was analysed. */
+  showLog(analysis: LogAnalysis): unknown
+}
+
+const SHOWN_SUSPECTS = 6
+/** The assistant reads no more of a log. */
+const EXCERPT = 9000 // characters
+const BEFORE_ERROR = 1500 // characters
+const SHORTEST_EXCERPT = 40 // characters
+
+/** Why the game crashed, who may be to blame, and what to do. */
+export function analysisPanel(
+  state: LogsPageState,
+  { api, go, settings, toast }: PageContext,
+  { startBisect, showLog }: AnalysisOptions,
+): AnalysisPanel {
+  /** Number of the latest analysis: an earlier one that ends late is no longer wanted. */
+  let latest = 0
+  const node = el('div', { class: 'logs__analysis halves' })
+
+  async function runAnalysis(file = state.active ?? undefined): Promise<void> {
+    const number = ++latest
+    state.analysing = true
+    renderAnalysis()
+    const reply = await attempt(api.logs.analyse({ file }), { title: 'The log wasn’t analysed' })
+    if (number !== latest) return
+    state.analysis = reply.ok ? reply.value : null
+    state.analysing = false
+    renderAnalysis()
+  }
+
+  function renderAnalysis(): void {
+    const { analysing, analysis } = state
+    keepPlace(node, () =>
+      setChildren(node, analysing ? reading() : analysis ? result(analysis) : invitation()),
+    )
+  }
+
+  function invitation(): HTMLElement[] {
+    const start = button({
+      label: 'Find the cause',
+      size: 'sm',
+      // One primary button in a view: the search for a broken mod has it.
+      tone: state.bisect ? 'plain' : 'primary',
+      onClick: () => runAnalysis(),
+    })
+    const words = entry('bug', [
+      el('strong', { class: 'entry__title', text: 'Did the game crash?' }),
+      el('p', { class: 'entry__meta', text: 'The launcher reads the log and names the likely cause.' }),
+    ])
+    words.append(netGate(start, { label: 'Reading the log' }))
+    const isPrivate = settings('privacy.crashReports', true) === false
+    return [
+      ...(isPrivate
+        ? [notice({ title: 'Crash reports are off', message: 'Nobody but you learns of a crash.' })]
+        : []),
+      panel({ tight: true, body: words }),
+    ]
+  }
+
+  function reading(): HTMLElement[] {
+    const body = [progress({ indeterminate: true, label: '' }), skeletonRows(2, 40)]
+    return [panel({ title: 'Reading the log', body })]
+  }
+
+  function result(analysis: LogAnalysis): HTMLElement[] {
+    const { title, cause, suspects, fixes } = analysis
+    if (analysis.empty) return [panel({ body: emptyState({ icon: 'scroll', title, message: cause }) })]
+    return [
+      panel({ tight: true, body: summary(analysis) }),
+      ...(suspects.length > 0
+        ? [
+            panel({
+              className: 'half',
+              title: 'Suspects',
+              blurb: 'The more points, the more traces in the crash',
+              body: suspectList(suspects.slice(0, SHOWN_SUSPECTS), suspect =>
+                button({
+                  label: 'Switch off',
+                  size: 'sm',
+                  busy: true,
+                  onClick: () => disableSuspect(suspect),
+                }),
+              ),
+            }),
+          ]
+        : []),
+      ...(fixes.length > 0
+        ? [
+            panel({
+              ...(suspects.length > 0 && { className: 'half' }),
+              title: 'What helps',
+              blurb: 'Start at the top',
+              body: fixList(fixes),
+            }),
+          ]
+        : []),
+      actions(analysis),
+      crashOverview(analysis),
+    ]
+  }
+
+  function summary(analysis: LogAnalysis): HTMLElement {
+    const { title, cause, suspects, signature, evidence } = analysis
+    const words = entry(suspects.length > 0 ? 'alert' : 'info', [
+      el('h2', { text: title }),
+      el('p', { text: cause }),
+      signature ? statusLine([{ text: signature, data: true }]) : null,
+    ])
+    if (signature || evidence.length > 0) words.dataset.tone = 'bad'
+    words.append(
+      button({ label: 'Show the log', icon: 'scroll', size: 'sm', onClick: () => showLog(analysis) }),
+    )
+    return words
+  }
+
+  function actions(analysis: LogAnalysis): HTMLElement {
+    const canSearch = state.bisect?.active !== true && analysis.suspects.length > 1
+    return el('div', { class: 'row' }, [
+      button({ label: 'Copy report', icon: 'copy', size: 'sm', onClick: () => copyReport(analysis) }),
+      button({ label: 'Open mods', icon: 'package', size: 'sm', onClick: () => go('mods') }),
+      button({ label: 'Switch all mods off…', size: 'sm', onClick: switchAllOff }),
+      canSearch &&
+        button({
+          label: 'Find it by testing',
+          icon: 'search',
+          size: 'sm',
+          tone: 'primary',
+          busy: true,
+          onClick: startBisect,
+        }),
+    ])
+  }
+
+  /** Known by its file: two mods may have the same name. */
+  async function disableSuspect({ name, fileName }: CrashSuspect): Promise<void> {
+    const title = `${name} wasn’t switched off`
+    const listing = await attempt(api.mods.list(), { title })
+    if (!listing.ok) return
+    const mod = listing.value.mods.find(({ baseName }) => baseName === fileName.replace(/\.disabled$/i, ''))
+    if (!mod) {
+      toast.warn(title, `${esc(name)} is no longer in the mods folder.`)
+      return
+    }
+    const reply = await attempt(api.mods.setEnabled({ id: mod.id, enabled: false }), { title })
+    if (reply.ok) toast.success('Switched off', `${esc(mod.displayName)} stays out of the next game.`)
+  }
+
+  async function switchAllOff(): Promise<void> {
+    await modal.confirm({
+      name: 'switch-all-mods',
+      title: 'Switch all mods off?',
+      message: 'The next game starts without them. Their files stay where they are.',
+      confirmLabel: 'Switch all off',
+      tone: 'danger',
+      onConfirm: async () => {
+        const { changed } = await api.mods.setEnabledBulk({ enabled: false })
+        toast.success(`${formatCount(changed, 'mod')} switched off`)
+      },
+    })
+  }
+
+  function crashOverview(analysis: LogAnalysis): HTMLElement {
+    const { signature, file, evidence, stats, meta } = analysis
+    const facts = [signature, file, stats?.lines, ...evidence.map(({ value }) => value)]
+    return overviewCard({
+      key: `crash:${facts.join(':')}`,
+      emptyText: 'The assistant found nothing to add.',
+      request: async () => {
+        const log = await excerptOf(analysis)
+        if (log.trim().length < SHORTEST_EXCERPT)
+          throw new Error('There is too little in this log to explain.')
+        const { result } = await api.ai.explainCrash({
+          log,
+          instance: meta.instanceName,
+          version: meta.version,
+        })
+        return result.text
+      },
+    })
+  }
+
+  /** What stands around the error: at the start of a crash report, at the end of any other log. */
+  async function excerptOf({ file, evidence }: LogAnalysis): Promise<string> {
+    const lines = file
+      ? (await api.logs.read({ file, lines: MAX_RENDERED })).lines
+      : logbus.recent(MAX_RENDERED).map(({ text }) => text)
+    const log = lines.join('\n')
+    const error = evidence.find(({ label }) => label === 'Error')?.value
+    const place = error ? log.lastIndexOf(error) : -1
+    const start = place < 0 ? log.length - EXCERPT : place - BEFORE_ERROR
+    return log.slice(Math.max(0, start)).slice(0, EXCERPT)
+  }
+
+  return { node, renderAnalysis, runAnalysis }
+}
+
+function entry(image: string, words: readonly (HTMLElement | null)[]): HTMLElement {
+  return el('div', { class: 'entry' }, [icon(image), el('div', { class: 'entry__body' }, words)])
+}

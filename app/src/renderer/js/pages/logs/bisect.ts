@@ -1,0 +1,175 @@
+import type { BisectModRef, BisectReply, BisectStatus } from '../../../../shared/records/bisect.js'
+import type { PageContext } from '../../app/context.js'
+import { attempt } from '../../app/state.js'
+import { button, chip, chips, panel, progress } from '../../components/widgets.js'
+import { type Child, el, keepPlace, setChildren } from '../../core/dom.js'
+import * as modal from '../../core/modal.js'
+import type { LogsPageState } from './state.js'
+
+export interface BisectPanel {
+  readonly node: HTMLElement
+  renderBisect(): void
+  startBisect(): Promise<void>
+}
+
+const SHOWN_CHIPS = 12
+
+/** Leads the player through the search for the mod that breaks the game: one game for each round. */
+export function bisectPanel(state: LogsPageState, { api, go, store, ui }: PageContext): BisectPanel {
+  /** The round that a game has been started for. Before that there is nothing to tell of it. */
+  let played = ''
+  let isReporting = false
+  const node = el('div', { class: 'bisect' })
+
+  function renderBisect(): void {
+    const run = state.bisect
+    if (run && isPlaying(run)) played = roundOf(run)
+    keepPlace(node, () => setChildren(node, run && panelOf(run)))
+  }
+
+  function panelOf(run: BisectStatus): HTMLElement {
+    return panel({
+      tight: true,
+      title: 'Find the mod that crashes',
+      blurb: run.active
+        ? 'Play each round until it crashes, or until you’re sure it won’t. Your worlds stay where they are.'
+        : 'The search is over.',
+      body: [
+        el('h3', { text: run.active ? roundTitle(run) : outcomeTitle(run) }),
+        run.note && el('p', { class: 'bisect__note', text: run.note }),
+        ...(run.active ? steps(run) : []),
+        run.active ? roundButtons(run) : endButtons(run),
+      ],
+    })
+  }
+
+  function steps({ round, maxRounds, roundsLeft, tested, suspect }: BisectStatus): Child[] {
+    const launches = `${roundsLeft} ${roundsLeft === 1 ? 'launch' : 'launches'}`
+    return [
+      progress({ value: round / Math.max(1, maxRounds) }),
+      el('p', { class: 'job__detail', text: `Round ${round} of ${maxRounds} · up to ${launches} left` }),
+      el('div', { class: tested.length > 0 && 'halves' }, [
+        tested.length > 0 && chipGroup(`On in this round (${tested.length})`, tested, 'accent'),
+        suspect.length > 0 && chipGroup(`Suspects (${suspect.length})`, suspect),
+      ]),
+    ]
+  }
+
+  function roundButtons(run: BisectStatus): HTMLElement {
+    const isOver = played !== roundOf(run) || isReporting
+    const start = button({
+      label: 'Start this round',
+      icon: 'play',
+      tone: 'primary',
+      busy: true,
+      disabled: store.state.play.running,
+      onClick: () => launch(run),
+    })
+    return el('div', { class: 'row' }, [
+      start,
+      el('hr'),
+      el('span', { class: 'row__label', text: 'How did it go?' }),
+      button({ label: 'It crashed', disabled: isOver, onClick: () => reportBisect(true) }),
+      button({ label: 'It worked', disabled: isOver, onClick: () => reportBisect(false) }),
+      el('span', { class: 'spacer' }),
+      button({ label: 'Cancel', tone: 'quiet', onClick: cancelBisect }),
+    ])
+  }
+
+  function endButtons({ outcome }: BisectStatus): HTMLElement {
+    return el('div', { class: 'row' }, [
+      outcome === 'culprit' &&
+        button({ label: 'Open mods', icon: 'package', tone: 'primary', onClick: () => go('mods') }),
+      el('span', { class: 'spacer' }),
+      button({ label: 'Done', tone: 'quiet', busy: true, onClick: clearBisect }),
+    ])
+  }
+
+  async function launch({ instanceId }: BisectStatus): Promise<void> {
+    const instance = store.state.instances.list.find(({ id }) => id === instanceId)
+    if (instance) await ui.togglePlay?.({ instance })
+  }
+
+  async function startBisect(): Promise<void> {
+    await take(api.mods.bisectStart({}), 'The search didn’t start')
+    node.scrollIntoView({ block: 'nearest' })
+    node.querySelector('button')?.focus()
+  }
+
+  async function reportBisect(crashed: boolean): Promise<void> {
+    isReporting = true
+    renderBisect()
+    await take(api.mods.bisectReport({ crashed }), 'The launcher didn’t take that in')
+    isReporting = false
+    renderBisect()
+  }
+
+  async function cancelBisect(): Promise<void> {
+    await modal.confirm({
+      name: 'cancel-bisect',
+      title: 'Stop searching?',
+      message: 'All your mods are switched on again, the one that crashes too.',
+      confirmLabel: 'Stop searching',
+      cancelLabel: 'Go on',
+      onConfirm: async () => {
+        await take(api.mods.bisectCancel(), 'The search goes on')
+      },
+    })
+  }
+
+  async function clearBisect(): Promise<void> {
+    await take(api.mods.bisectClear(), 'The result stays for now')
+  }
+
+  async function take(request: Promise<BisectReply>, title: string): Promise<void> {
+    const reply = await attempt(request, { title })
+    if (!reply.ok) return
+    state.bisect = reply.value.run
+    renderBisect()
+  }
+
+  function isPlaying({ instanceId }: BisectStatus): boolean {
+    const { running, instanceId: playing } = store.state.play
+    return running && playing === instanceId
+  }
+
+  return { node, renderBisect, startBisect }
+}
+
+function roundOf({ startedAt, round }: BisectStatus): string {
+  return `${startedAt}:${round}`
+}
+
+function roundTitle({ phase, suspect }: BisectStatus): string {
+  if (phase === 'bare') return 'First without any of your mods'
+  if (phase === 'confirm') return 'One left. Does it crash alone?'
+  return `${suspect.length} mods are still suspected`
+}
+
+function outcomeTitle({ outcome, culprit }: BisectStatus): string {
+  switch (outcome) {
+    case 'culprit':
+      return `It is ${culprit?.label || 'one of your mods'}`
+    case 'not-mods':
+      return 'Your mods are not to blame'
+    case 'combination':
+      return 'No single mod is to blame'
+    case 'error':
+      return 'The search could not go on'
+    case 'cancelled':
+      return 'You stopped the search'
+    default:
+      return 'The search has ended'
+  }
+}
+
+function chipGroup(title: string, mods: readonly BisectModRef[], tone = ''): HTMLElement {
+  const more = mods.length - SHOWN_CHIPS
+  return el('div', { class: 'half' }, [
+    el('h4', { text: title }),
+    chips([
+      ...mods.slice(0, SHOWN_CHIPS).map(({ label }) => chip(label, tone, { data: true })),
+      ...(more > 0 ? [chip(`+${more} more`)] : []),
+    ]),
+  ])
+}

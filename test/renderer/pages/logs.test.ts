@@ -1,0 +1,150 @@
+import assert from 'node:assert/strict'
+import { appendFileSync, existsSync, mkdirSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { after, before, test } from 'node:test'
+import { setTimeout as sleep } from 'node:timers/promises'
+import { type Launcher, startLauncher } from '../../launcher.js'
+import { crashReport, trace } from '../../main/services/crash-analyzer/game-logs.js'
+import { jar } from '../../world/jar.js'
+
+let launcher: Launcher
+let game: string
+
+/** For a moment the page before it is still there. */
+const PAGE = '.page:not([inert])'
+const LINES = `${PAGE} .log-lines`
+const LAST = `document.querySelector('${PAGE} .log-block:last-child > :last-child')?.textContent`
+/** The first line on show, and where it stands. */
+const READING = `(() => {
+  const view = document.querySelector('${LINES}').getBoundingClientRect()
+  const row = [...document.querySelectorAll('${LINES} .log-block > div')].find(
+    row => row.getBoundingClientRect().bottom > view.top)
+  return row.textContent + ' at ' + Math.round(row.getBoundingClientRect().top - view.top)
+})()`
+
+const open = (params = {}) =>
+  launcher.run(
+    ({ windows }, params) => windows.all()[0]?.page.send('event:nav', { page: 'logs', params }),
+    params,
+  )
+const press = (label: string) =>
+  launcher.evaluate(`[...document.querySelectorAll('.page:not([inert]) .btn, .modal .btn')]
+    .find(button => button.textContent === ${JSON.stringify(label)}).click()`)
+const canPress = (label: string) =>
+  launcher.evaluate(`[...document.querySelectorAll('.bisect .btn')]
+    .find(button => button.textContent === ${JSON.stringify(label)})?.disabled === false`)
+
+before(async () => {
+  launcher = await startLauncher({ settings: { general: { wizardCompleted: true } } })
+  await launcher.waitFor('window.peltoBoot?.done && !document.getElementById("boot")')
+  const { list } = await launcher.ask('instances:list')
+  game = list[0]?.gameDir ?? ''
+  for (const folder of ['logs', 'crash-reports', 'mods']) mkdirSync(join(game, folder), { recursive: true })
+  for (const [id, name] of [
+    ['wolfpack', 'Wolf Pack'],
+    ['lantern', 'Lantern'],
+    ['sounds', 'Sounds'],
+  ]) {
+    const about = JSON.stringify({ schemaVersion: 1, id, name, version: '1.0.0' })
+    writeFileSync(join(game, 'mods', `${id}-1.0.0.jar`), jar({ 'fabric.mod.json': about }))
+  }
+  writeFileSync(join(game, 'logs', 'latest.log'), 'The game starts\n')
+})
+after(() => launcher.stop())
+
+test('the live log shows what comes, and stays where the player reads', async () => {
+  let written = 0
+  const write = async (count: number) => {
+    const lines = Array.from({ length: count }, (_, index) => `[main/INFO]: line ${written + index}\n`)
+    written += count
+    appendFileSync(join(game, 'logs', 'latest.log'), lines.join(''))
+    const newest = `line ${written - 1}"`
+    while (!launcher.events.some(({ detail }) => JSON.stringify(detail)?.includes(newest))) await sleep(20)
+  }
+  await open()
+  await launcher.click(`${PAGE} .logs__files .entry`)
+  await launcher.waitFor(`document.querySelector('${PAGE} .logs__lines h2')?.textContent === 'Live'`)
+  await write(3000)
+  await launcher.waitFor(`${LAST} === '[main/INFO]: line 2999'`)
+  await launcher.waitFor(`document.querySelectorAll('${LINES} .log-block > div').length === 1500`)
+
+  await launcher.evaluate(`document.querySelector('${LINES}').focus()`)
+  await launcher.press('PageUp')
+  await launcher.waitFor(`(async () => {
+    const before = ${READING}
+    await new Promise(resolve => setTimeout(resolve, 300))
+    return document.querySelector('${LINES}').dataset.end === 'false' && before === ${READING}
+  })()`)
+  const reading = await launcher.evaluate(READING)
+  for (const count of [10, 1400, 6000]) {
+    await write(count)
+    await launcher.evaluate(
+      'new Promise(resolve => requestAnimationFrame(() => requestAnimationFrame(resolve)))',
+    )
+    assert.equal(await launcher.evaluate(READING), reading)
+  }
+  await launcher.press('End')
+  await launcher.waitFor(`${LAST} === '[main/INFO]: line ${written - 1}'`)
+})
+
+test('a crash opens with reason, suspect and remedy, and its log without secrets is one click away', async () => {
+  const error = trace("java.lang.NoSuchMethodError: 'void a.B.c()'", [
+    'org.wolfpack.Howl.draw',
+    'dev.lantern.Hud.tick',
+  ])
+  const secret = 'eyJhbGciOiJIUzI1NiJ9.eyJzdWIiOiJ0ZXN0In0.c2lnbmF0dXJl'
+  writeFileSync(
+    join(game, 'crash-reports', 'crash-1.txt'),
+    crashReport('Drawing', error, `--accessToken ${secret}`),
+  )
+  await open({ analyse: true })
+  await launcher.waitFor(`document.querySelectorAll('${PAGE} .logs__analysis .entries .btn').length === 2`)
+  const shown = String(await launcher.evaluate(`document.querySelector('${PAGE} .logs__analysis').innerText`))
+  assert.match(shown, /^Two mods don't fit together[\s\S]*Wolf Pack[\s\S]*Lantern[\s\S]*Update both mods/)
+
+  await press('Show the log')
+  await launcher.waitFor(`document.activeElement?.matches('${LINES}') && ${READING}.includes('Crash Report')`)
+  await launcher.evaluate('navigator.clipboard.writeText = async text => { globalThis.copied = text }')
+  await launcher.click('[aria-label="Copy lines"]')
+  const copied = String(await launcher.waitFor('globalThis.copied'))
+  assert.ok(
+    copied.includes('NoSuchMethodError') && copied.includes('--accessToken') && !copied.includes(secret),
+  )
+
+  await press('Switch off')
+  const jarOff = join(game, 'mods', 'wolfpack-1.0.0.jar.disabled')
+  while (!existsSync(jarOff)) await sleep(20)
+  await launcher.ask('mods:setEnabled', 'wolfpack-1.0.0.jar', true)
+})
+
+test('the search for a broken mod takes an answer only for a round that was played', async () => {
+  const { list } = await launcher.ask('instances:list')
+  const play = (state: 'running' | 'stopped') =>
+    launcher.run(({ windows }, detail) => windows.all()[0]?.page.send('event:gameState', detail), {
+      type: 'status',
+      state,
+      instanceId: list[0]?.id,
+    })
+  await press('Find it by testing')
+  await launcher.waitFor(
+    `document.querySelector('.bisect h3')?.textContent === 'First without any of your mods'`,
+  )
+  assert.equal(existsSync(join(game, 'mods', 'sounds-1.0.0.jar')), false)
+  assert.deepEqual([await canPress('Start this round'), await canPress('It worked')], [true, false])
+
+  await play('running')
+  await launcher.waitFor(`document.querySelectorAll('.bisect .btn:disabled').length === 1`)
+  await play('stopped')
+  await launcher.waitFor(`document.querySelectorAll('.bisect .btn:disabled').length === 0`)
+  await press('It worked')
+  await launcher.waitFor(`document.querySelector('.bisect h3')?.textContent === '3 mods are still suspected'`)
+  assert.equal(await canPress('It worked'), false)
+
+  await press('Cancel')
+  await launcher.waitFor(`document.querySelector('.modal')`)
+  await press('Stop searching')
+  await launcher.waitFor(`document.querySelector('.bisect h3')?.textContent === 'You stopped the search'`)
+  assert.ok(existsSync(join(game, 'mods', 'sounds-1.0.0.jar')))
+  await press('Done')
+  await launcher.waitFor(`!document.querySelector('.bisect h3')`)
+})
