@@ -13,14 +13,14 @@ export type Tone = 'ok' | 'warn' | 'bad'
 /** In the order of the report. */
 export const CATEGORIES: readonly (readonly [FindingCategory, string])[] = [
   ['theft', 'Theft'],
-  ['credential', 'Passwords and keys'],
+  ['credential', 'Keys and passwords'],
   ['endpoint', 'Web addresses'],
-  ['package', 'Where it comes from'],
+  ['package', 'Known patterns'],
   ['manifest', 'How it starts'],
   ['capability', 'What it can do'],
   ['obfuscation', 'Hidden code'],
-  ['structure', 'Odd contents'],
-  ['context', 'Good to know'],
+  ['structure', 'What it carries'],
+  ['context', 'Background'],
 ]
 
 export const KIND_WORDS: Readonly<Record<FindingKind, { label: string; tone: Tone; meaning?: string }>> = {
