@@ -107,7 +107,7 @@ describe('the game logs', () => {
     const old = write('crash-reports', 'crash-1.txt', 'old', 500)
     write('logs', '2026-12-30-1.log.gz', gzipSync('packed 1\npacked 2\n'), 300)
     write('logs', 'notes.txt', 'no log')
-    write('', 'hs_err_pid77.log', '# A fatal error has been detected', 400)
+    write('', 'hs_err_pid77.log', '# A fatal error has been detected', 900)
     write('', 'options.txt', 'no log either')
     write('logs', 'latest.log', 'one\r\ntwo\n(Session ID is token:abc:def)\n', 100)
     write('logs/launcher', 'run-1.log', 'output', 50)
@@ -118,8 +118,8 @@ describe('the game logs', () => {
         ['run-1.log', 'launcher', false],
         ['latest.log', 'game', false],
         ['2026-12-30-1.log.gz', 'game', false],
-        ['hs_err_pid77.log', 'crash', true],
         ['crash-1.txt', 'crash', true],
+        ['hs_err_pid77.log', 'crash', true],
       ],
     )
     const secret = join(root, 'secret.log')
