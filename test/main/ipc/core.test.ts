@@ -124,6 +124,15 @@ test('without the right to it nobody changes the sections of administrators, by 
   assert.deepEqual(await advanced(), stored)
 })
 
+test('a reset takes what the settings page lists, and greets nobody as a stranger', async () => {
+  await ask('app:completeWizard')
+  for (const reset of [() => ask('settings:resetSection', 'general'), () => ask('settings:resetAll')]) {
+    await ask('settings:patch', { general: { startPage: 'servers' } })
+    const { startPage, wizardCompleted } = (await reset()).settings.general
+    assert.deepEqual([startPage, wizardCompleted], ['last', true])
+  }
+})
+
 test('settings travel through a file, and other files are refused', async () => {
   const file = join(folder, 'saved.json')
   await ask('settings:patch', { general: { startPage: 'instances' } })

@@ -5,6 +5,7 @@ import { after, test } from 'node:test'
 import * as instances from '#app/main/services/instances.js'
 import * as modrinth from '#app/main/services/modrinth.js'
 import { paths } from '#app/main/services/paths.js'
+import * as settings from '#app/main/services/settings.js'
 import { startWorld } from '../../world/file-server.js'
 import {
   CATALOGUE,
@@ -97,6 +98,18 @@ test('a mod comes with the mods it requires, and never with a second one of what
   const again = await modrinth.install(id, { projectId: 'MAIN', versionId: 'vMAIN' })
   assert.deepEqual([again.installed, again.duplicates.length], [[], 1])
   assert.equal(readdirSync(dir).length, 4)
+})
+
+test('kept mods are downloaded once for all instances', async () => {
+  playCatalogue(world, [{ id: 'KEEP', title: 'Keep' }])
+  settings.patch({ downloads: { keepInstallers: true } })
+  world.requests.length = 0
+  for (const { id } of [instanceFor('1.21.11', 'fabric'), instanceFor('1.21.11', 'fabric')]) {
+    const { installed } = await modrinth.install(id, { projectId: 'KEEP' })
+    assert.equal(installed.length, 1)
+  }
+  settings.patch({ downloads: { keepInstallers: false } })
+  assert.equal(world.requests.filter(({ path }) => path.endsWith('.jar')).length, 1)
 })
 
 test('what is not safe or does not fit is refused, and leaves nothing behind', async () => {

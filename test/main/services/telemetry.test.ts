@@ -1,13 +1,14 @@
 import assert from 'node:assert/strict'
 import { mkdtempSync, readFileSync, rmSync } from 'node:fs'
 import { createServer } from 'node:http'
-import { hostname, tmpdir } from 'node:os'
+import { homedir, hostname, tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { after, test } from 'node:test'
 import * as accounts from '#app/main/services/accounts/index.js'
 import * as settings from '#app/main/services/settings.js'
 import * as stats from '#app/main/services/stats.js'
 import * as telemetry from '#app/main/services/telemetry.js'
+import { logger } from '#app/main/util/logger.js'
 import { APP } from '#app/shared/constants.js'
 import { REPORT_KINDS } from '#app/shared/records/telemetry.js'
 
@@ -47,6 +48,19 @@ test('every kind of report can be read before it goes, and names nobody who is n
   assert.equal(telemetry.buildPayload('session').identity, 'withheld')
   assert.doesNotMatch(telemetry.buildPayload('session').hostName, new RegExp(hostname()))
   assert.equal(received.length, 0)
+})
+
+test('a crash report brings mods and log lines only where the player shares them, and no names or keys', () => {
+  const crash = () => telemetry.buildPayload('crash', { modCount: 1, modFiles: ['lamp.jar'] })
+  logger.log('info', 'test', `Opened ${join(homedir(), 'worlds')} with Bearer ${'a'.repeat(30)}`)
+  logger.log('info', 'test', `Opened ${join(homedir(), 'worlds')}`)
+  assert(!('launcherLog' in crash()) && !('modFiles' in Object(crash().game)))
+  settings.patch({ privacy: { shareModList: true, shareLauncherLogs: true } })
+  const { game, launcherLog } = crash()
+  assert.deepEqual(Object(game).modFiles, ['lamp.jar'])
+  const lines = Array.isArray(launcherLog) ? launcherLog : []
+  assert.match(String(lines.at(-1)), /Opened ~/)
+  assert.doesNotMatch(lines.join(), /Bearer|aaa/)
 })
 
 test('a report goes once, to the address of its kind', async () => {

@@ -8,11 +8,14 @@ import { install } from '#app/main/services/minecraft/installer.js'
 import { resolveVersion } from '#app/main/services/minecraft/manifest.js'
 import { versionSearchDirs } from '#app/main/services/minecraft/plan.js'
 import { paths } from '#app/main/services/paths.js'
+import * as settings from '#app/main/services/settings.js'
 import type { InstanceView } from '#app/shared/records/instances.js'
 import { startGameWorld } from './game-world.js'
 
 const LIST = 'https://meta.fabricmc.net/v2/versions/loader/'
 const CATALOGUE = 'https://api.modrinth.com/v2/project/fabric-api/version'
+
+const MAKERS = 'https://maven.fabricmc.net/net/fabricmc/fabric-api/fabric-api/'
 
 const { world, restart } = await startGameWorld()
 
@@ -88,6 +91,17 @@ test('the API mod changes with the game version, and the old one stays until the
     'other.jar',
   ])
   assert.equal(readdirSync(join(paths.backups, 'mods/fabric-api')).length, 1)
+})
+
+test('the API mod comes from its makers where the player wants that', async () => {
+  const { id, game } = restart({ versions: ['1.20.4'] })
+  const [{ files }] = JSON.parse(String(game.fabric.get(new URL(`${CATALOGUE}?game_versions=["1.20.4"]`))))
+  const makers = `${MAKERS}0.140.2%2B1.20.4/fabric-api-0.140.2%2B1.20.4.jar`
+  world.route(makers, { body: game.fabric.get(new URL(files[0].url)) })
+  settings.patch({ downloads: { mirror: 'fabric' } })
+  assert.equal((await fabric.ensureFabricApi(id, '1.20.4')).ok, true)
+  settings.patch({ downloads: { mirror: 'auto' } })
+  assert.deepEqual([world.count(makers), world.count(files[0].url)], [1, 0])
 })
 
 test('without a build for the game version the old API mod goes, but not on the word of a broken answer', async () => {

@@ -63,7 +63,7 @@ const ENTITIES: Readonly<Record<string, string>> = {
   "'": '&#39;',
 }
 
-const CONTROLS = 'button, input, textarea, [tabindex]'
+const CONTROLS = 'button, input, textarea, [tabindex="0"]'
 
 /** Finished icons by name and extra classes; callers only ever get copies. */
 const TEMPLATES = new Map<string, SVGSVGElement>()
