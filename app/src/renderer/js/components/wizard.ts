@@ -68,7 +68,7 @@ const STEPS: readonly WizardStep[] = [
 
 const LEAVE_TIME = 200 // ms
 /** What lies behind the steps. Only the window itself still obeys its buttons. */
-const BEHIND = '#shell, .titlebar__lead, .omni, .winbtn--hub'
+const BEHIND = '#shell, .assistant, .titlebar__lead, .omni, .winbtn--hub'
 
 /** Opens the steps for whoever starts the launcher for the first time. False when they weren't needed. */
 export async function maybeRun(context: Context): Promise<boolean> {
