@@ -12,7 +12,7 @@ import {
   textField,
   toggle,
 } from '../../components/widgets.js'
-import { type Child, el, esc, formatNumber, uniqueId } from '../../core/dom.js'
+import { type Child, el, esc, formatNumber, setAttributes, setText, uniqueId } from '../../core/dom.js'
 import { confirm } from '../../core/modal.js'
 import { success } from '../../core/toast.js'
 import { pageContext, redrawSection } from './open-page.js'
@@ -145,23 +145,16 @@ export function rangeRow(
 /** Says under the words of a row why what was typed there doesn't count; null takes it back. */
 export function showProblem(control: HTMLElement, problem: string | null): void {
   const words = control.closest('.setting')?.querySelector('.setting__body')
-  const shown = words?.querySelector('.field__error')
-  if (problem === null) {
-    delete control.dataset.invalid
-    control.removeAttribute('aria-invalid')
-    control.removeAttribute('aria-errormessage')
-    shown?.remove()
-    return
-  }
-  control.dataset.invalid = 'true'
-  control.setAttribute('aria-invalid', 'true')
-  if (shown) {
-    if (shown.textContent !== problem) shown.textContent = problem
-    return
-  }
-  const id = uniqueId('problem')
-  control.setAttribute('aria-errormessage', id)
-  words?.append(el('div', { class: 'field__error', id, role: 'alert', text: problem }))
+  const id = control.getAttribute('aria-errormessage') ?? uniqueId('problem')
+  const shown = words?.querySelector(`#${id}`)
+  setAttributes(control, {
+    'data-invalid': problem && 'true',
+    'aria-invalid': problem && 'true',
+    'aria-errormessage': problem && id,
+  })
+  if (problem === null) shown?.remove()
+  else if (shown) setText(shown, problem)
+  else words?.append(el('div', { class: 'field__error', id, role: 'alert', text: problem }))
 }
 
 // ---------------------------------------------------------------- frame
