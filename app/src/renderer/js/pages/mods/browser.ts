@@ -13,6 +13,7 @@ import {
   formatRelative,
   icon,
   messageOf,
+  setAttributes,
   setChildren,
   setText,
 } from '../../core/dom.js'
@@ -161,17 +162,17 @@ export async function openModBrowser(context: PageContext, events: BrowserEvents
       ]),
       install,
     ])
-    if (installed.has(hit.id)) showInstalled(node, install)
+    if (installed.has(hit.id)) showInstalled(hit, node, install)
     return { node, hit }
   }
 
   async function installHit(hit: HitView, node: HTMLElement, install: HTMLButtonElement): Promise<void> {
-    if (installing.has(hit.id)) return
+    if (installing.has(hit.id) || installed.has(hit.id)) return
     installing.add(hit.id)
     try {
       const result = await api.mods.installProject({ projectId: hit.id })
       installed.add(hit.id)
-      showInstalled(node, install)
+      showInstalled(hit, node, install)
       tellInstalled(hit, result)
       if (result.flagged.length > 0) events.flagged?.(result.flagged)
       await events.installed?.()
@@ -212,10 +213,10 @@ export async function openModBrowser(context: PageContext, events: BrowserEvents
   searched = query
 }
 
-function showInstalled(node: HTMLElement, install: HTMLButtonElement): void {
+function showInstalled({ title }: HitView, node: HTMLElement, install: HTMLButtonElement): void {
   node.dataset.installed = 'true'
-  install.disabled = true
-  install.setAttribute('aria-disabled', 'true')
+  // Really disabled it would lose the focus, and the keyboard its place in the list.
+  setAttributes(install, { 'aria-disabled': 'true', 'aria-label': `${title} is installed` })
   install.querySelector('svg')?.replaceWith(icon('check'))
   setLabel(install, 'Installed')
 }
