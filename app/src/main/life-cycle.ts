@@ -18,6 +18,7 @@ import * as launch from './services/minecraft/launch.js'
 import * as modBisect from './services/mod-bisect.js'
 import * as mods from './services/mods/index.js'
 import * as network from './services/network.js'
+import { paths } from './services/paths.js'
 import * as presence from './services/presence.js'
 import * as scanner from './services/scanner/index.js'
 import * as servers from './services/servers.js'
@@ -135,14 +136,17 @@ export function reportStart(): void {
   const { wizardCompleted, checkUpdatesOnStartup } = settings.all().general
   brandPayloads.refreshSoon()
   telemetry.report('session')
-  if (!wizardCompleted) telemetry.report('install')
-  else if (checkUpdatesOnStartup) void updater.check({ silent: true })
+  if (!wizardCompleted) {
+    telemetry.report('install')
+    log.info(`For the first time here. Everything is kept in ${paths.root}`)
+  } else if (checkUpdatesOnStartup) void updater.check({ silent: true })
 }
 
-/** After a sleep the network may be another one. */
+/** After a sleep the network may be another one, and sign-ins may have run out. */
 export function wakeUp(): void {
   log.info('The computer has woken up')
   void network.check()
+  void accounts.refreshStale()
 }
 
 export async function stopServices(): Promise<void> {

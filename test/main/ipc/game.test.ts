@@ -281,3 +281,16 @@ test('the demo runs without an account until it is stopped; a crash is told', as
   const dialog = await launcher.waitFor(`document.querySelector('[data-dialog="crash-report"]')?.innerText`)
   assert.match(String(dialog), /ran out of memory[\s\S]*no room for the sky[\s\S]*Give the game more memory/)
 })
+
+test('a start that fails at the last moment leaves neither the page nor Discord with a running game', async () => {
+  const { selectedId } = await ask('instances:list')
+  const logs = join(launcher.dataDir, 'instances', String(selectedId), 'game', 'logs')
+  rmSync(logs, { recursive: true, force: true })
+  writeFileSync(logs, 'no folder')
+  await assert.rejects(ask('play:launch', { demo: true }))
+  rmSync(logs)
+  const states = told('event:gameState').map(({ state }) => state)
+  assert.deepEqual(states.slice(-2), ['starting', 'failed'])
+  await launcher.waitFor(`document.querySelector('.play__button').dataset.state === 'idle'`)
+  assert.match(String((await ask('discord:status')).presence.wanted), /^page:/)
+})

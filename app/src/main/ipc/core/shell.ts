@@ -17,8 +17,7 @@ import { resetAll } from './settings.js'
 
 type Command = (payload: Record<string, unknown>) => unknown
 
-/** Commands of services that don't exist yet join with them. */
-const COMMANDS: Partial<Record<ShellCommand, Command>> = {
+const COMMANDS: Record<ShellCommand, Command> = {
   'refresh-mods': async () => {
     await mods.list(currentInstanceId())
     return { refreshed: true }

@@ -56,7 +56,7 @@ function goOnSearching({ crashed, code, signal }: GameStoppedEvent): void {
 }
 
 function showInDiscord(event: Extract<LaunchEvent, { type: 'status' }>): void {
-  if (event.state === 'stopped') presence.setGame({ running: false })
+  if (event.state === 'stopped' || event.state === 'failed') presence.setGame({ running: false })
   if (event.state !== 'starting' && event.state !== 'running') return
   const started = event.state === 'running' ? event : undefined
   const instance = started ? instances.get(started.instanceId) : instances.selected()

@@ -188,7 +188,7 @@ async function prepareCaptureFile(gameDirectory: string): Promise<string> {
   try {
     await mkdir(folder, { recursive: true })
   } catch (cause) {
-    throw new Error(diskTrouble(cause) ?? messageOf(cause), { cause })
+    throw neverRan(diskTrouble(cause) ?? messageOf(cause))
   }
   await forgetOldRuns(folder).catch(error => log.warn(`Old output stays: ${messageOf(error)}`))
   return join(folder, `run-${new Date().toISOString().replace(/[:.]/g, '-')}.log`)
@@ -213,12 +213,17 @@ function environmentFor(instanceId: string): NodeJS.ProcessEnv {
   return process.platform === 'linux' && !/utf-?8/i.test(locale) ? { ...own, LC_ALL: 'C.UTF-8' } : own
 }
 
-/** Tells everybody of a game that never ran. */
 function startFailure(cause: unknown, java: string): Error {
   // The error itself holds the whole command line, so only its words are passed on.
   const advice =
     codeOf(cause) === 'ENOENT' ? 'It is no longer there.' : `The system says: ${messageOf(cause)}.`
-  const error = `Java could not be started from ${java}. ${advice} Choose another Java in the settings, or let the launcher find one.`
+  return neverRan(
+    `Java could not be started from ${java}. ${advice} Choose another Java in the settings, or let the launcher find one.`,
+  )
+}
+
+/** Tells everybody, for whom the game is about to start. */
+function neverRan(error: string): Error {
   emitLaunchEvent({ type: 'status', state: 'failed', error })
   logs.pushGameLine(error, 'launcher')
   return new Error(error)
