@@ -190,7 +190,7 @@ function onStartFailed(error: unknown): void {
   log.error(`The launcher could not start: ${messageOf(error)}`, { stack: stackOf(error) })
   mainWindow.close()
   const reason = diskTrouble(error) ?? messageOf(error)
-  dialogs.errorBox(`${APP.name} could not start`, `${reason}${whereToLook()}`)
+  tellAtEnd(`${APP.name} could not start`, `${reason}${whereToLook()}`)
   leave()
 }
 
@@ -200,7 +200,7 @@ function onUncaughtException(error: unknown): void {
   if (crashed || quitting) return
   crashed = true
   try {
-    dialogs.errorBox(
+    tellAtEnd(
       `${APP.name} has to close`,
       `Something went wrong that the launcher can't mend by itself: ${messageOf(error)}${whereToLook()}`,
     )
@@ -217,6 +217,11 @@ function onUnhandledRejection(reason: unknown): void {
     `Nobody took care of a failure: ${messageOf(reason)}`,
     stack === undefined ? undefined : { stack },
   )
+}
+
+/** A new version that is tried out ends without a word: the one before starts in its place. */
+function tellAtEnd(title: string, text: string): void {
+  if (!process.env.PELTO_ON_TRIAL) dialogs.errorBox(title, text)
 }
 
 /** Nothing where there is no log yet, as in a data folder that can't be written. */

@@ -5,6 +5,7 @@
  */
 import { join } from 'node:path'
 import { application } from '../platform/index.js'
+import { APP } from '../shared/constants.js'
 import * as accounts from './services/accounts/index.js'
 import * as assistant from './services/assistant/index.js'
 import * as autostart from './services/autostart.js'
@@ -27,6 +28,7 @@ import * as state from './services/state.js'
 import * as stats from './services/stats.js'
 import { saveAll as saveStores } from './services/store-file.js'
 import * as telemetry from './services/telemetry.js'
+import { createClient } from './services/updater/client.js'
 import * as updater from './services/updater.js'
 import * as wallpaper from './services/wallpaper.js'
 import { messageOf } from './util/errors.js'
@@ -84,6 +86,8 @@ const STARTS: readonly Step[] = [
   { name: 'servers', run: () => servers.init() },
   { name: 'admin flag', run: () => void entitlements.refresh() },
   { name: 'selected instance', run: prepareSelectedInstance },
+  { name: 'updates', run: () => updater.useClient(createClient(restart)) },
+  { name: 'menu entry', run: () => void addToMenu() },
   {
     name: 'wallpaper',
     run: () =>
@@ -186,6 +190,15 @@ function prepareSelectedInstance(): void {
     // The player may keep them on a drive that isn't connected today.
     log.warn(`The folders of "${selected.name}" can't be reached: ${messageOf(error)}`)
   }
+}
+
+/** An installed launcher is found where the other programs are. */
+async function addToMenu(): Promise<void> {
+  if (!application.installationFolder()) return
+  const icon = join(application.applicationFolder(), 'assets', 'pelto_smp_icon.png')
+  await application
+    .addToMenu({ name: APP.name, comment: 'Play Minecraft on Pelto SMP', icon })
+    .catch(error => log.warn(`The launcher can't be put into the menu: ${messageOf(error)}`))
 }
 
 /** One step that fails must not keep the others from running. */

@@ -76,6 +76,14 @@ export function wire(): void {
   stats.on(celebrate)
   discord.on(tellOfDiscord)
   updater.on(forward('event:updater'))
+  updater.onReverted(version =>
+    send('event:toast', {
+      kind: 'warn',
+      title: `PeltoLauncher ${version} didn’t start`,
+      message: 'The version before is back. You can try the update again from the command palette.',
+      sticky: true,
+    }),
+  )
   settings.get().on('change', ({ changed }) => {
     if (changed.some(path => PRESENCE_SETTINGS.includes(path))) presence.reconfigure()
     if (changed.includes('advanced.verboseIpc')) logEveryRequest(settings.all().advanced.verboseIpc)

@@ -3,9 +3,10 @@ import { type ApplicationEvents, events } from './life.js'
 import type { Unsubscribe } from './types.js'
 
 export { addSwitch as appendSwitch } from './engine.js'
-export { applicationFolder, dataFolder, isPackaged, setDataFolder } from './folders.js'
+export { applicationFolder, dataFolder, installationFolder, isPackaged, setDataFolder } from './folders.js'
 export { exit, quit, relaunch, whenReady } from './life.js'
 export { requestLock } from './lock.js'
+export { addToMenu } from './menu-entry.js'
 export { versions } from './versions.js'
 
 /** The program's own arguments. */

@@ -4,12 +4,13 @@ import { mkdir, readFile, rm, writeFile } from 'node:fs/promises'
 import { homedir } from 'node:os'
 import { dirname, join } from 'node:path'
 import { promisify } from 'node:util'
+import { startCommand } from './life.js'
 
 const RUN_KEY = 'HKCU\\Software\\Microsoft\\Windows\\CurrentVersion\\Run'
 
 /** `name` is what the player finds in the system's own list of such programs. */
 export async function setAutostart(name: string, wanted: boolean): Promise<void> {
-  const command = [process.execPath, ...process.execArgv, ...process.argv.slice(1)]
+  const command = startCommand()
   if (process.platform === 'win32') await setRunKey(name, wanted, command)
   else if (process.platform === 'darwin') {
     const file = join(homedir(), 'Library', 'LaunchAgents', `${fileName(name)}.plist`)
@@ -51,7 +52,7 @@ async function setRunKey(name: string, wanted: boolean, command: readonly string
   else await run('reg', ['delete', RUN_KEY, '/v', name, '/f']).catch(() => {})
 }
 
-async function setFile(file: string, content: string | false): Promise<void> {
+export async function setFile(file: string, content: string | false): Promise<void> {
   if (content === false) {
     await rm(file, { force: true })
     return

@@ -55,7 +55,11 @@ export function errorBox(title: string, text: string): void {
     return
   }
   for (const { command, args, env } of hasDisplay() ? helpers(dialog) : []) {
-    const { status } = spawnSync(command, args, { env: { ...process.env, ...env }, stdio: 'ignore' })
+    const { status } = spawnSync(command, args, {
+      env: { ...process.env, ...env },
+      stdio: 'ignore',
+      windowsHide: true,
+    })
     if (status === 0 || wasDismissed(command, status)) return
   }
   process.stderr.write(`${title}\n${text}\n`)

@@ -153,8 +153,8 @@ export function launchBrowser(options: LaunchOptions): Engine {
   const headless = options.headless ?? isHeadless()
   prepareProfile(options.profileFolder)
   const child = spawn(program, switchesFor(options, headless), {
+    // Not with `windowsHide`, which hides the windows of the program as well.
     stdio: ['ignore', 'ignore', 'pipe', 'pipe', 'pipe'],
-    windowsHide: true,
     // In a process group of its own, so that Ctrl+C in the terminal doesn't end it while there is work to save.
     detached: process.platform !== 'win32',
   })

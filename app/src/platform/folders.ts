@@ -28,6 +28,12 @@ export function isPackaged(): boolean {
   return !existsSync(join(applicationFolder(), 'src'))
 }
 
+/** The folder that players unpack, in which versions lie side by side; undefined for a working copy. */
+export function installationFolder(): string | undefined {
+  const folder = resolve(applicationFolder(), '..', '..', '..')
+  return existsSync(join(folder, 'starter')) ? folder : undefined
+}
+
 function usualPlace(): string {
   const { env, platform } = process
   if (platform === 'win32') return env.APPDATA || join(homedir(), 'AppData', 'Roaming')

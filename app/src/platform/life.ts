@@ -1,7 +1,9 @@
 /** The course of the process: getting ready, quitting with everything saved, starting anew. */
 import { spawn } from 'node:child_process'
+import { join } from 'node:path'
 import { Emitter } from './emitter.js'
 import { closeBrowsers } from './engine.js'
+import { installationFolder } from './folders.js'
 import { closeAllSecond, forgetAbandoned } from './second-window.js'
 
 export interface ApplicationEvents {
@@ -52,12 +54,17 @@ export function relaunch(): void {
   if (restarting) return
   restarting = true
   process.once('exit', () => {
-    const child = spawn(process.execPath, [...process.execArgv, ...process.argv.slice(1)], {
-      detached: true,
-      stdio: 'ignore',
-    })
-    child.unref()
+    const [program = '', ...args] = startCommand()
+    spawn(program, args, { detached: true, stdio: 'ignore' }).unref()
   })
+}
+
+/** What starts this program with the same arguments. Of an installed one it is the newest version that then starts. */
+export function startCommand(): string[] {
+  const folder = installationFolder()
+  if (!folder) return [process.execPath, ...process.execArgv, ...process.argv.slice(1)]
+  const name = process.platform === 'win32' ? 'PeltoLauncher.exe' : 'PeltoLauncher'
+  return [join(folder, name), ...process.argv.slice(2)]
 }
 
 /** Called when the last window has gone, whether the player closed it or its browser died. */

@@ -9,6 +9,7 @@ import { chmodSync, lstatSync, mkdirSync, readFileSync, rmdirSync, rmSync, write
 import { createServer } from 'node:net'
 import { tmpdir } from 'node:os'
 import { basename, join } from 'node:path'
+import { fileURLToPath } from 'node:url'
 import { dataFolder } from './folders.js'
 import { events } from './life.js'
 import { identityOf, isRunning } from './processes.js'
@@ -168,13 +169,9 @@ function listen(address: string): void {
  * by another one.
  */
 function tell({ socket }: Holder): boolean {
-  const script = `
-    const end = Date.now() + ${TELL_LIMIT_MS - 500}
-    const tell = () => require('node:net').connect(process.argv[1])
-      .on('connect', () => process.exit())
-      .on('error', () => Date.now() < end ? setTimeout(tell, 50) : process.exit(1))
-    tell()`
-  const { status } = spawnSync(process.execPath, ['-e', script, socket], {
+  const program = fileURLToPath(new URL('tell-holder.js', import.meta.url))
+  const limit = String(TELL_LIMIT_MS - 500)
+  const { status } = spawnSync(process.execPath, [program, socket, limit], {
     stdio: 'ignore',
     timeout: TELL_LIMIT_MS,
   })

@@ -41,6 +41,8 @@ export const API = {
     stats: '/v1/stats',
     announcements: '/v1/announcements',
     versionPolicy: '/v1/version-policy',
+    /** Followed by the channel and the platform, as in `/stable/linux-x64.json`. */
+    releases: '/v1/releases',
     entitlements: '/v1/entitlements',
     health: '/v1/health',
     /** Followed by `?mc=` and a game version, and `&loader=`. */

@@ -12,19 +12,26 @@ export type UpdateChannel = UpdaterSnapshot['channel']
 
 /** What replaces the program itself. A working copy has none. */
 export interface UpdateClient {
-  /** The newest release of the channel; null when there is none above this version. */
-  check(channel: UpdateChannel): Promise<{ version: string; notes: string } | null>
+  /** The newest release of the channel. `again` offers also one that was tried out and failed. */
+  check(
+    channel: UpdateChannel,
+    options: { again: boolean },
+  ): Promise<{ version: string; notes: string } | null>
   /** Resolves once the release is complete and its signature has been checked. */
   download(onProgress: (progress: UpdateProgress) => void): Promise<void>
   /** Ends this launcher, after everything has been saved, and starts the new one. */
   install(): void
+  /** The player sees a page, so this version works. Returns the new one that didn't, if that is why it runs. */
+  confirm?(): string | null
 }
 
 const NOTES_LENGTH = 4000
 
 const log = logger.scope('updater')
 const listeners = new Listeners<UpdaterState>('updater')
+const reverted = new Listeners<string>('updater')
 let client: UpdateClient | undefined
+let confirmed = false
 let downloading: Promise<UpdaterState> | undefined
 let state: UpdaterState = {
   status: 'idle',
@@ -37,6 +44,9 @@ let state: UpdaterState = {
 
 /** Tells of every change, with the whole state. */
 export const on = listeners.add
+
+/** Tells of a new version that didn't show its window, so that this one has started in its place. */
+export const onReverted = reverted.add
 
 export function useClient(next: UpdateClient | undefined): void {
   client = next
@@ -55,9 +65,9 @@ export async function check(options: { silent?: boolean; force?: boolean } = {})
   try {
     const policy = await versionPolicy(force)
     let update: UpdaterState['update'] = null
-    if (client) update = await client.check(channel())
-    else if (isNewer(policy.latest, APP.version))
-      update = { version: policy.latest, notes: policy.message ?? '' }
+    if (client) update = await client.check(channel(), { again: !silent })
+    else update = { version: policy.latest, notes: policy.message ?? '' }
+    if (update && !isNewer(update.version, APP.version)) update = null
     if (update) update = { version: update.version, notes: update.notes.slice(0, NOTES_LENGTH) }
     const status = update ? 'available' : 'current'
     return change({ status, policy, update, error: null, lastCheckedAt: Date.now() })
@@ -81,6 +91,18 @@ export function install(): { installing: true } {
   // The answer reaches the page first.
   setImmediate(() => used.install())
   return { installing: true }
+}
+
+/** Called whenever a page has opened. */
+export function pageOpened(): void {
+  if (confirmed) return
+  confirmed = true
+  try {
+    const failed = client?.confirm?.()
+    if (failed) reverted.tell(failed)
+  } catch (error) {
+    log.warn(`Which version is to start can't be noted: ${messageOf(error)}`)
+  }
 }
 
 async function fetchUpdate(): Promise<UpdaterState> {

@@ -1,7 +1,6 @@
-import { readFileSync } from 'node:fs'
 import { stat } from 'node:fs/promises'
 import { arch, cpus, freemem, hostname, release, totalmem, type } from 'node:os'
-import { join, resolve } from 'node:path'
+import { resolve } from 'node:path'
 import { application, system } from '../../../platform/index.js'
 import { EVENTS, INVOKE } from '../../../shared/channels.js'
 import { APP, LIMITS } from '../../../shared/constants.js'
@@ -9,11 +8,11 @@ import type { AppInfo, ChannelCatalog } from '../../../shared/records/shell.js'
 import { restart } from '../../life-cycle.js'
 import * as pageState from '../../page-state.js'
 import { mappedRoots } from '../../scheme.js'
+import { buildInfo } from '../../services/build-info.js'
 import * as instances from '../../services/instances.js'
 import { paths } from '../../services/paths.js'
 import * as settings from '../../services/settings.js'
 import { logger } from '../../util/logger.js'
-import { isPlainObject } from '../../util/objects.js'
 import * as mainWindow from '../../window.js'
 import { define } from '../registry.js'
 
@@ -23,7 +22,7 @@ const QUIT_MS = 60
 const MEGABYTE = 1024 * 1024
 
 const log = logger.scope('app')
-const build = readBuildStamp()
+const build = buildInfo()
 
 define('app:info', info)
 define('app:channels', channels)
@@ -109,22 +108,4 @@ async function openPath(target: string): Promise<{ opened: string } | { revealed
 /** Made afresh each time: instances come and go, and each may keep its game anywhere. */
 function allowedRoots(): (string | null | undefined)[] {
   return [paths.root, mappedRoots().assets, ...instances.list().map(({ gameDir }) => gameDir)]
-}
-
-/** The build leaves a note beside the shared tables; a working copy may have none. */
-function readBuildStamp(): { version: string; builtAt: string | null } {
-  try {
-    const file = join(application.applicationFolder(), 'dist', 'shared', 'build-info.json')
-    const stamp: unknown = JSON.parse(readFileSync(file, 'utf8'))
-    if (isPlainObject(stamp)) {
-      const { version, builtAt } = stamp
-      return {
-        version: typeof version === 'string' ? version : APP.version,
-        builtAt: typeof builtAt === 'string' ? builtAt : null,
-      }
-    }
-  } catch {
-    // Not built by the packager.
-  }
-  return { version: APP.version, builtAt: null }
 }

@@ -8,6 +8,7 @@ import { paths } from '../../services/paths.js'
 import * as presence from '../../services/presence.js'
 import * as state from '../../services/state.js'
 import * as telemetry from '../../services/telemetry.js'
+import * as updater from '../../services/updater.js'
 import { currentInstanceId } from '../current-instance.js'
 import { requireSelectedInstance } from '../game/instance-list.js'
 import { define } from '../registry.js'
@@ -45,6 +46,7 @@ define('shell:setPage', ({ page }) => {
   presence.setPage(page)
   // A page that is on show listens.
   releaseToasts()
+  updater.pageOpened()
   return { page }
 })
 

@@ -88,7 +88,7 @@ export function wire(context: Context): () => void {
   listen('event:updater', payload => {
     const before = store.state.updater.status
     patch({ updater: payload })
-    if (payload.status !== before) announceUpdate(payload)
+    if (payload.status !== before) announceUpdate(payload, before === 'downloading')
   })
   listen('event:telemetry', payload => {
     patch({ lastTelemetry: payload })
@@ -147,7 +147,7 @@ function showPushed(payload: ToastPayload, context: Context): void {
   })
 }
 
-function announceUpdate({ status, update }: Events['event:updater']): void {
+function announceUpdate({ status, update, error }: Events['event:updater'], wasDownloading: boolean): void {
   if (settings('notifications.updaterAlerts') === false) return
   if (status === 'available' && update?.version) {
     toast.info('Update available', `PeltoLauncher ${esc(update.version)} can be downloaded now.`, {
@@ -158,6 +158,8 @@ function announceUpdate({ status, update }: Events['event:updater']): void {
       life: UPDATE_READY_LIFE,
       actions: [{ id: 'update:install', label: 'Restart now' }],
     })
+  } else if (status === 'error' && wasDownloading) {
+    toast.error('The update wasn’t downloaded', error ?? 'Try again later.')
   }
 }
 

@@ -1,0 +1,32 @@
+/** What the packager wrote down of this build, beside the shared tables. A working copy has no such note. */
+import { readFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { application } from '../../platform/index.js'
+import { APP } from '../../shared/constants.js'
+import { fieldsOf, parseJson, textOf } from '../util/json.js'
+
+export interface BuildInfo {
+  version: string
+  /** ISO time. */
+  builtAt: string | null
+  /** Releases of the launcher are signed with the key that belongs to this public one; Base64. */
+  updateKey: string | null
+}
+
+export function buildInfo(): BuildInfo {
+  const file = join(application.applicationFolder(), 'dist', 'shared', 'build-info.json')
+  const note = fieldsOf(contentOf(file))
+  return {
+    version: textOf(note?.version) ?? APP.version,
+    builtAt: textOf(note?.builtAt) ?? null,
+    updateKey: textOf(note?.updateKey) ?? null,
+  }
+}
+
+function contentOf(file: string): unknown {
+  try {
+    return parseJson(readFileSync(file))
+  } catch {
+    return undefined
+  }
+}

@@ -1,0 +1,123 @@
+/**
+ * Updates an installed launcher. A new version is unpacked beside the one that runs, and the next start tries it
+ * out. Until then nothing that is needed is touched, so it may be interrupted at any moment.
+ */
+import { chmod, mkdir, open, readdir, rename, rm } from 'node:fs/promises'
+import { basename, dirname, join } from 'node:path'
+import { application } from '../../../platform/index.js'
+import { API } from '../../../shared/constants.js'
+import type { UpdateProgress } from '../../../shared/records/updater.js'
+import { isInstalled, readVersions, versionFolder, writeVersions } from '../../../starter/versions.js'
+import { messageOf } from '../../util/errors.js'
+import { diskTrouble } from '../../util/files.js'
+import { downloadFile } from '../../util/http.js'
+import { logger } from '../../util/logger.js'
+import { extractZip } from '../../util/zip.js'
+import { buildInfo } from '../build-info.js'
+import { serviceAddress } from '../telemetry/service-address.js'
+import type { UpdateClient } from '../updater.js'
+import { fetchRelease, type Release } from './release.js'
+
+/** In the folder of versions, but none of them. */
+const UNFINISHED = '.new'
+const PLATFORM = `${process.platform}-${process.arch}`
+
+const log = logger.scope('updater')
+
+/** Undefined for a working copy, and for a build without a key to check releases with. */
+export function createClient(restart: () => void): UpdateClient | undefined {
+  const home = application.installationFolder()
+  const { updateKey } = buildInfo()
+  if (!home || !updateKey) return undefined
+  let found: Release | null = null
+  return {
+    async check(channel, { again }) {
+      const address = serviceAddress(`${API.routes.releases}/${channel}/${PLATFORM}.json`)
+      const release = await fetchRelease(address, PLATFORM, updateKey)
+      // One that didn't work is only offered to a player who asks.
+      const isWanted = release && (again || release.version !== readVersions(home).failed)
+      found = isWanted ? release : null
+      return found
+    },
+    async download(onProgress) {
+      if (!found) throw new Error('There is no new version to download.')
+      try {
+        await install(home, found, onProgress)
+      } catch (error) {
+        throw new Error(diskTrouble(error) ?? messageOf(error), { cause: error })
+      }
+    },
+    install: restart,
+    confirm: () => confirm(home),
+  }
+}
+
+/** This version has shown itself, so from now on it is the one that starts. */
+function confirm(home: string): string | null {
+  const running = basename(dirname(application.applicationFolder()))
+  const { current, next } = readVersions(home)
+  if (current !== running) writeVersions(home, { current: running, next: null, tries: 0 })
+  // The one before stays until the next start.
+  void removeOthers(home, [running, current, next])
+  const failed = process.env.PELTO_FAILED_VERSION ?? null
+  // Neither concerns the programs that the launcher starts.
+  delete process.env.PELTO_FAILED_VERSION
+  delete process.env.PELTO_ON_TRIAL
+  return failed
+}
+
+async function removeOthers(home: string, kept: readonly (string | null)[]): Promise<void> {
+  for (const name of await readdir(join(home, 'versions'))) {
+    if (kept.includes(name)) continue
+    await rm(join(home, 'versions', name), { recursive: true, force: true }).catch(error =>
+      log.warn(`An old version can't be removed: ${messageOf(error)}`),
+    )
+  }
+}
+
+async function install(
+  home: string,
+  { version, program, node, runtime }: Release,
+  onProgress: (progress: UpdateProgress) => void,
+): Promise<void> {
+  const unfinished = join(home, 'versions', UNFINISHED)
+  await rm(unfinished, { recursive: true, force: true })
+  await mkdir(unfinished, { recursive: true })
+  const files = [{ file: program, folder: '' }]
+  if (node !== process.versions.node) files.push({ file: runtime, folder: 'runtime' })
+  const total = files.reduce((sum, { file }) => sum + file.size, 0)
+  let before = 0
+  for (const { file, folder } of files) {
+    const archive = join(unfinished, 'download.zip')
+    await downloadFile(file.url, archive, {
+      expectedHash: file.sha256,
+      algorithm: 'sha256',
+      onProgress: ({ received, bytesPerSecond }) => {
+        const transferred = before + received
+        onProgress({ percent: (transferred / total) * 100, bytesPerSecond, transferred, total })
+      },
+    })
+    await extractZip(archive, join(unfinished, 'program', folder))
+    await rm(archive)
+    before += file.size
+  }
+  await settle(join(unfinished, 'program'))
+  const folder = versionFolder(home, version)
+  await rm(folder, { recursive: true, force: true })
+  await rename(join(unfinished, 'program'), folder)
+  await rm(unfinished, { recursive: true, force: true })
+  if (!isInstalled(home, version)) throw new Error('The new version is not complete. Try again later.')
+  writeVersions(home, { next: version, tries: 0, failed: null })
+}
+
+/** Puts everything on the disk, where a power cut can't reach it. */
+async function settle(folder: string): Promise<void> {
+  for (const entry of await readdir(folder, { recursive: true, withFileTypes: true })) {
+    if (!entry.isFile()) continue
+    const path = join(entry.parentPath, entry.name)
+    // Archives don't tell which file is the program.
+    if (entry.name === basename(process.execPath)) await chmod(path, 0o755)
+    const file = await open(path, 'r+')
+    await file.sync().finally(() => file.close())
+  }
+}

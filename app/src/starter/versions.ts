@@ -1,0 +1,78 @@
+/**
+ * The installed versions of a packaged launcher, and which of them starts. They lie side by side:
+ *
+ *     PeltoLauncher      what players start
+ *     starter/           chooses a version and starts it; stays as it was installed
+ *     versions.json      the choice
+ *     versions/1.4.0/    a whole program
+ *
+ * Every version ever released reads and writes this file, so its form never changes.
+ */
+import { existsSync, readdirSync, readFileSync, renameSync, writeFileSync } from 'node:fs'
+import { basename, join } from 'node:path'
+
+export interface Versions {
+  /** Has shown its window before. */
+  current: string
+  /** Has been downloaded and is tried out at the next start. */
+  next: string | null
+  /** Starts of `next` that came to no end. */
+  tries: number
+  /** Was tried out and didn't show its window. */
+  failed: string | null
+}
+
+export function versionFolder(home: string, version: string): string {
+  return join(home, 'versions', version)
+}
+
+/** The program's entry in a version's folder. */
+export function entryOf(home: string, version: string): string {
+  return join(versionFolder(home, version), 'app', 'dist', 'main', 'index.js')
+}
+
+export function isInstalled(home: string, version: unknown): version is string {
+  return typeof version === 'string' && basename(version) === version && existsSync(entryOf(home, version))
+}
+
+/** A version can bring a Node.js of its own; the others share the starter's. */
+export function runtimeOf(home: string, version: string): string {
+  const own = join(versionFolder(home, version), 'runtime', basename(process.execPath))
+  return existsSync(own) ? own : process.execPath
+}
+
+export function readVersions(home: string): Versions {
+  const kept = readFile(home)
+  return {
+    current: isInstalled(home, kept.current) ? kept.current : (installed(home).at(-1) ?? ''),
+    next: isInstalled(home, kept.next) ? kept.next : null,
+    tries: Number(kept.tries) || 0,
+    failed: typeof kept.failed === 'string' ? kept.failed : null,
+  }
+}
+
+/** Even a power cut leaves the old choice or the new one. */
+export function writeVersions(home: string, change: Partial<Versions>): void {
+  const file = join(home, 'versions.json')
+  const temporary = `${file}.tmp`
+  writeFileSync(temporary, JSON.stringify({ ...readVersions(home), ...change }), { flush: true })
+  renameSync(temporary, file)
+}
+
+/** The newest last. */
+export function installed(home: string): string[] {
+  try {
+    const names = readdirSync(join(home, 'versions')).filter(name => isInstalled(home, name))
+    return names.sort((one, other) => one.localeCompare(other, 'en', { numeric: true }))
+  } catch {
+    return []
+  }
+}
+
+function readFile(home: string): Partial<Record<keyof Versions, unknown>> {
+  try {
+    return Object(JSON.parse(readFileSync(join(home, 'versions.json'), 'utf8')))
+  } catch {
+    return {}
+  }
+}
