@@ -7,6 +7,17 @@ import type { CheckResult, Evaluate, Pause } from '../types.js'
 
 const REDRAW_MS = 650
 const NAME = 'Frostbell Tester'
+/** What the made-up account is made of when nobody is signed in. */
+const NOBODY: Omit<PublicAccount, 'id' | 'uuid' | 'name' | 'source' | 'needsRefresh'> = {
+  type: 'microsoft',
+  addedAt: 0,
+  lastLogin: 0,
+  skins: [],
+  activeSkin: null,
+  cape: null,
+  avatar: null,
+  expiresAt: null,
+}
 
 const READ = `(() => {
   const chip = document.querySelector('.account-chip')
@@ -20,14 +31,15 @@ export async function checkAccountSwitch(evaluate: Evaluate, pause: Pause): Prom
   const before = await evaluate(READ)
   if (!before) return { measured: false, problems: ['The account in the navigation could not be read'] }
   const real = accounts.list()
-  const madeUp = {
+  const madeUp: PublicAccount = {
+    ...NOBODY,
     ...real.active,
     id: 'inspection-account',
     uuid: '00000000000040008000000000000000',
     name: NAME,
     source: 'microsoft',
     needsRefresh: false,
-  } as PublicAccount
+  }
   const switched: AccountList = { accounts: [...real.accounts, madeUp], activeId: madeUp.id, active: madeUp }
   send('event:state', { accounts: switched })
   await pause(REDRAW_MS)

@@ -26,7 +26,7 @@ const READ = `(async () => {
 const TRY = `(async () => {
   const { store, getApi } = await import('/js/app/state.js')
   const api = getApi()
-  const read = async () => (await api.settings.get()).settings?.advanced?.logLevel ?? store.state.settings.advanced?.logLevel
+  const read = async () => (await api.shell.state()).settings?.advanced?.logLevel
   const set = logLevel => api.settings.patch({ advanced: { logLevel } })
   const fails = promise => promise.then(() => null, error => String(error?.message ?? error))
   try {

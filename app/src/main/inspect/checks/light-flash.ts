@@ -67,7 +67,7 @@ const TRANSITION_MS = 620
 const SETTLED_MS = 700
 const FLASH_SHARE = 0.0008
 const FLASH_MEAN = 8
-const SECTIONS = ['general', 'appearance', 'java', 'accounts']
+const SECTIONS = ['appearance', 'java', 'accounts', 'general']
 
 const START = `import('/js/app/router.js').then(router => router.go('home')).then(() => true)`
 const IS_READY = `(() => {

@@ -158,7 +158,7 @@ function judgeReportPage(page: Reading, score: number | null, name: string): str
   }
   const { found, heading, drop, rows, entry, report, opener, dialogs } = page
   expect(found, 'The report is not in the history of the scanner')
-  expect(heading === 'Mod scanner', `The page of the scanner is headed "${heading ?? 'nothing'}"`)
+  expect(heading === 'Scanner', `The page of the scanner is headed "${heading ?? 'nothing'}"`)
   expect(drop, 'There is no place to drop a file on')
   if (drop) {
     expect(drop.height >= 180, `The place to drop a file on is only ${drop.height} px high`)

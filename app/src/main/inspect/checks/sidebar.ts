@@ -99,7 +99,7 @@ const READ = `(() => {
     })),
     railCentre: box.left + bar.clientLeft + bar.clientWidth / 2,
     controls: [...bar.querySelectorAll('button, [role="button"]')].map(node => {
-      const text = node.querySelector('.nav__label, .account-chip__body, .instance-card__body, :scope > span')
+      const text = [...node.querySelectorAll('.nav__label, .account-chip__body, .instance-card__body, :scope > span')].find(part => part.textContent.trim())
       return {
         w: Math.round(node.getBoundingClientRect().width),
         opacity: text ? (text.checkVisibility() ? getComputedStyle(text).opacity : '0') : '0',

@@ -86,6 +86,7 @@ export function open(_context?: Context): Promise<{ completed: boolean }> {
     const blurb = el('p')
     let body: HTMLElement = el('div')
     const skip = button({ label: 'Skip setup', tone: 'ghost', onClick: () => finish(false) })
+    skip.dataset.act = 'skip-wizard'
     const back = button({ label: 'Back', onClick: () => goTo(state.index - 1) })
     const next = button({ label: 'Continue', tone: 'primary', busy: true, onClick: goOn })
     const overlay = el(

@@ -98,6 +98,7 @@ function mount(root: HTMLElement, context: PageContext): PageView {
         if (on) lines.scrollToEnd()
       },
     })
+    following.dataset.probe = 'click'
     const search = searchField({
       placeholder: 'Search lines…',
       onInput: text => {

@@ -29,15 +29,14 @@ function mount(host: HTMLElement, context: PageContext): PageView {
   }
 
   const pingAll = button({ label: 'Ping all', icon: 'refresh', busy: true, onClick: servers.pingAll })
+  const add = button({ label: 'Add a server…', icon: 'plus', onClick: servers.openAddDialog })
+  add.dataset.probe = 'click'
   host.append(
     pageHead({
       eyebrow: 'Play together',
       title: 'Servers',
       blurb: 'See who is on, then join with one click.',
-      actions: [
-        netGate(pingAll, { label: 'Pinging your servers' }),
-        button({ label: 'Add a server…', icon: 'plus', onClick: servers.openAddDialog }),
-      ],
+      actions: [netGate(pingAll, { label: 'Pinging your servers' }), add],
     }),
     quick.node,
     saved.node,

@@ -74,15 +74,13 @@ function skinPreview(): (account: PublicAccount) => HTMLCanvasElement {
 
 function nobody({ ui, go }: PageContext): HTMLElement {
   const { signIn } = ui
+  const open = signIn && button({ label: 'Sign in…', tone: 'primary', onClick: () => signIn() })
+  if (open) open.dataset.probe = 'click'
   return emptyState({
     icon: 'user',
     title: 'Nobody is signed in',
     message: 'Sign in to see your skin here and to join servers.',
-    action: signIn
-      ? netGate(button({ label: 'Sign in…', tone: 'primary', onClick: () => signIn() }), {
-          label: 'Signing in',
-        })
-      : null,
+    action: open ? netGate(open, { label: 'Signing in' }) : null,
     secondary: button({ label: 'Account settings', onClick: () => go('settings', { section: 'accounts' }) }),
   })
 }
