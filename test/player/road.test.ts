@@ -90,6 +90,10 @@ test('a new player chooses a version, plays on Fabric with the server mods, and 
     [],
     'the page had nothing to complain about',
   )
+  const toasts = launcher.events
+    .filter(({ name }) => name === 'event:toast')
+    .map(({ detail }) => Object(detail).title)
+  assert(!toasts.includes('Mods folder changed'), 'the player changed nothing there')
 })
 
 test('an install is cancelled with a click, and begins again where it was', async () => {

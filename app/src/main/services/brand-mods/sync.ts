@@ -12,6 +12,7 @@ import { logger } from '../../util/logger.js'
 import * as brandPayloads from '../brand-payloads.js'
 import * as instances from '../instances.js'
 import { apiReady } from '../minecraft/fabric.js'
+import { list as countMods } from '../mods/library.js'
 import { paths } from '../paths.js'
 import { packagedVersions, payload, type ServerModJar } from './packaged.js'
 import { emit, isDisabled } from './switch.js'
@@ -36,6 +37,13 @@ export interface BrandSyncResult {
 const log = logger.scope('server mods')
 
 export async function sync(instanceId: string): Promise<BrandSyncResult> {
+  const result = await bringUpToDate(instanceId)
+  // Now, or the watched folder would be taken for one that the player has changed.
+  if (result.installed?.length || result.removed) await countMods(instanceId)
+  return result
+}
+
+async function bringUpToDate(instanceId: string): Promise<BrandSyncResult> {
   const instance = instances.get(instanceId)
   if (!instance) return { skipped: 'This instance no longer exists.' }
   const loader = instance.loader?.type.toLowerCase() ?? ''

@@ -20,6 +20,7 @@ import { downloadFile, requestJson } from '../../util/http.js'
 import { fieldsOf, listOf, memberOf, textOf } from '../../util/json.js'
 import { logger } from '../../util/logger.js'
 import * as instances from '../instances.js'
+import { list as countMods } from '../mods/library.js'
 import { paths } from '../paths.js'
 import * as settings from '../settings.js'
 import { documentPath, instanceVersionDir, versionFolder } from './manifest.js'
@@ -206,6 +207,7 @@ export async function ensureFabricApi(instanceId: string, gameVersion: string): 
       if (name !== build?.name && (await moveAside(mods, name))) removed.push(name)
     }
     recordApi(instanceId, gameVersion, build)
+    await countMods(instanceId)
     if (!build)
       return { ok: false, reason: `There is no Fabric API for version ${gameVersion} yet.`, removed }
     return { ok: true, file: build.name, version: build.version, removed }
