@@ -47,6 +47,19 @@ test('a refused session keeps the player on the step, and skipping meanwhile end
   assert.deepEqual(await texts('.wizard'), [])
 })
 
+test('a second Microsoft window takes the place of the first', async () => {
+  await begin()
+  await page.point(GO_ON, 'click')
+  for (const flowId of ['first', 'second']) {
+    await answer({ 'accounts:beginLogin': { flowId, mode: 'window', configured: true } })
+    await page.point('.signin .btn--lg', 'click')
+    await page.until('.signin__flow')
+    await page.drawn()
+  }
+  assert.deepEqual(await sent('accounts:cancelLogin'), [['first']])
+  await page.point(SKIP, 'click')
+})
+
 test('new players get the newest release, and a version that was refused is not kept', async () => {
   await answer({ 'versions:manifest': VERSIONS })
   await begin({ accounts: { accounts: [{ id: 'a', name: 'Alex' }] } })

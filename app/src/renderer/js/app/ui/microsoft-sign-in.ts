@@ -53,19 +53,23 @@ export function microsoftSignIn({ onDone, onCancel }: MicrosoftSignInOptions): M
     label: 'Cancel',
     tone: 'ghost',
     onClick: () => {
-      if (flowId) api.accounts.cancelLogin({ flowId }).catch(() => {})
+      end()
       onCancel?.()
     },
   })
   const actions = el('div', { class: 'row' }, begin)
+  /** The sign-in under way that is shown here. */
   let flowId: string | null = null
+  let isStopped = false
   const unwatch = store.watch('loginFlow', follow)
 
   async function start(): Promise<void> {
     const reply = await attempt(api.accounts.beginLogin(), { title: 'Sign-in didn’t work' })
     if (!reply.ok) return
     const { value: flow } = reply
-    forget()
+    // A second window makes the first one void, which nobody would close.
+    end()
+    if (isStopped) return
     flowId = flow.flowId
     if (!flow.configured) {
       fail('Signing in with Microsoft isn’t set up in this launcher.')
@@ -98,6 +102,7 @@ export function microsoftSignIn({ onDone, onCancel }: MicrosoftSignInOptions): M
   }
 
   function fail(title: string): void {
+    forget()
     const hint = 'A game session works as well, if you have one.'
     setChildren(status, notice({ kind: 'error', title, message: hint }))
     if (!onCancel) return
@@ -105,11 +110,18 @@ export function microsoftSignIn({ onDone, onCancel }: MicrosoftSignInOptions): M
     begin.focus()
   }
 
+  function end(): void {
+    if (flowId) api.accounts.cancelLogin({ flowId }).catch(() => {})
+    forget()
+  }
+
   function forget(): void {
     if (flowId) shown.delete(flowId)
+    flowId = null
   }
 
   function stop(): void {
+    isStopped = true
     unwatch()
     forget()
   }
