@@ -269,13 +269,15 @@ async function findPage(
   return { targetId, sessionId }
 }
 
-/** Ended before it had a window. The player reads what to do; the browser's own words are for whoever helps. */
+/** Ended before it had a window. Where the reason isn't known, the browser's own words are for whoever helps. */
 function whyEnded(program: string, output: string): string {
-  const advice = lacksSandbox(program)
-    ? 'This system keeps it from shutting web pages in. Install the package "chromium-sandbox", then start again.'
-    : 'Install Chromium, Chrome or Edge anew, or name the program of another one in PELTO_BROWSER.'
+  const failure = `The browser that draws the window can't start: ${program}`
+  if (lacksSandbox(program)) {
+    return `${failure}\nThis system keeps it from shutting web pages in. Install the package "chromium-sandbox", then start again.`
+  }
   const said = output.trim().split('\n').slice(-3).join('\n')
-  return `The browser that draws the window can't start: ${program}\n${advice}${said && `\n\n${said}`}`
+  const advice = 'Install Chromium, Chrome or Edge anew, or name the program of another one in PELTO_BROWSER.'
+  return `${failure}\n${advice}${said && `\n\n${said}`}`
 }
 
 /** Without a helper that runs as root the browser needs a right that some systems give to nobody else. */

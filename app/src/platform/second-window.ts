@@ -153,6 +153,11 @@ class OwnBrowserWindow implements SecondWindow {
       void engine.send('Runtime.runIfWaitingForDebugger', undefined, otherSession)
       void engine.send('Target.closeTarget', { targetId: targetInfo.targetId })
     })
+    // Nobody is to read a sign-in out of there, nor to be talked into it.
+    engine.on('Target.targetCreated', ({ targetInfo }) => {
+      const { url, targetId } = targetInfo
+      if (url.startsWith('devtools://')) void engine.send('Target.closeTarget', { targetId })
+    })
     // What would open in another window opens in this one, where its addresses are watched.
     engine.on('Page.windowOpen', ({ url }, session) => {
       if (session === sessionId && webAddress.test(url)) void engine.send('Page.navigate', { url }, sessionId)
