@@ -229,7 +229,8 @@ java.lang.RuntimeException: Mixin [inner.mixins.json:FoodMixin from mod inner] F
     ]
     const suspects = (mods: typeof MODS, log = crash) =>
       analyse(log, mods).suspects.map(({ modId, score }) => [modId, score])
-    assert.deepEqual(suspects([...MODS, off, older, newest]), [
+    // The launcher itself brings the last one.
+    assert.deepEqual(suspects([...MODS, off, older, newest, fresh('fabric-api', 10), fresh('b', 9e9)]), [
       ['newest', 0],
       ['older', 0],
     ])

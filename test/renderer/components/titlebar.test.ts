@@ -64,7 +64,7 @@ test('the search field stays where it is, whatever the state of the service', as
   assert.equal(first, 'Checking…')
   for (const [reply, mode, word] of [
     [{ reachable: true }, 'on', 'Online'],
-    [{ reachable: 'yes' }, 'on', 'Offline'],
+    [{ reachable: 'yes' }, 'on', 'Service down'],
     [{ reachable: true }, 'off', 'Reports off'],
   ] as const) {
     await patch({ settings: { privacy: { telemetry: mode } }, app: { version: '1.12.10-beta.3+linux' } })

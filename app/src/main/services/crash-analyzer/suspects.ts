@@ -120,7 +120,9 @@ export function suspectsIn({ trace, details }: CrashLines, mods: readonly Suspec
 
 /** The few mods that changed lately. Where many did, none of them stands out. */
 export function newestOf(mods: readonly SuspectMod[], now: number): CrashSuspect[] {
-  const recent = mods.filter(({ enabled, modified = 0 }) => enabled && modified > now - RECENT_MS)
+  const recent = mods.filter(
+    mod => mod.enabled && (mod.modified ?? 0) > now - RECENT_MS && unlessGoBetween(mod),
+  )
   if (recent.length > MAX_NEWEST) return []
   return recent.sort((a, b) => (b.modified ?? 0) - (a.modified ?? 0)).map(mod => suspect(mod, 0, NEWEST))
 }

@@ -127,7 +127,7 @@ function statusPill({ api }: Context): HTMLElement {
         ? ['Reports off', 'This launcher tells it nothing.']
         : reachable
           ? ['Online', 'It answers. Press to ask again.']
-          : ['Offline', 'No answer. Press to ask again.']
+          : ['Service down', 'No answer. You can play all the same. Press to ask again.']
     dot.className = `dot dot--${reachable ? 'ok' : 'bad'}`
     text.textContent = word
     node.dataset.tipDetail = detail
