@@ -1,5 +1,10 @@
-/** What the player calls a version: the profile of a mod loader names the game last, as `fabric-loader-0.19.1-1.21`. */
+/** The game that a version starts. The profile of a mod loader names it last, as in `fabric-loader-0.19.1-1.21`. */
+export function gameOf(versionId: string): string {
+  return /^fabric-loader-[^-]+-(.+)$/.exec(versionId)?.[1] ?? versionId
+}
+
+/** What the player calls a version. */
 export function versionName(versionId: string): string {
-  const game = /^fabric-loader-[^-]+-(.+)$/.exec(versionId)?.[1]
-  return game ? `${game} with Fabric` : versionId
+  const game = gameOf(versionId)
+  return game === versionId ? game : `${game} with Fabric`
 }

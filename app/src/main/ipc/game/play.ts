@@ -1,5 +1,6 @@
 import type { GameStoppedEvent, LaunchEvent } from '../../../shared/records/launch.js'
 import type { LogAnalysis } from '../../../shared/records/logs.js'
+import { gameOf } from '../../../shared/version-name.js'
 import { send } from '../../push.js'
 import * as instances from '../../services/instances.js'
 import * as logs from '../../services/logs.js'
@@ -60,7 +61,7 @@ function showInDiscord(event: Extract<LaunchEvent, { type: 'status' }>): void {
   if (event.state !== 'starting' && event.state !== 'running') return
   const started = event.state === 'running' ? event : undefined
   const instance = started ? instances.get(started.instanceId) : instances.selected()
-  const version = started?.versionId ?? instance?.version
+  const version = started ? gameOf(started.versionId) : instance?.version
   const server = instance?.autoConnect || settings.all().minecraft.autoConnect
   presence.setGame({
     ...(version && { version }),

@@ -7,6 +7,7 @@ import { join } from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
 import type { GameStart, GameStatus, KillResult, LaunchSpec } from '../../../shared/records/launch.js'
 import type { PlaySession } from '../../../shared/records/stats.js'
+import { versionName } from '../../../shared/version-name.js'
 import { codeOf, messageOf } from '../../util/errors.js'
 import { diskTrouble } from '../../util/files.js'
 import { logger } from '../../util/logger.js'
@@ -87,7 +88,7 @@ export async function startGame(spec: LaunchSpec): Promise<GameStart> {
   game.ended = watch(game, child, output).then(() => cleanLogs(game, account.accessToken))
   partners.stats?.startSession(instanceId)
   if (serverModsAreOn()) partners.serverMods?.startLive(instanceId)
-  logs.pushGameLine(`${versionId} has started (${instance.name})`, 'launcher')
+  logs.pushGameLine(`${versionName(versionId)} has started (${instance.name})`, 'launcher')
   log.info(`The game has started as process ${pid}`)
   tellRunning()
   await sleep(START_ANSWER_MS)
