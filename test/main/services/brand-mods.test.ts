@@ -130,11 +130,18 @@ test('a published build replaces the packaged one where it fits, and only when i
   assert.ok(!readdirSync(dir).includes('pelto-quests-q2.jar'))
 
   // The service is away, also for a new launcher; what it published last stays.
-  world.route(`${RELEASES}/v1/server-mods`, { status: 500 })
+  world.route(`${RELEASES}/v1/server-mods`, { status: 404 })
   world.route(`${RELEASES}/files/*`, { status: 500 })
   brandPayloads.init()
   rmSync(join(dir, 'pelto-quests-q1.jar'))
   assert.deepEqual((await serverMods.sync(id)).installed, ['pelto-quests-q1.jar'])
+
+  // A service that is silent as well holds up no launch.
+  world.route(`${RELEASES}/v1/server-mods`, { delayMs: 4000, status: 404 })
+  const started = Date.now()
+  assert.equal((await serverMods.sync(id)).skipped, undefined)
+  assert(Date.now() - started < 3500)
+
   brandPayloads.pin('pelto-quests', null)
   assert.deepEqual(brandPayloads.prune(), { pruned: 1 })
   assert.deepEqual(

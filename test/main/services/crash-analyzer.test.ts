@@ -388,9 +388,9 @@ net.fabricmc.loader.impl.FormattedException: java.lang.UnsupportedClassVersionEr
     for (const word of ['forge ', 'mod id ', '\tat a.', "('", 'mod requires ']) {
       const lines = Array<string>(4000).fill(word.repeat(1000 / word.length))
       for (const log of [lines.join(''), crashReport('x', lines.slice(100).join('\n'))]) {
-        const started = performance.now()
+        const before = process.cpuUsage()
         analyse(log, MODS, { hasCrashed: true })
-        assert.ok(performance.now() - started < 2500, word)
+        assert.ok(process.cpuUsage(before).user < 2_500_000, word)
       }
     }
   })

@@ -2,6 +2,7 @@
 import { rmSync, statSync } from 'node:fs'
 import { mkdir, rm } from 'node:fs/promises'
 import { join } from 'node:path'
+import { setTimeout as sleep } from 'node:timers/promises'
 import { API } from '../../shared/constants.js'
 import type {
   BrandPayloadsStatus,
@@ -61,6 +62,9 @@ interface BrandPayloadsFile {
 }
 
 const MANIFEST_TIMEOUT_MS = 5000
+/** Every launch asks, and shouldn't wait for the same silence again. What still comes serves the next one. */
+const AWAY_PATIENCE_MS = 1000
+const LATE: RefreshResult = { ok: false, error: 'The service takes too long to answer.' }
 const JAR = { algorithm: 'sha256', timeout: 20_000, retries: 1 }
 const SHA256 = /^[0-9a-f]{64}$/
 const NAME_LENGTH = 80
@@ -81,7 +85,7 @@ const listeners = new Listeners<ReleaseEvent>('server mods')
 const refreshes = new Map<string, Promise<RefreshResult>>()
 /** The release that is being looked for or downloaded, by id. */
 const fetching = new Map<string, Promise<EnsureResult>>()
-/** The last refresh failed. Every launch asks for releases and shouldn't wait for the same silence twice. */
+/** The last refresh failed. */
 let isAway = false
 let store: JsonStore<BrandPayloadsFile> | undefined
 
@@ -131,7 +135,8 @@ export function refresh(wanted: WantedRelease = {}): Promise<RefreshResult> {
 /** The checked jars to use for a game version and loader; without the service those it named last. */
 export async function resolve(wanted: WantedRelease): Promise<ReleaseResolution> {
   const known = store?.data.manifests[keyOf(wanted)]
-  const result = await refresh(wanted)
+  const refreshed = refresh(wanted)
+  const result = isAway ? await Promise.race([refreshed, sleep(AWAY_PATIENCE_MS, LATE)]) : await refreshed
   if (result.ok) {
     const releases = result.fetched.map(release => ({ ...release, fetched: false }))
     return { releases, source: 'fresh', at: Date.now() }

@@ -7,6 +7,8 @@ export interface CrashFix {
   /** Short instruction. */
   label: string
   detail: string
+  /** The launcher can do it: search for the mod that breaks the game. */
+  action?: 'find-mod'
 }
 
 /** A mod that may have caused a crash. */

@@ -1,4 +1,10 @@
-import type { CrashRule } from '../../../shared/records/crash.js'
+import type { CrashFix, CrashRule } from '../../../shared/records/crash.js'
+
+export const FIND_MOD: CrashFix = {
+  label: 'Search for the mod',
+  detail: 'Let the launcher find it by starting the game with half of the mods at a time.',
+  action: 'find-mod',
+}
 
 /** The known kinds of crash. Every rule is tried; the first that matches gives the verdict. */
 export const RULES: readonly CrashRule[] = [
@@ -306,10 +312,7 @@ export const RULES: readonly CrashRule[] = [
         label: 'Undo your last change',
         detail: 'Switch off the mods you added or updated since the game last ran well.',
       },
-      {
-        label: 'Search for the mod',
-        detail: 'Let the launcher find it by starting the game with half of the mods at a time.',
-      },
+      FIND_MOD,
     ],
     suggestsRemove: true,
   },

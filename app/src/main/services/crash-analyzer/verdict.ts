@@ -2,7 +2,7 @@
 import type { CrashAnalysis, CrashRule } from '../../../shared/records/crash.js'
 import { contextOf } from './context.js'
 import { type CrashLines, isEndOfJava, isStackFrame, withoutSystemDetails } from './crash-lines.js'
-import { RULES } from './rules.js'
+import { FIND_MOD, RULES } from './rules.js'
 
 export type Verdict = Pick<CrashAnalysis, 'title' | 'cause' | 'confidence' | 'fixes'>
 
@@ -26,10 +26,7 @@ const UNKNOWN_FIXES = [
     label: 'Start the game once more',
     detail: 'If it ends again, analyse the new log: the reason may show there.',
   },
-  {
-    label: 'Try without mods',
-    detail: 'If the game then runs, switch the mods back on a few at a time.',
-  },
+  FIND_MOD,
 ]
 
 const JAVA_CRASHED: Omit<Verdict, 'cause'> = {

@@ -1,9 +1,10 @@
 import type { CrashAnalysis, CrashFix, CrashSuspect } from '../../../../shared/records/crash.js'
 import type { LogAnalysis } from '../../../../shared/records/logs.js'
-import { el } from '../../components/widgets.js'
+import { button, el } from '../../components/widgets.js'
 import { messageOf } from '../../core/dom.js'
 import * as modal from '../../core/modal.js'
 import * as toast from '../../core/toast.js'
+import { attempt, store } from '../state.js'
 import { context } from './current.js'
 
 /** Of more points than this the mod is hardly innocent. */
@@ -20,7 +21,7 @@ export async function crashReport(analysis: LogAnalysis): Promise<void> {
       el('p', { text: cause }),
       errorLine(analysis),
       suspects.length > 0 && section('Suspects', suspectList(suspects)),
-      fixes.length > 0 && section('What helps', fixList(fixes)),
+      fixes.length > 0 && section('What helps', fixList(fixes, store.state.bisect?.active !== true)),
     ]),
     actions: [
       { label: 'Copy report', icon: 'copy', onClick: () => copyReport(analysis) },
@@ -55,15 +56,27 @@ export function suspectList(
   return el('ul', { class: 'entries' }, rows)
 }
 
-/** Numbered, since the first is to be tried first. */
-export function fixList(fixes: readonly CrashFix[]): HTMLElement {
-  const rows = fixes.map(({ label, detail }, index) =>
+/** Numbered, since the first is to be tried first. With `canSearch` the launcher offers to find the mod. */
+export function fixList(fixes: readonly CrashFix[], canSearch: boolean): HTMLElement {
+  const rows = fixes.map(({ label, detail, action }, index) =>
     el('li', { class: 'entry' }, [
       el('span', { class: 'entry__mark', text: index + 1, 'aria-hidden': 'true' }),
       words(label, detail),
+      canSearch &&
+        action === 'find-mod' &&
+        button({ label: 'Start', icon: 'search', size: 'sm', busy: true, onClick: findMod }),
     ]),
   )
   return el('ol', { class: 'entries' }, rows)
+}
+
+/** The logs page leads through the search. */
+async function findMod(): Promise<void> {
+  const { api, go } = context()
+  const reply = await attempt(api.mods.bisectStart({}), { title: 'The search didn’t start' })
+  if (!reply.ok) return
+  modal.closeAll()
+  await go('logs')
 }
 
 export async function copyReport(analysis: LogAnalysis): Promise<void> {

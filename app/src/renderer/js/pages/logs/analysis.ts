@@ -95,6 +95,8 @@ export function analysisPanel(
 
   function result(analysis: LogAnalysis): HTMLElement[] {
     const { title, cause, suspects, fixes } = analysis
+    // With more suspects a button of its own offers the search.
+    const offersSearch = state.bisect?.active !== true && suspects.length < 2
     if (analysis.empty) return [panel({ body: emptyState({ icon: 'scroll', title, message: cause }) })]
     return [
       panel({ tight: true, body: summary(analysis) }),
@@ -121,7 +123,7 @@ export function analysisPanel(
               ...(suspects.length > 0 && { className: 'half' }),
               title: 'What helps',
               blurb: 'Start at the top',
-              body: fixList(fixes),
+              body: fixList(fixes, offersSearch),
             }),
           ]
         : []),

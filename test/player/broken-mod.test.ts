@@ -1,0 +1,81 @@
+/** The road out of a crash: from the news of it to the mod behind it, one game at a time. */
+import assert from 'node:assert/strict'
+import { existsSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { after, before, test } from 'node:test'
+import { type Launcher, startLauncher } from '../launcher.js'
+import { startWorld } from '../world/file-server.js'
+import { GAME_ORIGINS, playGame } from '../world/game-services.js'
+import { jar } from '../world/jar.js'
+import { playJava } from '../world/java-services.js'
+import { compileGame, order } from '../world/stand-in-game/game.js'
+
+const NAMES = ['Boats', 'Ghosts', 'Hats', 'Lamps']
+const DEMO = '.modal:not([data-leaving]) .modal__foot .btn:not(.btn--primary)'
+const ROUND = '.bisect .btn--primary:not(:disabled)'
+
+const folder = mkdtempSync(join(tmpdir(), 'pelto-broken-'))
+const world = await startWorld()
+let launcher: Launcher
+let game: string
+
+before(async () => {
+  const standIn = compileGame()
+  playGame(world, { versions: ['26.2'], clientFiles: standIn.classes })
+  const runtimes = playJava(world)
+  runtimes.publish('java-runtime-epsilon', '25.0.1', {
+    'bin/java': runtimes.file('bin/java', standIn.javaProgram('25.0.1'), true),
+  })
+  const routes = JSON.parse(readFileSync(await world.writeRoutes(folder, GAME_ORIGINS), 'utf8'))
+  const settings = { general: { wizardCompleted: true } }
+  launcher = await startLauncher({ routes, settings, env: { DBUS_SESSION_BUS_ADDRESS: 'disabled:' } })
+  game = join(launcher.dataDir, 'instances', 'pelto-smp', 'game')
+  await launcher.ask('instances:update', 'pelto-smp', { version: '26.2' })
+  const paths = NAMES.map(name => {
+    const file = join(folder, `${name}.jar`)
+    const about = { schemaVersion: 1, id: name.toLowerCase(), name, version: '1' }
+    writeFileSync(file, jar({ 'fabric.mod.json': JSON.stringify(about) }))
+    return file
+  })
+  await launcher.ask('mods:install', { paths })
+})
+after(async () => {
+  await launcher.stop()
+  await world.close()
+  rmSync(folder, { recursive: true, force: true })
+})
+
+/** The next game lasts longer than its start takes to be answered, and crashes when the broken mod is there. */
+async function play(button: string): Promise<void> {
+  const isBroken = existsSync(join(game, 'mods', 'Ghosts.jar'))
+  order(game, 'wait 2000', ...(isBroken ? (['err java.lang.Error: Boo', 'exit 1'] as const) : []))
+  const ended = () => launcher.events.filter(({ detail }) => Object(detail).state === 'stopped').length
+  const before = ended()
+  await launcher.click(button)
+  await launcher.click(DEMO)
+  while (ended() === before) await new Promise(resolve => setTimeout(resolve, 20))
+}
+
+test('a player whose game crashes is led to the mod behind it', async () => {
+  await play('.play__button')
+  await launcher.reads('.toast', 'The game has crashed')
+  await launcher.click('.toast .btn')
+  await launcher.reads('.modal', 'Search for the mod')
+  await launcher.click('.modal .entry .btn')
+
+  await launcher.reads('.bisect', 'Round 1 of 4')
+  let rounds = 0
+  for (let run = (await launcher.ask('mods:bisect')).run; run?.active; rounds += 1) {
+    await play(ROUND)
+    run = (await launcher.ask('mods:bisect')).run
+  }
+  assert(rounds <= 4)
+  await launcher.reads('.bisect', 'It is Ghosts')
+  await launcher.reads('.toast', 'Found: Ghosts')
+  const { mods } = await launcher.ask('mods:list')
+  assert.deepEqual(
+    mods.filter(({ enabled }) => !enabled).map(({ displayName }) => displayName),
+    ['Ghosts'],
+  )
+})
