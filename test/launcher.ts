@@ -213,10 +213,11 @@ export class Launcher {
   }
 
   /** Waits for a text in what is on show and not leaving. */
-  async reads(selector: string, text: string): Promise<void> {
+  async reads(selector: string, text: string, limitMs?: number): Promise<void> {
     await this.waitFor(
       `[...document.querySelectorAll(${JSON.stringify(selector)})].some(node =>
         !node.closest('[data-leaving]') && node.innerText.includes(${JSON.stringify(text)}))`,
+      limitMs,
     )
   }
 

@@ -6,9 +6,9 @@ import { join } from 'node:path'
 import { after, afterEach, before, beforeEach, test } from 'node:test'
 import { type Launcher, startLauncher } from '../launcher.js'
 import { startWorld } from '../world/file-server.js'
-import { GAME_ORIGINS, type GameServices, playGame } from '../world/game-services.js'
-import { playJava } from '../world/java-services.js'
-import { compileGame, howStarted } from '../world/stand-in-game/game.js'
+import { GAME_ORIGINS, type GameServices } from '../world/game-services.js'
+import { howStarted } from '../world/stand-in-game/game.js'
+import { playWholeGame } from '../world/whole-game.js'
 
 const PLAY = '.play__button'
 const CONFIRM = '.modal:not([data-leaving]) .modal__foot > :last-child'
@@ -20,12 +20,7 @@ let services: GameServices
 let launcher: Launcher
 
 before(() => {
-  const game = compileGame()
-  services = playGame(world, { versions: ['26.2', '1.20.4'], clientFiles: game.classes })
-  const runtimes = playJava(world)
-  runtimes.publish('java-runtime-epsilon', '25.0.1', {
-    'bin/java': runtimes.file('bin/java', game.javaProgram('25.0.1'), true),
-  })
+  services = playWholeGame(world, ['26.2', '1.20.4'])
 })
 after(async () => {
   await world.close()

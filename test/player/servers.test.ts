@@ -8,9 +8,9 @@ import { API } from '#app/shared/constants.js'
 import { type Launcher, startLauncher } from '../launcher.js'
 import { startWorld } from '../world/file-server.js'
 import { type GameServer, startGameServer } from '../world/game-server.js'
-import { GAME_ORIGINS, playGame } from '../world/game-services.js'
-import { playJava } from '../world/java-services.js'
-import { compileGame, howStarted } from '../world/stand-in-game/game.js'
+import { GAME_ORIGINS } from '../world/game-services.js'
+import { howStarted } from '../world/stand-in-game/game.js'
+import { playWholeGame } from '../world/whole-game.js'
 
 const PAGE = '.page[data-page="servers"]:not([data-state="exiting"])'
 const DIALOG = '.modal:not([data-leaving])'
@@ -29,12 +29,7 @@ const start = async (online: number, description = 'A place to be') => {
 const reads = (selector: string, text: string) => launcher.reads(selector, text)
 
 before(async () => {
-  const game = compileGame()
-  playGame(world, { versions: ['26.2'], clientFiles: game.classes })
-  const runtimes = playJava(world)
-  runtimes.publish('java-runtime-epsilon', '25.0.1', {
-    'bin/java': runtimes.file('bin/java', game.javaProgram('25.0.1'), true),
-  })
+  playWholeGame(world)
   home = await start(14, '§6Winter §r<img src=x onerror="document.title=1">')
   const other = await start(3)
   world.route(`${API.defaultBase}${API.routes.serverSearch}`, ({ query }) => ({

@@ -6,21 +6,16 @@ import { join } from 'node:path'
 import { after, before, test } from 'node:test'
 import { type Launcher, runLauncher, startLauncher } from '../launcher.js'
 import { startWorld } from '../world/file-server.js'
-import { GAME_ORIGINS, playGame } from '../world/game-services.js'
-import { playJava } from '../world/java-services.js'
-import { compileGame, howStarted, order } from '../world/stand-in-game/game.js'
+import { GAME_ORIGINS } from '../world/game-services.js'
+import { howStarted, order } from '../world/stand-in-game/game.js'
+import { playWholeGame } from '../world/whole-game.js'
 
 const folder = mkdtempSync(join(tmpdir(), 'pelto-settings-'))
 const world = await startWorld()
 let routes: Record<string, string>
 
 before(async () => {
-  const game = compileGame()
-  playGame(world, { versions: ['26.2'], clientFiles: game.classes })
-  const runtimes = playJava(world)
-  runtimes.publish('java-runtime-epsilon', '25.0.1', {
-    'bin/java': runtimes.file('bin/java', game.javaProgram('25.0.1'), true),
-  })
+  playWholeGame(world)
   routes = JSON.parse(readFileSync(await world.writeRoutes(folder, GAME_ORIGINS), 'utf8'))
 })
 after(async () => {

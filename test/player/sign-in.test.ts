@@ -7,10 +7,10 @@ import { after, afterEach, before, beforeEach, test } from 'node:test'
 import { setTimeout as sleep } from 'node:timers/promises'
 import { type Launcher, startLauncher } from '../launcher.js'
 import { startWorld } from '../world/file-server.js'
-import { GAME_ORIGINS, playGame } from '../world/game-services.js'
-import { playJava } from '../world/java-services.js'
+import { GAME_ORIGINS } from '../world/game-services.js'
 import { type Player, playSignIn } from '../world/sign-in.js'
-import { compileGame, howStarted, order } from '../world/stand-in-game/game.js'
+import { howStarted, order } from '../world/stand-in-game/game.js'
+import { playWholeGame } from '../world/whole-game.js'
 
 const LIMIT_MS = 60_000
 const PLAY = '.play__button[data-state="idle"]:not([data-busy="true"])'
@@ -27,12 +27,7 @@ const [alex, sam] = players
 let launcher: Launcher
 
 before(() => {
-  const game = compileGame()
-  playGame(world, { versions: ['26.2'], clientFiles: game.classes })
-  const runtimes = playJava(world)
-  runtimes.publish('java-runtime-epsilon', '25.0.1', {
-    'bin/java': runtimes.file('bin/java', game.javaProgram('25.0.1'), true),
-  })
+  playWholeGame(world)
 })
 after(async () => {
   await world.close()
@@ -63,13 +58,7 @@ async function start(): Promise<Launcher> {
 
 const gameFolder = () => join(launcher.dataDir, 'instances', 'pelto-smp', 'game')
 
-/** Waits for a text in what is on show and not leaving. */
-const reads = (selector: string, text: string) =>
-  launcher.waitFor(
-    `[...document.querySelectorAll(${JSON.stringify(selector)})].some(node =>
-      !node.closest('[data-leaving]') && node.innerText.includes(${JSON.stringify(text)}))`,
-    LIMIT_MS,
-  )
+const reads = (selector: string, text: string) => launcher.reads(selector, text, LIMIT_MS)
 
 /** From the step after the account to the end, with one press each. */
 async function takeLastSteps(): Promise<void> {

@@ -1,0 +1,15 @@
+import type { World } from './file-server.js'
+import type { GameVersion } from './game-files.js'
+import { type GameServices, playGame } from './game-services.js'
+import { playJava } from './java-services.js'
+import { compileGame } from './stand-in-game/game.js'
+
+/** Lets a world offer a game that really starts once it is installed, and the Java that its newest versions need. */
+export function playWholeGame(world: World, versions: GameVersion[] = ['26.2']): GameServices {
+  const game = compileGame()
+  const runtimes = playJava(world)
+  runtimes.publish('java-runtime-epsilon', '25.0.1', {
+    'bin/java': runtimes.file('bin/java', game.javaProgram('25.0.1'), true),
+  })
+  return playGame(world, { versions, clientFiles: game.classes })
+}
