@@ -4,7 +4,7 @@
  */
 import { existsSync } from 'node:fs'
 import { tmpdir } from 'node:os'
-import { join } from 'node:path'
+import { dirname, join } from 'node:path'
 import { application, dialogs, power, screens, windows } from '../platform/index.js'
 import { APP } from '../shared/constants.js'
 import { goOnOrQuit } from './background.js'
@@ -94,7 +94,9 @@ function isOnlyInstance(): boolean {
 
 function clearSaves(): void {
   try {
-    clearLeftovers(application.dataFolder())
+    for (const folder of [application.dataFolder(), dirname(paths.files.modIndex)]) {
+      if (existsSync(folder)) clearLeftovers(folder)
+    }
   } catch (error) {
     log.warn(`What earlier saves have left could not be removed: ${messageOf(error)}`)
   }

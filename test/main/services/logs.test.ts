@@ -257,6 +257,12 @@ describe('the game logs', () => {
     assert.deepEqual([second.file, second.suspects[0]?.modId], [output, 'create'])
     assert.equal((await logs.analyse(id, report)).source, 'crash-1.txt')
 
+    const brokenOff = write('logs/launcher', 'run-3.log', '[09:00:00] [main/INFO]: Loading')
+    assert.equal((await logs.analyse(id, brokenOff)).title, 'No crash found')
+    const known = await logs.analyse(id, brokenOff, { hasCrashed: true })
+    const later = await logs.analyse(id)
+    assert.deepEqual([later.file, later.title], [brokenOff, known.title])
+
     logs.findSuspectsIn(async () => Promise.reject(new Error('unreadable')))
     assert.equal((await logs.analyse(id, latest)).meta.modCount, 0)
     assert.equal(paths.within(game, report), report)

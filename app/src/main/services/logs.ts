@@ -38,6 +38,8 @@ const ANALYSED_LIVE_LINES = 2000
 const SAME_CRASH_MS = 60_000
 
 const log = logger.scope('logs')
+/** Logs of games that are known to have crashed, though they may just break off. */
+const ofCrashes = new Set<string>()
 let tail: FileTail | undefined
 let listMods: (instanceId: string) => Promise<readonly SuspectMod[]> = async () => []
 
@@ -104,7 +106,7 @@ export function clear(instanceId?: string, file?: string): { cleared: true } {
 
 /**
  * Without a usable file: what tells of the latest crash, else the newest log, else the live log. Whoever knows that
- * the game of this log crashed says so.
+ * the game of this log crashed says so, once.
  */
 export async function analyse(
   instanceId: string,
@@ -112,9 +114,11 @@ export async function analyse(
   { hasCrashed = false } = {},
 ): Promise<LogAnalysis> {
   const path = resolveLogPath(instanceId, file) ?? (await latestCrash(instanceId))
+  if (path !== undefined && hasCrashed) ofCrashes.add(path)
   const lines = path === undefined ? gameLines(ANALYSED_LIVE_LINES) : await readTail(path, ANALYSED_LINES)
   const installed = await listMods(instanceId).catch(() => [])
-  const analysis = crashAnalyzer.analyse(lines.join('\n'), installed, { hasCrashed })
+  const isCrash = hasCrashed || (path !== undefined && ofCrashes.has(path))
+  const analysis = crashAnalyzer.analyse(lines.join('\n'), installed, { hasCrashed: isCrash })
   const meta = metaOf(instanceId, installed.filter(({ enabled }) => enabled).length)
   return path === undefined
     ? { ...analysis, source: LIVE_LOG, meta }
@@ -147,6 +151,7 @@ async function latestCrash(instanceId: string): Promise<string | undefined> {
   const output = files.find(({ path }) => dirname(path) === runsFolder(instanceId))
   for (const later of newestFirst(gameLog, output)) {
     if (later.modified < (report?.modified ?? 0) + SAME_CRASH_MS) continue
+    if (ofCrashes.has(later.path)) return later.path
     const lines = await readTail(later.path, ANALYSED_LINES).catch(() => [])
     if (crashAnalyzer.tellsOfCrash(lines.join('\n'))) return later.path
   }

@@ -70,7 +70,6 @@ export function analysisPanel(
     const start = button({
       label: 'Find the cause',
       size: 'sm',
-      // One primary button in a view: the search for a broken mod has it.
       tone: state.bisect ? 'plain' : 'primary',
       onClick: () => runAnalysis(),
     })
@@ -133,13 +132,13 @@ export function analysisPanel(
   }
 
   function summary(analysis: LogAnalysis): HTMLElement {
-    const { title, cause, suspects, signature, evidence } = analysis
+    const { title, cause, suspects, signature } = analysis
     const words = entry(suspects.length > 0 ? 'alert' : 'info', [
       el('h2', { text: title }),
       el('p', { text: cause }),
       signature ? statusLine([{ text: signature, data: true }]) : null,
     ])
-    if (signature || evidence.length > 0) words.dataset.tone = 'bad'
+    if (isCrash(analysis)) words.dataset.tone = 'bad'
     words.append(
       button({ label: 'Show the log', icon: 'scroll', size: 'sm', onClick: () => showLog(analysis) }),
     )
@@ -147,7 +146,10 @@ export function analysisPanel(
   }
 
   function actions(analysis: LogAnalysis): HTMLElement {
-    const canSearch = state.bisect?.active !== true && analysis.suspects.length > 1
+    const { suspects, meta } = analysis
+    // A single suspect is switched off sooner than searched for.
+    const isOpen = suspects.length > 1 || (suspects.length === 0 && meta.modCount > 1 && isCrash(analysis))
+    const canSearch = state.bisect?.active !== true && isOpen
     return el('div', { class: 'row' }, [
       button({ label: 'Copy report', icon: 'copy', size: 'sm', onClick: () => copyReport(analysis) }),
       button({ label: 'Open mods', icon: 'package', size: 'sm', onClick: () => go('mods') }),
@@ -157,7 +159,8 @@ export function analysisPanel(
           label: 'Find it by testing',
           icon: 'search',
           size: 'sm',
-          tone: 'primary',
+          // One primary button in a view: an earlier search has it.
+          tone: state.bisect ? 'plain' : 'primary',
           busy: true,
           onClick: startBisect,
         }),
@@ -225,6 +228,11 @@ export function analysisPanel(
   }
 
   return { node, renderAnalysis, runAnalysis }
+}
+
+/** Not every log tells of one. */
+function isCrash({ signature, evidence }: LogAnalysis): boolean {
+  return signature !== null || evidence.length > 0
 }
 
 function entry(image: string, words: readonly (HTMLElement | null)[]): HTMLElement {
