@@ -1,8 +1,9 @@
 import * as logbus from '../../app/logbus.js'
 import { button, panel } from '../../components/widgets.js'
 import { el, formatCount, setText } from '../../core/dom.js'
+import { FILTERS } from './levels.js'
 import { logRows } from './rows.js'
-import { type LineFilter, type LineItem, type LogsPageState, MAX_RENDERED } from './state.js'
+import { type LineItem, type LogsPageState, MAX_RENDERED } from './state.js'
 
 export interface LineView {
   readonly node: HTMLElement
@@ -13,17 +14,6 @@ export interface LineView {
   showLive(): void
   focus(): void
   destroy(): void
-}
-
-const ERROR = /error|fatal|exception|severe/i
-const WARN = /warn/i
-const ERROR_OR_WARN = /error|fatal|exception|severe|warn/i
-
-const FILTERS: Readonly<Record<LineFilter, (text: string) => boolean>> = {
-  all: () => true,
-  errors: text => ERROR.test(text),
-  warnings: text => WARN.test(text),
-  other: text => !ERROR_OR_WARN.test(text),
 }
 
 /** The lines of the open file, or of the running game, with filter and search applied. */

@@ -1,4 +1,5 @@
 import { el, setChildren } from '../../core/dom.js'
+import { lineLevel } from './levels.js'
 import type { LineItem } from './state.js'
 
 export interface LogRows {
@@ -28,12 +29,6 @@ export interface LogRowsOptions {
   /** The player has come to the last line. */
   onEnd(): void
 }
-
-type Level = 'error' | 'warn' | 'debug' | 'info'
-
-const ERROR = /error|fatal|exception|severe/i
-const WARN = /warn/i
-const DEBUG = /debug|trace/i
 
 /** Rows in one block. Only blocks near the view are laid out: that is what costs time. */
 const BLOCK_SIZE = 50
@@ -244,10 +239,4 @@ function rowOf({ text }: LineItem, before: LineItem | undefined): HTMLElement {
   const level = lineLevel(text)
   const begins = level === 'error' && before && lineLevel(before.text) !== 'error'
   return el('div', { text, dataset: { level, begins: begins || null } })
-}
-
-function lineLevel(text: string): Level {
-  if (ERROR.test(text)) return 'error'
-  if (WARN.test(text)) return 'warn'
-  return DEBUG.test(text) ? 'debug' : 'info'
 }
