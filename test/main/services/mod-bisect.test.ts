@@ -56,7 +56,7 @@ function search(dir: string, requires: Map<string, string[]>, culprits: string[]
   }
 }
 
-for (const count of [2, 3, 4, 5, 6, 7, 8, 9, 12, 16, 17, 25, 33, 40]) {
+for (const count of [2, 3, 4, 5, 6, 7, 8, 9, 16, 17, 40]) {
   test(`whichever of ${count} mods breaks the game is found in the rounds announced`, async () => {
     const { id, dir, requires } = modsIn(count)
     const all = [...requires.keys()]

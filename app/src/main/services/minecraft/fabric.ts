@@ -27,6 +27,7 @@ import { documentPath, instanceVersionDir, versionFolder } from './manifest.js'
 import { readVersionDocument } from './version-document.js'
 
 const REQUEST = { timeout: 20_000 }
+const HURRIED_REQUEST = { timeout: 5000, retries: 0 }
 const JAR_DOWNLOAD = { timeout: 120_000, retries: 2 }
 const LIST_FRESH_MS = 6 * 60 * 60 * 1000
 const API_JAR = /^fabric-api-.*\.jar$/i
@@ -34,16 +35,17 @@ const API_JAR = /^fabric-api-.*\.jar$/i
 const log = logger.scope('loader')
 let lastList: { gameVersion: string; at: number; versions: LoaderVersion[] } | undefined
 
-/** Loader versions for a game version, newest first. */
+/** Loader versions for a game version, newest first. In a `hurry` a server that is away is asked only once. */
 export async function loaderVersions(
   gameVersion: string,
-  { force = false }: { force?: boolean } = {},
+  { force = false, hurry = false }: { force?: boolean; hurry?: boolean } = {},
 ): Promise<LoaderVersion[]> {
   const known = lastList
   if (!force && known?.gameVersion === gameVersion && Date.now() - known.at < LIST_FRESH_MS) {
     return known.versions
   }
-  const reply = await requestJson(FABRIC.loaderVersions + encodeURIComponent(gameVersion), REQUEST)
+  const address = FABRIC.loaderVersions + encodeURIComponent(gameVersion)
+  const reply = await requestJson(address, hurry ? HURRIED_REQUEST : REQUEST)
   if (!Array.isArray(reply) || reply.length === 0) {
     throw new Error(`There is no Fabric loader for version ${gameVersion} yet.`)
   }

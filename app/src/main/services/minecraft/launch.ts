@@ -153,6 +153,8 @@ async function installLoader({
     label: `Installing Fabric for ${version}`,
   })
   try {
+    // Without a connection the player shouldn't wait for what the game can do without.
+    if (!instance.loader) await fabric.loaderVersions(version, { hurry: true })
     return await fabric.installFabric(instanceId, { gameVersion: version })
   } catch (error) {
     const reason = messageOf(error)
