@@ -171,6 +171,8 @@ function tellOfRelease({ modId }: ReleaseEvent): void {
     kind: 'info',
     title: `${brandPayloads.label(modId)} has a new version`,
     message: 'It is ready for the next start of the game.',
+    // Long enough to reach its button.
+    life: 8000,
     actions: [{ id: 'open:settings', label: 'Show versions', payload: { section: 'launcher' } }],
   })
 }
