@@ -241,12 +241,17 @@ async function fetchManifest({ etag, lastModified }: ManifestMeta): Promise<Vers
   const manifest = readManifest(JSON.parse(await response.text()))
   if (!manifest) throw new Error('The answer holds no versions.')
   const fetchedAt = Date.now()
-  await writeJson(manifestFile(), manifest)
-  await writeJson(metaFile(), {
-    fetchedAt,
-    etag: response.headers.get('etag'),
-    lastModified: response.headers.get('last-modified'),
-  })
+  try {
+    await writeJson(manifestFile(), manifest)
+    await writeJson(metaFile(), {
+      fetchedAt,
+      etag: response.headers.get('etag'),
+      lastModified: response.headers.get('last-modified'),
+    })
+  } catch (error) {
+    // A full disk stops whatever needs room on it, and nobody who only wants to see the list.
+    log.warn('The list of versions could not be kept', { reason: messageOf(error) })
+  }
   return remember(manifest, { fetchedAt, cached: false })
 }
 
@@ -306,7 +311,9 @@ async function fetchDocument(name: string, url?: string): Promise<VersionDocumen
   const document = readVersionDocument(JSON.parse(body.toString()))
   if (!document) throw new Error(`The description of version ${name} can't be used: it has no id.`)
   const sourced = { ...document, sourceUrl: entry.url, sourceSha1: sha1 }
-  await writeJson(cacheFile(name), sourced)
+  await writeJson(cacheFile(name), sourced).catch(error =>
+    log.warn(`The description of version ${name} could not be kept`, { reason: messageOf(error) }),
+  )
   return sourced
 }
 
