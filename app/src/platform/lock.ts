@@ -77,9 +77,13 @@ function create(file: string, holder: Holder): boolean {
     writeFileSync(file, JSON.stringify(holder), { flag: 'wx', mode: 0o600 })
     return true
   } catch (error) {
-    if (error instanceof Error && 'code' in error && error.code === 'EEXIST') return false
+    if (isTaken(error)) return false
     throw error
   }
+}
+
+function isTaken(error: unknown): boolean {
+  return error instanceof Error && 'code' in error && error.code === 'EEXIST'
 }
 
 /** Undefined when the file names nobody, or not yet, or has gone. */
@@ -105,7 +109,9 @@ function removeStale(file: string, waitedMs: number, silent?: Holder): void {
   const guard = `${file}.takeover`
   try {
     mkdirSync(guard)
-  } catch {
+  } catch (error) {
+    // In a folder that nobody may write to, waiting would never end.
+    if (!isTaken(error)) throw error
     if (waitedMs > TAKEOVER_MS) removeFolder(guard)
     pause(LOOK_AGAIN_MS)
     return
