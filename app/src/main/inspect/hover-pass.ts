@@ -2,7 +2,6 @@
 import { messageOf } from '../util/errors.js'
 import { waitForIdle } from './checks/idle.js'
 import { auditHoverChanges } from './hover-audit.js'
-import { PAGES } from './kit.js'
 import { emitReport } from './outcome.js'
 import { READ_THEME } from './scripts/hover.js'
 import type { Phase } from './types.js'
@@ -34,9 +33,6 @@ export const hoverPass: Phase = async run => {
     emitReport({ ok: failures.length === 0, failures, report: { hover: audit } })
     return 'end'
   }
-  const { pages } = options
-  run.walkPages = PAGES.filter(page => pages === null || pages.includes(page))
-
   const atLaunch = launchSizeOf(run)
   const beforeWalk = sizeOf(window)
   const restored = !isSame(atLaunch, beforeWalk)

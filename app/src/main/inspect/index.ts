@@ -6,10 +6,10 @@ import { mkdirSync } from 'node:fs'
 import { resolve } from 'node:path'
 import type { DesktopWindow } from '../../platform/index.js'
 import { messageOf } from '../util/errors.js'
-import { evaluatorOf, PAGES, pauseMs } from './kit.js'
+import { evaluatorOf, namesIn, pauseMs, selectedPages } from './kit.js'
 import { emitReport } from './outcome.js'
 import { PHASES } from './phases.js'
-import type { InspectionOptions, InspectionRun } from './types.js'
+import type { Evaluate, InspectionOptions, InspectionRun } from './types.js'
 
 export interface RunOptions {
   window?: DesktopWindow | null
@@ -20,16 +20,21 @@ export interface RunOptions {
 }
 
 const MESSAGE_LENGTH = 400
+/** A busy computer may need this long before its first page is there. */
+const START_LIMIT_MS = 60_000
+const START_POLL_MS = 250
 const SETTLE_MS = 500
 const RESIZE_MS = 400
 const SIZE = /^(\d{3,5})x(\d{3,5})$/
+const POSTER_THEME = 'frost'
 
-/** The first steps of a new player lie over every page; they are left as a player leaves them. */
-const SKIP_WIZARD = `(async () => {
-  for (let tries = 0; tries < 40 && !window.peltoBoot?.done; tries++) await new Promise(done => setTimeout(done, 100))
+/** The first steps of a new player lie over every page; they are left as a player leaves them. True once they have. */
+const SKIP_FIRST_STEPS = `(async () => {
+  const { shell } = await import('/js/app/state.js')
   document.querySelector('[data-act="skip-wizard"]')?.click()
+  return window.peltoBoot.done === true && shell('firstRun') === false && !document.querySelector('[data-wizard]')
 })()`
-const CLOSE_TOASTS = `document.querySelectorAll('.toast [data-act="close"]').forEach(button => button.click())`
+const CLOSE_TOASTS = `document.querySelectorAll('.toast__close').forEach(button => button.click())`
 
 /** Returns at once; the process ends with the run. */
 export function run({ window, dwellMs = 700, readyMs = 3200 }: RunOptions = {}): void {
@@ -51,7 +56,7 @@ export function run({ window, dwellMs = 700, readyMs = 3200 }: RunOptions = {}):
     pauseMs,
     connection: null,
     pageLabel: 'start',
-    walkPages: PAGES,
+    walkPages: selectedPages(),
     cleanup: async () => {},
   }
   window.page.on('console', ({ level, text }) => {
@@ -67,7 +72,7 @@ export function run({ window, dwellMs = 700, readyMs = 3200 }: RunOptions = {}):
 async function inspect(state: InspectionRun, readyMs: number): Promise<void> {
   const { window, options, failures, report, evalInPage } = state
   await pauseMs(readyMs)
-  await evalInPage(SKIP_WIZARD)
+  await waitForStart(evalInPage)
   await evalInPage(CLOSE_TOASTS)
   await pauseMs(SETTLE_MS)
   if (options.size) {
@@ -87,16 +92,19 @@ async function inspect(state: InspectionRun, readyMs: number): Promise<void> {
   emitReport({ ok: failures.length === 0, failures, report })
 }
 
+/** Fails when it takes too long: nothing that is found in such a window would mean anything. */
+async function waitForStart(evaluate: Evaluate): Promise<void> {
+  const began = performance.now()
+  while ((await evaluate(SKIP_FIRST_STEPS)) !== true) {
+    if (performance.now() - began > START_LIMIT_MS) throw new Error('The page never finished its start.')
+    await pauseMs(START_POLL_MS)
+  }
+}
+
 function readOptions(dwellMs: number): InspectionOptions {
   const text = (name: string): string => process.env[`PELTO_INSPECT${name}`]?.trim() ?? ''
-  const list = (name: string): string[] =>
-    text(name)
-      .split(',')
-      .map(part => part.trim())
-      .filter(part => part !== '')
   const [, width, height] = SIZE.exec(text('_SIZE')) ?? []
-  const themes = list('_THEMES')
-  const pages = list('_PAGES')
+  const themes = namesIn(process.env.PELTO_INSPECT_THEMES)
   const dir = text('_SHOTS') === '' ? null : resolve(text('_SHOTS'))
   return {
     dwellMs,
@@ -104,10 +112,9 @@ function readOptions(dwellMs: number): InspectionOptions {
     dir,
     themes: themes.length > 0 ? themes : [null],
     perTheme: themes.length > 0,
-    posterTheme: text('_SHOT_DEFAULT') || 'frost',
+    posterTheme: process.env.PELTO_INSPECT_SHOT_DEFAULT?.trim() ?? POSTER_THEME,
     shotsOnly: process.env.PELTO_INSPECT_SHOTS_ONLY === '1' && dir !== null,
     hoverOnly: process.env.PELTO_INSPECT_HOVER === '1',
-    pages: pages.length > 0 ? pages : null,
     wallpaper: text('_WALLPAPER') || null,
     expectAdmin: process.env.PELTO_ADMIN === '1',
   }

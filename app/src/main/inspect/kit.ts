@@ -21,6 +21,20 @@ export const PAGES: readonly PageId[] = [
 
 export const DWELL_BY_PAGE: Partial<Record<string, number>> = { mods: 2600, logs: 900, home: 900 }
 
+/** What `PELTO_INSPECT_PAGES` names, or all. */
+export function selectedPages(): PageId[] {
+  const wanted = namesIn(process.env.PELTO_INSPECT_PAGES)
+  return PAGES.filter(page => wanted.length === 0 || wanted.includes(page))
+}
+
+/** The parts of a list with commas. */
+export function namesIn(text = ''): string[] {
+  return text
+    .split(',')
+    .map(name => name.trim())
+    .filter(name => name !== '')
+}
+
 export const pauseMs: Pause = ms => sleep(ms)
 
 /** Never fails, and never waits longer than the limit: a value that comes later is dropped. */

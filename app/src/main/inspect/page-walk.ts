@@ -1,4 +1,5 @@
 /** Visits every page as a careful tester would, and then what belongs to no single page. */
+import type { PageId } from '../../shared/records/shell.js'
 import * as settings from '../services/settings.js'
 import * as wallpaper from '../services/wallpaper.js'
 import { probeAnimationBlur, probeEqualValues } from './animation.js'
@@ -13,7 +14,7 @@ import { checkHoverDisplacement } from './displacement.js'
 import { DWELL_BY_PAGE, fieldsOf, file, isFailed } from './kit.js'
 import { CLOSE_LAYERS } from './scripts/page.js'
 import { PROBE } from './scripts/probe.js'
-import { CLICK_PAGE, LIST_VIEW, PAGE_AUDIT } from './scripts/walk.js'
+import { LIST_VIEW, PAGE_AUDIT, pressScript } from './scripts/walk.js'
 import { restoreTheme, shootPage } from './shots.js'
 import type { InspectionRun, Phase } from './types.js'
 
@@ -53,7 +54,7 @@ export const pageWalk: Phase = async run => {
   return undefined
 }
 
-async function visit(run: InspectionRun, page: InspectionRun['walkPages'][number]): Promise<void> {
+async function visit(run: InspectionRun, page: PageId): Promise<void> {
   const { options, report, failures, contents, connection, evalInPage, pauseMs } = run
   if (page === 'mods') report.demoMods = seedDemoMods()
   run.pageLabel = page
@@ -120,8 +121,8 @@ async function auditPage({ report, failures, evalInPage }: InspectionRun, page: 
  * Presses the controls that say they can be pressed without harm; each must do something that can be seen. Returns
  * those that led to another page.
  */
-async function clickPage({ report, failures, evalInPage }: InspectionRun, page: string): Promise<Click[]> {
-  const answer = fieldsOf(await evalInPage(CLICK_PAGE))
+async function clickPage({ report, failures, evalInPage }: InspectionRun, page: PageId): Promise<Click[]> {
+  const answer = fieldsOf(await evalInPage(pressScript(page)))
   const tried = Array.isArray(answer.tried) ? (answer.tried as Click[]) : []
   const labels = (clicks: Click[]): string => clicks.map(({ label }) => label).join(', ')
   report.clickSummary[page] = answer.summary ?? null

@@ -133,7 +133,7 @@ export const shotsOnly: Phase = async run => {
     if (page === 'mods') report.demoMods = seedDemoMods()
     run.pageLabel = page
     const { landedPage } = Object(await evalInPage(openPageScript(page), NAVIGATION_LIMIT_MS))
-    if (landedPage !== page) failures.push(`The page ${page} did not open, but "${landedPage ?? 'none'}`)
+    if (landedPage !== page) failures.push(`The page ${page} did not open, but "${landedPage ?? 'none'}"`)
     await pauseMs(DWELL_BY_PAGE[page] ?? DWELL_MS)
     readings[page] = await evalInPage(READ_PAGE, SWITCH_LIMIT_MS)
     report.pageReadings = readings

@@ -59,8 +59,6 @@ export interface InspectionOptions {
   posterTheme: string
   shotsOnly: boolean
   hoverOnly: boolean
-  /** Pages the run is limited to; null: all. */
-  pages: string[] | null
   /** File name of the one wallpaper to show. */
   wallpaper: string | null
   expectAdmin: boolean

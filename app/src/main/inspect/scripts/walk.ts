@@ -1,4 +1,5 @@
 /** What a page is asked to try while the walk is on it. */
+import type { PageId } from '../../../shared/records/shell.js'
 import { CLOSE_LAYERS, LIVE_PAGE } from './page.js'
 
 export const PAGE_AUDIT = `(() => {
@@ -17,35 +18,52 @@ export const PAGE_AUDIT = `(() => {
   return { hidden: hidden.map(nameOf), dead: dead.map(node => node.getAttribute('href')) }
 })()`
 
-/** Presses what is marked for it, looks whether anything changed, and puts the page back as far as it can. */
-export const CLICK_PAGE = `(async () => {
-  const page = document.querySelector('${LIVE_PAGE}')
-  const look = () => {
-    const layers = document.querySelectorAll('.modal, .menu, .palette, .toast, [data-dialog]').length
-    const marks = [...document.querySelectorAll('.page *, .menu, .modal')].map(node => node.className + (node.getAttribute('aria-pressed') ?? '') + (node.getAttribute('aria-checked') ?? '') + (node.getAttribute('aria-expanded') ?? ''))
-    return [layers, marks.join()].join() + document.body.innerText
-  }
-  const targets = [...(page?.querySelectorAll('[data-probe="click"]') ?? [])].filter(node => node.checkVisibility())
-  const tried = []
-  for (const target of targets.slice(0, 3)) {
-    const label = (target.getAttribute('aria-label') || target.textContent || '').trim().replace(/\\s+/g, ' ').slice(0, 40)
-    if (!target.isConnected || target.disabled) {
-      tried.push({ label, worked: null, landed: page.dataset.page })
-      continue
+/**
+ * Presses what is marked for it on the page, looks whether anything changed, and puts the page back as far as it can.
+ * On another page nothing is pressed.
+ */
+export function pressScript(page: PageId): string {
+  return `(async () => {
+    const wait = ms => new Promise(done => setTimeout(done, ms))
+    const page = document.querySelector('${LIVE_PAGE}[data-page=${JSON.stringify(page)}]')
+    if (!page) return { tried: [], summary: null, status: 'elsewhere' }
+    const look = () => {
+      const marks = [...document.querySelectorAll('.page *, .menu, .modal, .palette, .toast')].map(node =>
+        [node.className, ...['aria-pressed', 'aria-checked', 'aria-expanded'].map(name => node.getAttribute(name))].join())
+      return marks.join() + document.body.innerText
     }
-    const before = look()
-    target.click()
-    let worked = false
-    for (let tries = 0; tries < 15 && !worked; tries++) {
-      await new Promise(done => setTimeout(done, 60))
-      worked = look() !== before
+    const whenStill = async () => {
+      let last = look()
+      for (let tries = 0; tries < 8; tries++) {
+        await wait(60)
+        const next = look()
+        if (next === last) break
+        last = next
+      }
+      return last
     }
-    await new Promise(done => setTimeout(done, 300))
-    await ${CLOSE_LAYERS}
-    tried.push({ label, worked, landed: document.querySelector('${LIVE_PAGE}')?.dataset.page ?? null })
-  }
-  return { tried, summary: { targets: targets.length, tried: tried.length }, status: targets.length === 0 ? 'none' : 'tried' }
-})()`
+    const targets = [...page.querySelectorAll('[data-probe="click"]')].filter(node => node.checkVisibility())
+    const tried = []
+    for (const target of targets.slice(0, 3)) {
+      const label = (target.getAttribute('aria-label') || target.textContent || '').trim().replace(/\\s+/g, ' ').slice(0, 40)
+      if (!target.isConnected || target.disabled) {
+        tried.push({ label, worked: null, landed: page.dataset.page })
+        continue
+      }
+      const before = await whenStill()
+      target.click()
+      let worked = false
+      for (let tries = 0; tries < 15 && !worked; tries++) {
+        await wait(60)
+        worked = look() !== before
+      }
+      await wait(300)
+      await ${CLOSE_LAYERS}
+      tried.push({ label, worked, landed: document.querySelector('${LIVE_PAGE}')?.dataset.page ?? null })
+    }
+    return { tried, summary: { targets: targets.length, tried: tried.length }, status: targets.length === 0 ? 'none' : 'tried' }
+  })()`
+}
 
 /** The mods as rows instead of tiles. */
 export const LIST_VIEW = `document.querySelector('.page [aria-label="List"]')?.click()`
