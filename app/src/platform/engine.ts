@@ -217,14 +217,16 @@ function switchesFor(options: LaunchOptions, headless: boolean): string[] {
     `--class=${options.className}`,
     `--window-size=${width},${height}`,
     `--host-resolver-rules=${hostRule()}`,
+    // Without it a white bar above the page warns every player of switches such as the one before.
+    '--test-type',
     ...QUIET_SWITCHES,
     `--disable-features=${quietFeatures.join()}`,
   ]
   if (x !== undefined && y !== undefined) switches.push(`--window-position=${x},${y}`)
   if (headless) switches.push(...HEADLESS_SWITCHES)
   else if (process.platform === 'linux' && process.env.DISPLAY) switches.push('--ozone-platform=x11')
-  // The browser refuses to run its sandbox for root; the second switch hides the bar that complains about it.
-  if (process.getuid?.() === 0) switches.push('--no-sandbox', '--test-type')
+  // The browser refuses to run its sandbox for root.
+  if (process.getuid?.() === 0) switches.push('--no-sandbox')
   return [
     ...switches,
     ...(options.switches ?? []),
