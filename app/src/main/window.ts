@@ -57,6 +57,8 @@ let lastEnd = Number.NEGATIVE_INFINITY
 /** Only before the first window. */
 export function init(surroundings: Surroundings): void {
   around = surroundings
+  // An import may change it, too.
+  settings.get().on('change', restoreZoom)
 }
 
 /** Opens the window, still hidden and empty. */
@@ -176,13 +178,13 @@ export function setAlwaysOnTop(value: boolean): { alwaysOnTop: boolean } {
 /** Applies and saves the page's size, clamped to what every page is laid out for. */
 export function setZoom(factor: unknown): { zoom: number } {
   const zoom = clampZoom(factor)
-  current?.page.setZoom(zoom)
   settings.patch({ appearance: { zoom } })
   return { zoom }
 }
 
 export function restoreZoom(): void {
-  current?.page.setZoom(clampZoom(settings.all().appearance.zoom))
+  const zoom = clampZoom(settings.all().appearance.zoom)
+  if (current && current.page.zoom() !== zoom) current.page.setZoom(zoom)
 }
 
 /** Hands a web or mail address to the system's own program for it. */

@@ -87,7 +87,6 @@ async function boot(): Promise<Context> {
   status('Putting on your colours…')
   applyLook()
   showSidebar()
-  applyZoom()
 
   status('Opening the window…')
   mountParts()
@@ -169,7 +168,6 @@ function watchSettings(): void {
     toast.setEnabled(toastsWanted()),
   )
   store.watch('settings.notifications.sounds', wanted => toast.setSounds(wanted === true))
-  store.subscribe('settings.appearance.zoom', applyZoom)
   store.subscribe('settings.appearance.sidebarCompact', showSidebar)
 }
 
@@ -187,11 +185,6 @@ function showSidebar(): void {
   const collapsed = settings('appearance.sidebarCompact') !== false
   document.getElementById('shell')?.setAttribute('data-collapsed', String(collapsed))
   patch({ shell: { collapsed } })
-}
-
-function applyZoom(): void {
-  const factor = Number(settings('appearance.zoom')) || 1
-  context.api.window.setZoom({ factor }).catch(() => {})
 }
 
 // ---------------------------------------------------------------- splash
