@@ -8,7 +8,7 @@ import { isLowMemory, settings, store } from '../app/state.js'
 import { clamp, icon, rafThrottle } from '../core/dom.js'
 import { themeById } from '../core/themes.js'
 import { fpsMeter } from './ambient/fps-meter.js'
-import { frameTime, isSoftwareDrawn } from './ambient/graphics.js'
+import { frameAfter, framePause, isSoftwareDrawn } from './ambient/graphics.js'
 import { advance, budget, draw, type Particle, spawn } from './ambient/particles.js'
 import { framesAreCalm, reliefTimer, strainGauge } from './ambient/strain.js'
 
@@ -21,7 +21,6 @@ export interface AmbientHandle extends ComponentHandle {
 const REST_AFTER = 10_000 // ms without a movement of pointer or keys
 const SETTLE_TIME = 1200 // ms from full speed to rest, and back
 const LONGEST_STEP = 48 // ms
-const HALF_FRAME = 8 // ms, of most screens
 const SCROLL_PAUSE = 150 // ms after the last scrolling, which needs every frame for itself
 const MAX_PIXEL_RATIO = 2
 /** What has depth. Written to the root, every movement of the pointer would restyle the whole page. */
@@ -41,8 +40,7 @@ export function mount(): AmbientHandle {
   let particles: Particle[] = []
   let theme = themeById(settings('appearance.theme'))
   let isMoving = false
-  let frame = 0
-  let timer: ReturnType<typeof setTimeout> | undefined
+  let cancelFrame = () => {}
   let lastFrame = 0
   let pause = 0 // ms between a frame and the wait for the next
   let lastActivity = performance.now()
@@ -97,21 +95,14 @@ export function mount(): AmbientHandle {
     if (ambient) ambient.dataset.moving = 'true'
   }
 
-  /** A frame that only finds out that it has nothing to draw costs as much as any other. */
   function awaitFrame(): void {
-    pause = Math.max(0, frameTime() - HALF_FRAME)
-    if (pause === 0) frame = requestAnimationFrame(step)
-    else {
-      timer = setTimeout(() => {
-        frame = requestAnimationFrame(step)
-      }, pause)
-    }
+    pause = framePause()
+    cancelFrame = frameAfter(pause, step)
   }
 
   function rest(): void {
     isMoving = false
-    clearTimeout(timer)
-    cancelAnimationFrame(frame)
+    cancelFrame()
     if (ambient) ambient.dataset.moving = 'false'
   }
 

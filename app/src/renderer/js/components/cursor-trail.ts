@@ -3,6 +3,7 @@ import type { ComponentHandle } from '../app/context.js'
 import { isLowMemory, settings, store } from '../app/state.js'
 import { el } from '../core/dom.js'
 import { themeById } from '../core/themes.js'
+import { frameAfter, framePause } from './ambient/graphics.js'
 
 interface Particle {
   /** ms left; 0 for none. */
@@ -49,7 +50,9 @@ export function mount(): ComponentHandle {
     spin: 0,
   }))
   let next = 0
-  let frame = 0
+  /** Null while nothing moves. */
+  let cancelFrame: (() => void) | null = null
+  let pause = 0
   let lastEmission = 0
   let lastFrame = 0
 
@@ -74,15 +77,20 @@ export function mount(): ComponentHandle {
     particle.vy = 12 + Math.random() * 26
     particle.size = 1.1 + Math.random() * 1.7
     particle.spin = Math.random() * Math.PI
-    if (frame !== 0) return
+    if (cancelFrame) return
     canvas.dataset.running = 'true'
     lastFrame = 0
-    frame = requestAnimationFrame(draw)
+    awaitFrame()
+  }
+
+  function awaitFrame(): void {
+    pause = framePause()
+    cancelFrame = frameAfter(pause, draw)
   }
 
   function draw(time: number): void {
     if (!pen) return
-    const step = lastFrame === 0 ? 0 : Math.min(time - lastFrame, MAX_STEP)
+    const step = lastFrame === 0 ? 0 : Math.min(time - lastFrame, pause + MAX_STEP)
     lastFrame = time
     clear()
     const colour = COLOURS[themeById(settings('appearance.theme')).kind]
@@ -105,8 +113,11 @@ export function mount(): ComponentHandle {
       pen.lineTo(particle.x - dy, particle.y + dx)
       pen.stroke()
     }
-    frame = live > 0 ? requestAnimationFrame(draw) : 0
-    if (frame === 0) canvas.dataset.running = 'false'
+    if (live > 0) awaitFrame()
+    else {
+      cancelFrame = null
+      canvas.dataset.running = 'false'
+    }
   }
 
   function clear(): void {
@@ -126,7 +137,7 @@ export function mount(): ComponentHandle {
       window.removeEventListener('resize', resize)
       window.removeEventListener('pointermove', emit)
       stop()
-      cancelAnimationFrame(frame)
+      cancelFrame?.()
       canvas.remove()
     },
   }

@@ -1,6 +1,7 @@
 import { settings } from '../../app/state.js'
 
 const SOFTWARE_RATE = 30 // frames a second
+const HALF_FRAME = 8 // ms, of most screens
 
 /** Browsers that draw without a graphics card name one of these programs in its place. */
 const SOFTWARE = /swiftshader|llvmpipe|softpipe|software|basic render/i
@@ -15,9 +16,27 @@ export function isSoftwareDrawn(): boolean {
   return SOFTWARE.test(String(renderer))
 }
 
-/** How long a frame of a decoration stays, in ms: as the player has limited it, and as the machine needs it. */
-export function frameTime(): number {
+/** For how long, in ms, a decoration waits before it asks for its next frame: as the player and the machine want it. */
+export function framePause(): number {
   const chosen = Number(settings('performance.frameRateCap', 0)) || Infinity
-  const bearable = document.documentElement.dataset.graphics === 'software' ? SOFTWARE_RATE : Infinity
-  return 1000 / Math.min(chosen, bearable)
+  const { graphics } = document.documentElement.dataset
+  const bearable = graphics === 'software' || graphics === 'weak' ? SOFTWARE_RATE : Infinity
+  return Math.max(0, 1000 / Math.min(chosen, bearable) - HALF_FRAME)
+}
+
+/**
+ * The first frame after the pause. One that only finds out that it has nothing to draw would cost as much as any other.
+ * Returns the function that takes the wish back.
+ */
+export function frameAfter(pause: number, draw: FrameRequestCallback): () => void {
+  let frame = 0
+  const ask = () => {
+    frame = requestAnimationFrame(draw)
+  }
+  const timer = pause > 0 ? setTimeout(ask, pause) : undefined
+  if (pause === 0) ask()
+  return () => {
+    clearTimeout(timer)
+    cancelAnimationFrame(frame)
+  }
 }
