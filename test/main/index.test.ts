@@ -110,11 +110,12 @@ describe('a start', { concurrency: 4 }, () => {
   ]
 
   for (const [name, make] of unreadable) {
-    test(`the launcher starts when its settings file is ${name}, and keeps the file`, async () => {
+    test(`the launcher starts when its settings file is ${name}, says so, and keeps the file`, async () => {
       const dataDir = join(folder, name)
       mkdirSync(dataDir)
       make(join(dataDir, 'settings.json'))
       const launcher = await startLauncher({ dataDir })
+      await launcher.reads('.toast', 'Your settings could not be read')
       await launcher.ask('settings:patch', { general: { startPage: 'mods' } })
       await launcher.stop()
       assert.equal(readJson(dataDir, 'settings.json').general.startPage, 'mods')

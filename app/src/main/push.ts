@@ -8,7 +8,7 @@ import { logger } from './util/logger.js'
 
 const log = logger.scope('push')
 /** Messages for the player from a time without a window; null while there is a page to show them. */
-let held: (() => void)[] | null = null
+let held: (() => void)[] | null = []
 
 /** True only for the top frame of the launcher's own page. */
 export function isTrustedSender(event: RequestEvent): boolean {

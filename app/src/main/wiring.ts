@@ -3,6 +3,8 @@
  * them stand until the program ends.
  */
 
+import { basename } from 'node:path'
+import { application } from '../platform/index.js'
 import type { AccountEvent } from '../shared/records/accounts.js'
 import type { BisectEvent } from '../shared/records/bisect.js'
 import type { LinkEvent } from '../shared/records/discord.js'
@@ -32,7 +34,7 @@ import * as scanner from './services/scanner/index.js'
 import * as servers from './services/servers.js'
 import * as settings from './services/settings.js'
 import * as stats from './services/stats.js'
-import { onUnsaved } from './services/store-file.js'
+import { onUnsaved, unreadable } from './services/store-file.js'
 import * as telemetry from './services/telemetry.js'
 import * as updater from './services/updater.js'
 import { diskTrouble } from './util/files.js'
@@ -65,6 +67,7 @@ export function wire(): void {
   mods.on(tellOfMods)
   modBisect.on(tellOfSearch)
   onUnsaved(warnOfUnsaved)
+  tellOfUnreadable()
   autostart.onRefused(reason =>
     send('event:toast', { kind: 'error', title: 'The launcher will not start by itself', message: reason }),
   )
@@ -200,6 +203,30 @@ function tellOfSearch(event: BisectEvent): void {
       actions: [{ id: 'open:logs', label: 'Show search' }],
     })
   }
+}
+
+/** What players would miss, by the file that holds it. */
+const BELONGINGS = new Map([
+  ['settings.json', 'settings'],
+  ['accounts.json', 'accounts'],
+  ['instances.json', 'instances'],
+  ['servers.json', 'servers'],
+  ['stats.json', 'play time'],
+])
+
+/** Of files that a crash of the computer has damaged, for example. */
+function tellOfUnreadable(): void {
+  const missing = unreadable().flatMap(
+    file => BELONGINGS.get(basename(file).replace(/\.corrupt-\d+$/, '')) ?? [],
+  )
+  if (missing.length === 0) return
+  send('event:toast', {
+    kind: 'warn',
+    title: `Your ${new Intl.ListFormat('en-GB').format(missing)} could not be read`,
+    message: 'What can’t be read starts afresh. The old files still lie in the launcher’s folder.',
+    sticky: true,
+    actions: [{ id: 'open-folder', label: 'Open folder', path: application.dataFolder() }],
+  })
 }
 
 /** Otherwise the pages show changes that would be gone with the launcher's end. */

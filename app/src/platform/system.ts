@@ -62,14 +62,15 @@ function run(command: string, args: string[], { isVerbatim = false, goodCodes = 
     })
     child.unref()
     const timer = setTimeout(resolve, OPENER_LIMIT_MS)
+    const fail = (cause: Error) => reject(new Error('No program on this computer could open it.', { cause }))
     child.once('error', error => {
       clearTimeout(timer)
-      reject(error)
+      fail(error)
     })
     child.once('exit', code => {
       clearTimeout(timer)
       if (code !== null && goodCodes.includes(code)) resolve()
-      else reject(new Error(`${command} could not open it (code ${code})`))
+      else fail(new Error(`${command} ended with code ${code}`))
     })
   })
 }

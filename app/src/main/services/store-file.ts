@@ -8,9 +8,15 @@ import { logger } from '../util/logger.js'
 const log = logger.scope('store')
 const unsaved = new Listeners<Error>('store')
 const stores = new Set<{ flush(): unknown }>()
+const setAside: string[] = []
 
 /** Tells of each write that failed, whichever file it was for: the player can still make room for it. */
 export const onUnsaved = unsaved.add
+
+/** Where the files lie that could not be read since the start. */
+export function unreadable(): readonly string[] {
+  return setAside
+}
 
 /** Every store calls this when it loads its file: what it still holds back is written when the program ends. */
 export function saveAtTheEnd(store: { flush(): unknown }): void {
@@ -63,9 +69,11 @@ export class StoreFile {
     const backup = this.#backupPath()
     try {
       renameSync(this.path, backup)
+      setAside.push(backup)
     } catch {
       // Tried again before the first write, which would otherwise replace the only copy.
       this.#inTheWay = true
+      setAside.push(this.path)
     }
     return backup
   }

@@ -11,7 +11,7 @@ import type { Context } from './context.js'
 import * as jobs from './jobs.js'
 import * as logbus from './logbus.js'
 import * as router from './router.js'
-import { patch, settings, store } from './state.js'
+import { attempt, patch, settings, store } from './state.js'
 import { isShown } from './ui/microsoft-sign-in.js'
 import { offerClose } from './ui/play.js'
 
@@ -124,7 +124,7 @@ export function createToastActionHandler({ api, go, ui }: Context): (action: toa
       ui.crashReport(action.analysis).catch(console.error)
     else if (action.id === 'crash:analyse')
       go('logs', { analyse: true, file: action.file }).catch(console.error)
-    else if (target) api.app.openPath({ target }).catch(ignore)
+    else if (target) void attempt(api.app.openPath({ target }), { title: 'The folder didn’t open' })
     else if (action.id) console.warn(`Nothing is known of the toast action "${action.id}"`)
   }
 }
