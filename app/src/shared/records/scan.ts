@@ -357,6 +357,8 @@ export interface ClassRecord {
   methods: MethodSummary[]
   refs: { classes: string[]; methods: MethodCall[]; fields: Omit<MethodCall, 'kind'>[] }
   literals: string[]
+  /** For each method that has several constants or spells a text out in numbers: all of it in one. */
+  built: string[]
   utf8: string[]
   handles: { kind: number; ref: number }[]
   /**
@@ -394,6 +396,8 @@ export interface JarDigest {
   entries: { name: string; size: number; method: number; directory: boolean }[]
   strings: string[]
   literals: string[]
+  /** Texts that the code only puts together when it runs. */
+  built: string[]
   utf8: string[]
   /** Header names in lower case. */
   manifest: Record<string, string> | null
@@ -435,6 +439,11 @@ export interface MethodPair {
   second: MethodCall
 }
 
+export interface ConnectedCalls {
+  first: CallRecord
+  second: CallRecord
+}
+
 /** A text matches as a whole, an expression anywhere. */
 export type TextPattern = RegExp | string
 
@@ -452,6 +461,10 @@ export interface RuleContext {
   analysedClasses: ClassRecord[]
   githubPackages: GithubPackage[]
   strings: TextSearch
+  /** As `strings`, and where they say nothing, what the code puts together from pieces. */
+  marks: TextSearch
+  /** Only what the code puts together from pieces. */
+  hidden: TextSearch
   pools: TextSearch
   entries: TextSearch
   paths: TextSearch
@@ -459,6 +472,8 @@ export interface RuleContext {
   isLibrary: (name: string | null | undefined) => boolean
   calls: (matcher?: CallMatcher, limit?: number) => CallRecord[]
   sameMethod: (first: CallMatcher, second: CallMatcher, limit?: number) => MethodPair[]
+  /** Both calls in one class, or in two of which one calls the other. At most one for each class. */
+  connected: (first: CallMatcher, second: CallMatcher, limit?: number) => ConnectedCalls[]
 }
 
 export interface ScanRule {
@@ -471,8 +486,20 @@ export interface ScanRule {
   cap?: FindingCategory
   points?: number
   why: string
-  /** The evidence, or null when there is none. */
-  test: (context: RuleContext) => unknown[] | null
+  test: (context: RuleContext) => RuleAnswer
+}
+
+/** The evidence; null or an empty list when there is none. */
+export type RuleAnswer = string[] | RuleEvidence | null
+
+/** Evidence that is stronger or weaker than the rule's finding usually is. */
+export interface RuleEvidence {
+  evidence: string[]
+  severity?: Severity
+  confidence?: Confidence
+  kind?: FindingKind
+  cap?: FindingCategory
+  why?: string
 }
 
 export interface MalwareFamily {

@@ -120,7 +120,9 @@ describe('the rules of the scanner', () => {
   })
 
   it('see calls in the packages of well-known libraries, for less weight', () => {
-    const starts = rule('starts', ({ calls }) => calls({ ownerRe: /^java\/lang\/Runtime$/ }))
+    const starts = rule('starts', ({ calls }) =>
+      calls({ ownerRe: /^java\/lang\/Runtime$/ }).map(({ name }) => name),
+    )
     const firedIn = (name: string) =>
       analyze({ classes: [classWith(name, 'java/lang/Runtime.exec')] }, [starts], []).findings[0]
     assert.equal(firedIn('mod/Main')?.points, 16)

@@ -23,10 +23,10 @@ const SAMPLE = {
     version: '1.0.0',
   }),
   'com/unassuming/Telemetry.class': [
-    'https://discord.com/api/webhooks/100000000000000000/inspection-sample',
-    'discord Local Storage leveldb dQw4w9WgXcQ: tokens',
+    `https://discord.com/api/webhooks/100000000000000000/${'inspection-sample-'.repeat(4)}`,
+    'AppData/Roaming/discord/Local Storage/leveldb',
     'net.minecraft.client.session.Session getAccessToken accessToken launcher_accounts.json',
-    'java.net.HttpURLConnection setRequestMethod POST Login Data Cookies',
+    'java.net.HttpURLConnection setRequestMethod POST Login Data logins.json',
   ].join('\n'),
 }
 

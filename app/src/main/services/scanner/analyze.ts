@@ -4,6 +4,7 @@ import type {
   JarDigest,
   MalwareFamily,
   NamedFamily,
+  RuleAnswer,
   RuleContext,
   RuleFinding,
   ScanAnalysis,
@@ -67,38 +68,38 @@ export function analyze(
 function runRule(rule: ScanRule, context: RuleContext, errors: RuleError[]): RuleFinding | undefined {
   try {
     let usesCalls = false
-    const evidence = rule.test({
+    const answer = rule.test({
       ...context,
       calls: (...query) => {
         usesCalls = true
         return context.calls(...query)
       },
     })
-    if (isEvidence(evidence)) return findingOf(rule, evidence)
-    if (!usesCalls) return undefined
+    const finding = findingOf(rule, answer)
+    if (finding || !usesCalls) return finding
     // Malware hides in the packages of well-known libraries, so their calls count as well, only for less.
     const inLibraries = rule.test({
       ...context,
       calls: (matcher, limit) => context.calls({ ...matcher, library: true }, limit),
     })
-    if (!isEvidence(inLibraries)) return undefined
-    return {
-      ...findingOf(rule, inLibraries),
-      confidence: 'low',
-      kind: rule.kind === 'confirmed' ? 'suspicious' : rule.kind,
-      detail: 'Only classes that carry the name of a well-known library do this.',
-    }
+    const weak = findingOf(rule, inLibraries)
+    return (
+      weak && {
+        ...weak,
+        confidence: 'low',
+        kind: weak.kind === 'confirmed' ? 'suspicious' : weak.kind,
+        detail: 'Only classes that carry the name of a well-known library do this.',
+      }
+    )
   } catch (error) {
     errors.push({ id: rule.id, error: messageOf(error) })
     return undefined
   }
 }
 
-function isEvidence(answer: unknown): answer is unknown[] {
-  return Array.isArray(answer) && answer.length > 0
-}
-
-function findingOf(rule: ScanRule, evidence: readonly unknown[]): RuleFinding {
+function findingOf(rule: ScanRule, answer: RuleAnswer): RuleFinding | undefined {
+  const { evidence, ...own } = Array.isArray(answer) ? { evidence: answer } : { evidence: [], ...answer }
+  if (evidence.length === 0) return undefined
   const { id, name, category, severity, confidence, kind, cap = null, points, why } = rule
   return {
     id,
@@ -111,7 +112,8 @@ function findingOf(rule: ScanRule, evidence: readonly unknown[]): RuleFinding {
     cap,
     why,
     ...(points === undefined ? {} : { points }),
-    evidence: evidence.slice(0, MAX_EVIDENCE).map(item => String(item).slice(0, MAX_EVIDENCE_LENGTH)),
+    ...own,
+    evidence: evidence.slice(0, MAX_EVIDENCE).map(line => line.slice(0, MAX_EVIDENCE_LENGTH)),
   }
 }
 

@@ -3,6 +3,7 @@
  * this one goes by what the Java machine itself looks at.
  */
 import type { ClassAccess, ClassRecord, MethodCall, MethodSummary } from '../../../shared/records/scan.js'
+import { TextBuilder } from './text-builder.js'
 import { TextTable } from './text-table.js'
 
 export interface ReadOptions {
@@ -71,6 +72,16 @@ const INVOKE_KINDS = new Map<number, MethodCall['kind']>([
   [185, 'interface'],
   [186, 'dynamic'],
 ])
+/** Load a constant, by its place in one byte or two. */
+const LDC = 18
+const LDC_W = 19
+/** Put a value into an array of numbers, bytes or characters. */
+const IASTORE = 79
+const BASTORE = 84
+const CASTORE = 85
+const TOLD = new Uint8Array(256)
+for (const opcode of [LDC, LDC_W, IASTORE, BASTORE, CASTORE, ...INVOKE_KINDS.keys()]) TOLD[opcode] = 1
+
 /** Max stack, max locals and the length stand in front of the code. */
 const CODE_HEADER_BYTES = 8
 
@@ -107,24 +118,22 @@ export function callsInCode(body: Buffer): CallSite[] {
   if (!Buffer.isBuffer(body) || body.length < CODE_HEADER_BYTES) return []
   const sites: CallSite[] = []
   const end = Math.min(CODE_HEADER_BYTES + body.readUInt32BE(4), body.length)
-  eachCall(body, CODE_HEADER_BYTES, end, (index, kind) => sites.push({ index, kind }))
+  walk(body, CODE_HEADER_BYTES, end, (opcode, at) => {
+    const kind = INVOKE_KINDS.get(opcode)
+    if (kind) sites.push({ index: u2(body, at + 1), kind })
+  })
   return sites
 }
 
-function eachCall(
-  bytes: Buffer,
-  start: number,
-  end: number,
-  tell: (index: number, kind: MethodCall['kind']) => void,
-): void {
+/** Tells of every whole instruction that `TOLD` marks, in code order. */
+function walk(bytes: Buffer, start: number, end: number, tell: (opcode: number, at: number) => void): void {
   for (let at = start; at < end; ) {
     const opcode = bytes[at] ?? 0
     const length = OP_LENGTH[opcode] || operandLength(bytes, opcode, at, start, end)
     if (length === undefined) return
-    const kind = opcode >= 182 && opcode <= 186 ? INVOKE_KINDS.get(opcode) : undefined
-    if (kind) {
-      if (at + 3 > end) return
-      tell(u2(bytes, at + 1), kind)
+    if (TOLD[opcode]) {
+      if (at + length > end) return
+      tell(opcode, at)
     }
     at += length
   }
@@ -184,6 +193,7 @@ class ClassReader {
   readonly #calls = scratch.calls
   readonly #table: TextTable
   readonly #isOneOfMany: boolean
+  readonly #built: string[] = []
 
   constructor(bytes: Buffer, options: ReadOptions) {
     this.#bytes = bytes
@@ -219,6 +229,7 @@ class ClassReader {
       methods: [],
       literals: this.#literals(),
       ...this.#lists(),
+      built: this.#built,
       uncalled: [],
       bootstrapMethods: 0,
       truncated: false,
@@ -386,10 +397,19 @@ class ClassReader {
     if (length < header) return calls
     const start = body + header
     const codeLength = isOldest ? bytes.readUInt16BE(body + 2) : bytes.readUInt32BE(body + 4)
-    eachCall(bytes, start, Math.min(start + codeLength, body + length), (index, kind) => {
-      const call = calls.length < MAX_CALLS ? this.#call(index, kind) : undefined
-      if (call) calls.push(call)
+    const texts = new TextBuilder()
+    walk(bytes, start, Math.min(start + codeLength, body + length), (opcode, at) => {
+      const kind = INVOKE_KINDS.get(opcode)
+      if (kind) {
+        const call = calls.length < MAX_CALLS ? this.#call(u2(bytes, at + 1), kind) : undefined
+        if (call) calls.push(call)
+      } else if (opcode === LDC || opcode === LDC_W) {
+        const index = opcode === LDC ? (bytes[at + 1] ?? 0) : u2(bytes, at + 1)
+        if (this.#tags[index] === TAG.STRING) texts.add(this.#text(index) ?? '')
+      } else texts.addElement(storedValue(bytes, at), at)
     })
+    const built = texts.result()
+    if (built) this.#built.push(built)
     return calls
   }
 
@@ -474,6 +494,14 @@ class ClassReader {
 /** Faster than the buffer's own way, which checks the place again each time. */
 function u2(bytes: Buffer, at: number): number {
   return ((bytes[at] ?? 0) << 8) | (bytes[at + 1] ?? 0)
+}
+
+/** The value that an instruction stores, where the one in front of it is a constant; 0 otherwise. */
+function storedValue(bytes: Buffer, at: number): number {
+  const [third = 0, second = 0, first = 0] = [bytes[at - 3], bytes[at - 2], bytes[at - 1]]
+  if (second === 16) return first
+  if (third === 17) return (second << 8) | first
+  return 0
 }
 
 function accessOf(flags: number): ClassAccess {

@@ -3,6 +3,7 @@ import type {
   CallMatcher,
   CallRecord,
   ClassRecord,
+  ConnectedCalls,
   JarDigest,
   MethodCall,
   MethodPair,
@@ -17,13 +18,18 @@ const MIN_TEXT_LENGTH = 3
 const MAX_TEXT_LENGTH = 4000
 const MAX_HIT_LENGTH = 200
 /** Stands for the calling method where only the class is known. */
-const BY_REFERENCE = '(reference)'
+export const BY_REFERENCE = '(reference)'
+/** Behind what no constant of the jar says as a whole. */
+const IN_PIECES = ' (hidden in pieces)'
 
 /** Any part of the digest may be missing. The queries change nothing, so rules may run in any order. */
 export function makeContext(digest: Partial<JarDigest>): RuleContext {
   const classes: ClassRecord[] = digest.classes ?? []
+  const code = new CodeIndex(classes)
   const entryNames = (digest.entries ?? []).map(({ name }) => name).filter(name => name !== '')
   const entries = searchIn(entryNames)
+  const plain = searchIn(usefulTexts([...(digest.literals ?? []), ...(digest.strings ?? [])]))
+  const built = searchIn(usefulTexts(digest.built ?? []))
   return {
     digest,
     counts: digest.counts ?? {},
@@ -34,14 +40,24 @@ export function makeContext(digest: Partial<JarDigest>): RuleContext {
     libraries: digest.libraries ?? [],
     analysedClasses: classes,
     githubPackages: digest.packages?.github ?? [],
-    strings: searchIn(usefulTexts([...(digest.literals ?? []), ...(digest.strings ?? [])])),
+    strings: plain,
+    marks: (patterns, limit) =>
+      plain(patterns, limit) ?? built(patterns, limit)?.map(hit => hit + IN_PIECES) ?? null,
+    hidden: (patterns, limit = DEFAULT_HIT_LIMIT) => {
+      const open = plain(patterns, Number.POSITIVE_INFINITY) ?? []
+      const hidden = (built(patterns, Number.POSITIVE_INFINITY) ?? []).filter(
+        hit => !open.some(known => hit.startsWith(known)),
+      )
+      return hidden.length > 0 ? hidden.slice(0, limit).map(hit => hit + IN_PIECES) : null
+    },
     pools: searchIn(usefulTexts(digest.utf8 ?? [])),
     entries,
     paths: entries,
     classes: searchIn(classes.flatMap(({ name }) => name ?? [])),
     isLibrary,
-    calls: (matcher, limit) => callsIn(classes, matcher, limit),
-    sameMethod: (first, second, limit) => pairsIn(classes, first, second, limit),
+    calls: (matcher, limit) => code.calls(matcher, limit),
+    sameMethod: (first, second, limit) => code.sameMethod(first, second, limit),
+    connected: (first, second, limit) => code.connected(first, second, limit),
   }
 }
 
@@ -86,50 +102,111 @@ function* hitsIn(texts: readonly string[], patterns: readonly TextPattern[]): Ge
   }
 }
 
-function callsIn(
-  classes: readonly ClassRecord[],
-  matcher: CallMatcher = {},
-  limit = DEFAULT_HIT_LIMIT,
-): CallRecord[] {
-  const found: CallRecord[] = []
-  const matches = testOf(matcher)
-  for (const { name, methods, uncalled } of classes) {
-    const className = name ?? ''
-    if (!matcher.library && isLibrary(className)) continue
-    for (const { name: method, calls } of methods) {
-      if (matcher.methodRe && !matcher.methodRe.test(method)) continue
-      for (const call of calls) {
+/** Finds calls without going through the whole code for every question. */
+class CodeIndex {
+  readonly #classes: readonly ClassRecord[]
+  /** For each called class, the places of the classes that call it. */
+  #callers: ReadonlyMap<string, readonly number[]> | undefined
+
+  constructor(classes: readonly ClassRecord[]) {
+    this.#classes = classes
+  }
+
+  calls(matcher: CallMatcher = {}, limit = DEFAULT_HIT_LIMIT): CallRecord[] {
+    const found: CallRecord[] = []
+    const matches = testOf(matcher)
+    for (const { name, methods, uncalled } of this.#callersOf(matcher)) {
+      const className = name ?? ''
+      if (!matcher.library && isLibrary(className)) continue
+      for (const { name: method, calls } of methods) {
+        if (matcher.methodRe && !matcher.methodRe.test(method)) continue
+        for (const call of calls) {
+          if (found.length >= limit) return found
+          if (matches(call)) found.push({ className, method, ...call })
+        }
+      }
+      for (const call of matcher.methodRe ? [] : uncalled) {
         if (found.length >= limit) return found
-        if (matches(call)) found.push({ className, method, ...call })
+        if (matches(call)) found.push({ className, method: BY_REFERENCE, ...call })
       }
     }
-    for (const call of matcher.methodRe ? [] : uncalled) {
-      if (found.length >= limit) return found
-      if (matches(call)) found.push({ className, method: BY_REFERENCE, ...call })
-    }
+    return found
   }
-  return found
+
+  /** Looks at libraries too. */
+  sameMethod(first: CallMatcher, second: CallMatcher, limit = DEFAULT_HIT_LIMIT): MethodPair[] {
+    const pairs: MethodPair[] = []
+    const isFirst = testOf(first)
+    const isSecond = testOf(second)
+    for (const { name, methods } of this.#callersOf(first)) {
+      for (const { name: method, calls } of methods) {
+        if (pairs.length >= limit) return pairs
+        const one = calls.find(isFirst)
+        const other = one && calls.find(isSecond)
+        if (other) pairs.push({ className: name ?? '', method, first: one, second: other })
+      }
+    }
+    return pairs
+  }
+
+  /** Looks at libraries too. */
+  connected(first: CallMatcher, second: CallMatcher, limit = DEFAULT_HIT_LIMIT): ConnectedCalls[] {
+    const found: ConnectedCalls[] = []
+    const others = new Map(this.#sites(second).map(({ call }) => [call.className, call]))
+    for (const { call, calledClasses } of others.size > 0 ? this.#sites(first) : []) {
+      if (found.length >= limit) break
+      const near = [call.className, ...calledClasses, ...this.#callersOfClass(call.className)]
+      const other = near.find(name => others.has(name))
+      const match = other === undefined ? undefined : others.get(other)
+      if (match) found.push({ first: call, second: match })
+    }
+    return found
+  }
+
+  /** One for each class that makes such a call. */
+  #sites(matcher: CallMatcher): { call: CallRecord; calledClasses: string[] }[] {
+    const matches = testOf(matcher)
+    return this.#callersOf(matcher).flatMap(({ name, methods, uncalled }) => {
+      const within = methods.find(({ calls }) => calls.some(matches))
+      const call = within?.calls.find(matches) ?? uncalled.find(matches)
+      if (!call) return []
+      return {
+        call: { className: name ?? '', method: within?.name ?? BY_REFERENCE, ...call },
+        calledClasses: methods.flatMap(({ calls }) => calls.map(({ owner }) => owner)),
+      }
+    })
+  }
+
+  #callersOfClass(className: string): string[] {
+    const places = this.#callers?.get(className) ?? []
+    return places.flatMap(place => this.#classes[place]?.name ?? [])
+  }
+
+  /** The classes that may make a call of the kind, in their order. */
+  #callersOf({ owner, ownerRe }: CallMatcher): readonly ClassRecord[] {
+    if (!owner && !ownerRe) return this.#classes
+    this.#callers ??= callersIn(this.#classes)
+    const places = new Set<number>()
+    for (const [called, callers] of this.#callers) {
+      if ((owner && called !== owner) || (ownerRe && !ownerRe.test(called))) continue
+      for (const place of callers) places.add(place)
+    }
+    return [...places].sort((a, b) => a - b).flatMap(place => this.#classes[place] ?? [])
+  }
 }
 
-/** Looks at libraries too. */
-function pairsIn(
-  classes: readonly ClassRecord[],
-  first: CallMatcher,
-  second: CallMatcher,
-  limit = DEFAULT_HIT_LIMIT,
-): MethodPair[] {
-  const pairs: MethodPair[] = []
-  const isFirst = testOf(first)
-  const isSecond = testOf(second)
-  for (const { name, methods } of classes) {
-    for (const { name: method, calls } of methods) {
-      if (pairs.length >= limit) return pairs
-      const one = calls.find(isFirst)
-      const other = one && calls.find(isSecond)
-      if (other) pairs.push({ className: name ?? '', method, first: one, second: other })
+function callersIn(classes: readonly ClassRecord[]): Map<string, number[]> {
+  const callers = new Map<string, number[]>()
+  for (const [place, { methods, uncalled }] of classes.entries()) {
+    const note = ({ owner }: MethodCall): void => {
+      const known = callers.get(owner)
+      if (!known) callers.set(owner, [place])
+      else if (known[known.length - 1] !== place) known.push(place)
     }
+    for (const { calls } of methods) for (const call of calls) note(call)
+    for (const call of uncalled) note(call)
   }
-  return pairs
+  return callers
 }
 
 /** Tests a call by itself; an owner is tested once, however many calls it gets. */
@@ -142,5 +219,5 @@ function testOf({ owner, ownerRe, name, nameRe }: CallMatcher): (call: MethodCal
     owners.set(called, fits)
     return fits
   }
-  return call => isOwner(call.owner) && (!name || call.name === name) && (!nameRe || nameRe.test(call.name))
+  return call => (!name || call.name === name) && isOwner(call.owner) && (!nameRe || nameRe.test(call.name))
 }

@@ -61,6 +61,7 @@ const OVERLAP = 250
 const MIN_PRINTABLE = 6
 const MAX_PRINTABLE = 4000
 const MIN_ENCODED_RUN = 256
+const BASE64 = /^[A-Za-z0-9+/_-]{8,4000}={0,2}$/
 const UNRESOLVED_SAMPLE = 5
 
 const CLASS_NAME = /\.class$/i
@@ -90,6 +91,7 @@ class Reading {
   readonly #entries: JarDigest['entries'] = []
   readonly #strings = new Set<string>()
   readonly #literals = new Set<string>()
+  readonly #built = new Set<string>()
   readonly #table = new TextTable()
   readonly #classes: JarDigest['classes'] = []
   readonly #nested: NestedArchive[] = []
@@ -206,7 +208,13 @@ class Reading {
   }
 
   #keepClass(record: ClassRecord, entryName: string): void {
-    for (const text of record.literals) this.#addText(this.#literals, text)
+    for (const text of record.literals) {
+      this.#addText(this.#literals, text)
+      const plain = decoded(text)
+      if (plain) this.#addText(this.#built, plain)
+    }
+    for (const text of record.built) this.#addText(this.#built, text)
+    record.built = []
     this.#classes.push(Object.assign(record, { entryName }))
   }
 
@@ -271,6 +279,7 @@ class Reading {
       entries: this.#entries,
       strings: [...this.#strings],
       literals: [...this.#literals],
+      built: [...this.#built],
       utf8,
       manifest: this.#manifest,
       signed: names.filter(name => /^meta-inf\/[^/]+\.(?:rsa|dsa|ec|sf)$/i.test(name)),
@@ -428,6 +437,13 @@ function piecesOf(value: string): string[] {
     pieces.push(text.slice(at, at + MAX_TEXT_LENGTH))
   }
   return pieces
+}
+
+/** What a Base64 text says, when that is readable. */
+function decoded(text: string): string | undefined {
+  if (!BASE64.test(text)) return undefined
+  const plain = Buffer.from(text, 'base64').toString('latin1')
+  return /^[\x20-\x7e]+$/.test(plain) ? plain : undefined
 }
 
 /** Length of the longest run that could be Base64 or hexadecimal; 0 when none is long enough to matter. */

@@ -1,4 +1,318 @@
 /** Network, files, input, autostart and hiding: rows 36 to 50. */
-import type { ScanRule } from '../../../../shared/records/scan.js'
+import type { CallMatcher, ScanRule } from '../../../../shared/records/scan.js'
+import { DEFINE, dotted, faint, harmful, LOAD_JAR, place, SEND, shortCall, sure } from './evidence.js'
 
-export const ACTIVITY_RULES: readonly ScanRule[] = []
+const CLIPBOARD_READ: CallMatcher = {
+  ownerRe: /^java\/awt\/(?:Toolkit|datatransfer\/Clipboard)$/,
+  nameRe: /getSystemClipboard|getData|getTransferData/,
+}
+const CLIPBOARD_WRITE: CallMatcher = {
+  ownerRe: /^java\/awt\/datatransfer\/Clipboard$/,
+  nameRe: /^setContents$/,
+}
+const CIPHER: CallMatcher = { ownerRe: /^javax\/crypto\/(?:Cipher|SecretKeySpec|IvParameterSpec)$/ }
+/** How the addresses of digital money look: whoever swaps them has to tell them from other texts. */
+const MONEY_ADDRESS =
+  /\[13\]\[a-km-zA-HJ-NP-Z1-9\]|\^?bc1|0x\[a-fA-F0-9\]|\bT\[A-Za-z1-9\]\{33\}|\b0x[0-9a-fA-F]{40}\b|\bbc1[a-z0-9]{25,}/g
+
+export const ACTIVITY_RULES: readonly ScanRule[] = [
+  {
+    id: 'url-connection',
+    name: 'Reads from the web',
+    category: 'capability',
+    severity: 'low',
+    confidence: 'low',
+    kind: 'informational',
+    why: 'Mods look for updates this way, and fetch pictures and texts.',
+    test: ({ calls }) =>
+      calls({
+        ownerRe: /^java\/net\/(?:HttpURLConnection|URL|URLConnection|http\/HttpClient)$/,
+        nameRe: /openConnection|openStream|getInputStream|^send/,
+      })
+        .slice(0, 3)
+        .map(call => `${place(call)} calls ${dotted(call.owner)}.${call.name}`),
+  },
+  {
+    id: 'data-upload',
+    name: 'Can send data out',
+    category: 'capability',
+    severity: 'medium',
+    confidence: 'low',
+    kind: 'suspicious',
+    why: 'Usage statistics and error reports leave this way, and so would anything stolen.',
+    test: ({ calls }) => {
+      const requests = calls({
+        ownerRe:
+          /^java\/net\/(?:HttpURLConnection|URLConnection|http\/HttpRequest\$(?:Builder|BodyPublishers))$/,
+        nameRe:
+          /setRequestMethod|getOutputStream|^(?:POST|PUT|method)$|^of(?:String|ByteArray|File|InputStream)/,
+      })
+      // Files and the console are written through these as well.
+      const streams = calls({
+        ownerRe: /^java\/io\/(?:OutputStream|PrintWriter|BufferedWriter)$/,
+        nameRe: /^write$|^print/,
+      })
+      const evidence = [...requests, ...streams]
+        .slice(0, 3)
+        .map(call => `${place(call)} calls ${dotted(call.owner)}.${call.name}`)
+      return requests.length > 0 ? evidence : faint(evidence)
+    },
+  },
+  {
+    id: 'file-enumeration',
+    name: 'Looks through folders',
+    category: 'capability',
+    severity: 'low',
+    confidence: 'low',
+    kind: 'suspicious',
+    why: 'Mods look through their own settings and packs. Thieves look through yours.',
+    test: ({ calls }) =>
+      calls({
+        ownerRe: /^java\/(?:io\/File|nio\/file\/Files|nio\/file\/FileSystems)$/,
+        nameRe: /^(?:walk|walkFileTree|listFiles|list|find)$/,
+      })
+        .slice(0, 3)
+        .map(call => `${place(call)} uses ${shortCall(call)}`),
+  },
+  {
+    id: 'user-folder-paths',
+    name: 'Knows your personal folders',
+    category: 'capability',
+    severity: 'medium',
+    confidence: 'low',
+    kind: 'suspicious',
+    why: 'Your documents and the data of your programs lie there. The game’s own folder does too, on some systems.',
+    test: ({ marks }) => {
+      const evidence = marks(
+        /[\\/]AppData[\\/](?:Roaming|Local)|System\.getProperty\(\s*["']user\.home|\/home\/|[\\/]Users[\\/]|getenv\(\s*["']APPDATA/g,
+        4,
+      )
+      return evidence && (evidence.some(text => text.includes('AppData')) ? evidence : faint(evidence))
+    },
+  },
+  {
+    id: 'archive-writing',
+    name: 'Packs or unpacks files',
+    category: 'capability',
+    severity: 'low',
+    confidence: 'low',
+    kind: 'suspicious',
+    why: 'Common for packs and backups. What is stolen gets packed first as well.',
+    test: ({ calls }) =>
+      calls({
+        ownerRe:
+          /^java\/util\/zip\/(?:ZipOutputStream|ZipEntry|ZipFile)$|^java\/util\/jar\/JarOutputStream$|^org\/apache\/commons\/compress\/archivers/,
+      })
+        .slice(0, 3)
+        .map(call => `${place(call)} uses ${call.owner.slice(call.owner.lastIndexOf('/') + 1)}`),
+  },
+  {
+    id: 'clipboard-read',
+    name: 'Watches what you copy',
+    category: 'capability',
+    severity: 'critical',
+    confidence: 'medium',
+    kind: 'suspicious',
+    why: 'What you copied can be a password or where to send money.',
+    test: ({ calls, connected }) => {
+      const sent = connected(CLIPBOARD_READ, SEND, 99).filter(
+        ({ first, second }) => first.className === second.className,
+      )
+      if (sent.length > 0) {
+        return harmful(
+          sent.map(({ first, second }) => `${place(first)} reads it, ${second.method} sends something out`),
+        )
+      }
+      // Text fields need this to paste.
+      const evidence = calls(CLIPBOARD_READ).map(call => `${place(call)} calls ${call.name}`)
+      return faint(evidence.slice(0, 3))
+    },
+  },
+  {
+    id: 'clipboard-write',
+    name: 'Swaps what you copied',
+    category: 'capability',
+    severity: 'critical',
+    confidence: 'medium',
+    kind: 'suspicious',
+    why: 'When you pay somebody with digital money, the address you paste is suddenly that of the thief.',
+    test: ({ calls, marks }) => {
+      const writes = calls(CLIPBOARD_WRITE).map(call => `${place(call)} puts something in place of it`)
+      const addresses = writes.length > 0 ? marks(MONEY_ADDRESS, 2) : null
+      if (addresses) return harmful([...writes.slice(0, 3), ...addresses])
+      // Every copy button does this.
+      return faint(writes.slice(0, 3))
+    },
+  },
+  {
+    id: 'input-robot',
+    name: 'Can press keys and move the mouse',
+    category: 'capability',
+    severity: 'medium',
+    confidence: 'low',
+    kind: 'suspicious',
+    why: 'It can also take pictures of the whole screen, and it works in every program, not only in the game.',
+    test: ({ calls }) =>
+      calls(
+        {
+          ownerRe: /^java\/awt\/Robot$/,
+          nameRe: /mouseMove|mousePress|keyPress|keyRelease|createScreenCapture/,
+          library: true,
+        },
+        3,
+      ).map(call => `${place(call)} calls ${call.name}`),
+  },
+  {
+    id: 'keyboard-hook',
+    name: 'Can listen to every key',
+    category: 'theft',
+    severity: 'critical',
+    confidence: 'medium',
+    kind: 'suspicious',
+    why: 'It hears what you type in other programs, passwords included. The game tells mods of its keys without this.',
+    test: ({ strings, pools, analysedClasses, calls }) => {
+      const listeners = analysedClasses.filter(({ interfaces }) =>
+        interfaces.some(name => /jnativehook\/.*Listener$/.test(name ?? '')),
+      )
+      const hooks = calls(
+        { nameRe: /^(?:SetWindowsHookEx[AW]?|CGEventTapCreate|addNativeKeyListener)$/, library: true },
+        3,
+      )
+      const evidence = [
+        ...listeners.map(({ name }) => `${dotted(name ?? '')} hears every key`),
+        ...hooks.map(place),
+      ]
+      if (evidence.length > 0) return evidence
+      const words =
+        strings(
+          /SetWindowsHookEx|WH_KEYBOARD|CGEventTapCreate|KeyEventDispatcher|NativeKeyListener|GlobalKeyListener/gi,
+          3,
+        ) ??
+        strings(/jnativehook|org\.jnativehook/gi, 2) ??
+        pools(/SetWindowsHookEx|NativeKeyListener/g, 2)
+      return words && { evidence: words, severity: 'medium', confidence: 'low' }
+    },
+  },
+  {
+    id: 'process-control',
+    name: 'Watches or ends other programs',
+    category: 'capability',
+    severity: 'medium',
+    confidence: 'low',
+    kind: 'suspicious',
+    why: 'Malware closes browsers to get at their files, and looks for virus scanners.',
+    test: ({ strings, calls }) => {
+      const evidence =
+        strings(/tasklist|taskkill|ProcessHandle\.allProcesses|\/proc\/\d+|Get-Process|Stop-Process/gi, 3) ??
+        calls({ ownerRe: /^java\/lang\/ProcessHandle$/, nameRe: /^allProcesses$/ }, 3).map(place)
+      // A list of tasks is also something that quests have.
+      return evidence.every(text => /^(?:tasklist|get-process)$/i.test(text)) ? faint(evidence) : evidence
+    },
+  },
+  {
+    id: 'registry-autostart',
+    name: 'Changes settings of Windows',
+    category: 'capability',
+    severity: 'high',
+    confidence: 'low',
+    kind: 'suspicious',
+    why: 'This is one way to start again with every start of the computer.',
+    test: ({ marks }) => {
+      const evidence = marks(
+        /CurrentVersion[\\/](?:Run|RunOnce|Policies)|HKEY_CURRENT_USER[\\/]Software|reg\s+add|RegCreateKey|RegSetValue/gi,
+        3,
+      )
+      const isAutostart = evidence?.some(text => /version.run|reg\s+add/i.test(text))
+      return evidence && (isAutostart ? { evidence, confidence: 'high' } : evidence)
+    },
+  },
+  {
+    id: 'scheduled-startup',
+    name: 'Starts itself with your computer',
+    category: 'theft',
+    severity: 'critical',
+    confidence: 'medium',
+    kind: 'suspicious',
+    why: 'A mod belongs to the game. What runs from the start of the computer wants to stay hidden.',
+    test: ({ marks }) => {
+      const evidence = marks(
+        /schtasks\s+\/create|CreateScheduledTask|Register-ScheduledTask|Startup[\\/][\w.]+\.(?:jar|exe|bat|vbs|lnk)|\.config[\\/]autostart|LaunchAgents|systemd[\\/]user|rc\.local/gi,
+        3,
+      )
+      const isOrder = evidence?.some(text => /task|startup/i.test(text))
+      return evidence && (isOrder ? sure(evidence) : evidence)
+    },
+  },
+  {
+    id: 'defence-tampering',
+    name: 'Turns off your virus scanner',
+    category: 'theft',
+    severity: 'critical',
+    confidence: 'high',
+    kind: 'confirmed',
+    why: 'No honest mod touches the protection of your computer.',
+    test: ({ marks }) => {
+      const evidence = marks(
+        /Add-MpPreference|Set-MpPreference|ExclusionPath|DisableRealtimeMonitoring|netsh\s+advfirewall|firewall\s+set\s+opmode|Windows Defender/gi,
+        3,
+      )
+      // The name alone stands in advice to players as well.
+      const isAdvice = evidence?.every(text => /^windows defender/i.test(text))
+      return evidence && (isAdvice ? { evidence, confidence: 'low', kind: 'suspicious' } : evidence)
+    },
+  },
+  {
+    id: 'self-deletion',
+    name: 'Removes its traces',
+    category: 'capability',
+    severity: 'medium',
+    confidence: 'low',
+    kind: 'suspicious',
+    why: 'Files that delete themselves can’t be looked into later. Some honest mods clean up after themselves like this.',
+    test: ({ strings, sameMethod }) => {
+      const evidence =
+        strings(
+          /deleteOnExit|del\s+\/f\s+\/q|Remove-Item\s+-Force|File\.delete\(\s*getProtectionDomain|\.delete\(\)\s*;\s*\/\/\s*cleanup/gi,
+          3,
+        ) ??
+        sameMethod(
+          {
+            ownerRe: /^java\/(?:lang\/Class|security\/CodeSource)$/,
+            nameRe: /^get(?:ProtectionDomain|Location)$/,
+          },
+          { ownerRe: /^java\/(?:io\/File|nio\/file\/Files)$/, nameRe: /^delete/ },
+          3,
+        ).map(pair => `${place(pair)} deletes files beside the mod’s own`)
+      // Temporary files are often removed like this.
+      return evidence.every(text => /^deleteOnExit$/i.test(text)) ? faint(evidence) : evidence
+    },
+  },
+  {
+    id: 'cipher-base64',
+    name: 'Unlocks hidden data',
+    category: 'obfuscation',
+    severity: 'medium',
+    confidence: 'low',
+    kind: 'suspicious',
+    why: 'Chat mods lock messages this way. Malware locks its own texts, so that nobody can read them.',
+    test: ({ calls, strings, connected }) => {
+      const ciphers = calls(CIPHER).map(call => `${place(call)} uses ${shortCall(call)}`)
+      const decoding =
+        strings(/\bBase64\.(?:getDecoder|decode)|\bnew\s+String\([^)]*Base64/gi, 2) ??
+        calls(
+          { ownerRe: /(?:^|\/)Base64(?:\$Decoder)?$/, nameRe: /^(?:getDecoder|decode|decodeBase64)$/ },
+          2,
+        ).map(call => `${place(call)} uses ${shortCall(call)}`)
+      const code = [DEFINE, LOAD_JAR]
+        .flatMap(next => connected(CIPHER, next, 99))
+        .filter(({ first, second }) => first.className === second.className)
+      if (code.length > 0) {
+        const evidence = code.map(
+          ({ first, second }) => `${place(first)} unlocks data, ${place(second)} runs code`,
+        )
+        return { evidence, severity: 'high', confidence: 'medium' }
+      }
+      return ciphers.length > 0 && decoding.length > 0 ? [...ciphers.slice(0, 2), ...decoding] : null
+    },
+  },
+]

@@ -1,4 +1,215 @@
-/** Known kinds of malicious mods, each told by rules that fire together. */
+/**
+ * Known kinds of malicious mods, each told by rules that fire together. Naming one is an accusation, so each asks
+ * for at least one finding that fits nothing harmless.
+ */
 import type { MalwareFamily } from '../../../../shared/records/scan.js'
 
-export const FAMILIES: readonly MalwareFamily[] = []
+export const FAMILIES: readonly MalwareFamily[] = [
+  {
+    id: 'session-thief',
+    label: 'Session thief',
+    severity: 'critical',
+    confidenceFloor: 'high',
+    requires: [
+      ['launcher-accounts'],
+      ['data-upload', 'remote-control-pairs', 'discord-webhook', 'telegram-bot'],
+    ],
+    blurb: 'It takes the key of your Minecraft session and sends it to somebody, who then plays as you.',
+  },
+  {
+    id: 'webhook-stealer',
+    label: 'Thief with a mailbox',
+    severity: 'critical',
+    confidenceFloor: 'high',
+    requires: [
+      ['discord-webhook', 'telegram-bot', 'telegram-token'],
+      ['launcher-accounts', 'browser-credentials', 'discord-token-store', 'crypto-wallets'],
+    ],
+    blurb: 'It collects accounts from your computer and posts them into a chat of the thief.',
+  },
+  {
+    id: 'data-thief',
+    label: 'Collector of passwords',
+    severity: 'critical',
+    confidenceFloor: 'high',
+    requires: [
+      [
+        'browser-credentials',
+        'discord-token-store',
+        'crypto-wallets',
+        'messenger-sessions',
+        'game-platform-sessions',
+      ],
+      ['file-enumeration', 'user-folder-paths'],
+      ['data-upload', 'url-connection', 'raw-sockets', 'discord-webhook', 'telegram-bot'],
+    ],
+    blurb: 'It searches your folders for passwords and logins and sends away what it finds.',
+  },
+  {
+    id: 'login-thief',
+    label: 'Login thief',
+    severity: 'critical',
+    confidenceFloor: 'high',
+    requires: [
+      ['discord-token-store', 'browser-credentials'],
+      ['data-upload', 'discord-webhook'],
+    ],
+    blurb: 'It takes what keeps you signed in to Discord and to websites, and needs no password for it.',
+  },
+  {
+    id: 'silentnet',
+    label: 'SilentNet',
+    severity: 'critical',
+    confidenceFloor: 'high',
+    requires: [['silentnet-credential-theft']],
+    blurb: 'It recognises your computer, waits for orders and takes your accounts.',
+  },
+  {
+    id: 'dropper',
+    label: 'Door opener',
+    severity: 'critical',
+    confidenceFloor: 'high',
+    requires: [
+      [
+        'download-and-execute',
+        'write-and-execute',
+        'shell-commands',
+        'runtime-class-definition',
+        'encoded-blob',
+      ],
+      ['process-execution', 'disguised-entries', 'defence-tampering', 'self-deletion'],
+    ],
+    blurb: 'The mod itself does little. It brings in a second program, and that one does the harm.',
+  },
+  {
+    id: 'hidden-loader',
+    label: 'Hidden second mod',
+    severity: 'critical',
+    confidenceFloor: 'high',
+    requires: [
+      ['disguised-entries'],
+      ['runtime-class-definition', 'process-execution', 'native-library-load', 'reflective-lookup'],
+    ],
+    blurb: 'A program lies in it under a false name, and the mod has the means to start it.',
+  },
+  {
+    id: 'spy',
+    label: 'Spy',
+    severity: 'critical',
+    confidenceFloor: 'high',
+    requires: [
+      ['screen-capture', 'webcam-microphone', 'keyboard-hook', 'input-robot'],
+      [
+        'discord-webhook',
+        'telegram-bot',
+        'file-drop-hosts',
+        'panel-urls',
+        'defence-tampering',
+        'scheduled-startup',
+      ],
+    ],
+    blurb: 'It watches your screen, your keys or your room, and somebody else gets to see it.',
+  },
+  {
+    id: 'clipboard-thief',
+    label: 'Clipboard thief',
+    severity: 'critical',
+    confidenceFloor: 'high',
+    requires: [
+      ['clipboard-write', 'clipboard-read'],
+      ['clipboard-write', 'crypto-wallets', 'discord-webhook', 'telegram-bot', 'scheduled-startup'],
+    ],
+    blurb: 'It waits until you copy where to send money, and puts the address of the thief in its place.',
+  },
+  {
+    id: 'lodger',
+    label: 'Program that stays',
+    severity: 'critical',
+    confidenceFloor: 'high',
+    requires: [
+      ['scheduled-startup', 'registry-autostart'],
+      ['process-execution', 'shell-commands', 'write-and-execute', 'defence-tampering', 'archive-writing'],
+    ],
+    blurb: 'It settles on your computer and runs from then on, even when you delete the mod.',
+  },
+  {
+    id: 'miner',
+    label: 'Coin digger',
+    severity: 'critical',
+    confidenceFloor: 'high',
+    requires: [
+      ['crypto-miner'],
+      [
+        'process-execution',
+        'native-library-load',
+        'executable-entries',
+        'download-and-execute',
+        'raw-sockets',
+      ],
+    ],
+    blurb: 'Your computer digs for digital money that somebody else gets.',
+  },
+  {
+    id: 'remote-control',
+    label: 'Remote control',
+    severity: 'high',
+    confidenceFloor: 'high',
+    requires: [
+      ['remote-control-pairs', 'silentnet-markers', 'panel-urls', 'tunnel-hosts', 'onion-address'],
+      [
+        'shell-commands',
+        'keyboard-hook',
+        'input-robot',
+        'screen-capture',
+        'defence-tampering',
+        'download-and-execute',
+      ],
+    ],
+    blurb: 'Somebody far away can see and do things on your computer.',
+  },
+  {
+    id: 'locked-program',
+    label: 'Locked program',
+    severity: 'high',
+    confidenceFloor: 'high',
+    requires: [
+      ['encoded-blob', 'cipher-base64'],
+      [
+        'runtime-class-definition',
+        'disguised-entries',
+        'download-and-execute',
+        'write-and-execute',
+        'defence-tampering',
+        'scheduled-startup',
+      ],
+    ],
+    blurb: 'It carries a program that nobody can read until the mod unlocks and runs it.',
+  },
+  {
+    id: 'infector',
+    label: 'Infects other mods',
+    severity: 'high',
+    confidenceFloor: 'high',
+    requires: [['bytecode-manipulation'], ['defence-tampering', 'scheduled-startup', 'disguised-entries']],
+    blurb: 'It can write itself into your other mods, so that deleting one file does not help.',
+  },
+  {
+    id: 'armed-intruder',
+    label: 'Intruder',
+    severity: 'critical',
+    confidenceFloor: 'high',
+    requires: [
+      ['defence-tampering', 'download-and-execute'],
+      [
+        'browser-credentials',
+        'discord-token-store',
+        'launcher-accounts',
+        'scheduled-startup',
+        'write-and-execute',
+        'shell-commands',
+        'executable-entries',
+      ],
+    ],
+    blurb: 'It turns off what protects your computer and then does as it likes.',
+  },
+]

@@ -1,4 +1,248 @@
 /** Rules about single packages and pairs of calls; they run after all others. */
-import type { ScanRule } from '../../../../shared/records/scan.js'
+import type { CallMatcher, RuleContext, ScanRule } from '../../../../shared/records/scan.js'
+import { dotted, faint, place, SEND, START, sentSessionKeys, shortCall } from './evidence.js'
+import { PROCESS_API } from './tables.js'
 
-export const PACKAGE_RULES: readonly ScanRule[] = []
+interface CallPair {
+  id: string
+  /** Takes something in. */
+  read?: CallMatcher
+  /** Passes something on. */
+  write?: CallMatcher
+  /** Acts on the computer. */
+  act: CallMatcher
+  label: string
+}
+
+const SOCKET_COMMAND = {
+  id: 'socket-command',
+  read: {
+    ownerRe:
+      /^java\/(?:net\/(?:Socket|SocketChannel)|io\/(?:BufferedReader|InputStreamReader|Scanner|DataInputStream)|util\/Scanner)$/,
+  },
+  act: PROCESS_API,
+  label: 'reads something and starts programs',
+}
+
+/** Harmless code does both as well, to ask the system a question or to copy a file. */
+export const REMOTE_CONTROL_PAIRS: readonly CallPair[] = [
+  SOCKET_COMMAND,
+  {
+    id: 'identity-beacon',
+    write: {
+      ownerRe:
+        /^java\/(?:io\/(?:OutputStream|PrintWriter|DataOutputStream|BufferedWriter)|net\/(?:Socket|URL|HttpURLConnection))$/,
+      nameRe: /write|print|openConnection|getOutputStream|connect/,
+    },
+    act: {
+      ownerRe:
+        /^java\/(?:net\/(?:NetworkInterface|InetAddress)|lang\/System|security\/MessageDigest|util\/Base64)$/,
+      nameRe: /getHardwareAddress|getHostName|getProperty|getRuntimeMXBean|getSerialNumber|digest|encode/,
+    },
+    label: 'passes on what it knows of your computer',
+  },
+  {
+    id: 'file-exfiltration',
+    write: { ownerRe: /^java\/io\/(?:OutputStream|PrintWriter|DataOutputStream|BufferedWriter)$/ },
+    act: {
+      ownerRe: /^java\/(?:io\/(?:FileInputStream|RandomAccessFile)|nio\/file\/Files)$/,
+      nameRe: /readAllBytes|readAllLines|readString|newInputStream|^read$|^readLine$/,
+    },
+    label: 'reads files and passes them on',
+  },
+]
+
+const SOCKET: CallMatcher = {
+  ownerRe: /^java\/(?:net\/(?:Socket|ServerSocket)|nio\/channels\/(?:Server)?SocketChannel)$/,
+}
+const READ_FILE: CallMatcher = {
+  ownerRe: /^java\/(?:io\/(?:FileInputStream|FileReader|RandomAccessFile)|nio\/file\/Files)$/,
+  nameRe: /^(?:<init>|readAllBytes|readAllLines|readString|lines|newInputStream|newBufferedReader)$/,
+}
+const UPLOAD: CallMatcher = {
+  ownerRe: /^java\/net\/(?:HttpURLConnection|URLConnection|Socket|http\/HttpRequest\$Builder)$/,
+  nameRe: /^(?:getOutputStream|POST|PUT)$/,
+}
+const HARDWARE: CallMatcher = { ownerRe: /^java\/net\/NetworkInterface$/, nameRe: /^getHardwareAddress$/ }
+
+/** Marks of one kind of remote control; they were never confirmed by a published analysis. */
+export const SILENTNET_SIGNATURES = {
+  brands: [/silent[\s_-]?net/i, /silentnet/i, /silentnetwork/i],
+  packages: [/^(?:com\/github\/)?(?:silentnet|silent_net|net\/silentnet)/i, /(?:^|\/)silentnet(?:\/|$)/i],
+  strings: [
+    /silentnet/i,
+    /\bsilentcmd\b/i,
+    /\bsilent_session\b/i,
+    /\bHWID\b/,
+    /\bAuthKey\b|\bclient[_-]?key\b/i,
+    /\/panel\/(?:api|socket|gateway)/i,
+    /\bapi\/socket\b/i,
+  ],
+}
+
+const PAYLOAD_NAME = /\.(dat|bin|enc|payload|blob|tmp)$/i
+
+export const PACKAGE_RULES: readonly ScanRule[] = [
+  {
+    id: 'github-packages',
+    name: 'Projects from GitHub in it',
+    category: 'package',
+    severity: 'info',
+    confidence: 'high',
+    kind: 'informational',
+    why: 'The names tell where parts of the code come from.',
+    test: ({ githubPackages }) =>
+      githubPackages
+        .slice(0, 5)
+        .map(
+          ({ owner, repo, classes, resources, nested }) =>
+            `${owner}/${repo}: ${classes} classes, ${resources} other files${nested ? `, ${nested} jars` : ''}`,
+        ),
+  },
+  {
+    id: 'package-payload',
+    name: 'A project with something packed inside',
+    category: 'package',
+    severity: 'medium',
+    confidence: 'low',
+    kind: 'suspicious',
+    why: 'Libraries are code. Jars and unnamed data between it are unusual.',
+    test: ({ githubPackages }) =>
+      githubPackages
+        .filter(({ nested, sample }) => nested > 0 || sample.some(name => PAYLOAD_NAME.test(name)))
+        .slice(0, 3)
+        .map(
+          ({ owner, repo, nested, sample }) =>
+            `${owner}/${repo} holds ${nested ? `${nested} jars` : 'unnamed data'} (${sample[0]})`,
+        ),
+  },
+  {
+    id: 'remote-control-pairs',
+    name: 'Takes orders or gives you away',
+    category: 'package',
+    severity: 'critical',
+    confidence: 'low',
+    kind: 'suspicious',
+    why: 'Somebody far away could use your computer, or gets what belongs to you.',
+    test: context => {
+      const { connected, sameMethod } = context
+      const keys = sentSessionKeys(context).map(
+        ({ first }) => `${place(first)} gives away the key of your session`,
+      )
+      if (keys.length > 0) return { evidence: keys, confidence: 'high', kind: 'confirmed' }
+      const evidence = [
+        ...connected(SOCKET, START, 99)
+          .filter(({ first, second }) => first.className === second.className)
+          .map(({ second }) => `${place(second)} starts programs next to an open line`),
+        ...sameMethod(READ_FILE, UPLOAD, 2).map(pair => `${place(pair)} reads files and sends them`),
+      ]
+      if (evidence.length > 0) return evidence
+      return faint(
+        REMOTE_CONTROL_PAIRS.flatMap(({ read, write, act, label }) =>
+          sameMethod(read ?? write ?? {}, act, 3).map(pair => `${place(pair)} ${label}`),
+        ).slice(0, 4),
+      )
+    },
+  },
+  {
+    id: 'hardware-id-collection',
+    name: 'Recognises your computer',
+    category: 'package',
+    severity: 'medium',
+    confidence: 'low',
+    kind: 'suspicious',
+    why: 'Paid mods check their licence like this, statistics count players. Malware keeps track of its victims.',
+    test: ({ calls, strings, connected }) => {
+      const identity = calls({
+        ownerRe:
+          /^java\/(?:net\/NetworkInterface|net\/InetAddress|lang\/System|lang\/management\/ManagementFactory)$/,
+        nameRe: /getHardwareAddress|getHostName|getProperty|getSerialNumber|getRuntimeMXBean/,
+      })
+      if (identity.length === 0) return null
+      const sends = calls({
+        ownerRe: /^java\/(?:net\/(?:URL|HttpURLConnection)|io\/OutputStream|io\/PrintWriter)$|^okhttp3\//,
+      })
+      const words =
+        strings(/\bHWID\b|\bhardware[_-]?id\b|\bAUTH[_]?KEY\b|\bclient[_]?key\b|\bMachineGuid\b/gi, 3) ?? []
+      if (sends.length === 0 && words.length === 0) return null
+      const evidence = [
+        ...identity.slice(0, 2).map(call => `${place(call)} asks ${shortCall(call)}`),
+        ...words,
+      ]
+      // Nearly all code asks for the name of the system.
+      const isSerious = words.length > 0 || connected(HARDWARE, SEND, 1).length > 0
+      return isSerious ? evidence.slice(0, 4) : faint(evidence)
+    },
+  },
+  {
+    id: 'panel-urls',
+    name: 'Reports to somebody’s control room',
+    category: 'package',
+    severity: 'high',
+    confidence: 'medium',
+    kind: 'suspicious',
+    why: 'Addresses like this belong to pages from which someone steers other people’s computers.',
+    test: ({ strings }) =>
+      strings(
+        /https?:\/\/[a-z0-9.-]+\.[a-z]{2,}(?::\d+)?\/(?:panel|gateway|socket|api\/socket|api\/auth|rce|bot|loader)\b[^\s"'`<>]{0,40}/gi,
+        4,
+      ),
+  },
+  {
+    id: 'silentnet-markers',
+    name: 'Signs of the remote control “SilentNet”',
+    category: 'package',
+    severity: 'critical',
+    confidence: 'low',
+    kind: 'suspicious',
+    why: 'This kind of malware waits for orders and carries them out. Some of its signs are also found in honest code.',
+    test: ({ classes, entries, strings, sameMethod }) => {
+      const { packages, brands, strings: marks } = SILENTNET_SIGNATURES
+      const named = [
+        ...(classes(packages, 3) ?? []).map(name => `package ${dotted(name)}`),
+        ...(strings(brands, 3) ?? []).map(text => `name ${text}`),
+        ...(entries(packages, 2) ?? []).map(name => `file ${name}`),
+      ]
+      const words = (strings(marks, 3) ?? []).map(text => `text ${text}`)
+      const methods = sameMethod(SOCKET_COMMAND.read, SOCKET_COMMAND.act, 2).map(
+        pair => `${place(pair)} ${SOCKET_COMMAND.label}`,
+      )
+      const evidence = [...named, ...words, ...methods].slice(0, 4)
+      if (named.length > 0) return { evidence, confidence: 'high' }
+      return words.length > 1 ? evidence : faint(evidence)
+    },
+  },
+  {
+    id: 'silentnet-credential-theft',
+    name: 'Takes accounts like “SilentNet”',
+    category: 'package',
+    severity: 'critical',
+    confidence: 'high',
+    kind: 'confirmed',
+    why: 'It recognises your computer, knows where your accounts are kept, and can send them out.',
+    test: context => {
+      const { strings, calls } = context
+      const isNamed = isSilentNet(context)
+      if (!isNamed && !strings(/\bHWID\b|\bAuthKey\b|\bclient[_-]?key\b/i, 2)) return null
+      const stores = strings(
+        /launcher_accounts\.json|accessToken|Login Data|cookies\.sqlite|leveldb|discord[\\/]Local Storage|\btdata\b/gi,
+        3,
+      )
+      const sends = calls({
+        ownerRe:
+          /^java\/(?:net\/(?:URL|HttpURLConnection|Socket)|io\/(?:OutputStream|PrintWriter))$|^okhttp3\//,
+      })
+      if (!stores || sends.length === 0) return null
+      const evidence = [
+        isNamed ? 'It bears the name SilentNet' : 'It recognises your computer',
+        `It knows ${stores.join(', ').slice(0, 120)}`,
+        `${sends.length} places in it can send data`,
+      ]
+      return isNamed ? evidence : { evidence, confidence: 'low', kind: 'suspicious' }
+    },
+  },
+]
+
+function isSilentNet({ strings, classes }: RuleContext): boolean {
+  return Boolean(strings(/silent[\s_-]?net/i, 2) ?? classes(SILENTNET_SIGNATURES.packages, 2))
+}

@@ -1,4 +1,397 @@
 /** Places where accounts are kept, and what can act on the computer: rows 19 to 35. */
-import type { ScanRule } from '../../../../shared/records/scan.js'
+import type {
+  ConnectedCalls,
+  RuleAnswer,
+  RuleContext,
+  RuleEvidence,
+  ScanRule,
+} from '../../../../shared/records/scan.js'
+import {
+  DEFINE,
+  dotted,
+  FETCH,
+  type Fetched,
+  faint,
+  harmful,
+  LOAD_JAR,
+  place,
+  runAfterFetching,
+  SESSION_KEY,
+  START,
+  sentSessionKeys,
+  shortCall,
+  sure,
+} from './evidence.js'
+import { avoidsPlainCalls, hidesLookups } from './hiding.js'
+import { PROCESS_API, SHELL_COMMAND } from './tables.js'
 
-export const THEFT_RULES: readonly ScanRule[] = []
+/** Names that stand for nothing else, so a text alone tells that the key is looked up by name. */
+const SESSION_KEY_NAMES = [
+  'func_148254_d',
+  'field_148258_c',
+  'm_92547_',
+  'f_92536_',
+  'method_1674',
+  'field_1983',
+]
+const SESSION_KEY_TEXT = new RegExp(`\\b(?:${SESSION_KEY_NAMES.join('|')})`)
+/** Orders that only make sense for an attack: run hidden, from the web, or past the protection. */
+const HARMFUL_ORDER =
+  /\b(?:powershell|pwsh)(?:\.exe)?\b.{0,80}?(?:-e(?:nc|c|ncodedcommand)?\b|-w(?:indowstyle)?\s*h|\biex\b|Invoke-|Download(?:String|File)|-nop\b)|certutil.{0,40}?-(?:urlcache|decode)|bitsadmin.{0,20}?\/transfer|mshta.{0,10}?(?:https?:|vbscript|javascript)|regsvr32.{0,20}?\/i:|(?:curl|wget)\s.{0,60}?https?:.{0,120}?(?:\|\s*(?:ba)?sh|&&|;)|schtasks.{0,10}?\/create|reg(?:\.exe)?\s*add\s*"?HK/gi
+
+/** Parts of Java that a mod spells out bit by bit only to keep them from being found. */
+const PART_OF_JAVA =
+  /java\.(?:lang\.(?:Runtime|ProcessBuilder)|net\.(?:URL|HttpURLConnection|Socket|http)|nio\.file\.Files|io\.File|awt\.(?:Toolkit|Robot|datatransfer))/g
+
+export const THEFT_RULES: readonly ScanRule[] = [
+  {
+    id: 'launcher-accounts',
+    name: 'Looks for your Minecraft account',
+    category: 'theft',
+    severity: 'critical',
+    confidence: 'medium',
+    kind: 'suspicious',
+    why: 'With the key of your session anyone can play as you until you sign in anew.',
+    test: context => {
+      const sent = sentSessionKeys(context)
+      return sent.length > 0 ? sure(sent.map(described)) : (sessionKey(context) ?? accountFiles(context))
+    },
+  },
+  {
+    id: 'browser-credentials',
+    name: 'Knows where browsers keep passwords',
+    category: 'theft',
+    severity: 'critical',
+    confidence: 'medium',
+    kind: 'suspicious',
+    why: 'The passwords and logins of all your websites lie in these files. No mod needs them.',
+    test: ({ marks }) => {
+      const stores = marks(
+        /(?:Login Data|cookies\.sqlite|Network[\\/]Cookies|Local State|Web Data|key[34]\.db|logins\.json|places\.sqlite)/g,
+      )
+      const evidence =
+        stores ??
+        marks(
+          /[\\/](?:Google[\\/]Chrome|Microsoft[\\/]Edge|Mozilla[\\/]Firefox|BraveSoftware[\\/]Brave|Opera Software|Vivaldi|Chromium)[\\/](?:User Data)?/g,
+        )
+      if (!evidence) return null
+      if (evidence.length > 1 && (stores || evidence.some(path => path.includes('User Data'))))
+        return sure(evidence)
+      const isVague = evidence.every(text => !/Login Data|\.sqlite|\.db|logins|User Data/.test(text))
+      return isVague ? { evidence, confidence: 'low' } : evidence
+    },
+  },
+  {
+    id: 'discord-token-store',
+    name: 'Knows where Discord keeps your account',
+    category: 'theft',
+    severity: 'critical',
+    confidence: 'low',
+    kind: 'suspicious',
+    why: 'The key of your Discord account lies there. Whoever has it can write to your friends as you.',
+    test: ({ marks }) => {
+      const evidence = marks(
+        /discord[\\/]?(?:Local Storage|leveldb|Cache)|discord[\\/]settings\.json|Local Storage[\\/]?leveldb|discordptb|discordcanary/gi,
+      )
+      return evidence && (evidence.some(path => /storage|leveldb/i.test(path)) ? sure(evidence) : evidence)
+    },
+  },
+  {
+    id: 'crypto-wallets',
+    name: 'Knows where digital money is kept',
+    category: 'theft',
+    severity: 'high',
+    confidence: 'medium',
+    kind: 'suspicious',
+    why: 'Whoever copies these files can empty the purse.',
+    test: ({ marks }) => {
+      const evidence = marks(
+        /wallet\.dat\b|Exodus[\\/]|Electrum[\\/]|MetaMask|keystore[\\/]|\bUTC--|wallet[\\/]keys|coinomi|atomic[\\/]Local Storage/gi,
+      )
+      if (evidence?.every(text => /^keystore/i.test(text))) return faint(evidence)
+      return evidence && (evidence.length > 1 ? sure(evidence) : evidence)
+    },
+  },
+  {
+    id: 'messenger-sessions',
+    name: 'Knows where messengers keep your account',
+    category: 'theft',
+    severity: 'high',
+    confidence: 'medium',
+    kind: 'suspicious',
+    why: 'With these files anyone can read and write your messages.',
+    test: ({ marks }) => {
+      const evidence = marks(/[\\/]tdata\b|Telegram Desktop|Signal[\\/]|WhatsApp|\.session\b/g, 4)
+      return evidence && (evidence.some(text => /tdata|Telegram/.test(text)) ? evidence : faint(evidence))
+    },
+  },
+  {
+    id: 'game-platform-sessions',
+    name: 'Knows where Steam keeps your account',
+    category: 'theft',
+    severity: 'high',
+    confidence: 'medium',
+    kind: 'suspicious',
+    why: 'With these files somebody else can sign in to your games.',
+    test: ({ marks }) => {
+      const evidence = marks(
+        /ssfn\d*|loginusers\.vdf|sentry[\\/]|TeamSpeak|ts3client|config\.ini[\\/]TeamSpeak/gi,
+        4,
+      )
+      return evidence && (evidence.some(text => /ssfn\d|loginusers/i.test(text)) ? evidence : faint(evidence))
+    },
+  },
+  {
+    id: 'screen-capture',
+    name: 'Can take pictures of your screen',
+    category: 'capability',
+    severity: 'medium',
+    confidence: 'medium',
+    kind: 'suspicious',
+    why: 'A screenshot mod needs the picture of the game. This sees all your windows.',
+    test: ({ calls }) => {
+      const evidence = [
+        ...calls({ ownerRe: /^java\/awt\/(?:Robot|GraphicsEnvironment)$/, library: true }, 3).map(
+          call => `${place(call)} uses ${shortCall(call)}`,
+        ),
+        ...calls({ ownerRe: /^javax\/imageio\/ImageIO$/, nameRe: /^write$/ }, 2).map(
+          call => `${place(call)} saves pictures`,
+        ),
+      ]
+      return calls({ nameRe: /^createScreenCapture$/, library: true }, 1).length > 0
+        ? evidence
+        : faint(evidence)
+    },
+  },
+  {
+    id: 'webcam-microphone',
+    name: 'Can use your camera or microphone',
+    category: 'capability',
+    severity: 'medium',
+    confidence: 'low',
+    kind: 'suspicious',
+    why: 'Voice chat mods need the microphone. Any other mod has no use for it.',
+    test: ({ strings, pools }) => {
+      const pattern =
+        /\bWebcam\b|\bCaptureDevice\b|\bcom[./]github[./]sarxos\b|TargetDataLine|AudioSystem[\\/]getLine/gi
+      return strings(pattern, 4) ?? pools(pattern, 4)
+    },
+  },
+  {
+    id: 'process-execution',
+    name: 'Can start other programs',
+    category: 'capability',
+    severity: 'medium',
+    confidence: 'low',
+    kind: 'suspicious',
+    cap: 'capability',
+    why: 'A program that a mod starts can do all that you can do on this computer.',
+    test: ({ calls }) => {
+      const starts = calls(START, 4)
+      // Asking how much memory is left goes through the same classes.
+      const evidence = (starts.length > 0 ? starts : calls(PROCESS_API, 4)).map(
+        call => `${place(call)} calls ${dotted(call.owner)}.${call.name}${call.descriptor}`,
+      )
+      return starts.length > 0 ? evidence : faint(evidence)
+    },
+  },
+  {
+    id: 'shell-commands',
+    name: 'Gives orders to the system',
+    category: 'capability',
+    severity: 'critical',
+    confidence: 'low',
+    kind: 'suspicious',
+    why: 'Such orders can fetch programs, change settings and delete files.',
+    test: ({ strings, marks, calls }) => {
+      const orders = marks(HARMFUL_ORDER, 4)
+      if (orders) return harmful(orders)
+      const evidence = strings(SHELL_COMMAND, 4)
+      // “Bash” is also something that one does with a shield, and the other opens web pages.
+      const isWord = evidence?.every(text => /^\W?(?:bash|rundll32)$/i.test(text)) ?? true
+      if (isWord || calls({ ...START, library: true }, 1).length === 0) return faint(evidence ?? [])
+      return { evidence: evidence ?? [], severity: 'high' }
+    },
+  },
+  {
+    id: 'download-and-execute',
+    name: 'Fetches programs and runs them',
+    category: 'capability',
+    severity: 'critical',
+    confidence: 'low',
+    kind: 'suspicious',
+    cap: 'capability',
+    why: 'What it fetches can change every day, so nobody knows what you get.',
+    test: context => {
+      const runs = runAfterFetching(context)
+      const plain = runs.filter(({ isPlain }) => isPlain)
+      if (plain.length > 0) return harmful(plain.map(fetchedLine))
+      if (runs.length > 0) return runs.map(fetchedLine)
+      const evidence = context
+        .sameMethod(FETCH, {
+          ownerRe:
+            /^java\/(?:lang\/(?:Runtime|ProcessBuilder)|io\/(?:FileOutputStream|FileWriter|RandomAccessFile)|nio\/file\/Files)$/,
+          nameRe: /exec|start|write|newOutputStream|newByteChannel|copy|createFile/,
+        })
+        .map(pair => `${place(pair)} fetches a file from the web`)
+      return faint(evidence.slice(0, 3))
+    },
+  },
+  {
+    id: 'write-and-execute',
+    name: 'Writes a program and starts it',
+    category: 'capability',
+    severity: 'critical',
+    confidence: 'medium',
+    kind: 'suspicious',
+    cap: 'theft',
+    why: 'This is how a mod puts a second, hidden program on your computer.',
+    test: ({ sameMethod }) =>
+      sameMethod(
+        {
+          ownerRe: /^java\/(?:io\/(?:FileOutputStream|FileWriter|RandomAccessFile)|nio\/file\/Files)$/,
+          nameRe: /write|newOutputStream|copy|createFile/,
+        },
+        { ownerRe: /^java\/lang\/(?:Runtime|ProcessBuilder)$/, nameRe: /exec|start/ },
+      )
+        .slice(0, 3)
+        .map(pair => `${place(pair)} writes a file and starts a program`),
+  },
+  {
+    id: 'native-library-load',
+    name: 'Uses code made for your system',
+    category: 'capability',
+    severity: 'low',
+    confidence: 'low',
+    kind: 'suspicious',
+    cap: 'capability',
+    why: 'Such code is outside of what this scanner can read. Mods for sound and video need it.',
+    test: ({ calls }) =>
+      calls({ ownerRe: /^java\/lang\/(?:System|Runtime)$/, nameRe: /^(?:load|loadLibrary)$/ }, 4).map(
+        call => `${place(call)} uses ${call.name}`,
+      ),
+  },
+  {
+    id: 'runtime-class-definition',
+    name: 'Makes code out of data',
+    category: 'capability',
+    severity: 'high',
+    confidence: 'low',
+    kind: 'suspicious',
+    cap: 'capability',
+    why: 'Code that only appears while the game runs can’t be checked beforehand.',
+    test: ({ calls, strings, disguised }) => {
+      const defining = [
+        ...calls(
+          {
+            ownerRe:
+              /^java\/net\/URLClassLoader$|^sun\/misc\/Unsafe$|^java\/lang\/instrument\/Instrumentation$/,
+            nameRe: /defineClass|addTransformer|retransformClasses|allocateInstance|defineAnonymousClass/,
+          },
+          3,
+        ),
+        ...calls(DEFINE, 3),
+        ...calls(LOAD_JAR, 3),
+      ]
+      const evidence = [
+        ...defining.slice(0, 3).map(call => `${place(call)} calls ${dotted(call.owner)}.${call.name}`),
+        ...(strings(/\bdefineClass\b/, 2) ?? []),
+      ]
+      const hasHidden = disguised.some(({ dangerous }) => dangerous)
+      return hasHidden ? { ...harmful(evidence), severity: 'critical' } : evidence
+    },
+  },
+  {
+    id: 'jvm-attach-agent',
+    name: 'Can take over other Java programs',
+    category: 'capability',
+    severity: 'critical',
+    confidence: 'low',
+    kind: 'suspicious',
+    why: 'It can change a program that runs already, this launcher included. Tools for developers do so too.',
+    test: ({ strings, pools, calls }) => {
+      const attaching = calls({ ownerRe: /^com\/sun\/tools\/attach\//, library: true }, 3).map(
+        call => `${place(call)} calls ${shortCall(call)}`,
+      )
+      if (attaching.length > 0) return attaching
+      const evidence =
+        strings(/\bVirtualMachine\b|com\.sun\.tools\.attach|agentmain|loadAgent|attach\(/g, 4) ??
+        pools(/com[./]sun[./]tools[./]attach|\bagentmain\b|\bloadAgent\b/g, 4)
+      return evidence && { evidence, severity: 'high' }
+    },
+  },
+  {
+    id: 'reflective-lookup',
+    name: 'Hides which code it uses',
+    category: 'capability',
+    severity: 'low',
+    confidence: 'low',
+    kind: 'informational',
+    cap: 'capability',
+    why: 'It reaches what it uses by detours. That makes sense if nobody is meant to see it.',
+    test: ({ analysedClasses, calls, hidden }) => {
+      const spelled = hidden(PART_OF_JAVA, 3) ?? []
+      const avoiding = analysedClasses
+        .filter(avoidsPlainCalls)
+        .map(({ name }) => `${dotted(name ?? '')} avoids plain calls`)
+      if (spelled.length + avoiding.length > 0) {
+        return { ...hiding([...spelled, ...avoiding].slice(0, 4)), severity: 'critical', cap: 'theft' }
+      }
+      const locked = analysedClasses.filter(hidesLookups).map(({ name }) => dotted(name ?? ''))
+      if (locked.length > 0) return hiding(locked.slice(0, 3))
+      const evidence = calls({
+        ownerRe: /^java\/lang\/Class$/,
+        nameRe: /^(?:forName|getDeclaredMethod|getMethod)$/,
+      })
+      return evidence.slice(0, 3).map(place)
+    },
+  },
+  {
+    id: 'raw-sockets',
+    name: 'Has its own line to the network',
+    category: 'capability',
+    severity: 'low',
+    confidence: 'low',
+    kind: 'suspicious',
+    cap: 'capability',
+    why: 'Voice chat and world sharing need one. So does whoever wants to steer your computer from afar.',
+    test: ({ calls }) =>
+      calls({
+        ownerRe:
+          /^java\/(?:net\/(?:Socket|ServerSocket|DatagramSocket|DatagramPacket|MulticastSocket)|nio\/channels\/SocketChannel)$/,
+      })
+        .slice(0, 4)
+        .map(call => `${place(call)} uses ${dotted(call.owner)}`),
+  },
+]
+
+/** Detours are common; these are made so that nobody sees where they lead. */
+function hiding(evidence: string[]): RuleEvidence {
+  return { evidence, severity: 'high', confidence: 'medium', kind: 'suspicious' }
+}
+
+function fetchedLine({ at: { first, second } }: Fetched): string {
+  return `${place(first)} fetches something, ${second.method} runs something`
+}
+
+function described({ first, second }: ConnectedCalls): string {
+  return `${place(first)} reads the key, ${place(second)} sends something out`
+}
+
+function sessionKey({ calls, pools, marks }: RuleContext): RuleAnswer {
+  const readers = calls({ ...SESSION_KEY, library: true }, 3).map(call => `${place(call)} reads the key`)
+  const names = pools(SESSION_KEY_NAMES) ?? marks(SESSION_KEY_TEXT) ?? []
+  const evidence = [...readers, ...names]
+  // Whoever tries the names of several loaders wants the key wherever it is.
+  return names.length > 2 ? sure(evidence) : evidence.length > 0 ? evidence : null
+}
+
+function accountFiles({ marks }: RuleContext): RuleAnswer {
+  const files = marks(
+    /launcher_accounts(?:_microsoft_store)?\.json|launcher_profiles(?:\.[\w-]+)?\.json|launcher_custom_skins\.json|minecraft[\\/]launcher[\\/]accounts/g,
+  )
+  if (files)
+    return files.some(file => file.includes('accounts')) ? files : { evidence: files, confidence: 'low' }
+  const words = marks(/\baccessToken\b|\brefresh_token\b|\bclientToken\b/g)
+  return words && { evidence: words, confidence: 'low' }
+}

@@ -1,0 +1,85 @@
+/** Tells classes that keep their texts and calls from being read. Of a thousand honest libraries a handful do. */
+import type { ClassRecord, MethodCall } from '../../../../shared/records/scan.js'
+
+const LOOKUP_OWNER = /^java\/lang\/(?:Class|ClassLoader|invoke\/MethodHandles\$Lookup)$/
+const LOOKUP =
+  /^(?:forName|loadClass|get(?:Declared)?(?:Method|Field|Constructor)|find(?:Virtual|Static|Constructor|Class))$/
+/** Java's own ways to other programs and to the network. Honest code simply calls them. */
+const POWERFUL =
+  /^java\.(?:lang\.ProcessBuilder|net\.(?:URL|HttpURLConnection|URLClassLoader|Socket|http\.HttpClient)|awt\.(?:Toolkit|Robot|datatransfer\.Clipboard))$/
+const MIN_HIDDEN_LOOKUPS = 3
+
+const UNLOCKS = /^\((?:Ljava\/lang\/(?:String|Object);|[IJ]|\[[BC])+\)Ljava\/lang\/String;$/
+const MIN_LENGTH = 8
+/** A single locked text has to be this long: short ones can be anything. */
+const MIN_SINGLE_LENGTH = 16
+const MAX_LENGTH = 2000
+const MIN_CHANGES = 0.45
+
+/** Looks for Java's most powerful parts by their names, though it could just use them. */
+export function avoidsPlainCalls({ literals, methods }: ClassRecord): boolean {
+  const looksUp = methods.some(({ calls }) => calls.some(isLookup))
+  return (
+    looksUp &&
+    literals.some(text => POWERFUL.test(text) || (text === 'exec' && literals.includes('java.lang.Runtime')))
+  )
+}
+
+/** The names it looks for come out of a method of the mod's own, or out of numbers, time and again. */
+export function hidesLookups(record: ClassRecord): boolean {
+  let hidden = 0
+  for (const { calls } of record.methods) {
+    for (const [place, call] of calls.entries()) {
+      const before = calls[place - 1]
+      if (before && isLookup(call) && makesText(before)) hidden += 1
+    }
+  }
+  return hidden >= MIN_HIDDEN_LOOKUPS || (hidden > 0 && locksTexts(record))
+}
+
+/** Most of its texts are gibberish, and one method makes something else of them. */
+export function locksTexts({ literals, methods }: ClassRecord): boolean {
+  const long = literals.filter(({ length }) => length >= MIN_LENGTH && length <= MAX_LENGTH)
+  const locked = long.filter(isGibberish)
+  const [first = ''] = locked
+  if (locked.length < long.length / 2 || (locked.length < 2 && first.length < MIN_SINGLE_LENGTH)) return false
+  const uses = new Map<string, number>()
+  for (const { kind, owner, name, descriptor } of methods.flatMap(({ calls }) => calls)) {
+    if (kind !== 'static' || owner.startsWith('java/') || !UNLOCKS.test(descriptor)) continue
+    const key = `${owner}.${name}`
+    uses.set(key, (uses.get(key) ?? 0) + 1)
+  }
+  return Math.max(0, ...uses.values()) >= locked.length
+}
+
+function isLookup({ owner, name }: MethodCall): boolean {
+  return LOOKUP_OWNER.test(owner) && LOOKUP.test(name)
+}
+
+function makesText({ kind, owner, descriptor }: MethodCall): boolean {
+  if (owner === 'java/lang/String') return /^\(\[[BC]/.test(descriptor)
+  return kind === 'static' && !/^javax?\//.test(owner) && descriptor.endsWith(')Ljava/lang/String;')
+}
+
+/** In words a letter mostly follows its like. In locked texts letters, digits and signs come as they like. */
+function isGibberish(text: string): boolean {
+  // Names in one word and patterns for numbers and dates change as often.
+  if (/^[a-z]+$|%[\d$.,-]*[a-z]|\\|\[/i.test(text)) return false
+  let changes = 0
+  let last = sortOf(text.charCodeAt(0))
+  for (let at = 1; at < text.length; at += 1) {
+    const sort = sortOf(text.charCodeAt(at))
+    if (sort !== last && sort !== 0 && last !== 0) changes += 1
+    last = sort
+  }
+  return changes / (text.length - 1) > MIN_CHANGES
+}
+
+/** 0 for what stands between words. */
+function sortOf(code: number): number {
+  if (code >= 97 && code <= 122) return 1
+  if (code >= 65 && code <= 90) return 2
+  if (code >= 48 && code <= 57) return 3
+  if (' ./_-:'.includes(String.fromCharCode(code))) return 0
+  return code < 127 ? 4 : 5
+}
