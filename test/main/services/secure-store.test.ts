@@ -1,5 +1,5 @@
 import assert from 'node:assert/strict'
-import { mkdtempSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs'
+import { mkdirSync, mkdtempSync, readFileSync, rmdirSync, rmSync, statSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { after, beforeEach, test } from 'node:test'
@@ -61,6 +61,19 @@ test('secrets are opened when they are read, not when the file is', () => {
   assert.equal(entry.token, 'secret')
   assert.equal(entry.token, 'secret')
   assert.equal(system.opened, 1)
+})
+
+// Before every other test without protected storage: a key that was written once is kept in memory.
+test('nothing is sealed with a key that a full disk did not take', () => {
+  system.available = false
+  const inTheWay = join(folder, `.secrets.key.${process.pid}.tmp`)
+  mkdirSync(inTheWay)
+  const store = openStore()
+  store.records = [{ id: 'a', token: 'secret' }]
+  assert.equal(store.flush(), false)
+  rmdirSync(inTheWay)
+  assert.equal(store.flush(), true)
+  assertPrivate(join(folder, 'secrets.key'))
 })
 
 test('without protected storage a key in a private file of its own seals the secrets', () => {

@@ -395,7 +395,8 @@ async function send(url: string, message: Message, guard: Guard): Promise<http.I
     const status = response.statusCode ?? 0
     const next = redirectOf(address, status, response.headers.location, redirects)
     if (next === undefined) return response
-    response.resume()
+    // Its body may have no end.
+    response.destroy()
     current = afterRedirect(current, status, sameOrigin(next, address))
     address = next
   }
@@ -413,8 +414,8 @@ function sameOrigin(one: string, other: string): boolean {
 }
 
 function afterRedirect({ method, headers, body }: Message, status: number, staysHome: boolean): Message {
-  const { authorization, ...rest } = headers
-  const kept = staysHome && authorization !== undefined ? headers : rest
+  const { authorization: _secret, cookie: _session, ...others } = headers
+  const kept = staysHome ? headers : others
   const becomesGet = status === 303 ? method !== 'HEAD' : status < 303 && method === 'POST'
   if (!becomesGet) return { method, headers: kept, body }
   const { 'content-type': _, ...withoutBody } = kept

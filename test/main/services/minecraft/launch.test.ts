@@ -210,6 +210,14 @@ describe('Play', () => {
     await stop()
   })
 
+  it('starts no game after the launcher was closed', async () => {
+    serverMods = false
+    const { id } = instances.create({ name: 'Too late', version: '1.16.5' })
+    const launched = launch.launch({ instanceId: id })
+    await Promise.all([launch.shutdown(), assert.rejects(launched, /cancelled/)])
+    assert.deepEqual(states(), ['preparing'])
+  })
+
   it('installs Java, Fabric and the game, starts it as its documents ask, and later without any network', async () => {
     rmSync(paths.runtimes, { recursive: true, force: true })
     const { id } = instances.create({ name: 'Anna’s world', version: '1.21.11' })

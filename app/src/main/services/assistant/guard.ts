@@ -58,5 +58,5 @@ export function screen(text: string): Screening {
 }
 
 export function holdsCode(answer: string): boolean {
-  return /^\s*```/m.test(answer)
+  return /^[^\S\n]*```/m.test(answer)
 }

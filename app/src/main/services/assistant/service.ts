@@ -25,6 +25,8 @@ const MODELS_MS = 15_000
 const MODELS_FRESH_MS = 6 * 3_600_000
 const MODELS_TRIED = 3
 const ATTEMPTS = 6
+/** No answer of the length that is asked for has so many characters. */
+const ANSWER_LENGTH = 20_000
 /** The key is unknown, without credit or asked too often: another one may do. */
 const KEY_TROUBLE = new Set<unknown>([401, 402, 403, 429])
 /** Made for talk, and good at it. */
@@ -79,7 +81,9 @@ export async function complete(question: Question): Promise<CompletionResult> {
         }
         const reply = await ask('/chat/completions', body, key, TIMEOUT_MS)
         const choice = listOf(fieldsOf(reply)?.choices, fieldsOf)?.[0]
-        const text = textOf(memberOf(choice, 'message', 'content'))?.trim()
+        const text = textOf(memberOf(choice, 'message', 'content'))
+          ?.slice(0, ANSWER_LENGTH)
+          .trim()
         // A service can fail after its good status is out, or spend all it may say on thinking.
         if (!text) throw new Error(textOf(memberOf(reply, 'error', 'message')) ?? 'The answer has no text.')
         return {

@@ -153,8 +153,8 @@ export function kill(): KillResult {
   return { killed: true, pid }
 }
 
-/** Ends the game. Its play time is counted first: the launcher may be gone before the game is. */
-export async function shutdown(): Promise<void> {
+/** For the end of the launcher. The play time is counted first: the launcher may be gone before the game is. */
+export async function endGame(): Promise<void> {
   const game = running
   if (!game) return
   kill()
@@ -313,7 +313,8 @@ function onEnd(game: RunningGame, output: GameOutput | undefined, end: End): voi
 function countPlayTime(game: RunningGame, signal: string | null, durationMs: number): PlaySession | null {
   if (game.session === undefined) {
     game.session = partners.stats?.endSession(signal ? 'signal' : 'exited') ?? null
-    instances.recordLaunch(game.instanceId, durationMs)
+    // The session's time leaves out a sleep of the computer, and doesn't follow a clock that was set.
+    instances.recordLaunch(game.instanceId, game.session?.ms ?? durationMs)
   }
   return game.session
 }

@@ -10,14 +10,14 @@ import * as instances from '../instances.js'
 import * as java from '../java.js'
 import * as settings from '../settings.js'
 import * as fabric from './fabric.js'
-import { adoptLeftGame, startGame, status } from './game-process.js'
+import { adoptLeftGame, endGame, startGame, status } from './game-process.js'
 import { installVersion, underWay } from './installs.js'
 import { buildLaunchSpec, wantsDemo } from './launch-description.js'
 import { emitLaunchEvent } from './launch-events.js'
 import { partners, serverModsAreOn } from './launch-partners.js'
 import { buildPlan } from './plan.js'
 
-export { kill, shutdown, status } from './game-process.js'
+export { kill, status } from './game-process.js'
 export { on } from './launch-events.js'
 export { join } from './launch-partners.js'
 
@@ -25,6 +25,8 @@ const CANCELLED = 'The start was cancelled.'
 
 const log = logger.scope('launch')
 let isStarting = false
+/** The launcher ends while it starts a game, which would then come up with nobody to look after it. */
+let isUnwanted = false
 
 /** From here on an instance can't be removed while its game runs. */
 export function init(): void {
@@ -40,12 +42,19 @@ export async function launch(request: LaunchRequest = {}): Promise<LaunchResult>
   if (status().running) throw new Error('The game is already running. Close it before you start it again.')
   if (isStarting) throw new Error('The game is already being started.')
   isStarting = true
+  isUnwanted = false
   try {
     emitLaunchEvent({ type: 'status', state: 'preparing', at: Date.now() })
     return await instances.workIn(chosenInstance(request).id, () => launchNow(request))
   } finally {
     isStarting = false
   }
+}
+
+/** Ends the game, or keeps the one that is being started from coming up. */
+export function shutdown(): Promise<void> {
+  isUnwanted = isStarting
+  return endGame()
 }
 
 /** Settles what to start and with which Java. Changes nothing, except that a missing Java is installed. */
@@ -116,6 +125,7 @@ async function launchNow(request: LaunchRequest): Promise<LaunchResult> {
   }
 
   const spec = await buildLaunchSpec(ready, request)
+  if (isUnwanted) throw new CancelledError(CANCELLED)
   emitLaunchEvent({ type: 'status', state: 'starting', at: Date.now() })
   const game = await startGame(spec)
   return {

@@ -16,7 +16,7 @@ import { CodedError, messageOf } from '../../util/errors.js'
 import { writeWhole } from '../../util/files.js'
 import { hashBuffer } from '../../util/hash.js'
 import { HttpError, request } from '../../util/http.js'
-import { readJson } from '../../util/json.js'
+import { parseJson, readJson } from '../../util/json.js'
 import { logger } from '../../util/logger.js'
 import { isPlainObject } from '../../util/objects.js'
 import { paths } from '../paths.js'
@@ -238,8 +238,8 @@ async function fetchManifest({ etag, lastModified }: ManifestMeta): Promise<Vers
   if (etag) headers['if-none-match'] = etag
   if (lastModified) headers['if-modified-since'] = lastModified
   const response = await request(MOJANG.versionManifest, { ...REQUEST, headers })
-  const manifest = readManifest(JSON.parse(await response.text()))
-  if (!manifest) throw new Error('The answer holds no versions.')
+  const manifest = readManifest(parseJson(await response.text()))
+  if (!manifest) throw new Error('Another page came in its place: some networks want you to sign in first.')
   const fetchedAt = Date.now()
   try {
     await writeJson(manifestFile(), manifest)

@@ -15,7 +15,9 @@ export function parseLenientJson(data: Buffer): unknown {
     // Rare, and slower.
   }
   try {
-    return json5.parse(text.replace(STRING_OR_COMMENT, escapeLineBreaks))
+    // The parser warns of each of these separators on the terminal, which takes longer than all the rest.
+    const plain = text.replace(/[\u2028\u2029]/g, ' ')
+    return json5.parse(plain.replace(STRING_OR_COMMENT, escapeLineBreaks))
   } catch {
     return undefined
   }

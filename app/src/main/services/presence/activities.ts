@@ -45,7 +45,7 @@ function activity(details: string, state: string | undefined): Activity {
 
 /** Discord refuses a text under two characters or over 128 bytes. */
 function shortened(text: string): string {
-  let short = text.padEnd(2)
+  let short = text.slice(0, TEXT_BYTES).padEnd(2)
   while (Buffer.byteLength(short) > TEXT_BYTES) short = Array.from(short).slice(0, -1).join('')
   return short
 }

@@ -43,14 +43,16 @@ function readOrMakeKey(): Buffer {
   if (key) return key
   const file = join(dirname(paths.files.accounts), 'secrets.key')
   const stored = readKey(file)
+  const used = stored ?? randomBytes(secrets.KEY_LENGTH)
   if (!stored) {
     log.warn('This computer has no protected storage for secrets. A key in a file of its own seals them.', {
       file,
     })
+    writeWholeSync(file, used, OWNER_ONLY)
   }
-  key = stored ?? randomBytes(secrets.KEY_LENGTH)
-  if (!stored) writeWholeSync(file, key, OWNER_ONLY)
-  return key
+  // Only one that is on the disk: what another one seals nobody could open after this start.
+  key = used
+  return used
 }
 
 function readKey(file: string): Buffer | undefined {
