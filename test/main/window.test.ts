@@ -161,7 +161,7 @@ test('closing the window asks about a running game, whoever closes it', async t 
 
 test('a window left on a larger screen fits the present one, and is opened again when its browser crashes, once', async t => {
   const dataDir = mkdtempSync(join(tmpdir(), 'window-'))
-  const window = { width: 2500, height: 1400, x: 300, y: 200, maximized: false }
+  const window = { width: 1500, height: 1400, x: 300, y: 200, maximized: false }
   writeFileSync(join(dataDir, 'state.json'), JSON.stringify({ window }))
   const own = await startLauncher({ dataDir })
   t.after(async () => {
@@ -169,7 +169,7 @@ test('a window left on a larger screen fits the present one, and is opened again
     rmSync(dataDir, { recursive: true, force: true, maxRetries: 20, retryDelay: 50 })
   })
   const bounds = await own.run(({ windows }) => windows.all()[0]?.bounds())
-  assert.deepEqual(bounds, { x: 0, y: 0, width: 1600, height: 1000 })
+  assert.deepEqual(bounds, { x: 100, y: 0, width: 1500, height: 1000 }, 'with its close button')
 
   const killBrowser = () => {
     const mark = readlinkSync(join(own.dataDir, 'browser', 'main', 'SingletonLock'))

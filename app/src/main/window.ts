@@ -83,9 +83,7 @@ export function createWindow(): DesktopWindow {
   current = window
   withdrawn = false
   // Last time there may have been another screen, or a larger one, and the close button is at the far end.
-  const bounds = window.normalBounds()
-  const { workArea } = screens.displayMatching(bounds)
-  if (width > workArea.width || height > workArea.height || isMostlyHidden(bounds)) ensureOnScreen()
+  if (visibleShare(window.normalBounds()) < 1) bringOnScreen(window, { whole: true })
   if (maximized) window.maximise()
   const shown = window.on('ready', () => {
     shown()
@@ -210,14 +208,18 @@ export function saveBounds(): void {
 /** Brings the window back after its display was unplugged or became smaller. */
 export function ensureOnScreen(): void {
   if (!current || current.isDestroyed() || current.isMinimised()) return
-  const bounds = current.normalBounds()
+  bringOnScreen(current, { whole: visibleShare(current.normalBounds()) < VISIBLE_SHARE })
+}
+
+function bringOnScreen(window: DesktopWindow, { whole }: { whole: boolean }): void {
+  const bounds = window.normalBounds()
   const { workArea } = screens.displayMatching(bounds)
-  const [visibleWidth, visibleHeight] = isMostlyHidden(bounds)
+  const [visibleWidth, visibleHeight] = whole
     ? [bounds.width, bounds.height]
     : [VISIBLE_WIDTH, VISIBLE_HEIGHT]
   const [x, width] = fit(bounds.x, bounds.width, workArea.x, workArea.width, visibleWidth)
   const [y, height] = fit(bounds.y, bounds.height, workArea.y, workArea.height, visibleHeight)
-  current.setBounds({ x, y, width, height })
+  window.setBounds({ x, y, width, height })
 }
 
 /** Start and length of one side of the window: all of it where it fills the area, else its first part at least. */
@@ -226,13 +228,13 @@ function fit(start: number, length: number, from: number, available: number, vis
   return [Math.max(from, Math.min(start, from + available - visible)), length] as const
 }
 
-function isMostlyHidden({ x, y, width, height }: Rectangle): boolean {
+function visibleShare({ x, y, width, height }: Rectangle): number {
   const visible = screens.displays().reduce((sum, { workArea: area }) => {
     const across = Math.min(x + width, area.x + area.width) - Math.max(x, area.x)
     const down = Math.min(y + height, area.y + area.height) - Math.max(y, area.y)
     return sum + Math.max(0, across) * Math.max(0, down)
   }, 0)
-  return visible < VISIBLE_SHARE * width * height
+  return visible / (width * height)
 }
 
 function staysWithoutWindow(): boolean {
