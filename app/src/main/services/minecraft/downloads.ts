@@ -183,11 +183,13 @@ export class Downloader {
     const group = this.#groupOf(task)
     let known = 0
     const receive = (received: number) => {
-      // An attempt that starts over counts from 0 again.
+      // What an attempt that starts over fetches again counts once: players see "9 MB of 8 MB" otherwise.
       const more = Math.max(0, received - known)
-      known = received
+      known += more
       group.received += more
       this.#bytes.received += more
+      // Fabric doesn't say how long its own files are.
+      if (!task.size) this.#bytes.total += more
       this.#reportSoon()
     }
     try {

@@ -22,8 +22,9 @@ export function progressStrip({ api, ui }: PageContext): Region {
 
   function render(): void {
     renders += 1
-    // The one that began last.
-    const [key = '', job] = Object.entries(store.state.downloads).findLast(isNews) ?? []
+    const news = Object.entries(store.state.downloads).filter(isNews)
+    // The one that began last. One that can be stopped stays in reach: the steps of a launch may wait for it.
+    const [key = '', job] = news.findLast(([, job]) => job.cancellable && !hasEnded(job)) ?? news.at(-1) ?? []
     const mods = store.state.modProgress
     const wanted = new Map<string, Work>()
     if (job) wanted.set(key, workOf(job))
