@@ -63,13 +63,20 @@ function showReport(name: string): string {
     await until(() => rowsOf().length > 0)
     const rows = rowsOf()
     const entry = rows[0] && { shown: rows[0].querySelector('.entry__mark')?.textContent.trim() ?? '' }
-    const opener = [rows[0], ...(rows[0]?.querySelectorAll('button') ?? [])].find(node => node && /report/i.test(node.getAttribute('aria-label') ?? node.textContent)) ?? rows[0]
-    const label = opener?.getAttribute('aria-label') ?? opener?.textContent.trim() ?? ''
-    opener?.click()
+    rows[0]?.click()
     const report = await until(() => document.querySelector('.scan-summary'))
     await new Promise(done => setTimeout(done, 400))
     const body = document.querySelector('.scan-body')
     const has = selector => Boolean(document.querySelector(selector))
+    const summaries = document.querySelectorAll('.scan-summary').length
+    const nameOf = node => node.getAttribute('aria-label') ?? node.textContent.trim()
+    const opener = [...document.querySelectorAll('.scan-report button')].find(node => /report/i.test(nameOf(node)))
+    opener?.click()
+    const dialog = opener && (await until(() => document.querySelector('.modal')))
+    const buttons = [...(dialog?.querySelectorAll('button') ?? [])]
+    const actions = buttons.map(nameOf)
+    buttons.find(node => nameOf(node) === 'Close')?.click()
+    if (dialog) await until(() => !document.querySelector('.modal'))
     return {
       found: Boolean(rows[0]),
       heading: document.querySelector('.page:not([data-state="exiting"]) h1')?.textContent.trim(),
@@ -86,13 +93,9 @@ function showReport(name: string): string {
         coverage: /read|checked|classes/i.test(body?.textContent ?? ''),
         findings: has('.finding') || has('.scan-reasons'),
         facts: has('.kv'),
-        cards: document.querySelectorAll('.scan-summary').length,
+        cards: summaries,
       },
-      opener: {
-        label,
-        opened: Boolean(report),
-        actions: [...document.querySelectorAll('.page:not([data-state="exiting"]) button')].map(node => (node.getAttribute('aria-label') ?? '') + ' ' + node.textContent.trim()),
-      },
+      opener: opener && { label: nameOf(opener), opened: Boolean(dialog), actions },
       dialogs: document.querySelectorAll('.modal').length,
     }
   })()`
