@@ -51,7 +51,9 @@ const READ_CORNER = `(() => {
   const box = bubble?.getBoundingClientRect()
   return {
     bubble: Boolean(bubble?.checkVisibility()),
-    fault: box && (box.right > innerWidth || box.bottom > innerHeight) ? 'it is outside the window' : undefined,
+    // It may look over the edge, as long as a press on its middle finds it.
+    fault: box && !bubble.contains(document.elementFromPoint(box.x + box.width / 2, box.y + box.height / 2))
+      ? 'it is covered, or outside the window' : undefined,
     named: Boolean(bubble?.getAttribute('aria-label') || bubble?.textContent.trim()),
     open: root?.dataset.open === 'true',
   }

@@ -1,7 +1,7 @@
 import type { StatsSummary } from '../../../../shared/records/stats.js'
 import { store } from '../../app/state.js'
 import { sessionList } from '../../components/session-list.js'
-import { emptyState, panel } from '../../components/widgets.js'
+import { panel } from '../../components/widgets.js'
 import { el, formatDuration, setChildren } from '../../core/dom.js'
 import type { Region } from '../region.js'
 
@@ -16,33 +16,27 @@ export function activity(): Region {
 
   function render(): void {
     const { recentDays = [], sessions = [] } = store.state.stats
-    if (recentDays.length === 0 && sessions.length === 0) {
-      setChildren(body, nothingYet())
-      return
-    }
     setChildren(
       body,
-      recentDays.length > 0
-        ? chart(recentDays.slice(-DAYS_SHOWN))
-        : el('p', { class: 'note', text: 'Every day you play gets a bar here.' }),
+      chart(recentDays.slice(-DAYS_SHOWN)),
       sessions.length > 0
         ? sessionList(sessions.slice(0, SESSIONS_SHOWN))
-        : el('p', { class: 'note', text: 'Nothing played yet.' }),
+        : el('p', {
+            class: 'note',
+            text: 'Every day you play gets a bar here, and your games are listed below.',
+          }),
     )
   }
 
   return { node, watches: ['stats', 'instances.list'], render }
 }
 
-function nothingYet(): HTMLElement {
-  return emptyState({
-    icon: 'flame',
-    title: 'No evenings yet',
-    message: 'Every day you play gets a bar here, and your games are listed below.',
-  })
-}
-
+/** Without any days their places stand empty. */
 function chart(days: StatsSummary['recentDays']): HTMLElement {
+  if (days.length === 0) {
+    const places = Array.from({ length: DAYS_SHOWN }, () => el('span'))
+    return el('div', { class: 'chart chart--empty', 'aria-hidden': 'true' }, places)
+  }
   const longest = Math.max(1, ...days.map(({ ms }) => ms))
   return el(
     'div',

@@ -13,13 +13,18 @@ export function instanceSwitcher({ ui }: PageContext): Region {
     className: 'switcher',
     create: instance => createTile(instance, edit),
   })
+  /** For those who have only the first one, and no idea yet what more of them are for. */
+  const hint = el('p', {
+    class: 'note',
+    text: 'Each one has its own game version, worlds and mods. Make another to try something without risk.',
+  })
   const node = panel({
     title: 'Instances',
     blurb: 'Choose what Play starts',
     actions: [
       instanceCreator && button({ label: 'New', icon: 'plus', size: 'sm', onClick: () => instanceCreator() }),
     ],
-    body: list.node,
+    body: [list.node, hint],
   })
 
   function edit(instance: InstanceView): void {
@@ -29,7 +34,11 @@ export function instanceSwitcher({ ui }: PageContext): Region {
   return {
     node,
     watches: ['instances'],
-    render: () => list.show(store.state.instances.list),
+    render: () => {
+      const instances = store.state.instances.list
+      list.show(instances)
+      hint.hidden = instances.length > 1
+    },
     destroy: list.destroy,
   }
 }

@@ -31,7 +31,7 @@ export function playTiles(): Region {
         value: current,
         unit: current === 1 ? 'day' : 'days',
         accent: current > 0,
-        meta: `Best ${best} · ${formatCount(daysSinceInstall, 'day')} in`,
+        meta: `Best ${best} · ${daysSinceInstall > 0 ? `${formatCount(daysSinceInstall, 'day')} in` : 'your first day'}`,
       }),
       statTile({
         icon: 'trophy',
