@@ -7,13 +7,13 @@ const END_SIGNATURE = 0x06054b50
 const VERSION = 20
 
 /** The archive with one entry for each name, in this order. */
-export function buildStoredZip(entries: Record<string, string>): Buffer {
+export function buildStoredZip(entries: Record<string, string | Buffer>): Buffer {
   const locals: Buffer[] = []
   const centrals: Buffer[] = []
   let offset = 0
-  for (const [entry, text] of Object.entries(entries)) {
+  for (const [entry, content] of Object.entries(entries)) {
     const name = Buffer.from(entry)
-    const data = Buffer.from(text)
+    const data = typeof content === 'string' ? Buffer.from(content) : content
     // From the version to the length of the extra field, both headers are the same.
     const common = Buffer.alloc(26)
     common.writeUInt16LE(VERSION, 0)

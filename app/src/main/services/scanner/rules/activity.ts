@@ -3,8 +3,8 @@ import type { CallMatcher, ScanRule } from '../../../../shared/records/scan.js'
 import { DEFINE, dotted, faint, harmful, LOAD_JAR, place, SEND, shortCall, sure } from './evidence.js'
 
 const CLIPBOARD_READ: CallMatcher = {
-  ownerRe: /^java\/awt\/(?:Toolkit|datatransfer\/Clipboard)$/,
-  nameRe: /getSystemClipboard|getData|getTransferData/,
+  ownerRe: /^java\/awt\/datatransfer\/(?:Clipboard|Transferable)$/,
+  nameRe: /^(?:getData|getContents|getTransferData)$/,
 }
 const CLIPBOARD_WRITE: CallMatcher = {
   ownerRe: /^java\/awt\/datatransfer\/Clipboard$/,
@@ -114,17 +114,21 @@ export const ACTIVITY_RULES: readonly ScanRule[] = [
     confidence: 'medium',
     kind: 'suspicious',
     why: 'What you copied can be a password or where to send money.',
-    test: ({ calls, connected }) => {
+    test: ({ calls, connected, marks }) => {
       const sent = connected(CLIPBOARD_READ, SEND, 99).filter(
         ({ first, second }) => first.className === second.className,
       )
       if (sent.length > 0) {
-        return harmful(
-          sent.map(({ first, second }) => `${place(first)} reads it, ${second.method} sends something out`),
+        const evidence = sent.map(
+          ({ first, second }) => `${place(first)} reads it, ${second.method} sends something out`,
         )
+        return marks(MONEY_ADDRESS, 1) ? harmful(evidence) : { evidence, cap: 'theft' }
       }
-      // Text fields need this to paste.
-      const evidence = calls(CLIPBOARD_READ).map(call => `${place(call)} calls ${call.name}`)
+      // Text fields need this to paste, and copy buttons ask for the clipboard too.
+      const evidence = calls({
+        ownerRe: /^java\/awt\/(?:Toolkit|datatransfer\/(?:Clipboard|Transferable))$/,
+        nameRe: /getSystemClipboard|getData|getTransferData/,
+      }).map(call => `${place(call)} calls ${call.name}`)
       return faint(evidence.slice(0, 3))
     },
   },

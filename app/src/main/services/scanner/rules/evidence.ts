@@ -97,15 +97,22 @@ export function runAfterFetching({ calls, connected, analysedClasses }: RuleCont
       .filter(
         ({ first, second }) =>
           first.className === second.className &&
-          (!first.owner.startsWith('java/net/URL') || addressed.has(first.className)),
+          (!first.owner.startsWith('java/net/URL') || addressed.has(first.className)) &&
+          (next !== START || writers.has(first.className)),
       )
       .map(at => {
-        const { className } = at.first
-        const { literals = [] } = analysedClasses.find(({ name }) => name === className) ?? {}
-        const isWritten = next === START ? writers.has(className) : next === DEFINE
-        return { at, isPlain: isWritten && literals.some(text => /https?:\/\//i.test(text)) }
+        const { literals = [] } = analysedClasses.find(({ name }) => name === at.first.className) ?? {}
+        // Class loaders of all kinds do both, only not in one go.
+        const becomesCode =
+          next === START ? namesProgram(literals) : next === DEFINE && at.first.method === at.second.method
+        return { at, isPlain: becomesCode && literals.some(text => /https?:\/\//i.test(text)) }
       }),
   )
+}
+
+/** Honest mods start programs as well, such as one for films, but those are already there or come in packs. */
+export function namesProgram(texts: readonly string[]): boolean {
+  return texts.some(text => /\.(?:exe|jar|bat|cmd|ps1|vbs|scr|msi)\b/i.test(text))
 }
 
 export function dotted(name: string): string {

@@ -6,7 +6,7 @@ const LOOKUP =
   /^(?:forName|loadClass|get(?:Declared)?(?:Method|Field|Constructor)|find(?:Virtual|Static|Constructor|Class))$/
 /** Java's own ways to other programs and to the network. Honest code simply calls them. */
 const POWERFUL =
-  /^java\.(?:lang\.ProcessBuilder|net\.(?:URL|HttpURLConnection|URLClassLoader|Socket|http\.HttpClient)|awt\.(?:Toolkit|Robot|datatransfer\.Clipboard))$/
+  /^java\.(?:lang\.ProcessBuilder|net\.(?:HttpURLConnection|URLClassLoader|Socket|http\.HttpClient)|awt\.(?:Toolkit|Robot|datatransfer\.Clipboard))$/
 const MIN_HIDDEN_LOOKUPS = 3
 
 const UNLOCKS = /^\((?:Ljava\/lang\/(?:String|Object);|[IJ]|\[[BC])+\)Ljava\/lang\/String;$/
@@ -19,9 +19,14 @@ const MIN_CHANGES = 0.45
 /** Looks for Java's most powerful parts by their names, though it could just use them. */
 export function avoidsPlainCalls({ literals, methods }: ClassRecord): boolean {
   const looksUp = methods.some(({ calls }) => calls.some(isLookup))
+  // Tables of types name these two as well, but not what they can do.
+  const has = (name: string, ...uses: string[]): boolean =>
+    literals.includes(name) && uses.some(use => literals.includes(use))
   return (
     looksUp &&
-    literals.some(text => POWERFUL.test(text) || (text === 'exec' && literals.includes('java.lang.Runtime')))
+    (literals.some(text => POWERFUL.test(text)) ||
+      has('java.lang.Runtime', 'exec') ||
+      has('java.net.URL', 'openStream', 'openConnection'))
   )
 }
 
@@ -65,6 +70,7 @@ function makesText({ kind, owner, descriptor }: MethodCall): boolean {
 function isGibberish(text: string): boolean {
   // Names in one word and patterns for numbers and dates change as often.
   if (/^[a-z]+$|%[\d$.,-]*[a-z]|\\|\[/i.test(text)) return false
+  if (text.replace(/[A-Z]?[a-z]{3,}/g, '').length <= text.length / 2) return false
   let changes = 0
   let last = sortOf(text.charCodeAt(0))
   for (let at = 1; at < text.length; at += 1) {

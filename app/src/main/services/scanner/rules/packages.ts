@@ -1,6 +1,7 @@
 /** Rules about single packages and pairs of calls; they run after all others. */
 import type { CallMatcher, RuleContext, ScanRule } from '../../../../shared/records/scan.js'
 import { dotted, faint, place, SEND, START, sentSessionKeys, shortCall } from './evidence.js'
+import { locksTexts } from './hiding.js'
 import { PROCESS_API } from './tables.js'
 
 interface CallPair {
@@ -125,17 +126,23 @@ export const PACKAGE_RULES: readonly ScanRule[] = [
     kind: 'suspicious',
     why: 'Somebody far away could use your computer, or gets what belongs to you.',
     test: context => {
-      const { connected, sameMethod } = context
+      const { connected, sameMethod, analysedClasses } = context
       const keys = sentSessionKeys(context).map(
         ({ first }) => `${place(first)} gives away the key of your session`,
       )
       if (keys.length > 0) return { evidence: keys, confidence: 'high', kind: 'confirmed' }
+      const uploads = sameMethod(READ_FILE, UPLOAD)
       const evidence = [
         ...connected(SOCKET, START, 99)
           .filter(({ first, second }) => first.className === second.className)
           .map(({ second }) => `${place(second)} starts programs next to an open line`),
-        ...sameMethod(READ_FILE, UPLOAD, 2).map(pair => `${place(pair)} reads files and sends them`),
+        ...uploads.slice(0, 2).map(pair => `${place(pair)} reads files and sends them`),
       ]
+      // Web servers do so too, but openly.
+      const isHidden = analysedClasses.some(
+        record => uploads.some(({ className }) => className === record.name) && locksTexts(record),
+      )
+      if (isHidden) return { evidence, confidence: 'medium' }
       if (evidence.length > 0) return evidence
       return faint(
         REMOTE_CONTROL_PAIRS.flatMap(({ read, write, act, label }) =>

@@ -14,6 +14,7 @@ import {
   faint,
   harmful,
   LOAD_JAR,
+  namesProgram,
   place,
   runAfterFetching,
   SESSION_KEY,
@@ -75,10 +76,10 @@ export const THEFT_RULES: readonly ScanRule[] = [
           /[\\/](?:Google[\\/]Chrome|Microsoft[\\/]Edge|Mozilla[\\/]Firefox|BraveSoftware[\\/]Brave|Opera Software|Vivaldi|Chromium)[\\/](?:User Data)?/g,
         )
       if (!evidence) return null
-      if (evidence.length > 1 && (stores || evidence.some(path => path.includes('User Data'))))
-        return sure(evidence)
-      const isVague = evidence.every(text => !/Login Data|\.sqlite|\.db|logins|User Data/.test(text))
-      return isVague ? { evidence, confidence: 'low' } : evidence
+      // The folder of a browser also helps to open a web page in it.
+      const isTelling = evidence.some(path => /Login Data|Cookies|\.sqlite|\.db|logins|User Data/.test(path))
+      if (!isTelling) return { evidence, severity: 'medium', confidence: 'low' }
+      return evidence.length > 1 ? sure(evidence) : evidence
     },
   },
   {
@@ -242,20 +243,24 @@ export const THEFT_RULES: readonly ScanRule[] = [
     name: 'Writes a program and starts it',
     category: 'capability',
     severity: 'critical',
-    confidence: 'medium',
+    confidence: 'low',
     kind: 'suspicious',
     cap: 'theft',
     why: 'This is how a mod puts a second, hidden program on your computer.',
-    test: ({ sameMethod }) =>
-      sameMethod(
+    test: ({ sameMethod, analysedClasses }) => {
+      const pairs = sameMethod(
         {
           ownerRe: /^java\/(?:io\/(?:FileOutputStream|FileWriter|RandomAccessFile)|nio\/file\/Files)$/,
           nameRe: /write|newOutputStream|copy|createFile/,
         },
         { ownerRe: /^java\/lang\/(?:Runtime|ProcessBuilder)$/, nameRe: /exec|start/ },
       )
-        .slice(0, 3)
-        .map(pair => `${place(pair)} writes a file and starts a program`),
+      const evidence = pairs.slice(0, 3).map(pair => `${place(pair)} writes a file and starts a program`)
+      const isProgram = analysedClasses.some(
+        ({ name, literals }) => pairs.some(({ className }) => className === name) && namesProgram(literals),
+      )
+      return isProgram ? { evidence, confidence: 'medium' } : evidence
+    },
   },
   {
     id: 'native-library-load',
@@ -393,5 +398,6 @@ function accountFiles({ marks }: RuleContext): RuleAnswer {
   if (files)
     return files.some(file => file.includes('accounts')) ? files : { evidence: files, confidence: 'low' }
   const words = marks(/\baccessToken\b|\brefresh_token\b|\bclientToken\b/g)
-  return words && { evidence: words, confidence: 'low' }
+  // Every login by way of a web page uses these words.
+  return words && { evidence: words, severity: 'medium', confidence: 'low' }
 }

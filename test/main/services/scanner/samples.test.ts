@@ -1,0 +1,39 @@
+import assert from 'node:assert/strict'
+import { mkdtempSync, rmSync, writeFileSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { after, describe, it } from 'node:test'
+import { analyze } from '#app/main/services/scanner/analyze.js'
+import { digest } from '#app/main/services/scanner/digest.js'
+import type { ScanAnalysis } from '#app/shared/records/scan.js'
+import { disguisedSamples, honestMods } from './samples.js'
+
+describe('the verdict of the scanner', () => {
+  const folder = mkdtempSync(join(tmpdir(), 'pelto-samples-'))
+  after(() => rmSync(folder, { recursive: true, force: true }))
+
+  async function judged(jar: Buffer): Promise<ScanAnalysis> {
+    const path = join(folder, 'mod.jar')
+    writeFileSync(path, jar)
+    return analyze(await digest(path))
+  }
+
+  it('warns of every kind of attack, and is never calm about a disguised one', async () => {
+    for (const { name, disguise, jar } of disguisedSamples(folder)) {
+      const { risk, band, verdict, families } = await judged(jar)
+      const label = `${name}, ${disguise}: ${risk}`
+      if (disguise === 'openly') {
+        assert.deepEqual([band.id, verdict.kind], ['danger', 'malicious'], label)
+        assert.ok(families.length > 0, label)
+      } else assert.notEqual(band.tone, 'ok', label)
+    }
+  })
+
+  it('does not accuse mods that do similar things for good reasons', async () => {
+    for (const { name, jar } of honestMods(folder)) {
+      const { risk, families, findings } = await judged(jar)
+      const strongest = findings.slice(0, 4).map(({ id, points }) => `${id} ${points}`)
+      assert.ok(risk < 60 && families.length === 0, `${name}: ${risk}, ${strongest.join(', ')}`)
+    }
+  })
+})
