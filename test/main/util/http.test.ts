@@ -325,4 +325,6 @@ test('outside addresses lead to their stand-ins, after a redirect too, and token
   world.route('/round', { status: 302, headers: { location: '/round' } })
   await assert.rejects(request(world.url('/round')), { problem: /redirects/ })
   await assert.rejects(downloadFile(world.url('/round'), dest), { problem: /redirects/ })
+  world.route('/out', { status: 302, headers: { location: 'file:///etc/passwd' } })
+  await assert.rejects(request(world.url('/out')), { problem: /leads nowhere/ })
 })

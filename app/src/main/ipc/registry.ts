@@ -4,6 +4,7 @@ import { INVOKE } from '../../shared/channels.js'
 import type { IpcReply, RequestArgs, RequestChannel, RequestReply } from '../../shared/contract.js'
 import { isTrustedSender } from '../push.js'
 import { codeOf, messageOf, stackOf } from '../util/errors.js'
+import { diskTrouble } from '../util/files.js'
 import { logger } from '../util/logger.js'
 import { isCloneable, listUncloneable, toPlain } from './transfer.js'
 import { ValidationError, validate } from './validate.js'
@@ -107,10 +108,10 @@ function success(channel: string, result: unknown): IpcReply {
 
 function toErrorReply(channel: string, error: unknown): IpcReply {
   if (error instanceof ValidationError) return failure(error.code, error.message)
-  const message = error === undefined || error === null ? 'Something went wrong.' : messageOf(error)
+  const words = error === undefined || error === null ? 'Something went wrong.' : messageOf(error)
   const trace = stackOf(error)?.split('\n').slice(1, 4)
-  log.warn([`${channel} failed: ${message}`, ...(trace ?? [])].join('\n'))
-  return failure(replyCode(error), message)
+  log.warn([`${channel} failed: ${words}`, ...(trace ?? [])].join('\n'))
+  return failure(replyCode(error), diskTrouble(error) ?? words)
 }
 
 function replyCode(error: unknown): string | number {

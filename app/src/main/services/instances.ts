@@ -301,7 +301,8 @@ export function iconTextFor(name: string): string {
   if (!first) return DEFAULT_LETTERS
   // Whole characters as the eye sees them: half an emoji is none. The first segmenter takes 12 ms to make.
   const letters = new Intl.Segmenter()
-  const lettersOf = (word: string) => Array.from(letters.segment(word), ({ segment }) => segment)
+  const lettersOf = (word: string) =>
+    Array.from(letters.segment(word.slice(0, NAME_LENGTH)), ({ segment }) => segment)
   const chosen = second ? [lettersOf(first)[0], lettersOf(second)[0]] : lettersOf(first).slice(0, 2)
   return chosen.join('').toUpperCase()
 }

@@ -406,7 +406,10 @@ function redirectOf(url: string, status: number, location: string | undefined, r
   if (location === undefined || ![301, 302, 303, 307, 308].includes(status)) return undefined
   if (redirects >= MAX_REDIRECTS)
     throw new HttpError(UNREADABLE, { status, url, problem: 'too many redirects' })
-  return new URL(location, url).href
+  const next = URL.canParse(location, url) ? new URL(location, url) : undefined
+  if (!next || !/^https?:$/.test(next.protocol))
+    throw new HttpError(UNREADABLE, { status, url, problem: 'the redirect leads nowhere' })
+  return next.href
 }
 
 function sameOrigin(one: string, other: string): boolean {

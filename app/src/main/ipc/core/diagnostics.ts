@@ -1,4 +1,4 @@
-import { mkdir, rm, writeFile } from 'node:fs/promises'
+import { mkdir, rm } from 'node:fs/promises'
 import { cpus, freemem, release, totalmem, type } from 'node:os'
 import { basename, join } from 'node:path'
 import { application } from '../../../platform/index.js'
@@ -9,6 +9,7 @@ import * as instances from '../../services/instances.js'
 import { paths } from '../../services/paths.js'
 import * as settings from '../../services/settings.js'
 import { messageOf } from '../../util/errors.js'
+import { writeWhole } from '../../util/files.js'
 import { folderSizes } from '../../util/folder-sizes.js'
 import { logger } from '../../util/logger.js'
 import * as mainWindow from '../../window.js'
@@ -68,7 +69,7 @@ async function writeReport(): Promise<{ file: string; bytes: number }> {
   const now = new Date().toISOString()
   const text = reportLines(now).join('\n')
   const file = join(folder, `report-${now.replace(/[:.]/g, '-')}.txt`)
-  await writeFile(file, text)
+  await writeWhole(file, text)
   return { file, bytes: text.length }
 }
 

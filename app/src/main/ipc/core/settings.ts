@@ -1,5 +1,5 @@
 import { existsSync } from 'node:fs'
-import { readFile, stat, writeFile } from 'node:fs/promises'
+import { readFile, stat } from 'node:fs/promises'
 import { homedir } from 'node:os'
 import { join } from 'node:path'
 import { dialogs } from '../../../platform/index.js'
@@ -10,6 +10,7 @@ import type { SettingsDocument, SettingsPatch } from '../../../shared/records/se
 import * as pageState from '../../page-state.js'
 import * as entitlements from '../../services/entitlements.js'
 import * as settings from '../../services/settings.js'
+import { writeWhole } from '../../util/files.js'
 import { isPlainObject } from '../../util/objects.js'
 import { define } from '../registry.js'
 
@@ -59,7 +60,7 @@ define('settings:export', async () => {
     filters: JSON_FILES,
   })
   if (!file) return { cancelled: true }
-  await writeFile(file, settings.exportJson())
+  await writeWhole(file, settings.exportJson())
   return { saved: file }
 })
 
