@@ -1,16 +1,31 @@
 /** Loaded into the launcher's process by `launcher.ts`, before the program itself. */
 import { connect } from 'node:net'
 import { createInterface } from 'node:readline'
+import { pathToFileURL } from 'node:url'
 import { isMainThread } from 'node:worker_threads'
 
 const { PELTO_TEST_SOCKET: socket, PELTO_TEST_DATA: data } = process.env
-const isLauncher = /app[\\/]dist[\\/]main[\\/]index\.js$/.test(process.argv[1] ?? '')
+const entry = () =>
+  /app[\\/]dist[\\/]main[\\/]index\.js$/.test(process.argv[1] ?? '') ? process.argv[1] : undefined
 // The launcher's own helper processes inherit its environment.
-if (isMainThread && isLauncher && socket && data) await listen(socket, data)
+if (isMainThread && socket) {
+  if (entry()) await listen(socket, data)
+  else if (/starter[\\/]start\.js$/.test(process.argv[1] ?? '')) {
+    // An installed launcher chooses its version first.
+    const timer = setInterval(() => {
+      if (!entry()) return
+      clearInterval(timer)
+      void listen(socket)
+    }, 5)
+    timer.unref()
+  }
+}
 
-async function listen(address: string, dataFolder: string): Promise<void> {
-  const platform = await import('#app/platform/index.js')
-  platform.application.setDataFolder(dataFolder)
+async function listen(address: string, dataFolder?: string): Promise<void> {
+  const platform: typeof import('#app/platform/index.js') = await import(
+    new URL('../platform/index.js', pathToFileURL(entry() ?? '')).href
+  )
+  if (dataFolder) platform.application.setDataFolder(dataFolder)
   const connection = connect(address)
   connection.on('error', () => {})
   // The test has ended, however it did: no launcher may outlive it.

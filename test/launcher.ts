@@ -25,6 +25,8 @@ export interface LauncherOptions {
   settings?: SettingsPatch
   env?: Record<string, string>
   args?: string[]
+  /** An installed launcher in place of this working copy. Its data folder is called `PeltoLauncher`. */
+  program?: string
   /** Origins of the outside world, each with the local address that stands in for it. */
   routes?: Record<string, string>
 }
@@ -96,8 +98,8 @@ export class Launcher {
   readonly #connections: Socket[] = []
   #lastId = 0
 
-  constructor({ dataDir, settings, env = {}, args = [], routes = {} }: LauncherOptions) {
-    this.dataDir = dataDir ?? join(this.#folder, 'data')
+  constructor({ dataDir, settings, env = {}, args = [], routes = {}, program }: LauncherOptions) {
+    this.dataDir = dataDir ?? join(this.#folder, 'PeltoLauncher')
     const general = { ...(dataDir ? {} : { wizardCompleted: true }), ...settings?.general }
     if (settings || !dataDir) {
       mkdirSync(this.dataDir, { recursive: true })
@@ -112,7 +114,8 @@ export class Launcher {
     this.#dialogs = join(this.#folder, 'dialogs.json')
     this.answerDialogs({})
     const { DISPLAY, WAYLAND_DISPLAY, ...inherited } = process.env
-    this.#process = spawn(process.execPath, [PROGRAM, ...args], {
+    const [command, first] = program ? [program, []] : [process.execPath, [PROGRAM]]
+    this.#process = spawn(command, [...first, ...args], {
       env: {
         ...inherited,
         PELTO_ROUTES: routesFile,
@@ -120,7 +123,7 @@ export class Launcher {
         // Somebody may build while this runs.
         PELTO_NO_RELOAD: '1',
         PELTO_TEST_SOCKET: socket,
-        PELTO_TEST_DATA: this.dataDir,
+        ...(program ? { XDG_DATA_HOME: dirname(this.dataDir) } : { PELTO_TEST_DATA: this.dataDir }),
         // Reaches the program that a restart begins, too.
         NODE_OPTIONS: `--import=${INSIDE}`,
         ...env,
@@ -288,10 +291,13 @@ export class Launcher {
     writeFileSync(file, Buffer.from(png, 'base64'))
   }
 
-  /** Waits for the program that a restart began; from then on this object drives that one. */
-  async restarted(): Promise<void> {
+  /**
+   * Waits for the program that a restart began; from then on this object drives that one. `starts` counts the first
+   * one too, and those that failed.
+   */
+  async restarted(starts = 2): Promise<void> {
     await this.ended
-    await awake(this.#connection(2))
+    await awake(this.#connection(starts))
     await this.#pageStarted()
   }
 
@@ -305,8 +311,9 @@ export class Launcher {
 
   /** Ends the program at once, as a crash or the task manager would. */
   async kill(): Promise<End> {
-    if (this.#connections.length > 1) this.run(() => process.kill(process.pid, 'SIGKILL')).catch(() => {})
-    else this.#process.kill('SIGKILL')
+    // The newest may be another one than the first.
+    if (this.#connections.length > 0) this.run(() => process.kill(process.pid, 'SIGKILL')).catch(() => {})
+    this.#process.kill('SIGKILL')
     return this.#end()
   }
 
@@ -354,7 +361,10 @@ export class Launcher {
       for (const { reject } of this.#answers.values()) reject(new EndedError())
       this.#answers.clear()
     })
-    createInterface({ input: connection }).on('line', line => {
+    const lines = createInterface({ input: connection })
+    // Hands on those of its connection.
+    lines.on('error', () => {})
+    lines.on('line', line => {
       const { id, value, error, news } = JSON.parse(line)
       if (news) this.events.push(news)
       const answer = this.#answers.get(id)

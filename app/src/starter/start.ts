@@ -33,8 +33,13 @@ async function start(version: string): Promise<void> {
     process.exit(1)
   }
   keepCompiledCode(join(versionFolder(home, version), '.cache'))
-  if (runtimeOf(home, version) === process.execPath) await import(pathToFileURL(entryOf(home, version)).href)
-  else run(version).unref()
+  if (runtimeOf(home, version) !== process.execPath) {
+    run(version).unref()
+    return
+  }
+  const entry = entryOf(home, version)
+  process.argv[1] = entry
+  await import(pathToFileURL(entry).href)
 }
 
 /** Later starts are faster by it. It lies beside the version and goes with it. */

@@ -1,0 +1,218 @@
+/** Two real packages: one is installed, and updates itself to the other. */
+import assert from 'node:assert/strict'
+import { spawnSync } from 'node:child_process'
+import { createPrivateKey, generateKeyPairSync, sign } from 'node:crypto'
+import { existsSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { after, before, beforeEach, test } from 'node:test'
+import { setTimeout as sleep } from 'node:timers/promises'
+import { type Launcher, startLauncher } from './launcher.js'
+import { startWorld, type World } from './world/file-server.js'
+
+const ROOT = join(import.meta.dirname, '../..')
+const PLATFORM = 'linux-x64'
+const OLD = JSON.parse(readFileSync(join(ROOT, 'package.json'), 'utf8')).version
+const NEW = '77.0.0'
+const NEWEST = '77.0.1'
+const skip = process.platform !== 'linux' || process.arch !== 'x64'
+
+const folder = mkdtempSync(join(tmpdir(), 'pelto-package-'))
+const packages = join(folder, 'packages')
+const published = join(packages, 'updates', 'stable')
+const unpacked = join(folder, 'unpacked')
+const home = join(folder, 'PeltoLauncher')
+const program = join(home, 'PeltoLauncher')
+const keyFile = join(folder, 'key.pem')
+let world: World
+
+before(async () => {
+  if (skip) return
+  const { privateKey } = generateKeyPairSync('ed25519')
+  writeFileSync(keyFile, privateKey.export({ type: 'pkcs8', format: 'pem' }))
+  const packaging = ['scripts/package.mjs', '--quick', `--out=${packages}`]
+  run('node', packaging)
+  run('node', [...packaging, `--as=${NEW}`, '--notes=Warmer.'])
+  mkdirSync(unpacked)
+  run('tar', ['-xf', join(packages, `PeltoLauncher-${OLD}-linux-x64.tar`), '-C', unpacked])
+  world = await startWorld()
+  world.route('/v1/releases/stable/*', ({ path }) => {
+    const file = join(published, path.split('/').at(-1) ?? '')
+    return existsSync(file)
+      ? { body: readFileSync(file), pace: { bytes: 2 ** 20, everyMs: 20 } }
+      : { status: 404 }
+  })
+})
+
+after(async () => {
+  await world?.close()
+  rmSync(folder, { recursive: true, force: true })
+})
+
+/** A fresh installation, and the release as it was packaged. */
+beforeEach(() => {
+  if (skip) return
+  rmSync(home, { recursive: true, force: true })
+  run('cp', ['-al', join(unpacked, 'PeltoLauncher'), home])
+  publish({})
+})
+
+function run(command: string, args: string[]): void {
+  const env = { ...process.env, PELTO_SIGNING_KEY: keyFile }
+  const { status, stdout, stderr } = spawnSync(command, args, { cwd: ROOT, env, encoding: 'utf8' })
+  assert.equal(status, 0, stdout + stderr)
+}
+
+const packaged = () => {
+  const note = readFileSync(join(published, 'packaged.json'), { encoding: 'utf8', flag: 'a+' })
+  return JSON.parse(note || readFileSync(join(published, `${PLATFORM}.json`), 'utf8'))
+}
+
+/** Publishes the packaged release with some of its values changed, signed again unless a signature is given. */
+function publish(change: object, signature?: string): void {
+  const original = packaged()
+  writeFileSync(join(published, 'packaged.json'), JSON.stringify(original))
+  const release = JSON.stringify({ ...JSON.parse(original.release), ...change })
+  const key = createPrivateKey(readFileSync(keyFile))
+  signature ??= sign(null, Buffer.from(release), key).toString('base64')
+  writeFileSync(join(published, `${PLATFORM}.json`), JSON.stringify({ release, signature }))
+}
+
+const start = (dataDir?: string): Promise<Launcher> => {
+  const general = { wizardCompleted: true, checkUpdatesOnStartup: false }
+  const settings = { general, advanced: { apiBaseUrl: world.origin } }
+  return startLauncher({ program, settings, ...(dataDir && { dataDir }) })
+}
+const choice = () => JSON.parse(readFileSync(join(home, 'versions.json'), 'utf8'))
+const versionOf = async (launcher: Launcher) => (await launcher.ask('app:info')).version
+
+test('an installed launcher updates itself, and its menu entry leads to the new version', {
+  skip,
+}, async () => {
+  const launcher = await start()
+  try {
+    const { version, packaged, isDev, builtAt } = await launcher.ask('app:info')
+    assert.deepEqual([version, packaged, isDev, typeof builtAt], [OLD, true, false, 'string'])
+    const { status, update } = await launcher.ask('updater:check', false)
+    assert.deepEqual([status, update], ['available', { version: NEW, notes: 'Warmer.' }])
+    await launcher.click('.toast:not([data-leaving]) .toast__actions .btn')
+    await launcher.waitFor(
+      'document.querySelector(".toast:last-child")?.innerText.includes("Restart now")',
+      60_000,
+    )
+    const progress = launcher.events.filter(
+      ({ name, detail }) => name === 'event:updater' && Object(detail).progress,
+    )
+    assert.ok(progress.length > 1)
+    // Its end may come before the answer.
+    await launcher.click('.toast:last-child .toast__actions .btn').catch(() => {})
+    await launcher.restarted()
+    assert.equal(await versionOf(launcher), NEW)
+    await launcher.waitFor('document.querySelector(".page[data-settled]")')
+    assert.deepEqual(choice(), { current: NEW, next: null, tries: 0, failed: null })
+    const entry = readFileSync(join(launcher.dataDir, '..', 'applications', 'pelto-launcher.desktop'), 'utf8')
+    assert.ok(entry.includes(`Exec="${program}"\n`))
+    assert.ok(existsSync(/^Icon=(.*)$/m.exec(entry)?.[1] ?? ''))
+  } finally {
+    await launcher.stop()
+  }
+})
+
+test('nothing that was changed on its way is installed', { skip }, async () => {
+  const launcher = await start()
+  try {
+    const signature = packaged().signature
+    publish({ version: NEWEST }, signature)
+    const refused = await launcher.ask('updater:check', false)
+    assert.equal(refused.status, 'error')
+    assert.match(refused.error ?? '', /not signed/)
+    publish({ platform: 'win32-x64' })
+    assert.equal((await launcher.ask('updater:check', false)).status, 'error')
+    publish({ version: '0.0.1' })
+    assert.equal((await launcher.ask('updater:check', false)).status, 'current', 'never an older one')
+    const { program } = JSON.parse(packaged().release)
+    publish({ program: { ...program, sha256: '0'.repeat(64) } })
+    assert.equal((await launcher.ask('updater:check', false)).status, 'available')
+    await assert.rejects(launcher.ask('updater:download'))
+    assert.equal(choice().next ?? null, null)
+  } finally {
+    await launcher.stop()
+  }
+})
+
+test('a new version that doesn’t show its window gives way to the one before', { skip }, async () => {
+  // With a Node.js of its own.
+  publish({ version: NEWEST, node: '99.0.0' })
+  const launcher = await start()
+  try {
+    await launcher.ask('updater:check', false)
+    await launcher.ask('updater:download')
+    assert.ok(existsSync(join(home, 'versions', NEWEST, 'runtime', 'node')))
+    writeFileSync(join(home, 'versions', NEWEST, 'app/dist/main/scheme.js'), 'nonsense')
+    launcher.ask('updater:install').catch(() => {})
+    await launcher.restarted(3)
+    assert.equal(await versionOf(launcher), OLD)
+    await launcher.waitFor(`document.querySelector('.toast')?.innerText.includes('${NEWEST} didn’t start')`)
+    assert.equal(
+      (await launcher.ask('updater:check', true)).status,
+      'current',
+      'nobody is pressed to try it again',
+    )
+    assert.equal((await launcher.ask('updater:check', false)).status, 'available')
+  } finally {
+    await launcher.stop()
+  }
+})
+
+test('an update that is cut off at any moment leaves a launcher that starts', { skip }, async () => {
+  const dataDir = join(folder, 'data', 'PeltoLauncher')
+  const versions = join(home, 'versions')
+  mkdirSync(dataDir, { recursive: true })
+  const moments = [
+    () => existsSync(join(versions, '.new', 'download.zip.part')),
+    () => existsSync(join(versions, '.new', 'program', 'app')),
+    () => choice().next === NEW,
+  ]
+  for (const hasCome of moments) {
+    const launcher = await start(dataDir)
+    assert.equal(await versionOf(launcher), OLD)
+    await launcher.ask('updater:check', false)
+    launcher.ask('updater:download').catch(() => {})
+    await until(hasCome)
+    cutOff()
+    await launcher.kill()
+  }
+  const trial = start(dataDir).catch(() => {})
+  await until(() => choice().tries === 1)
+  cutOff()
+  await trial
+  const launcher = await start(dataDir)
+  assert.equal(await versionOf(launcher), NEW)
+  await launcher.stop()
+})
+
+async function until(hasCome: () => boolean): Promise<void> {
+  const end = Date.now() + 30_000
+  while (!hasCome()) {
+    assert.ok(Date.now() < end, `It never came to ${hasCome}`)
+    await sleep(1)
+  }
+}
+
+/** As if the power went: everything that runs from the test's folder ends at once. */
+function cutOff(): void {
+  // One of them may just have started another.
+  while (endAll() > 0) {}
+}
+
+function endAll(): number {
+  const ended = readdirSync('/proc').filter(id => {
+    try {
+      const isOurs = readFileSync(`/proc/${id}/cmdline`, 'utf8').includes(folder)
+      return isOurs && process.kill(Number(id), 'SIGKILL')
+    } catch {
+      return false
+    }
+  })
+  return ended.length
+}
