@@ -36,7 +36,7 @@ const READ_PLACES = `(async () => {
     const { left, top, width } = node?.getBoundingClientRect() ?? {}
     readings.push({
       label: 'On ' + page + ', the search field',
-      present: Boolean(node?.checkVisibility()),
+      present: Boolean(node?.checkVisibility({ opacityProperty: true, visibilityProperty: true })),
       rect: { x: left ?? 0, y: top ?? 0, w: width ?? 0 },
       text: { fits: Boolean(node) && node.scrollWidth <= node.clientWidth + 1 },
       enabled: Boolean(node) && !node.disabled,
@@ -46,7 +46,7 @@ const READ_PLACES = `(async () => {
   return readings
 })()`
 
-const OPEN_NOTIFICATIONS = `document.getElementById('winNotifications')?.click()`
+const OPEN_NOTIFICATIONS = `document.querySelector('.winbtn--hub')?.click()`
 const CLOSE_NOTIFICATIONS = `(async () => {
   await new Promise(done => setTimeout(done, 400))
   const tray = document.querySelector('.notification-tray')
@@ -75,6 +75,7 @@ export const ownReadings: Phase = async ({ report, failures, evalInPage, pauseMs
   await pauseMs(600)
   const open = await evalInPage(NOTIFICATIONS_OPEN)
   report.dismissal = { how, stillOpen: open === true }
+  if (how !== 'Escape') failures.push(`The notifications could not be opened (${JSON.stringify(how)})`)
   if (open) failures.push(`The notifications stay open after they were closed (${JSON.stringify(how)})`)
   await evalInPage(LET_GO)
   return undefined

@@ -94,7 +94,7 @@ const RULES: readonly Rule[] = [
     else if (!first) fail('the button to choose a file has no icon')
     else if (!first.ready) fail(`the button to choose a file can't be used (${first.detail})`)
     else if (first.h < 14 || first.w < 14) fail(`the icon of the button is tiny: ${first.w}x${first.h}`)
-    if (otherCount === 0 && (pageCount ?? 0) === 0) fail('there is no place to drop a file on')
+    if (otherCount === 0 && (pageCount ?? 0) === 0) fail('it shows neither reports nor that there are none')
   },
   ({ listing }, fail) => {
     if (!listing?.applies) return

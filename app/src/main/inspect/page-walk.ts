@@ -16,7 +16,7 @@ import { CLOSE_LAYERS } from './scripts/page.js'
 import { PROBE } from './scripts/probe.js'
 import { LIST_VIEW, PAGE_AUDIT, pressScript } from './scripts/walk.js'
 import { restoreTheme, shootPage } from './shots.js'
-import type { InspectionRun, Phase } from './types.js'
+import type { InspectionRun, Phase, Reading } from './types.js'
 
 interface Click {
   label: string
@@ -112,9 +112,15 @@ async function visit(run: InspectionRun, page: PageId): Promise<void> {
 async function auditPage({ report, failures, evalInPage }: InspectionRun, page: string): Promise<void> {
   const audit = (await evalInPage(PAGE_AUDIT, AUDIT_LIMIT_MS)) ?? { failed: true }
   report.pageAudits = { ...fieldsOf(report.pageAudits), [page]: audit }
+  failures.push(...judgeAudit(page, audit))
+}
+
+export function judgeAudit(page: string, audit: unknown): string[] {
   const { hidden = [], dead = [] } = fieldsOf(audit) as { hidden?: string[]; dead?: string[] }
-  if (hidden.length > 0) failures.push(`${page}: can be focused but not seen: ${hidden.join(', ')}`)
-  if (dead.length > 0) failures.push(`${page}: ${dead.length} icons without a picture — ${dead.join(' | ')}`)
+  const problems: string[] = []
+  if (hidden.length > 0) problems.push(`${page}: can be focused but not seen: ${hidden.join(', ')}`)
+  if (dead.length > 0) problems.push(`${page}: ${dead.length} icons without a picture — ${dead.join(' | ')}`)
+  return problems
 }
 
 /**
@@ -123,17 +129,28 @@ async function auditPage({ report, failures, evalInPage }: InspectionRun, page: 
  */
 async function clickPage({ report, failures, evalInPage }: InspectionRun, page: PageId): Promise<Click[]> {
   const answer = fieldsOf(await evalInPage(pressScript(page)))
-  const tried = Array.isArray(answer.tried) ? (answer.tried as Click[]) : []
-  const labels = (clicks: Click[]): string => clicks.map(({ label }) => label).join(', ')
+  const clicks = clicksIn(answer)
+  const odd = clicks.filter(({ worked }) => worked === null)
   report.clickSummary[page] = answer.summary ?? null
-  const dead = tried.filter(({ worked }) => worked === false)
-  const odd = tried.filter(({ worked }) => worked === null)
-  if (dead.length > 0) failures.push(`${page}: nothing happens on a press of ${labels(dead)}`)
-  else if (tried.length === 0 && answer.status === 'none') {
-    failures.push(`${page}: there is no control that can be tried without harm`)
-  }
-  if (odd.length > 0) listIn(report, 'clickNotes').push({ page, why: labels(odd) })
-  return tried.filter(({ worked, landed }) => worked !== false && landed !== page)
+  failures.push(...judgeClicks(page, answer))
+  if (odd.length > 0) listIn(report, 'clickNotes').push({ page, why: labelsOf(odd) })
+  return clicks.filter(({ worked, landed }) => worked !== false && landed !== page)
+}
+
+export function judgeClicks(page: string, answer: Reading): string[] {
+  const clicks = clicksIn(answer)
+  const dead = clicks.filter(({ worked }) => worked === false)
+  if (dead.length > 0) return [`${page}: nothing happens on a press of ${labelsOf(dead)}`]
+  const isUntried = clicks.length === 0 && answer.status === 'none'
+  return isUntried ? [`${page}: there is no control that can be tried without harm`] : []
+}
+
+function clicksIn({ tried }: Reading): Click[] {
+  return Array.isArray(tried) ? tried : []
+}
+
+function labelsOf(clicks: readonly Click[]): string {
+  return clicks.map(({ label }) => label).join(', ')
 }
 
 function collectMoving({ animation }: InspectionRun, page: string, moving: Record<string, unknown>): void {

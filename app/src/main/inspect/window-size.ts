@@ -16,7 +16,7 @@ const SHRUNK_MS = 900
 const RESTORED_MS = 500
 const ATTEMPT_MS = 250
 
-const MEASURE_LAYOUT = `(() => {
+export const MEASURE_LAYOUT = `(() => {
   const content = document.getElementById('content')
   const shell = document.getElementById('shell')
   if (!content || !shell) return { ready: false }

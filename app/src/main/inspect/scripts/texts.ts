@@ -1,0 +1,81 @@
+/** Finds what a page does with its texts, at any width: which are cut off, covered, or too small to read. */
+import { LIVE_PAGE } from './page.js'
+
+/**
+ * The beginning of a page script. It leaves the page in `page`, every text on show in `texts`, and lists named after
+ * what is wrong with them.
+ */
+export const READ_TEXTS = `
+  const page = document.querySelector('${LIVE_PAGE}') ?? document.body
+  const nameOf = node => '.' + (node.getAttribute('class') || node.tagName.toLowerCase()).trim().split(/\\s+/).join('.')
+  const shows = node => {
+    const { width, height } = node.getBoundingClientRect()
+    return width > 0 && height > 0 && node.checkVisibility({ opacityProperty: true, visibilityProperty: true })
+  }
+
+  const texts = []
+  for (const root of [page, document.getElementById('sidebar'), document.getElementById('titlebar')]) {
+    if (!root) continue
+    const walker = document.createTreeWalker(root, NodeFilter.SHOW_TEXT)
+    for (let node = walker.nextNode(); node && texts.length < 2500; node = walker.nextNode()) {
+      const parent = node.parentElement
+      const text = node.data.trim().replace(/\\s+/g, ' ')
+      if (!text || !shows(parent) || parent.closest('.sr-only, svg, option')) continue
+      const range = document.createRange()
+      range.selectNodeContents(node)
+      texts.push({ parent, text: text.slice(0, 80), whole: text, box: range.getBoundingClientRect() })
+    }
+  }
+
+  const clipOf = (node, box) => {
+    const { left, top } = node.getBoundingClientRect()
+    const [x, y] = [left + node.clientLeft, top + node.clientTop]
+    return {
+      width: Math.min(box.right, x + node.clientWidth) - Math.max(box.left, x),
+      height: Math.min(box.bottom, y + node.clientHeight) - Math.max(box.top, y),
+    }
+  }
+  // What can be scrolled cuts nothing off, and neither does what lies outside of it.
+  const frameThatCuts = (node, box) => {
+    for (let frame = node; frame && frame !== document.body; frame = frame.parentElement) {
+      const { overflowX, overflowY } = getComputedStyle(frame)
+      if (/auto|scroll/.test(overflowX + overflowY)) return null
+      if (overflowX === 'visible' && overflowY === 'visible') continue
+      const { width, height } = clipOf(frame, box)
+      // Lines are higher than their letters. A row that no longer fits in may be left out as a whole.
+      if (height <= 0) return null
+      if (width < box.width - 1.5 || height < box.height * 0.6) return frame
+    }
+    return null
+  }
+  const cutOff = []
+  const shortened = []
+  let shortenedCount = 0
+  for (const { parent, text, whole, box } of texts) {
+    const frame = frameThatCuts(parent, box)
+    if (!frame) continue
+    const { width, height } = clipOf(frame, box)
+    const { textOverflow, webkitLineClamp } = getComputedStyle(frame)
+    const isExcerpt = webkitLineClamp !== 'none'
+    if (textOverflow === 'ellipsis' || isExcerpt) {
+      shortenedCount += 1
+      const tip = parent.closest('[data-tip], [title]')
+      const told = tip && (tip.dataset.tip ?? '') + (tip.dataset.tipDetail ?? '') + tip.title
+      if (!isExcerpt && !told?.includes(whole.slice(0, 20))) {
+        shortened.push({ element: nameOf(parent), fraction: width / box.width, text })
+      }
+    } else if (width < box.width - 1.5) {
+      cutOff.push({ element: nameOf(parent), visible: Math.round(width), needed: Math.round(box.width), text })
+    } else {
+      cutOff.push({ element: nameOf(parent), visible: Math.round(height), needed: Math.round(box.height), text })
+    }
+  }
+
+  const inner = page.querySelector('.page__inner') ?? page
+  const parts = [...inner.children].filter(shows).map(node => node.getBoundingClientRect())
+  const { paddingLeft, paddingRight } = getComputedStyle(inner)
+  const used = Math.max(...parts.map(box => box.right)) - Math.min(...parts.map(box => box.left))
+  const ratioChecks = [{
+    value: parts.length === 0 ? null : Math.round(used),
+    reference: Math.round(page.clientWidth - parseFloat(paddingLeft) - parseFloat(paddingRight)),
+  }]`

@@ -1,0 +1,222 @@
+/**
+ * Breaks the pages on purpose, one thing after the other, and expects exactly that to be found: an inspection that
+ * overlooks faults would be worth nothing.
+ */
+import assert from 'node:assert/strict'
+import { mkdtempSync, rmSync, writeFileSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { after, before, test } from 'node:test'
+import { probeAnimationBlur, probeEqualValues } from '#app/main/inspect/animation.js'
+import { fieldsOf } from '#app/main/inspect/kit.js'
+import { judgePages } from '#app/main/inspect/page-rules.js'
+import { judgeAudit, judgeClicks } from '#app/main/inspect/page-walk.js'
+import { openPageScript } from '#app/main/inspect/scripts/page.js'
+import { readPageScript } from '#app/main/inspect/scripts/probe.js'
+import { PAGE_AUDIT, pressScript } from '#app/main/inspect/scripts/walk.js'
+import { judgeLayout, MEASURE_LAYOUT } from '#app/main/inspect/window-size.js'
+import type { PageId } from '#app/shared/records/shell.js'
+import { type Launcher, startLauncher } from '../../launcher.js'
+
+type Fault = [script: string, ...found: RegExp[]]
+
+/** For the scripts below, each of which gives a way back. */
+const TOOLS = `
+  const page = document.querySelector('.page:not([data-state="exiting"])')
+  const find = selector => page.querySelector(selector) ?? document.querySelector(selector)
+  const style = rules => add('head', '<style>' + rules + '</style>')
+  const add = (selector, html) => {
+    const parent = find(selector)
+    parent.insertAdjacentHTML('beforeend', html)
+    const node = parent.lastElementChild
+    return () => node.remove()
+  }
+  const drop = selector => {
+    const node = find(selector)
+    const { parentElement, nextSibling } = node
+    node.remove()
+    return () => parentElement.insertBefore(node, nextSibling)
+  }
+  const put = (selector, name, value) => {
+    const node = find(selector)
+    const earlier = node.getAttribute(name)
+    node.setAttribute(name, value)
+    return () => earlier === null ? node.removeAttribute(name) : node.setAttribute(name, earlier)
+  }
+  const say = (selector, text) => {
+    const node = find(selector)
+    const earlier = node.textContent
+    node.textContent = text
+    return () => { node.textContent = earlier }
+  }`
+
+const FAULTS: Partial<Record<PageId, Fault[]>> = {
+  home: [
+    [`style('.play__sub { font-size: 9px }')`, /play__sub is too small to read: 9px/],
+    [
+      `style('.hero__actions .btn:last-child { width: 60px; min-width: 0; overflow: hidden }')`,
+      /cuts its text off \(40 of 43 px\): "Manage"/,
+    ],
+    [`style('.hero__meta { margin-top: -34px }')`, /h1 and another text.*chip/, /h1 and another text.*facts/],
+    [
+      `add('.hero__info', '<p style="width: 40px; overflow: hidden; text-overflow: ellipsis; white-space: pre">Everybody</p>')`,
+      /\.p shows only \d+ % of its text, and no tip tells the rest: "Everybody"/,
+    ],
+    [`style(':root { --dur-9: 0.2s }')`, /not given in milliseconds/],
+    [`put('html', 'data-motion', 'off')`, /motion is off/],
+    [`add('#sidebar', '<button class="odd">&nbsp;</button>')`, /without a name: "\.odd"/],
+    [`add('.page', '<p>Worlds: undefined</p>')`, /no player should see: Worlds: undefined/],
+    [`add('.page', '<img src="data:image/png;base64,A" width="9" height="9">')`, /1 pictures are missing/],
+    [`add('.page', '<p id="content"></p>')`, /exist twice/],
+    [`add('.page', '<p style="width: 3000px">&nbsp;</p>')`, /sideways: \d+ px in/],
+    [`add('.page', '<a href="#" aria-label="Ghost"></a>')`, /focused but not seen: Ghost/],
+    [`add('.page', '<svg><use href="#i-none"></use></svg>')`, /1 icons without a picture — #i-none/],
+    [`put('#sidebar .nav use', 'href', '#i-none')`, /no picture \("#i-none"\)/, /1 icons without a picture/],
+    [`style('.play__glyph { transform: translateX(4px) }')`, /off its centre by 4,0/],
+    [`style('.play__ring--inner { margin-left: 4px }')`, /ring of the play button is off by 2,0/],
+    [`style('.play__sub { margin-top: -20px }')`, /small text of the play button begins/],
+    [`say('.play__label', 'Start the game right now')`, /doesn't fit: "Start the game right now"/],
+    [`style('.storage > :first-child .storage__bar { height: 3px }')`, /bar is too small: \d+x3/],
+    [`style('.hero h1 { filter: blur(1px) }')`, /drawn blurred/],
+    [
+      `style('@keyframes odd { to { opacity: 0.9 } } .hero h1 { animation: odd 1s infinite }')`,
+      /never rests/,
+    ],
+    [`style(':root { --accent-2: var(--accent) !important }')`, /two accents of the look are the same/],
+    [`style('#shell { height: 60vh }')`, /ends \d+ px off the window’s bottom/],
+    [`add('body', '<div class="lid" style="position: fixed; inset: 0; z-index: 99"></div>')`, /null.*\.lid/],
+  ],
+  mods: [
+    [`say('.mods__summary', '12 mods')`, /7 mods are listed, but the summary says 12/],
+    [`put('.mod-card', 'data-error', 'true')`, /1 mods can't be read/],
+    [`style('.input--search { height: 10px; min-height: 0 }')`, /search field is too small: \d+x10/],
+    [`style('[aria-label=Layout] .segmented__glow { margin-left: 6px }')`, /choice in Layout is off by 6,0/],
+    [`style('[data-dialog=mod-details] { margin-left: 900px }')`, /details don't fit into the window/],
+  ],
+  scanner: [
+    [`drop('.scan-drop .btn')`, /no button to choose a file/],
+    [`put('.scan-drop .btn', 'disabled', '')`, /button to choose a file can't be used/],
+    [`style('.page .entry, .page .empty { display: none }')`, /neither reports nor that there are none/],
+  ],
+  settings: [
+    [`style('.page__inner { width: 400px }')`, /the content takes \d+ px of/],
+    [`add('.page-head', '<i class="btn--primary"></i>'.repeat(3))`, /3 buttons of its head/],
+  ],
+}
+
+const folder = mkdtempSync(join(tmpdir(), 'pelto-faults-'))
+let launcher: Launcher
+
+before(async () => {
+  const instance = { id: 'evenings', name: 'Evenings', version: '1.21.11', loader: { type: 'fabric' } }
+  writeFileSync(join(folder, 'instances.json'), JSON.stringify({ list: [instance], selected: instance.id }))
+  launcher = await startLauncher({ dataDir: folder, settings: { general: { wizardCompleted: true } } })
+  const demoMods = import.meta.resolve('#app/main/inspect/demo-mods.js')
+  await launcher.run(async (_, url) => (await import(url)).seedDemoMods(), demoMods)
+})
+
+after(async () => {
+  await launcher?.stop()
+  rmSync(folder, { recursive: true, force: true })
+})
+
+async function open(page: PageId): Promise<void> {
+  await launcher.evaluate(openPageScript(page))
+  await launcher.waitFor(`!document.querySelector('.page [data-busy="true"], .page .skeleton')`)
+  await launcher.waitFor(
+    `!document.getAnimations().some(({ effect }) => effect.getComputedTiming().endTime < 9999)`,
+  )
+}
+
+/** Everything that can be seen of a page at rest. */
+async function look(page: PageId): Promise<string[]> {
+  const evaluate = (script: string): Promise<unknown> => launcher.evaluate(script)
+  const reading = fieldsOf(await evaluate(readPageScript(page)))
+  const { problems: moving } = await probeAnimationBlur(evaluate)
+  const { problems: accents } = await probeEqualValues(evaluate)
+  return [
+    ...judgePages({ [page]: reading }).failures,
+    ...judgeAudit(page, await evaluate(PAGE_AUDIT)),
+    ...judgeLayout(await evaluate(MEASURE_LAYOUT), 'now'),
+    ...moving,
+    ...accents,
+  ]
+}
+
+async function whileBroken<T>(script: string, action: () => Promise<T>): Promise<T> {
+  await launcher.evaluate(`{ ${TOOLS}; window.mend = [${script}] }`)
+  try {
+    return await action()
+  } finally {
+    await launcher.evaluate('window.mend.reverse().forEach(undo => undo())')
+  }
+}
+
+function expectOnly(problems: string[], found: RegExp[], fault: string): void {
+  const text = `${fault}\n${problems.join('\n')}`
+  assert.equal(problems.length, found.length, text)
+  for (const [place, pattern] of found.entries()) assert.match(problems[place] ?? '', pattern, text)
+}
+
+test('each fault of a page at rest is found, and nothing else', { timeout: 180_000 }, async () => {
+  for (const [page, faults] of Object.entries(FAULTS) as [PageId, Fault[]][]) {
+    await open(page)
+    assert.deepEqual(await look(page), [])
+    for (const [script, ...found] of faults) {
+      expectOnly(await whileBroken(script, () => look(page)), found, script)
+    }
+    assert.deepEqual(await look(page), [])
+  }
+})
+
+test('a control that does nothing is found, and so is a page with none to press', async () => {
+  await open('instances')
+  const press = async (): Promise<string[]> =>
+    judgeClicks('instances', fieldsOf(await launcher.evaluate(pressScript('instances'))))
+  assert.deepEqual(await press(), [])
+  const deaf = `(() => {
+    const stop = event => event.stopImmediatePropagation()
+    addEventListener('click', stop, true)
+    return () => removeEventListener('click', stop, true)
+  })()`
+  expectOnly(await whileBroken(deaf, press), [/nothing happens on a press of/], deaf)
+  const none = `style('.page [data-probe] { display: none }')`
+  expectOnly(await whileBroken(none, press), [/no control that can be tried/], none)
+})
+
+test('controls that jump, change their place or ignore the pointer are found', async () => {
+  await open('home')
+  const hover = (): Promise<string[]> =>
+    launcher.run(
+      async ({ windows }, [audit, capture, displacement]) => {
+        const page = windows.all()[0]?.page
+        const connection = page?.inspect()
+        await connection?.attach()
+        await connection?.send('DOM.enable')
+        await connection?.send('CSS.enable')
+        const { judgeHover } = await import(audit)
+        const { captureHoverStates } = await import(capture)
+        const { checkHoverDisplacement } = await import(displacement)
+        const { problems } = judgeHover(await captureHoverStates(page, connection))
+        const moved = await checkHoverDisplacement(page, connection, 'home')
+        await connection?.detach()
+        return [...problems, ...moved.problems]
+      },
+      ['hover-audit', 'hover-capture', 'displacement'].map(name =>
+        import.meta.resolve(`#app/main/inspect/${name}.js`),
+      ) as [string, string, string],
+    )
+  assert.deepEqual(await hover(), [])
+  const faults = `style(\`
+    .winbtn--hub { transition: background 1s !important }
+    .account-chip:hover { box-shadow: 0 0 40px red !important }
+    .hero__actions .btn:first-child:hover { transform: translateX(20px) }
+  \`)`
+  const found = [
+    /Notifications: hovered, its color jumps/,
+    /shadow blurs from 0 to 40px/,
+    /its shadow jumps/,
+    /moves 20 px right and covers/,
+  ]
+  expectOnly(await whileBroken(faults, hover), found, faults)
+})
