@@ -139,6 +139,15 @@ test('a loader that can not be had leaves the earlier one in place', async () =>
   assert.deepEqual(instance(id).loader, before)
 })
 
+test('a loader that arrives after another game version was chosen does not bring the old one back', async () => {
+  const { id } = restart({ versions: ['1.20.4', '1.21.11'] })
+  instances.update(id, { version: '1.21.11' })
+  const installed = fabric.installFabric(id)
+  instances.update(id, { version: '1.20.4', loader: null })
+  await assert.rejects(installed, /Another game version/)
+  assert.equal(fabric.effectiveVersion(instance(id)), '1.20.4')
+})
+
 test('the list of loaders is asked for once, and a version name with odd characters can be started', async () => {
   const { id, game } = restart({ versions: ['1.20.4'] })
   game.fabric.loaders = [{ version: '0.4.8+build.159', stable: false }]

@@ -31,6 +31,8 @@ const HURRIED_REQUEST = { timeout: 5000, retries: 0 }
 const JAR_DOWNLOAD = { timeout: 120_000, retries: 2 }
 const LIST_FRESH_MS = 6 * 60 * 60 * 1000
 const API_JAR = /^fabric-api-.*\.jar$/i
+export const OTHER_VERSION =
+  'Another game version was chosen meanwhile. Start the game again to play that one.'
 
 const log = logger.scope('loader')
 let lastList: { gameVersion: string; at: number; versions: LoaderVersion[] } | undefined
@@ -158,6 +160,8 @@ export async function installFabric(
   const document = await loaderProfile(gameVersion, loaderVersion)
   await mkdir(instanceVersionDir(instanceId, document.id), { recursive: true })
   await writeWhole(profilePath(instanceId, document.id), JSON.stringify(document, null, 2))
+  // Its loader would go on starting the version before.
+  if (instances.get(instanceId)?.version !== instance.version) throw new Error(OTHER_VERSION)
   log.info(`Fabric ${loaderVersion} is installed for ${gameVersion} as ${document.id}`)
   const loader: LoaderRecord = {
     type: 'fabric',

@@ -108,6 +108,7 @@ async function launchNow(request: LaunchRequest): Promise<LaunchResult> {
   const { instanceId } = prepared
   const isPlain = isOtherVersion(request, prepared.instance)
 
+  if (!isPlain) refuseOtherVersion(prepared)
   const loader = isPlain ? null : await installLoader(prepared)
   if (!isPlain) await updateFabricApi(instanceId)
   await attempt('The server mods could not be updated', () => partners.serverMods?.sync(instanceId))
@@ -139,6 +140,11 @@ async function launchNow(request: LaunchRequest): Promise<LaunchResult> {
 /** The request names a version that isn't the instance's: it starts as it is, without the instance's loader. */
 function isOtherVersion({ version }: LaunchRequest, instance: InstanceView): boolean {
   return Boolean(version) && version !== instance.version
+}
+
+/** Java and the loader can take minutes, in which the player may choose another version. */
+function refuseOtherVersion({ instance: { id, version } }: PreparedLaunch): void {
+  if (instances.get(id)?.version !== version) throw new Error(fabric.OTHER_VERSION)
 }
 
 function isFabric({ loader }: InstanceView): boolean {
@@ -187,6 +193,7 @@ async function withCurrentLoader(
   prepared: PreparedLaunch,
   loader: { ok: boolean; reason?: string } | null,
 ): Promise<PreparedLaunch> {
+  refuseOtherVersion(prepared)
   const instance = instances.get(prepared.instanceId) ?? prepared.instance
   if (loader?.ok === false && isFabric(instance)) {
     // Without its mods the game could damage the worlds that were made with them.
