@@ -248,7 +248,7 @@ export function storageRow({ label, bytes, total, value }: StorageRowOptions): H
 
 export function avatar(
   account?: Pick<PublicAccount, 'name' | 'avatar'> | null,
-  size: 'lg' | 'sm' | '' = '',
+  size: 'sm' | '' = '',
 ): HTMLElement {
   const initials = () =>
     el('span', { class: 'avatar__fallback', text: account?.name?.slice(0, 2).toUpperCase() ?? '?' })

@@ -152,7 +152,7 @@ function wallpaperPanel(): HTMLElement {
   })
   return sectionPanel(
     'Wallpaper',
-    count > 0 ? `${formatCount(count, 'picture')} came with the launcher` : 'There are no pictures',
+    count > 0 ? `${formatCount(count, 'picture')} came with the launcher.` : 'There are no pictures.',
     [
       rotation,
       rangeRow('appearance.rotateMinutes', 'Time for each picture', undefined, {

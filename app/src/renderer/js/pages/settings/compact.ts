@@ -1,7 +1,7 @@
 /** Sections of one panel that are little more than their rows. */
 import { button, settingRow } from '../../components/widgets.js'
 import { pageContext } from './open-page.js'
-import { choiceRow, sectionPanel, sliderRow, toggleRow } from './rows.js'
+import { choiceRow, rangeRow, sectionPanel, sliderRow, toggleRow } from './rows.js'
 
 export function general(): HTMLElement {
   return sectionPanel('Opening and closing', 'How the launcher comes and goes.', [
@@ -70,12 +70,11 @@ export function performance(): HTMLElement {
       'Fewer leave room for others in the house. More than 16 make no difference.',
       { min: 1, max: 24, unit: 'files' },
     ),
-    sliderRow(
-      'performance.frameRateCap',
-      'FPS limit',
-      'For what floats behind the pages. 0 follows the screen.',
-      { min: 0, max: 144, unit: 'fps' },
-    ),
+    rangeRow('performance.frameRateCap', 'FPS limit', 'For what floats behind the pages.', {
+      min: 0,
+      max: 144,
+      format: value => (value === 0 ? 'None' : `${value} fps`),
+    }),
   ])
 }
 

@@ -4,7 +4,7 @@ import type { JavaDetection, JavaInstallation } from '../../../../shared/records
 import { tellOfArrival } from '../../app/arrivals.js'
 import { attempt, setSetting, setSettings, settings, store } from '../../app/state.js'
 import { button, settingRow, statusLine, tipWhenCut } from '../../components/widgets.js'
-import { capitalize, el, formatBytes, formatNumber, icon, setChildren } from '../../core/dom.js'
+import { capitalize, el, formatMemory, icon, setChildren } from '../../core/dom.js'
 import { success } from '../../core/toast.js'
 import { pageContext, redrawSection } from './open-page.js'
 import { choiceRow, rangeRow, sectionPanel, textRow, toggleRow } from './rows.js'
@@ -13,9 +13,6 @@ import { choiceRow, rangeRow, sectionPanel, textRow, toggleRow } from './rows.js
 const USUAL_MEMORY = 8192
 const MEMORY_LIMIT = 32_768
 const DEFAULT_MAJOR = 21
-const MEGABYTE = 1024 * 1024
-
-const asMemory = (megabytes: number) => formatBytes(megabytes * MEGABYTE, 0)
 
 export function java(): HTMLElement {
   return el('div', { class: 'grid' }, [runtimePanel(), memoryPanel()])
@@ -82,8 +79,8 @@ function runtimes(
   const { java: chosen, reason, requiredMajor } = resolution
   const summary = statusLine([
     chosen
-      ? { text: `Java ${chosen.version || '?'} will be used`, tone: 'ok', data: true }
-      : { text: 'No Java that fits', tone: 'warn', data: true },
+      ? { text: `Java ${chosen.version || '?'} will be used`, tone: 'ok' }
+      : { text: 'No Java that fits', tone: 'warn' },
     requiredMajor ? `Minecraft ${requiredFor ?? ''} needs Java ${requiredMajor}` : null,
     capitalize(reason) || 'No reason given',
   ])
@@ -144,7 +141,7 @@ function memoryPanel(): HTMLElement {
   const chosen = Number(settings('java.maxMemoryMb'))
   const presets = RAM_PRESETS.filter(size => size <= machine).map(size =>
     button({
-      label: asMemory(size),
+      label: formatMemory(size),
       size: 'sm',
       tone: size === chosen ? 'primary' : 'plain',
       onClick: () => {
@@ -159,18 +156,18 @@ function memoryPanel(): HTMLElement {
       max: 4096,
       step: 256,
       fallback: 1024,
-      format: asMemory,
+      format: formatMemory,
     }),
     rangeRow('java.maxMemoryMb', 'Memory at most', undefined, {
       min: 1024,
       max: Math.max(4096, Math.min(MEMORY_LIMIT, machine)),
       step: 512,
       fallback: 4096,
-      format: asMemory,
+      format: formatMemory,
     }),
     settingRow({
       title: 'Common memory sizes',
-      hint: `This computer has ${formatNumber(machine)} MB. The usual size is 4 GB.`,
+      hint: `This computer has ${formatMemory(machine)}. The usual size is 4 GB.`,
       control: el('div', { class: 'choices' }, presets),
     }),
     choiceRow(
