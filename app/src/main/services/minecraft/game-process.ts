@@ -56,9 +56,13 @@ const RUNS_KEPT = 20
 
 const log = logger.scope('launch')
 let running: RunningGame | undefined
+/** Whether the game of an earlier launcher still runs. Some systems take seconds to tell. */
+let leftGameRuns: Promise<boolean> = Promise.resolve(false)
 
 /** Resolves a moment after the process has started, whether or not it still runs then. */
 export async function startGame(spec: LaunchSpec): Promise<GameStart> {
+  await leftGameRuns
+  if (running) throw neverRan('The game is still running. Close it before you start it again.')
   const { instanceId, versionId, gameDirectory, account, instance } = spec
   const java = spec.javaResolution.java?.path ?? ''
   const captureFile = await prepareCaptureFile(gameDirectory)
@@ -103,7 +107,8 @@ export async function adoptLeftGame(): Promise<void> {
     partners.stats?.endSession('exited')
     return
   }
-  if ((await isSameProcess(left)) && (await stillRuns(left))) {
+  leftGameRuns = isSameProcess(left).then(isSame => isSame && stillRuns(left))
+  if (await leftGameRuns) {
     log.info(`The game of an earlier launcher still runs as process ${left.pid}`)
     partners.stats?.continueSession()
     const game = lookAfter(left)
