@@ -1,11 +1,17 @@
 import { existsSync, mkdirSync, readdirSync, realpathSync, renameSync, rmSync, writeFileSync } from 'node:fs'
 import { constants, copyFile, rename, rm, stat, writeFile } from 'node:fs/promises'
 import { basename, dirname, join } from 'node:path'
+import { setTimeout as sleep } from 'node:timers/promises'
 import { codeOf } from './errors.js'
 import { randomId } from './hash.js'
 
 /** Permissions of a file that nobody but its owner may read. */
 export const OWNER_ONLY = 0o600
+
+/** How long a file may be held by a program that only looks into it, in ms. The second is for calls that block. */
+const HELD_MS = 2000
+const HELD_SYNC_MS = 400
+const LOOK_AGAIN_MS = 20
 
 /** Writes a file so that it appears whole or not at all. */
 export function writeWhole(path: string, data: string | Uint8Array): Promise<void> {
@@ -29,7 +35,7 @@ export function writeWholeSync(path: string, data: string | Uint8Array, mode = 0
     // A left-over of that name would keep its own permissions.
     rmSync(temporary, { force: true })
     writeFileSync(temporary, data, { flush: true, mode })
-    renameSync(temporary, target)
+    replaceSync(temporary, target)
   } catch (error) {
     rmSync(temporary, { force: true })
     throw error
@@ -56,10 +62,41 @@ function isRunning(pid: number): boolean {
   }
 }
 
+/**
+ * Gives a file the name of another one, which it replaces. Windows refuses that while anybody has either of them open,
+ * and virus scanners look into every file that has changed.
+ */
+export async function replace(from: string, to: string): Promise<void> {
+  for (const end = performance.now() + HELD_MS; ; await sleep(LOOK_AGAIN_MS)) {
+    try {
+      return await rename(from, to)
+    } catch (error) {
+      if (!isHeld(error) || performance.now() > end) throw error
+    }
+  }
+}
+
+/** As `replace`, at once. */
+export function replaceSync(from: string, to: string): void {
+  const clock = new Int32Array(new SharedArrayBuffer(4))
+  for (const end = performance.now() + HELD_SYNC_MS; ; Atomics.wait(clock, 0, 0, LOOK_AGAIN_MS)) {
+    try {
+      renameSync(from, to)
+      return
+    } catch (error) {
+      if (!isHeld(error) || performance.now() > end) throw error
+    }
+  }
+}
+
+function isHeld(error: unknown): boolean {
+  return process.platform === 'win32' && ['EPERM', 'EACCES', 'EBUSY'].includes(String(codeOf(error)))
+}
+
 /** Also from one disk to another. The target appears whole or not at all. */
 export async function moveFile(from: string, to: string): Promise<void> {
   try {
-    await rename(from, to)
+    await replace(from, to)
   } catch (error) {
     if (codeOf(error) !== 'EXDEV') throw error
     await copyWhole(from, to)
@@ -93,7 +130,7 @@ async function viaTemporary(path: string, fill: (temporary: string) => Promise<v
   const temporary = `${path}.${randomId(8)}.tmp`
   try {
     await fill(temporary)
-    await rename(temporary, path)
+    await replace(temporary, path)
   } catch (error) {
     await rm(temporary, { force: true }).catch(() => {})
     throw error

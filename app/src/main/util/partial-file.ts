@@ -1,7 +1,8 @@
 import { close, closeSync, mkdirSync, openSync, renameSync, writeFile, writeFileSync } from 'node:fs'
-import { rename, rm } from 'node:fs/promises'
+import { rm } from 'node:fs/promises'
 import { dirname } from 'node:path'
 import { promisify } from 'node:util'
+import { replace } from './files.js'
 
 /**
  * Small files are written at once: that takes a fraction of the time that several trips to another thread do.
@@ -9,7 +10,7 @@ import { promisify } from 'node:util'
  */
 const SMALL_BYTES = process.platform === 'win32' ? 0 : 1024 * 1024
 const AT_ONCE = { write: writeFileSync, close: closeSync, rename: renameSync }
-const IN_BACKGROUND = { write: promisify(writeFile), close: promisify(close), rename }
+const IN_BACKGROUND = { write: promisify(writeFile), close: promisify(close), rename: replace }
 const BATCH_BYTES = 1024 * 1024
 
 /** A file in the making, which is moved to its destination once it is whole. */

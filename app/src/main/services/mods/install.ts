@@ -1,5 +1,5 @@
 /** Brings jars into a mods folder: single ones, and those inside a ZIP archive. */
-import { createReadStream, createWriteStream, existsSync, renameSync } from 'node:fs'
+import { createReadStream, createWriteStream, existsSync } from 'node:fs'
 import { mkdir, mkdtemp, rm, stat, writeFile } from 'node:fs/promises'
 import { basename, join, posix } from 'node:path'
 import { Transform } from 'node:stream'
@@ -7,7 +7,7 @@ import { pipeline } from 'node:stream/promises'
 import { isBlocking } from '../../../shared/flag-matcher.js'
 import type { ModInstallProgress, ModInstallResult } from '../../../shared/records/mods.js'
 import { messageOf } from '../../util/errors.js'
-import { diskTrouble } from '../../util/files.js'
+import { diskTrouble, replaceSync } from '../../util/files.js'
 import { hashFile, randomId } from '../../util/hash.js'
 import { logger } from '../../util/logger.js'
 import { Semaphore } from '../../util/pool.js'
@@ -178,7 +178,7 @@ async function placeModFile(
     if (written !== size) throw new Error('This file changed while it was copied. Try again.')
     // The name may have been taken meanwhile, as by a mod that was switched on.
     while (existsSync(candidate())) number += 1
-    renameSync(temporary, candidate())
+    replaceSync(temporary, candidate())
   } catch (error) {
     await rm(temporary, { force: true }).catch(() => {})
     throw error
