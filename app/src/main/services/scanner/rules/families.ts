@@ -168,12 +168,12 @@ export const FAMILIES: readonly MalwareFamily[] = [
     blurb: 'Somebody far away can see and do things on your computer.',
   },
   {
-    id: 'locked-program',
-    label: 'Locked program',
+    id: 'secret-program',
+    label: 'Secret program',
     severity: 'high',
     confidenceFloor: 'high',
     requires: [
-      ['encoded-blob', 'cipher-base64'],
+      ['reflective-lookup', 'cipher-base64'],
       [
         'runtime-class-definition',
         'disguised-entries',
@@ -183,7 +183,7 @@ export const FAMILIES: readonly MalwareFamily[] = [
         'scheduled-startup',
       ],
     ],
-    blurb: 'It carries a program that nobody can read until the mod unlocks and runs it.',
+    blurb: 'It runs a program and hides which one, so that nobody can check it.',
   },
   {
     id: 'infector',

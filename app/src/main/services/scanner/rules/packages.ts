@@ -1,6 +1,6 @@
 /** Rules about single packages and pairs of calls; they run after all others. */
 import type { CallMatcher, RuleContext, ScanRule } from '../../../../shared/records/scan.js'
-import { dotted, faint, place, SEND, START, sentSessionKeys, shortCall } from './evidence.js'
+import { dotted, faint, place, SEND, START, sentSessionKeys, shortCall, sure } from './evidence.js'
 import { locksTexts } from './hiding.js'
 import { PROCESS_API } from './tables.js'
 
@@ -80,6 +80,10 @@ export const SILENTNET_SIGNATURES = {
     /\bapi\/socket\b/i,
   ],
 }
+
+/** Servers from which published malware for Minecraft took its orders. */
+const KNOWN_CONTROL_ROOMS =
+  /\b(?:skyrage\.de|files-8ie\.pages\.dev|85\.217\.144\.130|107\.189\.3\.101|owouwu\.tk|skyblockrat\.herokuapp\.com|mvncentral\.net|fluyd\.dev|jrat\.io)\b/gi
 
 const PAYLOAD_NAME = /\.(dat|bin|enc|payload|blob|tmp)$/i
 
@@ -189,11 +193,15 @@ export const PACKAGE_RULES: readonly ScanRule[] = [
     confidence: 'medium',
     kind: 'suspicious',
     why: 'Addresses like this belong to pages from which someone steers other people’s computers.',
-    test: ({ strings }) =>
-      strings(
+    test: ({ marks, strings }) => {
+      const known = marks(KNOWN_CONTROL_ROOMS)
+      // Mods that protect players carry whole lists of them.
+      if (known) return known.length > 2 ? faint(known) : { ...sure(known), severity: 'critical' }
+      return strings(
         /https?:\/\/[a-z0-9.-]+\.[a-z]{2,}(?::\d+)?\/(?:panel|gateway|socket|api\/socket|api\/auth|rce|bot|loader)\b[^\s"'`<>]{0,40}/gi,
         4,
-      ),
+      )
+    },
   },
   {
     id: 'silentnet-markers',

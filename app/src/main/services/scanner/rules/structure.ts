@@ -77,8 +77,8 @@ export const STRUCTURE_RULES: readonly ScanRule[] = [
     confidence: 'high',
     kind: 'informational',
     why: 'This is how mods bring along what they need. The scan has read these as well.',
-    // Looking for the ending first keeps long names from taking long.
-    test: ({ entries }) => entries(/(?<=[^/]*)(?!^)[^/]+\.jar$/i, 4),
+    // It begins where a name can begin, or a very long one would take seconds.
+    test: ({ entries }) => entries(/(?<=\/|^)[^/]+\.jar$/i, 4),
   },
   {
     id: 'native-libraries',

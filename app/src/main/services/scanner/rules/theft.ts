@@ -35,7 +35,7 @@ const SESSION_KEY_NAMES = [
   'method_1674',
   'field_1983',
 ]
-const SESSION_KEY_TEXT = new RegExp(`\\b(?:${SESSION_KEY_NAMES.join('|')})`)
+const SESSION_KEY_TEXT = new RegExp(`(?<![a-z_])(?:${SESSION_KEY_NAMES.join('|')})(?!\\d)`)
 /** Orders that only make sense for an attack: run hidden, from the web, or past the protection. */
 const HARMFUL_ORDER =
   /\b(?:powershell|pwsh)(?:\.exe)?\b.{0,80}?(?:-e(?:nc|c|ncodedcommand)?\b|-w(?:indowstyle)?\s*h|\biex\b|Invoke-|Download(?:String|File)|-nop\b)|certutil.{0,40}?-(?:urlcache|decode)|bitsadmin.{0,20}?\/transfer|mshta.{0,10}?(?:https?:|vbscript|javascript)|regsvr32.{0,20}?\/i:|(?:curl|wget)\s.{0,60}?https?:.{0,120}?(?:\|\s*(?:ba)?sh|&&|;)|schtasks.{0,10}?\/create|reg(?:\.exe)?\s*add\s*"?HK/gi
@@ -187,7 +187,9 @@ export const THEFT_RULES: readonly ScanRule[] = [
     kind: 'suspicious',
     cap: 'capability',
     why: 'A program that a mod starts can do all that you can do on this computer.',
-    test: ({ calls }) => {
+    test: ({ calls, hidden }) => {
+      const spelled = hidden(/java\.lang\.(?:ProcessBuilder|Runtime)/g, 2)
+      if (spelled) return { ...harmful(spelled), severity: 'critical' }
       const starts = calls(START, 4)
       // Asking how much memory is left goes through the same classes.
       const evidence = (starts.length > 0 ? starts : calls(PROCESS_API, 4)).map(
@@ -285,7 +287,9 @@ export const THEFT_RULES: readonly ScanRule[] = [
     kind: 'suspicious',
     cap: 'capability',
     why: 'Code that only appears while the game runs can’t be checked beforehand.',
-    test: ({ calls, strings, disguised }) => {
+    test: ({ calls, strings, hidden, disguised }) => {
+      const spelled = hidden(/java\.net\.URLClassLoader/g, 2)
+      if (spelled) return { ...harmful(spelled), severity: 'critical' }
       const defining = [
         ...calls(
           {
@@ -335,13 +339,12 @@ export const THEFT_RULES: readonly ScanRule[] = [
     cap: 'capability',
     why: 'It reaches what it uses by detours. That makes sense if nobody is meant to see it.',
     test: ({ analysedClasses, calls, hidden }) => {
-      const spelled = hidden(PART_OF_JAVA, 3) ?? []
+      const spelled = hidden(PART_OF_JAVA, 4) ?? []
       const avoiding = analysedClasses
         .filter(avoidsPlainCalls)
         .map(({ name }) => `${dotted(name ?? '')} avoids plain calls`)
-      if (spelled.length + avoiding.length > 0) {
-        return { ...hiding([...spelled, ...avoiding].slice(0, 4)), severity: 'critical', cap: 'theft' }
-      }
+      if (spelled.length > 0) return { ...harmful(spelled), severity: 'critical' }
+      if (avoiding.length > 0) return { ...hiding(avoiding.slice(0, 4)), severity: 'critical', cap: 'theft' }
       const locked = analysedClasses.filter(hidesLookups).map(({ name }) => dotted(name ?? ''))
       if (locked.length > 0) return hiding(locked.slice(0, 3))
       const evidence = calls({
