@@ -88,7 +88,7 @@ function makePackage(name, { id, os, node, program }) {
   } else {
     cpSync(runtime, shared)
     const start = join(home, NAME)
-    cpSync(join(root, 'scripts/package/start.sh'), start)
+    cpSync(join(root, 'scripts/package/start-linux-x64'), start)
     chmodSync(start, 0o755)
     archive += options.quick ? '.tar' : '.tar.xz'
     const env = { ...process.env, XZ_OPT: '-9 -T0' }
