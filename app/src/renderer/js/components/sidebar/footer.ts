@@ -36,7 +36,7 @@ export function footer(context: Context) {
 }
 
 function accountChip({ api, go, ui }: Context) {
-  const seat = el('div', { class: 'avatar avatar--sm avatar--empty', 'aria-hidden': 'true' }, icon('user'))
+  const seat = el('div', { class: 'avatar avatar--sm avatar--empty', 'aria-hidden': 'true' }, icon('key'))
   const name = tipWhenCut(el('div', { class: 'account-chip__name' }))
   const dot = el('span', { class: 'dot' })
   const status = el('span')

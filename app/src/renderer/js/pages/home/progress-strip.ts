@@ -46,13 +46,17 @@ export function progressStrip({ api, ui }: PageContext): Region {
     else if (store.state.play.state !== 'preparing') void offerInstall(renders)
   }
 
-  /** Of the work that a launch does by itself, which comes with a type, only what keeps the player waiting. */
+  /**
+   * Of the work that a launch does by itself, which comes with a type, only what keeps the player waiting, and what
+   * follows that.
+   */
   function isNews([key, job]: [string, DownloadJob]): boolean {
     if (!job.type) return true
-    const { state, at = 0 } = store.state.play
+    const { downloads, play } = store.state
     if (hasEnded(job)) return panels.has(key)
-    const expected = panels.has(key) || prompt.node.isConnected
-    return state === 'preparing' && (expected || Date.now() - at > LAUNCH_PATIENCE)
+    const follows = [...panels.keys()].some(name => downloads[name]?.type && !hasEnded(downloads[name]))
+    const isLate = Date.now() - (play.at ?? 0) > LAUNCH_PATIENCE
+    return play.state === 'preparing' && (follows || prompt.node.isConnected || isLate)
   }
 
   function create(name: string, job: DownloadJob | undefined, atOnce: boolean): WorkPanel {
