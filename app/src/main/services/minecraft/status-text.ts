@@ -48,6 +48,8 @@ const MAX_DEPTH = 512
 /** More than the game's two lines can show, even with a colour for each letter. */
 const MAX_SEGMENTS = 600
 const MOTD_LENGTH = 2048
+/** Of one run of text, its codes included: a server may send two megabytes of them. */
+const MAX_TEXT = 4 * MOTD_LENGTH
 const MAX_SAMPLE = 24
 const NAME_LENGTH = 64
 const MAX_MODS = 40
@@ -136,7 +138,7 @@ export function motdOf(description: unknown): ServerStatus['motd'] {
 function parseLegacyCodes(text: string, style: ChatStyle, out: ChatSegment[]): ChatSegment[] {
   let current = style
   // The pieces at odd places are the codes between the others.
-  for (const [index, piece] of text.split(CODE).entries()) {
+  for (const [index, piece] of text.slice(0, MAX_TEXT).split(CODE).entries()) {
     if (index % 2 === 1) current = afterCode(piece.charAt(1).toLowerCase(), current)
     else if (piece !== '') out.push({ text: piece, ...current })
   }

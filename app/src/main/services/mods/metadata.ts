@@ -278,6 +278,7 @@ function namesIn(text: string | null): string[] {
     .split(',')
     .map(name => name.trim())
     .filter(name => name !== '')
+    .slice(0, MAX_PEOPLE)
 }
 
 /** One entry, or one for each size. */
