@@ -75,7 +75,7 @@ function pages({ go }: Context): Command[] {
     label,
     detail: title === label ? undefined : title,
     icon,
-    keywords: `go open page ${id} ${keywords}`,
+    keywords: `go open ${id} ${keywords}`,
     run: () => go(id),
   }))
 }

@@ -101,7 +101,7 @@ function build(query: string): Open {
   const list = el(
     'div',
     { class: 'palette__list', id: 'paletteList', role: 'listbox', 'aria-label': 'Commands' },
-    [el('div', { class: 'palette__group', text: 'One moment …' })],
+    [el('div', { class: 'palette__group', text: 'One moment…' })],
   )
   const panel = el(
     'div',

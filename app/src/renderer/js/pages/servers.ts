@@ -11,7 +11,7 @@ export const page: PageDescriptor = {
   label: 'Servers',
   icon: 'server',
   title: 'Servers',
-  keywords: 'multiplayer address ping join connect online players directory',
+  keywords: 'multiplayer address ping join connect online players',
   mount,
 }
 

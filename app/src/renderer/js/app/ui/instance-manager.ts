@@ -53,7 +53,7 @@ export async function instanceManager(instance?: InstanceView | null): Promise<v
       hint: 'Leave it empty to start in the menu.',
       control: textField({
         value: instance.autoConnect,
-        placeholder: 'play.example.net',
+        placeholder: 'play.example.com',
         onInput: text => (draft.autoConnect = text.trim().slice(0, ADDRESS_LENGTH)),
       }),
     }),

@@ -18,7 +18,7 @@ export function badges({ ui }: PageContext): Region {
     const action =
       discordPanel &&
       button({
-        label: 'Link Discord',
+        label: store.state.discord.linked ? 'Your roles…' : 'Link Discord…',
         icon: 'discord',
         tone: 'quiet',
         size: 'sm',
@@ -27,5 +27,5 @@ export function badges({ ui }: PageContext): Region {
     redraw(node, badgeWall(rows, { blurb: 'Badges you earn become roles on the server’s Discord.', action }))
   }
 
-  return { node, watches: ['badges'], render: renderBadges }
+  return { node, watches: ['badges', 'discord.linked'], render: renderBadges }
 }
