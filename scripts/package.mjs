@@ -110,7 +110,7 @@ function assemble(folder, os) {
   const note = { version, builtAt: new Date().toISOString(), updateKey: key ? publicHalf() : null }
   writeFileSync(join(folder, 'app/dist/shared/build-info.json'), JSON.stringify(note))
   const constants = join(folder, 'app/dist/shared/constants.js')
-  writeFileSync(constants, readFileSync(constants, 'utf8').replace(`'${own.version}'`, `'${version}'`))
+  writeFileSync(constants, readFileSync(constants, 'utf8').replace(/(?<=VERSION = ')[^']*/, version))
 
   if (options.quick) copyDependencies(folder)
   else installDependencies(folder, os)

@@ -89,6 +89,8 @@ const versionOf = async (launcher: Launcher) => (await launcher.ask('app:info'))
 test('an installed launcher updates itself, and its menu entry leads to the new version', {
   skip,
 }, async () => {
+  // With a Node.js of its own.
+  publish({ node: '99.0.0' })
   const launcher = await start()
   try {
     const { version, packaged, isDev, builtAt } = await launcher.ask('app:info')
@@ -113,6 +115,10 @@ test('an installed launcher updates itself, and its menu entry leads to the new 
     const entry = readFileSync(join(launcher.dataDir, '..', 'applications', 'pelto-launcher.desktop'), 'utf8')
     assert.ok(entry.includes(`Exec="${program}"\n`))
     assert.ok(existsSync(/^Icon=(.*)$/m.exec(entry)?.[1] ?? ''))
+    publish({ version: NEWEST })
+    await launcher.ask('updater:check', false)
+    await launcher.ask('updater:download')
+    assert.ok(existsSync(join(home, 'versions', NEWEST, 'runtime', 'node')), 'the next one keeps it')
   } finally {
     await launcher.stop()
   }
@@ -141,13 +147,11 @@ test('nothing that was changed on its way is installed', { skip }, async () => {
 })
 
 test('a new version that doesn’t show its window gives way to the one before', { skip }, async () => {
-  // With a Node.js of its own.
-  publish({ version: NEWEST, node: '99.0.0' })
+  publish({ version: NEWEST })
   const launcher = await start()
   try {
     await launcher.ask('updater:check', false)
     await launcher.ask('updater:download')
-    assert.ok(existsSync(join(home, 'versions', NEWEST, 'runtime', 'node')))
     writeFileSync(join(home, 'versions', NEWEST, 'app/dist/main/scheme.js'), 'nonsense')
     launcher.ask('updater:install').catch(() => {})
     await launcher.restarted(3)

@@ -51,12 +51,16 @@ export function readVersions(home: string): Versions {
   }
 }
 
-/** Even a power cut leaves the old choice or the new one. */
-export function writeVersions(home: string, change: Partial<Versions>): void {
+/** Even a power cut leaves the old choice or the new one. `replace` may be more patient than the system's own. */
+export function writeVersions(
+  home: string,
+  change: Partial<Versions>,
+  replace: (from: string, to: string) => void = renameSync,
+): void {
   const file = join(home, 'versions.json')
   const temporary = `${file}.tmp`
   writeFileSync(temporary, JSON.stringify({ ...readVersions(home), ...change }), { flush: true })
-  renameSync(temporary, file)
+  replace(temporary, file)
 }
 
 /** The newest last. */

@@ -2,14 +2,15 @@
  * Updates an installed launcher. A new version is unpacked beside the one that runs, and the next start tries it
  * out. Until then nothing that is needed is touched, so it may be interrupted at any moment.
  */
-import { chmod, mkdir, open, readdir, rename, rm } from 'node:fs/promises'
+import { existsSync } from 'node:fs'
+import { chmod, cp, mkdir, open, readdir, rm } from 'node:fs/promises'
 import { basename, dirname, join } from 'node:path'
 import { application } from '../../../platform/index.js'
 import { API } from '../../../shared/constants.js'
 import type { UpdateProgress } from '../../../shared/records/updater.js'
 import { isInstalled, readVersions, versionFolder, writeVersions } from '../../../starter/versions.js'
 import { messageOf } from '../../util/errors.js'
-import { diskTrouble } from '../../util/files.js'
+import { diskTrouble, replace, replaceSync } from '../../util/files.js'
 import { downloadFile } from '../../util/http.js'
 import { logger } from '../../util/logger.js'
 import { extractZip } from '../../util/zip.js'
@@ -20,6 +21,8 @@ import { fetchRelease, type Release } from './release.js'
 
 /** In the folder of versions, but none of them. */
 const UNFINISHED = '.new'
+/** Virus scanners hold new files for a moment. */
+const WHOLE_FOLDER = { recursive: true, force: true, maxRetries: 5 }
 const PLATFORM = `${process.platform}-${process.arch}`
 
 const log = logger.scope('updater')
@@ -54,9 +57,11 @@ export function createClient(restart: () => void): UpdateClient | undefined {
 
 /** This version has shown itself, so from now on it is the one that starts. */
 function confirm(home: string): string | null {
-  const running = basename(dirname(application.applicationFolder()))
+  const running = runningVersion()
   const { current, next } = readVersions(home)
-  if (current !== running) writeVersions(home, { current: running, next: null, tries: 0 })
+  if (current !== running) {
+    writeVersions(home, { current: running, next: null, tries: 0 }, replaceSync)
+  }
   // The one before stays until the next start.
   void removeOthers(home, [running, current, next])
   const failed = process.env.PELTO_FAILED_VERSION ?? null
@@ -66,10 +71,14 @@ function confirm(home: string): string | null {
   return failed
 }
 
+function runningVersion(): string {
+  return basename(dirname(application.applicationFolder()))
+}
+
 async function removeOthers(home: string, kept: readonly (string | null)[]): Promise<void> {
   for (const name of await readdir(join(home, 'versions'))) {
     if (kept.includes(name)) continue
-    await rm(join(home, 'versions', name), { recursive: true, force: true }).catch(error =>
+    await rm(join(home, 'versions', name), WHOLE_FOLDER).catch(error =>
       log.warn(`An old version can't be removed: ${messageOf(error)}`),
     )
   }
@@ -81,7 +90,7 @@ async function install(
   onProgress: (progress: UpdateProgress) => void,
 ): Promise<void> {
   const unfinished = join(home, 'versions', UNFINISHED)
-  await rm(unfinished, { recursive: true, force: true })
+  await rm(unfinished, WHOLE_FOLDER)
   await mkdir(unfinished, { recursive: true })
   const files = [{ file: program, folder: '' }]
   if (node !== process.versions.node) files.push({ file: runtime, folder: 'runtime' })
@@ -98,16 +107,20 @@ async function install(
       },
     })
     await extractZip(archive, join(unfinished, 'program', folder))
-    await rm(archive)
+    await rm(archive, WHOLE_FOLDER)
     before += file.size
+  }
+  // Versions without a Node.js of their own get the starter's, which may be another one than this.
+  const own = join(versionFolder(home, runningVersion()), 'runtime')
+  if (files.length === 1 && existsSync(own)) {
+    await cp(own, join(unfinished, 'program', 'runtime'), { recursive: true })
   }
   await settle(join(unfinished, 'program'))
   const folder = versionFolder(home, version)
-  await rm(folder, { recursive: true, force: true })
-  await rename(join(unfinished, 'program'), folder)
-  await rm(unfinished, { recursive: true, force: true })
+  await rm(folder, WHOLE_FOLDER)
+  await replace(join(unfinished, 'program'), folder)
   if (!isInstalled(home, version)) throw new Error('The new version is not complete. Try again later.')
-  writeVersions(home, { next: version, tries: 0, failed: null })
+  writeVersions(home, { next: version, tries: 0, failed: null }, replaceSync)
 }
 
 /** Puts everything on the disk, where a power cut can't reach it. */
