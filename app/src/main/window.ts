@@ -18,6 +18,7 @@ import { holdToasts, send } from './push.js'
 import * as settings from './services/settings.js'
 import * as state from './services/state.js'
 import { messageOf } from './util/errors.js'
+import { diskTrouble } from './util/files.js'
 import { logger } from './util/logger.js'
 import { debounceTrailing } from './util/timing.js'
 
@@ -285,7 +286,8 @@ function guard(window: DesktopWindow): void {
     if (staysWithoutWindow()) withdraw()
     else if (keepsOpen(window)) cancel()
   })
-  window.on('failed', reason => {
+  window.on('failed', error => {
+    const reason = diskTrouble(error) ?? messageOf(error)
     log.error(`The window could not be opened: ${reason}`)
     dialogs.errorBox(`${APP.name} could not open its window`, reason)
     around?.leave()

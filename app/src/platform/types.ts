@@ -84,7 +84,7 @@ export interface WindowEvents {
    */
   closing: [attempt: { cancel(): void }]
   /** It could not be opened at all; `closed` follows. */
-  failed: [reason: string]
+  failed: [error: unknown]
   /** What drew the window has died; `closed` follows. Opening another window here keeps the program going. */
   crashed: [reason: string]
   closed: []

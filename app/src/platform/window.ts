@@ -240,7 +240,7 @@ export class BrowserWindow implements DesktopWindow {
     this.#engine?.close()
     if (this.#destroyed || isQuitting()) return
     this.#destroyed = true
-    this.#events.emit('failed', error instanceof Error ? error.message : String(error))
+    this.#events.emit('failed', error)
     this.#finished()
   }
 

@@ -16,6 +16,7 @@ import type {
 import { messageOf } from '../util/errors.js'
 import { Listeners } from '../util/listeners.js'
 import { logger } from '../util/logger.js'
+import { isPlainObject } from '../util/objects.js'
 import { JsonStore } from './json-store.js'
 import { paths } from './paths.js'
 import { badgeRows, type Facts, isEarned, isInSeason } from './stats/badge-rows.js'
@@ -96,8 +97,11 @@ export function init(): JsonStore<StatsFile> {
     onCorrupt: (backup, error) =>
       log.warn('The statistics could not be read and start afresh', { reason: error.message, backup }),
   })
-  opened.load()
+  const { sessions } = opened.load()
   store = opened
+  // A broken one would keep the first page from opening.
+  const readable = sessions.filter(isSession)
+  if (readable.length < sessions.length) opened.patch({ sessions: readable })
   if (!opened.data.firstSeen) opened.patch({ firstSeen: Date.now() })
   evaluate()
   return opened
@@ -257,6 +261,11 @@ function opened(): JsonStore<StatsFile> {
 
 function data(): StatsFile {
   return opened().data
+}
+
+function isSession(value: unknown): boolean {
+  if (!isPlainObject(value)) return false
+  return typeof value.instanceId === 'string' && Number.isFinite(value.startedAt) && Number.isFinite(value.ms)
 }
 
 function count(session: PlaySession): void {
