@@ -68,6 +68,7 @@ export function wire(): void {
   modBisect.on(tellOfSearch)
   onUnsaved(warnOfUnsaved)
   tellOfUnreadable()
+  remindOfSearch()
   autostart.onRefused(reason =>
     send('event:toast', { kind: 'error', title: 'The launcher will not start by itself', message: reason }),
   )
@@ -203,6 +204,19 @@ function tellOfSearch(event: BisectEvent): void {
       actions: [{ id: 'open:logs', label: 'Show search' }],
     })
   }
+}
+
+/** A search that an earlier evening has left open: whoever has forgotten it would play without their mods. */
+function remindOfSearch(): void {
+  const run = modBisect.status()
+  if (!run?.active) return
+  send('event:toast', {
+    kind: 'warn',
+    title: 'Some of your mods are switched off',
+    message: `The search for the broken mod in ${instances.get(run.instanceId)?.name ?? 'an instance'} isn’t over. They come back at its end.`,
+    sticky: true,
+    actions: [{ id: 'open:logs', label: 'Go on' }],
+  })
 }
 
 /** What players would miss, by the file that holds it. */

@@ -32,7 +32,7 @@ export function bisectPanel(state: LogsPageState, { api, go, store, ui }: PageCo
       tight: true,
       title: 'Find the mod that crashes',
       blurb: run.active
-        ? 'Play each round until it crashes, or until you’re sure it won’t. Your worlds stay where they are.'
+        ? 'Play each round until it crashes, or until you’re sure it won’t. Take a new world for it: without a mod, yours would lose what that mod has put there.'
         : 'The search is over.',
       body: [
         el('h3', { text: run.active ? roundTitle(run) : outcomeTitle(run) }),
