@@ -3,8 +3,7 @@
  * On a busy computer a look can go wrong, so what it finds counts only when a second look finds it again.
  * `npm run inspect -- --shots=FOLDER` keeps a picture of every page.
  */
-import { mkdtempSync, readFileSync, writeFileSync } from 'node:fs'
-import { rm } from 'node:fs/promises'
+import { mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join, resolve } from 'node:path'
 import { judgeTiming } from '#app/main/inspect/feature-phase.js'
@@ -16,18 +15,27 @@ import { GAME_ORIGINS, playGame } from './world/game-services.js'
 import { CATALOGUE, CATALOGUE_FILES, playCatalogue } from './world/mod-catalogue.js'
 
 interface Result {
-  ok: boolean
   failures: string[]
-  pageTiming?: unknown
+  [reading: string]: unknown
 }
 
-/** Longer than a run takes even on a busy computer. */
-const LIMIT_MS = 240_000
+/** What was looked at, with what is wrong there. */
+type Findings = Map<string, string[]>
+
+/** Only a launcher that hangs needs longer, however busy the computer is. */
+const LIMIT_MS = 480_000
+/** How long the launcher may start before it is checked; the second time it gets all the time it may need. */
+const START_MS = [6000, 40_000]
+const BROWSER_END_MS = 500
+const MOST_SHOWN = 6
+const FOLDER_PREFIX = 'pelto-inspect-'
 const VERSION = '1.21.11'
 const MODS = ['Lithium', 'Iris Shaders', 'Mod Menu', 'Sodium', 'Sodium Extra', 'Fabric API']
 
 const shots = process.argv.find(argument => argument.startsWith('--shots='))?.slice('--shots='.length)
-const folder = mkdtempSync(join(tmpdir(), 'pelto-inspection-'))
+const began = performance.now()
+clearLeftovers()
+const folder = ownFolder()
 const world = await startWorld()
 playGame(world)
 playCatalogue(
@@ -37,30 +45,89 @@ playCatalogue(
 const origins = [...GAME_ORIGINS, CATALOGUE, CATALOGUE_FILES]
 const routes = JSON.parse(readFileSync(await world.writeRoutes(folder, origins), 'utf8'))
 
-try {
-  const check = await run({ PELTO_SMOKE: '1', PELTO_SMOKE_MS: '6000' }, CHECK)
-  tell('The launcher starts', check.failures)
-  const first = await inspect()
-  const again = first.length > 0 ? await inspect() : []
-  const found = first.filter(failure => again.some(other => alike(other) === alike(failure)))
-  if (first.length > found.length) {
-    console.log(`Seen only once: ${first.filter(failure => !found.includes(failure)).join('; ')}`)
-  }
-  tell('The launcher inspects itself', found)
-  process.exitCode = check.failures.length + found.length > 0 ? 1 : 0
-} finally {
-  await world.close()
-  // The browser ends a moment after the launcher.
-  await rm(folder, { recursive: true, force: true, maxRetries: 30, retryDelay: 200 })
+const findings = new Map([...(await lookTwice(checkStart)), ...(await lookTwice(inspect))])
+await world.close()
+const failed = tell(findings)
+process.exit(failed > 0 ? 1 : 0)
+
+/** All temporary files of this process and of those it starts lie in one folder, named after it. */
+function ownFolder(): string {
+  const path = join(tmpdir(), `${FOLDER_PREFIX}${process.pid}`)
+  mkdirSync(path)
+  for (const name of ['TMPDIR', 'TEMP', 'TMP']) process.env[name] = path
+  for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) process.once(signal, () => process.exit(1))
+  return path
 }
 
-/** What is wrong; how long something took depends on the computer and is left out. */
-async function inspect(): Promise<string[]> {
+/** Runs at the very end, when the launcher has gone. Its browser notices that a moment later, and writes until then. */
+function clearUp(): void {
+  Atomics.wait(new Int32Array(new SharedArrayBuffer(4)), 0, 0, BROWSER_END_MS)
+  rmSync(folder, { recursive: true, force: true, maxRetries: 30, retryDelay: 100 })
+}
+
+/** A run that was killed could not clear up after itself. */
+function clearLeftovers(): void {
+  for (const name of readdirSync(tmpdir())) {
+    if (!name.startsWith(FOLDER_PREFIX) || isRunning(Number(name.slice(FOLDER_PREFIX.length)))) continue
+    rmSync(join(tmpdir(), name), { recursive: true, force: true })
+  }
+}
+
+function isRunning(pid: number): boolean {
+  try {
+    return process.kill(pid, 0)
+  } catch (error) {
+    return Object(error).code === 'EPERM'
+  }
+}
+
+/** What a first look finds counts only when a second one finds it again. */
+async function lookTwice(look: (attempt: number) => Promise<Findings>): Promise<Findings> {
+  const first = await look(0)
+  if ([...first.values()].every(failures => failures.length === 0)) return first
+  const again = new Set([...(await look(1)).values()].flat().map(alike))
+  for (const [area, failures] of first) {
+    const [lasting, once] = [true, false].map(lasts =>
+      failures.filter(text => again.has(alike(text)) === lasts),
+    )
+    if (once?.length) console.log(`Seen only once, so it doesn't count:\n${inLines(once)}`)
+    first.set(area, lasting ?? [])
+  }
+  return first
+}
+
+/** The same fault measured a second time may differ by some pixels. */
+function alike(failure: string): string {
+  return failure.replace(/[\d.]+/g, '0')
+}
+
+async function checkStart(attempt: number): Promise<Findings> {
+  const { failures } = await run({ PELTO_SMOKE: '1', PELTO_SMOKE_MS: String(START_MS[attempt]) }, CHECK)
+  return new Map([['start', failures]])
+}
+
+async function inspect(): Promise<Findings> {
   const env: Record<string, string> = { PELTO_INSPECT: '1', PELTO_INSPECT_SIZE: '1280x800' }
   if (shots) env.PELTO_INSPECT_SHOTS = resolve(shots)
-  const result = await run(env, INSPECTION)
-  const slow = judgeTiming(result.pageTiming)
-  return result.failures.filter(failure => !slow.includes(failure))
+  const { failures, ...report } = await run(env, INSPECTION)
+  // How long something takes depends on the computer.
+  const slow = judgeTiming(report.pageTiming)
+  const open = new Set(failures.filter(failure => !slow.includes(failure)))
+  const found: Findings = new Map()
+  const take = (area: string, belongs: (failure: string) => boolean): void => {
+    const own = [...open].filter(belongs)
+    found.set(area, own)
+    for (const failure of own) open.delete(failure)
+  }
+  for (const page of Object.keys(Object(report.pages))) {
+    take(`page ${page}`, text => text.startsWith(`${page}: `))
+  }
+  for (const [name, record] of Object.entries(report)) {
+    const { problems } = Object(record)
+    if (Array.isArray(problems)) take(name, text => problems.includes(text))
+  }
+  take('everything else', () => true)
+  return found
 }
 
 async function run(env: Record<string, string>, marker: string): Promise<Result> {
@@ -71,23 +138,36 @@ async function run(env: Record<string, string>, marker: string): Promise<Result>
     routes,
     env: { PELTO_SMOKE_DIR: data, DBUS_SESSION_BUS_ADDRESS: 'disabled:', ...env },
   })
+  // After the launcher's own: they run in this order.
+  process.off('exit', clearUp).once('exit', clearUp)
   const timer = setTimeout(() => launcher.kill(), LIMIT_MS)
   const { output } = await launcher.ended
   clearTimeout(timer)
   const start = output.indexOf(marker)
-  if (start < 0) return { ok: false, failures: [`The launcher ended without a result:\n${output}`] }
+  if (start < 0) return { failures: [`The launcher ended without a result:\n${output}`] }
   const report = output.slice(start + marker.length).trim()
   const end = report.startsWith('{\n') ? report.indexOf('\n}') + 2 : report.indexOf('\n')
   return JSON.parse(end > 1 ? report.slice(0, end) : report)
 }
 
-/** The same fault measured a second time may differ by some pixels. */
-function alike(failure: string): string {
-  return failure.replace(/[\d.]+/g, '0')
+/** Returns how much has failed. */
+function tell(findings: Findings): number {
+  const areas = [...findings].map(([name, failures]) => ({
+    name: name.replace(/[A-Z]/g, letter => ` ${letter.toLowerCase()}`),
+    failures,
+  }))
+  const sound = areas.filter(({ failures }) => failures.length === 0)
+  const faulty = areas.filter(({ failures }) => failures.length > 0)
+  console.log(`✔ Nothing is wrong with: ${sound.map(({ name }) => name).join(', ')}`)
+  for (const { name, failures } of faulty) console.log(`✖ ${name}:\n${inLines(failures)}`)
+  console.log(`The launcher was looked at for ${Math.round((performance.now() - began) / 1000)} s.`)
+  console.log(`${sound.length} passed, ${faulty.length} failed`)
+  return faulty.length
 }
 
-function tell(what: string, failures: string[]): void {
-  console.log(
-    failures.length === 0 ? `✔ ${what}` : `✖ ${what}:\n${failures.map(text => `  - ${text}`).join('\n')}`,
-  )
+/** One cause may show in fifty places. */
+function inLines(failures: readonly string[]): string {
+  const lines = failures.slice(0, MOST_SHOWN).map(text => `  - ${text}`)
+  const others = failures.length - lines.length
+  return [...lines, ...(others > 0 ? [`  … and ${others} more`] : [])].join('\n')
 }

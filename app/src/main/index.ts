@@ -3,11 +3,11 @@
  * The order of the start is told in `docs/architecture.md`.
  */
 import { existsSync } from 'node:fs'
-import { tmpdir } from 'node:os'
 import { dirname, join } from 'node:path'
 import { application, dialogs, power, screens, windows } from '../platform/index.js'
 import { APP } from '../shared/constants.js'
 import { goOnOrQuit } from './background.js'
+import { emptyCheckFolder, useCheckFolder } from './check-folder.js'
 import * as scheme from './scheme.js'
 import { paths } from './services/paths.js'
 import * as settings from './services/settings.js'
@@ -40,10 +40,7 @@ process.on('unhandledRejection', onUnhandledRejection)
 start().catch(onStartFailed)
 
 async function start(): Promise<void> {
-  // The diagnostic runs change settings and mods: never the player's own.
-  if (selfCheck || selfInspection) {
-    application.setDataFolder(process.env.PELTO_SMOKE_DIR || join(tmpdir(), 'pelto-launcher-check'))
-  }
+  if (selfCheck || selfInspection) useCheckFolder()
   if (application.arguments().length > 0 && (await installsRuntimes())) return
   scheme.registerScheme()
   // Before anything is opened: a refused start leaves every file to the one that runs.
@@ -52,6 +49,7 @@ async function start(): Promise<void> {
     application.quit()
     return
   }
+  if (selfCheck || selfInspection) emptyCheckFolder()
   settings.init(application.dataFolder())
   logger.init(paths.files.log, selfCheck ? 'info' : settings.all().advanced.logLevel)
   clearSaves()

@@ -50,6 +50,13 @@ export function exit(code: number): never {
   process.exit(code)
 }
 
+/** Like `exit`, for ends after which nothing may be written any more: the browsers end first. */
+export async function exitAfterBrowsers(code: number): Promise<never> {
+  quitting = true
+  await closeBrowsers()
+  process.exit(code)
+}
+
 export function relaunch(): void {
   if (restarting) return
   restarting = true

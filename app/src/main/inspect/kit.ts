@@ -68,8 +68,10 @@ export function fieldsOf(reading: unknown): Reading {
 
 /** Files a check's record and adds what it found to the failures. */
 export function file(run: InspectionRun, key: string, result: CheckResult): void {
+  const { measured, problems = [] } = result
   run.report[key] = result
-  run.failures.push(...(result.problems ?? []))
+  run.failures.push(...problems)
+  if (measured === false && problems.length === 0) run.warnings.push(`${key}: could not be measured`)
 }
 
 export function roundTenth(value: number): number {

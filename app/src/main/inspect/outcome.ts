@@ -1,11 +1,12 @@
 /** How a diagnostic run ends: its result on standard output, everything saved, and the process with it. */
 import { application } from '../../platform/index.js'
+import { removeCheckFolder } from '../check-folder.js'
 import { saveAll } from '../life-cycle.js'
 import { logger } from '../util/logger.js'
 
 export const MARKER = 'PELTO-INSPECTION'
 const EXIT_MS = 40
-/** In case nobody reads the output. */
+/** In case the output is never taken. */
 const LAST_EXIT_MS = 5000
 
 const log = logger.scope('inspect')
@@ -22,8 +23,10 @@ export function printAndExit(text: string, ok: boolean, delayMs: number): void {
   const exit = (): void => {
     // What the run has put back must not stay behind in memory.
     saveAll()
-    application.exit(ok ? 0 : 1)
+    process.once('exit', removeCheckFolder)
+    void application.exitAfterBrowsers(ok ? 0 : 1)
   }
+  process.stdout.on('error', () => {})
   process.stdout.write(text, () => setTimeout(exit, delayMs))
   setTimeout(exit, LAST_EXIT_MS).unref()
 }
