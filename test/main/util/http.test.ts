@@ -247,6 +247,7 @@ test('a bad download fails at once and leaves the file that was there', async ()
     [{ breaks: { how: 'stall' } }, /stalled/],
     [{ status: 204 }, /no file/],
     [{ status: 404 }, /404/, 404],
+    [{ body, declaredLength: 2 ** 40 }, /too long/],
   ]
   await writeFile(dest, 'older')
   for (const [answer, problem, status] of cases) {

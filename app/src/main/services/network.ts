@@ -69,7 +69,8 @@ async function isReachable(): Promise<boolean> {
     return true
   } catch (error) {
     if (error instanceof HttpError && error.status) return true
-    log.warn('The network probe got no answer', { reason: messageOf(error) })
+    // Only the first of many, or an evening without a network would push everything else out of the log.
+    if (current.online) log.warn('The network probe got no answer', { reason: messageOf(error) })
     return false
   }
 }

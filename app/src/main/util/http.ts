@@ -94,8 +94,10 @@ const RECORD_EVERY_MS = 600_000
 const STATUS_BODY_CHARACTERS = 2000
 const JSON_BODY_CHARACTERS = 500
 const MAX_REDIRECTS = 20
-/** Of one answer, packed or not. Files have no such limit. */
+/** Of one answer, packed or not. */
 const MAX_BODY_BYTES = 64 * 1024 * 1024
+/** No mod and no file of the game comes near it; one that has no end would fill the disk. */
+const MAX_FILE_BYTES = 1024 ** 3
 const PARTIAL_SUFFIX = '.part'
 const LOOPBACK = /^http:\/\/(127\.0\.0\.1|localhost|\[::1\])(:\d+)?(\/|$)/
 
@@ -454,8 +456,11 @@ function isSuccess(status: number): boolean {
   return status >= 200 && status <= 299
 }
 
+function tooLong(): HttpError {
+  return new HttpError(UNREADABLE, { problem: 'the answer is too long' })
+}
+
 async function readAll(response: http.IncomingMessage): Promise<Buffer> {
-  const tooLong = () => new HttpError(UNREADABLE, { problem: 'the answer is too long' })
   const chunks: Buffer[] = []
   let length = 0
   for await (const chunk of response) {
@@ -566,6 +571,7 @@ async function receive(
       let lastReport = 0
       return piece => {
         received += piece.length
+        if (Math.max(received, total) > MAX_FILE_BYTES) throw tooLong()
         guard.restart()
         digest?.update(piece)
         if (onProgress) {

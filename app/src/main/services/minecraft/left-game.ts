@@ -87,7 +87,7 @@ export async function stillRuns({ pid, startedAt, mark }: NotedGame): Promise<bo
       ? ['tasklist', ['/FI', `PID eq ${pid}`, '/FO', 'CSV', '/NH']]
       : ['ps', ['-p', String(pid), '-o', 'comm=']]
   try {
-    const { stdout } = await run(tool, args, { windowsHide: true })
+    const { stdout } = await run(tool, args, { windowsHide: true, timeout: ASK_LIMIT_MS })
     return /java/i.test(stdout) && !stdout.includes('<defunct>')
   } catch {
     return false
