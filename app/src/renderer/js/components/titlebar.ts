@@ -128,7 +128,7 @@ function statusPill({ api }: Context): HTMLElement {
         : reachable
           ? ['Online', 'It answers. Press to ask again.']
           : ['Service down', 'No answer. You can play all the same. Press to ask again.']
-    dot.className = `dot dot--${reachable ? 'ok' : 'bad'}`
+    dot.className = `dot dot--${reachable ? 'ok' : 'warn'}`
     text.textContent = word
     node.dataset.tipDetail = detail
     return { ...health, reachable }
