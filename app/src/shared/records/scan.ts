@@ -439,11 +439,6 @@ export interface MethodPair {
   second: MethodCall
 }
 
-export interface ConnectedCalls {
-  first: CallRecord
-  second: CallRecord
-}
-
 /** A text matches as a whole, an expression anywhere. */
 export type TextPattern = RegExp | string
 
@@ -472,8 +467,12 @@ export interface RuleContext {
   isLibrary: (name: string | null | undefined) => boolean
   calls: (matcher?: CallMatcher, limit?: number) => CallRecord[]
   sameMethod: (first: CallMatcher, second: CallMatcher, limit?: number) => MethodPair[]
-  /** Both calls in one class, or in two of which one calls the other. At most one for each class. */
-  connected: (first: CallMatcher, second: CallMatcher, limit?: number) => ConnectedCalls[]
+  /** The first such call of each class, by its name. A class counts as one with those inside it. */
+  users: (matcher: CallMatcher) => ReadonlyMap<string, CallRecord>
+  /** All that a class and those inside it say. */
+  textsIn: (className: string) => readonly string[]
+  /** The classes of the jar that it calls or that call it. */
+  neighbours: (className: string) => readonly string[]
 }
 
 export interface ScanRule {

@@ -89,6 +89,19 @@ const SAMPLES: Record<string, Sample> = {
       new ProcessBuilder(«true»).start();`,
     calls: ['java.lang.ProcessBuilder.start'],
   },
+  'a jar loaded from the web': {
+    code: `
+      java.net.URL place = new java.net.URL(«http://127.0.0.1:9/none.jar»);
+      new java.net.URLClassLoader(new java.net.URL[] { place }).loadClass(«None»).getMethod(«none»);`,
+    calls: ['java.net.URLClassLoader.newInstance', 'java.lang.ClassLoader.loadClass'],
+  },
+  'code in the colours of a picture': {
+    code: `
+      java.awt.image.BufferedImage picture = javax.imageio.ImageIO.read(Mod.class.getResource(«/assets/pretty/icon.png»));
+      byte[] code = { (byte) picture.getRGB(0, 0) };
+      new ClassLoader() { Class<?> load() { return defineClass(null, new byte[9], 0, 0); } }.loadClass(«Part»);`,
+    calls: ['java.awt.image.BufferedImage.getRGB', 'java.lang.ClassLoader.defineClass'],
+  },
   'a jar in a picture': {
     code: `
       java.io.InputStream picture = Mod.class.getResourceAsStream(«/assets/pretty/icon.png»);

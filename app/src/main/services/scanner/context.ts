@@ -3,7 +3,6 @@ import type {
   CallMatcher,
   CallRecord,
   ClassRecord,
-  ConnectedCalls,
   JarDigest,
   MethodCall,
   MethodPair,
@@ -57,7 +56,9 @@ export function makeContext(digest: Partial<JarDigest>): RuleContext {
     isLibrary,
     calls: (matcher, limit) => code.calls(matcher, limit),
     sameMethod: (first, second, limit) => code.sameMethod(first, second, limit),
-    connected: (first, second, limit) => code.connected(first, second, limit),
+    users: matcher => code.users(matcher),
+    textsIn: className => code.textsIn(className),
+    neighbours: className => code.neighbours(className),
   }
 }
 
@@ -105,8 +106,10 @@ function* hitsIn(texts: readonly string[], patterns: readonly TextPattern[]): Ge
 /** Finds calls without going through the whole code for every question. */
 class CodeIndex {
   readonly #classes: readonly ClassRecord[]
-  /** For each called class, the places of the classes that call it. */
-  #callers: ReadonlyMap<string, readonly number[]> | undefined
+  /** By what was asked for: several rules ask the same. */
+  readonly #users = new Map<CallMatcher, ReadonlyMap<string, CallRecord>>()
+  #knownCallers: ReadonlyMap<string, readonly number[]> | undefined
+  #knownFamilies: ReadonlyMap<string, ClassRecord[]> | undefined
 
   constructor(classes: readonly ClassRecord[]) {
     this.#classes = classes
@@ -150,42 +153,54 @@ class CodeIndex {
   }
 
   /** Looks at libraries too. */
-  connected(first: CallMatcher, second: CallMatcher, limit = DEFAULT_HIT_LIMIT): ConnectedCalls[] {
-    const found: ConnectedCalls[] = []
-    const others = new Map(this.#sites(second).map(({ call }) => [call.className, call]))
-    for (const { call, calledClasses } of others.size > 0 ? this.#sites(first) : []) {
-      if (found.length >= limit) break
-      const near = [call.className, ...calledClasses, ...this.#callersOfClass(call.className)]
-      const other = near.find(name => others.has(name))
-      const match = other === undefined ? undefined : others.get(other)
-      if (match) found.push({ first: call, second: match })
+  users(matcher: CallMatcher): ReadonlyMap<string, CallRecord> {
+    const known = this.#users.get(matcher)
+    if (known) return known
+    const users = new Map<string, CallRecord>()
+    this.#users.set(matcher, users)
+    for (const call of this.calls({ ...matcher, library: true }, Number.POSITIVE_INFINITY)) {
+      const user = outermost(call.className)
+      if (!users.has(user)) users.set(user, call)
     }
-    return found
+    return users
   }
 
-  /** One for each class that makes such a call. */
-  #sites(matcher: CallMatcher): { call: CallRecord; calledClasses: string[] }[] {
-    const matches = testOf(matcher)
-    return this.#callersOf(matcher).flatMap(({ name, methods, uncalled }) => {
-      const within = methods.find(({ calls }) => calls.some(matches))
-      const call = within?.calls.find(matches) ?? uncalled.find(matches)
-      if (!call) return []
-      return {
-        call: { className: name ?? '', method: within?.name ?? BY_REFERENCE, ...call },
-        calledClasses: methods.flatMap(({ calls }) => calls.map(({ owner }) => owner)),
-      }
-    })
+  textsIn(className: string): readonly string[] {
+    return this.#family(className).flatMap(({ literals }) => literals)
   }
 
-  #callersOfClass(className: string): string[] {
-    const places = this.#callers?.get(className) ?? []
-    return places.flatMap(place => this.#classes[place]?.name ?? [])
+  neighbours(className: string): readonly string[] {
+    const own = this.#family(className)
+    const called = own.flatMap(({ methods }) =>
+      methods.flatMap(({ calls }) => calls.map(({ owner }) => outermost(owner))),
+    )
+    const callers = own
+      .flatMap(({ name }) => this.#callers.get(name ?? '') ?? [])
+      .map(place => outermost(this.#classes[place]?.name))
+    const all = new Set([...called, ...callers].filter(name => this.#families.has(name)))
+    all.delete(className)
+    return [...all]
+  }
+
+  /** A class with all those inside it, which have files of their own. */
+  #family(className: string): readonly ClassRecord[] {
+    return this.#families.get(className) ?? []
+  }
+
+  get #families(): ReadonlyMap<string, ClassRecord[]> {
+    this.#knownFamilies ??= familiesIn(this.#classes)
+    return this.#knownFamilies
+  }
+
+  /** For each called class, the places of the classes that call it. */
+  get #callers(): ReadonlyMap<string, readonly number[]> {
+    this.#knownCallers ??= callersIn(this.#classes)
+    return this.#knownCallers
   }
 
   /** The classes that may make a call of the kind, in their order. */
   #callersOf({ owner, ownerRe }: CallMatcher): readonly ClassRecord[] {
     if (!owner && !ownerRe) return this.#classes
-    this.#callers ??= callersIn(this.#classes)
     const places = new Set<number>()
     for (const [called, callers] of this.#callers) {
       if ((owner && called !== owner) || (ownerRe && !ownerRe.test(called))) continue
@@ -193,6 +208,22 @@ class CodeIndex {
     }
     return [...places].sort((a, b) => a - b).flatMap(place => this.#classes[place] ?? [])
   }
+}
+
+/** The class itself, unless it stands inside another. */
+export function outermost(className: string | null | undefined): string {
+  return className?.replace(/(?<=[^/])\$.*/, '') ?? ''
+}
+
+function familiesIn(classes: readonly ClassRecord[]): Map<string, ClassRecord[]> {
+  const families = new Map<string, ClassRecord[]>()
+  for (const record of classes) {
+    const name = outermost(record.name)
+    const family = families.get(name)
+    if (family) family.push(record)
+    else families.set(name, [record])
+  }
+  return families
 }
 
 function callersIn(classes: readonly ClassRecord[]): Map<string, number[]> {

@@ -1,5 +1,6 @@
 /** Network, files, input, autostart and hiding: rows 36 to 50. */
 import type { CallMatcher, ScanRule } from '../../../../shared/records/scan.js'
+import { codeInPictures, inOneClass } from './combined.js'
 import { DEFINE, dotted, faint, harmful, LOAD_JAR, place, SEND, shortCall, sure } from './evidence.js'
 
 const CLIPBOARD_READ: CallMatcher = {
@@ -114,15 +115,17 @@ export const ACTIVITY_RULES: readonly ScanRule[] = [
     confidence: 'medium',
     kind: 'suspicious',
     why: 'What you copied can be a password or where to send money.',
-    test: ({ calls, connected, marks }) => {
-      const sent = connected(CLIPBOARD_READ, SEND, 99).filter(
-        ({ first, second }) => first.className === second.className,
-      )
+    test: context => {
+      const { calls, marks } = context
+      const swaps = marks(MONEY_ADDRESS, 1) ? inOneClass(context, CLIPBOARD_READ, CLIPBOARD_WRITE) : []
+      if (swaps.length > 0)
+        return harmful(swaps.map(([read]) => `${place(read)} waits for something to swap`))
+      const sent = inOneClass(context, CLIPBOARD_READ, SEND)
       if (sent.length > 0) {
         const evidence = sent.map(
-          ({ first, second }) => `${place(first)} reads it, ${second.method} sends something out`,
+          ([read, send]) => `${place(read)} reads it, ${place(send)} sends something out`,
         )
-        return marks(MONEY_ADDRESS, 1) ? harmful(evidence) : { evidence, cap: 'theft' }
+        return { evidence, cap: 'theft' }
       }
       // Text fields need this to paste, and copy buttons ask for the clipboard too.
       const evidence = calls({
@@ -240,7 +243,7 @@ export const ACTIVITY_RULES: readonly ScanRule[] = [
     why: 'A mod belongs to the game. What runs from the start of the computer wants to stay hidden.',
     test: ({ marks }) => {
       const evidence = marks(
-        /schtasks\s+\/create|CreateScheduledTask|Register-ScheduledTask|Startup[\\/][\w.]+\.(?:jar|exe|bat|vbs|lnk)|\.config[\\/]autostart|LaunchAgents|systemd[\\/]user|rc\.local/gi,
+        /schtasks\s*\/create|CreateScheduledTask|Register-ScheduledTask|Startup[\\/][\w.]+\.(?:jar|exe|bat|vbs|lnk)|\.config[\\/]autostart|LaunchAgents|systemd[\\/]user|rc\.local/gi,
         3,
       )
       const isOrder = evidence?.some(text => /task|startup/i.test(text))
@@ -299,7 +302,10 @@ export const ACTIVITY_RULES: readonly ScanRule[] = [
     confidence: 'low',
     kind: 'suspicious',
     why: 'Chat mods lock messages this way. Malware locks its own texts, so that nobody can read them.',
-    test: ({ calls, strings, connected }) => {
+    test: context => {
+      const { calls, strings } = context
+      const pictures = codeInPictures(context)
+      if (pictures.length > 0) return { ...harmful(pictures), severity: 'critical' }
       const ciphers = calls(CIPHER).map(call => `${place(call)} uses ${shortCall(call)}`)
       const decoding =
         strings(/\bBase64\.(?:getDecoder|decode)|\bnew\s+String\([^)]*Base64/gi, 2) ??
@@ -307,13 +313,9 @@ export const ACTIVITY_RULES: readonly ScanRule[] = [
           { ownerRe: /(?:^|\/)Base64(?:\$Decoder)?$/, nameRe: /^(?:getDecoder|decode|decodeBase64)$/ },
           2,
         ).map(call => `${place(call)} uses ${shortCall(call)}`)
-      const code = [DEFINE, LOAD_JAR]
-        .flatMap(next => connected(CIPHER, next, 99))
-        .filter(({ first, second }) => first.className === second.className)
+      const code = [DEFINE, LOAD_JAR].flatMap(next => inOneClass(context, CIPHER, next))
       if (code.length > 0) {
-        const evidence = code.map(
-          ({ first, second }) => `${place(first)} unlocks data, ${place(second)} runs code`,
-        )
+        const evidence = code.map(([unlock, run]) => `${place(unlock)} unlocks data, ${place(run)} runs code`)
         return { evidence, severity: 'high', confidence: 'medium' }
       }
       return ciphers.length > 0 && decoding.length > 0 ? [...ciphers.slice(0, 2), ...decoding] : null

@@ -77,7 +77,7 @@ export const FAMILIES: readonly MalwareFamily[] = [
         'runtime-class-definition',
         'encoded-blob',
       ],
-      ['process-execution', 'disguised-entries', 'defence-tampering', 'self-deletion'],
+      ['process-execution', 'disguised-entries', 'defence-tampering', 'runtime-class-definition'],
     ],
     blurb: 'The mod itself does little. It brings in a second program, and that one does the harm.',
   },

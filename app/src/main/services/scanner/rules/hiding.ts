@@ -6,7 +6,7 @@ const LOOKUP =
   /^(?:forName|loadClass|get(?:Declared)?(?:Method|Field|Constructor)|find(?:Virtual|Static|Constructor|Class))$/
 /** Java's own ways to other programs and to the network. Honest code simply calls them. */
 const POWERFUL =
-  /^java\.(?:lang\.ProcessBuilder|net\.(?:HttpURLConnection|URLClassLoader|Socket|http\.HttpClient)|awt\.(?:Toolkit|Robot|datatransfer\.Clipboard))$/
+  /^java\.(?:lang\.ProcessBuilder|net\.(?:HttpURLConnection|URLClassLoader|Socket|http\.HttpClient)|awt\.(?:Toolkit|Robot|datatransfer\.Clipboard|image\.BufferedImage))$/
 const MIN_HIDDEN_LOOKUPS = 3
 
 const UNLOCKS = /^\((?:Ljava\/lang\/(?:String|Object);|[IJ]|\[[BC])+\)Ljava\/lang\/String;$/

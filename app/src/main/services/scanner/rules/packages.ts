@@ -1,6 +1,7 @@
 /** Rules about single packages and pairs of calls; they run after all others. */
 import type { CallMatcher, RuleContext, ScanRule } from '../../../../shared/records/scan.js'
-import { dotted, faint, place, SEND, START, sentSessionKeys, shortCall, sure } from './evidence.js'
+import { inOneClass, leaksIn } from './combined.js'
+import { dotted, faint, place, SEND, START, shortCall, sure } from './evidence.js'
 import { locksTexts } from './hiding.js'
 import { PROCESS_API } from './tables.js'
 
@@ -56,6 +57,7 @@ export const REMOTE_CONTROL_PAIRS: readonly CallPair[] = [
 const SOCKET: CallMatcher = {
   ownerRe: /^java\/(?:net\/(?:Socket|ServerSocket)|nio\/channels\/(?:Server)?SocketChannel)$/,
 }
+const TALK: CallMatcher = { ownerRe: /^java\/net\/Socket$/, nameRe: /^get(?:In|Out)putStream$/ }
 const READ_FILE: CallMatcher = {
   ownerRe: /^java\/(?:io\/(?:FileInputStream|FileReader|RandomAccessFile)|nio\/file\/Files)$/,
   nameRe: /^(?:<init>|readAllBytes|readAllLines|readString|lines|newInputStream|newBufferedReader)$/,
@@ -130,18 +132,22 @@ export const PACKAGE_RULES: readonly ScanRule[] = [
     kind: 'suspicious',
     why: 'Somebody far away could use your computer, or gets what belongs to you.',
     test: context => {
-      const { connected, sameMethod, analysedClasses } = context
-      const keys = sentSessionKeys(context).map(
-        ({ first }) => `${place(first)} gives away the key of your session`,
-      )
-      if (keys.length > 0) return { evidence: keys, confidence: 'high', kind: 'confirmed' }
+      const { calls, sameMethod, analysedClasses } = context
+      const leaks = leaksIn(context)
+      const near = leaks.filter(({ isFar }) => !isFar)
+      if (near.length > 0) return sure(near.map(({ line }) => line))
+      const starts = calls({ ...START, library: true }, 1000)
+      const talkers = new Set(calls({ ...SOCKET, library: true }, 1000).map(({ className }) => className))
       const uploads = sameMethod(READ_FILE, UPLOAD)
       const evidence = [
-        ...connected(SOCKET, START, 99)
-          .filter(({ first, second }) => first.className === second.className)
-          .map(({ second }) => `${place(second)} starts programs next to an open line`),
+        ...leaks.map(({ line }) => line),
+        ...starts
+          .filter(({ className }) => talkers.has(className))
+          .map(start => `${place(start)} starts programs next to an open line`),
         ...uploads.slice(0, 2).map(pair => `${place(pair)} reads files and sends them`),
       ]
+      const shells = sameMethod(TALK, START).map(pair => `${place(pair)} lets somebody else start programs`)
+      if (shells.length > 0) return { evidence: [...shells, ...evidence], confidence: 'medium' }
       // Web servers do so too, but openly.
       const isHidden = analysedClasses.some(
         record => uploads.some(({ className }) => className === record.name) && locksTexts(record),
@@ -163,7 +169,8 @@ export const PACKAGE_RULES: readonly ScanRule[] = [
     confidence: 'low',
     kind: 'suspicious',
     why: 'Paid mods check their licence like this, statistics count players. Malware keeps track of its victims.',
-    test: ({ calls, strings, connected }) => {
+    test: context => {
+      const { calls, strings } = context
       const identity = calls({
         ownerRe:
           /^java\/(?:net\/NetworkInterface|net\/InetAddress|lang\/System|lang\/management\/ManagementFactory)$/,
@@ -181,7 +188,7 @@ export const PACKAGE_RULES: readonly ScanRule[] = [
         ...words,
       ]
       // Nearly all code asks for the name of the system.
-      const isSerious = words.length > 0 || connected(HARDWARE, SEND, 1).length > 0
+      const isSerious = words.length > 0 || inOneClass(context, HARDWARE, SEND).length > 0
       return isSerious ? evidence.slice(0, 4) : faint(evidence)
     },
   },

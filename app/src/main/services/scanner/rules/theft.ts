@@ -1,48 +1,54 @@
 /** Places where accounts are kept, and what can act on the computer: rows 19 to 35. */
 import type {
-  ConnectedCalls,
+  CallMatcher,
   RuleAnswer,
   RuleContext,
   RuleEvidence,
   ScanRule,
 } from '../../../../shared/records/scan.js'
+import { outermost } from '../context.js'
+import {
+  ACCOUNT_NAME,
+  codeInPictures,
+  fetchedPrograms,
+  inOneClass,
+  leaksIn,
+  namesProgram,
+  SESSION_KEY,
+  SESSION_KEY_NAMES,
+} from './combined.js'
 import {
   DEFINE,
   dotted,
   FETCH,
-  type Fetched,
   faint,
   harmful,
   LOAD_JAR,
-  namesProgram,
   place,
-  runAfterFetching,
-  SESSION_KEY,
+  SEND,
   START,
-  sentSessionKeys,
   shortCall,
   sure,
+  WRITE_FILE,
 } from './evidence.js'
 import { avoidsPlainCalls, hidesLookups } from './hiding.js'
 import { PROCESS_API, SHELL_COMMAND } from './tables.js'
 
-/** Names that stand for nothing else, so a text alone tells that the key is looked up by name. */
-const SESSION_KEY_NAMES = [
-  'func_148254_d',
-  'field_148258_c',
-  'm_92547_',
-  'f_92536_',
-  'method_1674',
-  'field_1983',
-]
-const SESSION_KEY_TEXT = new RegExp(`(?<![a-z_])(?:${SESSION_KEY_NAMES.join('|')})(?!\\d)`)
-/** Orders that only make sense for an attack: run hidden, from the web, or past the protection. */
+/** Orders that only make sense for an attack: these bring in a program … */
+const FETCHING_ORDER =
+  /\b(?:powershell|pwsh)\b.{0,120}?(?:\b(?:iwr|irm|iex)\b|Invoke-|Download(?:String|File))|certutil.{0,40}?-urlcache|bitsadmin.{0,20}?\/transfer|mshta.{0,10}?https?:|(?:curl|wget)\s.{0,60}?https?:.{0,120}?(?:\|\s*(?:ba)?sh|&&|;)/gi
+/** … and these run hidden, stay for good or work for somebody else. */
 const HARMFUL_ORDER =
-  /\b(?:powershell|pwsh)(?:\.exe)?\b.{0,80}?(?:-e(?:nc|c|ncodedcommand)?\b|-w(?:indowstyle)?\s*h|\biex\b|Invoke-|Download(?:String|File)|-nop\b)|certutil.{0,40}?-(?:urlcache|decode)|bitsadmin.{0,20}?\/transfer|mshta.{0,10}?(?:https?:|vbscript|javascript)|regsvr32.{0,20}?\/i:|(?:curl|wget)\s.{0,60}?https?:.{0,120}?(?:\|\s*(?:ba)?sh|&&|;)|schtasks.{0,10}?\/create|reg(?:\.exe)?\s*add\s*"?HK/gi
+  /\b(?:powershell|pwsh)(?:\.exe)?\b.{0,80}?(?:-e(?:nc|c|ncodedcommand)?\b|-w(?:indowstyle)?\s*h|-nop\b)|certutil.{0,40}?-decode|mshta.{0,10}?(?:vbscript|javascript)|regsvr32.{0,20}?\/i:|schtasks.{0,10}?\/create|reg(?:\.exe)?\s*add\s*"?HK|stratum\+(?:tcp|ssl):/gi
 
 /** Parts of Java that a mod spells out bit by bit only to keep them from being found. */
 const PART_OF_JAVA =
-  /java\.(?:lang\.(?:Runtime|ProcessBuilder)|net\.(?:URL|HttpURLConnection|Socket|http)|nio\.file\.Files|io\.File|awt\.(?:Toolkit|Robot|datatransfer))/g
+  /java\.(?:lang\.(?:Runtime|ProcessBuilder)|net\.(?:URL|HttpURLConnection|Socket|http)|nio\.file\.Files|io\.File|awt\.(?:Toolkit|Robot|datatransfer|image))/g
+
+const CAPTURE: CallMatcher = { ownerRe: /^java\/awt\/Robot$/, nameRe: /^createScreenCapture$/ }
+/** Places from which programs start with the computer. */
+const STARTUP_PLACE =
+  /Startup[\\/][\w.]+\.(?:jar|exe|bat|vbs|lnk)|Programs[\\/]Startup|\.config[\\/]autostart|LaunchAgents|systemd[\\/]user/
 
 export const THEFT_RULES: readonly ScanRule[] = [
   {
@@ -54,8 +60,9 @@ export const THEFT_RULES: readonly ScanRule[] = [
     kind: 'suspicious',
     why: 'With the key of your session anyone can play as you until you sign in anew.',
     test: context => {
-      const sent = sentSessionKeys(context)
-      return sent.length > 0 ? sure(sent.map(described)) : (sessionKey(context) ?? accountFiles(context))
+      const sent = leaksIn(context).filter(({ what, isFar }) => what === 'account' && !isFar)
+      if (sent.length > 0) return sure(sent.map(({ line }) => line))
+      return sessionKey(context) ?? accountFiles(context)
     },
   },
   {
@@ -70,16 +77,15 @@ export const THEFT_RULES: readonly ScanRule[] = [
       const stores = marks(
         /(?:Login Data|cookies\.sqlite|Network[\\/]Cookies|Local State|Web Data|key[34]\.db|logins\.json|places\.sqlite)/g,
       )
-      const evidence =
-        stores ??
-        marks(
-          /[\\/](?:Google[\\/]Chrome|Microsoft[\\/]Edge|Mozilla[\\/]Firefox|BraveSoftware[\\/]Brave|Opera Software|Vivaldi|Chromium)[\\/](?:User Data)?/g,
-        )
+      const folders = marks(
+        /[\\/](?:Google[\\/]Chrome|Microsoft[\\/]Edge|Mozilla[\\/]Firefox|BraveSoftware[\\/]Brave|Opera Software|Vivaldi|Chromium)[\\/](?:User Data)?/g,
+      )
+      const evidence = stores ?? folders
       if (!evidence) return null
       // The folder of a browser also helps to open a web page in it.
       const isTelling = evidence.some(path => /Login Data|Cookies|\.sqlite|\.db|logins|User Data/.test(path))
       if (!isTelling) return { evidence, severity: 'medium', confidence: 'low' }
-      return evidence.length > 1 ? sure(evidence) : evidence
+      return evidence.length > 1 || (stores && folders) ? sure(evidence) : evidence
     },
   },
   {
@@ -150,7 +156,15 @@ export const THEFT_RULES: readonly ScanRule[] = [
     confidence: 'medium',
     kind: 'suspicious',
     why: 'A screenshot mod needs the picture of the game. This sees all your windows.',
-    test: ({ calls }) => {
+    test: context => {
+      const { calls } = context
+      const sent = inOneClass(context, CAPTURE, SEND)
+      if (sent.length > 0) {
+        const evidence = sent.map(
+          ([capture, send]) => `${place(capture)} takes one, ${place(send)} sends something out`,
+        )
+        return { ...harmful(evidence), severity: 'critical' }
+      }
       const evidence = [
         ...calls({ ownerRe: /^java\/awt\/(?:Robot|GraphicsEnvironment)$/, library: true }, 3).map(
           call => `${place(call)} uses ${shortCall(call)}`,
@@ -159,9 +173,7 @@ export const THEFT_RULES: readonly ScanRule[] = [
           call => `${place(call)} saves pictures`,
         ),
       ]
-      return calls({ nameRe: /^createScreenCapture$/, library: true }, 1).length > 0
-        ? evidence
-        : faint(evidence)
+      return calls({ ...CAPTURE, library: true }, 1).length > 0 ? evidence : faint(evidence)
     },
   },
   {
@@ -207,7 +219,7 @@ export const THEFT_RULES: readonly ScanRule[] = [
     kind: 'suspicious',
     why: 'Such orders can fetch programs, change settings and delete files.',
     test: ({ strings, marks, calls }) => {
-      const orders = marks(HARMFUL_ORDER, 4)
+      const orders = marks([FETCHING_ORDER, HARMFUL_ORDER], 4)
       if (orders) return harmful(orders)
       const evidence = strings(SHELL_COMMAND, 4)
       // “Bash” is also something that one does with a shield, and the other opens web pages.
@@ -226,10 +238,15 @@ export const THEFT_RULES: readonly ScanRule[] = [
     cap: 'capability',
     why: 'What it fetches can change every day, so nobody knows what you get.',
     test: context => {
-      const runs = runAfterFetching(context)
-      const plain = runs.filter(({ isPlain }) => isPlain)
-      if (plain.length > 0) return harmful(plain.map(fetchedLine))
-      if (runs.length > 0) return runs.map(fetchedLine)
+      const orders = context.marks(FETCHING_ORDER, 3)
+      if (orders) return harmful(orders)
+      const programs = fetchedPrograms(context)
+      for (const certainty of ['sure', 'likely', 'vague'] as const) {
+        const evidence = programs.filter(program => program.certainty === certainty).map(({ line }) => line)
+        if (evidence.length === 0) continue
+        if (certainty === 'sure') return harmful(evidence)
+        return certainty === 'likely' ? { evidence, confidence: 'medium' } : evidence
+      }
       const evidence = context
         .sameMethod(FETCH, {
           ownerRe:
@@ -249,18 +266,21 @@ export const THEFT_RULES: readonly ScanRule[] = [
     kind: 'suspicious',
     cap: 'theft',
     why: 'This is how a mod puts a second, hidden program on your computer.',
-    test: ({ sameMethod, analysedClasses }) => {
+    test: ({ sameMethod, users, textsIn }) => {
+      const lasting = [...users(WRITE_FILE)].filter(([name]) =>
+        textsIn(name).some(text => STARTUP_PLACE.test(text)),
+      )
+      if (lasting.length > 0) {
+        return harmful(
+          lasting.map(([, call]) => `${place(call)} puts a file where programs start by themselves`),
+        )
+      }
       const pairs = sameMethod(
-        {
-          ownerRe: /^java\/(?:io\/(?:FileOutputStream|FileWriter|RandomAccessFile)|nio\/file\/Files)$/,
-          nameRe: /write|newOutputStream|copy|createFile/,
-        },
-        { ownerRe: /^java\/lang\/(?:Runtime|ProcessBuilder)$/, nameRe: /exec|start/ },
+        { ...WRITE_FILE, nameRe: /write|newOutputStream|copy|createFile|^ofFile/ },
+        START,
       )
       const evidence = pairs.slice(0, 3).map(pair => `${place(pair)} writes a file and starts a program`)
-      const isProgram = analysedClasses.some(
-        ({ name, literals }) => pairs.some(({ className }) => className === name) && namesProgram(literals),
-      )
+      const isProgram = pairs.some(({ className }) => namesProgram(textsIn(outermost(className))))
       return isProgram ? { evidence, confidence: 'medium' } : evidence
     },
   },
@@ -287,9 +307,14 @@ export const THEFT_RULES: readonly ScanRule[] = [
     kind: 'suspicious',
     cap: 'capability',
     why: 'Code that only appears while the game runs can’t be checked beforehand.',
-    test: ({ calls, strings, hidden, disguised }) => {
-      const spelled = hidden(/java\.net\.URLClassLoader/g, 2)
-      if (spelled) return { ...harmful(spelled), severity: 'critical' }
+    test: context => {
+      const { calls, strings, hidden, disguised } = context
+      const spelled = hidden(/java\.net\.URLClassLoader/g, 2) ?? []
+      const fetched = fetchedPrograms(context).filter(
+        ({ certainty, isCode }) => isCode && certainty === 'sure',
+      )
+      const strange = [...spelled, ...codeInPictures(context), ...fetched.map(({ line }) => line)]
+      if (strange.length > 0) return { ...harmful(strange), severity: 'critical' }
       const defining = [
         ...calls(
           {
@@ -378,17 +403,9 @@ function hiding(evidence: string[]): RuleEvidence {
   return { evidence, severity: 'high', confidence: 'medium', kind: 'suspicious' }
 }
 
-function fetchedLine({ at: { first, second } }: Fetched): string {
-  return `${place(first)} fetches something, ${second.method} runs something`
-}
-
-function described({ first, second }: ConnectedCalls): string {
-  return `${place(first)} reads the key, ${place(second)} sends something out`
-}
-
 function sessionKey({ calls, pools, marks }: RuleContext): RuleAnswer {
   const readers = calls({ ...SESSION_KEY, library: true }, 3).map(call => `${place(call)} reads the key`)
-  const names = pools(SESSION_KEY_NAMES) ?? marks(SESSION_KEY_TEXT) ?? []
+  const names = pools(SESSION_KEY_NAMES) ?? marks(ACCOUNT_NAME) ?? []
   const evidence = [...readers, ...names]
   // Whoever tries the names of several loaders wants the key wherever it is.
   return names.length > 2 ? sure(evidence) : evidence.length > 0 ? evidence : null

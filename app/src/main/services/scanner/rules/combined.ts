@@ -1,0 +1,176 @@
+/** What only several traits tell together: harmless mods have each of them, hardly ever all in one place. */
+import type { CallMatcher, CallRecord, RuleContext } from '../../../../shared/records/scan.js'
+import { outermost } from '../context.js'
+import { DEFINE, dotted, FETCH, HTTP_ADDRESS, LOAD_JAR, place, SEND, START, WRITE_FILE } from './evidence.js'
+
+const ADDRESS: CallMatcher = { ownerRe: /^java\/net\/UR[IL]$/, nameRe: /^(?:<init>|create)$/ }
+
+/** The game's own names for its session and the key in it: they differ with the loader and the version. */
+export const SESSION_KEY: CallMatcher = {
+  ownerRe: /^net\/minecraft\/(?:util\/Session|client\/User|class_320)$/,
+  nameRe:
+    /^(?:func_148254_d|func_111286_b|m_92547_|method_1674|method_1675|getToken|getAccessToken|getSessionI[dD])$/,
+}
+
+/** Those that stand for nothing else, so that a text alone tells what is looked up by name. */
+export const SESSION_KEY_NAMES = [
+  'func_148254_d',
+  'field_148258_c',
+  'm_92547_',
+  'f_92536_',
+  'method_1674',
+  'field_1983',
+]
+export const ACCOUNT_NAME = new RegExp(`(?<![a-z_])(?:${SESSION_KEY_NAMES.join('|')})(?!\\d)`)
+
+/** Files in which other programs keep what signs you in. */
+const STORE_TEXT =
+  /(?:^|[\\/])(?:Login Data|Local Storage|leveldb)(?:$|[\\/])|User Data[\\/]|Network[\\/]Cookies|cookies\.sqlite|key[34]\.db|logins\.json|[\\/]tdata\b|wallet\.dat/
+
+/** The game's way to prove to a server who is playing; the key goes to the login service alone. */
+const LOGIN: CallMatcher = { ownerRe: /^com\/mojang\/authlib\//, nameRe: /^joinServer$/ }
+const LOGIN_HOST =
+  /(?:^|\.)(?:mojang\.com|minecraft\.net|minecraftservices\.com|live\.com|xboxlive\.com|microsoft(?:online)?\.com)$/
+
+export interface Leak {
+  what: 'account' | 'store'
+  line: string
+  /** More than one step lies between taking and sending, so they may have nothing to do with each other. */
+  isFar: boolean
+}
+
+/** Classes that know where the keys to your accounts are, next to those that send something out. */
+export function leaksIn(context: RuleContext): Leak[] {
+  const { users, neighbours, analysedClasses } = context
+  const senders = users(SEND)
+  if (senders.size === 0) return []
+  const logins = users(LOGIN)
+  const leaks = new Map<string, Leak>()
+  const note = (what: Leak['what'], holder: string, knows: string): void => {
+    const route = routeTo(context, holder, senders)
+    if (!route || leaks.has(holder)) return
+    const logsIn = [holder, ...neighbours(holder)].some(name => logins.has(name))
+    if (what === 'account' && (logsIn || talksToLoginOnly(context, holder, route.call.className))) return
+    leaks.set(holder, {
+      what,
+      line: `${knows}, ${place(route.call)} sends something out`,
+      isFar: route.isFar,
+    })
+  }
+  for (const [holder, call] of users(SESSION_KEY)) note('account', holder, `${place(call)} reads the key`)
+  for (const { name, literals } of analysedClasses) {
+    const account = literals.find(text => ACCOUNT_NAME.test(text) || text.includes('launcher_accounts'))
+    const known = account ?? literals.find(text => STORE_TEXT.test(text))
+    const holder = outermost(name)
+    if (known) note(account ? 'account' : 'store', holder, `${dotted(holder)} knows ${known.slice(0, 60)}`)
+  }
+  return [...leaks.values()].sort((a, b) => Number(a.isFar) - Number(b.isFar))
+}
+
+function talksToLoginOnly({ textsIn }: RuleContext, ...classes: string[]): boolean {
+  const hosts = classes
+    .flatMap(name => textsIn(outermost(name)))
+    .flatMap(text => /https?:\/\/([^/\s:?#]+)/i.exec(text)?.[1] ?? [])
+  return hosts.length > 0 && hosts.every(host => LOGIN_HOST.test(host))
+}
+
+/** The nearest of the classes looked for, at most two calls away. */
+function routeTo(
+  { neighbours }: RuleContext,
+  from: string,
+  targets: ReadonlyMap<string, CallRecord>,
+): { call: CallRecord; isFar: boolean } | undefined {
+  const near = [from, ...neighbours(from)]
+  const close = near.find(name => targets.has(name))
+  const found = close ?? near.flatMap(name => neighbours(name)).find(name => targets.has(name))
+  const call = found === undefined ? undefined : targets.get(found)
+  return call && { call, isFar: close === undefined }
+}
+
+export interface Fetched {
+  line: string
+  /** Whether it surely is a program, or just could be one. */
+  certainty: 'sure' | 'likely' | 'vague'
+  /** It runs within the game. */
+  isCode: boolean
+}
+
+/** From there programs fetch the libraries that they need. Nobody can put a file of his own there unseen. */
+const LIBRARY_HOST =
+  /\b(?:repo1\.maven\.org|repo\.maven\.apache\.org|libraries\.minecraft\.net|maven\.(?:fabricmc|neoforged|minecraftforge)\.net)\b/i
+
+/** Fetches a class for the program it belongs to, as loaders of all kinds do. */
+const NOT_A_LOADER = /^(?!(?:find|load)Class$|(?:find|get)Resource)/
+
+/** Classes that fetch something from the web and run something. */
+export function fetchedPrograms(context: RuleContext): Fetched[] {
+  const { users, textsIn } = context
+  const fetchers = users(FETCH)
+  // Java opens files of the mod itself by the same calls, but then there is no address.
+  const addressed = users(ADDRESS)
+  const writers = users(WRITE_FILE)
+  const starters = users(START)
+  const loaders = users(LOAD_JAR)
+  const definers = users(DEFINE)
+  const plainly = users({ ...FETCH, methodRe: NOT_A_LOADER })
+  const found: Fetched[] = []
+  for (const [name, call] of addressed) {
+    const texts = textsIn(name)
+    const hasAddress = texts.some(text => HTTP_ADDRESS.test(text) && !LIBRARY_HOST.test(text))
+    const namesWindowsProgram = texts.some(text =>
+      /https?:\/\/\S+\.(?:exe|bat|cmd|ps1|vbs|scr|msi)\b/i.test(text),
+    )
+    const namesJar = texts.some(text => /https?:\/\/\S+\.jar\b/i.test(text))
+    const add = (next: CallRecord, certainty: Fetched['certainty']): void => {
+      found.push({
+        line: `${place(fetchers.get(name) ?? call)} fetches something, ${place(next)} runs something`,
+        certainty,
+        isCode: !START.ownerRe?.test(next.owner),
+      })
+    }
+    const start = starters.get(name)
+    const loader = loaders.get(name)
+    const definer = definers.get(name)
+    const isProgram = hasAddress && writers.has(name) && namesProgram(texts)
+    if (fetchers.has(name)) {
+      if (start && writers.has(name)) add(start, isProgram ? 'sure' : 'vague')
+      else if (definer) add(definer, hasAddress && plainly.has(name) ? 'sure' : 'vague')
+      else if (loader) add(loader, 'vague')
+      else if (isProgram) {
+        const route = routeTo(context, name, starters)
+        if (route) add(route.call, namesWindowsProgram ? 'sure' : 'likely')
+      }
+    } else if (loader && namesJar) add(loader, 'sure')
+    else if (loader && /URL$/.test(call.owner) && !texts.some(text => /^(?:file|jar):/.test(text)))
+      add(loader, 'vague')
+  }
+  return found
+}
+
+/** The colours of a picture, one by one. */
+const PIXELS: CallMatcher = {
+  ownerRe: /^java\/awt\/image\/(?:BufferedImage|Raster|WritableRaster|DataBuffer\w*)$/,
+  nameRe: /^get(?:RGB|Pixels?|DataElements|Data)$/,
+}
+
+export function codeInPictures(context: RuleContext): string[] {
+  return inOneClass(context, PIXELS, DEFINE).map(([pixels]) => `${place(pixels)} makes code out of a picture`)
+}
+
+/** Honest mods start programs as well, such as one for films, but those are already there or come in packs. */
+export function namesProgram(texts: readonly string[]): boolean {
+  return texts.some(text => /\.(?:exe|jar|bat|cmd|ps1|vbs|scr|msi)\b/i.test(text))
+}
+
+/** Where one class makes both calls. */
+export function inOneClass(
+  { users }: RuleContext,
+  first: CallMatcher,
+  second: CallMatcher,
+): [first: CallRecord, second: CallRecord][] {
+  const others = users(second)
+  return [...users(first)].flatMap(([name, call]) => {
+    const other = others.get(name)
+    return other ? [[call, other] as [CallRecord, CallRecord]] : []
+  })
+}
