@@ -70,6 +70,8 @@ describe('the X server', { skip: missing && `${missing} on this machine` }, () =
     const isOnScreen = () => spawnSync('xdotool', ['search', '--onlyvisible', '--class', 'pelto-test']).status
     const hasTool = spawnSync('xdotool', ['version']).error === undefined
     if (hasTool) assert.notEqual(isOnScreen(), 0, 'nothing is seen yet')
+    // As window managers do that were faster than the launcher.
+    if (hasTool) spawnSync('xdotool', ['windowunmap', String(window.id)])
 
     const changes: object[] = []
     window.onConfigure(bounds => changes.push(bounds))

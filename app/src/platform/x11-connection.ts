@@ -22,6 +22,7 @@ export const opcode = {
   createWindow: 1,
   changeWindowAttributes: 2,
   reparentWindow: 7,
+  mapWindow: 8,
   configureWindow: 12,
   getGeometry: 14,
   internAtom: 16,

@@ -286,6 +286,8 @@ class AdoptedWindow implements X11Window {
       words(this.id, this.#connection.root),
       halves(place.x, place.y),
     )
+    // A window manager that had shown it before it was hidden has taken it off the screen when it lost it.
+    this.#connection.send(opcode.mapWindow, 0, words(this.id))
     await shown
     // A browser that opened its window only now has written the state anew.
     if (this.#above) this.#changeState(true, '_NET_WM_STATE_ABOVE')
