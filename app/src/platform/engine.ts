@@ -199,7 +199,7 @@ export async function closeBrowsers(): Promise<void> {
  * False when it stays in use.
  */
 export async function profileIsFree(profileFolder: string): Promise<boolean> {
-  for (const end = Date.now() + PROFILE_WAIT_MS; Date.now() < end; await sleep(50)) {
+  for (const end = performance.now() + PROFILE_WAIT_MS; performance.now() < end; await sleep(50)) {
     if (!isInUse(profileFolder)) return true
   }
   return false

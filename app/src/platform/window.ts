@@ -291,7 +291,7 @@ export class BrowserWindow implements DesktopWindow {
       while (this.#changed && !this.#destroyed) {
         this.#changed = false
         await this.#command(this.#windowId)
-        this.#commandedAt = Date.now()
+        this.#commandedAt = performance.now()
         this.#tell()
       }
     } catch {
@@ -336,7 +336,7 @@ export class BrowserWindow implements DesktopWindow {
     // Under X11 the browser only forgets that it was maximised when it is told to be normal.
     if (this.#system) this.#system.raise()
     else await this.#set(windowId, { windowState: 'normal' })
-    for (const end = Date.now() + SETTLE_MS; Date.now() < end; await sleep(SETTLE_STEP_MS)) {
+    for (const end = performance.now() + SETTLE_MS; performance.now() < end; await sleep(SETTLE_STEP_MS)) {
       const seen = await this.#see()
       if (seen?.minimised) continue
       if (seen) this.#applied = { ...seen, bounds: this.#applied.bounds }
@@ -353,7 +353,7 @@ export class BrowserWindow implements DesktopWindow {
       this.#lookAgain = false
       const seen = await this.#see()
       if (!seen || this.#applying) continue
-      if (!this.#agrees(seen) && Date.now() - this.#commandedAt < SETTLE_MS) {
+      if (!this.#agrees(seen) && performance.now() - this.#commandedAt < SETTLE_MS) {
         this.#lookAgain = true
         await sleep(SETTLE_STEP_MS)
         continue

@@ -35,10 +35,10 @@ parentPort?.on('message', async (message: { id: number; job: Job } | 'close') =>
   // Files are written without a pause, so at this point none is half done.
   if (message === 'close') process.exit()
   const { id, job } = message
-  let lastNews = Date.now()
+  let lastNews = performance.now()
   const tell = (received: number) => {
-    if (Date.now() - lastNews < NEWS_EVERY_MS) return
-    lastNews = Date.now()
+    if (performance.now() - lastNews < NEWS_EVERY_MS) return
+    lastNews = performance.now()
     parentPort?.postMessage({ id, received })
   }
   const result = 'fetch' in job ? await fetchAll(job.fetch, tell) : job.examine.map(examine)

@@ -567,7 +567,7 @@ async function receive(
         throw new HttpError(UNREADABLE, { url, problem: 'the answer holds no file' })
       total = Number(headers.get('content-length') ?? 0)
       file.expect(total)
-      const start = Date.now()
+      const start = performance.now()
       let lastReport = 0
       return piece => {
         received += piece.length
@@ -575,7 +575,7 @@ async function receive(
         guard.restart()
         digest?.update(piece)
         if (onProgress) {
-          const now = Date.now()
+          const now = performance.now()
           if (now - lastReport > REPORT_EVERY_MS || received === total) {
             lastReport = now
             onProgress(progressOf(received, total, now - start))

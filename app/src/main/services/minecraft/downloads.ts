@@ -69,7 +69,7 @@ export class Downloader {
   #stoppedBy: string | undefined
   #failuresInRow = 0
   #cached = 0
-  #started = Date.now()
+  #started = performance.now()
   #lastReport = 0
   #pendingReport: NodeJS.Timeout | undefined
 
@@ -110,7 +110,7 @@ export class Downloader {
   }
 
   async run(): Promise<DownloadSummary> {
-    this.#started = Date.now()
+    this.#started = performance.now()
     this.#report()
     // Adding thousands of files took a while already.
     await setImmediate()
@@ -267,7 +267,7 @@ export class Downloader {
 
   #reportSoon(): void {
     if (this.#pendingReport) return
-    const wait = this.#lastReport + REPORT_EVERY_MS - Date.now()
+    const wait = this.#lastReport + REPORT_EVERY_MS - performance.now()
     if (wait <= 0) this.#report()
     else this.#pendingReport = setTimeout(() => this.#report(), wait).unref()
   }
@@ -275,7 +275,7 @@ export class Downloader {
   #report(): void {
     clearTimeout(this.#pendingReport)
     this.#pendingReport = undefined
-    this.#lastReport = Date.now()
+    this.#lastReport = performance.now()
     const { received, total } = this.#bytes
     const elapsed = this.#lastReport - this.#started
     const perSecond = received / Math.max(elapsed / 1000, 0.001)
@@ -305,7 +305,7 @@ export class Downloader {
       fetched: completed - this.#cached,
       failed: this.#failed,
       bytes: this.#bytes.received,
-      elapsedMs: Date.now() - this.#started,
+      elapsedMs: Math.round(performance.now() - this.#started),
       cancelled: this.#signal?.aborted ?? false,
       ...(this.#stoppedBy && { stoppedBy: this.#stoppedBy }),
     }

@@ -89,7 +89,7 @@ async function installOrThrow(
     ...planOptions
   } = options
   const report = onProgress ?? (() => {})
-  const started = Date.now()
+  const started = performance.now()
 
   // Before anything is asked of a server, which may take its time.
   report({ phase: 'plan', label: 'Reading the version', version: versionId })
@@ -176,7 +176,7 @@ async function installOrThrow(
     optionalFailed: fetched.failed.length - failed.length,
     bytes: fetched.bytes,
     totalBytes,
-    elapsedMs: Date.now() - started,
+    elapsedMs: Math.round(performance.now() - started),
     javaVersion: plan.javaVersion,
   }
   if (failed.length > 0) log.warn(`${versionId} lacks ${failed.length} files that could not be downloaded`)

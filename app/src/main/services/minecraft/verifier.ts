@@ -35,7 +35,7 @@ export async function verify(
   versionId: string,
   { onProgress, ...planOptions }: VerifyOptions = {},
 ): Promise<VerifyReport> {
-  const started = Date.now()
+  const started = performance.now()
   const plan = await buildPlan(instanceId, versionId, planOptions)
   const index = await loadAssetIndex(plan.version)
   const files = [...plannedFiles(plan), ...(index ? assetTasks(index) : [])]
@@ -69,7 +69,7 @@ export async function verify(
     natives,
     profile,
     bytesToFetch: missing.bytes + corrupt.bytes,
-    elapsedMs: Date.now() - started,
+    elapsedMs: Math.round(performance.now() - started),
   }
 }
 
