@@ -53,21 +53,27 @@ describe('a document kept in a file', () => {
     assert.deepEqual(readdirSync(join(folder, 'records')), ['farm.json'], 'no temporary file stays behind')
   })
 
-  it('is saved although a virus scanner looks into the file', { skip: windowsOnly }, async () => {
+  it('is saved and loaded although another program holds the file', { skip: windowsOnly }, async () => {
+    // The flag lets nobody else open the file.
+    const holdIt = (flags: number) =>
+      once(
+        new Worker(
+          `const { closeSync, openSync } = require('node:fs')
+          const { parentPort, workerData } = require('node:worker_threads')
+          const file = openSync(workerData.file, workerData.flags)
+          parentPort.postMessage('holds it')
+          setTimeout(() => closeSync(file), 100)`,
+          { eval: true, workerData: { file, flags } },
+        ),
+        'message',
+      )
     const store = open()
     store.patch({ name: 'old' })
     store.flush()
-    const scanner = new Worker(
-      `const { closeSync, openSync } = require('node:fs')
-      const { parentPort, workerData } = require('node:worker_threads')
-      const file = openSync(workerData)
-      parentPort.postMessage('looks')
-      setTimeout(() => closeSync(file), 100)`,
-      { eval: true, workerData: file },
-    )
-    await once(scanner, 'message')
+    await holdIt(0)
     store.patch({ name: 'new' })
     assert.equal(store.flush(), true)
+    await holdIt(0x10000000)
     assert.equal(open().data.name, 'new')
   })
 

@@ -1,7 +1,7 @@
 import { existsSync, readFileSync, renameSync } from 'node:fs'
 import { basename } from 'node:path'
 import { asError } from '../util/errors.js'
-import { writeWholeSync } from '../util/files.js'
+import { onceReleased, writeWholeSync } from '../util/files.js'
 import { Listeners } from '../util/listeners.js'
 import { logger } from '../util/logger.js'
 
@@ -43,8 +43,9 @@ export class StoreFile {
 
   /** Throws when there is no file, or one without JSON in it. */
   read(): unknown {
+    const text = onceReleased(() => readFileSync(this.path, 'utf8'))
     // Some editors put a byte-order mark in front, which the parser refuses.
-    return JSON.parse(readFileSync(this.path, 'utf8').replace(/^\uFEFF/, ''))
+    return JSON.parse(text.replace(/^\uFEFF/, ''))
   }
 
   /** Writes what `document` returns. Whatever fails in it is reported, and comes back. */

@@ -78,11 +78,15 @@ export async function replace(from: string, to: string): Promise<void> {
 
 /** As `replace`, at once. */
 export function replaceSync(from: string, to: string): void {
+  onceReleased(() => renameSync(from, to))
+}
+
+/** Does something with a file at once, or as soon as the program that holds it on Windows lets it go. */
+export function onceReleased<T>(action: () => T): T {
   const clock = new Int32Array(new SharedArrayBuffer(4))
   for (const end = performance.now() + HELD_SYNC_MS; ; Atomics.wait(clock, 0, 0, LOOK_AGAIN_MS)) {
     try {
-      renameSync(from, to)
-      return
+      return action()
     } catch (error) {
       if (!isHeld(error) || performance.now() > end) throw error
     }
