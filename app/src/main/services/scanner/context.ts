@@ -7,15 +7,13 @@ import type {
   MethodCall,
   MethodPair,
   RuleContext,
-  TextPattern,
-  TextSearch,
 } from '../../../shared/records/scan.js'
 import { LIBRARY_NAMESPACES } from './rules/tables.js'
+import { searchIn } from './text-search.js'
 
 const DEFAULT_HIT_LIMIT = 6
 const MIN_TEXT_LENGTH = 3
 const MAX_TEXT_LENGTH = 4000
-const MAX_HIT_LENGTH = 200
 /** Stands for the calling method where only the class is known. */
 export const BY_REFERENCE = '(reference)'
 /** Behind what no constant of the jar says as a whole. */
@@ -71,36 +69,6 @@ function usefulTexts(texts: readonly string[]): string[] {
   return texts
     .map(text => text.trim())
     .filter(({ length }) => length >= MIN_TEXT_LENGTH && length <= MAX_TEXT_LENGTH)
-}
-
-function searchIn(texts: readonly string[]): TextSearch {
-  return (patterns, limit = DEFAULT_HIT_LIMIT) => {
-    const hits = new Set<string>()
-    for (const hit of hitsIn(texts, [patterns].flat())) {
-      if (hits.size >= limit) break
-      hits.add(hit)
-    }
-    return hits.size > 0 ? [...hits] : null
-  }
-}
-
-function* hitsIn(texts: readonly string[], patterns: readonly TextPattern[]): Generator<string> {
-  const whole = new Set(patterns.filter(pattern => typeof pattern === 'string'))
-  // Copies, since an expression that finds every match keeps its place in the text.
-  const expressions = patterns
-    .filter(pattern => pattern instanceof RegExp)
-    .map(({ source, flags }) => new RegExp(source, flags.includes('g') ? flags : `${flags}g`))
-  for (const text of texts) {
-    if (whole.has(text)) yield text
-    else {
-      for (const expression of expressions) {
-        // Most texts have no match, and this is the fastest way to tell.
-        if (!expression.test(text)) continue
-        expression.lastIndex = 0
-        for (const [match] of text.matchAll(expression)) yield match.slice(0, MAX_HIT_LENGTH)
-      }
-    }
-  }
 }
 
 /** Finds calls without going through the whole code for every question. */
