@@ -52,3 +52,12 @@ test('every picture has its turn before one comes again, in the pace that the pl
   mock.timers.tick(3_600_000)
   assert.equal(wallpaper.state().current, current)
 })
+
+test('whoever comes for the first time sees the field at dawn', () => {
+  writeFileSync(join(folder, 'wallpapers', 'field-at-dawn.webp'), '')
+  const seen = Array.from({ length: 20 }, () => {
+    wallpaper.shutdown()
+    return wallpaper.init({ assetsDir: folder, settings: settings.get() }).current
+  })
+  assert.deepEqual(new Set(seen), new Set(['app://assets/wallpapers/field-at-dawn.webp']))
+})

@@ -12,6 +12,8 @@ type SettingsStore = JsonStore<ReturnType<typeof settingsService.all>>
 
 const FOLDER = 'wallpapers'
 const PICTURE = /^[^.].*\.(png|jpe?g|webp|avif|gif)$/i
+/** The field that the network is named after greets whoever comes for the first time. */
+const WELCOME = 'field-at-dawn.webp'
 const UPCOMING = 2
 const MINUTE_MS = 60_000
 const MAX_MINUTES = 1440
@@ -35,7 +37,9 @@ export const on = listeners.add
 export function init(options: { assetsDir: string; settings: SettingsStore }): WallpaperState {
   assetsDir = options.assetsDir
   settings = options.settings
+  queue = []
   scan()
+  if (!settings.data.general.wizardCompleted) beginWith(WELCOME)
   schedule()
   unfollow?.()
   unfollow = settings.on('change', ({ changed }) => {
@@ -112,6 +116,11 @@ function refill(): void {
     if (images.length > 1 && round[0] === queue.at(-1)) round.push(...round.splice(0, 1))
     queue.push(...round)
   }
+}
+
+function beginWith(name: string): void {
+  const place = queue.findIndex(image => image.endsWith(`/${name}`))
+  if (place > 0) queue.unshift(...queue.splice(place, 1))
 }
 
 function advance(): void {
