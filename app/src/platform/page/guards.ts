@@ -105,6 +105,9 @@ function guardKeys(developerTools: boolean): void {
         refuseQuietly(event)
       } else if (event.altKey && /^(Arrow(Left|Right)|Home)$/.test(key)) {
         refuseQuietly(event)
+      } else if (event.shiftKey && (key === 'Escape' || (control && key === 'Delete'))) {
+        // The browser's task manager, and the deleting of its history.
+        refuseQuietly(event)
       }
     },
     true,
