@@ -4,7 +4,8 @@ import { chmodSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'nod
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterEach, beforeEach, test } from 'node:test'
-import { errorBox, namePattern, openFile, openFolder, saveFile } from '#app/platform/dialogs.js'
+import { namePattern } from '#app/platform/dialog-terms.js'
+import { errorBox, openFile, openFolder, saveFile } from '#app/platform/dialogs.js'
 
 let folder: string
 const before = { ...process.env }

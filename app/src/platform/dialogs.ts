@@ -13,26 +13,9 @@ import { type ChildProcess, spawn, spawnSync } from 'node:child_process'
 import { appendFileSync, readFileSync, statSync } from 'node:fs'
 import { basename, dirname, join } from 'node:path'
 import { fileURLToPath } from 'node:url'
-import type { FileFilter, OpenDialogOptions, SaveDialogOptions } from './types.js'
-
-/** What the helper processes are told. */
-export interface FileDialog {
-  kind: 'openFile' | 'openFolder' | 'saveFile'
-  title: string
-  /** An existing folder, or empty. */
-  folder: string
-  name: string
-  filters: FileFilter[]
-}
-
-export interface ErrorDialog {
-  kind: 'errorBox'
-  title: string
-  text: string
-}
-
-/** Exit codes of `gtk-dialog.ts`, chosen apart from those that Node.js uses itself. */
-export const gtkExit = { chosen: 0, cancelled: 20, unavailable: 21 } as const
+import { type ErrorDialog, type FileDialog, gtkExit, namePattern } from './dialog-terms.js'
+import type { OpenDialogOptions, SaveDialogOptions } from './types.js'
+import { frontId } from './windows.js'
 
 export function openFile(options: OpenDialogOptions): Promise<string | null> {
   return ask(fileDialog('openFile', options))
@@ -75,6 +58,7 @@ function fileDialog(kind: FileDialog['kind'], options: OpenDialogOptions, name =
     folder: path !== '' && isExistingFolder(folder) ? folder : '',
     name: name || (isFolder ? '' : basename(path)),
     filters: options.filters ?? [],
+    owner: frontId(),
   }
 }
 
@@ -84,6 +68,8 @@ function isExistingFolder(path: string): boolean {
 
 async function ask(dialog: FileDialog): Promise<string | null> {
   if (process.env.PELTO_DIALOGS) return standIn(process.env.PELTO_DIALOGS, dialog)
+  // Whoever presses the button again finds the first one in front of them.
+  if (open.size > 0) return null
   for (const helper of hasDisplay() ? helpers(dialog) : []) {
     const answer = await run(helper)
     if (answer !== undefined) return answer
@@ -120,8 +106,10 @@ function helpers(dialog: FileDialog | ErrorDialog): Helper[] {
     return [{ command: 'osascript', args: ['-l', 'JavaScript', '-e', osascript, told] }]
   }
   const gtk = fileURLToPath(new URL('gtk-dialog.js', import.meta.url))
+  // The owner's number is one of X11, which a Wayland desktop offers, too.
+  const env: Record<string, string> = 'owner' in dialog && dialog.owner ? { GDK_BACKEND: 'x11,*' } : {}
   return [
-    { command: process.execPath, args: [gtk, told] },
+    { command: process.execPath, args: [gtk, told], env },
     { command: 'zenity', args: zenityArguments(dialog) },
   ]
 }
@@ -174,12 +162,6 @@ function zenityArguments(dialog: FileDialog | ErrorDialog): string[] {
     args.push(`--file-filter=${filter.name} | ${filter.extensions.map(namePattern).join(' ')}`)
   }
   return args
-}
-
-/** `*.[pP][nN][gG]`: the system's patterns tell capitals from small letters, players don't. */
-export function namePattern(extension: string): string {
-  if (extension === '*') return '*'
-  return `*.${extension.replace(/[a-z]/gi, letter => `[${letter.toLowerCase()}${letter.toUpperCase()}]`)}`
 }
 
 /**

@@ -4,7 +4,7 @@
  */
 
 import koffi from 'koffi'
-import { type ErrorDialog, type FileDialog, gtkExit, namePattern } from './dialogs.js'
+import { type ErrorDialog, type FileDialog, gtkExit, namePattern } from './dialog-terms.js'
 
 type NativeFunction = (...args: unknown[]) => unknown
 
@@ -42,7 +42,7 @@ function showError({ title, text }: ErrorDialog): number {
   return gtkExit.chosen
 }
 
-function chooseFile({ kind, title, folder, name, filters }: FileDialog): number {
+function chooseFile({ kind, title, folder, name, filters, owner }: FileDialog): number {
   const chooser = call('void* gtk_file_chooser_dialog_new(str, void*, int, str, ...)')(
     title,
     null,
@@ -69,17 +69,27 @@ function chooseFile({ kind, title, folder, name, filters }: FileDialog): number 
     }
     call('void gtk_file_chooser_add_filter(void*, void*)')(chooser, filter)
   }
-  if (run(chooser, title) !== response.ok) return gtkExit.cancelled
+  if (run(chooser, title, owner) !== response.ok) return gtkExit.cancelled
   const path: unknown = call('str gtk_file_chooser_get_filename(void*)')(chooser)
   if (typeof path !== 'string') return gtkExit.cancelled
   process.stdout.write(path)
   return gtkExit.chosen
 }
 
-function run(window: unknown, title: string): unknown {
+function run(window: unknown, title: string, owner?: number): unknown {
   call('void gtk_window_set_title(void*, str)')(window, title)
-  call('void gtk_window_set_keep_above(void*, int)')(window, 1)
+  if (owner) standAbove(window, owner)
+  else call('void gtk_window_set_keep_above(void*, int)')(window, 1)
   const centred = 1
   call('void gtk_window_set_position(void*, int)')(window, centred)
   return call('int gtk_dialog_run(void*)')(window)
+}
+
+/** A launcher that fills the screen would cover a dialog that isn't its own. */
+function standAbove(window: unknown, owner: number): void {
+  call('void gtk_widget_realize(void*)')(window)
+  const display = call('void* gdk_display_get_default()')()
+  const launcher = call('void* gdk_x11_window_foreign_new_for_display(void*, ulong)')(display, owner)
+  const own = call('void* gtk_widget_get_window(void*)')(window)
+  if (launcher) call('void gdk_window_set_transient_for(void*, void*)')(own, launcher)
 }

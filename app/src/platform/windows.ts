@@ -22,3 +22,8 @@ export function all(): DesktopWindow[] {
 export function openSecond(options: SecondWindowOptions): SecondWindow {
   return openAbove(options, options.parent ? windows.get(options.parent)?.systemId() : undefined)
 }
+
+/** The X11 number of the window that dialogs belong to, where there is one. */
+export function frontId(): number | undefined {
+  return [...windows.values()].find(window => !window.isDestroyed())?.systemId()
+}
