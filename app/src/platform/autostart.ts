@@ -5,6 +5,7 @@ import { homedir } from 'node:os'
 import { dirname, join } from 'node:path'
 import { promisify } from 'node:util'
 import { startCommand } from './life.js'
+import { windowsProgram } from './windows-program.js'
 
 const RUN_KEY = 'HKCU\\Software\\Microsoft\\Windows\\CurrentVersion\\Run'
 
@@ -45,11 +46,11 @@ export function launchAgent(label: string, command: readonly string[]): string {
 }
 
 async function setRunKey(name: string, wanted: boolean, command: readonly string[]): Promise<void> {
-  const run = promisify(execFile)
+  const ask = (...args: string[]) => promisify(execFile)(windowsProgram('reg'), args)
   const value = command.map(word => `"${word}"`).join(' ')
-  if (wanted) await run('reg', ['add', RUN_KEY, '/v', name, '/t', 'REG_SZ', '/d', value, '/f'])
+  if (wanted) await ask('add', RUN_KEY, '/v', name, '/t', 'REG_SZ', '/d', value, '/f')
   // Fails where there is no such entry, which is as wanted.
-  else await run('reg', ['delete', RUN_KEY, '/v', name, '/f']).catch(() => {})
+  else await ask('delete', RUN_KEY, '/v', name, '/f').catch(() => {})
 }
 
 export async function setFile(file: string, content: string | false): Promise<void> {

@@ -16,6 +16,7 @@ import { fileURLToPath } from 'node:url'
 import { type ErrorDialog, type FileDialog, gtkExit, namePattern } from './dialog-terms.js'
 import type { OpenDialogOptions, SaveDialogOptions } from './types.js'
 import { frontId } from './windows.js'
+import { windowsProgram } from './windows-program.js'
 
 export function openFile(options: OpenDialogOptions): Promise<string | null> {
   return ask(fileDialog('openFile', options))
@@ -100,7 +101,7 @@ function helpers(dialog: FileDialog | ErrorDialog): Helper[] {
   const told = JSON.stringify(dialog)
   if (process.platform === 'win32') {
     const args = ['-NoProfile', '-STA', '-ExecutionPolicy', 'Bypass', '-Command', powershellScript]
-    return [{ command: 'powershell.exe', args, env: { PELTO_DIALOG: told } }]
+    return [{ command: windowsProgram('powershell'), args, env: { PELTO_DIALOG: told } }]
   }
   if (process.platform === 'darwin') {
     return [{ command: 'osascript', args: ['-l', 'JavaScript', '-e', osascript, told] }]

@@ -1,6 +1,7 @@
 /** Whether the internet connection counts what is downloaded, as far as the system knows. */
 import { execFile } from 'node:child_process'
 import { promisify } from 'node:util'
+import { windowsProgram } from './windows-program.js'
 
 const LIMIT_MS = 5000
 /** The network manager's own address, and the values that stand for yes and for probably. */
@@ -17,7 +18,7 @@ export async function isMetered(): Promise<boolean> {
   }
   try {
     if (process.platform === 'win32') {
-      return /Fixed|Variable/.test(await ask('powershell.exe', ['-NoProfile', '-Command', COST]))
+      return /Fixed|Variable/.test(await ask(windowsProgram('powershell'), ['-NoProfile', '-Command', COST]))
     }
     if (process.platform !== 'linux') return false
     const property = ['get-property', MANAGER, '/org/freedesktop/NetworkManager', MANAGER, 'Metered']

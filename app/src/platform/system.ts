@@ -4,9 +4,11 @@ import { spawn } from 'node:child_process'
 import { stat } from 'node:fs/promises'
 import { dirname, resolve } from 'node:path'
 import { pathToFileURL } from 'node:url'
+import { windowsProgram } from './windows-program.js'
 
 export { setAutostart } from './autostart.js'
 export { isMetered } from './metered.js'
+export { windowsProgram }
 
 /** Some openers stay for as long as the program they started: one that runs this long has worked. */
 const OPENER_LIMIT_MS = 4000
@@ -44,13 +46,14 @@ export async function showInFolder(path: string): Promise<void> {
 }
 
 function openWithSystem(target: string): Promise<void> {
-  if (process.platform === 'win32') return run('rundll32.exe', ['url.dll,FileProtocolHandler', target])
+  if (process.platform === 'win32')
+    return run(windowsProgram('rundll32'), ['url.dll,FileProtocolHandler', target])
   return run(process.platform === 'darwin' ? 'open' : 'xdg-open', [target])
 }
 
 /** The Explorer reads its command line in its own way and ends with 1 when all went well. */
 function explore(commandLine: string): Promise<void> {
-  return run('explorer.exe', [commandLine], { isVerbatim: true, goodCodes: [0, 1] })
+  return run(windowsProgram('explorer'), [commandLine], { isVerbatim: true, goodCodes: [0, 1] })
 }
 
 function run(command: string, args: string[], { isVerbatim = false, goodCodes = [0] } = {}): Promise<void> {

@@ -2,6 +2,7 @@
 import { readdirSync } from 'node:fs'
 import { homedir } from 'node:os'
 import { delimiter, isAbsolute, join } from 'node:path'
+import { system } from '../../../platform/index.js'
 import type { JavaInstallation } from '../../../shared/records/java.js'
 import { logger } from '../../util/logger.js'
 import { mapLimit } from '../../util/pool.js'
@@ -103,7 +104,7 @@ function* javaCandidates(): Generator<string> {
 
 async function registryCandidates(): Promise<string[]> {
   if (process.platform !== 'win32') return []
-  const tool = join(process.env.SystemRoot ?? 'C:\\Windows', 'System32', 'reg.exe')
+  const tool = system.windowsProgram('reg')
   const candidates: string[] = []
   for (const key of REGISTRY_KEYS) {
     const { stdout } = await runProgram(tool, ['query', key, '/s', '/v', 'JavaHome']).catch(() => ({

@@ -5,6 +5,7 @@ import { existsSync } from 'node:fs'
 import { mkdir, readdir, rm } from 'node:fs/promises'
 import { join } from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
+import { system } from '../../../platform/index.js'
 import type { GameStart, GameStatus, KillResult, LaunchSpec } from '../../../shared/records/launch.js'
 import type { PlaySession } from '../../../shared/records/stats.js'
 import { versionName } from '../../../shared/version-name.js'
@@ -145,9 +146,14 @@ export function kill(): KillResult {
   // A game that has just crashed by itself stays crashed.
   game.stopRequested ||= !child || (child.exitCode === null && child.signalCode === null)
   if (process.platform === 'win32') {
-    execFile('taskkill', ['/PID', String(pid), '/T', '/F'], { windowsHide: true }, error => {
-      if (error) send(game, 'SIGTERM')
-    })
+    execFile(
+      system.windowsProgram('taskkill'),
+      ['/PID', String(pid), '/T', '/F'],
+      { windowsHide: true },
+      error => {
+        if (error) send(game, 'SIGTERM')
+      },
+    )
   } else {
     send(game, 'SIGTERM')
     if (!stopRequested) {

@@ -7,6 +7,7 @@ import { readFileSync, rmSync } from 'node:fs'
 import { readFile } from 'node:fs/promises'
 import { uptime } from 'node:os'
 import { promisify } from 'node:util'
+import { system } from '../../../platform/index.js'
 import type { GameStart } from '../../../shared/records/launch.js'
 import { codeOf, messageOf } from '../../util/errors.js'
 import { writeWholeSync } from '../../util/files.js'
@@ -63,7 +64,10 @@ export async function markOf(pid: number): Promise<string | undefined> {
     }
     const [tool, args] =
       process.platform === 'win32'
-        ? ['powershell', ['-NoProfile', '-Command', `(Get-Process -Id ${pid}).StartTime.ToFileTimeUtc()`]]
+        ? [
+            system.windowsProgram('powershell'),
+            ['-NoProfile', '-Command', `(Get-Process -Id ${pid}).StartTime.ToFileTimeUtc()`],
+          ]
         : ['ps', ['-p', String(pid), '-o', 'lstart=']]
     const env = { ...process.env, LC_ALL: 'C', TZ: 'UTC' }
     const { stdout } = await run(tool, args, { windowsHide: true, timeout: ASK_LIMIT_MS, env })
@@ -84,7 +88,7 @@ export async function stillRuns({ pid, startedAt, mark }: NotedGame): Promise<bo
   if (mark === undefined && startedAt < Date.now() - uptime() * 1000) return false
   const [tool, args] =
     process.platform === 'win32'
-      ? ['tasklist', ['/FI', `PID eq ${pid}`, '/FO', 'CSV', '/NH']]
+      ? [system.windowsProgram('tasklist'), ['/FI', `PID eq ${pid}`, '/FO', 'CSV', '/NH']]
       : ['ps', ['-p', String(pid), '-o', 'comm=']]
   try {
     const { stdout } = await run(tool, args, { windowsHide: true, timeout: ASK_LIMIT_MS })
