@@ -22,9 +22,14 @@ export async function checkFiles(instance?: InstanceView | null): Promise<void> 
   if (!target.version) return offerVersion(target)
 
   const name = esc(target.name)
-  toast.info('Checking the files', `${name} is looked through. The home page shows how far it is.`)
+  const news = toast.info(
+    'Checking the files',
+    `${name} is looked through. The home page shows how far it is.`,
+  )
   try {
-    const report = await context().api.versions.verify({ id: target.id, version: target.version })
+    const report = await context()
+      .api.versions.verify({ id: target.id, version: target.version })
+      .finally(() => news.dismiss())
     if (report.healthy) {
       toast.success('Everything is in place', `${files(report.checked)} of ${name} are as they should be.`, {
         celebrate: true,

@@ -8,7 +8,7 @@ import { context } from './current.js'
 /** Tells which mods look like forbidden clients, and offers to remove them. */
 export function flagSummary(flags: readonly FlagNotice[] = []): void {
   const { go, router } = context()
-  const body = el('div', { class: 'findings' }, [
+  const body = el('div', {}, [
     el('p', {
       text: 'They look like clients that Pelto SMP and most other servers forbid. What is blocked stays switched off.',
     }),
