@@ -67,8 +67,8 @@ export function verdictOf(rule: CrashRule | undefined, crash: CrashLines | undef
     }
   }
   return {
-    title: 'The game crashed',
-    cause: 'This crash is of no known kind.',
+    title: 'A crash we don’t know yet',
+    cause: 'Nothing in the log says why the game ended.',
     confidence: 'low',
     fixes: UNKNOWN_FIXES,
   }

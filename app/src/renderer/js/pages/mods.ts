@@ -170,6 +170,7 @@ function mount(host: HTMLElement, context: PageContext): PageView {
       return
     }
     const { name, written, total } = modProgress
+    const amount = `${formatBytes(written ?? 0)}/${total ? formatBytes(total) : '?'}`
     setChildren(
       installing,
       panel({
@@ -179,7 +180,7 @@ function mount(host: HTMLElement, context: PageContext): PageView {
             icon('download'),
             el('strong', { text: name ? `Installing ${name}` : 'Installing mods' }),
             el('span', { class: 'spacer' }),
-            el('span', { class: 'job__percent', text: `${written ?? 0}/${total || '?'}` }),
+            el('span', { class: 'job__percent', text: amount }),
           ]),
           progress({ striped: true, value: percent(written, total), indeterminate: !total }),
         ],
