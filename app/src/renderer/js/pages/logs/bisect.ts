@@ -168,7 +168,7 @@ function chipGroup(title: string, mods: readonly BisectModRef[], tone = ''): HTM
   return el('div', { class: 'half' }, [
     el('h4', { text: title }),
     chips([
-      ...mods.slice(0, SHOWN_CHIPS).map(({ label }) => chip(label, tone, { data: true })),
+      ...mods.slice(0, SHOWN_CHIPS).map(({ label }) => chip(label, tone)),
       ...(more > 0 ? [chip(`+${more} more`)] : []),
     ]),
   ])
