@@ -110,5 +110,5 @@ test('the profile shows what is within reach, and Discord’s roles follow the b
     `import('app://launcher/js/app/ui/index.js').then(({ default: ui }) => void ui.discordPanel())`,
   )
   await launcher.waitFor('document.querySelector(".modal")?.innerText.includes("Linked as anna")')
-  assert.match(String(await texts('.modal')), /You have 1 role from your badges, synced now/)
+  assert.match(String(await texts('.modal')), /You have 1 role from your badges, synced just now\./)
 })

@@ -201,7 +201,7 @@ test('the search knows the words of players, and wrong values are refused where 
   await launcher.stop()
 })
 
-test('where the player wishes so the launcher outlives its window, and a second start brings it back', async () => {
+test('where the player wishes so the launcher outlives its window, a second start brings it back, and Quit ends it', async () => {
   const launcher = await start('background')
   await launcher.ask('settings:patch', { general: { closeToTray: true } })
   // The answer may be lost with the window.
@@ -211,6 +211,12 @@ test('where the player wishes so the launcher outlives its window, and a second 
   })
   const { code } = await runLauncher({ dataDir: launcher.dataDir })
   assert.equal(code, 0)
-  await launcher.waitFor('peltoBoot.done', 30_000)
-  assert.equal((await launcher.stop()).code, 0)
+  await launcher.waitFor('document.querySelector(".page[data-settled]")', 30_000)
+  await launcher.press('Control+k')
+  await launcher.waitFor('document.querySelector(".palette__item")')
+  await launcher.type('quit close')
+  await launcher.reads('.palette__item[data-active="true"]', 'Quit')
+  await launcher.press('Enter')
+  assert.equal((await launcher.ended).code, 0)
+  await launcher.stop()
 })

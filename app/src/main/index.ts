@@ -145,11 +145,10 @@ async function onReady(): Promise<void> {
   services.startServices()
   register()
   wire()
-  // Its first requests find their handlers.
-  mainWindow.loadPage()
+  // Its first requests find their handlers, and the first report knows the browser.
+  void mainWindow.loadPage().then(services.reportStart)
   screens.onChange(debounceTrailing(mainWindow.ensureOnScreen, DISPLAY_CHANGE_MS))
   power.onResume(services.wakeUp)
-  services.reportStart()
   if (mainWindow.isDev() && !selfCheck && !selfInspection && !process.env.PELTO_NO_RELOAD) watchSources()
   const now = performance.now()
   log.info(

@@ -100,11 +100,11 @@ export function theme(): Theme | undefined {
   return THEMES.find(({ id }) => id === settings.all().appearance.theme) ?? THEMES[0]
 }
 
-/** Fills the window, in the size that the player has chosen for the page. */
-export function loadPage(): void {
+/** Fills the window, in the size that the player has chosen. Resolves once the page is there, or can't be. */
+export async function loadPage(): Promise<void> {
   restoreZoom()
   const window = current
-  window?.page.load(`${APP.origin}/index.html`).catch(error => {
+  await window?.page.load(`${APP.origin}/index.html`).catch(error => {
     // Closed while it was being filled, it needs no page.
     if (!window.isDestroyed()) log.error(`The page could not be loaded: ${messageOf(error)}`)
   })
@@ -151,13 +151,13 @@ export function comeBack(): void {
   current.focus()
 }
 
-/** The player wants it closed. While a game runs the page asks first, unless the player has agreed already. */
-export function requestClose({ stopGame = false } = {}): { closed: boolean } {
+/** The player wants it closed. While a game runs the page asks first. */
+export function requestClose(): { closed: boolean } {
   if (staysWithoutWindow()) {
     withdraw()
     return { closed: true }
   }
-  if (!stopGame && current && keepsOpen(current)) return { closed: false }
+  if (current && keepsOpen(current)) return { closed: false }
   close()
   return { closed: true }
 }

@@ -50,7 +50,7 @@ const REQUESTS = {
 
   'window:minimize': [],
   'window:toggleMaximize': [],
-  'window:close': [flag('stopGame', { optional: true })],
+  'window:close': [],
   'window:setAlwaysOnTop': [flag('value')],
   'window:setZoom': [numeric('factor', { min: 0.5, max: 2 })],
 

@@ -140,8 +140,8 @@ export interface Requests {
 
   'window:minimize': Request<None, { minimized: true }>
   'window:toggleMaximize': Request<None, { maximized: boolean }>
-  /** While a game runs the player is asked first, with `event:closing`; `stopGame` is the answer. */
-  'window:close': Request<{ stopGame?: boolean }, { closed: boolean }>
+  /** While a game runs the player is asked first, with `event:closing`. */
+  'window:close': Request<None, { closed: boolean }>
   'window:setAlwaysOnTop': Request<{ value: boolean }, { alwaysOnTop: boolean }>
   'window:setZoom': Request<{ factor: number }, { zoom: number }>
 

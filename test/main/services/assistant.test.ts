@@ -98,8 +98,9 @@ test('a key of the player is used, sealed on the disk, and shown nowhere', async
   assert.throws(() => assistant.setKey('  short '), /too short/)
   chat.keys.add(KEY)
   assert.deepEqual(assistant.setKey(` ${KEY} `), { set: true, last4: '0123', length: 29, looksValid: true })
-  assert.equal((await assistant.chat({ prompt: 'Does this work?' })).attempts, 1)
+  assert.equal((await assistant.chat({ prompt: `Does ${KEY} work?` })).attempts, 1)
   assert.equal(chat.asked[0]?.key, KEY)
+  assert(!chat.asked[0]?.text.includes(KEY), 'a model has no use for it')
 
   chat.keys.clear()
   chat.keys.add('another')

@@ -140,7 +140,10 @@ async function ask(
   options: Omit<service.Question, 'messages'> = {},
 ): Promise<CompletionResult> {
   await ledger.take()
-  const within = messages.map(({ role, content }) => ({ role, content: content.slice(0, MAX_PROMPT) }))
+  const within = messages.map(({ role, content }) => ({
+    role,
+    content: keys.masked(content).slice(0, MAX_PROMPT),
+  }))
   return service.complete({ messages: within, ...options })
 }
 

@@ -5,6 +5,7 @@ import { esc, formatCount } from '../core/dom.js'
 import type { Context } from './context.js'
 import { navPages } from './router.js'
 import { activeAccount, getApi, playInstance, setSetting, settings, store } from './state.js'
+import { offerClose } from './ui/play.js'
 import { clearCaches, writeReport } from './upkeep.js'
 
 export interface Command {
@@ -446,7 +447,7 @@ function launcher({ api, toast }: Context): Command[] {
       icon: 'logout',
       keywords: 'close exit end',
       tone: 'danger',
-      run: () => api.window.close(),
+      run: () => (store.state.play.running ? offerClose() : api.app.quit()),
     },
   ]
 }

@@ -9,7 +9,8 @@ import { context } from './current.js'
 import { expiryLabel } from './expiry-label.js'
 
 interface Notice {
-  kind: 'ok' | 'info' | 'error'
+  /** `waiting` counts only as long as the link does. */
+  kind: 'ok' | 'info' | 'waiting' | 'error'
   text: string
 }
 
@@ -41,6 +42,7 @@ export async function discordPanel(): Promise<void> {
 
 function content(render: () => void): Child[] {
   const { configured, linked, pending } = store.state.discord
+  const notice = discordNotice?.kind === 'waiting' && !pending ? null : discordNotice
   return [
     header(linked, pending),
     configured
@@ -50,11 +52,11 @@ function content(render: () => void): Child[] {
           text: 'This launcher isn’t connected to Discord yet, so nothing can be linked.',
         }),
     ...(pending ? waiting(pending, render) : linked ? whileLinked(linked, render) : notLinked(render)),
-    discordNotice &&
+    notice &&
       el('p', {
-        class: discordNotice.kind === 'error' ? 'modal__error' : 'note',
-        role: discordNotice.kind === 'error' ? 'alert' : 'status',
-        text: discordNotice.text,
+        class: notice.kind === 'error' ? 'modal__error' : 'note',
+        role: notice.kind === 'error' ? 'alert' : 'status',
+        text: notice.text,
       }),
   ]
 }
@@ -105,7 +107,8 @@ function waiting({ url, expiresAt }: PendingLink, render: () => void): Child[] {
 
 function whileLinked({ roles, rolesSyncedAt }: DiscordLink, render: () => void): Child[] {
   const { api } = context()
-  const age = rolesSyncedAt ? `, synced ${expiryLabel(rolesSyncedAt, true)} ago` : ''
+  const since = rolesSyncedAt ? expiryLabel(rolesSyncedAt, true) : ''
+  const age = since && `, synced ${since === 'now' ? 'just now' : `${since} ago`}`
   const sync = async () => {
     const reply = await api.discord
       .refresh()
@@ -142,7 +145,7 @@ function notLinked(render: () => void): Child[] {
       const text = started
         ? 'Your browser shows how it goes on.'
         : 'A link is waiting already. Look into your browser.'
-      tell({ kind: 'info', text }, render)
+      tell({ kind: 'waiting', text }, render)
     } catch (error) {
       tell({ kind: 'error', text: messageOf(error, NO_REASON) }, render)
     }

@@ -60,7 +60,7 @@ async function offerStop(): Promise<void> {
   })
 }
 
-/** The player closes the window while the game runs, which would end with it. */
+/** The player ends the launcher while the game runs, which would end with it. */
 export async function offerClose(): Promise<void> {
   if (underWay.has('close')) return
   underWay.add('close')
@@ -71,7 +71,7 @@ export async function offerClose(): Promise<void> {
     message: 'The game closes with the launcher, and what it has not saved yet is lost.',
     confirmLabel: 'Stop the game and close',
     cancelLabel: 'Keep playing',
-    onConfirm: () => context().api.window.close({ stopGame: true }),
+    onConfirm: () => context().api.app.quit(),
   })
   underWay.delete('close')
 }
