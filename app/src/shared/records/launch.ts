@@ -107,6 +107,8 @@ export interface GameStoppedEvent {
   signal: string | null
   durationMs: number
   crashed: boolean
+  /** Ended at once, and not by the launcher: mostly by a system that runs out of memory. */
+  killed: boolean
   /** Id of the server mod that is blamed for the crash. */
   blamed: string | null
   instanceId: string

@@ -14,6 +14,7 @@ import * as settings from '#app/main/services/settings.js'
 import { logger } from '#app/main/util/logger.js'
 import type { CrashTelemetryData } from '#app/shared/records/crash.js'
 import type { GameStoppedEvent, LaunchEvent, LaunchSpec } from '#app/shared/records/launch.js'
+import { unixOnly } from '../../../unix-only.js'
 import { jar } from '../../../world/jar.js'
 import { CRASHES } from '../../../world/stand-in-game/crashes.js'
 import {
@@ -139,6 +140,8 @@ function liveText(): string {
     .join('\n')
 }
 
+const noSignals = unixOnly('needs signals')
+
 describe('a running game', () => {
   it('is known by its process until it has ended, and its play time is counted', async () => {
     assert.deepEqual(launch.status(), { running: false })
@@ -172,8 +175,15 @@ describe('a running game', () => {
     launch.kill()
     launch.kill()
     const end = await ending()
-    assert.equal(end.signal, 'SIGKILL')
-    assert.equal(end.crashed, false)
+    assert.deepEqual([end.signal, end.crashed, end.killed], ['SIGKILL', false, false])
+  })
+
+  it('that the system ends for want of memory has not been stopped by the player', {
+    skip: noSignals,
+  }, async () => {
+    const { pid } = await startGame(describeStart())
+    process.kill(pid, 'SIGKILL')
+    assert.equal((await ending()).killed, true)
   })
 
   it('is found again by the next launcher when its own has died', { skip: !game.isJava }, async () => {

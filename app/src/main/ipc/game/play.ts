@@ -43,6 +43,7 @@ function onLaunchEvent(event: LaunchEvent): void {
   if (event.state !== 'stopped') return
   if (modBisect.owns(event.instanceId)) goOnSearching(event)
   else if (event.crashed) void tellOfCrash(event)
+  else if (event.killed) tellOfKill()
 }
 
 /** The search for a broken mod hears of the crash in place of the player. */
@@ -84,6 +85,17 @@ async function tellOfCrash({ instanceId, captureFile }: GameStoppedEvent): Promi
     actions: [
       { id: 'crash:analyse', label: analysis ? 'What helps' : 'Find the cause', file: captureFile, analysis },
     ],
+  })
+}
+
+function tellOfKill(): void {
+  send('event:toast', {
+    kind: 'warn',
+    title: 'The system has ended the game',
+    message:
+      'It does that when the computer runs out of memory. Close other programs, or give the game less memory in the settings.',
+    sticky: true,
+    actions: [{ id: 'open:settings', label: 'Open settings', payload: { section: 'java' } }],
   })
 }
 

@@ -299,6 +299,7 @@ function onEnd(game: RunningGame, output: GameOutput | undefined, end: End): voi
     signal,
     durationMs,
     crashed: crash !== undefined,
+    killed: signal === 'SIGKILL' && !game.stopRequested,
     blamed,
     instanceId,
     captureFile,

@@ -12,14 +12,20 @@ import { versionPicker } from './version-picker.js'
 
 /** What the player has asked for and is not settled yet. A second press adds nothing to it. */
 const underWay = new Set<'start' | 'stop' | 'close'>()
+let starting: InstanceView | null = null
 
 /** Starts the game, after asking for whatever is missing, or offers to stop the one that runs. */
 export async function togglePlay({ instance }: { instance?: InstanceView | null } = {}): Promise<void> {
   const wish = play().running ? 'stop' : 'start'
-  if (underWay.has(wish)) return
+  if (underWay.has(wish)) {
+    if (wish === 'start' && instance && starting && instance.id !== starting.id)
+      toast.info('One game at a time', `${esc(starting.name)} is being started already.`)
+    return
+  }
   underWay.add(wish)
   try {
-    await (wish === 'stop' ? offerStop() : start(instance ?? playInstance()))
+    if (wish === 'start') starting = instance ?? playInstance()
+    await (wish === 'stop' ? offerStop() : start(starting))
   } finally {
     underWay.delete(wish)
   }
