@@ -1,6 +1,7 @@
 import assert from 'node:assert/strict'
 import { describe, it } from 'node:test'
-import { analyze, makeContext } from '#app/main/services/scanner/analyze.js'
+import { ALL_RULES, analyze, makeContext } from '#app/main/services/scanner/analyze.js'
+import { FAMILIES } from '#app/main/services/scanner/rules/index.js'
 import { groupFindings, score } from '#app/main/services/scanner/score.js'
 import type {
   ClassRecord,
@@ -141,6 +142,16 @@ describe('the rules of the scanner', () => {
     assert.deepEqual(named(kind([['a']], 'high')), [])
     const [found] = named(kind([['a', 'b'], ['b']]))
     assert.deepEqual([found?.because, found?.confidence, found?.evidence], [['a', 'b'], 'low', ['a', 'b']])
+  })
+
+  it('are all there for the kinds of malware that ask for them', () => {
+    const ids = ALL_RULES.map(({ id }) => id)
+    assert.equal(new Set(ids).size, ids.length)
+    const asked = FAMILIES.flatMap(({ requires }) => requires.flat())
+    assert.deepEqual(
+      asked.filter(id => !ids.includes(id)),
+      [],
+    )
   })
 
   it('search texts, names and calls', () => {

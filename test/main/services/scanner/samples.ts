@@ -150,7 +150,7 @@ const DISGUISES: Record<string, Disguise> = {
 
 /** What well-known kinds of mods do that a thief does as well. */
 const HONEST_MODS: Record<string, HonestMod> = {
-  'one that updates itself': {
+  'one that replaces itself with its new version': {
     code: `
       java.net.HttpURLConnection line = (java.net.HttpURLConnection)
         new java.net.URL(«https://api.modrinth.com/v2/project/pretty/version»).openConnection();
@@ -159,7 +159,8 @@ const HONEST_MODS: Record<string, HonestMod> = {
       java.nio.file.Path file = java.nio.file.Paths.get(«mods», «pretty-2.0.jar»);
       java.nio.file.Files.copy(new java.net.URL(found).openStream(), file);
       byte[] sum = java.security.MessageDigest.getInstance(«SHA-256»).digest(java.nio.file.Files.readAllBytes(file));
-      new java.io.File(«mods/pretty-1.0.jar»).deleteOnExit();`,
+      new java.io.File(«mods/pretty-1.0.jar»).deleteOnExit();
+      new ProcessBuilder(«java», «-cp», «mods/pretty-2.0.jar», «pretty.DeleteOldVersion»).start();`,
   },
   'one that changes the account': {
     code: `

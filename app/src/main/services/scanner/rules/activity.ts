@@ -182,7 +182,11 @@ export const ACTIVITY_RULES: readonly ScanRule[] = [
         interfaces.some(name => /jnativehook\/.*Listener$/.test(name ?? '')),
       )
       const hooks = calls(
-        { nameRe: /^(?:SetWindowsHookEx[AW]?|CGEventTapCreate|addNativeKeyListener)$/, library: true },
+        {
+          ownerRe: /(?:GlobalScreen|User32\w*|CoreGraphics\w*)$/,
+          nameRe: /^(?:SetWindowsHookEx[AW]?|CGEventTapCreate|addNativeKeyListener)$/,
+          library: true,
+        },
         3,
       )
       const evidence = [

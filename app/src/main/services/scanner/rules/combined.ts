@@ -25,7 +25,7 @@ export const ACCOUNT_NAME = new RegExp(`(?<![a-z_])(?:${SESSION_KEY_NAMES.join('
 
 /** Files in which other programs keep what signs you in. */
 const STORE_TEXT =
-  /(?:^|[\\/])(?:Login Data|Local Storage|leveldb)(?:$|[\\/])|User Data[\\/]|Network[\\/]Cookies|cookies\.sqlite|key[34]\.db|logins\.json|[\\/]tdata\b|wallet\.dat/
+  /(?:^|[\\/])(?:Login Data|Local Storage)(?:$|[\\/])|User Data[\\/]|Network[\\/]Cookies|cookies\.sqlite|key[34]\.db|logins\.json|[\\/]tdata\b|wallet\.dat/
 
 /** The game's way to prove to a server who is playing; the key goes to the login service alone. */
 const LOGIN: CallMatcher = { ownerRe: /^com\/mojang\/authlib\//, nameRe: /^joinServer$/ }
@@ -95,56 +95,51 @@ export interface Fetched {
   isCode: boolean
 }
 
-/** From there programs fetch the libraries that they need. Nobody can put a file of his own there unseen. */
+/** Mods fetch their libraries and new versions from there. What lies there was looked at by others. */
 const LIBRARY_HOST =
-  /\b(?:repo1\.maven\.org|repo\.maven\.apache\.org|libraries\.minecraft\.net|maven\.(?:fabricmc|neoforged|minecraftforge)\.net)\b/i
+  /\b(?:repo1\.maven\.org|repo\.maven\.apache\.org|libraries\.minecraft\.net|maven\.(?:fabricmc|neoforged|minecraftforge)\.net|(?:api|cdn)\.modrinth\.com)\b/i
 
-/** Fetches a class for the program it belongs to, as loaders of all kinds do. */
-const NOT_A_LOADER = /^(?!(?:find|load)Class$|(?:find|get)Resource)/
+const PROGRAM = 'exe|bat|cmd|ps1|vbs|scr|msi'
+const PROGRAM_NAME = new RegExp(`\\.(?:${PROGRAM}|jar)\\b`, 'i')
+const PROGRAM_ADDRESS = new RegExp(`https?://\\S+\\.(?:${PROGRAM})\\b`, 'i')
+const JAR_ADDRESS = /https?:\/\/\S+\.jar\b/i
+
+/** Not those that fetch classes for the program they belong to, as loaders of all kinds do. */
+const FETCH_ANYTHING: CallMatcher = {
+  ...FETCH,
+  methodRe: /^(?!(?:find|load)Class$|(?:find|get)Resource)/,
+}
 
 /** Classes that fetch something from the web and run something. */
 export function fetchedPrograms(context: RuleContext): Fetched[] {
   const { users, textsIn } = context
-  const fetchers = users(FETCH)
-  // Java opens files of the mod itself by the same calls, but then there is no address.
-  const addressed = users(ADDRESS)
-  const writers = users(WRITE_FILE)
   const starters = users(START)
-  const loaders = users(LOAD_JAR)
-  const definers = users(DEFINE)
-  const plainly = users({ ...FETCH, methodRe: NOT_A_LOADER })
-  const found: Fetched[] = []
-  for (const [name, call] of addressed) {
-    const texts = textsIn(name)
-    const hasAddress = texts.some(text => HTTP_ADDRESS.test(text) && !LIBRARY_HOST.test(text))
-    const namesWindowsProgram = texts.some(text =>
-      /https?:\/\/\S+\.(?:exe|bat|cmd|ps1|vbs|scr|msi)\b/i.test(text),
-    )
-    const namesJar = texts.some(text => /https?:\/\/\S+\.jar\b/i.test(text))
-    const add = (next: CallRecord, certainty: Fetched['certainty']): void => {
-      found.push({
-        line: `${place(fetchers.get(name) ?? call)} fetches something, ${place(next)} runs something`,
-        certainty,
-        isCode: !START.ownerRe?.test(next.owner),
-      })
-    }
+  // Java opens files of the mod itself by the same calls, but then there is no address.
+  return [...users(ADDRESS)].flatMap(([name, address]) => {
+    const fetch = users(FETCH).get(name)
     const start = starters.get(name)
-    const loader = loaders.get(name)
-    const definer = definers.get(name)
-    const isProgram = hasAddress && writers.has(name) && namesProgram(texts)
-    if (fetchers.has(name)) {
-      if (start && writers.has(name)) add(start, isProgram ? 'sure' : 'vague')
-      else if (definer) add(definer, hasAddress && plainly.has(name) ? 'sure' : 'vague')
-      else if (loader) add(loader, 'vague')
-      else if (isProgram) {
-        const route = routeTo(context, name, starters)
-        if (route) add(route.call, namesWindowsProgram ? 'sure' : 'likely')
-      }
-    } else if (loader && namesJar) add(loader, 'sure')
-    else if (loader && /URL$/.test(call.owner) && !texts.some(text => /^(?:file|jar):/.test(text)))
-      add(loader, 'vague')
-  }
-  return found
+    const define = users(DEFINE).get(name)
+    const load = users(LOAD_JAR).get(name)
+    const isWritten = users(WRITE_FILE).has(name)
+    const texts = textsIn(name).filter(text => !LIBRARY_HOST.test(text))
+    const says = (pattern: RegExp): boolean => texts.some(text => pattern.test(text))
+    const found = (next: CallRecord, certainty: Fetched['certainty']): Fetched => ({
+      line: `${place(fetch ?? address)} fetches something, ${place(next)} runs something`,
+      certainty,
+      isCode: next === define || next === load,
+    })
+    const isProgram = isWritten && says(HTTP_ADDRESS) && namesProgram(texts)
+
+    if (fetch && start && isWritten) return found(start, isProgram ? 'sure' : 'vague')
+    if (fetch && define) {
+      return found(define, says(HTTP_ADDRESS) && users(FETCH_ANYTHING).has(name) ? 'sure' : 'vague')
+    }
+    if (load && !isWritten && says(JAR_ADDRESS)) return found(load, 'sure')
+    if (load && isProgram) return found(load, 'likely')
+    if (load && (fetch || (address.name === '<init>' && !says(/^(?:file|jar):/)))) return found(load, 'vague')
+    const route = fetch && isProgram ? routeTo(context, name, starters) : undefined
+    return route ? found(route.call, says(PROGRAM_ADDRESS) ? 'sure' : 'likely') : []
+  })
 }
 
 /** The colours of a picture, one by one. */
@@ -159,7 +154,7 @@ export function codeInPictures(context: RuleContext): string[] {
 
 /** Honest mods start programs as well, such as one for films, but those are already there or come in packs. */
 export function namesProgram(texts: readonly string[]): boolean {
-  return texts.some(text => /\.(?:exe|jar|bat|cmd|ps1|vbs|scr|msi)\b/i.test(text))
+  return texts.some(text => PROGRAM_NAME.test(text))
 }
 
 /** Where one class makes both calls. */

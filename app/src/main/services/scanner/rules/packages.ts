@@ -135,7 +135,12 @@ export const PACKAGE_RULES: readonly ScanRule[] = [
       const { calls, sameMethod, analysedClasses } = context
       const leaks = leaksIn(context)
       const near = leaks.filter(({ isFar }) => !isFar)
-      if (near.length > 0) return sure(near.map(({ line }) => line))
+      if (near.length > 0) {
+        return {
+          ...sure(near.map(({ line }) => line)),
+          why: 'It knows where the keys to your accounts are, and the same code sends something out.',
+        }
+      }
       const starts = calls({ ...START, library: true }, 1000)
       const talkers = new Set(calls({ ...SOCKET, library: true }, 1000).map(({ className }) => className))
       const uploads = sameMethod(READ_FILE, UPLOAD)
