@@ -33,6 +33,17 @@ export function searchIn(texts: readonly string[]): TextSearch {
   }
 }
 
+/** Finds the texts that an expression fits. */
+export function chooseFrom(texts: readonly string[]): (expression: RegExp) => string[] {
+  const blocks = blocksOf(texts)
+  return expression => {
+    const needed = neededText(expression)?.map(marksOf)
+    return blocks
+      .filter(({ marks }) => !needed || mayHold(marks, needed))
+      .flatMap(block => block.texts.filter(text => expression.test(text)))
+  }
+}
+
 function* hitsIn(blocks: readonly Block[], patterns: readonly TextPattern[]): Generator<string> {
   const whole = patterns.filter(pattern => typeof pattern === 'string')
   const wholeMarks = whole.map(marksOf)

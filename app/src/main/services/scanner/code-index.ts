@@ -1,0 +1,192 @@
+import type {
+  CallMatcher,
+  CallRecord,
+  ClassRecord,
+  MethodCall,
+  MethodPair,
+} from '../../../shared/records/scan.js'
+import { LIBRARY_NAMESPACES } from './rules/tables.js'
+import { chooseFrom } from './text-search.js'
+
+const DEFAULT_LIMIT = 6
+/** Stands for the calling method where only the class is known. */
+export const BY_REFERENCE = '(reference)'
+
+/** Finds calls without going through the whole code for every question. */
+export class CodeIndex {
+  readonly #classes: readonly ClassRecord[]
+  readonly #owners: Callers
+  readonly #names: Callers
+  /** By what was asked for: several rules ask the same. */
+  readonly #users = new Map<CallMatcher, ReadonlyMap<string, CallRecord>>()
+  #knownFamilies: ReadonlyMap<string, ClassRecord[]> | undefined
+
+  constructor(classes: readonly ClassRecord[]) {
+    this.#classes = classes
+    this.#owners = new Callers(classes, ({ owner }) => owner)
+    this.#names = new Callers(classes, ({ name }) => name)
+  }
+
+  calls(matcher: CallMatcher = {}, limit = DEFAULT_LIMIT): CallRecord[] {
+    const found: CallRecord[] = []
+    const { callers, matches } = this.#prepare(matcher)
+    for (const { name, methods, uncalled } of callers) {
+      const className = name ?? ''
+      if (!matcher.library && isLibrary(className)) continue
+      for (const { name: method, calls } of methods) {
+        if (matcher.methodRe && !matcher.methodRe.test(method)) continue
+        for (const call of calls) {
+          if (found.length >= limit) return found
+          if (matches(call)) found.push({ className, method, ...call })
+        }
+      }
+      for (const call of matcher.methodRe ? [] : uncalled) {
+        if (found.length >= limit) return found
+        if (matches(call)) found.push({ className, method: BY_REFERENCE, ...call })
+      }
+    }
+    return found
+  }
+
+  /** Looks at libraries too. */
+  sameMethod(first: CallMatcher, second: CallMatcher, limit = DEFAULT_LIMIT): MethodPair[] {
+    const pairs: MethodPair[] = []
+    const { callers, matches } = this.#prepare(first)
+    const other = this.#prepare(second)
+    for (const { name, methods } of callers) {
+      for (const { name: method, calls } of methods) {
+        if (pairs.length >= limit) return pairs
+        const one = calls.find(matches)
+        const two = one && calls.find(other.matches)
+        if (two) pairs.push({ className: name ?? '', method, first: one, second: two })
+      }
+    }
+    return pairs
+  }
+
+  /** Looks at libraries too. */
+  users(matcher: CallMatcher): ReadonlyMap<string, CallRecord> {
+    const known = this.#users.get(matcher)
+    if (known) return known
+    const users = new Map<string, CallRecord>()
+    this.#users.set(matcher, users)
+    for (const call of this.calls({ ...matcher, library: true }, Number.POSITIVE_INFINITY)) {
+      const user = outermost(call.className)
+      if (!users.has(user)) users.set(user, call)
+    }
+    return users
+  }
+
+  textsIn(className: string): readonly string[] {
+    return this.#family(className).flatMap(({ literals }) => literals)
+  }
+
+  neighbours(className: string): readonly string[] {
+    const own = this.#family(className)
+    const called = own.flatMap(({ methods }) =>
+      methods.flatMap(({ calls }) => calls.map(({ owner }) => outermost(owner))),
+    )
+    const callers = own
+      .flatMap(({ name }) => this.#owners.of(name ?? ''))
+      .map(place => outermost(this.#classes[place]?.name))
+    const all = new Set([...called, ...callers].filter(name => this.#families.has(name)))
+    all.delete(className)
+    return [...all]
+  }
+
+  /** A class with all those inside it, which have files of their own. */
+  #family(className: string): readonly ClassRecord[] {
+    return this.#families.get(className) ?? []
+  }
+
+  get #families(): ReadonlyMap<string, ClassRecord[]> {
+    this.#knownFamilies ??= familiesIn(this.#classes)
+    return this.#knownFamilies
+  }
+
+  /** The classes that may make such a call, in their order, and the test for a call. */
+  #prepare({ owner, ownerRe, name, nameRe }: CallMatcher): {
+    callers: readonly ClassRecord[]
+    matches: (call: MethodCall) => boolean
+  } {
+    const owners = this.#owners.find(owner, ownerRe)
+    const names = this.#names.find(name, nameRe)
+    const places = owners ? this.#owners.ofAll(owners) : names ? this.#names.ofAll(names) : undefined
+    return {
+      callers: places ? places.flatMap(place => this.#classes[place] ?? []) : this.#classes,
+      matches: call => (!owners || owners.has(call.owner)) && (!names || names.has(call.name)),
+    }
+  }
+}
+
+/** For each called class, or for each name of a method, the places of the classes that call it. */
+class Callers {
+  readonly #classes: readonly ClassRecord[]
+  readonly #keyOf: (call: MethodCall) => string
+  #known: ReadonlyMap<string, readonly number[]> | undefined
+  #choose: ((expression: RegExp) => string[]) | undefined
+
+  constructor(classes: readonly ClassRecord[], keyOf: (call: MethodCall) => string) {
+    this.#classes = classes
+    this.#keyOf = keyOf
+  }
+
+  of(key: string): readonly number[] {
+    this.#known ??= callersIn(this.#classes, this.#keyOf)
+    return this.#known.get(key) ?? []
+  }
+
+  ofAll(keys: ReadonlySet<string>): number[] {
+    return [...new Set([...keys].flatMap(key => this.of(key)))].sort((a, b) => a - b)
+  }
+
+  /** The keys that fit both; undefined where neither is given. */
+  find(exact: string | undefined, expression: RegExp | undefined): ReadonlySet<string> | undefined {
+    if (!expression) return exact ? new Set([exact]) : undefined
+    this.#known ??= callersIn(this.#classes, this.#keyOf)
+    // Sorted, since those that begin alike are then found together.
+    this.#choose ??= chooseFrom([...this.#known.keys()].sort())
+    return new Set(this.#choose(expression).filter(key => !exact || key === exact))
+  }
+}
+
+export function isLibrary(name: string | null | undefined): boolean {
+  return LIBRARY_NAMESPACES.some(root => root.test(name ?? ''))
+}
+
+/** The class itself, unless it stands inside another. */
+export function outermost(className: string | null | undefined): string {
+  if (!className) return ''
+  let end = className.indexOf('$', 1)
+  while (className[end - 1] === '/') end = className.indexOf('$', end + 1)
+  return end < 0 ? className : className.slice(0, end)
+}
+
+function familiesIn(classes: readonly ClassRecord[]): Map<string, ClassRecord[]> {
+  const families = new Map<string, ClassRecord[]>()
+  for (const record of classes) {
+    const name = outermost(record.name)
+    const family = families.get(name)
+    if (family) family.push(record)
+    else families.set(name, [record])
+  }
+  return families
+}
+
+function callersIn(
+  classes: readonly ClassRecord[],
+  keyOf: (call: MethodCall) => string,
+): Map<string, number[]> {
+  const callers = new Map<string, number[]>()
+  for (const [place, { methods, uncalled }] of classes.entries()) {
+    const note = (call: MethodCall): void => {
+      const key = keyOf(call)
+      const known = callers.get(key)
+      if (!known) callers.set(key, [place])
+      else if (known[known.length - 1] !== place) known.push(place)
+    }
+    for (const { calls } of methods) for (const call of calls) note(call)
+    for (const call of uncalled) note(call)
+  }
+  return callers
+}
