@@ -14,7 +14,7 @@ import { judgeAudit, judgeClicks } from '#app/main/inspect/page-walk.js'
 import { openPageScript } from '#app/main/inspect/scripts/page.js'
 import { readPageScript } from '#app/main/inspect/scripts/probe.js'
 import { PAGE_AUDIT, pressScript } from '#app/main/inspect/scripts/walk.js'
-import { judgeLayout, MEASURE_LAYOUT } from '#app/main/inspect/window-size.js'
+import { judgeLayout, measureLayout } from '#app/main/inspect/window-size.js'
 import type { PageId } from '#app/shared/records/shell.js'
 import { type Launcher, startLauncher } from '../../launcher.js'
 
@@ -93,6 +93,7 @@ const FAULTS: Partial<Record<PageId, Fault[]>> = {
     [`style('[aria-label=Layout] .segmented__glow { margin-left: 6px }')`, /choice in Layout is off by 6,0/],
     [`style('[data-dialog=mod-details] { margin-left: 900px }')`, /details don't fit into the window/],
   ],
+  instances: [[`style('.inst-card__mark { visibility: hidden }')`, /the icon of Evenings.* can't be seen/]],
   scanner: [
     [`drop('.scan-drop .btn')`, /no button to choose a file/],
     [`put('.scan-drop .btn', 'disabled', '')`, /button to choose a file can't be used/],
@@ -137,7 +138,7 @@ async function look(page: PageId): Promise<string[]> {
   return [
     ...judgePages({ [page]: reading }).failures,
     ...judgeAudit(page, await evaluate(PAGE_AUDIT)),
-    ...judgeLayout(await evaluate(MEASURE_LAYOUT), 'now'),
+    ...judgeLayout(await measureLayout(evaluate), 'now'),
     ...moving,
     ...accents,
   ]

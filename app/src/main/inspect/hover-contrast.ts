@@ -2,7 +2,7 @@
 import type { Inspector, Page } from '../../platform/index.js'
 import { THEMES } from '../../shared/defaults.js'
 import { captureHoverStates, isTransparent } from './hover-capture.js'
-import { READ_ACCENT, READ_THEME, SAMPLE_CONTROL, themeScript } from './scripts/hover.js'
+import { READ_ACCENT, READ_THEME, SAMPLE_CONTROL, themeSwitchScript } from './scripts/hover.js'
 
 export interface ThemeHover {
   theme: string
@@ -22,7 +22,7 @@ export async function auditThemeHover(
   const themes: ThemeHover[] = []
   const problems: string[] = []
   for (const { id: theme } of THEMES) {
-    await page.evaluate(themeScript(theme))
+    await page.evaluate(themeSwitchScript(theme))
     const { rest, hovered } = await captureHoverStates(page, connection)
     const before = rest[SAMPLE_CONTROL] ?? {}
     const after = hovered[SAMPLE_CONTROL] ?? {}
@@ -40,7 +40,7 @@ export async function auditThemeHover(
       problems.push(`In the theme ${theme} the hovered search field has no background`)
     }
   }
-  await page.evaluate(themeScript(String(start)))
+  await page.evaluate(themeSwitchScript(String(start)))
   const pairs = new Set(themes.map(({ hoverBackground, hoverEdge }) => `${hoverBackground}|${hoverEdge}`))
   if (themes.length > 1 && pairs.size < 2)
     problems.push('The hovered search field looks the same in all themes')

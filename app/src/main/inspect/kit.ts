@@ -19,7 +19,7 @@ export const PAGES: readonly PageId[] = [
   'profile',
 ]
 
-export const DWELL_BY_PAGE: Partial<Record<string, number>> = { mods: 2600, logs: 900, home: 900 }
+export const dwellByPage: Partial<Record<string, number>> = { mods: 2600, logs: 900, home: 900 }
 
 /** What `PELTO_INSPECT_PAGES` names, or all. */
 export function selectedPages(): PageId[] {

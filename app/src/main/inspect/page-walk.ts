@@ -11,7 +11,7 @@ import { checkOverlay } from './checks/overlay.js'
 import { checkWallpaper } from './checks/wallpaper.js'
 import { seedDemoMods } from './demo-mods.js'
 import { checkHoverDisplacement } from './displacement.js'
-import { DWELL_BY_PAGE, fieldsOf, file, isFailed } from './kit.js'
+import { dwellByPage, fieldsOf, file, isFailed } from './kit.js'
 import { CLOSE_LAYERS } from './scripts/page.js'
 import { PROBE } from './scripts/probe.js'
 import { LIST_VIEW, PAGE_AUDIT, pressScript } from './scripts/walk.js'
@@ -59,7 +59,7 @@ async function visit(run: InspectionRun, page: PageId): Promise<void> {
   if (page === 'mods') report.demoMods = seedDemoMods()
   run.pageLabel = page
   const errorsBefore = run.consoleErrors.length
-  const answer = await evalInPage(PROBE(page, DWELL_BY_PAGE[page] ?? options.dwellMs), PROBE_LIMIT_MS)
+  const answer = await evalInPage(PROBE(page, dwellByPage[page] ?? options.dwellMs), PROBE_LIMIT_MS)
   if (options.dir !== null) {
     report.shots.push(...(await shootPage(run, options.dir, page)))
     if (options.perTheme && (await restoreTheme(run))) await pauseMs(500)

@@ -5,9 +5,9 @@ import type { DesktopWindow } from '../../platform/index.js'
 import type { PageId } from '../../shared/records/shell.js'
 import { messageOf } from '../util/errors.js'
 import { seedDemoMods } from './demo-mods.js'
-import { DWELL_BY_PAGE, isFailed } from './kit.js'
+import { dwellByPage, isFailed } from './kit.js'
 import { emitReport } from './outcome.js'
-import { READ_THEME, themeScript } from './scripts/hover.js'
+import { READ_THEME, themeSwitchScript } from './scripts/hover.js'
 import { CLOSE_LAYERS, openPageScript } from './scripts/page.js'
 import type { Evaluate, InspectionRun, Pause, Phase, ShotEntry, ShotNote } from './types.js'
 
@@ -30,8 +30,8 @@ const DWELL_MS = 1200
 
 const FIND_SCROLLED = `[...document.querySelectorAll('.page:not([data-state="exiting"]), .page:not([data-state="exiting"]) *')]
   .filter(node => node.scrollTop > 0 || node.scrollLeft > 0)`
-const SCROLL_CHECK = `${FIND_SCROLLED}.map(node => node.className)`
-const SCROLL_RESET = `${FIND_SCROLLED}.map(node => { node.scrollTo({ top: 0, left: 0, behavior: 'instant' }); return node.className })`
+const scrollCheckScript = `${FIND_SCROLLED}.map(node => node.className)`
+const scrollResetScript = `${FIND_SCROLLED}.map(node => { node.scrollTo({ top: 0, left: 0, behavior: 'instant' }); return node.className })`
 const READ_WALLPAPER = `(() => {
   const layer = document.querySelector('.ambient__wallpaper[data-active="true"]')
   return layer ? layer.style.backgroundImage : null
@@ -49,7 +49,7 @@ export async function capturePageShots(options: ShotOptions): Promise<ShotEntry[
   const listOf = (reading: unknown): unknown[] => (Array.isArray(reading) ? reading : [])
   for (const theme of themes) {
     if (theme !== null) {
-      const result = await inspect(themeScript(theme), SWITCH_LIMIT_MS)
+      const result = await inspect(themeSwitchScript(theme), SWITCH_LIMIT_MS)
       if (!result || isFailed(result)) {
         problems.push(`${page}: no picture in the theme ${theme} (${Object(result).__error ?? 'no answer'})`)
         continue
@@ -58,13 +58,13 @@ export async function capturePageShots(options: ShotOptions): Promise<ShotEntry[
       notes.push({ page, theme, changed, before })
       await wait(700)
     }
-    const scrolled = listOf(await inspect(SCROLL_RESET))
+    const scrolled = listOf(await inspect(scrollResetScript))
     if (scrolled.length > 0) notes.push({ page, theme, scrolled })
     await wait(160)
-    if (listOf(await inspect(SCROLL_CHECK)).length > 0) {
-      await inspect(SCROLL_RESET)
+    if (listOf(await inspect(scrollCheckScript)).length > 0) {
+      await inspect(scrollResetScript)
       await wait(300)
-      const stillScrolled = listOf(await inspect(SCROLL_CHECK))
+      const stillScrolled = listOf(await inspect(scrollCheckScript))
       if (stillScrolled.length > 0) notes.push({ page, theme, stillScrolled })
     }
     const file = perTheme ? `${page}-${theme}.png` : `${page}.png`
@@ -106,7 +106,7 @@ export async function restoreTheme(run: InspectionRun): Promise<boolean> {
   if (typeof startTheme !== 'string') return false
   const theme = await run.evalInPage(READ_THEME)
   if (typeof theme !== 'string' || theme === startTheme) return false
-  await run.evalInPage(themeScript(startTheme), SWITCH_LIMIT_MS)
+  await run.evalInPage(themeSwitchScript(startTheme), SWITCH_LIMIT_MS)
   return true
 }
 
@@ -134,7 +134,7 @@ export const shotsOnly: Phase = async run => {
     run.pageLabel = page
     const { landedPage } = Object(await evalInPage(openPageScript(page), NAVIGATION_LIMIT_MS))
     if (landedPage !== page) failures.push(`The page ${page} did not open, but "${landedPage ?? 'none'}"`)
-    await pauseMs(DWELL_BY_PAGE[page] ?? DWELL_MS)
+    await pauseMs(dwellByPage[page] ?? DWELL_MS)
     readings[page] = await evalInPage(READ_PAGE, SWITCH_LIMIT_MS)
     report.pageReadings = readings
     report.shots.push(...(await shootPage(run, dir, page)))

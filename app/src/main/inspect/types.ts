@@ -48,7 +48,7 @@ export interface Size {
 }
 
 export interface InspectionOptions {
-  /** How long a page may settle that has no time of its own in `DWELL_BY_PAGE`. */
+  /** How long a page may settle that has no time of its own in `dwellByPage`. */
   dwellMs: number
   size: Size | null
   /** Folder for screenshots. */

@@ -1,7 +1,7 @@
 /** Makes the window smaller, looks whether everything still fits, and gives it back its size. */
 import type { DesktopWindow } from '../../platform/index.js'
 import { fieldsOf, pauseMs } from './kit.js'
-import type { InspectionRun, Phase, Size } from './types.js'
+import type { Evaluate, InspectionRun, Phase, Size } from './types.js'
 
 export interface SizeRestoreResult extends Size {
   /** How often the window was asked. */
@@ -16,7 +16,7 @@ const SHRUNK_MS = 900
 const RESTORED_MS = 500
 const ATTEMPT_MS = 250
 
-export const MEASURE_LAYOUT = `(() => {
+const READ_LAYOUT = `(() => {
   const content = document.getElementById('content')
   const shell = document.getElementById('shell')
   if (!content || !shell) return { ready: false }
@@ -28,17 +28,21 @@ export const MEASURE_LAYOUT = `(() => {
   }
 })()`
 
+export function measureLayout(evaluate: Evaluate): Promise<unknown> {
+  return evaluate(READ_LAYOUT)
+}
+
 export const shrinkTest: Phase = async run => {
-  const { window, report, failures, pauseMs } = run
+  const { window, report, failures, evalInPage, pauseMs } = run
   const size = sizeOf(window)
   run.launchSize = size
-  report.layoutAtLaunch = await run.evalInPage(MEASURE_LAYOUT)
+  report.layoutAtLaunch = await measureLayout(evalInPage)
   setSize(window, {
     width: Math.max(SMALLEST.width, Math.round(size.width * SHRUNK.width)),
     height: Math.max(SMALLEST.height, Math.round(size.height * SHRUNK.height)),
   })
   await pauseMs(SHRUNK_MS)
-  report.layoutShrunk = await run.evalInPage(MEASURE_LAYOUT)
+  report.layoutShrunk = await measureLayout(evalInPage)
   setSize(window, size)
   await pauseMs(RESTORED_MS)
   if (sizeOf(window).width !== size.width) {

@@ -16,10 +16,19 @@ export interface RunOptions {
   timeoutMs?: number
 }
 
+/** What is printed. */
+interface SmokeResult {
+  ok: boolean
+  failures: string[]
+  warnings: string[]
+  detail: Record<string, unknown>
+  when: string
+}
+
 interface Outcome {
   problems?: string[]
   warnings?: string[]
-  detail?: Record<string, unknown>
+  detail?: SmokeResult['detail']
 }
 
 export const MARKER = 'PELTO-CHECK'
@@ -84,10 +93,10 @@ export function run({ window, timeoutMs = 9000 }: RunOptions = {}): void {
 }
 
 async function check(window: DesktopWindow, problems: string[], warnings: string[]): Promise<void> {
-  const evaluate = evaluatorOf(window.page)
-  const page = await evaluate(PAGE_STATE, ANSWER_MS)
+  const probeInPage = evaluatorOf(window.page)
+  const page = await probeInPage(PAGE_STATE, ANSWER_MS)
   tellOfFailure('The page', page, problems)
-  const bridge = await evaluate(BRIDGE_STATE, ANSWER_MS)
+  const bridge = await probeInPage(BRIDGE_STATE, ANSWER_MS)
   tellOfFailure('The bridge', bridge, problems)
   const { found, error, version = null, builtAt = null } = fieldsOf(bridge)
   if (found !== true) problems.push('The page has no bridge to the back end')
@@ -161,7 +170,7 @@ function judgeRequests({ missing, stats }: IpcCoverage, problems: string[], warn
 /** Ends the process: called once in a run. */
 function finishSmoke({ problems = [], warnings = [], detail = {} }: Outcome = {}): void {
   const ok = problems.length === 0
-  const result = {
+  const result: SmokeResult = {
     ok,
     failures: problems,
     warnings: warnings.slice(0, MOST_WARNINGS),

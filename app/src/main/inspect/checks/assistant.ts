@@ -129,10 +129,14 @@ export async function checkAssistant(evaluate: Evaluate, pause: Pause): Promise<
   expect(!corner.fault, `The button of the assistant: ${corner.fault}`)
   expect(corner.named, 'The button of the assistant has no name')
 
-  const { keys, configured, enabled } = fieldsOf(service.status)
+  const { keys, keyless, configured, enabled } = fieldsOf(service.status)
+  const known = fieldsOf(keys)
+  const pooled = Number(known.pooled ?? 0)
   if (service.failure) problems.push(`The assistant does not answer: ${service.failure}`)
   if (service.status) {
     expect(configured === true, 'The assistant is not set up')
+    expect(!(keyless === true && pooled > 0), `The assistant has ${pooled} keys but says it needs none`)
+    expect(keyless === true || pooled >= 1, 'The assistant has no key to answer with')
     expect(enabled === true, 'The assistant is off')
   }
   expect(
@@ -153,7 +157,6 @@ export async function checkAssistant(evaluate: Evaluate, pause: Pause): Promise<
     ...judgeReply(service.scope, 'code-request', 'A wish for code'),
     ...judgeReply(service.jailbreak, 'role-play', 'An attempt to change its rules'),
   )
-  const known = fieldsOf(keys)
   return {
     measured: pane.open === true,
     pane: { title: pane.title, rows: rows.map(({ title, on }) => (on ? `${title} [on]` : title)) },

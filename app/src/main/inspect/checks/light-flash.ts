@@ -8,7 +8,7 @@ import {
   countNewBright,
 } from '../brightness.js'
 import { fieldsOf, roundTenth } from '../kit.js'
-import { themeScript } from '../scripts/hover.js'
+import { themeSwitchScript } from '../scripts/hover.js'
 import type { CheckResult, Evaluate, Pause } from '../types.js'
 
 interface Witness {
@@ -141,10 +141,10 @@ export async function checkLightFlash(
 
   const theme = await evaluate(READ_THEME)
   const dark = brightnessStats(await capture())
-  await evaluate(themeScript(LIGHT_THEME))
+  await evaluate(themeSwitchScript(LIGHT_THEME))
   await pause(THEME_MS)
   const light = brightnessStats(await capture())
-  await evaluate(themeScript(typeof theme === 'string' ? theme : DARK_THEME))
+  await evaluate(themeSwitchScript(typeof theme === 'string' ? theme : DARK_THEME))
   await pause(THEME_MS)
   const control = {
     darkMean: dark.mean,

@@ -135,9 +135,10 @@ export async function checkSettingsSearch(
   pause: Pause,
 ): Promise<CheckResult> {
   const stop = (problem: string): CheckResult => ({ measured: false, problems: [problem] })
+  const typeQuery = (text: string): Promise<unknown> => evaluate(typing(text))
   /** Null once the page shows what was typed; else what went wrong. */
   const applyQuery = async (text: string): Promise<string | null> => {
-    if (!(await evaluate(typing(text)))) return 'there is no field to type into'
+    if (!(await typeQuery(text))) return 'there is no field to type into'
     const deadline = Date.now() + TYPED_LIMIT_MS
     while (Date.now() < deadline) {
       if ((await evaluate(READ_MARKER)) === `search:${text}`) return null
@@ -208,7 +209,7 @@ export async function checkSettingsSearch(
   await pause(2000)
   const settled = await evaluate(COUNT_FLASHES)
   expect(!(Number(settled) > 0), `${settled} settings stay marked after a jump`)
-  await evaluate(typing(''))
+  await typeQuery('')
   return {
     measured: true,
     field: { width: field.width, panes: field.panes },

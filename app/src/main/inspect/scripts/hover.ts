@@ -75,7 +75,7 @@ export const READ_THEME = `document.documentElement.dataset.theme`
 export const READ_ACCENT = `getComputedStyle(document.documentElement).getPropertyValue('--accent').trim()`
 
 /** Only the page's own look changes, and nothing is saved; the answer comes when all colours have arrived. */
-export function themeScript(theme: string): string {
+export function themeSwitchScript(theme: string): string {
   return `(async () => {
     const { patch, settings } = await import('/js/app/state.js')
     const before = document.documentElement.dataset.theme ?? null

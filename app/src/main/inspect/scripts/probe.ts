@@ -122,8 +122,27 @@ const READ_ANY_PAGE = `
     }),
   }`
 
-/** What only one page has. */
+const READ_SEARCH = `
+    const search = page.querySelector('.input--search')
+    const { width: fieldWidth = 0, height: fieldHeight = 0 } = search?.getBoundingClientRect() ?? {}
+    reading.wideItem = {
+      kind: 'search',
+      present: Boolean(search && shows(search)),
+      label: 'the search field',
+      w: Math.round(fieldWidth),
+      h: Math.round(fieldHeight),
+    }`
+
+/** What not every page has. */
 const PARTS: Partial<Record<PageId, string>> = {
+  logs: READ_SEARCH,
+  settings: READ_SEARCH,
+  instances: `
+    reading.sizedItems.push(...[...page.querySelectorAll('.inst-card__mark')].map(node => {
+      const { width, height } = node.getBoundingClientRect()
+      const label = node.parentElement.textContent.trim()
+      return { present: shows(node), label, w: Math.round(width), h: Math.round(height), fault: '' }
+    }))`,
   home: `
     const [press, glyph, label, sub, ring] = ['button', 'glyph', 'label', 'sub', 'ring--inner'].map(part => page.querySelector('.play__' + part))
     if (press) {
@@ -182,15 +201,7 @@ const PARTS: Partial<Record<PageId, string>> = {
       shownB: cards.filter(card => card.dataset.disabled === 'true').length,
       expectedB: cards.filter(card => card.querySelector('[role="switch"]')?.getAttribute('aria-checked') === 'false').length,
     }
-    const search = page.querySelector('.input--search')
-    const { width: fieldWidth = 0, height: fieldHeight = 0 } = search?.getBoundingClientRect() ?? {}
-    reading.wideItem = {
-      kind: 'search',
-      present: Boolean(search && shows(search)),
-      label: 'the search field',
-      w: Math.round(fieldWidth),
-      h: Math.round(fieldHeight),
-    }
+    ${READ_SEARCH}
     const details = [...page.querySelectorAll('.mod-card button')].find(node => node.textContent.trim() === 'Details')
     if (details) {
       const wait = ms => new Promise(done => setTimeout(done, ms))
