@@ -27,8 +27,10 @@ const LIMIT_MS = 480_000
 /** How long the launcher may start before it is checked; the second time it gets all the time it may need. */
 const START_MS = [6000, 40_000]
 const BROWSER_END_MS = 500
-const MOST_SHOWN = 6
+const MOST_SHOWN = 3
 const FOLDER_PREFIX = 'pelto-inspect-'
+/** Long names are where pages break. */
+const NAME = 'Grandfather’s old survival world with everything in it'
 const VERSION = '1.21.11'
 const MODS = ['Lithium', 'Iris Shaders', 'Mod Menu', 'Sodium', 'Sodium Extra', 'Fabric API']
 
@@ -132,7 +134,7 @@ async function inspect(): Promise<Findings> {
 
 async function run(env: Record<string, string>, marker: string): Promise<Result> {
   const data = mkdtempSync(join(folder, 'data-'))
-  const instance = { id: 'evenings', name: 'Evenings', version: VERSION, loader: { type: 'fabric' } }
+  const instance = { id: 'evenings', name: NAME, version: VERSION, loader: { type: 'fabric' } }
   writeFileSync(join(data, 'instances.json'), JSON.stringify({ list: [instance], selected: instance.id }))
   const launcher = new Launcher({
     routes,
@@ -165,9 +167,19 @@ function tell(findings: Findings): number {
   return faulty.length
 }
 
-/** One cause may show in fifty places. */
+/** One cause may show in fifty places: of those that begin alike, the first ones tell enough. */
 function inLines(failures: readonly string[]): string {
-  const lines = failures.slice(0, MOST_SHOWN).map(text => `  - ${text}`)
-  const others = failures.length - lines.length
-  return [...lines, ...(others > 0 ? [`  … and ${others} more`] : [])].join('\n')
+  const kinds = new Map<string, string[]>()
+  for (const failure of failures) {
+    const kind = failure.split(' ', 4).join(' ')
+    kinds.set(kind, [...(kinds.get(kind) ?? []), failure])
+  }
+  return [...kinds.values()]
+    .flatMap(texts => {
+      const others = texts.length - MOST_SHOWN
+      const shown = texts.slice(0, MOST_SHOWN)
+      return others > 0 ? [...shown, `… and ${others} more like these`] : shown
+    })
+    .map(text => `  - ${text}`)
+    .join('\n')
 }

@@ -59,6 +59,8 @@ export const READ_TEXTS = `
     const isExcerpt = webkitLineClamp !== 'none'
     if (textOverflow === 'ellipsis' || isExcerpt) {
       shortenedCount += 1
+      // Some tips are made only when the pointer comes.
+      frame.dispatchEvent(new PointerEvent('pointerover'))
       const tip = parent.closest('[data-tip], [title]')
       const told = tip && (tip.dataset.tip ?? '') + (tip.dataset.tipDetail ?? '') + tip.title
       if (!isExcerpt && !told?.includes(whole.slice(0, 20))) {

@@ -12,7 +12,7 @@ import {
   setLabel,
   skeletonRows,
 } from '../components/widgets.js'
-import { el, formatBytes, formatCount, icon, percent, setChildren } from '../core/dom.js'
+import { el, formatBytes, formatCount, icon, percent, setAttributes, setChildren } from '../core/dom.js'
 import { openModBrowser } from './mods/browser.js'
 import { modCard } from './mods/card.js'
 import { revealFolder } from './mods/files.js'
@@ -160,7 +160,10 @@ function mount(host: HTMLElement, context: PageContext): PageView {
   }
 
   function renderInstance(): void {
-    setLabel(instanceButton, instance()?.name ?? 'No instance')
+    const name = instance()?.name
+    setLabel(instanceButton, name ?? 'No instance')
+    // The button cuts a long name off.
+    setAttributes(instanceButton, { 'data-tip-detail': name ?? null })
   }
 
   function renderInstalling(): void {
