@@ -1,14 +1,24 @@
 import assert from 'node:assert/strict'
+import { mkdirSync, mkdtempSync, readdirSync, rmSync, writeFileSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
 import { test } from 'node:test'
 import { judgePage, MARKER } from '#app/main/smoke/index.js'
 import { runLauncher } from '../launcher.js'
 
-test('a launcher that starts as it should says so in one line and ends', { timeout: 120_000 }, async () => {
-  const { code, output } = await runLauncher({ env: { PELTO_SMOKE: '1', PELTO_SMOKE_MS: '6000' } })
+test('a launcher that starts as it should says so in one line and leaves nothing behind', async t => {
+  const folder = mkdtempSync(join(tmpdir(), 'pelto-smoke-'))
+  t.after(() => rmSync(folder, { recursive: true, force: true }))
+  // What a run left that was killed.
+  mkdirSync(join(folder, 'pelto-launcher-check'))
+  writeFileSync(join(folder, 'pelto-launcher-check', 'settings.json'), '{"general":{"startPage":"logs"}}')
+  const env = { PELTO_SMOKE: '1', PELTO_SMOKE_MS: '6000', TMPDIR: folder, TEMP: folder }
+  const { code, output } = await runLauncher({ env })
   const line = output.split('\n').find(text => text.startsWith(`${MARKER} `)) ?? ''
   const { ok, failures, detail } = JSON.parse(line.slice(MARKER.length))
   assert.deepEqual([ok, failures, code], [true, [], 0])
   assert.equal(detail.page, 'home')
+  assert.deepEqual(readdirSync(folder), [])
 })
 
 test('whatever the window lacks is named', () => {
