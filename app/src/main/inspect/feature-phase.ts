@@ -13,7 +13,7 @@ import { checkHoverDisplacement } from './displacement.js'
 import { fieldsOf, file } from './kit.js'
 import { judgePages, judgeShares, judgeWidths } from './page-rules.js'
 import { CONFIRM_PAGE, openPageScript } from './scripts/page.js'
-import { NARROW_READING } from './scripts/probe.js'
+import { readNarrowScript } from './scripts/probe.js'
 import { LIST_PAGES, TIME_PAGES } from './scripts/walk.js'
 import type { InspectionRun, Phase, Reading } from './types.js'
 import { restoreWindowSize, setSize, sizeOf, sizeText } from './window-size.js'
@@ -99,7 +99,7 @@ async function readNarrow(run: InspectionRun, page: PageId): Promise<Reading> {
     failures.push(`In a narrow window the page ${page} doesn't open, but ${JSON.stringify(live)}`)
   }
   await pauseMs(1100)
-  const reading: Reading = Object(await evalInPage(NARROW_READING, NARROW_LIMIT_MS))
+  const reading: Reading = Object(await evalInPage(readNarrowScript(page), NARROW_LIMIT_MS))
   report.errors.push(...run.consoleErrors.slice(errorsBefore))
   if (connection) {
     const result = await checkHoverDisplacement(contents, connection, `${page} (narrow)`)

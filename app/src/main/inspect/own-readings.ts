@@ -1,5 +1,6 @@
 /** What the runner looks at by itself: words, a place that must not move, and something that must close. */
 import { fieldsOf } from './kit.js'
+import { PRESS_ESCAPE } from './scripts/page.js'
 import type { Phase } from './types.js'
 
 interface Placement {
@@ -51,7 +52,7 @@ const CLOSE_NOTIFICATIONS = `(async () => {
   await new Promise(done => setTimeout(done, 400))
   const tray = document.querySelector('.notification-tray')
   if (!tray) return 'it never opened'
-  document.activeElement?.dispatchEvent(new KeyboardEvent('keydown', { key: 'Escape', bubbles: true, cancelable: true }))
+  ${PRESS_ESCAPE}
   return 'Escape'
 })()`
 const NOTIFICATIONS_OPEN = `Boolean(document.querySelector('.notification-tray')?.checkVisibility())`

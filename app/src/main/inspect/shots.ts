@@ -8,7 +8,7 @@ import { seedDemoMods } from './demo-mods.js'
 import { dwellByPage, isFailed } from './kit.js'
 import { emitReport } from './outcome.js'
 import { READ_THEME, themeSwitchScript } from './scripts/hover.js'
-import { CLOSE_LAYERS, openPageScript } from './scripts/page.js'
+import { CLOSE_LAYERS, LIVE_PAGE, openPageScript } from './scripts/page.js'
 import type { Evaluate, InspectionRun, Pause, Phase, ShotEntry, ShotNote } from './types.js'
 
 export interface ShotOptions {
@@ -28,7 +28,7 @@ const SWITCH_LIMIT_MS = 12_000
 const NAVIGATION_LIMIT_MS = 14_000
 const DWELL_MS = 1200
 
-const FIND_SCROLLED = `[...document.querySelectorAll('.page:not([data-state="exiting"]), .page:not([data-state="exiting"]) *')]
+const FIND_SCROLLED = `[...document.querySelectorAll('${LIVE_PAGE}, ${LIVE_PAGE} *')]
   .filter(node => node.scrollTop > 0 || node.scrollLeft > 0)`
 const scrollCheckScript = `${FIND_SCROLLED}.map(node => node.className)`
 const scrollResetScript = `${FIND_SCROLLED}.map(node => { node.scrollTo({ top: 0, left: 0, behavior: 'instant' }); return node.className })`
@@ -38,7 +38,7 @@ const READ_WALLPAPER = `(() => {
 })()`
 const STILL_POINTER = `document.querySelector('.cursor-trail')?.setAttribute('hidden', '')`
 const READ_PAGE = `(() => {
-  const page = document.querySelector('.page:not([data-state="exiting"])')
+  const page = document.querySelector('${LIVE_PAGE}')
   return { page: page?.dataset.page ?? null, height: page?.scrollHeight, headings: [...(page?.querySelectorAll('h1, h2') ?? [])].map(node => node.textContent) }
 })()`
 

@@ -1,6 +1,7 @@
 /** What only administrators may change, nobody else can: neither through the page nor past it. */
 import { SETTINGS_SECTIONS } from '../../../shared/defaults.js'
 import { fieldsOf } from '../kit.js'
+import { LIVE_PAGE } from '../scripts/page.js'
 import type { CheckResult, Evaluate, Pause } from '../types.js'
 
 const GATED = SETTINGS_SECTIONS.filter(({ adminOnly }) => adminOnly)
@@ -10,7 +11,7 @@ const PROBE_VALUE = 'error'
 const READ = `(async () => {
   const { store } = await import('/js/app/state.js')
   const { entitlements = {}, sections = [] } = store.state
-  const page = document.querySelector('.page:not([data-state="exiting"])')?.dataset.page
+  const page = document.querySelector('${LIVE_PAGE}')?.dataset.page
   return {
     read: true,
     entitled: entitlements.admin === true,

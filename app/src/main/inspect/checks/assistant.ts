@@ -1,6 +1,7 @@
 /** The assistant: it can be found, is honest about what it sends, and stays what it is. */
 import { SETTINGS_SECTIONS } from '../../../shared/defaults.js'
 import { fieldsOf } from '../kit.js'
+import { LIVE_PAGE } from '../scripts/page.js'
 import type { CheckResult, Evaluate, Pause, Reading } from '../types.js'
 
 interface Row {
@@ -25,7 +26,7 @@ const SURVEY = `(() => {
 const OPEN_PANE = `(async () => {
   const router = await import('/js/app/router.js')
   await router.go('settings', { section: 'privacy' })
-  return document.querySelector('.page:not([data-state="exiting"])')?.dataset.page === 'settings'
+  return document.querySelector('${LIVE_PAGE}')?.dataset.page === 'settings'
 })()`
 const READ_PANE = `(() => {
   const body = document.querySelector('.settings-body')

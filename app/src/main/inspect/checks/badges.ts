@@ -1,6 +1,7 @@
 /** The wall of badges: every tile whole, colourful, and full of colour under the pointer. */
 import type { Inspector, Page } from '../../../platform/index.js'
 import { messageOf } from '../../util/errors.js'
+import { LIVE_PAGE } from '../scripts/page.js'
 import type { CheckResult, Evaluate, Pause } from '../types.js'
 import { hoverAll } from './forced-hover.js'
 
@@ -24,7 +25,7 @@ const MIN_HUES = 5
 const MORE_COLOUR = 16
 const DISTANCES = ['to go', 'more ', 'Opens ', 'Season closed', 'Hidden', 'Active now']
 
-const READ = `(() => [...document.querySelectorAll('.page:not([data-state="exiting"]) .badge-tile')].map(node => {
+const READ = `(() => [...document.querySelectorAll('${LIVE_PAGE} .badge-tile')].map(node => {
   const style = getComputedStyle(node)
   const bar = node.querySelector('.badge-tile__bar > *')
   const glyph = node.querySelector('.badge-tile__glyph')

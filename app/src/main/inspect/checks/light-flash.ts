@@ -9,6 +9,7 @@ import {
 } from '../brightness.js'
 import { fieldsOf, roundTenth } from '../kit.js'
 import { themeSwitchScript } from '../scripts/hover.js'
+import { LIVE_PAGE, openPageScript } from '../scripts/page.js'
 import type { CheckResult, Evaluate, Pause } from '../types.js'
 
 interface Witness {
@@ -69,9 +70,9 @@ const FLASH_SHARE = 0.0008
 const FLASH_MEAN = 8
 const SECTIONS = ['appearance', 'java', 'accounts', 'general']
 
-const START = `import('/js/app/router.js').then(router => router.go('home')).then(() => true)`
+const START = openPageScript('home')
 const IS_READY = `(() => {
-  const live = document.querySelectorAll('.page:not([data-state="exiting"])')
+  const live = document.querySelectorAll('${LIVE_PAGE}')
   return live.length === 1 && live[0].dataset.settled === 'true' && live[0].dataset.page === 'home'
 })()`
 const READ_THEME = `document.documentElement.dataset.theme`

@@ -1,11 +1,12 @@
 /** One menu, as a player meets it: it opens, can be used, and leaves nothing behind. */
 import { fieldsOf, isFailed } from '../kit.js'
+import { LIVE_PAGE, openPageScript, PRESS_ESCAPE } from '../scripts/page.js'
 import type { CheckResult, Evaluate, Pause } from '../types.js'
 
 const READINGS = 40
-const OPEN_PAGE = `import('/js/app/router.js').then(router => router.go('instances')).then(() => true)`
-const IS_READY = `document.querySelector('.page:not([data-state="exiting"])')?.dataset.page === 'instances'`
-const FIND = `document.querySelector('.page:not([data-state="exiting"]) [aria-haspopup]')`
+const OPEN_PAGE = openPageScript('instances')
+const IS_READY = `document.querySelector('${LIVE_PAGE}')?.dataset.page === 'instances'`
+const FIND = `document.querySelector('${LIVE_PAGE} [aria-haspopup]')`
 
 const READ_TRIGGER = `(() => {
   const trigger = ${FIND}
@@ -31,7 +32,6 @@ const READ_OPEN = `(() => {
     room: innerHeight,
   }
 })()`
-const ESCAPE = `(document.activeElement ?? document.body).dispatchEvent(new KeyboardEvent('keydown', { key: 'Escape', bubbles: true, cancelable: true }))`
 const READ_CLOSED = `(() => {
   const trigger = ${FIND}
   return {
@@ -67,7 +67,7 @@ export async function checkMenu(evaluate: Evaluate, pause: Pause): Promise<Check
     if (Number(bottom) > Number(room))
       problems.push(`The menu ends at ${bottom} px, outside the window of ${room} px`)
   }
-  await evaluate(ESCAPE)
+  await evaluate(PRESS_ESCAPE)
   await pause(420)
   const after = await evaluate(READ_CLOSED)
   if (after && !isFailed(after)) {

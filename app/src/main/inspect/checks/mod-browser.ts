@@ -1,5 +1,6 @@
 /** The catalogue of mods: popular ones at once, and others when a word is typed. */
 import { fieldsOf } from '../kit.js'
+import { LIVE_PAGE, openPageScript, PRESS_ESCAPE } from '../scripts/page.js'
 import type { CheckResult, Evaluate, Pause } from '../types.js'
 
 interface BrowserReading {
@@ -14,10 +15,10 @@ interface BrowserReading {
 const DIALOG = '[data-dialog="mod-browser"]'
 const QUERY = 'sodium'
 
-const OPEN_PAGE = `import('/js/app/router.js').then(router => router.go('mods')).then(() => true)`
+const OPEN_PAGE = openPageScript('mods')
 const OPEN = `(async () => {
   for (let tries = 0; tries < 30; tries++) {
-    const button = [...document.querySelectorAll('.page:not([data-state="exiting"]) button')].find(node => /find mods|browse|add mods/i.test(node.textContent))
+    const button = [...document.querySelectorAll('${LIVE_PAGE} button')].find(node => /find mods|browse|add mods/i.test(node.textContent))
     if (button) {
       button.click()
       return true
@@ -46,7 +47,6 @@ const TYPE = `(() => {
   field.dispatchEvent(new Event('input', { bubbles: true }))
   return true
 })()`
-const CLOSE = `document.querySelector('${DIALOG}')?.dispatchEvent(new KeyboardEvent('keydown', { key: 'Escape', bubbles: true, cancelable: true }))`
 const COUNT = `document.querySelectorAll('${DIALOG}').length`
 
 export async function checkModBrowser(evaluate: Evaluate, pause: Pause): Promise<CheckResult> {
@@ -97,7 +97,7 @@ export async function checkModBrowser(evaluate: Evaluate, pause: Pause): Promise
       problems.push(`A search for ${QUERY} doesn't find it (${queryTitles.join(', ')})`)
     }
   }
-  await evaluate(CLOSE)
+  await evaluate(PRESS_ESCAPE)
   await pause(300)
   if (Number(await evaluate(COUNT)) > 0) problems.push('The catalogue stays open after it was closed')
   return { measured: true, scope, popularRows: rows, popularTitles: titles, actions, queryTitles, problems }

@@ -1,5 +1,6 @@
 /** Opens the question before everything is reset, gives it a wrong word, and closes it with Escape. */
 import { fieldsOf, isFailed } from '../kit.js'
+import { PRESS_ESCAPE } from '../scripts/page.js'
 import type { CheckResult, Evaluate, Pause } from '../types.js'
 
 const DIALOG = '[data-dialog="reset-all"]'
@@ -44,8 +45,6 @@ const TRY_WRONG_WORD = `(async () => {
   }
 })()`
 
-const ESCAPE = `(document.activeElement ?? document.body).dispatchEvent(new KeyboardEvent('keydown', { key: 'Escape', bubbles: true, cancelable: true }))`
-
 const AFTERWARDS = `(() => {
   const modals = [...document.querySelectorAll('.modal')]
   const scrims = [...document.querySelectorAll('.scrim')].filter(node => node.checkVisibility({ opacityProperty: true }))
@@ -81,7 +80,7 @@ export async function checkOverlay(evaluate: Evaluate, pause: Pause): Promise<Ch
     if (!refused) problems.push(`A wrong word is not refused before the reset: ${JSON.stringify(text)}`)
     if (wasReset) problems.push('A wrong word resets everything')
   }
-  await evaluate(ESCAPE)
+  await evaluate(PRESS_ESCAPE)
   await pause(400)
   const afterEscape = await evaluate(AFTERWARDS)
   const after = fieldsOf(afterEscape)

@@ -6,6 +6,7 @@ import { paths } from '../../services/paths.js'
 import * as scanner from '../../services/scanner/index.js'
 import { messageOf } from '../../util/errors.js'
 import { fieldsOf, isFailed } from '../kit.js'
+import { LIVE_PAGE } from '../scripts/page.js'
 import { buildStoredZip } from '../stored-zip.js'
 import type { CheckResult, Evaluate, Pause, Reading } from '../types.js'
 
@@ -79,7 +80,7 @@ function showReport(name: string): string {
     if (dialog) await until(() => !document.querySelector('.modal'))
     return {
       found: Boolean(rows[0]),
-      heading: document.querySelector('.page:not([data-state="exiting"]) h1')?.textContent.trim(),
+      heading: document.querySelector('${LIVE_PAGE} h1')?.textContent.trim(),
       drop: drop && {
         height: Math.round(box.height),
         offset: host ? Math.round(Math.abs(box.left + box.width / 2 - (host.left + host.width / 2))) : 0,

@@ -1,8 +1,9 @@
 /** The page of the servers with a few of them saved. */
 import { fieldsOf, isFailed } from '../kit.js'
+import { LIVE_PAGE, openPageScript } from '../scripts/page.js'
 import type { CheckResult, Evaluate, Pause, Reading } from '../types.js'
 
-const OPEN = `import('/js/app/router.js').then(router => router.go('servers')).then(() => true)`
+const OPEN = openPageScript('servers')
 /** Closed ports of this computer: they answer at once, and nobody else is asked. The note tells them from the player's. */
 const NOTE = 'launcher inspection'
 const SEED = `(async () => {
@@ -36,7 +37,7 @@ const REFRESH = `(async () => {
   await router.go('servers')
 })()`
 const READ = `(() => {
-  const page = document.querySelector('.page:not([data-state="exiting"])')
+  const page = document.querySelector('${LIVE_PAGE}')
   const all = selector => [...page.querySelectorAll(selector)].filter(node => node.checkVisibility())
   const cards = all('.server-card[data-state]')
   const directory = all('.directory-card')

@@ -2,6 +2,7 @@
 import type { Inspector, Page } from '../../../platform/index.js'
 import { messageOf } from '../../util/errors.js'
 import { fieldsOf } from '../kit.js'
+import { LIVE_PAGE, openPageScript } from '../scripts/page.js'
 import type { CheckResult, Evaluate, Pause } from '../types.js'
 import { hoverAll } from './forced-hover.js'
 
@@ -31,9 +32,9 @@ const UNSTYLED_MARK = 'rgb(255, 255, 0)'
 const RESULT = '.setting-result'
 const TYPED_LIMIT_MS = 6000
 
-const OPEN = `import('/js/app/router.js').then(router => router.go('settings')).then(() => true)`
+const OPEN = openPageScript('settings')
 const READ_FIELD = `(() => {
-  const page = document.querySelector('.page:not([data-state="exiting"])')
+  const page = document.querySelector('${LIVE_PAGE}')
   const field = page?.querySelector('.settings-search')
   const input = page?.querySelector('.settings-search input') ?? field
   return {

@@ -1,5 +1,6 @@
 /** The list of game versions: there, searchable, and full again after a refresh. */
 import { fieldsOf } from '../kit.js'
+import { PRESS_ESCAPE } from '../scripts/page.js'
 import type { CheckResult, Evaluate, Pause } from '../types.js'
 
 interface ListReading {
@@ -39,7 +40,7 @@ const CLOSE = `(async () => {
   const dialog = document.querySelector('${DIALOG}')
   const close = [...(dialog?.querySelectorAll('button') ?? [])].find(node => /^(cancel|close)$/i.test(node.getAttribute('aria-label') ?? node.textContent.trim()))
   if (close) close.click()
-  else document.activeElement?.dispatchEvent(new KeyboardEvent('keydown', { key: 'Escape', bubbles: true, cancelable: true }))
+  else ${PRESS_ESCAPE}
 })()`
 const REFRESH = `(() => {
   const button = document.querySelector('${DIALOG} [data-act="refresh"]')

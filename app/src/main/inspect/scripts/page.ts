@@ -20,11 +20,13 @@ export const CONFIRM_PAGE = `(() => {
   return { live: ${LANDED}, mounted: live.length, settled: live[0]?.dataset.settled === 'true' }
 })()`
 
+/** Where the keyboard is. */
+export const PRESS_ESCAPE = `void (document.activeElement ?? document.body).dispatchEvent(new KeyboardEvent('keydown', { key: 'Escape', bubbles: true, cancelable: true }))`
+
 /** Closes whatever lies above the page. */
 export const CLOSE_LAYERS = `(async () => {
   for (let tries = 0; tries < 4 && document.querySelector('.modal, .menu, .palette, .notification-tray'); tries++) {
-    const target = document.activeElement ?? document.body
-    target.dispatchEvent(new KeyboardEvent('keydown', { key: 'Escape', bubbles: true, cancelable: true }))
+    ${PRESS_ESCAPE}
     await new Promise(done => setTimeout(done, 300))
   }
 })()`

@@ -256,14 +256,25 @@ export function PROBE(page: PageId, dwellMs: number): string {
   })()`
 }
 
-/** At any width. */
-export const NARROW_READING = `(() => {
-  ${READ_TEXTS}
-  return {
-    contentWidth: Math.max(page.scrollWidth, inner.scrollWidth),
-    viewportWidth: page.clientWidth,
-    cutOff,
-    percentFindings: shortened,
-    ratioChecks,
-  }
-})()`
+/** The play button is drawn over its card, and the card cuts it off where it ends. */
+const READ_PLAY_BUTTON = `
+  const play = page.querySelector('.play__button')
+  const { left, right } = page.querySelector('.hero').getBoundingClientRect()
+  const { left: from, right: to, width: needed } = play.getBoundingClientRect()
+  const visible = Math.round(Math.min(right, to) - Math.max(left, from))
+  if (visible < needed - 1) cutOff.push({ element: nameOf(play), visible, needed, text: play.textContent.trim() })`
+
+/** What matters at any width. */
+export function readNarrowScript(page: PageId): string {
+  return `(() => {
+    ${READ_TEXTS}
+    ${page === 'home' ? READ_PLAY_BUTTON : ''}
+    return {
+      contentWidth: Math.max(page.scrollWidth, inner.scrollWidth),
+      viewportWidth: page.clientWidth,
+      cutOff,
+      percentFindings: shortened,
+      ratioChecks,
+    }
+  })()`
+}

@@ -67,7 +67,7 @@ export const READ_TEXTS = `
         shortened.push({ element: nameOf(parent), fraction: width / box.width, text })
       }
     } else if (width < box.width - 1.5) {
-      cutOff.push({ element: nameOf(parent), visible: Math.round(width), needed: Math.round(box.width), text })
+      cutOff.push({ element: nameOf(parent), visible: Math.max(0, Math.round(width)), needed: Math.round(box.width), text })
     } else {
       cutOff.push({ element: nameOf(parent), visible: Math.round(height), needed: Math.round(box.height), text })
     }
