@@ -120,15 +120,15 @@ export interface GameStoppedEvent {
 
 export type GameStateEvent = LaunchStepEvent | GameRunningEvent | GameFailedEvent | GameStoppedEvent
 
-/** The mod loader is being installed as part of a launch. */
-export interface LaunchLoaderEvent {
+/** A launch finds out what it needs, or installs the mod loader. */
+export interface LaunchProgressEvent {
   type: 'progress'
   instanceId: string
-  phase: 'loader'
+  phase: 'plan' | 'loader'
   label: string
 }
 
 /** Progress of a Java that no version on this computer could stand in for. */
 export type LaunchJavaEvent = DownloadEvent & { type: 'java'; instanceId: string }
 
-export type LaunchEvent = GameStateEvent | LaunchLoaderEvent | LaunchJavaEvent
+export type LaunchEvent = GameStateEvent | LaunchProgressEvent | LaunchJavaEvent

@@ -104,6 +104,8 @@ function chosenInstance({ instanceId }: LaunchRequest): InstanceView {
 async function launchNow(request: LaunchRequest): Promise<LaunchResult> {
   const { id, version } = chosenInstance(request)
   const joined = underWay(id, request.version || version)
+  // The answer of a slow server must not leave the player with the offer to install the game.
+  emitLaunchEvent({ type: 'progress', instanceId: id, phase: 'plan', label: 'Reading the version' })
   const prepared = await prepare(request)
   const { instanceId } = prepared
   const isPlain = isOtherVersion(request, prepared.instance)
