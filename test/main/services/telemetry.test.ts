@@ -83,6 +83,10 @@ test('what the player forbids and what looks like a key never leaves', async () 
   assert(refused('badge', { badge: 'eyJhbGciOiJIUzI1.eyJzdWIiOiIxMjM0' }))
   settings.patch({ privacy: { crashReports: false } })
   assert(refused('crash', { title: 'Out of memory' }))
+  assert.deepEqual(
+    [telemetry.objection('crash'), telemetry.objection('badge')],
+    ['Crash reports are switched off.', undefined],
+  )
   settings.patch({ privacy: { telemetry: 'off' } })
   assert(refused('badge', { badge: 'launches-1' }))
   await telemetry.flush()

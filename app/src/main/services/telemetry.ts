@@ -85,6 +85,13 @@ export async function health(): Promise<ServiceHealth> {
   return latest
 }
 
+/** Why the player's settings keep reports of this kind here; undefined when they are sent. */
+export function objection(kind: ReportKind): string | undefined {
+  if (!isEnabled()) return 'Reports are switched off.'
+  if (kind === 'crash' && !settings.all().privacy.crashReports) return 'Crash reports are switched off.'
+  return undefined
+}
+
 function isEnabled(): boolean {
   const { privacy, developer } = settings.all()
   return privacy.telemetry !== 'off' && !developer.mockApi
@@ -95,9 +102,7 @@ function refusal(kind: ReportKind, payload: ReportPayload): string | undefined {
     log.warn(`A report of the kind ${kind} held something like a password and was not sent`)
     return 'The report seems to hold a password or key, so it is not sent.'
   }
-  if (!isEnabled()) return 'Reports are switched off.'
-  if (kind === 'crash' && !settings.all().privacy.crashReports) return 'Crash reports are switched off.'
-  return undefined
+  return objection(kind)
 }
 
 async function sendAll(): Promise<{ drained: boolean; pending: number }> {

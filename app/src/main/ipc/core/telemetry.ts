@@ -2,10 +2,12 @@ import * as telemetry from '../../services/telemetry.js'
 import { define } from '../registry.js'
 
 define('telemetry:report', ({ kind, data = {} }) => telemetry.report(kind, data))
-define('telemetry:preview', ({ kind }) => {
-  const { enabled, baseUrl } = telemetry.context()
-  return { kind, payload: telemetry.buildPayload(kind), enabled, baseUrl }
-})
+define('telemetry:preview', ({ kind }) => ({
+  kind,
+  payload: telemetry.buildPayload(kind),
+  enabled: telemetry.objection(kind) === undefined,
+  baseUrl: telemetry.context().baseUrl,
+}))
 define('telemetry:announcements', ({ force }) => telemetry.announcements(force))
 define('telemetry:versionPolicy', ({ force }) => telemetry.versionPolicy(force))
 define('telemetry:health', telemetry.health)
