@@ -18,7 +18,9 @@ const news = Array.from({ length: 5 }, (_, index) => ({
 const service = createServer((request, response) => {
   const isNews = request.url?.includes('announcements')
   response.end(
-    JSON.stringify(isNews ? { announcements: news } : { ok: true, roles: ['Field hand'], granted: [] }),
+    JSON.stringify(
+      isNews ? { announcements: news } : { ok: true, roles: ['Field hand'], granted: ['Field hand'] },
+    ),
   )
 })
 let launcher: Launcher
@@ -104,7 +106,7 @@ test('the profile shows what is within reach, and Discord’s roles follow the b
   assert.match(String(await texts('.next-badges strong')), /^Deep roots,Old hand,/)
   assert.match(String(await texts('.empty h3')), /Nobody is signed in/)
   await launcher.click('.page[data-page="profile"] .panel:has(.badge-grid) .btn')
-  await launcher.waitFor('document.querySelector("#toasts")?.innerText.includes("up to date")')
+  await launcher.waitFor('document.querySelector("#toasts")?.innerText.includes("You were given 1 new role")')
 
   await launcher.evaluate(
     `import('app://launcher/js/app/ui/index.js').then(({ default: ui }) => void ui.discordPanel())`,

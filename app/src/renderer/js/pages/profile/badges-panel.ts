@@ -3,7 +3,7 @@ import type { PageContext } from '../../app/context.js'
 import { attempt, store } from '../../app/state.js'
 import { badgeWall } from '../../components/badge-wall.js'
 import { badgeDistance, button, progress } from '../../components/widgets.js'
-import { el, icon, redraw } from '../../core/dom.js'
+import { el, formatCount, icon, redraw } from '../../core/dom.js'
 import type { Region } from '../region.js'
 
 const NEAREST = 3
@@ -21,6 +21,11 @@ export function badgesPanel({ api, toast }: PageContext): Region {
       if (!ok || !value) return
       if (!value.ok) toast.error(FAILED, value.detail ?? 'Discord gave no reason. Try again later.')
       else if (value.granted.length === 0) toast.success('Your roles are up to date')
+      else
+        toast.success(
+          'Discord roles updated',
+          `You were given ${formatCount(value.granted.length, 'new role')}.`,
+        )
     },
   })
 
