@@ -498,6 +498,7 @@ export interface RuleEvidence {
   confidence?: Confidence
   kind?: FindingKind
   cap?: FindingCategory
+  name?: string
   why?: string
 }
 

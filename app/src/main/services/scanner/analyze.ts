@@ -100,7 +100,8 @@ function runRule(rule: ScanRule, context: RuleContext, errors: RuleError[]): Rul
 function findingOf(rule: ScanRule, answer: RuleAnswer): RuleFinding | undefined {
   const { evidence, ...own } = Array.isArray(answer) ? { evidence: answer } : { evidence: [], ...answer }
   if (evidence.length === 0) return undefined
-  const { id, name, category, severity, confidence, kind, cap = null, points, why } = rule
+  const { id, category, severity, confidence, kind, cap = null, points, why } = rule
+  const name = own.name ?? rule.name
   return {
     id,
     name,

@@ -56,7 +56,7 @@ export const ACTIVITY_RULES: readonly ScanRule[] = [
       const evidence = [...requests, ...streams]
         .slice(0, 3)
         .map(call => `${place(call)} calls ${dotted(call.owner)}.${call.name}`)
-      return requests.length > 0 ? evidence : faint(evidence)
+      return requests.length > 0 ? evidence : faint(evidence, 'Writes data', 'Nearly every program does.')
     },
   },
   {
@@ -88,7 +88,12 @@ export const ACTIVITY_RULES: readonly ScanRule[] = [
         /[\\/]AppData[\\/](?:Roaming|Local)|System\.getProperty\(\s*["']user\.home|\/home\/|[\\/]Users[\\/]|getenv\(\s*["']APPDATA/g,
         4,
       )
-      return evidence && (evidence.some(text => text.includes('AppData')) ? evidence : faint(evidence))
+      return (
+        evidence &&
+        (evidence.some(text => text.includes('AppData'))
+          ? evidence
+          : faint(evidence, 'Knows where folders are', 'It may look for the folder of the game.'))
+      )
     },
   },
   {
@@ -132,7 +137,7 @@ export const ACTIVITY_RULES: readonly ScanRule[] = [
         ownerRe: /^java\/awt\/(?:Toolkit|datatransfer\/(?:Clipboard|Transferable))$/,
         nameRe: /getSystemClipboard|getData|getTransferData/,
       }).map(call => `${place(call)} calls ${call.name}`)
-      return faint(evidence.slice(0, 3))
+      return faint(evidence.slice(0, 3), 'Can paste or copy', 'Text fields and copy buttons need this.')
     },
   },
   {
@@ -144,11 +149,10 @@ export const ACTIVITY_RULES: readonly ScanRule[] = [
     kind: 'suspicious',
     why: 'When you pay somebody with digital money, the address you paste is suddenly that of the thief.',
     test: ({ calls, marks }) => {
-      const writes = calls(CLIPBOARD_WRITE).map(call => `${place(call)} puts something in place of it`)
+      const writes = calls(CLIPBOARD_WRITE).map(call => `${place(call)} copies something else`)
       const addresses = writes.length > 0 ? marks(MONEY_ADDRESS, 2) : null
       if (addresses) return harmful([...writes.slice(0, 3), ...addresses])
-      // Every copy button does this.
-      return faint(writes.slice(0, 3))
+      return faint(writes.slice(0, 3), 'Can copy something', 'Every copy button does this.')
     },
   },
   {
@@ -201,7 +205,16 @@ export const ACTIVITY_RULES: readonly ScanRule[] = [
         ) ??
         strings(/jnativehook|org\.jnativehook/gi, 2) ??
         pools(/SetWindowsHookEx|NativeKeyListener/g, 2)
-      return words && { evidence: words, severity: 'medium', confidence: 'low' }
+      return (
+        words && {
+          ...faint(
+            words,
+            'Speaks of listening to keys',
+            'Programs with windows of their own use these words too.',
+          ),
+          severity: 'medium',
+        }
+      )
     },
   },
   {
@@ -216,8 +229,9 @@ export const ACTIVITY_RULES: readonly ScanRule[] = [
       const evidence =
         strings(/tasklist|taskkill|ProcessHandle\.allProcesses|\/proc\/\d+|Get-Process|Stop-Process/gi, 3) ??
         calls({ ownerRe: /^java\/lang\/ProcessHandle$/, nameRe: /^allProcesses$/ }, 3).map(place)
-      // A list of tasks is also something that quests have.
-      return evidence.every(text => /^(?:tasklist|get-process)$/i.test(text)) ? faint(evidence) : evidence
+      return evidence.every(text => /^(?:tasklist|get-process)$/i.test(text))
+        ? faint(evidence, 'Speaks of lists of tasks', 'Quests have them too.')
+        : evidence
     },
   },
   {
@@ -294,8 +308,9 @@ export const ACTIVITY_RULES: readonly ScanRule[] = [
           { ownerRe: /^java\/(?:io\/File|nio\/file\/Files)$/, nameRe: /^delete/ },
           3,
         ).map(pair => `${place(pair)} deletes files beside the mod’s own`)
-      // Temporary files are often removed like this.
-      return evidence.every(text => /^deleteOnExit$/i.test(text)) ? faint(evidence) : evidence
+      return evidence.every(text => /^deleteOnExit$/i.test(text))
+        ? faint(evidence, 'Removes its temporary files', 'Many mods tidy up like this.')
+        : evidence
     },
   },
   {

@@ -56,9 +56,9 @@ export function shortCall({ owner, name }: Pick<CallRecord, 'owner' | 'name'>): 
   return `${owner.slice(owner.lastIndexOf('/') + 1)}.${name}`
 }
 
-/** For what honest mods do just as often: it is listed, and hardly weighs anything. */
-export function faint(evidence: string[]): RuleEvidence {
-  return { evidence, severity: 'low', confidence: 'low', kind: 'informational' }
+/** For what honest mods do just as often: it is listed in calm words and hardly weighs anything. */
+export function faint(evidence: string[], name: string, why: string): RuleEvidence {
+  return { evidence, severity: 'low', confidence: 'low', kind: 'informational', name, why }
 }
 
 /** For what fits nothing else than what the rule is named for. */

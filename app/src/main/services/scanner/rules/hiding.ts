@@ -68,8 +68,8 @@ function makesText({ kind, owner, descriptor }: MethodCall): boolean {
 
 /** In words a letter mostly follows its like. In locked texts letters, digits and signs come as they like. */
 function isGibberish(text: string): boolean {
-  // Names in one word and patterns for numbers and dates change as often.
-  if (/^[a-z]+$|%[\d$.,-]*[a-z]|\\|\[/i.test(text)) return false
+  // Names in one word, patterns for numbers and dates, and skins of players change as often.
+  if (/^[a-z]+$|%[\d$.,-]*[a-z]|\\|\[|^eyJ/i.test(text)) return false
   if (text.replace(/[A-Z]?[a-z]{3,}/g, '').length <= text.length / 2) return false
   let changes = 0
   let last = sortOf(text.charCodeAt(0))

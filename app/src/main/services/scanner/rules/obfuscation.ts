@@ -54,18 +54,20 @@ export const OBFUSCATION_RULES: readonly ScanRule[] = [
   },
   {
     id: 'encoded-blob',
-    name: 'Holds a long stretch of coded text',
+    name: 'Carries a program written as text',
     category: 'obfuscation',
     severity: 'medium',
     confidence: 'low',
     kind: 'suspicious',
-    why: 'Pictures are sometimes kept like this, and so are hidden programs.',
+    why: 'No honest mod hides a program among its texts.',
     test: ({ counts, strings }) => {
       const programs = strings(CODED_PROGRAM, 2)
-      if (programs) return harmful(programs.map(text => `A program: ${text.slice(0, 40)}…`))
+      if (programs) return { ...harmful(programs.map(text => `${text.slice(0, 40)}…`)), severity: 'critical' }
       const { largestEncodedBlob = 0 } = counts
       return faint(
         largestEncodedBlob >= MIN_BLOB ? [`${(largestEncodedBlob / 1024).toFixed(1)} KB in one piece`] : [],
+        'Holds a long stretch of coded text',
+        'Pictures are often kept like this.',
       )
     },
   },
@@ -95,7 +97,11 @@ export const OBFUSCATION_RULES: readonly ScanRule[] = [
       const talking = analysedClasses.filter(({ literals }) => literals.length > 0).length
       const schemes = strings(/https?:\/\//gi)?.length ?? 0
       if (talking > 0.25 * analysedClasses.length || schemes > 2) return null
-      return faint([`${analysedClasses.length} classes, of which ${talking} hold any text`])
+      return faint(
+        [`${analysedClasses.length} classes, of which ${talking} hold any text`],
+        'Hardly any texts in it',
+        'Code that only calculates looks like this, and scrambled code does too.',
+      )
     },
   },
   {

@@ -23,7 +23,7 @@ const SOCKET_COMMAND = {
       /^java\/(?:net\/(?:Socket|SocketChannel)|io\/(?:BufferedReader|InputStreamReader|Scanner|DataInputStream)|util\/Scanner)$/,
   },
   act: PROCESS_API,
-  label: 'reads something and starts programs',
+  label: 'reads something and starts a program',
 }
 
 /** Harmless code does both as well, to ask the system a question or to copy a file. */
@@ -41,7 +41,7 @@ export const REMOTE_CONTROL_PAIRS: readonly CallPair[] = [
         /^java\/(?:net\/(?:NetworkInterface|InetAddress)|lang\/System|security\/MessageDigest|util\/Base64)$/,
       nameRe: /getHardwareAddress|getHostName|getProperty|getRuntimeMXBean|getSerialNumber|digest|encode/,
     },
-    label: 'passes on what it knows of your computer',
+    label: 'asks something and writes something',
   },
   {
     id: 'file-exfiltration',
@@ -50,7 +50,7 @@ export const REMOTE_CONTROL_PAIRS: readonly CallPair[] = [
       ownerRe: /^java\/(?:io\/(?:FileInputStream|RandomAccessFile)|nio\/file\/Files)$/,
       nameRe: /readAllBytes|readAllLines|readString|newInputStream|^read$|^readLine$/,
     },
-    label: 'reads files and passes them on',
+    label: 'reads a file and writes something',
   },
 ]
 
@@ -130,7 +130,7 @@ export const PACKAGE_RULES: readonly ScanRule[] = [
     severity: 'critical',
     confidence: 'low',
     kind: 'suspicious',
-    why: 'Somebody far away could use your computer, or gets what belongs to you.',
+    why: 'The same code could pass on your files, or let somebody else start programs. Shared logs travel like this too.',
     test: context => {
       const { calls, sameMethod, analysedClasses } = context
       const leaks = leaksIn(context)
@@ -163,6 +163,8 @@ export const PACKAGE_RULES: readonly ScanRule[] = [
         REMOTE_CONTROL_PAIRS.flatMap(({ read, write, act, label }) =>
           sameMethod(read ?? write ?? {}, act, 3).map(pair => `${place(pair)} ${label}`),
         ).slice(0, 4),
+        'Reads something and passes it on',
+        'Even copying a file looks like this.',
       )
     },
   },
@@ -192,9 +194,10 @@ export const PACKAGE_RULES: readonly ScanRule[] = [
         ...identity.slice(0, 2).map(call => `${place(call)} asks ${shortCall(call)}`),
         ...words,
       ]
-      // Nearly all code asks for the name of the system.
       const isSerious = words.length > 0 || inOneClass(context, HARDWARE, SEND).length > 0
-      return isSerious ? evidence.slice(0, 4) : faint(evidence)
+      return isSerious
+        ? evidence.slice(0, 4)
+        : faint(evidence, 'Asks about your computer', 'Nearly all programs ask for the name of the system.')
     },
   },
   {
@@ -207,8 +210,10 @@ export const PACKAGE_RULES: readonly ScanRule[] = [
     why: 'Addresses like this belong to pages from which someone steers other people’s computers.',
     test: ({ marks, strings }) => {
       const known = marks(KNOWN_CONTROL_ROOMS)
-      // Mods that protect players carry whole lists of them.
-      if (known) return known.length > 2 ? faint(known) : { ...sure(known), severity: 'critical' }
+      if (known && known.length > 2) {
+        return faint(known, 'Knows addresses of malware', 'Mods that protect players carry such lists.')
+      }
+      if (known) return { ...sure(known), severity: 'critical' }
       return strings(
         /https?:\/\/[a-z0-9.-]+\.[a-z]{2,}(?::\d+)?\/(?:panel|gateway|socket|api\/socket|api\/auth|rce|bot|loader)\b[^\s"'`<>]{0,40}/gi,
         4,
@@ -236,7 +241,9 @@ export const PACKAGE_RULES: readonly ScanRule[] = [
       )
       const evidence = [...named, ...words, ...methods].slice(0, 4)
       if (named.length > 0) return { evidence, confidence: 'high' }
-      return words.length > 1 ? evidence : faint(evidence)
+      return words.length > 1
+        ? evidence
+        : faint(evidence, 'Uses what some malware uses', 'Alone it means nothing.')
     },
   },
   {

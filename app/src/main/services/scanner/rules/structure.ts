@@ -35,7 +35,11 @@ export const STRUCTURE_RULES: readonly ScanRule[] = [
       const headers = AGENT_HEADERS.filter(header => manifest?.[header.toLowerCase()])
       const evidence = headers.map(header => `The manifest has ${header}`)
       const isKnown = headers.every(header => manifest?.[header.toLowerCase()] === KNOWN_AGENT)
-      if (isKnown) return { evidence, severity: 'info', kind: 'informational' }
+      if (isKnown)
+        return {
+          ...faint(evidence, 'Changes the game with Mixin', 'Nearly all mods use this library.'),
+          severity: 'info',
+        }
       // The others wait to be asked for.
       return headers.includes('Launcher-Agent-Class') ? evidence : { evidence, severity: 'high' }
     },
@@ -116,7 +120,9 @@ export const STRUCTURE_RULES: readonly ScanRule[] = [
       const evidence = disguised
         .slice(0, 4)
         .map(({ name, actual, claimed }) => `${name} is a ${actual} (and not a ${claimed})`)
-      return disguised.some(({ dangerous }) => dangerous) ? evidence : faint(evidence)
+      return disguised.some(({ dangerous }) => dangerous)
+        ? evidence
+        : faint(evidence, 'Files with a wrong ending', 'A sound under the name of a picture does no harm.')
     },
   },
   {

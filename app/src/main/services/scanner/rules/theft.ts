@@ -82,9 +82,8 @@ export const THEFT_RULES: readonly ScanRule[] = [
       )
       const evidence = stores ?? folders
       if (!evidence) return null
-      // The folder of a browser also helps to open a web page in it.
       const isTelling = evidence.some(path => /Login Data|Cookies|\.sqlite|\.db|logins|User Data/.test(path))
-      if (!isTelling) return { evidence, severity: 'medium', confidence: 'low' }
+      if (!isTelling) return faint(evidence, 'Knows where browsers are', 'It may open web pages in one.')
       return evidence.length > 1 || (stores && folders) ? sure(evidence) : evidence
     },
   },
@@ -115,7 +114,8 @@ export const THEFT_RULES: readonly ScanRule[] = [
       const evidence = marks(
         /wallet\.dat\b|Exodus[\\/]|Electrum[\\/]|MetaMask|keystore[\\/]|\bUTC--|wallet[\\/]keys|coinomi|atomic[\\/]Local Storage/gi,
       )
-      if (evidence?.every(text => /^keystore/i.test(text))) return faint(evidence)
+      if (evidence?.every(text => /^keystore/i.test(text)))
+        return faint(evidence, 'Speaks of a store for keys', 'Safe connections need one.')
       return evidence && (evidence.length > 1 ? sure(evidence) : evidence)
     },
   },
@@ -129,7 +129,12 @@ export const THEFT_RULES: readonly ScanRule[] = [
     why: 'With these files anyone can read and write your messages.',
     test: ({ marks }) => {
       const evidence = marks(/[\\/]tdata\b|Telegram Desktop|Signal[\\/]|WhatsApp|\.session\b/g, 4)
-      return evidence && (evidence.some(text => /tdata|Telegram/.test(text)) ? evidence : faint(evidence))
+      return (
+        evidence &&
+        (evidence.some(text => /tdata|Telegram/.test(text))
+          ? evidence
+          : faint(evidence, 'Words that are also names of messengers', 'It may share something there.'))
+      )
     },
   },
   {
@@ -145,7 +150,12 @@ export const THEFT_RULES: readonly ScanRule[] = [
         /ssfn\d*|loginusers\.vdf|sentry[\\/]|TeamSpeak|ts3client|config\.ini[\\/]TeamSpeak/gi,
         4,
       )
-      return evidence && (evidence.some(text => /ssfn\d|loginusers/i.test(text)) ? evidence : faint(evidence))
+      return (
+        evidence &&
+        (evidence.some(text => /ssfn\d|loginusers/i.test(text))
+          ? evidence
+          : faint(evidence, 'Names Steam or TeamSpeak', 'It may work together with them.'))
+      )
     },
   },
   {
@@ -173,7 +183,13 @@ export const THEFT_RULES: readonly ScanRule[] = [
           call => `${place(call)} saves pictures`,
         ),
       ]
-      return calls({ ...CAPTURE, library: true }, 1).length > 0 ? evidence : faint(evidence)
+      return calls({ ...CAPTURE, library: true }, 1).length > 0
+        ? evidence
+        : faint(
+            evidence,
+            'Works with pictures or screens',
+            'It asks how large your screen is, or saves a picture.',
+          )
     },
   },
   {
@@ -203,11 +219,16 @@ export const THEFT_RULES: readonly ScanRule[] = [
       const spelled = hidden(/java\.lang\.(?:ProcessBuilder|Runtime)/g, 2)
       if (spelled) return { ...harmful(spelled), severity: 'critical' }
       const starts = calls(START, 4)
-      // Asking how much memory is left goes through the same classes.
       const evidence = (starts.length > 0 ? starts : calls(PROCESS_API, 4)).map(
         call => `${place(call)} calls ${dotted(call.owner)}.${call.name}${call.descriptor}`,
       )
-      return starts.length > 0 ? evidence : faint(evidence)
+      return starts.length > 0
+        ? evidence
+        : faint(
+            evidence,
+            'Asks about memory and processors',
+            'This goes through the part of Java that also starts programs.',
+          )
     },
   },
   {
@@ -222,9 +243,13 @@ export const THEFT_RULES: readonly ScanRule[] = [
       const orders = marks([FETCHING_ORDER, HARMFUL_ORDER], 4)
       if (orders) return harmful(orders)
       const evidence = strings(SHELL_COMMAND, 4)
-      // “Bash” is also something that one does with a shield, and the other opens web pages.
       const isWord = evidence?.every(text => /^\W?(?:bash|rundll32)$/i.test(text)) ?? true
-      if (isWord || calls({ ...START, library: true }, 1).length === 0) return faint(evidence ?? [])
+      if (isWord || calls({ ...START, library: true }, 1).length === 0)
+        return faint(
+          evidence ?? [],
+          'Words that are also commands',
+          'Such as the bash with a shield, or what opens a web page.',
+        )
       return { evidence: evidence ?? [], severity: 'high' }
     },
   },
@@ -254,7 +279,11 @@ export const THEFT_RULES: readonly ScanRule[] = [
           nameRe: /exec|start|write|newOutputStream|newByteChannel|copy|createFile/,
         })
         .map(pair => `${place(pair)} fetches a file from the web`)
-      return faint(evidence.slice(0, 3))
+      return faint(
+        evidence.slice(0, 3),
+        'Fetches files from the web',
+        'New versions, pictures and packs come this way.',
+      )
     },
   },
   {
@@ -356,19 +385,19 @@ export const THEFT_RULES: readonly ScanRule[] = [
   },
   {
     id: 'reflective-lookup',
-    name: 'Hides which code it uses',
+    name: 'Looks up code by its name',
     category: 'capability',
     severity: 'low',
     confidence: 'low',
     kind: 'informational',
     cap: 'capability',
-    why: 'It reaches what it uses by detours. That makes sense if nobody is meant to see it.',
+    why: 'Mods do this to get along with other mods and versions.',
     test: ({ analysedClasses, calls, hidden }) => {
       const spelled = hidden(PART_OF_JAVA, 4) ?? []
       const avoiding = analysedClasses
         .filter(avoidsPlainCalls)
         .map(({ name }) => `${dotted(name ?? '')} avoids plain calls`)
-      if (spelled.length > 0) return { ...harmful(spelled), severity: 'critical' }
+      if (spelled.length > 0) return { ...harmful(spelled), severity: 'critical', ...DETOUR }
       if (avoiding.length > 0) return { ...hiding(avoiding.slice(0, 4)), severity: 'critical', cap: 'theft' }
       const locked = analysedClasses.filter(hidesLookups).map(({ name }) => dotted(name ?? ''))
       if (locked.length > 0) return hiding(locked.slice(0, 3))
@@ -398,9 +427,14 @@ export const THEFT_RULES: readonly ScanRule[] = [
   },
 ]
 
+const DETOUR = {
+  name: 'Hides which code it uses',
+  why: 'It reaches what it uses by detours. That only makes sense if nobody is meant to see it.',
+}
+
 /** Detours are common; these are made so that nobody sees where they lead. */
 function hiding(evidence: string[]): RuleEvidence {
-  return { evidence, severity: 'high', confidence: 'medium', kind: 'suspicious' }
+  return { evidence, severity: 'high', confidence: 'medium', kind: 'suspicious', ...DETOUR }
 }
 
 function sessionKey({ calls, pools, marks }: RuleContext): RuleAnswer {
@@ -418,6 +452,10 @@ function accountFiles({ marks }: RuleContext): RuleAnswer {
   if (files)
     return files.some(file => file.includes('accounts')) ? files : { evidence: files, confidence: 'low' }
   const words = marks(/\baccessToken\b|\brefresh_token\b|\bclientToken\b/g)
-  // Every login by way of a web page uses these words.
-  return words && { evidence: words, severity: 'medium', confidence: 'low' }
+  return (
+    words && {
+      ...faint(words, 'Speaks of a login', 'Every login by way of a web page uses these words.'),
+      severity: 'medium',
+    }
+  )
 }
