@@ -86,6 +86,17 @@ test('only a version that can be seen in the list is taken, and one typed whole 
   assert.deepEqual(await sent('versions:pick'), [['1.16.5']])
 })
 
+test('whoever plays a snapshot finds it chosen, and can fetch it without a search', async () => {
+  const { versions, ...rest } = listing('1.21.4')
+  const snapshot = { id: '25w02a', type: 'snapshot' }
+  await answer({ 'versions:manifest': { ...rest, versions: [snapshot, ...versions] } })
+  await open('versionPicker', { instance: { ...INSTANCE, version: snapshot.id } })
+  assert.deepEqual(await texts('.version-row[aria-pressed="true"] > :first-child'), ['25w02a'])
+  await page.point(CONFIRM, 'click')
+  await sleep(60)
+  assert.deepEqual(await sent('versions:pick'), [['25w02a']])
+})
+
 test('a list of versions that could not be had says what to do, and one press loads it', async () => {
   await answer({ 'versions:manifest': 'No answer within 20000 ms' }, ['versions:manifest'])
   await open('versionPicker')

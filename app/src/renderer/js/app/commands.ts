@@ -6,7 +6,7 @@ import type { Context } from './context.js'
 import { navPages } from './router.js'
 import { activeAccount, getApi, playInstance, setSetting, settings, store } from './state.js'
 import { offerClose } from './ui/play.js'
-import { clearCaches, writeReport } from './upkeep.js'
+import { clearCaches, lookForUpdates, writeReport } from './upkeep.js'
 
 export interface Command {
   /** The same for the same thing at every opening. */
@@ -376,14 +376,7 @@ function launcher({ api, toast }: Context): Command[] {
       label: 'Look for updates',
       icon: 'rocket',
       keywords: 'version new upgrade',
-      run: async () => {
-        const { status, update, error } = await api.updater.check({ silent: false })
-        const own = store.state.updater.launcherVersion ?? 'unknown'
-        if (status === 'error') throw new Error(error ?? 'Nobody could be asked for a new version.')
-        if (status === 'available')
-          toast.info('Update available', `Version ${esc(update?.version)} can be downloaded.`)
-        else toast.info('No update', `This is the latest version (${esc(own)}).`)
-      },
+      run: () => lookForUpdates({ api }),
     },
     {
       id: 'report',

@@ -14,6 +14,7 @@ import * as router from './router.js'
 import { attempt, patch, settings, store } from './state.js'
 import { isShown } from './ui/microsoft-sign-in.js'
 import { offerClose } from './ui/play.js'
+import { offerUpdate } from './upkeep.js'
 
 export { setSetting } from './state.js'
 
@@ -24,7 +25,6 @@ type PassingRoot = 'loginFlow' | 'modProgress' | 'scanProgress'
 const DURABLE_KINDS: readonly unknown[] = ['warn', 'error', 'badge']
 /** How long the last word on something stays, in ms. */
 const LINGER: Readonly<Record<PassingRoot, number>> = { loginFlow: 250, modProgress: 900, scanProgress: 1200 }
-const UPDATE_READY_LIFE = 12_000 // ms
 
 /** Begins to listen. Returns the function that ends it. */
 export function wire(context: Context): () => void {
@@ -147,19 +147,11 @@ function showPushed(payload: ToastPayload, context: Context): void {
   })
 }
 
-function announceUpdate({ status, update, error }: Events['event:updater'], wasDownloading: boolean): void {
+function announceUpdate(state: Events['event:updater'], wasDownloading: boolean): void {
   if (settings('notifications.updaterAlerts') === false) return
-  if (status === 'available' && update?.version) {
-    toast.info('Update available', `PeltoLauncher ${esc(update.version)} can be downloaded now.`, {
-      actions: [{ id: 'update:download', label: 'Download' }],
-    })
-  } else if (status === 'downloaded') {
-    toast.success('Update ready', 'A restart brings the new version.', {
-      life: UPDATE_READY_LIFE,
-      actions: [{ id: 'update:install', label: 'Restart now' }],
-    })
-  } else if (status === 'error' && wasDownloading) {
-    toast.error('The update wasn’t downloaded', error ?? 'Try again later.')
+  offerUpdate(state)
+  if (state.status === 'error' && wasDownloading) {
+    toast.error('The update wasn’t downloaded', state.error ?? 'Try again later.')
   }
 }
 

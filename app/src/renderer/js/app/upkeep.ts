@@ -1,7 +1,12 @@
 /** Small jobs for the launcher itself that several places offer. All reject with the reason when they fail. */
+import { APP } from '../../../shared/constants.js'
+import type { UpdaterState } from '../../../shared/records/updater.js'
 import { esc, formatBytes } from '../core/dom.js'
 import * as toast from '../core/toast.js'
 import type { Context } from './context.js'
+import { settings } from './state.js'
+
+const UPDATE_READY_LIFE = 12_000 // ms
 
 /** It counts as failed when some of it could not be cleared. */
 export async function clearCaches({ api }: Pick<Context, 'api'>): Promise<void> {
@@ -21,4 +26,29 @@ export async function writeReport({ api }: Pick<Context, 'api'>): Promise<void> 
 export async function openLink({ api }: Pick<Context, 'api'>, url: string): Promise<void> {
   const result = await api.app.openExternal({ url })
   if (!result.opened) throw new Error(result.reason)
+}
+
+/** Always ends in an answer for whoever asked. */
+export async function lookForUpdates({ api }: Pick<Context, 'api'>): Promise<void> {
+  const found = await api.updater.check({ silent: false })
+  const { status, error } = found
+  if (status === 'error') throw new Error(error ?? 'Nobody could be asked for a new version.')
+  if (status === 'current') toast.info('No update', `No version after ${esc(APP.version)} is known.`)
+  else if (status === 'downloading') toast.info('The update is on its way', 'You are told when it is here.')
+  // What is found is news, of which the player has heard by now unless they want none.
+  else if (status === 'downloaded' || settings('notifications.updaterAlerts') === false) offerUpdate(found)
+}
+
+/** Tells of a new version, with the button for the next step. */
+export function offerUpdate({ status, update }: Pick<UpdaterState, 'status' | 'update'>): void {
+  if (status === 'available' && update?.version) {
+    toast.info('Update available', `PeltoLauncher ${esc(update.version)} can be downloaded now.`, {
+      actions: [{ id: 'update:download', label: 'Download' }],
+    })
+  } else if (status === 'downloaded') {
+    toast.success('Update ready', 'A restart brings the new version.', {
+      life: UPDATE_READY_LIFE,
+      actions: [{ id: 'update:install', label: 'Restart now' }],
+    })
+  }
 }

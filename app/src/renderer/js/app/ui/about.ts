@@ -4,25 +4,27 @@ import { type ButtonOptions, button, kv, launcherMark } from '../../components/w
 import { el, formatDate } from '../../core/dom.js'
 import * as modal from '../../core/modal.js'
 import { attempt, store } from '../state.js'
-import { openLink, writeReport } from '../upkeep.js'
+import { lookForUpdates, openLink, writeReport } from '../upkeep.js'
 import { context } from './current.js'
 
 const UNKNOWN = '—'
 
-/** The facts that a helper asks for, and what helps them. Leaving it without "Done" looks for a new version. */
+/** The facts that a helper asks for, and what helps them. Leaving it without a button looks for a new version, too. */
 export async function about(): Promise<void> {
   const { api } = context()
   const { app } = store.state
-  const done = await modal.open({
+  const answer = await modal.open<'check'>({
     name: 'about',
     title: `About ${APP.name}`,
     icon: launcherMark('logo-mark--night'),
     body: el('div', { class: 'grid' }, [kv(facts(app)), el('div', { class: 'row' }, actions(app))]),
-    cancelLabel: 'Check for updates',
+    actions: [{ label: 'Check for updates', onClick: dialog => dialog.close('confirm', 'check') }],
+    cancelLabel: false,
     confirmLabel: 'Done',
   })
-  // Its result comes as news, like that of every search.
-  if (done === null) void api.updater.check({ silent: false }).catch(() => null)
+  if (answer === 'check') void attempt(lookForUpdates({ api }), { title: 'No word of updates' })
+  // Here only a new version is news.
+  else if (answer === null) void api.updater.check({ silent: false }).catch(() => null)
 }
 
 function facts(app: Partial<AppInfo>): [label: string, value: string | undefined][] {

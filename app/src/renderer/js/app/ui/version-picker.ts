@@ -162,7 +162,11 @@ function catalogue(instance: InstanceView) {
     listing = reply ?? listing
     drawStatus()
     drawList()
-    if (first) list.reveal()
+    if (!first) return
+    // Whoever plays a snapshot sees it among the others, and can keep it.
+    const present = listing?.versions.find(({ id }) => id === chosen)
+    if (present && !isRelease(present) && search.input.value === '') show('other')
+    else list.reveal()
   }
 
   function latest(): string | null {
@@ -172,8 +176,12 @@ function catalogue(instance: InstanceView) {
   function chooseNewest(): void {
     search.input.value = ''
     chosen = latest()
-    // As if the player had pressed it, so that its highlight moves along.
-    kinds.querySelector('button')?.click()
+    show('release')
+  }
+
+  /** As if the player had pressed it, so that its highlight moves along. */
+  function show(kind: Filter): void {
+    kinds.querySelectorAll('button')[FILTERS.findIndex(({ value }) => value === kind)]?.click()
   }
 
   function drawStatus(): void {
