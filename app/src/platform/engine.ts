@@ -147,7 +147,7 @@ export function launchBrowser(options: LaunchOptions): Engine {
   const program = findBrowser()
   if (!program) {
     throw new Error(
-      'No Chromium, Chrome or Edge was found: install one, or name its program in PELTO_BROWSER.',
+      'It is drawn by Chromium, Chrome or Edge, and none of them was found. Install one, then start again. If you have one in an unusual place, name its program in PELTO_BROWSER.',
     )
   }
   const headless = options.headless ?? isHeadless()

@@ -13,16 +13,21 @@ const COMMANDS = [
   'msedge',
 ]
 
-/** On Debian a script that runs a dozen small programs first, which takes longer than all of our own start. */
-const SLOW_SCRIPT = '/usr/bin/chromium'
-const BEHIND_IT = '/usr/lib/chromium/chromium'
+/** Scripts, and the programs behind them. */
+const SCRIPTS = new Map([
+  // Debian's runs a dozen small programs first, which takes longer than all of our own start.
+  ['/usr/bin/chromium', '/usr/lib/chromium/chromium'],
+  // Ubuntu's only leads to the store's.
+  ['/usr/bin/chromium-browser', '/snap/bin/chromium'],
+])
 
 /** Chromium, Chrome or Edge: the one named in PELTO_BROWSER, on the search path, or in its usual place. */
 export function findBrowser(): string | undefined {
   const named = process.env.PELTO_BROWSER
   if (named) return isProgram(named) ? named : onSearchPath([named])
   const found = onSearchPath(COMMANDS) ?? usualPlaces().find(isProgram)
-  return found === SLOW_SCRIPT && isProgram(BEHIND_IT) ? BEHIND_IT : found
+  const program = SCRIPTS.get(found ?? '')
+  return program && isProgram(program) ? program : found
 }
 
 function onSearchPath(commands: string[]): string | undefined {

@@ -10,7 +10,7 @@ import { join } from 'node:path'
 import type { Protocol } from 'devtools-protocol'
 import { Emitter } from './emitter.js'
 import { type Engine, type EnginePage, isHeadless, launchBrowser } from './engine.js'
-import { dataFolder } from './folders.js'
+import { browserFolder } from './folders.js'
 import type {
   Rectangle,
   SecondWindow,
@@ -304,11 +304,11 @@ function centredOn(owner: Rectangle, width: number, height: number): { x: number
 }
 
 function profileFolder(session: string | undefined): string {
-  if (session !== undefined) return join(dataFolder(), 'browser', `session-${encodeURIComponent(session)}`)
+  if (session !== undefined) return join(browserFolder(), `session-${encodeURIComponent(session)}`)
   forgetAbandoned()
   return join(throwAwayFolder(), randomUUID())
 }
 
 function throwAwayFolder(): string {
-  return join(dataFolder(), 'browser', 'throw-away')
+  return join(browserFolder(), 'throw-away')
 }

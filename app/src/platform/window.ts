@@ -10,7 +10,7 @@ import {
   profileIsFree,
   setCurrentEngine,
 } from './engine.js'
-import { dataFolder } from './folders.js'
+import { browserFolder } from './folders.js'
 import { isQuitting, lastWindowClosed } from './life.js'
 import type { WindowGrip } from './page/protocol.js'
 import { BrowserPage } from './page.js'
@@ -483,7 +483,7 @@ function placeFor({ x, y, width, height }: WindowOptions): Rectangle {
 /** A browser whose back end has just ended still needs its profile for a moment. */
 async function freeProfile(): Promise<string> {
   for (let number = 1; ; number++) {
-    const folder = join(dataFolder(), 'browser', number === 1 ? 'main' : `main-${number}`)
+    const folder = join(browserFolder(), number === 1 ? 'main' : `main-${number}`)
     if (await profileIsFree(folder)) return folder
   }
 }
