@@ -8,7 +8,7 @@ import { isBlocking } from '../../../shared/flag-matcher.js'
 import type { ModInstallProgress, ModInstallResult } from '../../../shared/records/mods.js'
 import { messageOf } from '../../util/errors.js'
 import { diskTrouble, replaceSync } from '../../util/files.js'
-import { hashFile, randomId } from '../../util/hash.js'
+import { hashFile } from '../../util/hash.js'
 import { logger } from '../../util/logger.js'
 import { Semaphore } from '../../util/pool.js'
 import { isUnsafeEntry, ZipArchive } from '../../util/zip.js'
@@ -160,7 +160,8 @@ async function placeModFile(
     if ((await hashFile(candidate())) === (await hash)) return { name, duplicate: true, blocked }
   }
 
-  const temporary = join(dir, `${name}.${randomId(8)}.part`)
+  // What a launcher that was killed has left of it is written over when the player tries again.
+  const temporary = join(dir, `${name}.copy`)
   let written = 0
   const counter = new Transform({
     transform(chunk: Buffer, _encoding, done) {
