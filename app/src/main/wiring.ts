@@ -237,7 +237,7 @@ function tellOfUnreadable(): void {
   send('event:toast', {
     kind: 'warn',
     title: `Your ${new Intl.ListFormat('en-GB').format(missing)} could not be read`,
-    message: 'What can’t be read starts afresh. The old files still lie in the launcher’s folder.',
+    message: 'What can’t be found again starts afresh. The old files still lie in the launcher’s folder.',
     sticky: true,
     actions: [{ id: 'open-folder', label: 'Open folder', path: application.dataFolder() }],
   })

@@ -47,6 +47,18 @@ describe('the instances', () => {
     assert.equal(instances.get(first.id)?.modCount, 2)
   })
 
+  it('are found again by their folders when the list is lost', () => {
+    const { id } = instances.create({ name: 'Old worlds', version: '26.2' })
+    mkdirSync(join(paths.instanceVersions(id), 'fabric-loader-0.19.1-26.2'))
+    instances.flush()
+    writeFileSync(file, '{"list": [{"id": "old')
+    instances.init()
+    const [found, ...others] = instances.list()
+    assert.deepEqual([found?.id, found?.name, found?.version, others.length], [id, 'Old worlds', '26.2', 0])
+    assert.equal(found?.gameDir, paths.instanceGame(id))
+    assert.equal(found?.loader?.profile, 'fabric-loader-0.19.1-26.2')
+  })
+
   it('are listed without a look into their folders, and what is new in those is told soon', async () => {
     const { id } = instances.create({ name: 'Other' })
     instances.select(instances.create({ name: 'Selected' }).id)

@@ -17,6 +17,7 @@ import { logger } from '../util/logger.js'
 import { isPlainObject } from '../util/objects.js'
 import { Semaphore } from '../util/pool.js'
 import * as folders from './instance-folders.js'
+import { findInstances } from './instance-recovery.js'
 import { JsonStore } from './json-store.js'
 import { paths } from './paths.js'
 import * as settings from './settings.js'
@@ -87,7 +88,7 @@ export function init(): JsonStore<InstancesFile> {
     file: join(dirname(paths.instances), 'instances.json'),
     defaults: { list: [], selected: DEFAULT_ID },
     onCorrupt: (backup, error) =>
-      log.warn('The list of instances could not be read and starts afresh. Their folders are untouched.', {
+      log.warn('The list of instances could not be read and is made anew from their folders.', {
         reason: error.message,
         backup,
       }),
@@ -96,7 +97,7 @@ export function init(): JsonStore<InstancesFile> {
   store = opened
   opened.on('change', () => listeners.tell())
   if (known.length > 0) opened.patch({ list: known })
-  else opened.patch({ list: [defaultInstance()], selected: DEFAULT_ID })
+  else opened.patch({ list: firstInstances(), selected: DEFAULT_ID })
   finishDeletions()
   // So that the first page finds the numbers there.
   list()
@@ -323,6 +324,16 @@ export function sanitizeIcon(value: unknown): string {
 export function sanitizeColor(value: unknown): string {
   const color = String(value ?? '').trim()
   return /^#[0-9a-f]{3}([0-9a-f]{3})?$/i.test(color) ? color.toLowerCase() : ''
+}
+
+/** One to begin with, or those that a lost list has held. */
+function firstInstances(): InstanceRecord[] {
+  const found = findInstances().map(({ name, ...facts }) => {
+    if (facts.id === DEFAULT_ID) return { ...defaultInstance(), ...facts }
+    return { ...defaultInstance(), ...facts, name, iconText: iconTextFor(name) }
+  })
+  if (found.length > 0) log.warn(`The list of instances was empty. Found by their folders: ${found.length}`)
+  return found.length > 0 ? found : [defaultInstance()]
 }
 
 function opened(): JsonStore<InstancesFile> {

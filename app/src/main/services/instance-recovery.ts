@@ -1,0 +1,44 @@
+/** Finds the player's instances again when their list is gone: each has left a folder with its worlds. */
+import { type Dirent, readdirSync, statSync } from 'node:fs'
+import { join } from 'node:path'
+import type { InstanceRecord } from '../../shared/records/instances.js'
+import { gameOf } from '../../shared/version-name.js'
+import { paths } from './paths.js'
+
+type Found = Pick<InstanceRecord, 'id' | 'name' | 'version' | 'loader'>
+
+export function findInstances(): Found[] {
+  return foldersIn(paths.instances)
+    .filter(({ name }) => /^[\w-]+$/.test(name))
+    .map(({ name: id }) => {
+      const profile = newestIn(paths.instanceVersions(id))
+      const version = gameOf(profile)
+      const loader = {
+        type: 'fabric',
+        version: profile.split('-')[2] ?? '',
+        gameVersion: version,
+        profile,
+        at: Date.now(),
+      }
+      return { id, name: nameOf(id), version, loader: profile === version ? null : loader }
+    })
+}
+
+/** `old-worlds` is made of "Old worlds", mostly. */
+function nameOf(id: string): string {
+  return id.charAt(0).toUpperCase() + id.slice(1).replaceAll('-', ' ')
+}
+
+/** The version that was installed last; empty when there is none. */
+function newestIn(folder: string): string {
+  const times = foldersIn(folder).map(({ name }) => ({ name, at: statSync(join(folder, name)).mtimeMs }))
+  return times.toSorted((one, other) => other.at - one.at)[0]?.name ?? ''
+}
+
+function foldersIn(folder: string): Dirent[] {
+  try {
+    return readdirSync(folder, { withFileTypes: true }).filter(entry => entry.isDirectory())
+  } catch {
+    return []
+  }
+}
