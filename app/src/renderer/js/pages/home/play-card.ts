@@ -19,7 +19,7 @@ export function playCard({ go, ui }: PageContext): Region {
     onClick: () => ui.signIn?.(),
   })
 
-  const clock = el('span', { class: 'statusline__item statusline__item--ok' })
+  const clock = tipWhenCut(el('span', { class: 'statusline__item statusline__item--ok' }))
   const since = tipWhenCut(el('span', { class: 'statusline__item' }))
   const session = el('div', { class: 'statusline hero__session' }, [
     clock,
@@ -98,16 +98,19 @@ export function playCard({ go, ui }: PageContext): Region {
   /** Everything that the clock changes. It strikes with the full second, so that it never skips one. */
   function showTime(): void {
     clearTimeout(timer)
-    const { running, startedAt } = play()
+    const { running, startedAt, instanceId, instanceName } = play()
+    const instance = playInstance()
     const elapsed = playedFor()
     session.hidden = !running
     if (running) {
       timer = setTimeout(showTime, SECOND - (elapsed % SECOND))
-      setText(clock, `Playing for ${formatClock(elapsed)}`)
+      // Whoever has chosen another instance meanwhile reads its name below.
+      const name = instanceName && instanceId !== instance?.id ? ` ${instanceName}` : ''
+      setText(clock, `Playing${name} for ${formatClock(elapsed)}`)
       const known = startedAt && store.get('stats.session')
       setText(since, known ? `Started ${formatRelative(startedAt)}` : '')
     }
-    playButton.render(playInstance(), elapsed)
+    playButton.render(instance, elapsed)
   }
 
   return {
