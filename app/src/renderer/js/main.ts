@@ -76,10 +76,11 @@ async function boot(): Promise<Context> {
   const [api] = await Promise.all([bootstrap(), installIcons()])
   bindApi(api)
 
-  const [info, state, net] = await Promise.all([
+  // The state comes last: nothing below waits before the page listens, so it misses no change after that.
+  const [info, net, state] = await Promise.all([
     api.app.info().catch(() => ({})),
-    api.shell.state(),
     api.net.status().catch(() => null),
+    api.shell.state(),
   ])
   patch({ ...state, app: info, ready: true, ...(net ? { net } : {}) })
   if (net) showConnection(net.online)
