@@ -3,10 +3,18 @@ import { THEMES } from '../../../shared/defaults.js'
 import type { ServerEntry } from '../../../shared/records/servers.js'
 import { esc, formatCount } from '../core/dom.js'
 import type { Context } from './context.js'
+import { selectInstance } from './instances.js'
 import { navPages } from './router.js'
 import { activeAccount, getApi, playInstance, setSetting, settings, store } from './state.js'
 import { offerClose } from './ui/play.js'
-import { clearCaches, lookForUpdates, writeReport } from './upkeep.js'
+import {
+  clearCaches,
+  exportSettings,
+  importSettings,
+  lookForUpdates,
+  switchAllMods,
+  writeReport,
+} from './upkeep.js'
 
 export interface Command {
   /** The same for the same thing at every opening. */
@@ -151,7 +159,7 @@ function account({ ui, toast }: Context): Command[] {
   ])
 }
 
-function instances({ api, ui, toast }: Context): Command[] {
+function instances({ ui }: Context): Command[] {
   const group = 'Instances'
   const { list, selectedId } = store.state.instances
   const { instanceCreator } = ui
@@ -164,10 +172,7 @@ function instances({ api, ui, toast }: Context): Command[] {
       detail: `${version || 'No version yet'} · ${formatCount(modCount ?? 0, 'mod')}`,
       icon: 'cube',
       keywords: `instance switch ${id}`,
-      run: async () => {
-        await api.instances.select({ id })
-        toast.info('Instance selected', esc(name))
-      },
+      run: () => selectInstance({ id, name }),
     })),
     instanceCreator && {
       id: 'new-instance',
@@ -228,10 +233,6 @@ function game({ api, go, ui }: Context): Command[] {
 
 function mods({ api, toast }: Context): Command[] {
   const group = 'Mods'
-  const switchAll = (enabled: boolean) => async () => {
-    await api.mods.setEnabledBulk({ enabled })
-    toast.success(enabled ? 'All mods are on' : 'All mods are off')
-  }
   return [
     {
       id: 'reload-mods',
@@ -258,7 +259,7 @@ function mods({ api, toast }: Context): Command[] {
       label: 'Switch all mods on',
       icon: 'eye',
       keywords: 'enable',
-      run: switchAll(true),
+      run: () => switchAllMods({ api }, true),
     },
     {
       id: 'mods-off',
@@ -266,7 +267,7 @@ function mods({ api, toast }: Context): Command[] {
       label: 'Switch all mods off',
       icon: 'eye-off',
       keywords: 'disable vanilla',
-      run: switchAll(false),
+      run: () => switchAllMods({ api }, false),
     },
   ]
 }
@@ -403,7 +404,7 @@ function launcher({ api, toast }: Context): Command[] {
       label: 'Save your settings to a file',
       icon: 'upload',
       keywords: 'export backup',
-      run: () => api.settings.export(),
+      run: () => exportSettings({ api }),
     },
     {
       id: 'import',
@@ -411,7 +412,7 @@ function launcher({ api, toast }: Context): Command[] {
       label: 'Load settings from a file',
       icon: 'download',
       keywords: 'import restore',
-      run: () => api.settings.import(),
+      run: () => importSettings({ api }),
     },
     {
       id: 'copy-id',

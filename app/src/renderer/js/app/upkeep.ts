@@ -1,12 +1,13 @@
-/** Small jobs for the launcher itself that several places offer. All reject with the reason when they fail. */
+/** Small jobs that several places offer. All reject with the reason when they fail. */
 import { APP } from '../../../shared/constants.js'
 import type { UpdaterState } from '../../../shared/records/updater.js'
-import { esc, formatBytes } from '../core/dom.js'
+import { esc, formatBytes, formatCount } from '../core/dom.js'
 import * as toast from '../core/toast.js'
 import type { Context } from './context.js'
 import { settings } from './state.js'
 
 const UPDATE_READY_LIFE = 12_000 // ms
+const MODS_NAMED = 4
 
 /** It counts as failed when some of it could not be cleared. */
 export async function clearCaches({ api }: Pick<Context, 'api'>): Promise<void> {
@@ -26,6 +27,32 @@ export async function writeReport({ api }: Pick<Context, 'api'>): Promise<void> 
 export async function openLink({ api }: Pick<Context, 'api'>, url: string): Promise<void> {
   const result = await api.app.openExternal({ url })
   if (!result.opened) throw new Error(result.reason)
+}
+
+export async function exportSettings({ api }: Pick<Context, 'api'>): Promise<void> {
+  const done = await api.settings.export()
+  if ('saved' in done) toast.success('Settings exported', esc(done.saved))
+}
+
+/** False when everything stays as it was. */
+export async function importSettings({ api }: Pick<Context, 'api'>): Promise<boolean> {
+  const done = await api.settings.import()
+  if (!('imported' in done) || done.imported === 0) return false
+  toast.success('Settings imported', `${formatCount(done.imported, 'setting')} changed.`)
+  return true
+}
+
+/** Of the selected instance. Some may have to stay off. */
+export async function switchAllMods({ api }: Pick<Context, 'api'>, enabled: boolean): Promise<void> {
+  const { changed, blocked, blockedNames } = await api.mods.setEnabledBulk({ enabled })
+  const title = `${formatCount(changed, 'mod')} switched ${enabled ? 'on' : 'off'}`
+  if (blocked === 0) {
+    toast.success(title)
+    return
+  }
+  const more = blocked - MODS_NAMED
+  const names = blockedNames.slice(0, MODS_NAMED).join(', ') + (more > 0 ? ` and ${more} more` : '')
+  toast.warn(title, `${blocked} stayed off: ${esc(names)}.`)
 }
 
 /** Always ends in an answer for whoever asked. */

@@ -4,6 +4,7 @@ import type { PageContext } from '../../app/context.js'
 import * as logbus from '../../app/logbus.js'
 import { attempt } from '../../app/state.js'
 import { copyReport, fixList, suspectList } from '../../app/ui/crash-report.js'
+import { switchAllMods } from '../../app/upkeep.js'
 import { netGate } from '../../components/net-gate.js'
 import { overviewCard } from '../../components/overview-card.js'
 import {
@@ -15,7 +16,7 @@ import {
   skeletonRows,
   statusLine,
 } from '../../components/widgets.js'
-import { el, esc, formatCount, icon, keepPlace, setChildren } from '../../core/dom.js'
+import { el, esc, icon, keepPlace, setChildren } from '../../core/dom.js'
 import * as modal from '../../core/modal.js'
 import { type LogsPageState, MAX_RENDERED } from './state.js'
 
@@ -188,10 +189,7 @@ export function analysisPanel(
       message: 'The next game starts without them. Their files stay where they are.',
       confirmLabel: 'Switch all off',
       tone: 'danger',
-      onConfirm: async () => {
-        const { changed } = await api.mods.setEnabledBulk({ enabled: false })
-        toast.success(`${formatCount(changed, 'mod')} switched off`)
-      },
+      onConfirm: () => switchAllMods({ api }, false),
     })
   }
 

@@ -1,7 +1,8 @@
 import type { FlagNotice, ListedMod, ModListResult, ModStats } from '../../../../shared/records/mods.js'
 import type { PageContext } from '../../app/context.js'
 import { play } from '../../app/state.js'
-import { esc, formatCount, messageOf } from '../../core/dom.js'
+import { switchAllMods } from '../../app/upkeep.js'
+import { esc, messageOf } from '../../core/dom.js'
 import * as modal from '../../core/modal.js'
 import * as toast from '../../core/toast.js'
 
@@ -29,7 +30,6 @@ export interface InstalledMods {
   destroy(): void
 }
 
-const MAX_NAMED = 4
 const UNDO_LIFE = 7000 // ms to find out that it was the wrong mod
 /** Counts that tell whether the folder is as the page shows it. */
 const COMPARED = ['count', 'enabled', 'bytes', 'unfinished'] as const
@@ -175,12 +175,8 @@ export function installedMods({ api, store }: PageContext, changed: () => void):
       confirmLabel: `${verb} all`,
       tone: enabled ? 'primary' : 'danger',
       onConfirm: async () => {
-        const { changed, blocked, blockedNames } = await api.mods.setEnabledBulk({ enabled })
+        await switchAllMods({ api }, enabled)
         changes += 1
-        const title = `${formatCount(changed, 'mod')} ${enabled ? 'enabled' : 'disabled'}`
-        if (blocked > 0) {
-          toast.warn(title, `${blocked} stayed off: ${esc(some(blockedNames))}.`)
-        } else toast.success(title)
         void load()
       },
     })
@@ -254,11 +250,6 @@ export function installedMods({ api, store }: PageContext, changed: () => void):
       isOver = true
     },
   }
-}
-
-function some(names: readonly string[]): string {
-  const more = names.length - MAX_NAMED
-  return names.slice(0, MAX_NAMED).join(', ') + (more > 0 ? ` and ${more} more` : '')
 }
 
 /** Flagged mods that the player may use are switched on only on purpose. */

@@ -1,7 +1,8 @@
 /** Saving all settings in a file, taking them from one, and starting afresh. */
 import { attempt } from '../../app/state.js'
+import { exportSettings, importSettings } from '../../app/upkeep.js'
 import { button, kv, panel } from '../../components/widgets.js'
-import { el, esc, formatCount } from '../../core/dom.js'
+import { el } from '../../core/dom.js'
 import { confirm } from '../../core/modal.js'
 import { success } from '../../core/toast.js'
 import { pageContext, redrawSection } from './open-page.js'
@@ -21,8 +22,13 @@ export function backup(): HTMLElement {
         'A backup of every choice on these pages. Accounts and worlds are not in it.',
         [
           el('div', { class: 'row' }, [
-            button({ label: 'Export settings…', icon: 'upload', tone: 'primary', onClick: exportSettings }),
-            button({ label: 'Import…', icon: 'download', onClick: importSettings }),
+            button({
+              label: 'Export settings…',
+              icon: 'upload',
+              tone: 'primary',
+              onClick: () => attempt(exportSettings({ api }), { title: 'The settings were not exported' }),
+            }),
+            button({ label: 'Import…', icon: 'download', onClick: takeSettings }),
           ]),
         ],
       ),
@@ -61,16 +67,9 @@ function topic(title: string, hint: string, body: readonly HTMLElement[]): HTMLE
   ])
 }
 
-async function exportSettings(): Promise<void> {
-  const done = await attempt(pageContext().api.settings.export(), { title: 'The settings were not exported' })
-  if (done.ok && 'saved' in done.value) success('Settings exported', esc(done.value.saved))
-}
-
-async function importSettings(): Promise<void> {
-  const done = await attempt(pageContext().api.settings.import(), { title: 'Nothing was imported' })
-  if (!done.ok || !('imported' in done.value) || done.value.imported === 0) return
-  success('Settings imported', `${formatCount(done.value.imported, 'setting')} changed.`)
-  redrawSection()
+async function takeSettings(): Promise<void> {
+  const done = await attempt(importSettings(pageContext()), { title: 'Nothing was imported' })
+  if (done.ok && done.value) redrawSection()
 }
 
 async function resetAll(): Promise<void> {
