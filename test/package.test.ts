@@ -152,10 +152,12 @@ test('a new version that doesn’t show its window gives way to the one before',
   try {
     await launcher.ask('updater:check', false)
     await launcher.ask('updater:download')
-    writeFileSync(join(home, 'versions', NEWEST, 'app/dist/main/scheme.js'), 'nonsense')
+    const browserFinder = join(home, 'versions', NEWEST, 'app/dist/platform/find-browser.js')
+    writeFileSync(browserFinder, 'export function findBrowser() {}')
     launcher.ask('updater:install').catch(() => {})
     await launcher.restarted(3)
     assert.equal(await versionOf(launcher), OLD)
+    assert.deepEqual(launcher.shownDialogs(), [], 'it went without a word')
     await launcher.waitFor(`document.querySelector('.toast')?.innerText.includes('${NEWEST} didn’t start')`)
     assert.equal(
       (await launcher.ask('updater:check', true)).status,

@@ -6,8 +6,12 @@ const vm = require('node:vm')
 
 if (process.argv[2]?.endsWith('.js')) process.argv.splice(1, 1)
 else process.argv[1] = join(dirname(process.execPath), 'starter', 'start.js')
-// Only scripts from outside the program can import files.
+// Only scripts from outside the program can import files. Node.js warns of this way, but without a console nobody
+// reads it, and writing it can end the program.
+const { emitWarning } = process
+process.emitWarning = () => {}
 const load = vm.runInThisContext('address => import(address)', {
   importModuleDynamically: vm.constants.USE_MAIN_CONTEXT_DEFAULT_LOADER,
 })
 load(pathToFileURL(process.argv[1]).href)
+process.emitWarning = emitWarning

@@ -180,8 +180,9 @@ async function onQuit(): Promise<void> {
   logger.close()
 }
 
-function leave(): void {
+function leave(title?: string, text = ''): void {
   services?.saveAll()
+  if (title) tellAtEnd(title, text)
   application.exit(1)
 }
 
@@ -189,8 +190,7 @@ function onStartFailed(error: unknown): void {
   log.error(`The launcher could not start: ${messageOf(error)}`, { stack: stackOf(error) })
   mainWindow.close()
   const reason = diskTrouble(error) ?? messageOf(error)
-  tellAtEnd(`${APP.name} could not start`, `${reason}${whereToLook()}`)
-  leave()
+  leave(`${APP.name} could not start`, `${reason}${whereToLook()}`)
 }
 
 /** One message, one orderly end: whatever else fails meanwhile only goes to the log. */

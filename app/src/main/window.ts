@@ -4,7 +4,6 @@ import { setTimeout as sleep } from 'node:timers/promises'
 import {
   application,
   type DesktopWindow,
-  dialogs,
   type Rectangle,
   screens,
   system,
@@ -43,8 +42,8 @@ const EXTERNAL_SCHEMES = new Set(['https:', 'http:', 'mailto:'])
 export interface Surroundings {
   /** Closing the window would end a running game. */
   gameRuns(): boolean
-  /** Ends the launcher with everything saved, and leaves a running game alone. */
-  leave(): void
+  /** Ends the launcher with everything saved, and leaves a running game alone. The player is told why. */
+  leave(title?: string, text?: string): void
 }
 
 const log = logger.scope('window')
@@ -289,15 +288,13 @@ function guard(window: DesktopWindow): void {
   window.on('failed', error => {
     const reason = diskTrouble(error) ?? messageOf(error)
     log.error(`The window could not be opened: ${reason}`)
-    dialogs.errorBox(`${APP.name} could not open its window`, reason)
-    around?.leave()
+    around?.leave(`${APP.name} could not open its window`, reason)
   })
   // A game may be running: it goes on, and the player gets the window back.
   window.on('crashed', reason => {
     if (hasJustEnded()) {
       log.error(`The window ended again: ${reason}`)
-      dialogs.errorBox(`${APP.name} has to close`, `Its window can't be kept open: ${reason}`)
-      around?.leave()
+      around?.leave(`${APP.name} has to close`, `Its window can't be kept open: ${reason}`)
       return
     }
     log.error(`The window ended unexpectedly and is opened again: ${reason}`)
