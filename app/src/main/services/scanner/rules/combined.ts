@@ -27,13 +27,19 @@ export const ACCOUNT_NAME = new RegExp(`(?<![a-z_])(?:${SESSION_KEY_NAMES.join('
 const STORE_TEXT =
   /(?:^|[\\/])(?:Login Data|Local Storage)(?:$|[\\/])|User Data[\\/]|Network[\\/]Cookies|cookies\.sqlite|key[34]\.db|logins\.json|[\\/]tdata\b|wallet\.dat/
 
+/** A chat channel that the mod itself chose, and not the player. */
+export const MAILBOX =
+  /\bdiscord(?:app)?\.com\/api\/(?:v\d+\/)?webhooks\/\d{17,20}\/[\w-]{60,}|api\.telegram\.org\/bot\d{6,}:[\w-]{30,}/i
+const PERSON_TEXT =
+  /^(?:user\.name|user\.home|USERNAME|COMPUTERNAME)$|\b(?:ipify\.org|checkip\.amazonaws\.com|ip-api\.com|ipinfo\.io|icanhazip\.com|ifconfig\.me)\b/
+
 /** The game's way to prove to a server who is playing; the key goes to the login service alone. */
 const LOGIN: CallMatcher = { ownerRe: /^com\/mojang\/authlib\//, nameRe: /^joinServer$/ }
 const LOGIN_HOST =
   /(?:^|\.)(?:mojang\.com|minecraft\.net|minecraftservices\.com|live\.com|xboxlive\.com|microsoft(?:online)?\.com)$/
 
 export interface Leak {
-  what: 'account' | 'store'
+  what: 'account' | 'store' | 'person'
   line: string
   /** More than one step lies between taking and sending, so they may have nothing to do with each other. */
   isFar: boolean
@@ -60,9 +66,12 @@ export function leaksIn(context: RuleContext): Leak[] {
   for (const [holder, call] of users(SESSION_KEY)) note('account', holder, `${place(call)} reads the key`)
   for (const { name, literals } of analysedClasses) {
     const account = literals.find(text => ACCOUNT_NAME.test(text) || text.includes('launcher_accounts'))
-    const known = account ?? literals.find(text => STORE_TEXT.test(text))
+    const store = literals.find(text => STORE_TEXT.test(text))
+    const person = literals.some(text => MAILBOX.test(text)) && literals.find(text => PERSON_TEXT.test(text))
+    const known = account ?? store ?? person
+    const what = account ? 'account' : store ? 'store' : 'person'
     const holder = outermost(name)
-    if (known) note(account ? 'account' : 'store', holder, `${dotted(holder)} knows ${known.slice(0, 60)}`)
+    if (known) note(what, holder, `${dotted(holder)} knows ${known.slice(0, 60)}`)
   }
   return [...leaks.values()].sort((a, b) => Number(a.isFar) - Number(b.isFar))
 }
@@ -136,7 +145,8 @@ export function fetchedPrograms(context: RuleContext): Fetched[] {
     }
     if (load && !isWritten && says(JAR_ADDRESS)) return found(load, 'sure')
     if (load && isProgram) return found(load, 'likely')
-    if (load && (fetch || (address.name === '<init>' && !says(/^(?:file|jar):/)))) return found(load, 'vague')
+    const isOutside = address.descriptor.startsWith('(Ljava/lang/String;') && !says(/^(?:file|jar):/)
+    if (load && (fetch || isOutside)) return found(load, 'vague')
     const route = fetch && isProgram ? routeTo(context, name, starters) : undefined
     return route ? found(route.call, says(PROGRAM_ADDRESS) ? 'sure' : 'likely') : []
   })

@@ -9,14 +9,14 @@ export const ENDPOINT_RULES: readonly ScanRule[] = [
     category: 'endpoint',
     severity: 'critical',
     confidence: 'high',
-    kind: 'confirmed',
+    kind: 'suspicious',
     why: 'Whoever owns the channel gets whatever the mod sends there. It is the usual way to hand over stolen accounts.',
     test: ({ marks }) => {
       const found = marks(/\bdiscord(?:app)?\.com\/api\/(?:v\d+\/)?webhooks\/\d{5,}(?:\/[\w-]{20,})?/gi)
       if (!found) return null
       // Settings files of harmless mods show how such an address looks.
       const isReal = found.some(address => /\d{17,20}\/[\w-]{60,}/.test(address))
-      return isReal ? found : { evidence: found, confidence: 'low', kind: 'suspicious' }
+      return isReal ? found : { evidence: found, confidence: 'low' }
     },
   },
   {
@@ -25,13 +25,13 @@ export const ENDPOINT_RULES: readonly ScanRule[] = [
     category: 'endpoint',
     severity: 'critical',
     confidence: 'high',
-    kind: 'confirmed',
+    kind: 'suspicious',
     why: 'Whoever owns the bot gets whatever the mod sends it. Stolen accounts often travel this way.',
     test: ({ marks }) => {
       const withKey = marks(/api\.telegram\.org\/bot\d{6,}:[\w-]{30,}/g)
       if (withKey) return withKey
       const evidence = marks(/api\.telegram\.org\/bot/gi)
-      return evidence && { evidence, confidence: 'medium', kind: 'suspicious' }
+      return evidence && { evidence, confidence: 'medium' }
     },
   },
   {

@@ -23,7 +23,7 @@ export const FAMILIES: readonly MalwareFamily[] = [
     confidenceFloor: 'high',
     requires: [
       ['discord-webhook', 'telegram-bot', 'telegram-token'],
-      ['launcher-accounts', 'browser-credentials', 'discord-token-store', 'crypto-wallets'],
+      ['launcher-accounts', 'browser-credentials', 'discord-token-store', 'remote-control-pairs'],
     ],
     blurb: 'It collects accounts from your computer and posts them into a chat of the thief.',
   },

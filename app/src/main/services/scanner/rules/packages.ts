@@ -138,7 +138,7 @@ export const PACKAGE_RULES: readonly ScanRule[] = [
       if (near.length > 0) {
         return {
           ...sure(near.map(({ line }) => line)),
-          why: 'It knows where the keys to your accounts are, and the same code sends something out.',
+          why: 'It takes something that belongs to you, and the same code sends something out.',
         }
       }
       const starts = calls({ ...START, library: true }, 1000)
@@ -152,7 +152,7 @@ export const PACKAGE_RULES: readonly ScanRule[] = [
         ...uploads.slice(0, 2).map(pair => `${place(pair)} reads files and sends them`),
       ]
       const shells = sameMethod(TALK, START).map(pair => `${place(pair)} lets somebody else start programs`)
-      if (shells.length > 0) return { evidence: [...shells, ...evidence], confidence: 'medium' }
+      if (shells.length > 0) return sure([...shells, ...evidence])
       // Web servers do so too, but openly.
       const isHidden = analysedClasses.some(
         record => uploads.some(({ className }) => className === record.name) && locksTexts(record),
