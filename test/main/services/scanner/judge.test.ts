@@ -42,7 +42,8 @@ function classWith(name: string, ...called: string[]): JarDigest['classes'][numb
     const [owner = '', name = ''] = text.split('.')
     return { owner, name, descriptor: '()V', kind: 'virtual' as const }
   })
-  const record: Partial<ClassRecord> = { ok: true, name, literals: [], uncalled: [] }
+  const refs = { classes: [], methods: calls, fields: [] }
+  const record: Partial<ClassRecord> = { ok: true, name, literals: [], refs, uncalled: [] }
   const method = { name: 'run', descriptor: '()V', callsRead: true, hasCode: true, calls }
   return Object.assign(record, { methods: [method], entryName: `${name}.class` }) as never
 }

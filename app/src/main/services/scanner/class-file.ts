@@ -14,7 +14,7 @@ export interface ReadOptions {
   maxCodeBytes?: number
   /**
    * For reading many classes: their texts are kept there, and each record does without the lists that only
-   * matter for a single class (`refs`, `utf8` and `handles`).
+   * matter for a single class (`utf8`, `handles` and all of `refs` but the methods).
    */
   texts?: TextTable
 }
@@ -92,17 +92,10 @@ const MAX_FIELD_REFS = 2000
 const MAX_HANDLES = 40
 const MAX_CALLS = 120
 
+const NO_CALLS: MethodCall[] = []
+
 /** Ends the reading of a class whose data stop too early. */
 class Cut extends Error {}
-
-interface Member {
-  name: string
-  descriptor: string
-  access: number
-  codeSize: number
-  hasCode: boolean
-  calls: MethodCall[] | undefined
-}
 
 /** Answers for any input. What is cut short or beyond a limit is marked as such and otherwise as read. */
 export function readClass(bytes: Buffer, options: ReadOptions = {}): ClassRecord | ClassReadFailure {
@@ -174,6 +167,8 @@ const scratch = {
   texts: new Array<string | undefined>(MAX_POOL).fill(undefined),
   /** Calls of the method that stands there; most are made many times. */
   calls: new Array<MethodCall | undefined>(MAX_POOL).fill(undefined),
+  /** Calls in the method that is being read. */
+  method: [] as MethodCall[],
 }
 
 class ClassReader {
@@ -194,6 +189,7 @@ class ClassReader {
   readonly #table: TextTable
   readonly #isOneOfMany: boolean
   readonly #built: string[] = []
+  readonly #builder = new TextBuilder()
 
   constructor(bytes: Buffer, options: ReadOptions) {
     this.#bytes = bytes
@@ -343,11 +339,9 @@ class ClassReader {
       const name = this.#text(this.#u2())
       if (i < MAX_INTERFACES) record.interfaces.push(name)
     }
-    record.fields = this.#readMembers(false).length
-    record.methods = this.#readMembers(true)
-      .slice(0, this.#maxMethods)
-      .map(member => this.#summary(member))
-    record.uncalled = this.#uncalled()
+    record.fields = this.#skipFields()
+    record.methods = this.#readMethods()
+    this.#listMethods(record)
     const attributes = this.#u2()
     for (let i = 0; i < attributes; i += 1) {
       const name = this.#u2()
@@ -359,33 +353,53 @@ class ClassReader {
     }
   }
 
-  #readMembers(areMethods: boolean): Member[] {
-    const members: Member[] = []
+  #skipFields(): number {
+    const count = this.#u2()
+    for (let i = 0; i < count; i += 1) {
+      this.#skip(6)
+      const attributes = this.#u2()
+      for (let j = 0; j < attributes; j += 1) {
+        this.#skip(2)
+        this.#skip(this.#u4())
+      }
+    }
+    return count
+  }
+
+  #readMethods(): MethodSummary[] {
+    const methods: MethodSummary[] = []
     const count = this.#u2()
     let codeBytes = 0
     for (let i = 0; i < count; i += 1) {
-      const member: Member = {
-        access: this.#u2(),
+      const access = this.#u2()
+      const method: MethodSummary = {
         name: this.#text(this.#u2()) ?? '',
         descriptor: this.#text(this.#u2()) ?? '',
-        codeSize: 0,
+        isStatic: (access & 0x0008) !== 0,
+        isNative: (access & 0x0100) !== 0,
+        isAbstract: (access & 0x0400) !== 0,
+        isSynthetic: (access & 0x1000) !== 0,
         hasCode: false,
-        calls: undefined,
+        codeSize: 0,
+        callsRead: false,
+        calls: NO_CALLS,
       }
       const attributes = this.#u2()
       for (let j = 0; j < attributes; j += 1) {
         const name = this.#u2()
         const length = this.#u4()
         const body = this.#skip(length)
-        if (!areMethods || !this.#isNamed(name, 'Code')) continue
-        member.hasCode = true
-        member.codeSize = length
+        if (!this.#isNamed(name, 'Code')) continue
+        method.hasCode = true
+        method.codeSize = length
         codeBytes += length
-        if (codeBytes <= this.#maxCodeBytes) member.calls ??= this.#callsIn(body, length)
+        if (codeBytes > this.#maxCodeBytes || method.callsRead) continue
+        method.callsRead = true
+        method.calls = this.#callsIn(body, length)
       }
-      members.push(member)
+      if (i < this.#maxMethods) methods.push(method)
     }
-    return members
+    return methods
   }
 
   #callsIn(body: number, length: number): MethodCall[] {
@@ -393,39 +407,26 @@ class ClassReader {
     // The very first classes have shorter numbers there, and Java still runs them.
     const isOldest = bytes.readUInt16BE(6) === 45 && bytes.readUInt16BE(4) <= 2
     const header = isOldest ? 4 : CODE_HEADER_BYTES
-    const calls: MethodCall[] = []
-    if (length < header) return calls
+    if (length < header) return NO_CALLS
     const start = body + header
     const codeLength = isOldest ? bytes.readUInt16BE(body + 2) : bytes.readUInt32BE(body + 4)
-    const texts = new TextBuilder()
+    const calls = scratch.method
+    const texts = this.#builder
+    let count = 0
     walk(bytes, start, Math.min(start + codeLength, body + length), (opcode, at) => {
       const kind = INVOKE_KINDS.get(opcode)
       if (kind) {
-        const call = calls.length < MAX_CALLS ? this.#call(u2(bytes, at + 1), kind) : undefined
-        if (call) calls.push(call)
+        const call = count < MAX_CALLS ? this.#call(u2(bytes, at + 1), kind) : undefined
+        if (call) calls[count++] = call
       } else if (opcode === LDC || opcode === LDC_W) {
         const index = opcode === LDC ? (bytes[at + 1] ?? 0) : u2(bytes, at + 1)
         if (this.#tags[index] === TAG.STRING) texts.add(this.#text(index) ?? '')
       } else texts.addElement(storedValue(bytes, at), at)
     })
-    const built = texts.result()
+    const built = texts.take()
     if (built) this.#built.push(built)
-    return calls
-  }
-
-  #summary({ name, descriptor, access, codeSize, hasCode, calls }: Member): MethodSummary {
-    return {
-      name,
-      descriptor,
-      isStatic: (access & 0x0008) !== 0,
-      isNative: (access & 0x0100) !== 0,
-      isAbstract: (access & 0x0400) !== 0,
-      isSynthetic: (access & 0x1000) !== 0,
-      hasCode,
-      codeSize,
-      callsRead: calls !== undefined,
-      calls: calls ?? [],
-    }
+    // A list that grows keeps room for more, which adds up over all methods of a large mod.
+    return count === 0 ? NO_CALLS : calls.slice(0, count)
   }
 
   #call(index: number, kind: MethodCall['kind']): MethodCall | undefined {
@@ -438,14 +439,15 @@ class ClassReader {
     return call
   }
 
-  #uncalled(): MethodCall[] {
-    const found: MethodCall[] = []
+  /** Lists what the class refers to, once the calls in its code are known. */
+  #listMethods({ refs, uncalled }: ClassRecord): void {
     for (let index = 1; index < this.#count; index += 1) {
-      const isMethod = this.#tags[index] === TAG.METHODREF || this.#tags[index] === TAG.INTERFACE_METHODREF
-      const call = isMethod && !this.#calls[index] ? this.#call(index, 'dynamic') : undefined
-      if (call) found.push(call)
+      if (this.#tags[index] !== TAG.METHODREF && this.#tags[index] !== TAG.INTERFACE_METHODREF) continue
+      const called = this.#calls[index]
+      const method = called ?? this.#call(index, 'dynamic')
+      if (method && !called) uncalled.push(method)
+      if (method && this.#isOneOfMany) refs.methods.push(method)
     }
-    return found
   }
 
   /** The member that a constant refers to. */

@@ -110,11 +110,14 @@ export class CodeIndex {
     matches: (call: MethodCall) => boolean
   } {
     const owners = this.#owners.find(owner, ownerRe)
-    const names = this.#names.find(name, nameRe)
-    const places = owners ? this.#owners.ofAll(owners) : names ? this.#names.ofAll(names) : undefined
+    // Few classes are called by most rules, and then it isn't worth while to look for all names that fit.
+    const names = owners ? undefined : this.#names.find(name, nameRe)
+    const places = owners ? this.#owners.ofAll(owners) : names && this.#names.ofAll(names)
     return {
-      callers: places ? places.flatMap(place => this.#classes[place] ?? []) : this.#classes,
-      matches: call => (!owners || owners.has(call.owner)) && (!names || names.has(call.name)),
+      callers: places?.flatMap(place => this.#classes[place] ?? []) ?? this.#classes,
+      matches: call =>
+        (owners?.has(call.owner) ?? true) &&
+        (names?.has(call.name) ?? ((!name || call.name === name) && (!nameRe || nameRe.test(call.name)))),
     }
   }
 }
@@ -178,15 +181,13 @@ function callersIn(
   keyOf: (call: MethodCall) => string,
 ): Map<string, number[]> {
   const callers = new Map<string, number[]>()
-  for (const [place, { methods, uncalled }] of classes.entries()) {
-    const note = (call: MethodCall): void => {
-      const key = keyOf(call)
+  for (const [place, { refs }] of classes.entries()) {
+    for (const method of refs.methods) {
+      const key = keyOf(method)
       const known = callers.get(key)
       if (!known) callers.set(key, [place])
       else if (known[known.length - 1] !== place) known.push(place)
     }
-    for (const { calls } of methods) for (const call of calls) note(call)
-    for (const call of uncalled) note(call)
   }
   return callers
 }

@@ -3,7 +3,7 @@
  * nothing. Each entry is read once. Whatever stays unread is counted, since it could hold anything.
  */
 import { createHash } from 'node:crypto'
-import { closeSync, fstatSync, openSync, readSync } from 'node:fs'
+import { closeSync, openSync, readFileSync, readSync, statSync } from 'node:fs'
 import { basename } from 'node:path'
 import type {
   ClassRecord,
@@ -45,6 +45,7 @@ export const LIMITS = {
   MAX_INTERESTING_HASHES: 24,
 } as const
 
+const MAX_FILE_IN_MEMORY = 512 * MIB
 const MAX_TEXT_BYTES = 2 * MIB
 const MAX_ENTRY_BYTES = 64 * MIB
 /** Everything unpacked, inner archives included. */
@@ -76,11 +77,19 @@ export async function digest(
   path: string,
   { onProgress }: { onProgress?: (progress: DigestProgress) => void } = {},
 ): Promise<JarDigest> {
-  const archive = ZipArchive.open(path)
+  // Read at once it is faster, and can't change between the look at it and the hashes that the report names.
+  const isLarge = statSync(path).size > MAX_FILE_IN_MEMORY
+  const data = isLarge ? undefined : readFileSync(path)
+  const archive = data ? ZipArchive.inside(data) : ZipArchive.open(path)
   try {
     const reading = new Reading(onProgress)
     reading.readArchive(archive)
-    return { file: path, name: basename(path), ...hashesOf(path), ...reading.result(archive) }
+    return {
+      file: path,
+      name: basename(path),
+      ...(data ? hashesIn([data]) : hashesIn(chunksOf(path))),
+      ...reading.result(archive),
+    }
   } finally {
     archive.close()
   }
@@ -454,17 +463,25 @@ function longestEncodedRun(text: string): number {
 }
 
 /** Both digests in one pass: the file can be large. */
-function hashesOf(path: string): Pick<JarDigest, 'size' | 'sha256' | 'sha1'> {
+function hashesIn(chunks: Iterable<Buffer>): Pick<JarDigest, 'size' | 'sha256' | 'sha1'> {
   const sha256 = createHash('sha256')
   const sha1 = createHash('sha1')
+  let size = 0
+  for (const chunk of chunks) {
+    size += chunk.length
+    sha256.update(chunk)
+    sha1.update(chunk)
+  }
+  return { size, sha256: sha256.digest('hex'), sha1: sha1.digest('hex') }
+}
+
+function* chunksOf(path: string): Generator<Buffer> {
   const chunk = Buffer.allocUnsafe(MIB)
   const file = openSync(path, 'r')
   try {
     for (let length = readSync(file, chunk); length > 0; length = readSync(file, chunk)) {
-      sha256.update(chunk.subarray(0, length))
-      sha1.update(chunk.subarray(0, length))
+      yield chunk.subarray(0, length)
     }
-    return { size: fstatSync(file).size, sha256: sha256.digest('hex'), sha1: sha1.digest('hex') }
   } finally {
     closeSync(file)
   }

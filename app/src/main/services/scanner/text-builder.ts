@@ -25,10 +25,14 @@ export class TextBuilder {
     if (value >= 32 && value <= 126) this.#spelled += String.fromCharCode(value)
   }
 
-  /** Undefined where the constants themselves say as much. */
-  result(): string | undefined {
+  /** Ends the method. Undefined where the constants themselves say as much. */
+  take(): string | undefined {
     this.#endArray()
-    return this.#pieces > 1 ? this.#text : undefined
+    const text = this.#pieces > 1 ? this.#text : undefined
+    this.#text = ''
+    this.#pieces = 0
+    this.#lastElement = 0
+    return text
   }
 
   #endArray(): void {

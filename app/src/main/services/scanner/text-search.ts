@@ -14,7 +14,8 @@ interface Block {
 }
 
 interface Search {
-  expression: RegExp
+  first: RegExp
+  every: RegExp
   /** For each text that a match needs one of, its marks. */
   needed: readonly (readonly number[])[] | undefined
 }
@@ -54,23 +55,25 @@ function* hitsIn(blocks: readonly Block[], patterns: readonly TextPattern[]): Ge
     if (possible.length === 0 && !mayHold(marks, wholeMarks)) continue
     for (const text of texts) {
       if (whole.includes(text)) yield text
-      else for (const { expression } of possible) yield* matchesIn(text, expression)
+      else {
+        for (const { first, every } of possible) {
+          // Most texts have no match, and this is the fastest way to tell.
+          if (!first.test(text)) continue
+          for (const [match] of text.matchAll(every)) yield match.slice(0, MAX_HIT_LENGTH)
+        }
+      }
     }
   }
 }
 
-function* matchesIn(text: string, expression: RegExp): Generator<string> {
-  expression.lastIndex = 0
-  // Most texts have no match, and this is the fastest way to tell.
-  if (!expression.test(text)) return
-  expression.lastIndex = 0
-  for (const [match] of text.matchAll(expression)) yield match.slice(0, MAX_HIT_LENGTH)
-}
-
-/** A copy, since an expression that finds every match keeps its place in the text. */
+/** Copies, since an expression that finds every match keeps its place in the text. */
 function searchFor(pattern: RegExp): Search {
-  const flags = pattern.flags.includes('g') ? pattern.flags : `${pattern.flags}g`
-  return { expression: new RegExp(pattern.source, flags), needed: neededText(pattern)?.map(marksOf) }
+  const flags = pattern.flags.replace('g', '')
+  return {
+    first: new RegExp(pattern.source, flags),
+    every: new RegExp(pattern.source, `${flags}g`),
+    needed: neededText(pattern)?.map(marksOf),
+  }
 }
 
 function mayHold(marks: Uint32Array, needed: readonly (readonly number[])[]): boolean {
