@@ -160,6 +160,14 @@ test('every control of every section changes a setting, and shows the same after
     const look = await read(next, section)
     assert.deepEqual(await look(), seen.get(section), section)
   }
+
+  // The sidebar has a button of its own for this.
+  await read(next, 'appearance')
+  const narrow = `[...document.querySelectorAll('.page:not([data-state="exiting"]) .setting')]
+    .find(row => row.innerText.startsWith('Narrow sidebar')).querySelector('.switch').ariaChecked`
+  const before = await next.evaluate(narrow)
+  await next.click('.sidebar__collapse')
+  await next.waitFor(`${narrow} !== '${before}'`)
   await next.stop()
 })
 

@@ -3,7 +3,7 @@ import { pageHead, searchField } from '../components/widgets.js'
 import { el, icon, keepPlace } from '../core/dom.js'
 import { setOpenPage } from './settings/open-page.js'
 import { results } from './settings/results.js'
-import { sectionHeader } from './settings/rows.js'
+import { sectionHeader, updateControls } from './settings/rows.js'
 import { matchingEntries, queryGroups } from './settings/search.js'
 import {
   buildSearchIndex,
@@ -241,6 +241,7 @@ function mount(host: HTMLElement, context: PageContext): PageView {
   redrawSection()
   context.api.entitlements.refresh().catch(() => {})
   const stops = [
+    store.subscribe('settings', () => updateControls(body)),
     store.subscribe('accounts', () => openId === 'accounts' && redrawSection()),
     store.subscribe(['instances.list', 'instances.selectedId'], () => {
       const now = instanceChoice()

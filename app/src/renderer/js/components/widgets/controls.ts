@@ -32,6 +32,9 @@ export interface ToggleOptions {
   disabled?: boolean
 }
 
+/** `setValue` reports nothing. */
+export type Toggle = HTMLButtonElement & { setValue: (on: boolean) => void }
+
 export interface SliderOptions {
   min?: number
   max?: number
@@ -149,13 +152,13 @@ export function setLabel(button: HTMLButtonElement, text: string): void {
 
 // ---------------------------------------------------------------- switch, slider
 
-export function toggle({ value = false, onChange, label, disabled }: ToggleOptions = {}): HTMLButtonElement {
+export function toggle({ value = false, onChange, label, disabled }: ToggleOptions = {}): Toggle {
   /** Changes under way, the last state that held, and whether one of them failed. */
   let pending = 0
   let settled = value
   let failed = false
   const isOn = () => node.getAttribute('aria-checked') === 'true'
-  const show = (on: boolean) => node.setAttribute('aria-checked', String(on))
+  const setValue = (on: boolean) => node.setAttribute('aria-checked', String(on))
 
   const node = el('button', {
     type: 'button',
@@ -171,7 +174,7 @@ export function toggle({ value = false, onChange, label, disabled }: ToggleOptio
         failed = false
       }
       pending += 1
-      show(next)
+      setValue(next)
       try {
         await onChange?.(next)
         settled = next
@@ -179,10 +182,10 @@ export function toggle({ value = false, onChange, label, disabled }: ToggleOptio
         failed = true
       }
       pending -= 1
-      if (pending === 0 && failed) show(settled)
+      if (pending === 0 && failed) setValue(settled)
     },
   })
-  return node
+  return Object.assign(node, { setValue })
 }
 
 export function slider(options: SliderOptions = {}): Slider {

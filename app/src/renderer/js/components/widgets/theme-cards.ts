@@ -9,20 +9,21 @@ export interface ThemeCardsOptions {
   onChange?: (id: ThemeId) => unknown
 }
 
+/** `setValue` reports nothing. */
+export type ThemeCards = HTMLElement & { setValue: (id: string | undefined) => void }
+
 /** One card for each theme, in its colours. */
-export function themeCards({ value, onChange }: ThemeCardsOptions = {}): HTMLElement {
-  const current = themeById(value)
+export function themeCards({ value, onChange }: ThemeCardsOptions = {}): ThemeCards {
   const cards = THEMES.map(({ id, label, blurb, swatch: [ground, tint, lamp] }) => {
     const stops = `${ground} 55%, ${tint} 55% 80%, ${lamp} 80%`
-    const card = el(
+    return el(
       'button',
       {
         type: 'button',
         class: 'theme-card',
-        'aria-pressed': String(id === current.id),
         dataset: { theme: id },
         onClick: () => {
-          for (const other of cards) other.setAttribute('aria-pressed', String(other === card))
+          setValue(id)
           onChange?.(id)
         },
       },
@@ -36,7 +37,13 @@ export function themeCards({ value, onChange }: ThemeCardsOptions = {}): HTMLEle
         el('span', { class: 'theme-card__blurb', text: blurb }),
       ],
     )
-    return card
   })
-  return el('div', { class: 'themes', role: 'group', 'aria-label': 'Theme' }, cards)
+  function setValue(id: string | undefined): void {
+    const chosen = themeById(id).id
+    for (const card of cards) card.setAttribute('aria-pressed', String(card.dataset.theme === chosen))
+  }
+  setValue(value)
+  return Object.assign(el('div', { class: 'themes', role: 'group', 'aria-label': 'Theme' }, cards), {
+    setValue,
+  })
 }

@@ -1,11 +1,11 @@
 import { THEMES } from '../../../../shared/defaults.js'
-import type { AccentMode, ThemeId } from '../../../../shared/records/settings.js'
+import type { AccentMode } from '../../../../shared/records/settings.js'
 import { attempt, setSetting, setSettings, settings } from '../../app/state.js'
-import { button, dropdown, segmented, settingRow, toggle } from '../../components/widgets.js'
-import { el, formatCount, icon } from '../../core/dom.js'
+import { button, dropdown, segmented, settingRow, themeCards } from '../../components/widgets.js'
+import { el, formatCount } from '../../core/dom.js'
 import { accentPresets } from '../../core/theme.js'
 import { pageContext, redrawSection } from './open-page.js'
-import { rangeRow, sectionPanel, toggleRow } from './rows.js'
+import { following, rangeRow, sectionPanel, settingToggle, toggleRow } from './rows.js'
 
 const FIRST_ACCENT = '#8cbbee'
 
@@ -26,25 +26,11 @@ export function appearance(): HTMLElement {
 // ---------------------------------------------------------------- theme, accent
 
 function themePanel(): HTMLElement {
-  const cards = THEMES.map(({ id, label, blurb, swatch: [ground, tint, light] }) =>
-    el('button', { type: 'button', class: 'theme-card', dataset: { theme: id }, onClick: () => choose(id) }, [
-      el('span', {
-        class: 'theme-card__strip',
-        style: { background: `linear-gradient(100deg, ${ground} 55%, ${tint} 55% 80%, ${light} 80%)` },
-      }),
-      el('span', { class: 'theme-card__label', text: label }),
-      icon('check', 'theme-card__tick'),
-      el('span', { class: 'theme-card__blurb', text: blurb }),
-    ]),
-  )
-  function choose(id: ThemeId): void {
-    void setSetting('appearance.theme', id, { immediate: true })
-    mark(id)
-  }
-  function mark(chosen: string | undefined): void {
-    for (const card of cards) card.setAttribute('aria-pressed', String(card.dataset.theme === chosen))
-  }
-  mark(settings('appearance.theme'))
+  const cards = themeCards({
+    value: settings('appearance.theme'),
+    onChange: id => void setSetting('appearance.theme', id, { immediate: true }),
+  })
+  following(cards, ({ setValue }) => setValue(settings('appearance.theme')))
   const named = (kind: 'dark' | 'light') =>
     THEMES.filter(theme => theme.kind === kind)
       .map(({ label }) => label)
@@ -52,7 +38,7 @@ function themePanel(): HTMLElement {
   const row = settingRow({
     title: 'Theme',
     hint: `Dark mode: ${named('dark')}. Light mode: ${named('light')}.`,
-    control: el('div', { class: 'themes', role: 'group', 'aria-label': 'Theme' }, cards),
+    control: cards,
     stack: true,
   })
   // The panel’s own title says it already: the row has its words for the search.
@@ -135,10 +121,7 @@ function wallpaperPanel(): HTMLElement {
         size: 'sm',
         onClick: () => attempt(api.wallpaper.next(), { silent: true }),
       }),
-      toggle({
-        value: settings('appearance.rotateBackground', true) === true,
-        onChange: on => void setSetting('appearance.rotateBackground', on, { immediate: true }),
-      }),
+      settingToggle('appearance.rotateBackground'),
     ]),
   })
   const font = dropdown({
@@ -296,13 +279,6 @@ function movementPanel(): HTMLElement {
       'Flakes behind the pointer',
       'A short trail that melts. Only with the snow cursor.',
     ),
-    settingRow({
-      title: 'Narrow sidebar',
-      hint: 'Icons only, more room for the page.',
-      control: toggle({
-        value: settings('appearance.sidebarCompact') !== false,
-        onChange: on => void setSetting('appearance.sidebarCompact', on, { immediate: true }),
-      }),
-    }),
+    toggleRow('appearance.sidebarCompact', 'Narrow sidebar', 'Icons only, more room for the page.'),
   ])
 }

@@ -60,20 +60,40 @@ export interface TextRowOptions {
 
 // ---------------------------------------------------------------- rows
 
+/** What brings a control up to date. */
+const updates = new WeakMap<Element, () => void>()
+
+/** Lets a control show its setting also when that changes elsewhere: in the palette, or in the sidebar. */
+export function following<E extends Element>(control: E, update: (control: E) => void): E {
+  updates.set(control, () => update(control))
+  return control
+}
+
+/** Called after every change of the settings. */
+export function updateControls(within: Element): void {
+  for (const element of within.querySelectorAll('*')) updates.get(element)?.()
+}
+
+/** A switch that is bound to a setting. */
+export function settingToggle(path: SwitchPath, onChange?: (on: boolean) => unknown): HTMLElement {
+  const isOn = () => settings(path) === true
+  const control = toggle({
+    value: isOn(),
+    onChange: on => {
+      void setSetting(path, on, { immediate: true })
+      onChange?.(on)
+    },
+  })
+  return following(control, ({ setValue }) => setValue(isOn()))
+}
+
 export function toggleRow(
   path: SwitchPath,
   title: string,
   hint?: string,
   { onChange, ...row }: ToggleRowOptions = {},
 ): HTMLElement {
-  const control = toggle({
-    value: settings(path) === true,
-    onChange: on => {
-      void setSetting(path, on, { immediate: true })
-      onChange?.(on)
-    },
-  })
-  return settingRow({ title, hint, ...row, control })
+  return settingRow({ title, hint, ...row, control: settingToggle(path, onChange) })
 }
 
 export function choiceRow<const T extends string>(
@@ -82,11 +102,18 @@ export function choiceRow<const T extends string>(
   hint: string | undefined,
   options: readonly ChoiceOption<T>[],
 ): HTMLElement {
+  const current = () => String(settings(path) ?? '')
   const control = dropdown({
-    value: String(settings(path) ?? ''),
+    value: current(),
     options,
     field: path,
     onChange: value => void setSetting<string>(path, value, { immediate: true }),
+  })
+  let shown = current()
+  following(control, ({ refresh }) => {
+    if (current() === shown) return
+    shown = current()
+    refresh(shown)
   })
   return settingRow({ title, hint, control })
 }
@@ -130,15 +157,17 @@ export function rangeRow(
   hint: string | undefined,
   { fallback, lazy, onInput, ...range }: RangeRowOptions,
 ): HTMLElement {
+  const current = () => settings(path) ?? fallback ?? range.min
   const control = slider({
     ...range,
-    value: settings(path) ?? fallback ?? range.min,
+    value: current(),
     onInput: value => {
       void setSetting<string>(path, value)
       onInput?.(value)
     },
     onChange: value => void (lazy || setSetting<string>(path, value, { immediate: true })),
   })
+  following(control, ({ setValue }) => setValue(current()))
   return settingRow({ title, hint, control, stack: true })
 }
 
