@@ -140,6 +140,7 @@ test('nothing that was changed on its way is installed', { skip }, async () => {
     publish({ program: { ...program, sha256: '0'.repeat(64) } })
     assert.equal((await launcher.ask('updater:check', false)).status, 'available')
     await assert.rejects(launcher.ask('updater:download'))
+    assert.deepEqual(readdirSync(join(home, 'versions')), [OLD])
     assert.equal(choice().next ?? null, null)
   } finally {
     await launcher.stop()

@@ -48,6 +48,9 @@ export function createClient(restart: () => void): UpdateClient | undefined {
         await install(home, found, onProgress)
       } catch (error) {
         throw new Error(diskTrouble(error) ?? messageOf(error), { cause: error })
+      } finally {
+        // A disk that has just filled up needs the room.
+        await rm(join(home, 'versions', UNFINISHED), WHOLE_FOLDER).catch(() => {})
       }
     },
     install: restart,
