@@ -97,14 +97,14 @@ test('whoever plays a snapshot finds it chosen, and can fetch it without a searc
   assert.deepEqual(await sent('versions:pick'), [['25w02a']])
 })
 
-test('a list of versions that could not be had says what to do, and one press loads it', async () => {
-  await answer({ 'versions:manifest': 'No answer within 20000 ms' }, ['versions:manifest'])
+test('a list of versions that could not be had says why, and one press loads it', async () => {
+  await answer({ 'versions:manifest': 'The server has trouble at the moment.' }, ['versions:manifest'])
   await open('versionPicker')
   await page.point('[data-act="refresh"]', 'click')
   await release(0)
   assert.deepEqual(await texts('.versions__status'), ['Loading the versions…'])
   await release(1)
-  assert.deepEqual(await texts('.version-list'), ['Check your internet connection, then refresh the list.'])
+  assert.deepEqual(await texts('.version-list'), ['The server has trouble at the moment.'])
   await answer({ 'versions:manifest': listing('26.2', '1.21.4') }, [])
   await page.point('[data-act="refresh"]', 'click')
   await sleep(60)

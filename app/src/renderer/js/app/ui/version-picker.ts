@@ -106,7 +106,8 @@ function catalogue(instance: InstanceView) {
   /** Number of requests for the listing. What counts is how the last one ends. */
   let asked = 0
   let loading = false
-  let failed = false
+  /** Why the last request has failed. */
+  let trouble = ''
 
   const status = el('div', { class: 'versions__status' })
   const reload = iconButton('refresh', { tip: 'Refresh the list', onClick: () => load(true) })
@@ -149,15 +150,19 @@ function catalogue(instance: InstanceView) {
   async function load(force = false): Promise<void> {
     const request = ++asked
     loading = true
-    failed = false
+    trouble = ''
     drawStatus()
     drawList()
-    const reply = await api.versions.manifest(force ? { force } : {}).catch(() => null)
+    let reason = ''
+    const reply = await api.versions.manifest(force ? { force } : {}).catch(error => {
+      reason = messageOf(error, 'Check your internet connection, then refresh the list.')
+      return null
+    })
     const isLast = request === asked
     // An older answer is better than none.
     if (!isLast && (listing || !reply)) return
     loading = !isLast
-    failed = reply === null
+    trouble = reason
     const first = listing === null
     listing = reply ?? listing
     drawStatus()
@@ -193,7 +198,7 @@ function catalogue(instance: InstanceView) {
   }
 
   function statusItems() {
-    if (failed) return [{ text: 'The list could not be loaded', tone: 'bad' } as const]
+    if (trouble) return [{ text: 'The list could not be loaded', tone: 'bad' } as const]
     if (!listing) return ['Loading the versions…']
     const { versions, stale, fetchedAt } = listing
     const time = new Date(fetchedAt).toLocaleTimeString([], { hour: 'numeric', minute: '2-digit' })
@@ -226,7 +231,7 @@ function catalogue(instance: InstanceView) {
     if (listing && filter === 'all') return 'No version matches. Try fewer letters.'
     if (listing) return 'No version matches here. Look under “All”, or try fewer letters.'
     if (loading) return 'Loading the versions…'
-    return 'Check your internet connection, then refresh the list.'
+    return trouble
   }
 
   void load()
