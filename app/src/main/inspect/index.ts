@@ -59,9 +59,15 @@ export function run({ window, dwellMs = 700, readyMs = 3200 }: RunOptions = {}):
     walkPages: selectedPages(),
     cleanup: async () => {},
   }
-  window.page.on('console', ({ level, text }) => {
-    if (level !== 'error') return
+  const record = (text: string): void => {
     state.consoleErrors.push({ page: state.pageLabel, message: text.slice(0, MESSAGE_LENGTH) })
+  }
+  window.page.on('console', ({ level, text }) => {
+    if (level === 'error') record(text)
+  })
+  // Other computers may be out of reach.
+  window.page.on('loadFailed', ({ url, reason }) => {
+    if (url.startsWith('app:')) record(`${reason} (${url})`)
   })
   inspect(state, readyMs).catch(async error => {
     await state.cleanup()
