@@ -22,7 +22,8 @@ before(async () => {
       Reflect.apply(router.register, null, [{ id, label, icon: '', title: label, keywords: '', mount }])
     const tall = (host: HTMLElement) => {
       host.append(document.createElement('p'))
-      host.style.height = '3000px'
+      // As a list that the back end still has to send.
+      setTimeout(() => Object.assign(host.style, { height: '3000px' }), 20)
       return { destroy: () => globalThis.told.push('home ended') }
     }
     add('home', 'Home', tall)
@@ -101,16 +102,20 @@ test('a page that is still being built is left at once, and ends when it is read
 test('a page opens where it was left, and a reload keeps its place and its parameters', async () => {
   const places = await page.run(async () => {
     const router = await import('#app/renderer/js/app/router.js')
-    const place = () => router.current()?.node.scrollTop
+    const place = async () => {
+      await new Promise(resolve => setTimeout(resolve, 100))
+      return router.current()?.node.scrollTop
+    }
+    await place()
     router.current()?.node.scrollTo(0, 700)
     router.setParams('home', { section: 'badges' })
     await router.reload()
-    const reloaded = [place(), router.current()?.params.section]
+    const reloaded = [await place(), router.current()?.params.section]
     await router.go('servers')
     await router.go('home')
-    const returned = place()
+    const returned = await place()
     await router.go('home', {}, { keepScroll: false })
-    return [...reloaded, returned, place()]
+    return [...reloaded, returned, await place()]
   })
   assert.deepEqual(places, [700, 'badges', 700, 0])
 })

@@ -13,6 +13,8 @@ import type {
 const EXIT_TIME = 360 // ms that a page stays while it fades out
 /** After it the page's panels have risen, and what is redrawn later appears without a show. In ms. */
 const ENTRANCE_TIME = 700
+/** So long a page may take to be as high as it was. In ms. */
+const LIST_TIME = 3000
 const HOME = 'home'
 /** Toast actions that open a page are called this and the page's id. */
 const OPEN_PAGE = 'open:'
@@ -140,7 +142,7 @@ async function show(
     return null
   }
   const offset = options.keepScroll === false ? 0 : (scrollMemory.get(page.id) ?? 0)
-  if (offset > 0) node.scrollTop = offset
+  if (offset > 0) scrollBack(node, host, offset)
   requestAnimationFrame(() => {
     node.dataset.settled = 'true'
     // The keys that scroll work at once, unless the player's focus is somewhere outside the pages.
@@ -168,6 +170,20 @@ function goHomeInstead(
     force: true,
   })
   return show(home, {}, { dir: 'back' }, stack, shared)
+}
+
+/** Lists come when the back end has answered, so the place may not be there yet. Whoever scrolls is let go. */
+function scrollBack(node: HTMLElement, host: HTMLElement, offset: number): void {
+  const isThere = () => {
+    node.scrollTop = offset
+    return node.scrollTop > offset - 1
+  }
+  if (isThere()) return
+  const growth = new ResizeObserver(() => isThere() && stop())
+  const stop = () => growth.disconnect()
+  growth.observe(host)
+  for (const sign of ['wheel', 'pointerdown', 'keydown']) node.addEventListener(sign, stop, { once: true })
+  setTimeout(stop, LIST_TIME)
 }
 
 function leave(page: ActivePage, dir: 'forward' | 'back'): void {
