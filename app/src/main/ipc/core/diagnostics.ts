@@ -41,13 +41,15 @@ define('diag:clearCache', clearCache)
 export async function clearCache(): Promise<CacheClearResult> {
   const result: CacheClearResult = { cleared: 0, errors: [] }
   for (const folder of [paths.cache, paths.meta]) {
+    const before = await paths.dirSize(folder)
     try {
-      result.cleared += await paths.dirSize(folder)
       await rm(folder, { recursive: true, force: true })
       await mkdir(folder, { recursive: true })
     } catch (error) {
       result.errors.push(`${basename(folder)}: ${messageOf(error)}`)
     }
+    // Some files may have resisted.
+    result.cleared += Math.max(0, before - (await paths.dirSize(folder)))
   }
   log.info(`Cleared ${Math.round(result.cleared / MEGABYTE)} MB of cached files`)
   return result
