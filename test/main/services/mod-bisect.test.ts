@@ -121,6 +121,15 @@ test('a launcher that ends in the middle of a round goes on with it and loses no
   assert.deepEqual(readdirSync(dir), before)
 })
 
+test('a search with broken notes does not keep the launcher from opening', async () => {
+  await modBisect.start(modsIn(2).id)
+  modBisect.init().flush()
+  const notes = JSON.parse(readFileSync(paths.files.modBisect, 'utf8'))
+  writeFileSync(paths.files.modBisect, JSON.stringify({ run: { ...notes.run, suspect: 0 } }))
+  modBisect.init()
+  assert.equal(modBisect.status(), null)
+})
+
 test('no mod is switched off when the search can not be written down', async () => {
   const { id, dir } = modsIn(3)
   modBisect.clear()

@@ -14,6 +14,7 @@ import type { ListedMod } from '../../shared/records/mods.js'
 import { messageOf } from '../util/errors.js'
 import { Listeners } from '../util/listeners.js'
 import { logger } from '../util/logger.js'
+import { isPlainObject } from '../util/objects.js'
 import * as instances from './instances.js'
 import { JsonStore } from './json-store.js'
 import * as mods from './mods/index.js'
@@ -85,13 +86,24 @@ export function init(): JsonStore<BisectFile> {
     debounceMs: 400,
     onCorrupt: backup => log.warn(`The search for a broken mod could not be read and lies in ${backup}`),
   })
-  store.load()
+  const stored = store.load().run
+  if (stored && !isWhole(stored)) {
+    log.warn('The search for a broken mod can not go on, its notes are incomplete')
+    store.patch({ run: null })
+  }
   const run = activeRun()
   if (!run) return store
   log.info(`The search for a broken mod in ${run.instanceName} goes on with round ${run.round}`)
   // The last launcher ended while it switched the mods.
   if (!run.awaiting) playRound(run)
   return store
+}
+
+/** A broken one would keep the launcher from opening. */
+function isWhole({ candidates, suspect, probe, history, ids, labels, needs }: BisectRun): boolean {
+  return (
+    [candidates, suspect, probe, history].every(Array.isArray) && [ids, labels, needs].every(isPlainObject)
+  )
 }
 
 /** The most games that a search among so many mods takes. */

@@ -8,6 +8,7 @@ import { logger } from '../../util/logger.js'
 import { isPlainObject } from '../../util/objects.js'
 import { FEATURED } from '../minecraft/servers-dat.js'
 import * as settings from '../settings.js'
+import { serviceAddress } from '../telemetry/service-address.js'
 
 const QUERY_LENGTH = 64
 const MAX_ROWS = 60
@@ -50,7 +51,7 @@ export async function search(query: unknown = ''): Promise<ServerSearchResult> {
 }
 
 function ask(text: string): Promise<unknown> {
-  const address = `${settings.apiBase()}${API.routes.serverSearch}?q=${encodeURIComponent(text)}`
+  const address = `${serviceAddress(API.routes.serverSearch)}?q=${encodeURIComponent(text)}`
   return requestJson(address, { timeout: SEARCH_LIMIT_MS, retries: 0 })
 }
 
