@@ -22,6 +22,7 @@ export const SESSION_KEY_NAMES = [
   'field_1983',
 ]
 export const ACCOUNT_NAME = new RegExp(`(?<![a-z_])(?:${SESSION_KEY_NAMES.join('|')})(?!\\d)`)
+const ACCOUNT_TEXT = new RegExp(`${ACCOUNT_NAME.source}|launcher_accounts`)
 
 /** Files in which other programs keep what signs you in. */
 const STORE_TEXT =
@@ -45,35 +46,58 @@ export interface Leak {
   isFar: boolean
 }
 
+/** Several rules ask for the same. The classes stand for the mod. */
+const knownLeaks = new WeakMap<RuleContext['analysedClasses'], Leak[]>()
+
 /** Classes that know where the keys to your accounts are, next to those that send something out. */
 export function leaksIn(context: RuleContext): Leak[] {
-  const { users, neighbours, analysedClasses } = context
-  const senders = users(SEND)
-  if (senders.size === 0) return []
-  const logins = users(LOGIN)
-  const leaks = new Map<string, Leak>()
-  const note = (what: Leak['what'], holder: string, knows: string): void => {
-    const route = routeTo(context, holder, senders)
-    if (!route || leaks.has(holder)) return
-    const logsIn = [holder, ...neighbours(holder)].some(name => logins.has(name))
-    if (what === 'account' && (logsIn || talksToLoginOnly(context, holder, route.call.className))) return
-    leaks.set(holder, {
-      what,
-      line: `${knows}, ${place(route.call)} sends something out`,
-      isFar: route.isFar,
+  const leaks = knownLeaks.get(context.analysedClasses) ?? findLeaks(context)
+  knownLeaks.set(context.analysedClasses, leaks)
+  return leaks
+}
+
+function findLeaks(context: RuleContext): Leak[] {
+  const holders = holdersIn(context)
+  const senders = context.users(SEND)
+  if (holders.size === 0 || senders.size === 0) return []
+  const ways = waysTo(context, senders)
+  const logins = waysTo(context, context.users(LOGIN))
+  return [...holders]
+    .flatMap(([holder, { what, knows }]) => {
+      const way = ways.get(holder)
+      if (!way) return []
+      const logsIn =
+        logins.get(holder)?.isFar === false || talksToLoginOnly(context, holder, way.call.className)
+      if (what === 'account' && logsIn) return []
+      return { what, line: `${knows}, ${place(way.call)} sends something out`, isFar: way.isFar }
     })
+    .sort((a, b) => Number(a.isFar) - Number(b.isFar))
+}
+
+interface Holder {
+  what: Leak['what']
+  knows: string
+}
+
+function holdersIn({ users, strings, analysedClasses }: RuleContext): Map<string, Holder> {
+  const holders = new Map<string, Holder>()
+  for (const [name, call] of users(SESSION_KEY)) {
+    holders.set(name, { what: 'account', knows: `${place(call)} reads the key` })
   }
-  for (const [holder, call] of users(SESSION_KEY)) note('account', holder, `${place(call)} reads the key`)
-  for (const { name, literals } of analysedClasses) {
-    const account = literals.find(text => ACCOUNT_NAME.test(text) || text.includes('launcher_accounts'))
-    const store = literals.find(text => STORE_TEXT.test(text))
-    const person = literals.some(text => MAILBOX.test(text)) && literals.find(text => PERSON_TEXT.test(text))
-    const known = account ?? store ?? person
-    const what = account ? 'account' : store ? 'store' : 'person'
+  // Saves going through all classes, since hardly any mod says such things.
+  const classes = strings([ACCOUNT_TEXT, STORE_TEXT, MAILBOX], 1) ? analysedClasses : []
+  for (const { name, literals } of classes) {
     const holder = outermost(name)
-    if (known) note(what, holder, `${dotted(holder)} knows ${known.slice(0, 60)}`)
+    const note = (what: Leak['what'], text: string | undefined): void => {
+      if (text === undefined || holders.has(holder)) return
+      holders.set(holder, { what, knows: `${dotted(holder)} knows ${text.slice(0, 60)}` })
+    }
+    const find = (pattern: RegExp): string | undefined => literals.find(text => pattern.test(text))
+    note('account', find(ACCOUNT_TEXT))
+    note('store', find(STORE_TEXT))
+    if (find(MAILBOX)) note('person', find(PERSON_TEXT))
   }
-  return [...leaks.values()].sort((a, b) => Number(a.isFar) - Number(b.isFar))
+  return holders
 }
 
 function talksToLoginOnly({ textsIn }: RuleContext, ...classes: string[]): boolean {
@@ -83,17 +107,24 @@ function talksToLoginOnly({ textsIn }: RuleContext, ...classes: string[]): boole
   return hosts.length > 0 && hosts.every(host => LOGIN_HOST.test(host))
 }
 
-/** The nearest of the classes looked for, at most two calls away. */
-function routeTo(
+interface Way {
+  call: CallRecord
+  /** Two calls away, and not in the class itself or in one next to it. */
+  isFar: boolean
+}
+
+/** For each class, the nearest of those looked for. */
+function waysTo(
   { neighbours }: RuleContext,
-  from: string,
   targets: ReadonlyMap<string, CallRecord>,
-): { call: CallRecord; isFar: boolean } | undefined {
-  const near = [from, ...neighbours(from)]
-  const close = near.find(name => targets.has(name))
-  const found = close ?? near.flatMap(name => neighbours(name)).find(name => targets.has(name))
-  const call = found === undefined ? undefined : targets.get(found)
-  return call && { call, isFar: close === undefined }
+): ReadonlyMap<string, Way> {
+  const ways = new Map([...targets].map(([name, call]) => [name, { call, isFar: false }]))
+  for (const isFar of [false, true]) {
+    for (const [name, { call }] of [...ways]) {
+      for (const next of neighbours(name)) if (!ways.has(next)) ways.set(next, { call, isFar })
+    }
+  }
+  return ways
 }
 
 export interface Fetched {
@@ -110,8 +141,8 @@ const LIBRARY_HOST =
 
 const PROGRAM = 'exe|bat|cmd|ps1|vbs|scr|msi'
 const PROGRAM_NAME = new RegExp(`\\.(?:${PROGRAM}|jar)\\b`, 'i')
-const PROGRAM_ADDRESS = new RegExp(`https?://\\S+\\.(?:${PROGRAM})\\b`, 'i')
-const JAR_ADDRESS = /https?:\/\/\S+\.jar\b/i
+const PROGRAM_ADDRESS = new RegExp(`https?://\\S{1,300}\\.(?:${PROGRAM})\\b`, 'i')
+const JAR_ADDRESS = /https?:\/\/\S{1,300}\.jar\b/i
 
 /** Not those that fetch classes for the program they belong to, as loaders of all kinds do. */
 const FETCH_ANYTHING: CallMatcher = {
@@ -123,6 +154,7 @@ const FETCH_ANYTHING: CallMatcher = {
 export function fetchedPrograms(context: RuleContext): Fetched[] {
   const { users, textsIn } = context
   const starters = users(START)
+  let waysToStart: ReadonlyMap<string, Way> | undefined
   // Java opens files of the mod itself by the same calls, but then there is no address.
   return [...users(ADDRESS)].flatMap(([name, address]) => {
     const fetch = users(FETCH).get(name)
@@ -147,8 +179,10 @@ export function fetchedPrograms(context: RuleContext): Fetched[] {
     if (load && isProgram) return found(load, 'likely')
     const isOutside = address.descriptor.startsWith('(Ljava/lang/String;') && !says(/^(?:file|jar):/)
     if (load && (fetch || isOutside)) return found(load, 'vague')
-    const route = fetch && isProgram ? routeTo(context, name, starters) : undefined
-    return route ? found(route.call, says(PROGRAM_ADDRESS) ? 'sure' : 'likely') : []
+    if (!fetch || !isProgram) return []
+    waysToStart ??= waysTo(context, starters)
+    const way = waysToStart.get(name)
+    return way ? found(way.call, says(PROGRAM_ADDRESS) ? 'sure' : 'likely') : []
   })
 }
 
