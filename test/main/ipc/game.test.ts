@@ -263,6 +263,7 @@ test('the demo runs without an account until it is stopped; a crash is told', as
   assert((await howStarted(game)).game.includes('--demo'))
   assert.equal((await ask('play:status')).running, true)
   await assert.rejects(ask('play:launch', { demo: true }), /already running/)
+  await assert.rejects(ask('versions:install', {}), /Its game is running/)
   assert.equal((await ask('play:kill')).killed, true)
   const states = () => told('event:gameState').map(({ state }) => state)
   await until(() => (states().at(-1) === 'stopped' ? true : undefined))

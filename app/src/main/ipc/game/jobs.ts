@@ -8,6 +8,7 @@ import type {
   VersionInstallResult,
 } from '../../../shared/records/versions.js'
 import { versionName } from '../../../shared/version-name.js'
+import * as instances from '../../services/instances.js'
 import * as java from '../../services/java.js'
 import { cancelJob, newJobId, runJob } from '../../services/jobs.js'
 import { presentVersion } from '../../services/minecraft/fabric.js'
@@ -33,6 +34,9 @@ async function installVersion(request: VersionInstallRequest): Promise<VersionIn
   const instance = namedOrSelected(request.instanceId)
   const version = request.version ?? presentVersion(instance)
   if (!version) throw new CodedError(FAILURES.version, 'No version is chosen yet. Choose one first.')
+  // It would take away the native libraries that the game still needs.
+  if (instances.isPlaying(instance.id))
+    throw new Error('Its game is running. Close that first, then try again.')
   return installs.installVersion(instance.id, version, { recheck: request.recheck === true })
 }
 

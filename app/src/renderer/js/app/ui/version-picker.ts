@@ -15,7 +15,7 @@ import { isCancelled } from '../../core/ipc.js'
 import * as modal from '../../core/modal.js'
 import * as toast from '../../core/toast.js'
 import { tellOfArrival } from '../arrivals.js'
-import { playInstance, refresh } from '../state.js'
+import { play, playInstance, refresh } from '../state.js'
 import { context } from './current.js'
 import { instanceCreator } from './instance-creator.js'
 import { versionList } from './version-list.js'
@@ -68,6 +68,10 @@ async function useVersion(
   if (!wanted()) return
   if (ready) {
     toast.success('Ready to play', `${esc(version)} is already installed.`)
+    return
+  }
+  if (play().running && play().instanceId === instance.id) {
+    toast.info('For the next game', `Close this one, then Play installs ${esc(version)}.`)
     return
   }
   go('home')
