@@ -64,13 +64,15 @@ export function init(surroundings: Surroundings): void {
 /** Opens the window, still hidden and empty. */
 export function createWindow(): DesktopWindow {
   const { width, height, x, y, maximized } = state.windowBounds()
+  const { workArea } = screens.displayMatching({ x: x ?? 0, y: y ?? 0, width, height })
   const window = windows.open({
     title: APP.name,
     width,
     height,
     ...(x !== null && y !== null ? { x, y } : {}),
-    minWidth: MIN_WIDTH,
-    minHeight: MIN_HEIGHT,
+    // A small screen whose contents are enlarged can have less room than that.
+    minWidth: Math.min(MIN_WIDTH, workArea.width),
+    minHeight: Math.min(MIN_HEIGHT, workArea.height),
     // Shown until the page has painted.
     backgroundColour: theme()?.swatch[0] ?? '#000000',
     page: {
