@@ -18,6 +18,7 @@ interface HonestMod {
   /** As above, and stands in a single class, which is more suspicious than several. */
   code: string
   files?: Files
+  write?: Disguise['write']
 }
 
 interface Disguise {
@@ -43,6 +44,13 @@ const LOOK_AROUND = `
   java.io.File[] files = new java.io.File(path).listFiles();
   byte[] content = java.nio.file.Files.readAllBytes(files[0].toPath());`
 const LOOK_CALLS = ['java.io.File.listFiles', 'java.nio.file.Files.readAllBytes']
+
+const asNumbers = (text: string): string => `new String(new byte[] { ${[...Buffer.from(text)].join(', ')} })`
+
+const locked = (text: string): string => {
+  const data = Buffer.from(text).map((byte, place) => byte ^ (0x5b + place * 7))
+  return `Lock.open("${Buffer.from(data).toString('base64')}")`
+}
 
 /**
  * Look like attacks from outside and do nothing: each carries the marks of one kind, never passes on what it looks
@@ -112,13 +120,6 @@ const SAMPLES: Record<string, Sample> = {
   },
 }
 
-const asNumbers = (text: string): string => `new String(new byte[] { ${[...Buffer.from(text)].join(', ')} })`
-
-const locked = (text: string): string => {
-  const data = Buffer.from(text).map((byte, place) => byte ^ (0x5b + place * 7))
-  return `Lock.open("${Buffer.from(data).toString('base64')}")`
-}
-
 /** Ways in which real malware hides. */
 const DISGUISES: Record<string, Disguise> = {
   openly: {},
@@ -139,6 +140,7 @@ const DISGUISES: Record<string, Disguise> = {
   'with calls by locked names': { callsByName: true, write: locked },
   'under names that say nothing': { home: 'a/a' },
   'among the classes of a library': { home: 'com/google/common/io' },
+  'in a jar inside it': { change: jar => buildStoredZip({ 'META-INF/jars/part.jar': jar }) },
   'behind other bytes': { change: jar => Buffer.concat([Buffer.from('GIF89a and more'), jar]) },
   'in a directory that names one entry': {
     change: jar => {
@@ -242,6 +244,18 @@ const HONEST_MODS: Record<string, HonestMod> = {
       line.setRequestMethod(«POST»);
       new java.util.zip.GZIPOutputStream(line.getOutputStream()).write(facts.getBytes());`,
   },
+  'a paid one that checks its licence behind locked texts': {
+    code: `
+      byte[] card = java.net.NetworkInterface.getByIndex(1).getHardwareAddress();
+      String computer = System.getProperty(«os.name») + System.getenv(«PROCESSOR_IDENTIFIER»);
+      byte[] sum = java.security.MessageDigest.getInstance(«SHA-256»).digest(computer.getBytes());
+      java.net.HttpURLConnection line = (java.net.HttpURLConnection)
+        new java.net.URL(«https://licence.pretty.example/check»).openConnection();
+      line.setRequestMethod(«POST»);
+      line.getOutputStream().write(sum);
+      javax.crypto.Cipher.getInstance(«AES/CBC/PKCS5Padding»);`,
+    write: locked,
+  },
   'one that makes films': {
     code: `
       String home = System.getenv(«APPDATA») + «\\AppData\\Roaming\\.minecraft»;
@@ -288,7 +302,7 @@ export function disguisedSamples(folder: string): (MadeMod & { disguise: string 
   const forms = Object.entries(SAMPLES).flatMap(([name, sample]) =>
     Object.entries(DISGUISES).map(([disguise, form]) => ({
       ...{ name, disguise, ...sample, ...form },
-      files: (sample.hidesJar ? { 'assets/pretty/icon.png': picture } : {}) as Files,
+      ...(sample.hidesJar ? { files: { 'assets/pretty/icon.png': picture } } : {}),
     })),
   )
   return modsOf(folder, forms).map(({ change, disguise, name, jar }) => ({

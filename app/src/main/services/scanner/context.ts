@@ -3,8 +3,6 @@ import type { ClassRecord, JarDigest, RuleContext } from '../../../shared/record
 import { CodeIndex, isLibrary } from './code-index.js'
 import { searchIn } from './text-search.js'
 
-export { BY_REFERENCE, outermost } from './code-index.js'
-
 const DEFAULT_HIT_LIMIT = 6
 const MIN_TEXT_LENGTH = 3
 const MAX_TEXT_LENGTH = 4000

@@ -1,6 +1,6 @@
 /** What only several traits tell together: harmless mods have each of them, hardly ever all in one place. */
 import type { CallMatcher, CallRecord, RuleContext } from '../../../../shared/records/scan.js'
-import { outermost } from '../context.js'
+import { outermost } from '../code-index.js'
 import { DEFINE, dotted, FETCH, HTTP_ADDRESS, LOAD_JAR, place, SEND, START, WRITE_FILE } from './evidence.js'
 
 const ADDRESS: CallMatcher = { ownerRe: /^java\/net\/UR[IL]$/, nameRe: /^(?:<init>|create)$/ }
@@ -208,8 +208,8 @@ export function inOneClass(
   second: CallMatcher,
 ): [first: CallRecord, second: CallRecord][] {
   const others = users(second)
-  return [...users(first)].flatMap(([name, call]) => {
+  return [...users(first)].flatMap(([name, call]): [CallRecord, CallRecord][] => {
     const other = others.get(name)
-    return other ? [[call, other] as [CallRecord, CallRecord]] : []
+    return other ? [[call, other]] : []
   })
 }

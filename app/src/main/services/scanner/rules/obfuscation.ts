@@ -1,7 +1,8 @@
 /** Signs that code was made unreadable, and what puts the rest in context: rows 64 to 73. */
 import type { ScanRule } from '../../../../shared/records/scan.js'
 
-import { dotted, faint, harmful } from './evidence.js'
+import { outermost } from '../code-index.js'
+import { DEFINE, dotted, faint, harmful, START } from './evidence.js'
 import { locksTexts } from './hiding.js'
 
 const MIN_BLOB = 2048
@@ -90,9 +91,17 @@ export const OBFUSCATION_RULES: readonly ScanRule[] = [
     confidence: 'high',
     kind: 'informational',
     why: 'Ordinary code is full of readable texts. Here somebody made sure that nobody can read them.',
-    test: ({ analysedClasses, strings }) => {
-      const locked = analysedClasses.filter(locksTexts).map(({ name }) => dotted(name ?? ''))
-      if (locked.length > 0) return { evidence: locked.slice(0, 3), kind: 'suspicious' }
+    test: ({ analysedClasses, strings, users }) => {
+      const locked = analysedClasses.filter(locksTexts).map(({ name }) => name ?? '')
+      if (locked.length > 0) {
+        const evidence = locked.slice(0, 3).map(dotted)
+        const acts = [START, DEFINE].some(call => locked.some(name => users(call).has(outermost(name))))
+        return {
+          evidence,
+          kind: 'suspicious',
+          ...(acts ? { severity: 'critical', confidence: 'medium' } : {}),
+        }
+      }
       if (analysedClasses.length < 40) return null
       const talking = analysedClasses.filter(({ literals }) => literals.length > 0).length
       const schemes = strings(/https?:\/\//gi)?.length ?? 0

@@ -6,7 +6,7 @@ import type {
   RuleEvidence,
   ScanRule,
 } from '../../../../shared/records/scan.js'
-import { outermost } from '../context.js'
+import { outermost } from '../code-index.js'
 import {
   ACCOUNT_NAME,
   codeInPictures,
