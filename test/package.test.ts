@@ -173,38 +173,33 @@ test('a new version that doesn’t show its window gives way to the one before',
 
 test('an update that is cut off at any moment leaves a launcher that starts', { skip }, async () => {
   const dataDir = join(folder, 'data', 'PeltoLauncher')
-  const versions = join(home, 'versions')
   mkdirSync(dataDir, { recursive: true })
-  const moments = [
-    () => existsSync(join(versions, '.new', 'download.zip.part')),
-    () => existsSync(join(versions, '.new', 'program', 'app')),
-    () => choice().next === NEW,
-  ]
-  for (const hasCome of moments) {
+  for (const sign of ['.new/download.zip.part', '.new/program/app']) {
     const launcher = await start(dataDir)
-    assert.equal(await versionOf(launcher), OLD)
     await launcher.ask('updater:check', false)
-    launcher.ask('updater:download').catch(() => {})
-    await until(hasCome)
-    cutOff()
+    await launcher.run(
+      (_, path) => {
+        const { existsSync } = process.getBuiltinModule('node:fs')
+        setInterval(() => existsSync(path) && process.kill(process.pid, 'SIGKILL'), 1)
+      },
+      join(home, 'versions', sign),
+    )
+    await assert.rejects(launcher.ask('updater:download'), /has ended/)
     await launcher.kill()
   }
+  const old = await start(dataDir)
+  assert.equal(await versionOf(old), OLD)
+  await old.ask('updater:check', false)
+  await old.ask('updater:download')
+  await old.kill()
   const trial = start(dataDir).catch(() => {})
-  await until(() => choice().tries === 1)
+  for (const end = Date.now() + 30_000; choice().tries !== 1; await sleep(1)) assert.ok(Date.now() < end)
   cutOff()
   await trial
   const launcher = await start(dataDir)
   assert.equal(await versionOf(launcher), NEW)
   await launcher.stop()
 })
-
-async function until(hasCome: () => boolean): Promise<void> {
-  const end = Date.now() + 30_000
-  while (!hasCome()) {
-    assert.ok(Date.now() < end, `It never came to ${hasCome}`)
-    await sleep(1)
-  }
-}
 
 /** As if the power went: everything that runs from the test's folder ends at once. */
 function cutOff(): void {

@@ -46,7 +46,7 @@ export function launchAgent(label: string, command: readonly string[]): string {
 }
 
 async function setRunKey(name: string, wanted: boolean, command: readonly string[]): Promise<void> {
-  const ask = (...args: string[]) => promisify(execFile)(windowsProgram('reg'), args)
+  const ask = (...args: string[]) => promisify(execFile)(windowsProgram('reg'), args, { windowsHide: true })
   const value = command.map(word => `"${word}"`).join(' ')
   if (wanted) await ask('add', RUN_KEY, '/v', name, '/t', 'REG_SZ', '/d', value, '/f')
   // Fails where there is no such entry, which is as wanted.
