@@ -65,6 +65,7 @@ export function wire(): void {
   serverMods.on(tellOfServerMods)
   brandPayloads.on(tellOfRelease)
   mods.on(tellOfMods)
+  mods.onCounted(countForBadges)
   modBisect.on(tellOfSearch)
   onUnsaved(warnOfUnsaved)
   tellOfUnreadable()
@@ -104,6 +105,12 @@ function tellOfAccounts(event: AccountEvent): void {
   if (event.type !== 'accounts' || id === undefined || reported.has(id)) return
   reported.add(id)
   telemetry.report('login')
+}
+
+/** The most mods that an instance ever had. */
+function countForBadges(instanceId: string): void {
+  stats.recordPeak('mods', mods.overview(instanceId)?.count ?? 0)
+  stats.evaluate()
 }
 
 function celebrate(event: StatsEvent): void {

@@ -74,3 +74,19 @@ test('an install that fails ends its progress too', async () => {
   }
   assert.equal((await launcher.ask('mods:list')).stats.count, 1)
 })
+
+test('the most mods that an instance ever had earn a badge', async () => {
+  const paths = Array.from({ length: 10 }, (_, index) => put(`m${index}.jar`, fabricMod(`m${index}`)))
+  await launcher.ask('mods:install', { payload: { paths } })
+  await until(() => told('event:toast').some(({ kind, title }) => kind === 'badge' && title === 'Tinkerer'))
+})
+
+test('pages show the number of mods of another instance as soon as it is selected', async () => {
+  const { selectedId } = await launcher.ask('instances:list')
+  const { instance } = await launcher.ask('instances:create', { payload: { name: 'Other' } })
+  writeFileSync(join(instance.gameDir, 'mods', 'by-hand.jar'), fabricMod('by-hand'))
+  const counts = () => told('event:state').flatMap(({ mods }) => (mods ? [Object(mods).count] : []))
+  await until(() => counts().at(-1) === 1)
+  await launcher.ask('instances:select', selectedId ?? '')
+  await until(() => counts().at(-1) === 11)
+})

@@ -1,7 +1,11 @@
 /** The mods of each instance: what they are, which are on, and how new ones get in. */
+import { messageOf } from '../../util/errors.js'
+import { logger } from '../../util/logger.js'
+import * as instances from '../instances.js'
 import * as settings from '../settings.js'
+import { list, overview } from './library.js'
 import * as index from './mod-index.js'
-import { unwatchAll } from './watching.js'
+import { unwatchAll, watch } from './watching.js'
 
 export { ICON_DIR } from './icons.js'
 export { type InstallSource, install, sanitizeInstallName } from './install.js'
@@ -9,10 +13,25 @@ export { describe, hasSame, list, on, onCounted, overview } from './library.js'
 export { capacity, inspect, remove, resolveModFile, setEnabled, setEnabledBulk } from './switching.js'
 export { unwatch, unwatchAll, watch } from './watching.js'
 
+const log = logger.scope('mods')
+
 /** After the instances. */
 export function init(): void {
   index.load()
   settings.get().on('change', () => {
     if (!settings.performanceProfile().watchFilesystem) unwatchAll()
   })
+  instances.on(countSelected)
+}
+
+/** The pages show the numbers of the selected instance, whichever of them is open. */
+async function countSelected(): Promise<void> {
+  const id = instances.selected()?.id
+  if (id === undefined || overview(id)) return
+  try {
+    await list(id)
+    if (settings.performanceProfile().watchFilesystem) watch(id)
+  } catch (error) {
+    log.warn(`The mods of ${id} could not be listed: ${messageOf(error)}`)
+  }
 }

@@ -62,9 +62,11 @@ export const tell = listeners.tell
 /** Told of each instance whose counts have changed. */
 export const onCounted = counted.add
 
-/** What the last listing counted; undefined before the first one. */
+/** What the last listing of the mods folder counted; undefined before the first one. */
 export function overview(instanceId: string): ModStats | undefined {
-  return countsOf.get(instanceId)
+  const stats = countsOf.get(instanceId)
+  // The player may have given the instance another folder since.
+  return stats?.dir === instances.modsPath(instanceId) ? stats : undefined
 }
 
 export async function list(instanceId: string): Promise<ModListResult> {
@@ -73,7 +75,7 @@ export async function list(instanceId: string): Promise<ModListResult> {
   try {
     files = (await readdir(dir)).filter(isModFile)
   } catch {
-    const result = { instanceId, dir, mods: [], stats: emptyModStats(), missing: true }
+    const result = { instanceId, dir, mods: [], stats: emptyModStats(dir), missing: true }
     keepCounts(instanceId, result.stats)
     return result
   }
@@ -293,7 +295,7 @@ function failedRecord(name: string, error: string): ListedMod {
 }
 
 function computeModStats(records: readonly ListedMod[], dir: string): ModStats {
-  const stats: ModStats = { ...emptyModStats(), dir }
+  const stats: ModStats = emptyModStats(dir)
   for (const { size, enabled, flagged, loader, file } of records) {
     stats.count += 1
     stats.bytes += size
@@ -306,8 +308,18 @@ function computeModStats(records: readonly ListedMod[], dir: string): ModStats {
   return stats
 }
 
-function emptyModStats(): ModStats {
-  return { count: 0, enabled: 0, disabled: 0, bytes: 0, flagged: 0, blocked: 0, unfinished: 0, byLoader: {} }
+function emptyModStats(dir: string): ModStats {
+  return {
+    dir,
+    count: 0,
+    enabled: 0,
+    disabled: 0,
+    bytes: 0,
+    flagged: 0,
+    blocked: 0,
+    unfinished: 0,
+    byLoader: {},
+  }
 }
 
 /** Some names end in marks that nobody sees. */
