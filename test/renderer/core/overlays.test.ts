@@ -256,15 +256,17 @@ test('at most four messages stay, and texts of errors never become markup', asyn
     const images = node?.querySelectorAll('img').length
     toast.setEnabled(false)
     const silent = toast.warn('Not now').node
+    const answer = toast.error('What you pressed didn’t work').node?.isConnected
     toast.setEnabled(true)
     toast.clear()
-    return { five, replaced, images, silent, left: toast.count() }
+    return { five, replaced, images, silent, answer, left: toast.count() }
   })
   assert.deepEqual(result, {
     five: ['b', 'c', 'd', 'e'],
     replaced: ['b', 'd', 'e', 'c'],
     images: 0,
     silent: null,
+    answer: true,
     left: 0,
   })
 })

@@ -166,9 +166,7 @@ function goHomeInstead(
   console.error(`The page "${page.id}" could not be built`, error)
   const home = registry.get(HOME)
   if (!home) throw error
-  toast.error(`${page.label} didn’t open`, 'Something on that page is broken, so here is Home instead.', {
-    force: true,
-  })
+  toast.error(`${page.label} didn’t open`, 'Something on that page is broken, so here is Home instead.')
   return show(home, {}, { dir: 'back' }, stack, shared)
 }
 

@@ -180,9 +180,12 @@ export function warn(title: string, message?: string, options: ToastOptions = {}
   return show({ kind: 'warn', title, message, ...options })
 }
 
-/** The one shortcut whose message is plain text: error texts come from everywhere. */
+/**
+ * Tells that something the player has asked for didn't work, so it is shown even while toasts are switched off. The
+ * one shortcut whose message is plain text: error texts come from everywhere.
+ */
 export function error(title: string, message?: string, options: ToastOptions = {}): ToastHandle {
-  return show({ kind: 'error', title, message: esc(message), ...options })
+  return show({ kind: 'error', title, message: esc(message), force: true, ...options })
 }
 
 export function clear(): void {

@@ -110,7 +110,7 @@ export function notifications(): HTMLElement {
     toggleRow(
       'notifications.doNotDisturb',
       'Do not disturb',
-      'Nothing pops up. The bell at the top keeps warnings and errors.',
+      'Nothing pops up by itself. The bell at the top keeps warnings and errors.',
     ),
   ])
 }
