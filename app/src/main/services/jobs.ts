@@ -26,6 +26,7 @@ export interface Job {
 const LAST_PHASES: readonly JobPhase[] = ['done', 'cancelled', 'error']
 
 const log = logger.scope('jobs')
+/** Those that can be stopped. */
 const running = new Map<string, AbortController>()
 const listeners = new Listeners<DownloadEvent>('jobs')
 
@@ -46,7 +47,7 @@ export async function runJob<T>(plan: JobPlan, work: (job: Job) => Promise<T>): 
     ended = LAST_PHASES.includes(event.phase)
     listeners.tell({ jobId: id, ...constant, ...event })
   }
-  running.set(id, controller)
+  if (plan.cancellable) running.set(id, controller)
   try {
     const result = await work({ signal: controller.signal, tell })
     tell({ phase: 'done', label: labels.done })

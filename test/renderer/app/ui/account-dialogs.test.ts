@@ -140,8 +140,8 @@ test('a skin worn before brings its address and its arms', async () => {
   await page.point('.skin .btn--sm:last-child', 'click')
   assert.deepEqual(await texts('.skin .select__value'), ['Slim'])
   await page.point(CONFIRM, 'click')
-  const [[change] = []] = await sent('accounts:setSkin')
-  assert.deepEqual(change, { url: 'https://skins.example/old.png', variant: 'slim' })
+  const change = { url: 'https://skins.example/old.png', variant: 'slim' }
+  assert.deepEqual(await sent('accounts:setSkin'), [[change, 'a']])
 })
 
 test('damaged files are counted and listed, and the end of a repair is told as it was', async () => {

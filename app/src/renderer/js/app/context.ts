@@ -142,7 +142,8 @@ export interface Dialogs {
   /** Of the active account when no id is given. */
   signOut(id?: string): Promise<void>
   accountSwitcher(): Promise<void>
-  skinChanger(): Promise<void>
+  /** Of the active account when no id is given. */
+  skinChanger(id?: string): Promise<void>
   instanceCreator(): Promise<void>
   instanceManager(instance: InstanceView): Promise<void>
   instanceDelete(instance: InstanceView): Promise<void>

@@ -87,6 +87,6 @@ function accountRow(account: PublicAccount, isActive: boolean): HTMLElement {
   ])
 }
 
-function accountOf(id?: string): PublicAccount | undefined {
+export function accountOf(id?: string): PublicAccount | undefined {
   return store.state.accounts.accounts.find(account => account.id === id)
 }

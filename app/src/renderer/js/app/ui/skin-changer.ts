@@ -4,6 +4,7 @@ import { confirmOnEnter } from '../../core/confirm-on-enter.js'
 import * as modal from '../../core/modal.js'
 import * as toast from '../../core/toast.js'
 import { activeAccount } from '../state.js'
+import { accountOf } from './accounts.js'
 import { context } from './current.js'
 import { signIn } from './sign-in.js'
 
@@ -18,9 +19,9 @@ const SIZE = 96
 /** Where the face and what it wears lie in a skin's picture, and how large they are there. */
 const FACE = { left: 8, hatLeft: 40, top: 8, size: 8 }
 
-/** Gives the player who is signed in another skin. */
-export async function skinChanger(): Promise<void> {
-  const account = activeAccount()
+/** Gives an account another skin; the active one when none has the id. */
+export async function skinChanger(id?: string): Promise<void> {
+  const account = accountOf(id) ?? activeAccount()
   if (!account) return signIn()
   const { api } = context()
   let address = account.activeSkin?.url ?? ''
@@ -90,11 +91,11 @@ export async function skinChanger(): Promise<void> {
         input.focus()
         throw new Error('Enter the address of a skin first.')
       }
-      await api.accounts.setSkin({ payload: { url: address, variant: arms } })
+      await api.accounts.setSkin({ id: account.id, payload: { url: address, variant: arms } })
       toast.success('Skin changed', 'Others see it as soon as you join a server again.')
     },
   })
-  api.accounts.refreshSkin().catch(() => {})
+  api.accounts.refreshSkin({ id: account.id }).catch(() => {})
 }
 
 function armsOf(skin: SkinEntry | null): Arms {

@@ -95,10 +95,8 @@ export interface TextFieldOptions {
   className?: string
 }
 
-export interface TextAreaOptions {
-  value?: string
-  placeholder?: string
-  onInput?: (text: string) => unknown
+export interface TextAreaOptions
+  extends Pick<TextFieldOptions, 'value' | 'placeholder' | 'onInput' | 'onChange'> {
   rows?: number
 }
 
@@ -354,13 +352,20 @@ export function textField(options: TextFieldOptions = {}): HTMLInputElement {
   return input
 }
 
-export function textArea({ value = '', placeholder = '', onInput, rows = 3 }: TextAreaOptions = {}) {
+export function textArea({
+  value = '',
+  placeholder = '',
+  onInput,
+  onChange,
+  rows = 3,
+}: TextAreaOptions = {}) {
   const area: HTMLTextAreaElement = el('textarea', {
     class: 'textarea',
     placeholder,
     rows,
     spellcheck: 'false',
     onInput: onInput && (() => onInput(area.value)),
+    onChange: onChange && (() => onChange(area.value)),
   })
   area.value = value
   return area

@@ -72,7 +72,7 @@ function accountRow(account: PublicAccount, isActive: boolean): HTMLElement {
       }),
     ]),
     isActive ? chip('In use', 'ok') : button({ label: 'Use', size: 'sm', busy: true, onClick: use }),
-    button({ label: 'Skin…', tone: 'quiet', size: 'sm', onClick: () => ui.skinChanger?.() }),
+    button({ label: 'Skin…', tone: 'quiet', size: 'sm', onClick: () => ui.skinChanger?.(id) }),
     button({
       label: 'Sign out…',
       tone: 'quiet',

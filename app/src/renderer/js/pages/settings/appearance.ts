@@ -89,7 +89,6 @@ function accentPanel(): HTMLElement {
   ])
 }
 
-/** The browser’s own field. The look follows while the player tries colours. */
 function colourInput(label: string, value: string, onChange: (colour: string) => void): HTMLInputElement {
   const input: HTMLInputElement = el('input', {
     class: 'swatch swatch--pick',

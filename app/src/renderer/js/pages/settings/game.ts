@@ -1,8 +1,8 @@
 import { argumentProblem } from '../../../../shared/java-arguments.js'
 import { addressProblem } from '../../../../shared/server-address.js'
 import { attempt, instance, setSetting, settings, store } from '../../app/state.js'
-import { button, dropdown, settingRow, textArea, textField } from '../../components/widgets.js'
-import { type Child, el, esc } from '../../core/dom.js'
+import { button, dropdown, settingRow, textField } from '../../components/widgets.js'
+import { el, esc } from '../../core/dom.js'
 import { success } from '../../core/toast.js'
 import { pageContext, redrawSection } from './open-page.js'
 import { choiceRow, sectionPanel, showProblem, textRow, toggleRow } from './rows.js'
@@ -136,30 +136,22 @@ function sizeField(path: 'minecraft.width' | 'minecraft.height', label: string, 
 }
 
 function expertPanel(): HTMLElement {
-  const own: HTMLTextAreaElement = textArea({
-    value: settings('minecraft.customJvmArgs', ''),
-    placeholder: '-XX:+UseStringDeduplication',
-    rows: 2,
-    onInput: text => {
-      const problem = argumentProblem(text)
-      showProblem(own, problem)
-      void setSetting('minecraft.customJvmArgs', problem === null ? text : held)
-    },
-  })
-  const held = own.value
-  const rows: Child[] = [
+  return sectionPanel('Options for experts', 'The game runs well without them.', [
     choiceRow('minecraft.jvmPreset', 'Ready-made set', 'Performance suits big mod packs.', [
       { value: 'default', label: 'Default' },
       { value: 'performance', label: 'Performance' },
       { value: 'low-latency', label: 'Even pace' },
       { value: 'minimal', label: 'Nothing extra' },
     ]),
-    settingRow({
-      title: 'Own start options',
-      hint: 'Added after the set, with spaces between them.',
-      control: own,
-      stack: true,
-    }),
-  ]
-  return sectionPanel('Options for experts', 'The game runs well without them.', rows)
+    textRow(
+      'minecraft.customJvmArgs',
+      'Own start options',
+      'Added after the set, with spaces between them.',
+      {
+        placeholder: '-XX:+UseStringDeduplication',
+        check: argumentProblem,
+        rows: 2,
+      },
+    ),
+  ])
 }

@@ -9,10 +9,11 @@ import {
   type SettingRowOptions,
   settingRow,
   slider,
+  textArea,
   textField,
   toggle,
 } from '../../components/widgets.js'
-import { type Child, el, esc, formatNumber, setAttributes, setText, uniqueId } from '../../core/dom.js'
+import { type Child, el, formatNumber, setAttributes, setText, uniqueId } from '../../core/dom.js'
 import { confirm } from '../../core/modal.js'
 import { success } from '../../core/toast.js'
 import { pageContext, redrawSection } from './open-page.js'
@@ -56,6 +57,8 @@ export interface TextRowOptions {
   placeholder?: string
   /** Says what is wrong with the text. Until nothing is, the setting keeps what it was. */
   check?: (text: string) => string | null
+  /** For long texts: this many lines, below the words. */
+  rows?: number
 }
 
 // ---------------------------------------------------------------- rows
@@ -122,22 +125,23 @@ export function textRow(
   path: TextPath,
   title: string,
   hint?: string,
-  { placeholder, check = () => null }: TextRowOptions = {},
+  { placeholder, check = () => null, rows }: TextRowOptions = {},
 ): HTMLElement {
   let held = String(settings(path) ?? '')
-  const control: HTMLInputElement = textField({
+  const options = {
     value: held,
     placeholder,
-    onInput: text => {
+    onInput: (text: string) => {
       const problem = check(text)
       showProblem(control, problem)
       void setSetting<string>(path, problem === null ? text : held)
     },
-    onChange: text => {
+    onChange: (text: string) => {
       if (check(text) === null) held = text
     },
-  })
-  return settingRow({ title, hint, control })
+  }
+  const control = rows ? textArea({ ...options, rows }) : textField(options)
+  return settingRow({ title, hint, control, stack: rows !== undefined })
 }
 
 export function sliderRow(
@@ -232,6 +236,6 @@ export async function confirmSectionReset({ id, label }: SettingsSection): Promi
     title: 'Nothing was reset',
   })
   if (!reset.ok) return
-  success(`${esc(label)} is as it came`)
+  success(`${label} is as it came`)
   redrawSection()
 }
