@@ -5,7 +5,6 @@
 import { type ChildProcess, spawn } from 'node:child_process'
 import module from 'node:module'
 import { dirname, join } from 'node:path'
-import { setTimeout as sleep } from 'node:timers/promises'
 import { pathToFileURL } from 'node:url'
 import {
   entryOf,
@@ -21,7 +20,6 @@ import {
 const TRIES = 2
 /** Generous: virus scanners read every file of a new program. */
 const WINDOW_LIMIT_MS = 90_000
-const LOOK_MS = 200
 
 const home = dirname(import.meta.dirname)
 const versions = readVersions(home)
@@ -53,12 +51,12 @@ function keepCompiledCode(folder: string): void {
 async function worksOut(version: string, before: Versions): Promise<boolean> {
   if (before.tries < TRIES) {
     note({ tries: before.tries + 1 })
-    const program = run(version, { PELTO_ON_TRIAL: '1' })
-    const end = await firstWord(program, version)
-    program.unref()
-    if (end === 'window') return true
-    if (end === 'nothing to do') {
-      note({ tries: before.tries })
+    const program = run(version, { PELTO_ON_TRIAL: '1' }, ['ipc'])
+    const end = await firstWord(program)
+    if (end === 'nothing to do') note({ tries: before.tries })
+    if (end !== 'failure') {
+      program.unref()
+      if (program.connected) program.disconnect()
       return true
     }
     program.kill('SIGKILL')
@@ -69,38 +67,26 @@ async function worksOut(version: string, before: Versions): Promise<boolean> {
   return false
 }
 
-/** The new version itself notes that it has shown its window, by becoming the current one. */
-async function firstWord(
-  program: ChildProcess,
-  version: string,
-): Promise<'window' | 'nothing to do' | 'failure'> {
-  const end = performance.now() + WINDOW_LIMIT_MS
-  let isOver = false
-  program.once('error', () => {
-    isOver = true
-  })
-  program.once('exit', () => {
-    isOver = true
-  })
-  while (performance.now() < end) {
-    const wasOver = isOver
-    if (readVersions(home).current === version) return 'window'
+/** The new version sends a word once it has shown its window. */
+function firstWord(program: ChildProcess): Promise<'window' | 'nothing to do' | 'failure'> {
+  return new Promise(resolve => {
+    program.once('message', () => resolve('window'))
+    program.once('error', () => resolve('failure'))
     // It may only have brought the open launcher to the front, or done what its command line asks.
-    if (wasOver) return program.exitCode === 0 ? 'nothing to do' : 'failure'
-    await sleep(LOOK_MS)
-  }
-  return 'failure'
+    program.once('exit', code => resolve(code === 0 ? 'nothing to do' : 'failure'))
+    setTimeout(resolve, WINDOW_LIMIT_MS, 'failure').unref()
+  })
 }
 
-function run(version: string, env: NodeJS.ProcessEnv = {}): ChildProcess {
+function run(version: string, env: NodeJS.ProcessEnv = {}, channel: 'ipc'[] = []): ChildProcess {
   return spawn(runtimeOf(home, version), [entryOf(home, version), ...process.argv.slice(2)], {
     detached: true,
-    stdio: 'inherit',
+    stdio: ['inherit', 'inherit', 'inherit', ...channel],
     env: { ...process.env, ...env },
   })
 }
 
-/** In a folder that can't be written nothing is ever updated, so there is nothing to note either. */
+/** In a folder that can't be written every start tries anew. */
 function note(change: Partial<Versions>): void {
   try {
     writeVersions(home, change)

@@ -60,6 +60,12 @@ export function createClient(restart: () => void): UpdateClient | undefined {
 
 /** This version has shown itself, so from now on it is the one that starts. */
 function confirm(home: string): string | null {
+  // The starter waits for this word. Should it be gone, nobody does.
+  process.send?.('window', undefined, undefined, () => {})
+  const failed = process.env.PELTO_FAILED_VERSION ?? null
+  // Neither concerns the programs that the launcher starts.
+  delete process.env.PELTO_FAILED_VERSION
+  delete process.env.PELTO_ON_TRIAL
   const running = runningVersion()
   const { current, next } = readVersions(home)
   if (current !== running) {
@@ -67,10 +73,6 @@ function confirm(home: string): string | null {
   }
   // The one before stays until the next start.
   void removeOthers(home, [running, current, next])
-  const failed = process.env.PELTO_FAILED_VERSION ?? null
-  // Neither concerns the programs that the launcher starts.
-  delete process.env.PELTO_FAILED_VERSION
-  delete process.env.PELTO_ON_TRIAL
   return failed
 }
 
