@@ -112,6 +112,12 @@ describe('what the scanner reads from a jar', () => {
     const header = damaged.indexOf('long.txt')
     damaged.fill(0xff, header + 8, header + 20)
     assert.equal(analyze(await digest(saved(damaged))).verdict.kind, 'inconclusive')
+
+    // Larger than any text of a real mod.
+    const endless = jarOf(compile(folder, { 'G.java': 'class G {}' }), {
+      'endless.txt': Buffer.alloc(17e6, 'x '),
+    })
+    assert.equal(analyze(await digest(saved(endless))).verdict.kind, 'inconclusive')
   })
 
   it('takes manifest values whole and libraries with their versions', async () => {

@@ -207,13 +207,14 @@ function explain(
   families: readonly NamedFamily[],
 ): string[] {
   const weighing = findings.filter(({ severity }) => SEVERITY[severity].points > 0).length
+  const others = findings.length - weighing
   const lines = [
-    `${weighing} of ${findings.length} findings can add to the risk; ${findings.length - weighing} only inform.`,
+    `${weighing} of ${findings.length} findings can add to the risk; ${others} only ${others === 1 ? 'informs' : 'inform'}.`,
   ]
   for (const { group, cap, raw, applied, capped, items } of breakdown.groups) {
     if (applied === 0) continue
-    const others = Math.round((raw - (items[0]?.raw ?? 0)) * 10) / 10
-    const sum = capped ? `${others} points beside the strongest, held at ${cap}` : `${raw} points`
+    const rest = Math.round((raw - (items[0]?.raw ?? 0)) * 10) / 10
+    const sum = capped ? `${rest} points beside the strongest, held at ${cap}` : `${raw} points`
     lines.push(`${group}: ${items.length} found, ${sum}, adds ${applied}`)
   }
   const names = families.map(({ label }) => label).join(', ')

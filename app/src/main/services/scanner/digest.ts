@@ -46,7 +46,7 @@ export const LIMITS = {
 } as const
 
 const MAX_FILE_IN_MEMORY = 512 * MIB
-const MAX_TEXT_BYTES = 2 * MIB
+const MAX_TEXT_BYTES = 16 * MIB
 const MAX_ENTRY_BYTES = 64 * MIB
 /** Everything unpacked, inner archives included. */
 const MAX_UNPACKED_BYTES = 1024 * MIB
@@ -228,8 +228,8 @@ class Reading {
   }
 
   #readText(name: string, data: Buffer): void {
-    if (data.length > MAX_TEXT_BYTES) return
-    if (this.#textEntries >= LIMITS.MAX_ENTRIES_READ || this.#bytesRead >= LIMITS.MAX_TOTAL_BYTES) {
+    const isSpent = this.#textEntries >= LIMITS.MAX_ENTRIES_READ || this.#bytesRead >= LIMITS.MAX_TOTAL_BYTES
+    if (isSpent || data.length > MAX_TEXT_BYTES) {
       this.#unread += 1
       return
     }
