@@ -203,6 +203,7 @@ function backdropPanel(): HTMLElement {
     label: string,
     first: string,
   ) => colourInput(label, settings(path, first), value => void setSetting(path, value, { immediate: true }))
+  const hasPicture = Boolean(settings('appearance.staticWallpaper'))
   return sectionPanel('Behind the panels', 'Two colours that drift, and what floats in the air.', [
     toggleRow('appearance.gradient.enabled', 'Drifting colours', 'A slow gradient over the picture.'),
     toggleRow('appearance.animatedBackground', 'Snow, leaves or dust in the air'),
@@ -237,11 +238,15 @@ function backdropPanel(): HTMLElement {
     }),
     settingRow({
       title: 'My own picture',
-      hint: 'Shown whenever the pictures don’t take turns.',
+      hint: hasPicture ? 'Shown whenever the pictures don’t take turns.' : 'There is none.',
       control: button({
         label: 'Remove it',
         size: 'sm',
-        onClick: () => void setSetting('appearance.staticWallpaper', '', { immediate: true }),
+        disabled: !hasPicture,
+        onClick: () => {
+          void setSetting('appearance.staticWallpaper', '', { immediate: true })
+          redrawSection()
+        },
       }),
     }),
   ])

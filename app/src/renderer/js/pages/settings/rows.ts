@@ -211,13 +211,16 @@ export function sectionHeader(section: SettingsSection): HTMLElement[] {
         el('p', { text: section.blurb }),
       ]),
       el('span', { class: 'spacer' }),
-      button({
-        label: 'Reset section…',
-        icon: 'refresh',
-        tone: 'quiet',
-        size: 'sm',
-        onClick: () => confirmSectionReset(section),
-      }),
+      // Accounts and server mods have nothing in the settings that could be reset.
+      Object.hasOwn(settings(), section.id)
+        ? button({
+            label: 'Reset section…',
+            icon: 'refresh',
+            tone: 'quiet',
+            size: 'sm',
+            onClick: () => confirmSectionReset(section),
+          })
+        : null,
     ]),
     el('div', { class: 'divider' }),
   ]
