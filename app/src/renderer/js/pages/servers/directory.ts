@@ -13,12 +13,14 @@ const MAX_FEATURED = 3
 const MAX_OTHERS = 24
 const MAX_TAGS = 4
 
+type Found = Pick<ServerSearchResult, 'source'> & { servers: readonly DirectoryEntry[] }
+
 /** Servers that the player doesn't have yet. */
 export function directory(
   { api }: PageContext,
   servers: SavedServers,
 ): { node: HTMLElement; update(): void; destroy(): void } {
-  let found: ServerSearchResult = { source: 'builtin', servers: [], total: 0 }
+  let found: Found = { source: 'builtin', servers: [] }
   let query = ''
   let tag: string | null = null
   let timer: ReturnType<typeof setTimeout> | undefined
@@ -40,7 +42,7 @@ export function directory(
   /** The launcher's own table, until the player looks for something else. */
   function update(): void {
     if (query !== '' || found.source === 'backend' || found.servers === servers.builtin) return
-    found = { source: 'builtin', servers: [...servers.builtin], total: servers.builtin.length }
+    found = { source: 'builtin', servers: servers.builtin }
     render()
   }
 
