@@ -6,6 +6,7 @@ import {
   readFileSync,
   rmSync,
   statSync,
+  symlinkSync,
   truncateSync,
   utimesSync,
   writeFileSync,
@@ -117,6 +118,22 @@ test('files that are no mods, or none that the game could load, are listed with 
   rmSync(dir, { recursive: true })
   const gone = await mods.list(id)
   assert.deepEqual([gone.missing, gone.mods, gone.stats.count], [true, [], 0])
+})
+
+test("a file that can't be looked at keeps no other from being listed", {
+  skip: process.platform === 'win32',
+}, async () => {
+  const { id, dir } = emptyInstance()
+  symlinkSync('loop.jar', join(dir, 'loop.jar'))
+  writeFileSync(join(dir, 'fine.jar'), fabricMod('fine'))
+  const { mods: list } = await mods.list(id)
+  assert.deepEqual(
+    list.map(({ fileName, error }) => [fileName, error === null]),
+    [
+      ['fine.jar', true],
+      ['loop.jar', false],
+    ],
+  )
 })
 
 test('a client that is not allowed is switched off wherever it is met, and stays off', async () => {
@@ -242,6 +259,8 @@ test('installing copies each jar once, gives another content another name, and s
         'a.jar': fabricMod('a'),
         '__MACOSX/._a.jar': 'x',
         '../up.jar': 'x',
+        // Known by its name alone.
+        'aristois.jar': fabricMod('a mod'),
       }),
     ),
     put('wurst.jar', WURST),
@@ -256,20 +275,22 @@ test('installing copies each jar once, gives another content another name, and s
   const progress: number[] = []
   const result = await mods.install(id, sources, ({ written, total }) => progress.push(written / total))
   const installed = result.installed.map(({ name }) => name)
-  assert.deepEqual(installed.slice(0, 5), [
+  assert.deepEqual(installed.slice(0, 6), [
     'a.jar',
     `a b${ODD === '?' ? '_' : ODD}.jar`,
     'a (1).jar',
+    'aristois.jar.disabled',
     'wurst.jar.disabled',
     'xray.jar.disabled',
   ])
-  assert.equal(installed[5], `${'é'.repeat(99)}.jar`)
+  assert.equal(installed[6], `${'é'.repeat(99)}.jar`)
   assert.deepEqual(result.duplicates, [{ name: 'a.jar' }])
   assert.deepEqual(
     [result.blocked, result.flagged.map(({ flag, blocked }) => [flag.id, blocked])],
     [
-      1,
+      2,
       [
+        ['aristois', true],
         ['wurst', true],
         ['xray', true],
       ],

@@ -9,6 +9,7 @@ import type {
   AccountRecord,
   PublicAccount,
 } from '../../../shared/records/accounts.js'
+import { messageOf } from '../../util/errors.js'
 import { Listeners } from '../../util/listeners.js'
 import { logger } from '../../util/logger.js'
 import { isPlainObject } from '../../util/objects.js'
@@ -177,7 +178,11 @@ function forgetCopies(id: string): void {
   for (const name of readdirSync(folder)) {
     if (!name.startsWith(`${basename(paths.files.accounts)}.corrupt-`)) continue
     const copy = join(folder, name)
-    if (readFileSync(copy, 'utf8').includes(id)) rmSync(copy)
+    try {
+      if (readFileSync(copy, 'utf8').includes(id)) rmSync(copy)
+    } catch (error) {
+      log.warn(`An old copy of the accounts stays: ${messageOf(error)}`)
+    }
   }
 }
 

@@ -24,13 +24,13 @@ export function judge(
   return { trusted: null, flagged: detectFlagged(FLAGGED_CLIENTS, haystack) }
 }
 
-/** Never fails. */
-export function checkJarFlag(path: string): FlagHit | null {
+/** Never fails. `name` is what the file is called, where it lies under another name for now. */
+export function checkJarFlag(path: string, name = basename(path)): FlagHit | null {
   let metadata: JarMetadata | null = null
   try {
     metadata = lookInto(path, readModMetadata)
   } catch {
     // Its name still counts.
   }
-  return judge(basename(path), metadata).flagged
+  return judge(name, metadata).flagged
 }

@@ -146,7 +146,7 @@ async function placeModFile(
   dir: string,
   onProgress?: OnProgress,
 ): Promise<Placed> {
-  const blocked = isBlocking(checkJarFlag(source))
+  const blocked = isBlocking(checkJarFlag(source, sourceName))
   const wanted = sanitizeInstallName(sourceName)
   const name = blocked ? disabledForm(wanted) : wanted
   const { size } = await stat(source)

@@ -102,7 +102,7 @@ export async function list(instanceId: string): Promise<ModListResult> {
         ? null
         : await describe(other, instanceId).catch(() => null)
       if (renamed) records.push(renamed)
-    } else records.push(failedRecord(name, messageOf(errors[position])))
+    } else records.push(failedRecord(name, whyUnreadable(errors[position])))
   }
   index.keepOnly(instanceId, new Set(records.map(({ fileName }) => fileName)))
 
@@ -128,7 +128,7 @@ function recall(
   instanceId: string,
   hasIcon?: (address: string) => boolean,
 ): ModRecord | undefined {
-  const status = statSync(file, { throwIfNoEntry: false })
+  const status = statusOf(file)
   const fileName = basename(file)
   const known = status && index.find(instanceId, fileName, status)
   if (
@@ -140,6 +140,15 @@ function recall(
   const record = { ...known, ...placeOf(file, instanceId, status, known.blocking), file }
   if (known.fileName !== fileName) index.remember(instanceId, status, record)
   return record
+}
+
+/** Undefined for a file that can't be looked at; one of them must not keep all others from being listed. */
+export function statusOf(file: string): Status | undefined {
+  try {
+    return statSync(file)
+  } catch {
+    return undefined
+  }
 }
 
 /** Reads a jar unless the index knows it. An enabled jar that must not be used is switched off on the way. */
@@ -245,6 +254,8 @@ function quarantineJar(file: string, { label }: FlagHit): string | null {
     log.warn(`${name} was switched off: ${label}`)
     return basename(target)
   } catch (error) {
+    // Another listing was quicker.
+    if (codeOf(error) === 'ENOENT') throw error
     log.error(`${name} could not be switched off: ${messageOf(error)}`)
     return null
   }

@@ -19,7 +19,7 @@ import { ZipArchive } from '../../util/zip.js'
 import * as instances from '../instances.js'
 import { paths } from '../paths.js'
 import { checkJarFlag } from './flags.js'
-import { describe } from './library.js'
+import { describe, statusOf } from './library.js'
 import { isMixinConfig } from './metadata.js'
 import * as index from './mod-index.js'
 import {
@@ -44,7 +44,7 @@ export function capacity(instanceId: string): ModCapacity {
   const dir = instances.modsPath(instanceId)
   const capacity: ModCapacity = { dir, bytes: 0, count: 0 }
   for (const name of modFiles(dir)) {
-    const status = statSync(join(dir, name), { throwIfNoEntry: false })
+    const status = statusOf(join(dir, name))
     if (!status) continue
     capacity.bytes += status.size
     capacity.count += 1

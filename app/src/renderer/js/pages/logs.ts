@@ -196,6 +196,7 @@ function mount(root: HTMLElement, context: PageContext): PageView {
     state.active = null
     state.analysis = null
     analysis.renderAnalysis()
+    if (state.live) startLiveView()
     void loadFiles()
   }
 
