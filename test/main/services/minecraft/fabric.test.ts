@@ -7,6 +7,7 @@ import * as fabric from '#app/main/services/minecraft/fabric.js'
 import { install } from '#app/main/services/minecraft/installer.js'
 import { resolveVersion } from '#app/main/services/minecraft/manifest.js'
 import { versionSearchDirs } from '#app/main/services/minecraft/plan.js'
+import { setEnabledBulk } from '#app/main/services/mods/index.js'
 import { paths } from '#app/main/services/paths.js'
 import * as settings from '#app/main/services/settings.js'
 import type { InstanceView } from '#app/shared/records/instances.js'
@@ -91,6 +92,16 @@ test('the API mod changes with the game version, and the old one stays until the
     'other.jar',
   ])
   assert.equal(readdirSync(join(paths.backups, 'mods/fabric-api')).length, 1)
+})
+
+test('the API mod that was switched off with all others is switched on again, not fetched a second time', async () => {
+  const { id } = restart({ versions: ['1.20.4'] })
+  await fabric.installFabric(id, { gameVersion: '1.20.4' })
+  const before = readdirSync(instances.modsPath(id))
+  setEnabledBulk(id, false)
+  world.requests.length = 0
+  assert.equal((await fabric.reconcileApi(id)).ok, true)
+  assert.deepEqual([readdirSync(instances.modsPath(id)), world.requests.length], [before, 0])
 })
 
 test('the API mod comes from its makers where the player wants that', async () => {

@@ -21,6 +21,7 @@ import { fieldsOf, listOf, memberOf, textOf } from '../../util/json.js'
 import { logger } from '../../util/logger.js'
 import * as instances from '../instances.js'
 import { list as countMods } from '../mods/library.js'
+import { disabledForm } from '../mods/names.js'
 import { paths } from '../paths.js'
 import * as settings from '../settings.js'
 import { documentPath, instanceVersionDir, versionFolder } from './manifest.js'
@@ -192,6 +193,7 @@ export async function reconcileApi(
   const wanted = gameVersion || (instance && gameVersionOf(instance))
   if (!instance || !wanted) return { ok: false, reason: 'This instance has no game version.' }
   const { loader } = instance
+  if (loader?.apiFile && loader.apiGameVersion === wanted) await switchOn(instanceId, loader.apiFile)
   if (loader?.apiFile && apiReady(instance, wanted)) {
     return { ok: true, file: loader.apiFile, version: loader.apiVersion ?? null, unchanged: true }
   }
@@ -204,6 +206,7 @@ export async function ensureFabricApi(instanceId: string, gameVersion: string): 
     const build = await apiVersion(gameVersion)
     const mods = instances.modsPath(instanceId)
     await mkdir(mods, { recursive: true })
+    if (build) await switchOn(instanceId, build.name)
     if (build && !(await sizeOf(join(mods, build.name)))) {
       await downloadApi(build, join(mods, build.name))
       log.info(`Fabric API ${build.version} for ${gameVersion} is in place`)
@@ -221,6 +224,22 @@ export async function ensureFabricApi(instanceId: string, gameVersion: string): 
     const reason = messageOf(error)
     log.warn('The Fabric API could not be updated', { instanceId, gameVersion, reason })
     return { ok: false, reason }
+  }
+}
+
+/**
+ * Players switch all their mods off to find out what is wrong, and on again later. A new copy of this one would then
+ * be there twice.
+ */
+async function switchOn(instanceId: string, name: string): Promise<void> {
+  const mods = instances.modsPath(instanceId)
+  const off = join(mods, disabledForm(name))
+  if (!existsSync(off) || existsSync(join(mods, name))) return
+  try {
+    await moveFile(off, join(mods, name))
+    await countMods(instanceId)
+  } catch (error) {
+    log.warn(`${name} could not be switched on`, { reason: messageOf(error) })
   }
 }
 
