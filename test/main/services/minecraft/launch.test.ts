@@ -1,5 +1,5 @@
 import assert from 'node:assert/strict'
-import { existsSync, mkdtempSync, readFileSync, rmSync } from 'node:fs'
+import { existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { basename, delimiter, join } from 'node:path'
 import { after, before, beforeEach, describe, it } from 'node:test'
@@ -207,6 +207,16 @@ describe('Play', () => {
       '--quickPlayMultiplayer',
       'play.example.org',
     ])
+    await stop()
+  })
+
+  it('gives an instance the loader that the mods in it need, also while the server mods are off', async () => {
+    serverMods = false
+    const { id } = instances.create({ name: 'Own mods', version: '1.21.11' })
+    const mods = instances.modsPath(id)
+    mkdirSync(mods, { recursive: true })
+    writeFileSync(join(mods, 'map.jar'), 'a map')
+    assert.equal((await launch.launch({ instanceId: id })).versionId, 'fabric-loader-0.19.1-1.21.11')
     await stop()
   })
 

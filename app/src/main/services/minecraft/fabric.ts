@@ -14,6 +14,7 @@ import type {
   LoaderVersion,
 } from '../../../shared/records/loader.js'
 import type { VersionDocument } from '../../../shared/records/versions.js'
+import { isManagedName } from '../../../shared/server-mod-names.js'
 import { messageOf } from '../../util/errors.js'
 import { moveFile, sizeOf, writeWhole } from '../../util/files.js'
 import { downloadFile, requestJson } from '../../util/http.js'
@@ -92,8 +93,17 @@ export function profilePath(instanceId: string, profileId: string): string {
 
 /** File names of the Fabric API jars that the game would load. */
 export function apiJars(instanceId: string): string[] {
+  return jarsIn(instanceId).filter(name => API_JAR.test(name))
+}
+
+/** Whether the player has mods there that are switched on. */
+export function hasOwnMods(instanceId: string): boolean {
+  return jarsIn(instanceId).some(name => !API_JAR.test(name) && !isManagedName(name))
+}
+
+function jarsIn(instanceId: string): string[] {
   try {
-    return readdirSync(instances.modsPath(instanceId)).filter(name => API_JAR.test(name))
+    return readdirSync(instances.modsPath(instanceId)).filter(name => /\.jar$/i.test(name))
   } catch {
     return []
   }

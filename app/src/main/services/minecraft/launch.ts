@@ -154,15 +154,16 @@ function isFabric({ loader }: InstanceView): boolean {
 }
 
 /**
- * Null when nothing had to be installed. The server mods need Fabric, so instances without a loader get it while
- * they are on.
+ * Null when nothing had to be installed. Without a loader no mod does anything, and worlds lose what mods have added
+ * to them: whoever chooses another game version or a new instance gets one with the next start.
  */
 async function installLoader({
   instanceId,
   instance,
 }: PreparedLaunch): Promise<Exclude<LaunchResult['loader'], { type: unknown }> | null> {
   const { needed, foreign } = fabric.plan(instance)
-  if (!needed || foreign || !(serverModsAreOn() || instance.loader)) return null
+  if (!needed || foreign) return null
+  if (!serverModsAreOn() && !instance.loader && !fabric.hasOwnMods(instanceId)) return null
   const { version } = instance
   emitLaunchEvent({
     type: 'progress',
