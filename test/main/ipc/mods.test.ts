@@ -90,3 +90,15 @@ test('pages show the number of mods of another instance as soon as it is selecte
   await launcher.ask('instances:select', selectedId ?? '')
   await until(() => counts().at(-1) === 11)
 })
+
+test('an instance whose drive is away has no mods, and holds nothing up', async () => {
+  // Linux has a folder that takes no others, whatever the permissions.
+  const away = process.platform === 'linux' ? '/proc/away' : join(put('file', ''), 'away')
+  const { instance } = await launcher.ask('instances:create', { payload: { name: 'Away' } })
+  await launcher.ask('instances:update', instance.id, { gameDirOverride: away })
+  assert.equal((await launcher.ask('mods:list')).missing, true)
+  const good = put('good.jar', fabricMod('good'))
+  await assert.rejects(launcher.ask('mods:install', { payload: { paths: [good] } }), /can't be created/)
+  await assert.rejects(launcher.ask('mods:revealFolder'))
+  await assert.rejects(launcher.ask('logs:reveal'))
+})

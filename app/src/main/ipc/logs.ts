@@ -1,9 +1,9 @@
 /** The requests about the logs of the selected instance's game. */
-import { mkdir } from 'node:fs/promises'
 import { dirname } from 'node:path'
 import { clipboard, system } from '../../platform/index.js'
 import { send } from '../push.js'
 import * as logs from '../services/logs.js'
+import { makeFolder } from '../util/files.js'
 import { logger } from '../util/logger.js'
 import { currentInstanceId } from './current-instance.js'
 import { define } from './registry.js'
@@ -29,7 +29,7 @@ define('logs:clear', ({ file }) => (file ? logs.clear(currentInstanceId(), file)
 
 define('logs:reveal', async () => {
   const folder = dirname(logs.currentLog(currentInstanceId()))
-  await mkdir(folder, { recursive: true })
+  makeFolder(folder)
   await system.openFolder(folder)
   return { revealed: folder }
 })

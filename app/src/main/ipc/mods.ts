@@ -1,5 +1,4 @@
 /** The requests about the mods of the current instance. */
-import { mkdirSync } from 'node:fs'
 import { basename, join } from 'node:path'
 import { system } from '../../platform/index.js'
 import type { FlagNotice, ModProgressEvent, WithModStats } from '../../shared/records/mods.js'
@@ -8,6 +7,7 @@ import * as instances from '../services/instances.js'
 import * as modrinth from '../services/modrinth.js'
 import * as mods from '../services/mods/index.js'
 import * as settings from '../services/settings.js'
+import { makeFolder } from '../util/files.js'
 import { logger } from '../util/logger.js'
 import { currentInstanceId } from './current-instance.js'
 import { define } from './registry.js'
@@ -51,7 +51,7 @@ define('mods:reveal', async ({ id }) => {
 
 define('mods:revealFolder', async () => {
   const folder = instances.modsPath(currentInstanceId())
-  mkdirSync(folder, { recursive: true })
+  makeFolder(folder)
   await system.openFolder(folder)
   return { revealed: folder }
 })

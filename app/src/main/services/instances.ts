@@ -1,5 +1,4 @@
 /** The player's separate game setups: which there are, which one is selected, and where their folders lie. */
-import { mkdirSync, statSync } from 'node:fs'
 import { readdir, rename, rm } from 'node:fs/promises'
 import { basename, dirname, isAbsolute, join } from 'node:path'
 import type {
@@ -10,7 +9,7 @@ import type {
   InstanceView,
 } from '../../shared/records/instances.js'
 import { codeOf, messageOf } from '../util/errors.js'
-import { diskTrouble } from '../util/files.js'
+import { diskTrouble, makeFolder } from '../util/files.js'
 import { randomId, shortId } from '../util/hash.js'
 import { Listeners } from '../util/listeners.js'
 import { logger } from '../util/logger.js'
@@ -357,17 +356,6 @@ function existing(id: string): InstanceRecord {
 
 function replace(next: InstanceRecord): void {
   opened().patch({ list: records().map(record => (record.id === next.id ? next : record)) })
-}
-
-/**
- * One folder at a time. Asked for all of them at once, Node never returns where a parent exists that takes none,
- * as under a mount point whose drive is away.
- */
-function makeFolder(folder: string): void {
-  if (statSync(folder, { throwIfNoEntry: false })?.isDirectory()) return
-  const parent = dirname(folder)
-  if (parent !== folder) makeFolder(parent)
-  mkdirSync(folder)
 }
 
 /** The instance's own choice comes before the folder that all of them may share. */

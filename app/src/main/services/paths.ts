@@ -1,6 +1,7 @@
-import { accessSync, constants, mkdirSync } from 'node:fs'
+import { accessSync, constants } from 'node:fs'
 import { lstat, readdir } from 'node:fs/promises'
 import { join, resolve, sep } from 'node:path'
+import { makeFolder } from '../util/files.js'
 
 /** The files the launcher keeps its own records in, as absolute paths. */
 export interface DataFileMap {
@@ -27,7 +28,7 @@ export class Paths {
   init(root: string): this {
     this.#root = root
     try {
-      for (const folder of this.folders()) mkdirSync(folder, { recursive: true })
+      for (const folder of this.folders()) makeFolder(folder)
       accessSync(root, constants.W_OK)
     } catch (cause) {
       const reason = cause instanceof Error ? cause.message : String(cause)

@@ -1,4 +1,13 @@
-import { existsSync, mkdirSync, readdirSync, realpathSync, renameSync, rmSync, writeFileSync } from 'node:fs'
+import {
+  existsSync,
+  mkdirSync,
+  readdirSync,
+  realpathSync,
+  renameSync,
+  rmSync,
+  statSync,
+  writeFileSync,
+} from 'node:fs'
 import { constants, copyFile, rename, rm, stat, writeFile } from 'node:fs/promises'
 import { basename, dirname, join } from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
@@ -12,6 +21,26 @@ export const OWNER_ONLY = 0o600
 const HELD_MS = 2000
 const HELD_SYNC_MS = 400
 const LOOK_AGAIN_MS = 20
+
+/**
+ * Makes a folder and those above it, one at a time: asked for all of them at once, Node never returns where a parent
+ * exists that takes none, as under a mount point whose drive is away.
+ */
+export function makeFolder(folder: string): void {
+  if (isFolder(folder)) return
+  const parent = dirname(folder)
+  if (parent !== folder) makeFolder(parent)
+  try {
+    mkdirSync(folder)
+  } catch (error) {
+    // Another thread may just have made it.
+    if (!isFolder(folder)) throw error
+  }
+}
+
+function isFolder(path: string): boolean {
+  return statSync(path, { throwIfNoEntry: false })?.isDirectory() === true
+}
 
 /** Writes a file so that it appears whole or not at all. */
 export function writeWhole(path: string, data: string | Uint8Array): Promise<void> {
@@ -28,7 +57,7 @@ export function copyWhole(from: string, to: string): Promise<void> {
  * link stays one: some players share files between their games that way.
  */
 export function writeWholeSync(path: string, data: string | Uint8Array, mode = 0o666): void {
-  mkdirSync(dirname(path), { recursive: true })
+  makeFolder(dirname(path))
   const target = existsSync(path) ? realpathSync(path) : path
   const temporary = join(dirname(target), `.${basename(target)}.${process.pid}.tmp`)
   try {

@@ -1,8 +1,8 @@
-import { close, closeSync, mkdirSync, openSync, renameSync, writeFile, writeFileSync } from 'node:fs'
+import { close, closeSync, openSync, renameSync, writeFile, writeFileSync } from 'node:fs'
 import { rm } from 'node:fs/promises'
 import { dirname } from 'node:path'
 import { promisify } from 'node:util'
-import { replace } from './files.js'
+import { makeFolder, replace } from './files.js'
 
 /**
  * Small files are written at once: that takes a fraction of the time that several trips to another thread do.
@@ -34,7 +34,7 @@ export class PartialFile {
     try {
       this.#descriptor = openSync(this.#path, 'w')
     } catch {
-      mkdirSync(dirname(this.#path), { recursive: true })
+      makeFolder(dirname(this.#path))
       this.#descriptor = openSync(this.#path, 'w')
     }
     this.#filled = 0

@@ -2,9 +2,10 @@
  * Hands unlocked badges to the game: one line for each in a file of the game's folder, which the network's own mod
  * reads. Its fields are kind, title and detail, with a tab between them.
  */
-import { appendFileSync, mkdirSync, writeFileSync } from 'node:fs'
+import { appendFileSync, writeFileSync } from 'node:fs'
 import { dirname, join } from 'node:path'
 import { messageOf } from '../../util/errors.js'
+import { makeFolder } from '../../util/files.js'
 import { logger } from '../../util/logger.js'
 import * as instances from '../instances.js'
 import * as stats from '../stats.js'
@@ -37,7 +38,7 @@ export function inboxPath(instanceId: string): string {
 export function resetInbox(instanceId: string): InboxResetResult {
   const file = inboxPath(instanceId)
   try {
-    mkdirSync(dirname(file), { recursive: true })
+    makeFolder(dirname(file))
     writeFileSync(file, '')
     return { file, lines: 0 }
   } catch (cause) {
@@ -54,7 +55,7 @@ export function appendUnlock(instanceId: string, { kind, title, detail }: Unlock
   const line = `${[clipField(kind, 24) || 'unlock', heading, clipField(detail, 160)].join('\t')}\n`
   try {
     const file = inboxPath(instanceId)
-    mkdirSync(dirname(file), { recursive: true })
+    makeFolder(dirname(file))
     appendFileSync(file, line)
     return line
   } catch (error) {

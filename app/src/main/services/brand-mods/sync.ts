@@ -1,12 +1,12 @@
 /** Brings the server mods of an instance up to date before each launch. */
-import { existsSync, mkdirSync, readdirSync } from 'node:fs'
+import { existsSync, readdirSync } from 'node:fs'
 import { mkdir } from 'node:fs/promises'
 import { basename, join } from 'node:path'
 import type { InstanceRecord } from '../../../shared/records/instances.js'
 import type { ResolvedRelease } from '../../../shared/records/server-mods.js'
 import { isManagedName, MOD_IDS, servesVersion } from '../../../shared/server-mod-names.js'
 import { messageOf } from '../../util/errors.js'
-import { copyWhole, moveFile, sizeOf } from '../../util/files.js'
+import { copyWhole, makeFolder, moveFile, sizeOf } from '../../util/files.js'
 import { hashFile } from '../../util/hash.js'
 import { logger } from '../../util/logger.js'
 import * as brandPayloads from '../brand-payloads.js'
@@ -75,7 +75,7 @@ async function bringUpToDate(instanceId: string): Promise<BrandSyncResult> {
   const installed: string[] = []
   const refreshed: string[] = []
   try {
-    await mkdir(dir, { recursive: true })
+    makeFolder(dir)
     for (const { name, file } of jars) {
       const target = join(dir, name)
       const isThere = existsSync(target)
@@ -146,7 +146,7 @@ async function isSameJar(one: string, other: string): Promise<boolean> {
 
 async function clearManaged(dir: string): Promise<number> {
   try {
-    mkdirSync(dir, { recursive: true })
+    makeFolder(dir)
     return await sweepManaged(dir)
   } catch (error) {
     log.warn(`The server mods could not be moved out: ${messageOf(error)}`)

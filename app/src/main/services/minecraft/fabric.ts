@@ -16,7 +16,7 @@ import type {
 import type { VersionDocument } from '../../../shared/records/versions.js'
 import { isManagedName } from '../../../shared/server-mod-names.js'
 import { messageOf } from '../../util/errors.js'
-import { moveFile, sizeOf, writeWhole } from '../../util/files.js'
+import { makeFolder, moveFile, sizeOf, writeWhole } from '../../util/files.js'
 import { downloadFile, requestJson } from '../../util/http.js'
 import { fieldsOf, listOf, memberOf, textOf } from '../../util/json.js'
 import { logger } from '../../util/logger.js'
@@ -215,7 +215,7 @@ export async function ensureFabricApi(instanceId: string, gameVersion: string): 
   try {
     const build = await apiVersion(gameVersion)
     const mods = instances.modsPath(instanceId)
-    await mkdir(mods, { recursive: true })
+    makeFolder(mods)
     if (build) await switchOn(instanceId, build.name)
     if (build && !(await sizeOf(join(mods, build.name)))) {
       await downloadApi(build, join(mods, build.name))

@@ -2,7 +2,7 @@
 import { type ChildProcess, execFile, spawn } from 'node:child_process'
 import { once } from 'node:events'
 import { existsSync } from 'node:fs'
-import { mkdir, readdir, rm } from 'node:fs/promises'
+import { readdir, rm } from 'node:fs/promises'
 import { join } from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
 import { system } from '../../../platform/index.js'
@@ -10,7 +10,7 @@ import type { GameStart, GameStatus, KillResult, LaunchSpec } from '../../../sha
 import type { PlaySession } from '../../../shared/records/stats.js'
 import { versionName } from '../../../shared/version-name.js'
 import { codeOf, messageOf } from '../../util/errors.js'
-import { diskTrouble } from '../../util/files.js'
+import { diskTrouble, makeFolder } from '../../util/files.js'
 import { logger } from '../../util/logger.js'
 import { tellsOfCrash } from '../crash-analyzer.js'
 import * as instances from '../instances.js'
@@ -198,7 +198,7 @@ function send({ child, pid }: RunningGame, signal: NodeJS.Signals): void {
 async function prepareCaptureFile(gameDirectory: string): Promise<string> {
   const folder = join(gameDirectory, 'logs', 'launcher')
   try {
-    await mkdir(folder, { recursive: true })
+    makeFolder(folder)
   } catch (cause) {
     throw neverRan(diskTrouble(cause) ?? messageOf(cause))
   }

@@ -7,7 +7,7 @@ import { pipeline } from 'node:stream/promises'
 import { isBlocking } from '../../../shared/flag-matcher.js'
 import type { ModInstallProgress, ModInstallResult } from '../../../shared/records/mods.js'
 import { messageOf } from '../../util/errors.js'
-import { diskTrouble, replaceSync } from '../../util/files.js'
+import { diskTrouble, makeFolder, replaceSync } from '../../util/files.js'
 import { hashFile } from '../../util/hash.js'
 import { logger } from '../../util/logger.js'
 import { Semaphore } from '../../util/pool.js'
@@ -60,7 +60,7 @@ export async function install(
   }
   await instances.workIn(instanceId, async () => {
     try {
-      await mkdir(dir, { recursive: true })
+      makeFolder(dir)
     } catch (cause) {
       throw new Error(diskTrouble(cause) ?? `The mods folder can't be created: ${messageOf(cause)}`, {
         cause,

@@ -1,7 +1,8 @@
 /** Notices what happens in the mods folders behind the launcher's back. */
-import { type FSWatcher, mkdirSync, watch as watchFolder } from 'node:fs'
+import { type FSWatcher, watch as watchFolder } from 'node:fs'
 import { isDeepStrictEqual } from 'node:util'
 import { messageOf } from '../../util/errors.js'
+import { makeFolder } from '../../util/files.js'
 import { logger } from '../../util/logger.js'
 import * as instances from '../instances.js'
 import { list, overview, tell } from './library.js'
@@ -28,7 +29,7 @@ export function watch(instanceId: string): void {
   // The player may have given the instance another game folder.
   unwatch(instanceId)
   try {
-    mkdirSync(dir, { recursive: true })
+    makeFolder(dir)
     const watcher = watchFolder(dir, { persistent: false }, () => lookSoon(instanceId, QUIET_MS))
     watcher.on('error', error => {
       log.warn(`${dir} can't be watched any more: ${messageOf(error)}`)
