@@ -140,5 +140,5 @@ test('files come over secure connections, and only from servers with a trusted c
     })
   assert.equal((await run({ NODE_EXTRA_CA_CERTS: cert })).stdout, '3000000\n'.repeat(4))
   assert.ok(body.equals(await readFile(join(folder, 'two'))))
-  await assert.rejects(run({}), /self-signed certificate/)
+  await assert.rejects(run({}), /Something stands between this computer and the server/)
 })

@@ -123,6 +123,22 @@ const UNREACHABLE = new Set<unknown>([
   'ETIMEDOUT',
 ])
 
+/** Why a server's certificate is refused: mostly a clock without its battery, an antivirus program or a Wi-Fi's own page. */
+const WRONG_DATE =
+  'Set the date and time of this computer, then try again. No secure connection works without them.'
+const STRANGER =
+  'Something stands between this computer and the server. Sign in to your network if it asks for that, or tell your antivirus program to trust the launcher.'
+const INSECURE = new Map<unknown, string>([
+  ['CERT_NOT_YET_VALID', WRONG_DATE],
+  ['CERT_HAS_EXPIRED', WRONG_DATE],
+  ['DEPTH_ZERO_SELF_SIGNED_CERT', STRANGER],
+  ['SELF_SIGNED_CERT_IN_CHAIN', STRANGER],
+  ['UNABLE_TO_GET_ISSUER_CERT', STRANGER],
+  ['UNABLE_TO_GET_ISSUER_CERT_LOCALLY', STRANGER],
+  ['UNABLE_TO_VERIFY_LEAF_SIGNATURE', STRANGER],
+  ['ERR_TLS_CERT_ALTNAME_INVALID', STRANGER],
+])
+
 const TRY_LATER = 'Try again in a few minutes.'
 const NO_ANSWER = "The server doesn't answer. Check your internet connection and try again."
 const UNREADABLE = `The server sent something else than was asked for. ${TRY_LATER}`
@@ -265,7 +281,7 @@ export function sleep(ms: number, signal?: AbortSignal): Promise<void> {
 }
 
 export function isRetryable(error: unknown): boolean {
-  if (error instanceof CancelledError) return false
+  if (error instanceof CancelledError || INSECURE.has(codeOf(error))) return false
   if (!(error instanceof HttpError)) return true
   const { status = 0 } = error
   return status === 408 || status === 429 || (status >= 500 && status <= 599)
@@ -371,8 +387,11 @@ function refusal(status: number, url: string, body?: string, headers?: http.Inco
 
 /** The player gets to read it, and has no use for `getaddrinfo ENOTFOUND`. */
 function inPlainWords(error: unknown): unknown {
-  if (!UNREACHABLE.has(codeOf(error))) return error
-  return new Error("The server can't be reached. Check your internet connection.", { cause: error })
+  const code = codeOf(error)
+  const words = UNREACHABLE.has(code)
+    ? "The server can't be reached. Check your internet connection."
+    : INSECURE.get(code)
+  return words ? new Error(words, { cause: error }) : error
 }
 
 function encode({ method = 'GET', headers: own, body, auth }: RequestOptions): Message {
