@@ -29,9 +29,8 @@ const START_MS = [6000, 40_000]
 const BROWSER_END_MS = 500
 const MOST_SHOWN = 3
 const FOLDER_PREFIX = 'pelto-inspect-'
-/** Long names are where pages break. */
-const NAME = 'Grandfather’s old survival world with everything in it'
 const VERSION = '1.21.11'
+const HOUR = 3_600_000
 const MODS = ['Lithium', 'Iris Shaders', 'Mod Menu', 'Sodium', 'Sodium Extra', 'Fabric API']
 
 const shots = process.argv.find(argument => argument.startsWith('--shots='))?.slice('--shots='.length)
@@ -134,8 +133,9 @@ async function inspect(): Promise<Findings> {
 
 async function run(env: Record<string, string>, marker: string): Promise<Result> {
   const data = mkdtempSync(join(folder, 'data-'))
-  const instance = { id: 'evenings', name: NAME, version: VERSION, loader: { type: 'fabric' } }
-  writeFileSync(join(data, 'instances.json'), JSON.stringify({ list: [instance], selected: instance.id }))
+  for (const [name, content] of Object.entries(belongings())) {
+    writeFileSync(join(data, name), JSON.stringify(content))
+  }
   const launcher = new Launcher({
     routes,
     env: { PELTO_SMOKE_DIR: data, DBUS_SESSION_BUS_ADDRESS: 'disabled:', ...env },
@@ -150,6 +150,36 @@ async function run(env: Record<string, string>, marker: string): Promise<Result>
   const report = output.slice(start + marker.length).trim()
   const end = report.startsWith('{\n') ? report.indexOf('\n}') + 2 : report.indexOf('\n')
   return JSON.parse(end > 1 ? report.slice(0, end) : report)
+}
+
+/** Of somebody who has played for a while. Long names are where pages break. */
+function belongings(): Record<string, unknown> {
+  const name = 'Grandfather’s old survival world with everything in it'
+  const instance = { id: 'old-world', name, version: VERSION, loader: { type: 'fabric' } }
+  const others = ['Creative', 'Donaudampfschifffahrtsgesellschaft'].map((name, place) => ({
+    id: `other-${place}`,
+    name,
+    version: '1.8.9',
+    loader: { type: 'vanilla' },
+  }))
+  const server = {
+    id: 'friends',
+    name: 'The server of my little brother and his friends',
+    host: 'a-very-long-subdomain.of-some-hosting-company.example',
+    port: 25565,
+    tags: ['friends-and-family', 'cosy-evenings'],
+    note: 'Ask Tom for the whitelist, he is there on Sundays only',
+    addedAt: 1,
+  }
+  const sessions = Array.from({ length: 9 }, (_, place) => {
+    const startedAt = Date.now() - (9 - place) * 24 * HOUR
+    return { instanceId: instance.id, startedAt, endedAt: startedAt + HOUR, ms: HOUR, reason: 'exited' }
+  })
+  return {
+    'instances.json': { list: [instance, ...others], selected: instance.id },
+    'servers.json': { list: [server], recent: [], version: 1 },
+    'stats.json': { firstSeen: 1, totalPlaytimeMs: 1234 * HOUR, launches: 1240, sessions },
+  }
 }
 
 /** Returns how much has failed. */
