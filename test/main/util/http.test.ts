@@ -1,5 +1,9 @@
 import assert from 'node:assert/strict'
+import { spawn } from 'node:child_process'
+import dns from 'node:dns'
+import { once } from 'node:events'
 import { mkdtemp, readdir, readFile, rm, writeFile } from 'node:fs/promises'
+import { connect } from 'node:net'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { after, afterEach, before, beforeEach, type TestContext, test } from 'node:test'
@@ -160,6 +164,35 @@ test('a failed connection is told in plain words', async () => {
   for (const work of [request(nobody, { retries: 0 }), downloadFile(nobody, dest, { retries: 0 })]) {
     await assert.rejects(work, /^Error: The server can't be reached\. Check your internet connection\.$/)
   }
+})
+
+test('a server that is far away is reached, also when its other address leads nowhere', {
+  skip: process.platform === 'linux' ? false : 'only Linux lets a connection wait like this',
+}, async t => {
+  // Accepts nobody for a while: whoever knocks when two wait already has to knock again, a second later.
+  const busy = spawn(process.execPath, [
+    '--eval',
+    `const server = require('node:http').createServer((_, answer) => answer.end('far')).listen(
+      { port: 0, host: '127.0.0.1', backlog: 1 },
+      () => {
+        require('node:fs').writeSync(1, String(server.address().port))
+        Atomics.wait(new Int32Array(new SharedArrayBuffer(4)), 0, 0, 700)
+      },
+    )`,
+  ])
+  t.after(() => busy.kill())
+  const [port] = await once(busy.stdout, 'data')
+  const waiting = [1, 2].map(() => connect(Number(port), '127.0.0.1'))
+  t.after(() => waiting.forEach(socket => void socket.destroy()))
+  await Promise.all(waiting.map(socket => once(socket, 'connect')))
+  t.mock.method(dns, 'lookup', (_host: string, _options: object, tell: (...found: unknown[]) => void) =>
+    tell(null, [
+      { address: '127.0.0.1', family: 4 },
+      { address: '2001:db8::1', family: 6 },
+    ]),
+  )
+  const answer = await request(`http://far.example:${port}/`, { retries: 0 })
+  assert.equal(await answer.text(), 'far')
 })
 
 test('the caller’s signal ends a request, a wait and a download at once', async () => {
