@@ -322,6 +322,16 @@ test('a game session is found in whatever surrounds it, and checked', async () =
   await assert.rejects(accounts.accessTokenFor(), /game session of ExamplePlayer has run out/)
 })
 
+test('a picture that was cleared away comes back', async () => {
+  signedInBefore(alex)
+  await accounts.refresh()
+  const before = accounts.active()?.avatar
+  rmSync(accounts.avatarPath(alex.id))
+  await accounts.restoreAvatars()
+  assert(existsSync(accounts.avatarPath(alex.id)))
+  assert.notEqual(accounts.active()?.avatar, before, 'the pages must not keep the missing one')
+})
+
 test('a new skin is worn at once, and a plain address is refused', async () => {
   signedInBefore(alex)
   await accounts.refresh()

@@ -5,6 +5,7 @@ import { application } from '../../../platform/index.js'
 import { APP } from '../../../shared/constants.js'
 import type { CacheClearResult, CacheSizes } from '../../../shared/records/shell.js'
 import * as pageState from '../../page-state.js'
+import * as accounts from '../../services/accounts/index.js'
 import * as instances from '../../services/instances.js'
 import { paths } from '../../services/paths.js'
 import * as settings from '../../services/settings.js'
@@ -51,6 +52,8 @@ export async function clearCache(): Promise<CacheClearResult> {
     // Some files may have resisted.
     result.cleared += Math.max(0, before - (await paths.dirSize(folder)))
   }
+  // The faces of the players lay there, too.
+  void accounts.restoreAvatars()
   log.info(`Cleared ${Math.round(result.cleared / MEGABYTE)} MB of cached files`)
   return result
 }

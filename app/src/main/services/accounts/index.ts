@@ -23,6 +23,7 @@ export {
   refresh,
   refreshSkin,
   refreshStale,
+  restoreAvatars,
   setSkin,
 } from './upkeep.js'
 

@@ -110,7 +110,7 @@ export function profileFields({
 
 /** Address under which the pages find the picture of the worn skin. Null without one: nobody waits for a picture. */
 export async function downloadAvatar(
-  { id, activeSkin }: GameProfile,
+  { id, activeSkin }: Pick<GameProfile, 'id' | 'activeSkin'>,
   signal?: AbortSignal,
 ): Promise<string | null> {
   if (!activeSkin?.url) return null

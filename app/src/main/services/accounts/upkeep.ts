@@ -1,4 +1,5 @@
 /** Keeps the stored accounts usable: tokens that last, names and skins that are up to date. */
+import { existsSync } from 'node:fs'
 import { MS_OAUTH, msEndpoints } from '../../../shared/constants.js'
 import type { AccountRecord, PublicAccount, SkinChange } from '../../../shared/records/accounts.js'
 import { messageOf } from '../../util/errors.js'
@@ -11,6 +12,7 @@ import { completeSignIn, downloadAvatar } from './profile.js'
 import { fetchProfileOf, verifySession } from './session.js'
 import {
   active,
+  avatarPath,
   EXPIRY_MARGIN_MS,
   emit,
   endsWithin,
@@ -41,6 +43,7 @@ let timer: NodeJS.Timeout | undefined
 
 export function init(): void {
   openStore()
+  void restoreAvatars()
   timer ??= setInterval(() => void refreshStale(), CHECK_EVERY_MS).unref()
 }
 
@@ -129,6 +132,15 @@ export async function refreshSkin(id?: string): Promise<PublicAccount> {
   if (!record) throw new Error(`${account.name} was signed out meanwhile.`)
   emit({ type: 'accounts' })
   return publicAccount(record)
+}
+
+/** Fetches the pictures that are missing, as after the player has cleared the cache. Never rejects. */
+export async function restoreAvatars(): Promise<void> {
+  for (const { id, uuid, activeSkin = null } of openStore().records) {
+    if (existsSync(avatarPath(uuid))) continue
+    const avatar = await downloadAvatar({ id: uuid, activeSkin })
+    if (avatar && updateAccount({ id, avatar })) emit({ type: 'accounts' })
+  }
 }
 
 async function renew({ id, name, refreshToken, source }: AccountRecord): Promise<PublicAccount> {
