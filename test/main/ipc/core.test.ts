@@ -155,6 +155,15 @@ test('settings travel through a file, and other files are refused', async () => 
   assert.equal((await ask('settings:getAll')).settings.general.startPage, 'instances')
 })
 
+test('settings from another computer leave the pages with an instance that is here', async () => {
+  const file = join(folder, 'elsewhere.json')
+  writeFileSync(file, '{"minecraft": {"instanceId": "elsewhere"}}')
+  launcher.answerDialogs({ openFile: file })
+  await ask('settings:import')
+  const { selectedId } = await ask('instances:list')
+  assert.equal((await ask('mods:list')).instanceId, selectedId)
+})
+
 test('clearing the cache frees its space and nothing else', async () => {
   writeFileSync(join(launcher.dataDir, 'cache', 'picture.png'), 'x'.repeat(1000))
   writeFileSync(join(launcher.dataDir, 'backups', 'old.jar'), 'x'.repeat(10))

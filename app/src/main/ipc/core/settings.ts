@@ -32,8 +32,9 @@ define('settings:patch', ({ patch }) => {
   if (!isAdmin() && Object.keys(patch).some(isAdminPath)) {
     throw new Error('Only an administrator of the network can change these settings.')
   }
-  const { changed, data } = settings.patch(patch)
-  return { changed, settings: data }
+  const { changed } = settings.patch(patch)
+  // Whoever heard of the change may have made another one.
+  return { changed, settings: settings.all() }
 })
 
 define('settings:replace', ({ settings: next }) => {

@@ -31,6 +31,8 @@ export function wire(): void {
   settings.get().on('change', ({ changed }) => {
     if (changed.includes('minecraft.instanceId')) selectAsSet()
   })
+  // The files may have been edited, or one of them lost.
+  selectAsSet()
 }
 
 function onLaunchEvent(event: LaunchEvent): void {
@@ -106,6 +108,9 @@ function inShort({ title, cause, suspects: [suspect] }: LogAnalysis): string {
 /** The setting can be changed without the instances: by the settings page, or by an import. */
 function selectAsSet(): void {
   const { instanceId } = settings.all().minecraft
-  if (!instanceId || !instances.get(instanceId) || instances.selected()?.id === instanceId) return
-  instances.select(instanceId)
+  const selected = instances.selected()
+  if (!instanceId || !selected || selected.id === instanceId) return
+  if (instances.get(instanceId)) instances.select(instanceId)
+  // Settings of another computer name an instance that this one doesn't have.
+  else settings.patch({ minecraft: { instanceId: selected.id } })
 }
