@@ -31,6 +31,7 @@ const MOST_SHOWN = 3
 const FOLDER_PREFIX = 'pelto-inspect-'
 const VERSION = '1.21.11'
 const HOUR = 3_600_000
+const DAY = 24 * HOUR
 const MODS = ['Lithium', 'Iris Shaders', 'Mod Menu', 'Sodium', 'Sodium Extra', 'Fabric API']
 
 const shots = process.argv.find(argument => argument.startsWith('--shots='))?.slice('--shots='.length)
@@ -172,13 +173,18 @@ function belongings(): Record<string, unknown> {
     addedAt: 1,
   }
   const sessions = Array.from({ length: 9 }, (_, place) => {
-    const startedAt = Date.now() - (9 - place) * 24 * HOUR
+    const startedAt = Date.now() - (9 - place) * DAY
     return { instanceId: instance.id, startedAt, endedAt: startedAt + HOUR, ms: HOUR, reason: 'exited' }
   })
   return {
     'instances.json': { list: [instance, ...others], selected: instance.id },
     'servers.json': { list: [server], recent: [], version: 1 },
-    'stats.json': { firstSeen: 1, totalPlaytimeMs: 1234 * HOUR, launches: 1240, sessions },
+    'stats.json': {
+      firstSeen: Date.now() - 400 * DAY,
+      totalPlaytimeMs: 1234 * HOUR,
+      launches: 1240,
+      sessions,
+    },
   }
 }
 
