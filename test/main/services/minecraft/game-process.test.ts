@@ -146,12 +146,16 @@ describe('a running game', () => {
   it('is known by its process until it has ended, and its play time is counted', async () => {
     assert.deepEqual(launch.status(), { running: false })
     assert.deepEqual(launch.kill().killed, false)
+    process.env._JAVA_OPTIONS = '-Xmx64m'
     const start = await startGame(describeStart())
+    delete process.env._JAVA_OPTIONS
     const status = launch.status()
     assert.ok(status.running)
     assert.deepEqual([status.pid, status.instanceName, status.versionId], [start.pid, 'Test', '1.21.11'])
     assert.ok(status.runningMs >= 1190)
-    assert.equal((await howStarted(folder)).manifest, id)
+    const { manifest, jvm } = await howStarted(folder)
+    assert.equal(manifest, id)
+    assert.ok(!jvm.includes('-Xmx64m'), 'the memory is the one that was chosen here')
     await assert.rejects(launch.launch({ instanceId: id }), /already running/)
     await assert.rejects(instances.remove(id), /is running/)
 

@@ -220,6 +220,8 @@ function withoutConsole(java: string): string {
 
 function environmentFor(instanceId: string): NodeJS.ProcessEnv {
   const own: NodeJS.ProcessEnv = { ...process.env, INST_MANIFEST: instanceId }
+  // Old advice has left it on many computers. It beats the memory that the player has chosen here.
+  delete own._JAVA_OPTIONS
   const locale = own.LC_ALL || own.LC_CTYPE || own.LANG || ''
   // Elsewhere Java can't open files with umlauts in their path, its own class path included.
   return process.platform === 'linux' && !/utf-?8/i.test(locale) ? { ...own, LC_ALL: 'C.UTF-8' } : own
