@@ -107,6 +107,8 @@ test('the profile shows what is within reach, and Discord’s roles follow the b
   assert.match(String(await texts('.empty h3')), /Nobody is signed in/)
   await launcher.click('.page[data-page="profile"] .panel:has(.badge-grid) .btn')
   await launcher.waitFor('document.querySelector("#toasts")?.innerText.includes("You were given 1 new role")')
+  const state = `import('app://launcher/js/app/state.js').then(({ store }) => store.state)`
+  assert.equal(await launcher.evaluate(`${state}.then(({ discord }) => discord.linked.roles.length)`), 1)
 
   await launcher.evaluate(
     `import('app://launcher/js/app/ui/index.js').then(({ default: ui }) => void ui.discordPanel())`,

@@ -53,7 +53,9 @@ beforeEach(() =>
       const state = await import('#app/renderer/js/app/state.js')
       globalThis.around?.leave()
       const around = { sent: [], replies: {}, held: '', release: () => {}, leave: () => {} }
-      globalThis.around = Object.assign(around, { replies: { 'versions:installed': { ready: true } } })
+      globalThis.around = Object.assign(around, {
+        replies: { 'versions:installed': { ready: true }, 'stats:summary': { badges: [] } },
+      })
       const told = (name: string) => async () => void globalThis.around.sent.push([name])
       const ui = { togglePlay: told('togglePlay'), versionPicker: told('versionPicker') }
       const { store, patch } = state

@@ -245,7 +245,7 @@ export async function refresh(): Promise<ShellState | null> {
 /** Counts the play time anew. Without an answer the pages show what they knew before. */
 export async function readStatistics(): Promise<void> {
   const stats = await boundApi?.stats.summary().catch(() => null)
-  if (stats) patch({ stats })
+  if (stats) patch({ stats, badges: stats.badges })
 }
 
 // ---------------------------------------------------------------- changing settings

@@ -113,6 +113,7 @@ function whileLinked({ roles, rolesSyncedAt }: DiscordLink, render: () => void):
     const reply = await api.discord
       .refresh()
       .catch(error => ({ ok: false as const, detail: messageOf(error, NO_REASON) }))
+    if ('status' in reply) patch({ discord: reply.status })
     if (!reply.ok) tell({ kind: 'error', text: reply.detail ?? NO_REASON }, render)
     else if (reply.granted.length === 0) tell({ kind: 'ok', text: 'Your roles are up to date.' }, render)
     else tell({ kind: 'ok', text: `You were given ${formatCount(reply.granted.length, 'role')}.` }, render)

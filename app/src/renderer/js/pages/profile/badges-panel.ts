@@ -1,6 +1,6 @@
 import type { BadgeRow } from '../../../../shared/records/stats.js'
 import type { PageContext } from '../../app/context.js'
-import { attempt, store } from '../../app/state.js'
+import { attempt, patch, store } from '../../app/state.js'
 import { badgeWall } from '../../components/badge-wall.js'
 import { badgeDistance, button, progress } from '../../components/widgets.js'
 import { el, formatCount, icon, redraw } from '../../core/dom.js'
@@ -19,6 +19,7 @@ export function badgesPanel({ api, toast }: PageContext): Region {
     onClick: async () => {
       const { ok, value } = { value: null, ...(await attempt(api.discord.refresh(), { title: FAILED })) }
       if (!ok || !value) return
+      patch({ discord: value.status })
       if (!value.ok) toast.error(FAILED, value.detail ?? 'Discord gave no reason. Try again later.')
       else if (value.granted.length === 0) toast.success('Your roles are up to date')
       else

@@ -49,7 +49,9 @@ export function drawSkin(canvas: HTMLCanvasElement, address: string, { scale = 4
   })
   skin.addEventListener('error', () => {
     context.fillStyle = UNREADABLE
-    context.fillRect(0, 0, canvas.width, canvas.height)
+    for (const [, , width, height, x, y] of BASE) {
+      context.fillRect(x * scale, y * scale, width * scale, height * scale)
+    }
   })
   skin.src = address
 }

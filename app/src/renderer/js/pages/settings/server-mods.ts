@@ -3,7 +3,7 @@ import type { BrandStatus } from '../../../../shared/records/server-mods.js'
 import { attempt } from '../../app/state.js'
 import { button, dropdown, panel, settingRow, statusLine, toggle } from '../../components/widgets.js'
 import { el, formatCount, formatRelative, messageOf, setChildren } from '../../core/dom.js'
-import { error as errorToast, success } from '../../core/toast.js'
+import { error as errorToast, success, warn } from '../../core/toast.js'
 import { pageContext } from './open-page.js'
 import { sectionPanel } from './rows.js'
 
@@ -50,9 +50,8 @@ export function serverModsSection(): HTMLElement {
     const reply = await attempt(api.brand.refresh(), { title: 'The releases could not be looked up' })
     if (!reply.ok) return
     renderServerMods(reply.value)
-    success(
-      reply.value.refresh?.ok ? 'The list of releases is up to date' : 'No answer, so the old list stays',
-    )
+    if (reply.value.refresh?.ok) success('The list of releases is up to date')
+    else warn('The server didn’t answer', 'The list stays as it was.')
   }
 
   function renderServerMods({ mods, payloads }: Partial<BrandStatus>): void {
