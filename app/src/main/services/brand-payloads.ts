@@ -169,7 +169,7 @@ export function status(): BrandPayloadsStatus {
         })),
       }
     }),
-    cachedJars: Object.keys(cache).length,
+    cachedJars: Object.values(cache).filter(jar => cachedJar(jar) !== null).length,
   }
 }
 

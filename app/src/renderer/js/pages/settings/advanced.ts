@@ -52,7 +52,7 @@ function connectionRow(): HTMLElement {
   void attempt(pageContext().api.telemetry.health(), { silent: true }).then(health => {
     if (!health.ok) return
     const { ok, latencyMs } = health.value
-    const address = store.state.app.apiBase
+    const address = store.state.api.base
     setChildren(
       result,
       statusLine([
