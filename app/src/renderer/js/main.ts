@@ -3,7 +3,16 @@ import type { Context } from './app/context.js'
 import { createToastActionHandler, showConnection, wire } from './app/events.js'
 import { parts } from './app/parts.js'
 import * as router from './app/router.js'
-import { bindApi, flushSettings, getApi, patch, setSetting, settings, store } from './app/state.js'
+import {
+  bindApi,
+  flushSettings,
+  getApi,
+  patch,
+  readStatistics,
+  setSetting,
+  settings,
+  store,
+} from './app/state.js'
 import ui, { init as initUi } from './app/ui/index.js'
 import * as contextMenu from './core/contextmenu.js'
 import { el, installIcons, messageOf } from './core/dom.js'
@@ -96,6 +105,8 @@ async function boot(): Promise<Context> {
   wire(context)
   parts.installShortcuts?.(context)
   watchSettings()
+  // A day ends without anybody telling. Whoever comes back to the window the next morning has not played today.
+  window.addEventListener('focus', () => void readStatistics())
 
   status('Opening your page…')
   const { firstRun, page } = store.state.shell
