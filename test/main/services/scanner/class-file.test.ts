@@ -74,6 +74,17 @@ describe('the reader of Java classes', () => {
     }
   })
 
+  it('is not held up by names that are nearly the same', () => {
+    const table = new TextTable()
+    const started = performance.now()
+    for (let i = 0; i < 60_000; i += 1) {
+      const name = Buffer.from(`${i}${'a'.repeat(200)}`)
+      table.decode(name, 0, name.length)
+    }
+    assert.equal(table.texts.length, 60_000)
+    assert.ok(performance.now() - started < 5000)
+  })
+
   it('keeps what stands before a cut, and says that the rest is missing', () => {
     const bytes = readFileSync(file)
     const whole = readClass(bytes)

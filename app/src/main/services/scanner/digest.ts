@@ -62,6 +62,10 @@ const OVERLAP = 250
 const MIN_PRINTABLE = 6
 const MAX_PRINTABLE = 4000
 const MIN_ENCODED_RUN = 256
+/** One for each character that Base64 uses. */
+const ENCODED = Uint8Array.from({ length: 128 }, (_, code) =>
+  /[A-Za-z0-9+/]/.test(String.fromCharCode(code)) ? 1 : 0,
+)
 const BASE64 = /^[A-Za-z0-9+/_-]{8,4000}={0,2}$/
 const UNRESOLVED_SAMPLE = 5
 
@@ -458,7 +462,12 @@ function decoded(text: string): string | undefined {
 /** Length of the longest run that could be Base64 or hexadecimal; 0 when none is long enough to matter. */
 function longestEncodedRun(text: string): number {
   let longest = 0
-  for (const run of text.split(/[^A-Za-z0-9+/]+/)) longest = Math.max(longest, run.length)
+  let start = 0
+  for (let at = 0; at <= text.length; at += 1) {
+    if (ENCODED[text.charCodeAt(at)]) continue
+    longest = Math.max(longest, at - start)
+    start = at + 1
+  }
   return longest >= MIN_ENCODED_RUN ? longest : 0
 }
 

@@ -3,9 +3,9 @@ import { neededText } from './needed-text.js'
 
 const DEFAULT_HIT_LIMIT = 6
 const MAX_HIT_LENGTH = 200
-const BLOCK_LENGTH = 16_384
+const BLOCK_LENGTH = 4096
 /** How many different marks there are, as a power of two. */
-const MARK_BITS = 16
+const MARK_BITS = 15
 
 /** Some texts, and a bit for every mark in them. */
 interface Block {

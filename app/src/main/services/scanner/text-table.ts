@@ -12,22 +12,21 @@ export class TextTable {
   readonly texts: string[] = []
   /** The same as they stand in the file, one character for each byte. */
   readonly #stored: string[] = []
-  readonly #hashes: number[] = []
-  /** Finds a text by its hash; 0 is free, other numbers are its place plus one. */
-  #slots = new Int32Array(FIRST_SLOTS)
+  /** Two numbers for each text: its hash and its place plus one, which is 0 where nothing is. */
+  #slots = new Int32Array(2 * FIRST_SLOTS)
+  /** Differs each time, so that nobody can fill a file with texts of the same hash, which would take for ever. */
+  readonly #seed = Math.floor(Math.random() * 2 ** 31)
 
   decode(bytes: Buffer, start: number, end: number): string {
-    // Some bytes of a long text are enough to tell it from nearly all others; the comparison does the rest.
-    const step = 1 + ((end - start) >> 4)
-    let hash = end - start
-    for (let at = end - 1; at >= start; at -= step) hash = Math.imul(hash ^ (bytes[at] ?? 0), 0x01000193)
-    const mask = this.#slots.length - 1
-    let slot = (hash ^ (hash >>> 15)) & mask
-    for (let known = this.#slots[slot]; known; known = this.#slots[slot]) {
-      if (this.#hashes[known - 1] === hash && isSame(this.#stored[known - 1] ?? '', bytes, start, end)) {
+    let hash = this.#seed ^ (end - start)
+    for (let at = start; at < end; at += 1) hash = Math.imul(hash ^ (bytes[at] ?? 0), 0x01000193)
+    const slots = this.#slots
+    let slot = firstSlot(hash, slots)
+    for (let known = slots[slot + 1]; known; known = slots[slot + 1]) {
+      if (slots[slot] === hash && isSame(this.#stored[known - 1] ?? '', bytes, start, end)) {
         return this.texts[known - 1] ?? ''
       }
-      slot = (slot + 1) & mask
+      slot = nextSlot(slot, slots)
     }
     return this.#add(slot, hash, bytes, start, end)
   }
@@ -37,22 +36,33 @@ export class TextTable {
     const text = UNUSUAL.test(stored) ? bytes.toString('utf8', start, end).replace(CONTROLS, '') : stored
     this.texts.push(text)
     this.#stored.push(stored)
-    this.#hashes.push(hash)
-    this.#slots[slot] = this.texts.length
-    if (this.texts.length * 2 > this.#slots.length) this.#grow()
+    this.#slots[slot] = hash
+    this.#slots[slot + 1] = this.texts.length
+    if (this.texts.length * 4 > this.#slots.length) this.#grow()
     return text
   }
 
   #grow(): void {
     const slots = new Int32Array(this.#slots.length * 4)
-    const mask = slots.length - 1
-    for (const [place, hash] of this.#hashes.entries()) {
-      let slot = (hash ^ (hash >>> 15)) & mask
-      while (slots[slot]) slot = (slot + 1) & mask
-      slots[slot] = place + 1
+    for (let old = 0; old < this.#slots.length; old += 2) {
+      const hash = this.#slots[old] ?? 0
+      const place = this.#slots[old + 1] ?? 0
+      if (!place) continue
+      let slot = firstSlot(hash, slots)
+      while (slots[slot + 1]) slot = nextSlot(slot, slots)
+      slots[slot] = hash
+      slots[slot + 1] = place
     }
     this.#slots = slots
   }
+}
+
+function firstSlot(hash: number, slots: Int32Array): number {
+  return ((hash ^ (hash >>> 15)) << 1) & (slots.length - 2)
+}
+
+function nextSlot(slot: number, slots: Int32Array): number {
+  return (slot + 2) & (slots.length - 2)
 }
 
 function isSame(stored: string, bytes: Buffer, start: number, end: number): boolean {
