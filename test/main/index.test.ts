@@ -129,7 +129,7 @@ describe('a start', { concurrency: 4 }, () => {
     writeFileSync(dataDir, 'a file, not a folder')
     const { code, dialogs } = await runLauncher({ dataDir })
     assert.equal(code, 1)
-    assert.match(dialogs[0]?.text ?? '', /can't write to its data folder .*occupied/)
+    assert.match(dialogs[0]?.text ?? '', /can’t write to its data folder .*occupied/)
     assert.doesNotMatch(dialogs[0]?.text ?? '', /launcher\.log/, 'there is no log to look into')
   })
 
@@ -139,7 +139,7 @@ describe('a start', { concurrency: 4 }, () => {
     // Stands in the way of the file's next version.
     mkdirSync(join(dataDir, `.settings.json.${await launcher.run(() => process.pid)}.tmp`))
     await launcher.ask('settings:patch', { general: { startPage: 'mods' } })
-    await launcher.waitFor(`document.querySelector('.toast')?.textContent.includes("can't be saved")`)
+    await launcher.waitFor(`document.querySelector('.toast')?.textContent.includes("can’t be saved")`)
     await launcher.stop()
   })
 

@@ -85,7 +85,7 @@ test('a request fails with the handler’s message, or because nobody answers it
   const failure = (channel: string) =>
     page.evaluate(`pelto.invoke('${channel}', []).then(() => 'answered', error => error.message)`)
   assert.equal(await failure('broken'), 'no luck')
-  assert.match(String(await failure('unsendable')), /can't be sent/)
+  assert.match(String(await failure('unsendable')), /can’t be sent/)
   assert.match(String(await failure('nowhere')), /nowhere/)
   assert.throws(() => page.send('event', () => 1), TypeError)
 })

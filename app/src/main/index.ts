@@ -201,7 +201,7 @@ function onUncaughtException(error: unknown): void {
   try {
     tellAtEnd(
       `${APP.name} has to close`,
-      `Something went wrong that the launcher can't mend by itself: ${messageOf(error)}${whereToLook()}`,
+      `Something went wrong that the launcher can’t mend by itself: ${messageOf(error)}${whereToLook()}`,
     )
   } catch (failure) {
     log.error(`The message could not be shown: ${messageOf(failure)}`)

@@ -279,7 +279,7 @@ function guard(window: DesktopWindow): void {
   page.on('permissionRefused', name => log.info(`The page was refused the permission ${name}`))
   page.on('gone', reason => {
     // Caught by nobody, it ends the launcher with a message and everything saved.
-    if (hasJustEnded()) throw new Error(`The page can't be shown: ${reason}`)
+    if (hasJustEnded()) throw new Error(`The page can’t be shown: ${reason}`)
     log.error(`The page ended unexpectedly and is loaded again: ${reason}`)
     page.reload()
   })
@@ -296,7 +296,7 @@ function guard(window: DesktopWindow): void {
   window.on('crashed', reason => {
     if (hasJustEnded()) {
       log.error(`The window ended again: ${reason}`)
-      around?.leave(`${APP.name} has to close`, `Its window can't be kept open: ${reason}`)
+      around?.leave(`${APP.name} has to close`, `Its window can’t be kept open: ${reason}`)
       return
     }
     log.error(`The window ended unexpectedly and is opened again: ${reason}`)

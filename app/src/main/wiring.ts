@@ -255,7 +255,7 @@ function warnOfUnsaved(error: Error): void {
   send('event:toast', {
     id: 'unsaved',
     kind: 'error',
-    title: "Your changes can't be saved",
+    title: 'Your changes can’t be saved',
     message: diskTrouble(error) ?? error.message,
   })
 }

@@ -11,7 +11,7 @@ registerScheme(scheme)
 
 /** Names the application's own scheme. Only before the first window. */
 export function registerScheme(name: string): void {
-  if (!/^[a-z][a-z0-9]*$/.test(name)) throw new Error(`"${name}" can't be the name of a scheme`)
+  if (!/^[a-z][a-z0-9]*$/.test(name)) throw new Error(`"${name}" can’t be the name of a scheme`)
   scheme = name
   ours = new RegExp(`(?<![\\w.+-])${name}://([a-z0-9-]+)(?![\\w.-])`, 'g')
   browsers = new RegExp(`\\bhttps://([a-z0-9-]+)\\.${name}\\.localhost(?![\\w.-])`, 'g')

@@ -273,7 +273,7 @@ async function findPage(
 
 /** Ended before it had a window. Where the reason isn't known, the browser's own words are for whoever helps. */
 function whyEnded(program: string, output: string): string {
-  const failure = `The browser that draws the window can't start: ${program}`
+  const failure = `The browser that draws the window can’t start: ${program}`
   if (lacksSandbox(program)) {
     return `${failure}\nThis system keeps it from shutting web pages in. Install the package "chromium-sandbox", then start again.`
   }

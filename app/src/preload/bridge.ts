@@ -49,7 +49,7 @@ export function createBridge(shell: BridgeShell): PageBridge {
 
   const subscribe = (channel: string, listener: Listener, once: boolean) => {
     if (typeof channel !== 'string' || !PREFIXES.some(prefix => channel.startsWith(prefix))) {
-      throw new BridgeError(`The page can't listen to "${String(channel)}".`, 'E_REFUSED', channel)
+      throw new BridgeError(`The page can’t listen to "${String(channel)}".`, 'E_REFUSED', channel)
     }
     if (typeof listener !== 'function') {
       throw new BridgeError('A listener must be a function.', 'E_LISTENER', channel)

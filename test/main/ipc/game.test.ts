@@ -110,7 +110,7 @@ test('instances are made, changed, chosen and removed, and the page keeps the ri
 test('a game folder outside the launcher can be opened once it belongs to an instance', async () => {
   const gameDirOverride = join(folder, 'elsewhere')
   mkdirSync(gameDirOverride)
-  await assert.rejects(ask('app:openPath', join(gameDirOverride, 'gone')), /doesn't belong/)
+  await assert.rejects(ask('app:openPath', join(gameDirOverride, 'gone')), /doesn’t belong/)
   const { selectedId } = await ask('instances:list')
   await ask('instances:update', selectedId, { gameDirOverride })
   await assert.rejects(ask('app:openPath', join(gameDirOverride, 'gone')), /no longer there/)

@@ -98,7 +98,7 @@ test('an instance whose drive is away has no mods, and holds nothing up', async 
   await launcher.ask('instances:update', instance.id, { gameDirOverride: away })
   assert.equal((await launcher.ask('mods:list')).missing, true)
   const good = put('good.jar', fabricMod('good'))
-  await assert.rejects(launcher.ask('mods:install', { payload: { paths: [good] } }), /can't be created/)
+  await assert.rejects(launcher.ask('mods:install', { payload: { paths: [good] } }), /can’t be created/)
   await assert.rejects(launcher.ask('mods:revealFolder'))
   await assert.rejects(launcher.ask('logs:reveal'))
 })

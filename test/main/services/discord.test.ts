@@ -60,7 +60,7 @@ async function told(type: LinkEvent['type'], count = 1): Promise<void> {
 test('an account is linked on the page that opens, gets its roles, and is forgotten again', async () => {
   await assert.rejects(
     discord.link(() => {}),
-    /isn't connected to Discord/,
+    /isn’t connected to Discord/,
   )
   settings.patch({ advanced: { apiBaseUrl, discordClientId: '1' } })
   const opened: string[] = []

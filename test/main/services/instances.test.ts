@@ -140,7 +140,7 @@ describe('the instances', () => {
       [2048, elsewhere, 'app://branding/picture.png', '#abc'],
     )
     assert.notEqual(instances.update(before.id, { gameDirOverride: '' }).gameDir, elsewhere)
-    assert.throws(() => instances.update('nobody', {}), /doesn't exist/)
+    assert.throws(() => instances.update('nobody', {}), /doesn’t exist/)
   })
 
   it('accept only pictures and colours that can do no harm', () => {
@@ -230,13 +230,13 @@ describe('the instances', () => {
     rmSync(paths.instances, { recursive: true, force: true })
     writeFileSync(paths.instances, 'in the way')
     const known = ids()
-    assert.throws(() => instances.create({ name: 'Nowhere' }), /folders of this instance can't be created/)
+    assert.throws(() => instances.create({ name: 'Nowhere' }), /folders of this instance can’t be created/)
     assert.deepEqual(ids(), known)
     rmSync(paths.instances)
 
     if (process.platform !== 'linux') return
     const { id } = instances.create({ name: 'Away' })
     instances.update(id, { gameDirOverride: '/proc/takes no folders' })
-    assert.throws(() => instances.ensureDirectories(id), /folders of this instance can't be created/)
+    assert.throws(() => instances.ensureDirectories(id), /folders of this instance can’t be created/)
   })
 })

@@ -243,7 +243,7 @@ describe('a Java runtime from the game maker', { skip: SCRIPTS }, () => {
     const { 'lib/modules': modules = '', 'bin/java': program = '' } =
       services.addresses('java-runtime-epsilon').files
     world.route(modules, { body: 'all the' })
-    await assert.rejects(java.installRuntime(25), /Java 25 can't be installed.*lib\/modules/)
+    await assert.rejects(java.installRuntime(25), /Java 25 can’t be installed.*lib\/modules/)
     assert.equal(existsSync(join(folder(), 'bin', 'java')), true)
     assert.equal(
       (await java.detect()).some(({ bundled }) => bundled),

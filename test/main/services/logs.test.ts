@@ -139,7 +139,7 @@ describe('the game logs', () => {
     }
     assert.deepEqual((await logs.read(id, latest)).lines, ['one', 'two', '(Session ID is [hidden])'])
     assert.deepEqual((await logs.read(id, files[2]?.path, 1)).lines, ['packed 2'])
-    await assert.rejects(logs.read(id, join(game, 'logs', 'gone.log')), /gone\.log doesn't exist/)
+    await assert.rejects(logs.read(id, join(game, 'logs', 'gone.log')), /gone\.log doesn’t exist/)
   })
 
   it('of an instance that never ran are the live output', async () => {

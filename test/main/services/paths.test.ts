@@ -28,7 +28,7 @@ describe('the data folder', () => {
   it('is refused with a clear message when nothing can be written there', () => {
     const file = join(root, 'a-file')
     writeFileSync(file, '')
-    assert.throws(() => new Paths().init(join(file, 'data')), /can't write to its data folder .*a-file/)
+    assert.throws(() => new Paths().init(join(file, 'data')), /can’t write to its data folder .*a-file/)
   })
 
   it('keeps every instance inside the folder of instances', () => {

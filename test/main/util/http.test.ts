@@ -162,7 +162,7 @@ test('an answer can be read as text or bytes, packed or not, until its time is u
 test('a failed connection is told in plain words', async () => {
   const nobody = 'http://127.0.0.1:1/file'
   for (const work of [request(nobody, { retries: 0 }), downloadFile(nobody, dest, { retries: 0 })]) {
-    await assert.rejects(work, /^Error: The server can't be reached\. Check your internet connection\.$/)
+    await assert.rejects(work, /^Error: The server can’t be reached\. Check your internet connection\.$/)
   }
 })
 

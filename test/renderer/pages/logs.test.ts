@@ -100,7 +100,7 @@ test('a crash opens with reason, suspect and remedy, and its log without secrets
   await open({ analyse: true })
   await launcher.waitFor(`document.querySelectorAll('${PAGE} .logs__analysis .entries .btn').length === 2`)
   const shown = String(await launcher.evaluate(`document.querySelector('${PAGE} .logs__analysis').innerText`))
-  assert.match(shown, /^Two mods don't fit together[\s\S]*Wolf Pack[\s\S]*Lantern[\s\S]*Update both mods/)
+  assert.match(shown, /^Two mods don’t fit together[\s\S]*Wolf Pack[\s\S]*Lantern[\s\S]*Update both mods/)
 
   await press('Show the log')
   await launcher.waitFor(`document.activeElement?.matches('${LINES}') && ${READING}.includes('Crash Report')`)

@@ -103,7 +103,7 @@ function success(channel: string, result: unknown): IpcReply {
   const copy = toPlain(result)
   if (isCloneable(copy)) return { ok: true, data: copy }
   log.error(`${channel} has no answer to give: ${listUncloneable(copy, `${channel} (copy)`).join(', ')}`)
-  return failure('E_UNSERIALIZABLE', `The answer can't be handed to the page because of ${first}.`)
+  return failure('E_UNSERIALIZABLE', `The answer can’t be handed to the page because of ${first}.`)
 }
 
 function toErrorReply(channel: string, error: unknown): IpcReply {

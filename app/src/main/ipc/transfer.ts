@@ -29,7 +29,7 @@ export function listUncloneable(value: unknown, root: string): string[] {
     try {
       keys = Object.keys(item)
     } catch (error) {
-      problems.push(`${path} (its members can't be listed: ${String(error)})`)
+      problems.push(`${path} (its members can’t be listed: ${String(error)})`)
       return
     }
     for (const key of keys) {
@@ -38,7 +38,7 @@ export function listUncloneable(value: unknown, root: string): string[] {
       try {
         member = Reflect.get(item, key)
       } catch (error) {
-        problems.push(`${path}.${key} (can't be read: ${String(error)})`)
+        problems.push(`${path}.${key} (can’t be read: ${String(error)})`)
         continue
       }
       if (!isCloneable(member)) problems.push(`${path}.${key} (${kindOf(member)})`)

@@ -86,7 +86,7 @@ export function status(): DiscordStatus {
 export async function link(open: (address: string) => unknown): Promise<DiscordLinkReply> {
   if (pending) return { started: false, reason: 'pending', ...pending }
   if (clientId() === '')
-    throw new Error("This launcher isn't connected to Discord yet, so nothing can be linked.")
+    throw new Error('This launcher isn’t connected to Discord yet, so nothing can be linked.')
   const account = accounts.active()
   const mc = account && { uuid: account.uuid, name: account.name }
   const startedAt = Date.now()
@@ -106,7 +106,7 @@ export async function link(open: (address: string) => unknown): Promise<DiscordL
   } catch (cause) {
     if (pending === started) pending = null
     log.warn(`The link could not begin: ${messageOf(cause)}`)
-    throw new Error("The launcher's service can't be reached, so nothing can be linked. Try again later.", {
+    throw new Error('The launcher’s service can’t be reached, so nothing can be linked. Try again later.', {
       cause,
     })
   }
@@ -176,7 +176,7 @@ export async function syncRoles({ badges, streak }: RoleSyncInput): Promise<Role
     }
   } catch (error) {
     log.warn(`The roles could not be brought up to date: ${messageOf(error)}`)
-    return refused('failed', "The launcher's service can't be reached. Try again later.")
+    return refused('failed', 'The launcher’s service can’t be reached. Try again later.')
   }
 }
 

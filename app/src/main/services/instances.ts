@@ -211,7 +211,7 @@ export function remove(id: string, deleteFiles = false): Promise<InstanceView | 
   return removals.run(async () => {
     const { name } = existing(id)
     if (records().length === 1) {
-      throw new Error("This is your only instance, so it can't be removed. Create another one first.")
+      throw new Error('This is your only instance, so it can’t be removed. Create another one first.')
     }
     if (isRunning(id)) throw new Error(`The game of "${name}" is running. Close it before you remove it.`)
     if (workplaces.includes(id)) {
@@ -246,7 +246,7 @@ export function ensureDirectories(id: string): string[] {
     for (const folder of folders) makeFolder(folder)
   } catch (cause) {
     const advice = diskTrouble(cause) ?? `Check that its game folder can be reached. (${messageOf(cause)})`
-    throw new Error(`The folders of this instance can't be created. ${advice}`, { cause })
+    throw new Error(`The folders of this instance can’t be created. ${advice}`, { cause })
   }
   return folders
 }
@@ -350,7 +350,7 @@ function find(id: string): InstanceRecord | undefined {
 
 function existing(id: string): InstanceRecord {
   const record = find(id)
-  if (!record) throw new Error("This instance doesn't exist any more.")
+  if (!record) throw new Error('This instance doesn’t exist any more.')
   return record
 }
 
@@ -397,7 +397,7 @@ async function deleteFolder(id: string): Promise<void> {
   const folder = paths.instance(id)
   const guest = records().find(other => other.id !== id && paths.within(folder, gameFolder(other)))
   if (guest) {
-    throw new Error(`The game of "${guest.name}" lies in the folder ${folder}, so it can't be deleted.`)
+    throw new Error(`The game of "${guest.name}" lies in the folder ${folder}, so it can’t be deleted.`)
   }
   const aside = `${folder}.removed-${Date.now()}`
   doomed = id
@@ -410,9 +410,9 @@ async function deleteFolder(id: string): Promise<void> {
     await rename(aside, folder).catch(() => {})
     const advice =
       codeOf(cause) === 'ENOENT'
-        ? "It isn't there. Remove the instance without its files."
+        ? 'It isn’t there. Remove the instance without its files.'
         : 'Close the programs that use it and try again.'
-    throw new Error(`The folder ${folder} can't be deleted. ${advice}`, { cause })
+    throw new Error(`The folder ${folder} can’t be deleted. ${advice}`, { cause })
   } finally {
     doomed = undefined
   }

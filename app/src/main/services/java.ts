@@ -58,7 +58,7 @@ export async function resolveRuntime(wish: RuntimeWish = {}): Promise<RuntimeRes
   const fitting = javas.filter(java => java.major >= requiredMajor && java.arch === kind)
   const exact = fitting.filter(({ major }) => major === requiredMajor)
   const own = settings.all().java.preferBundledRuntime ? exact.find(({ bundled }) => bundled) : undefined
-  if (own) return { java: own, reason: `The launcher's own Java ${own.major} is used.`, requiredMajor }
+  if (own) return { java: own, reason: `The launcher’s own Java ${own.major} is used.`, requiredMajor }
 
   const preferredTooOld = isTooOld
   const fault = isTooOld ? 'too old for this version' : 'made for another kind of processor'

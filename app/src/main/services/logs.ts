@@ -59,7 +59,7 @@ export async function read(instanceId: string, file?: string, count = 500): Prom
   const path = resolveLogPath(instanceId, file)
   if (path !== null) {
     const info = await describe(instanceId, path)
-    if (!info) throw new Error(`The log file ${basename(path)} doesn't exist any more.`)
+    if (!info) throw new Error(`The log file ${basename(path)} doesn’t exist any more.`)
     return { file: info, lines: await readTail(path, count), files: await listFiles(instanceId) }
   }
   const files = await listFiles(instanceId)

@@ -191,7 +191,7 @@ export async function start(instanceId: string): Promise<BisectStatus | null> {
   // Nothing else knows which mods were on.
   if (!save(run)) {
     keep(null)
-    throw new Error("The search can't be saved, so no mod was switched. Make room on the disk and try again.")
+    throw new Error('The search can’t be saved, so no mod was switched. Make room on the disk and try again.')
   }
   const applied = applyProbe(run)
   const [failure] = applied.lastApply.failed
@@ -403,7 +403,7 @@ function roundNote(run: BisectRun): string {
 function culpritNote(run: BisectRun, culprit: string): string {
   const others = needing(run, culprit).filter(name => name !== culprit)
   const names = others.map(name => labelOf(run, name)).join(', ')
-  const rest = names ? ` ${names} can't run without it and stays off, too.` : ''
+  const rest = names ? ` ${names} can’t run without it and stays off, too.` : ''
   return `${labelOf(run, culprit)} makes the game crash and stays off.${rest} All other mods are on again.`
 }
 

@@ -197,7 +197,7 @@ async function choose(
   const file = pickFile(version)
   if (!file) throw new Error('This version of the mod has no JAR file.')
   const digest = digestOf(file)
-  if (!digest) throw new Error("The catalogue gives no checksum for this file, so it can't be checked.")
+  if (!digest) throw new Error('The catalogue gives no checksum for this file, so it can’t be checked.')
   return {
     projectId,
     id: assertCatalogueId(version.id, 'version'),
@@ -279,7 +279,7 @@ async function versionsFor(
   const query = new URLSearchParams({ loaders: JSON.stringify([loader]) })
   if (gameVersion) query.set('game_versions', JSON.stringify([gameVersion]))
   const answer = await ask(`${MODRINTH.api}/project/${encodeURIComponent(projectId)}/version?${query}`)
-  if (!Array.isArray(answer)) throw new Error("The catalogue's list of versions can't be read.")
+  if (!Array.isArray(answer)) throw new Error('The catalogue’s list of versions can’t be read.')
   return answer.filter(isPlainObject)
 }
 

@@ -33,7 +33,7 @@ export class Paths {
     } catch (cause) {
       const reason = cause instanceof Error ? cause.message : String(cause)
       throw new Error(
-        `The launcher can't write to its data folder ${root}. Check that the folder belongs to you and that the disk isn't full or read-only. (${reason})`,
+        `The launcher can’t write to its data folder ${root}. Check that the folder belongs to you and that the disk isn’t full or read-only. (${reason})`,
         { cause },
       )
     }

@@ -69,7 +69,7 @@ function requestHead({ pathname, search, host }: URL, headers: Record<string, st
   let text = `GET ${pathname}${search} HTTP/1.1\r\nhost: ${host}\r\n`
   for (const [name, value] of Object.entries(headers)) {
     if (!/^[\w-]+$/.test(name) || !/^[\t\x20-\x7e\x80-\xff]*$/.test(value))
-      throw new TypeError(`The request header ${name} can't be sent`)
+      throw new TypeError(`The request header ${name} can’t be sent`)
     text += `${name}: ${value}\r\n`
   }
   return `${text}\r\n`

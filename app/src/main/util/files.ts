@@ -157,7 +157,7 @@ export function diskTrouble(error: unknown): string | undefined {
   // A firewall refuses connections with the same codes, but there no file is named.
   if (!refused || !(error instanceof Error) || !('path' in error)) return undefined
   // The file itself often has a name that only stands for a moment.
-  return `The launcher can't write to ${dirname(String(error.path))}. Check that the folder belongs to you and isn't read-only.`
+  return `The launcher can’t write to ${dirname(String(error.path))}. Check that the folder belongs to you and isn’t read-only.`
 }
 
 async function viaTemporary(path: string, fill: (temporary: string) => Promise<void>): Promise<void> {

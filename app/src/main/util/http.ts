@@ -140,13 +140,13 @@ const INSECURE = new Map<unknown, string>([
 ])
 
 const TRY_LATER = 'Try again in a few minutes.'
-const NO_ANSWER = "The server doesn't answer. Check your internet connection and try again."
+const NO_ANSWER = 'The server doesn’t answer. Check your internet connection and try again.'
 const UNREADABLE = `The server sent something else than was asked for. ${TRY_LATER}`
 const MESSAGES: Readonly<Partial<Record<number, string>>> = {
-  401: "The server doesn't accept your sign-in. Sign in again.",
+  401: 'The server doesn’t accept your sign-in. Sign in again.',
   403: 'The server refuses to answer. A firewall or a VPN can be the reason.',
-  404: `The server doesn't have what was asked for. ${TRY_LATER}`,
-  410: "The server doesn't have what was asked for any more.",
+  404: `The server doesn’t have what was asked for. ${TRY_LATER}`,
+  410: 'The server doesn’t have what was asked for any more.',
   429: 'The server is asked too often. Wait a minute, then try again.',
 }
 
@@ -389,7 +389,7 @@ function refusal(status: number, url: string, body?: string, headers?: http.Inco
 function inPlainWords(error: unknown): unknown {
   const code = codeOf(error)
   const words = UNREACHABLE.has(code)
-    ? "The server can't be reached. Check your internet connection."
+    ? 'The server can’t be reached. Check your internet connection.'
     : INSECURE.get(code)
   return words ? new Error(words, { cause: error }) : error
 }

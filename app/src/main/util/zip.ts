@@ -191,7 +191,7 @@ export class ZipArchive {
       throw new ZipError(`The entry "${name}" is too large to be read.`)
     }
     if (method !== STORED && method !== DEFLATED) {
-      throw new ZipError(`The entry "${name}" is packed with method ${method}, which can't be read.`)
+      throw new ZipError(`The entry "${name}" is packed with method ${method}, which can’t be read.`)
     }
     const header = readAt(this.#source, headerOffset, LOCAL_BYTES, this.#size)
     if (header?.readUInt32LE() !== LOCAL_SIGNATURE) {

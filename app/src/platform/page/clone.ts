@@ -46,7 +46,7 @@ export function encode(value: unknown, rewrite: Rewrite = same): Encoded {
       case 'object':
         return item === null ? null : writeObject(item)
       default:
-        throw new TypeError(`A ${typeof item} can't be sent`)
+        throw new TypeError(`A ${typeof item} can’t be sent`)
     }
   }
 
@@ -79,7 +79,7 @@ export function encode(value: unknown, rewrite: Rewrite = same): Encoded {
         'cause' in item ? [write(cause)] : [],
       )
     }
-    if (kindOf(item) !== 'Object') throw new TypeError(`An object of the kind ${kindOf(item)} can't be sent`)
+    if (kindOf(item) !== 'Object') throw new TypeError(`An object of the kind ${kindOf(item)} can’t be sent`)
     return writeRecord(item)
   }
 

@@ -307,8 +307,8 @@ test('a game session is found in whatever surrounds it, and checked', async () =
     ['a'.repeat(4097), /too long/],
     ['https://example.com/?token=abcdef', /characters/],
     [claims({ exp: seconds - 7200 }), /2 hours ago/],
-    [claims({ nbf: seconds + 3600 }), /isn't valid yet/],
-    ['a-token-that-nobody-has-given', /don't accept this session/],
+    [claims({ nbf: seconds + 3600 }), /isn’t valid yet/],
+    ['a-token-that-nobody-has-given', /don’t accept this session/],
   ]
   for (const [text, words] of refused) await assert.rejects(accounts.signInWithSession(text), words)
 

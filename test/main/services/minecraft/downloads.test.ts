@@ -57,7 +57,7 @@ test('one broken file is reported and the others arrive', async () => {
       ['damaged', false],
     ],
   )
-  assert.match(summary.failed[0]?.error ?? '', /doesn't have/)
+  assert.match(summary.failed[0]?.error ?? '', /doesn’t have/)
   assert.deepEqual(readdirSync(folder), ['good'])
   const last = reports.at(-1)
   assert.deepEqual(last?.files, { completed: 1, total: 3 })
@@ -138,7 +138,7 @@ test('a server that answers nothing any more ends the batch after a few files', 
   const tasks = offerMany(300, 'dead')
   for (const { url } of tasks.slice(120)) world.route(new URL(url).pathname, { status: 500 })
   const summary = await new Downloader({ retries: 0 }).addAll(tasks).run()
-  assert.match(summary.stoppedBy ?? '', /^The files can't be downloaded at the moment/)
+  assert.match(summary.stoppedBy ?? '', /^The files can’t be downloaded at the moment/)
   assert.ok(summary.failed.length < 20, `${summary.failed.length} failures`)
 })
 
@@ -155,7 +155,7 @@ test('a disk that takes no files ends the batch with one message', async t => {
 
   const locked = tasks.map(task => ({ ...task, dest: `/sys/kernel/${task.dest}` }))
   const refused = await new Downloader({ concurrency: 1, retries: 0 }).addAll(locked).run()
-  assert.match(refused.stoppedBy ?? '', /^The launcher can't write to \/sys/)
+  assert.match(refused.stoppedBy ?? '', /^The launcher can’t write to \/sys/)
 })
 
 test('sizes and times are short to read', () => {

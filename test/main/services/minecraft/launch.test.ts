@@ -132,7 +132,7 @@ describe('Play', () => {
     const { id } = instances.create({ name: 'Empty' })
     settings.patch({ minecraft: { instanceId: 'on-another-computer' } })
     const refused: [object, RegExp][] = [
-      [{ instanceId: 'gone' }, /doesn't exist any more/],
+      [{ instanceId: 'gone' }, /doesn’t exist any more/],
       [{ instanceId: id }, /No game version is chosen/],
       [{ instanceId: '', version: '1.99' }, /1\.99/],
     ]

@@ -63,7 +63,7 @@ test('without a usable answer the last list of versions stays in use', async () 
   const answers = [{ status: 404 }, { body: '<html>Sign in to the hotel network</html>' }, { body: {} }]
   for (const answer of answers) {
     world.route(MANIFEST_URL, answer)
-    await assert.rejects(manifest.getManifest(true), /list of game versions can't be loaded/)
+    await assert.rejects(manifest.getManifest(true), /list of game versions can’t be loaded/)
   }
   playGame(world, { versions: ['1.20.4'] })
   await manifest.getManifest()

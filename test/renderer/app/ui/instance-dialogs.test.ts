@@ -170,10 +170,10 @@ test('Play pressed twice starts the game once, and a reason from outside stays t
   assert.deepEqual(await texts('.modal__body'), [reason])
 
   await page.press('Escape')
-  await answer({ 'play:launch': { code: 'E_JAVA', message: "Java 21 can't be installed." } })
+  await answer({ 'play:launch': { code: 'E_JAVA', message: 'Java 21 can’t be installed.' } })
   await open('togglePlay')
   assert.deepEqual(await texts('.modal'), [], 'another version would not help')
-  assert.equal((await texts('.toast__message')).at(-1), "Java 21 can't be installed.")
+  assert.equal((await texts('.toast__message')).at(-1), 'Java 21 can’t be installed.')
   await answer({ 'play:launch': { demoIgnored: false } })
   await open('togglePlay')
   assert.equal((await sent('play:launch')).length, 3)

@@ -92,7 +92,7 @@ async function openPath(target: string): Promise<{ opened: string } | { revealed
   const path = resolve(target)
   if (!allowedRoots().some(root => root && paths.within(root, path))) {
     log.warn(`A page asked for a folder that isn't the launcher's: ${path}`)
-    throw new Error("This folder doesn't belong to the launcher.")
+    throw new Error('This folder doesn’t belong to the launcher.')
   }
   const status = await stat(path).catch(() => undefined)
   if (!status) throw new Error('This folder or file is no longer there.')

@@ -38,7 +38,7 @@ export function buildAuthorizeUrl({ clientId, state, challenge, redirectUri }: A
 }
 
 export function parseRedirect(address: string): Redirect {
-  if (!URL.canParse(address)) return { problem: "Microsoft's answer makes no sense. Try to sign in again." }
+  if (!URL.canParse(address)) return { problem: 'Microsoft’s answer makes no sense. Try to sign in again.' }
   const query = new URL(address).searchParams
   const state = query.get('state')
   const error = query.get('error')
@@ -47,16 +47,16 @@ export function parseRedirect(address: string): Redirect {
     return { error, errorDescription: description || null, state }
   }
   const code = query.get('code')
-  return code ? { code, state } : { problem: "Microsoft didn't confirm the sign-in. Try again." }
+  return code ? { code, state } : { problem: 'Microsoft didn’t confirm the sign-in. Try again.' }
 }
 
 export function describeAuthorizeError(error: string, description: string | null): string {
   const text = description ?? ''
   if (/AADSTS50020|does not exist in tenant/i.test(text)) {
-    return "This Microsoft account can't be used here. Sign in with the account that owns Minecraft."
+    return 'This Microsoft account can’t be used here. Sign in with the account that owns Minecraft.'
   }
   if (/AADSTS50059|no tenant-identifying information/i.test(text)) {
-    return "Microsoft couldn't tell which kind of account this is. Sign in with a personal Microsoft account."
+    return 'Microsoft couldn’t tell which kind of account this is. Sign in with a personal Microsoft account.'
   }
   if (/access_denied/i.test(error)) {
     return 'The sign-in was declined at Microsoft. Try again and choose Yes when it asks for permission.'

@@ -17,7 +17,7 @@ export function hasClientId(): boolean {
 
 export function requireMsClientId(): string {
   const id = msClientId()
-  if (id === '') throw new Error("Signing in with Microsoft isn't set up in this launcher.")
+  if (id === '') throw new Error('Signing in with Microsoft isn’t set up in this launcher.')
   return id
 }
 

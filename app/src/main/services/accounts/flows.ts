@@ -52,7 +52,7 @@ export async function finishFlow(
     updateFlow(flow, { status: 'exchanging' })
     const tokens = await getTokens(signal)
     const accessToken = textOf(tokens.access_token)
-    if (!accessToken) throw new Error("Microsoft didn't confirm the sign-in. Try again.")
+    if (!accessToken) throw new Error('Microsoft didn’t confirm the sign-in. Try again.')
     const xbox = await acquireXboxTokens(accessToken, signal)
     updateFlow(flow, { status: 'finishing' })
     return completeSignIn(tokens, xbox, { signal, isWanted: () => !flow.signal.aborted })

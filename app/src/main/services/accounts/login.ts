@@ -84,7 +84,7 @@ function readCode(address: string, state: string): string {
   if ('problem' in answer) throw new Error(answer.problem)
   if ('error' in answer) throw new Error(describeAuthorizeError(answer.error, answer.errorDescription))
   if (answer.state !== state) {
-    throw new Error("Microsoft's answer belonged to another sign-in, so it was ignored. Sign in again.")
+    throw new Error('Microsoft’s answer belonged to another sign-in, so it was ignored. Sign in again.')
   }
   return answer.code
 }

@@ -83,7 +83,7 @@ export async function fetchProfile(accessToken: string, signal?: AbortSignal): P
   })
   const { id, name } = reply
   if (typeof id !== 'string' || typeof name !== 'string' || !/^[\da-f-]{32,36}$/i.test(id) || name === '') {
-    throw new Error("Your Minecraft profile can't be read at the moment. Try again in a few minutes.")
+    throw new Error('Your Minecraft profile can’t be read at the moment. Try again in a few minutes.')
   }
   const skins = entriesOf(reply.skins).map(toSkin)
   const cape = entriesOf(reply.capes).find(({ state }) => state === WORN)

@@ -35,10 +35,10 @@ export async function resolveRedirectUri(): Promise<string> {
       return address
     }
     if (verdict === 'error-page') {
-      throw new RedirectUnavailableError(`Microsoft doesn't accept sign-ins from this launcher. ${OTHER_WAY}`)
+      throw new RedirectUnavailableError(`Microsoft doesn’t accept sign-ins from this launcher. ${OTHER_WAY}`)
     }
   }
-  throw new RedirectUnavailableError(`This launcher isn't fully registered with Microsoft yet. ${OTHER_WAY}`)
+  throw new RedirectUnavailableError(`This launcher isn’t fully registered with Microsoft yet. ${OTHER_WAY}`)
 }
 
 async function probe(clientId: string, redirectUri: string): Promise<Verdict> {
@@ -49,7 +49,7 @@ async function probe(clientId: string, redirectUri: string): Promise<Verdict> {
     const reply = await fetch(routed(url), { headers: { accept: 'text/html' }, signal })
     return judge((await reply.text()).slice(0, PAGE_CHARACTERS))
   } catch (error) {
-    throw new Error(`Microsoft's sign-in page can't be reached: ${messageOf(error)}`, { cause: error })
+    throw new Error(`Microsoft’s sign-in page can’t be reached: ${messageOf(error)}`, { cause: error })
   }
 }
 

@@ -98,7 +98,7 @@ function readToken(text: string): string {
     throw new Error('This is too long for a game session. Copy only the session itself.')
   }
   if (!/^[\w.~+/=-]+$/.test(token)) {
-    throw new Error("This holds characters that a game session doesn't have. Copy only the session itself.")
+    throw new Error('This holds characters that a game session doesn’t have. Copy only the session itself.')
   }
   return token
 }
@@ -128,7 +128,7 @@ function timeProblem(token: string): string | undefined {
     return `This game session ran out ${formatTokenAge(past)} ago. Get a new one and paste that.`
   }
   if (timeOf(nbf) - now > FUTURE_TOLERANCE_MS) {
-    return "This game session isn't valid yet. Check your computer's date and time."
+    return 'This game session isn’t valid yet. Check your computer’s date and time.'
   }
   return undefined
 }
@@ -153,7 +153,7 @@ function amount(count: number, unit: string): string {
 function describeSessionError(error: unknown): string {
   const status = statusOf(error)
   if (REFUSED.has(status)) {
-    return "The game services don't accept this session. It may have run out: get a new one and paste that."
+    return 'The game services don’t accept this session. It may have run out: get a new one and paste that.'
   }
   return status === 429 ? BUSY : messageOf(error)
 }
@@ -165,5 +165,5 @@ function describeVerifyError({ name, source }: AccountRecord, error: unknown): s
       ? `The game session of ${name} has run out. Paste a new one to go on.`
       : `The game services no longer accept the sign-in of ${name}. Sign in again.`
   }
-  return status === 429 ? BUSY : `${name} can't be checked at the moment. ${messageOf(error)}`
+  return status === 429 ? BUSY : `${name} can’t be checked at the moment. ${messageOf(error)}`
 }

@@ -44,7 +44,7 @@ export async function openSignIn({
   let opened = () => {}
   const opening = new Promise<void>((resolve, reject) => {
     opened = resolve
-    timers.push(setTimeout(() => reject(new Error("The sign-in window didn't open.")), OPEN_MS).unref())
+    timers.push(setTimeout(() => reject(new Error('The sign-in window didn’t open.')), OPEN_MS).unref())
   })
   const redirected = new Promise<string>((resolve, reject) => {
     const fail = (words: string) => reject(new Error(words))
@@ -60,7 +60,7 @@ export async function openSignIn({
     })
     window.on('closed', () => fail('The sign-in window was closed too early. Sign in again to go on.'))
     const unreachable =
-      "Microsoft's sign-in page can't be reached. Check your internet connection, then try again."
+      'Microsoft’s sign-in page can’t be reached. Check your internet connection, then try again.'
     window.on('loadFailed', ({ reason }) => {
       log.warn(`The sign-in page could not be loaded: ${reason}`)
       fail(unreachable)

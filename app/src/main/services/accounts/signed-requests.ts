@@ -70,7 +70,7 @@ export async function acquireTitleXboxTokens(
     { headers: { 'x-xbl-contract-version': '1' }, signal },
   )
   const deviceToken = textOf(device.Token)
-  if (!deviceToken) throw new Error("Xbox Live didn't accept this computer. Try again in a few minutes.")
+  if (!deviceToken) throw new Error('Xbox Live didn’t accept this computer. Try again in a few minutes.')
   const reply = await signedPost(
     MS_OAUTH.sisu,
     {
@@ -88,7 +88,7 @@ export async function acquireTitleXboxTokens(
   const authorization = isPlainObject(reply.AuthorizationToken) ? reply.AuthorizationToken : {}
   const xstsToken = textOf(authorization.Token)
   const { uhs, xuid } = firstUser(authorization)
-  if (!xstsToken || !uhs) throw new Error("Xbox Live didn't let you in. Try again in a few minutes.")
+  if (!xstsToken || !uhs) throw new Error('Xbox Live didn’t let you in. Try again in a few minutes.')
   log.info(`Xbox Live has answered after ${Math.round(performance.now() - started)} ms`)
   return { xstsToken, uhs, xuid }
 }

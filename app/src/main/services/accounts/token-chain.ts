@@ -30,13 +30,13 @@ const ADULT_CHECK =
 const XBOX_REFUSALS = new Map([
   [
     2148916227,
-    "Xbox has banned this Microsoft account, so it can't play online. You can ask about it at enforcement.xbox.com.",
+    'Xbox has banned this Microsoft account, so it can’t play online. You can ask about it at enforcement.xbox.com.',
   ],
   [
     2148916233,
-    "This Microsoft account has no Xbox profile yet. Create one at xbox.com (it's free), then sign in again.",
+    'This Microsoft account has no Xbox profile yet. Create one at xbox.com (it’s free), then sign in again.',
   ],
-  [2148916235, "Xbox Live isn't available in the country of this account, so it can't sign in to the game."],
+  [2148916235, 'Xbox Live isn’t available in the country of this account, so it can’t sign in to the game.'],
   [2148916236, ADULT_CHECK],
   [2148916237, ADULT_CHECK],
   [
@@ -75,7 +75,7 @@ async function acquireUserXboxTokens(microsoftToken: string, signal?: AbortSigna
   )
   const userToken = textOf(user.Token)
   const { uhs } = firstUser(user)
-  if (!userToken || !uhs) throw new Error("Xbox Live doesn't know this account. Try again in a few minutes.")
+  if (!userToken || !uhs) throw new Error('Xbox Live doesn’t know this account. Try again in a few minutes.')
   const xsts = await post(
     MS_OAUTH.xsts,
     {
@@ -131,8 +131,8 @@ export function describeXstsError(code: unknown): string {
 export function describeMinecraftRefusal(body: unknown): string | null {
   if (!/invalid app registration/i.test(String(body ?? ''))) return null
   return usesLauncherApp()
-    ? "The game services don't accept the application id that is set in the advanced settings. Clear it there, then sign in again."
-    : "The game services haven't approved this launcher yet. Sign in with a game session instead."
+    ? 'The game services don’t accept the application id that is set in the advanced settings. Clear it there, then sign in again.'
+    : 'The game services haven’t approved this launcher yet. Sign in with a game session instead.'
 }
 
 /** Why Microsoft gave no token. */
@@ -141,10 +141,10 @@ export function describeTokenError({ body }: HttpError): string {
   const text = `${textOf(error)} ${textOf(description)}`
   const session = 'Sign in with a game session instead.'
   if (/AADSTS70002|marked as 'mobile'/i.test(text)) {
-    return `This launcher isn't set up for signing in with a code. ${session}`
+    return `This launcher isn’t set up for signing in with a code. ${session}`
   }
   if (/AADSTS700016|not found in the directory/i.test(text)) {
-    return `Microsoft doesn't know this launcher yet. ${session}`
+    return `Microsoft doesn’t know this launcher yet. ${session}`
   }
   if (/AADSTS65001|consent/i.test(text)) {
     return 'Microsoft needs your permission for the launcher. Sign in again and choose Yes when it asks.'
@@ -152,5 +152,5 @@ export function describeTokenError({ body }: HttpError): string {
   const [code] = /AADSTS\d+/.exec(text) ?? []
   return code
     ? `Microsoft refused the sign-in (${code}). Try again, or sign in with a game session.`
-    : "The sign-in at Microsoft didn't work. Try again."
+    : 'The sign-in at Microsoft didn’t work. Try again.'
 }

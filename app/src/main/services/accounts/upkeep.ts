@@ -65,7 +65,7 @@ export async function accessTokenFor(id?: string): Promise<AccountToken> {
   account = get(account.id) ?? account
   const token = account.accessToken
   // Another computer's file, or a system storage that stays locked.
-  if (!token) throw new Error(`The sign-in of ${account.name} can't be read any more. Sign in again.`)
+  if (!token) throw new Error(`The sign-in of ${account.name} can’t be read any more. Sign in again.`)
   return { account, token }
 }
 
@@ -114,7 +114,7 @@ export async function setSkin(id: string | undefined, change: SkinChange): Promi
   }).catch(error => {
     const refused = error instanceof HttpError && error.status === 400
     const words = refused
-      ? "The game services can't use this picture. A skin is a PNG of 64 × 64 pixels."
+      ? 'The game services can’t use this picture. A skin is a PNG of 64 × 64 pixels.'
       : messageOf(error)
     throw new Error(words, { cause: error })
   })
@@ -147,8 +147,8 @@ async function renew({ id, name, refreshToken, source }: AccountRecord): Promise
   if (!refreshToken) {
     throw new Error(
       source === 'session'
-        ? `${name} is signed in with a game session, which can't be renewed. Paste a new one when it runs out.`
-        : `${name} can't be signed in again without you. Sign in once more.`,
+        ? `${name} is signed in with a game session, which can’t be renewed. Paste a new one when it runs out.`
+        : `${name} can’t be signed in again without you. Sign in once more.`,
     )
   }
   const clientId = requireMsClientId()

@@ -107,7 +107,7 @@ export async function complete(question: Question): Promise<CompletionResult> {
     )
   }
   log.warn(`No model answered: ${keys.masked(messageOf(problem))}`)
-  throw new Error("The assistant can't be reached right now. Try again in a few minutes.", { cause: problem })
+  throw new Error('The assistant can’t be reached right now. Try again in a few minutes.', { cause: problem })
 }
 
 async function candidateModels(): Promise<string[]> {

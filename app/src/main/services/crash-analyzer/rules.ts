@@ -39,7 +39,7 @@ export const RULES: readonly CrashRule[] = [
       ),
     title: 'A mod could not change the game',
     cause:
-      "A mod tried to change a part of the game that isn't as it expects. Another mod or a wrong version is behind that.",
+      'A mod tried to change a part of the game that isn’t as it expects. Another mod or a wrong version is behind that.',
     fixes: [
       { label: 'Update the mod', detail: 'Choose the release that is made for your exact game version.' },
       {
@@ -79,7 +79,7 @@ export const RULES: readonly CrashRule[] = [
         text,
       ),
     title: 'A mod needs another mod',
-    cause: "A mod can't work without another one, which is missing or has the wrong version.",
+    cause: 'A mod can’t work without another one, which is missing or has the wrong version.',
     fixes: [
       {
         label: 'Install what is missing',
@@ -141,7 +141,7 @@ export const RULES: readonly CrashRule[] = [
       /java\.lang\.NoSuchMethodError|java\.lang\.NoSuchFieldError|java\.lang\.AbstractMethodError|java\.lang\.IncompatibleClassChangeError/i.test(
         text,
       ),
-    title: "Two mods don't fit together",
+    title: 'Two mods don’t fit together',
     cause: 'A mod called something that another mod, or the game, no longer has in this version.',
     fixes: [
       {
@@ -213,7 +213,7 @@ export const RULES: readonly CrashRule[] = [
         text,
       ),
     title: 'A file could not be opened',
-    cause: "Another program holds a file of the game, or the game isn't allowed to use it.",
+    cause: 'Another program holds a file of the game, or the game isn’t allowed to use it.',
     fixes: [
       {
         label: 'Close a game that still runs',
@@ -254,7 +254,7 @@ export const RULES: readonly CrashRule[] = [
         text,
       ),
     title: 'A shader failed',
-    cause: "The shader pack doesn't work with this graphics card or this version of the shader mod.",
+    cause: 'The shader pack doesn’t work with this graphics card or this version of the shader mod.',
     fixes: [
       { label: 'Switch the shader pack off', detail: 'If the game then runs, try another pack.' },
       { label: 'Update the shader mod and the pack', detail: 'They have to fit each other.' },
@@ -269,7 +269,7 @@ export const RULES: readonly CrashRule[] = [
         text,
       ),
     title: 'Java could not start the game',
-    cause: "This Java is too old or too new for the game, or it doesn't know one of your Java arguments.",
+    cause: 'This Java is too old or too new for the game, or it doesn’t know one of your Java arguments.',
     fixes: [
       {
         label: 'Let the launcher choose Java',

@@ -63,7 +63,7 @@ export function verdictOf(rule: CrashRule | undefined, crash: CrashLines | undef
     const place = placeInJava(end)
     return {
       ...JAVA_CRASHED,
-      cause: `It broke outside the game's own code${place ? `, in ${place}` : ''}. Mostly a driver is behind that.`,
+      cause: `It broke outside the game’s own code${place ? `, in ${place}` : ''}. Mostly a driver is behind that.`,
     }
   }
   return {

@@ -110,7 +110,7 @@ export function install(
       return { ...place, path: java.path, java }
     } catch (cause) {
       const reason = diskTrouble(cause) ?? messageOf(cause)
-      throw new CodedError(FAILURES.java, `Java ${major} can't be installed. ${reason}`, { cause })
+      throw new CodedError(FAILURES.java, `Java ${major} can’t be installed. ${reason}`, { cause })
     }
   })
 }
@@ -230,7 +230,7 @@ async function check(root: string, major: number, platform: string): Promise<Jav
   if (!path) throw new Error('The download holds no Java for this computer.')
   const java = await probe(path)
   if (!java && process.platform === 'darwin' && platform !== platformKey()) throw new Error(ROSETTA)
-  if (!java) throw new Error("The downloaded Java doesn't start on this computer.")
+  if (!java) throw new Error('The downloaded Java doesn’t start on this computer.')
   if (java.major < major) throw new Error(`The game maker offers only Java ${java.major} in its place.`)
   return java
 }

@@ -241,7 +241,7 @@ export class Downloader {
     const trouble = diskTrouble(error)
     if (trouble) this.#stop(trouble)
     else if (this.#failuresInRow >= HOPELESS_AFTER) {
-      this.#stop(`The files can't be downloaded at the moment. ${reason}`)
+      this.#stop(`The files can’t be downloaded at the moment. ${reason}`)
     }
   }
 

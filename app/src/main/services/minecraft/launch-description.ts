@@ -45,7 +45,7 @@ export async function buildLaunchSpec(
 ): Promise<LaunchSpec> {
   const { version, context } = plan
   if (!version.mainClass) {
-    throw new CodedError(FAILURES.version, `Version ${versionId} can't be started. Choose another one.`)
+    throw new CodedError(FAILURES.version, `Version ${versionId} can’t be started. Choose another one.`)
   }
   const gameDirectory = instances.gamePath(instanceId)
   instances.ensureDirectories(instanceId)
@@ -164,7 +164,7 @@ function heapOf(instance: InstanceRecord, java: SettingsDocument['java']): Launc
   const wanted = clampMemory(instance.memory ?? java.maxMemoryMb, MAX_HEAP_FLOOR_MB, LIMITS.maxRamMb)
   const maxMb = Math.max(MAX_HEAP_FLOOR_MB, Math.min(wanted, machineMb))
   if (maxMb < wanted) {
-    const advice = `This computer has ${machineMb} MB of memory, so the game can't have ${wanted} MB. Choose less in the settings.`
+    const advice = `This computer has ${machineMb} MB of memory, so the game can’t have ${wanted} MB. Choose less in the settings.`
     logs.pushGameLine(advice, 'launcher')
     log.warn(advice)
   }

@@ -97,7 +97,7 @@ function chosenInstance({ instanceId }: LaunchRequest): InstanceView {
   const instance = instanceId
     ? instances.get(instanceId)
     : (instances.get(settings.all().minecraft.instanceId) ?? instances.selected())
-  if (!instance) throw new Error("This instance doesn't exist any more. Choose another one.")
+  if (!instance) throw new Error('This instance doesn’t exist any more. Choose another one.')
   return instance
 }
 
@@ -200,7 +200,7 @@ async function withCurrentLoader(
   const instance = instances.get(prepared.instanceId) ?? prepared.instance
   if (loader?.ok === false && isFabric(instance)) {
     // Without its mods the game could damage the worlds that were made with them.
-    throw new Error(`The mod loader of this instance is missing and can't be downloaded. ${loader.reason}`)
+    throw new Error(`The mod loader of this instance is missing and can’t be downloaded. ${loader.reason}`)
   }
   const versionId = fabric.effectiveVersion(instance) ?? prepared.versionId
   if (versionId === prepared.versionId) return { ...prepared, instance }

@@ -63,7 +63,7 @@ export async function getManifest(force = false): Promise<VersionManifest> {
     return await fetchManifest(stored ? meta : { ...meta, etag: null, lastModified: null })
   } catch (error) {
     const reason = messageOf(error)
-    if (!stored) throw new Error(`The list of game versions can't be loaded. ${reason}`, { cause: error })
+    if (!stored) throw new Error(`The list of game versions can’t be loaded. ${reason}`, { cause: error })
     // Renewed after a failure as well, so that the pages don't wait for a dead network at every turn.
     const fetchedAt = Date.now()
     await writeJson(metaFile(), { ...meta, fetchedAt }).catch(() => {})
@@ -309,7 +309,7 @@ async function fetchDocument(name: string, url?: string): Promise<VersionDocumen
     throw new Error(`The description of version ${name} arrived damaged. Try again in a few minutes.`)
   }
   const document = readVersionDocument(JSON.parse(body.toString()))
-  if (!document) throw new Error(`The description of version ${name} can't be used: it has no id.`)
+  if (!document) throw new Error(`The description of version ${name} can’t be used: it has no id.`)
   const sourced = { ...document, sourceUrl: entry.url, sourceSha1: sha1 }
   await writeJson(cacheFile(name), sourced).catch(error =>
     log.warn(`The description of version ${name} could not be kept`, { reason: messageOf(error) }),

@@ -115,7 +115,7 @@ function judge(file: PlannedFile, state: FileState = {}): Finding | undefined {
     kind,
     issue: { file: dest, name: basename(dest), group, size, reason },
   })
-  if (state.error !== undefined) return finding('missing', `The file can't be read (${state.error})`)
+  if (state.error !== undefined) return finding('missing', `The file can’t be read (${state.error})`)
   if (state.size === undefined) return finding('missing', 'The file is missing.')
   if (state.size === 0) return finding('missing', 'The file is empty.')
   if (!file.sha1 || file.sha1 === state.sha1) return undefined

@@ -62,7 +62,7 @@ export async function install(
     try {
       makeFolder(dir)
     } catch (cause) {
-      throw new Error(diskTrouble(cause) ?? `The mods folder can't be created: ${messageOf(cause)}`, {
+      throw new Error(diskTrouble(cause) ?? `The mods folder can’t be created: ${messageOf(cause)}`, {
         cause,
       })
     }

@@ -66,7 +66,7 @@ export function setEnabled(instanceId: string, file: string, enabled: boolean): 
   const flag = enabled ? flagOf(instanceId, join(dir, current)) : null
   if (flag && isBlocking(flag)) {
     throw new Error(
-      `${flag.label} can't be switched on: this file was recognised by "${flag.evidence}", and such clients are not allowed here.`,
+      `${flag.label} can’t be switched on: this file was recognised by "${flag.evidence}", and such clients are not allowed here.`,
     )
   }
   const target = freePath(dir, wanted)
@@ -151,7 +151,7 @@ export function fileError(cause: unknown, instanceId: string, name: string): Err
     return new Error(`${name} is in use by ${who}. Close it, then try again.`, { cause })
   }
   if (code === 'ENOENT') return new Error(NOT_THERE, { cause })
-  return new Error(diskTrouble(cause) ?? `${name} can't be moved: ${messageOf(cause)}`, { cause })
+  return new Error(diskTrouble(cause) ?? `${name} can’t be moved: ${messageOf(cause)}`, { cause })
 }
 
 function modFiles(dir: string): string[] {

@@ -65,7 +65,7 @@ export async function scan(path: string, { force = false } = {}): Promise<ScanRe
   if (!status.isFile()) throw new Error('This is a folder. Choose a single mod file.')
   const sha256 = await hashFile(file, 'sha256').catch(() => {
     throw new Error(
-      "This file can't be read. Another program may be using it, or it belongs to someone else.",
+      'This file can’t be read. Another program may be using it, or it belongs to someone else.',
     )
   })
 
@@ -193,7 +193,7 @@ function failureOf(path: string, started: number, size: number, sha256: string, 
     score: null,
     risk: null,
     band: UNREADABLE,
-    verdict: { kind: 'inconclusive', label: "Can't be read", note: error },
+    verdict: { kind: 'inconclusive', label: 'Can’t be read', note: error },
     confidence: 'low',
     advice: 'Leave this file out until you know what it is: the scanner could not look inside.',
     findings: [],

@@ -299,7 +299,7 @@ function verdictOf(
     const note = `${verified.description ?? 'It is the very file that its author published'}${source}.`
     return { kind: 'verified', label: verified.name, note }
   }
-  if (unreadable) return { kind: 'inconclusive', label: "Can't be read", note: unreadable }
+  if (unreadable) return { kind: 'inconclusive', label: 'Can’t be read', note: unreadable }
   const reasons = reasonsFor(meta)
   if (reasons.length > 0 && risk < 60) {
     const rest = risk >= 20 ? ' What could be read already gives reason to be careful.' : ''
