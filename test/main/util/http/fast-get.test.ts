@@ -9,7 +9,7 @@ import { join } from 'node:path'
 import { type TestContext, test } from 'node:test'
 import { setImmediate as turn } from 'node:timers/promises'
 import { promisify } from 'node:util'
-import { get } from '#app/main/util/fast-get.js'
+import { get } from '#app/main/util/http/fast-get.js'
 
 /** A server that answers the n-th request of each connection by hand. */
 async function rawServer(

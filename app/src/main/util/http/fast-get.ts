@@ -8,7 +8,7 @@
  */
 import { connect, isIP, type OnReadOpts, type Socket } from 'node:net'
 import { type ConnectionOptions, connect as connectSecurely } from 'node:tls'
-import './patience.js'
+import '../patience.js'
 
 /** What the system reports as a reset, and what comes down to the same. */
 export class ConnectionLost extends Error {

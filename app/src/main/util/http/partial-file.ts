@@ -2,7 +2,7 @@ import { close, closeSync, openSync, renameSync, writeFile, writeFileSync } from
 import { rm } from 'node:fs/promises'
 import { dirname } from 'node:path'
 import { promisify } from 'node:util'
-import { makeFolder, replace } from './files.js'
+import { makeFolder, replace } from '../files.js'
 
 /**
  * Small files are written at once: that takes a fraction of the time that several trips to another thread do.
