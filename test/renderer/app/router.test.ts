@@ -112,10 +112,12 @@ test('a page opens where it was left, and a reload keeps its place and its param
     await router.reload()
     const reloaded = [await place(), router.current()?.params.section]
     await router.go('servers')
-    await router.go('home')
+    await router.go('home', { section: 'badges' })
     const returned = await place()
-    await router.go('home', {}, { keepScroll: false })
-    return [...reloaded, returned, await place()]
+    await router.go('home', { section: 'storage' })
+    const elsewhere = await place()
+    await router.go('home', { section: 'badges' }, { keepScroll: false })
+    return [...reloaded, returned, elsewhere, await place()]
   })
-  assert.deepEqual(places, [700, 'badges', 700, 0])
+  assert.deepEqual(places, [700, 'badges', 700, 0, 0])
 })

@@ -21,8 +21,8 @@ const OPEN_PAGE = 'open:'
 
 /** In the order of the navigation. */
 const registry = new Map<string, PageDescriptor>()
-/** How far down each page was when it was left. */
-const scrollMemory = new Map<PageId, number>()
+/** How far down each page was when it was left, by what it showed: one section is as far as another is long. */
+const scrollMemory = new Map<string, number>()
 let container: HTMLElement | null = null
 let context: Context | null = null
 let active: ActivePage | null = null
@@ -141,7 +141,7 @@ async function show(
     end(shown)
     return null
   }
-  const offset = options.keepScroll === false ? 0 : (scrollMemory.get(page.id) ?? 0)
+  const offset = options.keepScroll === false ? 0 : (scrollMemory.get(contentOf(shown)) ?? 0)
   if (offset > 0) scrollBack(node, host, offset)
   requestAnimationFrame(() => {
     node.dataset.settled = 'true'
@@ -185,13 +185,17 @@ function scrollBack(node: HTMLElement, host: HTMLElement, offset: number): void 
 }
 
 function leave(page: ActivePage, dir: 'forward' | 'back'): void {
-  const { id, node, view } = page
-  if (view) scrollMemory.set(id, node.scrollTop)
+  const { node, view } = page
+  if (view) scrollMemory.set(contentOf(page), node.scrollTop)
   end(page)
   node.dataset.state = 'exiting'
   if (dir === 'back') node.dataset.dir = 'back'
   node.inert = true
   setTimeout(() => node.remove(), EXIT_TIME)
+}
+
+function contentOf({ id, params }: ActivePage): string {
+  return `${id} ${JSON.stringify(params)}`
 }
 
 function end({ id, view }: ActivePage): void {
