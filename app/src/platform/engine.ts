@@ -3,7 +3,7 @@
  * pipes. When the pipes close, by whatever end of this process, the browser ends by itself.
  */
 import { type ChildProcess, spawn, spawnSync } from 'node:child_process'
-import { existsSync, mkdirSync, readlinkSync, rmSync, writeFileSync } from 'node:fs'
+import { accessSync, constants, existsSync, mkdirSync, readlinkSync, rmSync, writeFileSync } from 'node:fs'
 import { hostname } from 'node:os'
 import { dirname, join } from 'node:path'
 import { Readable, Writable } from 'node:stream'
@@ -237,9 +237,10 @@ function switchesFor(options: LaunchOptions, headless: boolean): string[] {
 
 function prepareProfile(folder: string): void {
   const file = join(folder, 'Default', 'Preferences')
-  if (existsSync(file)) return
   mkdirSync(dirname(file), { recursive: true })
-  writeFileSync(file, JSON.stringify(PREFERENCES))
+  // Of a folder that an administrator's start has left, the browser only says that it can't run.
+  accessSync(folder, constants.W_OK)
+  if (!existsSync(file)) writeFileSync(file, JSON.stringify(PREFERENCES))
 }
 
 function watchEnd(child: ChildProcess): Promise<EngineEnd> {
