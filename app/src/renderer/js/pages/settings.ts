@@ -106,6 +106,9 @@ function mount(host: HTMLElement, context: PageContext): PageView {
     openId = id
     redrawNav()
     redrawSection()
+    // The list of sections stays in sight far down, where the next section should not begin with its end.
+    const hidden = nav.getBoundingClientRect().top - body.getBoundingClientRect().top
+    if (hidden > 0) host.closest('.page')?.scrollBy(0, -hidden)
   }
 
   /** Also for the section that was open before. */
