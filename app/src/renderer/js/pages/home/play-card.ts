@@ -1,7 +1,7 @@
 import type { InstanceView } from '../../../../shared/records/instances.js'
 import type { PageContext } from '../../app/context.js'
 import { memoryOf, modsText } from '../../app/instances.js'
-import { activeAccount, play, playInstance, store } from '../../app/state.js'
+import { activeAccount, play, playInstance, settings, store } from '../../app/state.js'
 import { button, setLabel, tipWhenCut } from '../../components/widgets.js'
 import { capitalize, el, formatClock, formatRelative, icon, setAttributes, setText } from '../../core/dom.js'
 import type { Region } from '../region.js'
@@ -115,7 +115,14 @@ export function playCard({ go, ui }: PageContext): Region {
 
   return {
     node,
-    watches: ['play', 'accounts', 'instances', 'stats.session', 'settings.java.maxMemoryMb'],
+    watches: [
+      'play',
+      'accounts',
+      'instances',
+      'stats.session',
+      'settings.java.maxMemoryMb',
+      'settings.minecraft.autoConnect',
+    ],
     render,
     destroy: () => clearTimeout(timer),
   }
@@ -164,11 +171,14 @@ function createPlayButton(onPress: () => unknown) {
 }
 
 function factsOf(instance: InstanceView): string {
+  // Whoever has joined a server once goes there with every start, until they empty that field.
+  const server = instance.autoConnect || settings('minecraft.autoConnect')
   return [
     instance.version ? '' : 'No version chosen',
     capitalize(instance.loader?.type),
     modsText(instance),
     `${memoryOf(instance)} MB`,
+    server && `joins ${server}`,
   ]
     .filter(Boolean)
     .join(' · ')
