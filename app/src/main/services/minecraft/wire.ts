@@ -1,10 +1,8 @@
 import { createConnection, type Socket } from 'node:net'
+import '../../util/patience.js'
 
 /** The most that is accepted on one connection, whatever the other side announces. */
 const MAX_RESPONSE_BYTES = 2 * 1024 * 1024
-
-/** A host with several addresses gets this long for each but the last; the system's own limit is too short for far ones. */
-const ATTEMPT_MS = 600
 
 /**
  * One connection to a game server, read in portions of a known size. Whatever goes wrong, the time limit
@@ -27,12 +25,7 @@ export class Wire {
       () => this.#fail(codedError('ETIMEDOUT', `No answer within ${timeoutMs} ms`)),
       timeoutMs,
     )
-    this.#socket = createConnection({
-      host,
-      port,
-      noDelay: true,
-      autoSelectFamilyAttemptTimeout: ATTEMPT_MS,
-    })
+    this.#socket = createConnection({ host, port, noDelay: true })
     this.#socket
       .on('connect', () => {
         this.#connected = true
