@@ -64,10 +64,7 @@ test('names are sorted as people read them', async () => {
 test('a card is selected by pointer and keyboard, while its buttons do only their own work', async () => {
   await launcher.click('.inst-card:nth-child(1) h3')
   await launcher.waitFor(`${SELECTED} === 'Älä <i>koske</i>'`)
-  assert.equal(
-    await launcher.waitFor(`document.querySelector('.toast__message')?.textContent`),
-    'Älä <i>koske</i>',
-  )
+  await launcher.reads('.toast__message', 'Älä <i>koske</i>')
 
   await launcher.evaluate(`document.querySelector('.inst-card:nth-child(2)').focus()`)
   await launcher.press(' ')
@@ -118,4 +115,18 @@ test('the mods that a card’s menu opens are those of its own instance', async 
     `pelto.invoke('instances:list').then(({ selectedId }) => selectedId)`,
   )
   assert.equal(selected, 'pack-10')
+})
+
+test('a new instance is in sight, however many there are', async () => {
+  const isInSight = `(() => {
+    const card = document.querySelector('${PAGE}[data-settled] .inst-card[data-active="true"]')
+    return card?.innerText.includes('Newest') && card.getBoundingClientRect().bottom <= innerHeight
+  })()`
+  for (let count = 0; count < 9; count += 1) await launcher.ask('instances:create', { name: 'Another' })
+  await launcher.ask('instances:create', { name: 'Newest' })
+  await launcher.click('#sidebar .instance-card')
+  await launcher.waitFor(isInSight)
+  await launcher.ask('instances:remove', 'newest')
+  await launcher.ask('instances:create', { name: 'Newest' })
+  await launcher.waitFor(isInSight)
 })

@@ -24,7 +24,7 @@ export const page: PageDescriptor = {
 }
 
 function mount(host: HTMLElement, context: PageContext): PageView {
-  const { store, ui } = context
+  const { store, ui, params } = context
   let search = ''
   let sort: Sort = 'recent'
 
@@ -163,8 +163,20 @@ function mount(host: HTMLElement, context: PageContext): PageView {
     sorting.setAttribute('aria-label', `Sort by: ${label.toLowerCase()}`)
   }
 
+  function revealSelected(): void {
+    grid.reveal(store.state.instances.selectedId)
+  }
+
   renderInstances()
-  const unsubscribe = store.subscribe(['instances', 'play', 'settings.java'], renderInstances)
+  if (params.focus === 'selected') requestAnimationFrame(revealSelected)
+  let known = store.state.instances.list.length
+  const unsubscribe = store.subscribe(['instances', 'play', 'settings.java'], () => {
+    renderInstances()
+    const { length } = store.state.instances.list
+    // One that has just been made is selected, and stands at the end.
+    if (length > known) revealSelected()
+    known = length
+  })
   return {
     destroy() {
       unsubscribe()

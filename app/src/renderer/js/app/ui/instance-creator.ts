@@ -92,5 +92,5 @@ async function create(): Promise<void> {
   const { instance, list } = created
   patch({ instances: { list, selectedId: instance.id } })
   toast.success('New instance', `${esc(instance.name)} was created.`)
-  if (router.currentId() !== 'instances') go('instances')
+  if (router.currentId() !== 'instances') go('instances', { focus: 'selected' }, { keepScroll: false })
 }

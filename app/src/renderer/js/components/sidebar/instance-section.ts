@@ -35,7 +35,7 @@ export function instanceSection({ go, ui }: Context) {
     icon('chevron-down'),
   )
   const card = pressable(el('div', { class: 'instance-card' }, [tile.node, body, switcher]), () =>
-    go('instances', { focus: 'selected' }),
+    go('instances', { focus: 'selected' }, { keepScroll: false }),
   )
   card.addEventListener('contextmenu', event => menu.openAtEvent(event, entries()))
 

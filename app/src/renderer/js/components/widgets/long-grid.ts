@@ -11,6 +11,8 @@ export interface LongGrid<T> {
   readonly node: HTMLElement
   /** Shows exactly these, in this order. */
   show(items: readonly T[]): void
+  /** Scrolls to an item, if it is among them. */
+  reveal(id: string | null): void
   destroy(): void
 }
 
@@ -145,6 +147,12 @@ export function longGrid<T extends { readonly id: string }>(options: LongGridOpt
   return {
     node,
     show,
+    reveal(id) {
+      const group = groups.find(({ items }) => items.some(item => item.id === id))
+      if (!group) return
+      fill(group, () => true)
+      built.get(id ?? '')?.node.scrollIntoView({ block: 'nearest' })
+    },
     destroy() {
       nearness.disconnect()
       height.disconnect()
