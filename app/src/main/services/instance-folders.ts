@@ -46,7 +46,8 @@ export function lookInto(folders: Folders): Contents {
 
 /** As it was when somebody looked last. */
 export function lastSeen(folders: Folders): Contents {
-  return looks.get(keyOf(folders)) ?? { exists: true, modCount: 0 }
+  const { exists, modCount } = looks.get(keyOf(folders)) ?? { exists: true, modCount: 0 }
+  return { exists, modCount }
 }
 
 /** Looks into all of them soon, and tells when something was not as last seen. */

@@ -11,8 +11,11 @@ define('instances:create', ({ payload }) => changed(instances.create(payload)))
 define('instances:update', ({ id, patch }) => changed(instances.update(id, patch)))
 
 define('instances:remove', async ({ id, deleteFiles }) => {
-  mods.unwatch(id)
-  await instances.remove(id, deleteFiles === true)
+  const wasWatched = mods.unwatch(id)
+  await instances.remove(id, deleteFiles === true).catch(error => {
+    if (wasWatched) mods.watch(id)
+    throw error
+  })
   return changed(requireSelectedInstance())
 })
 

@@ -45,7 +45,7 @@ export async function loaderVersions(
   { force = false, hurry = false }: { force?: boolean; hurry?: boolean } = {},
 ): Promise<LoaderVersion[]> {
   const known = lastList
-  if (!force && known?.gameVersion === gameVersion && Date.now() - known.at < LIST_FRESH_MS) {
+  if (!force && known?.gameVersion === gameVersion && Math.abs(Date.now() - known.at) < LIST_FRESH_MS) {
     return known.versions
   }
   const address = FABRIC.loaderVersions + encodeURIComponent(gameVersion)

@@ -45,13 +45,14 @@ export function unwatchAll(): void {
   for (const instanceId of [...watches.keys()]) unwatch(instanceId)
 }
 
-/** Also before the folder is deleted: some systems keep one that is watched. */
-export function unwatch(instanceId: string): void {
+/** Also before the folder is deleted: some systems keep one that is watched. False when it wasn't. */
+export function unwatch(instanceId: string): boolean {
   const entry = watches.get(instanceId)
-  if (!entry) return
+  if (!entry) return false
   watches.delete(instanceId)
   clearTimeout(entry.timer)
   entry.watcher.close()
+  return true
 }
 
 function lookSoon(instanceId: string, delayMs: number): void {
