@@ -62,6 +62,13 @@ export function copyPageFiles() {
       filter: path => statSync(path).isDirectory() || PAGE_FILES.test(path),
     })
   }
+  // One file each: the window stays empty until the last style sheet has arrived.
+  const styles = join(to, 'styles')
+  for (const name of readdirSync(styles).filter(name => name.endsWith('.css'))) {
+    const sheet = readFileSync(join(styles, name), 'utf8')
+    const whole = sheet.replace(/^@import "(.+)";$/gm, (_, part) => readFileSync(join(styles, part), 'utf8'))
+    writeFileSync(join(styles, name), whole)
+  }
 }
 
 export function run(command, args, options = {}) {
