@@ -376,7 +376,7 @@ export class BrowserWindow implements DesktopWindow {
       const { bounds } = await this.#engine.send('Browser.getWindowBounds', { windowId: this.#windowId })
       const { left: x = 0, top: y = 0, width = 0, height = 0, windowState } = bounds
       return {
-        bounds: { x, y, width, height },
+        bounds: asTold({ x, y, width, height }, this.#state.bounds),
         maximised: windowState === 'maximized' || windowState === 'fullscreen',
         minimised: windowState === 'minimized',
       }
@@ -495,6 +495,16 @@ function stateName({ maximised, minimised }: State): 'minimized' | 'maximized' |
 
 function moved(from: Rectangle, right: number, down: number): Rectangle {
   return { ...from, x: from.x + right, y: from.y + down }
+}
+
+/**
+ * Where the screen enlarges by one and a quarter, say, the browser rounds outwards. What it was told counts, or the
+ * window would grow a little with every start.
+ */
+function asTold(seen: Rectangle, told: Rectangle): Rectangle {
+  const isNear = Math.abs(seen.x - told.x) <= 1 && Math.abs(seen.y - told.y) <= 1
+  const isAsLarge = Math.abs(seen.width - told.width) <= 2 && Math.abs(seen.height - told.height) <= 2
+  return isNear && isAsLarge ? told : seen
 }
 
 function sameBounds(a: Rectangle, b: Rectangle): boolean {
