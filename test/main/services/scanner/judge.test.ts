@@ -3,16 +3,8 @@ import { describe, it } from 'node:test'
 import { ALL_RULES, analyze, makeContext } from '#app/main/services/scanner/analyze.js'
 import { FAMILIES } from '#app/main/services/scanner/rules/index.js'
 import { groupFindings, score } from '#app/main/services/scanner/score.js'
-import type {
-  ClassRecord,
-  FindingCategory,
-  JarDigest,
-  MalwareFamily,
-  NamedFamily,
-  RuleFinding,
-  ScanRule,
-  Severity,
-} from '#app/shared/records/scan.js'
+import type { ClassRecord, JarDigest, MalwareFamily, ScanRule } from '#app/main/services/scanner/types.js'
+import type { FindingCategory, NamedFamily, RuleFinding, Severity } from '#app/shared/records/scan.js'
 
 function finding(id: string, severity: Severity, category: FindingCategory = 'endpoint'): RuleFinding {
   const base = { id, name: id, label: id, category, severity, why: '', evidence: ['x'] }

@@ -5,7 +5,7 @@ import { join } from 'node:path'
 import { after, describe, it } from 'node:test'
 import { analyze } from '#app/main/services/scanner/analyze.js'
 import { digest } from '#app/main/services/scanner/digest.js'
-import type { ScanAnalysis } from '#app/shared/records/scan.js'
+import type { ScanAnalysis } from '#app/main/services/scanner/types.js'
 import { disguisedSamples, honestMods } from './samples.js'
 
 describe('the verdict of the scanner', () => {

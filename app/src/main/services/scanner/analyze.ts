@@ -1,20 +1,19 @@
 /** Runs every rule over what was read from a jar, and makes of their findings what the player gets to read. */
-import type {
-  Finding,
-  JarDigest,
-  MalwareFamily,
-  NamedFamily,
-  RuleAnswer,
-  RuleContext,
-  RuleFinding,
-  ScanAnalysis,
-  ScanRule,
-  ScoreResult,
-} from '../../../shared/records/scan.js'
+
+import type { Finding, NamedFamily, RuleFinding } from '../../../shared/records/scan.js'
 import { messageOf } from '../../util/errors.js'
 import { makeContext } from './context.js'
 import { ALL_RULES, FAMILIES, MAX_EVIDENCE } from './rules/index.js'
 import { CONFIDENCE, SEVERITY, score } from './score.js'
+import type {
+  JarDigest,
+  MalwareFamily,
+  RuleAnswer,
+  RuleContext,
+  ScanAnalysis,
+  ScanRule,
+  ScoreResult,
+} from './types.js'
 
 export { makeContext } from './context.js'
 export { ALL_RULES } from './rules/index.js'

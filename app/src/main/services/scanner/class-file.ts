@@ -2,9 +2,10 @@
  * Reads compiled Java classes without loading them. Other readers of classes can be led astray on purpose, so
  * this one goes by what the Java machine itself looks at.
  */
-import type { ClassAccess, ClassRecord, MethodCall, MethodSummary } from '../../../shared/records/scan.js'
+
 import { TextBuilder } from './text-builder.js'
 import { TextTable } from './text-table.js'
+import type { ClassAccess, ClassRecord, MethodCall, MethodSummary } from './types.js'
 
 export interface ReadOptions {
   /** For each list of texts; three times as many entries of the constant pool are read. */

@@ -1,12 +1,6 @@
-import type {
-  CallMatcher,
-  CallRecord,
-  ClassRecord,
-  MethodCall,
-  MethodPair,
-} from '../../../shared/records/scan.js'
 import { LIBRARY_NAMESPACES } from './rules/tables.js'
 import { chooseFrom } from './text-search.js'
+import type { CallMatcher, CallRecord, ClassRecord, MethodCall, MethodPair } from './types.js'
 
 const DEFAULT_LIMIT = 6
 /** Stands for the calling method where only the class is known. */

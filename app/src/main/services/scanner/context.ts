@@ -1,7 +1,8 @@
 /** What a rule may ask about a jar. */
-import type { ClassRecord, JarDigest, RuleContext } from '../../../shared/records/scan.js'
+
 import { CodeIndex, isLibrary } from './code-index.js'
 import { searchIn } from './text-search.js'
+import type { ClassRecord, JarDigest, RuleContext } from './types.js'
 
 const DEFAULT_HIT_LIMIT = 6
 const MIN_TEXT_LENGTH = 3

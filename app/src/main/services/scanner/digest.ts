@@ -2,17 +2,11 @@
  * Reads everything in a jar that the rules may look at, also in the jars inside it. It judges nothing and runs
  * nothing. Each entry is read once. Whatever stays unread is counted, since it could hold anything.
  */
+
 import { createHash } from 'node:crypto'
 import { closeSync, openSync, readFileSync, readSync, statSync } from 'node:fs'
 import { basename } from 'node:path'
-import type {
-  ClassRecord,
-  DigestCounts,
-  DisguisedEntry,
-  EntryHash,
-  JarDigest,
-  NestedArchive,
-} from '../../../shared/records/scan.js'
+import type { DigestCounts, DisguisedEntry, EntryHash, NestedArchive } from '../../../shared/records/scan.js'
 import { hashBuffer } from '../../util/hash.js'
 import { ZipArchive, type ZipEntry } from '../../util/zip.js'
 import { readClass } from './class-file.js'
@@ -21,6 +15,7 @@ import { inventory } from './inventory.js'
 import { findLibraries, type MavenCoordinate, mavenCoordinate } from './libraries.js'
 import { TEXT_ENTRY } from './rules/tables.js'
 import { TextTable } from './text-table.js'
+import type { ClassRecord, JarDigest } from './types.js'
 
 export interface DigestProgress {
   phase: 'reading'

@@ -1,9 +1,10 @@
 /** Has a jar read and judged in a thread that can be ended at any moment. */
+
 import { Worker } from 'node:worker_threads'
-import type { JarDigest, ScanAnalysis } from '../../../shared/records/scan.js'
 import { codeOf } from '../../util/errors.js'
 import { Semaphore } from '../../util/pool.js'
 import type { DigestProgress } from './digest.js'
+import type { JarDigest, ScanAnalysis } from './types.js'
 
 /** What the report needs of the thread's work; the classes and texts stay there. */
 export interface Examined {

@@ -2,6 +2,7 @@
  * Turns findings into a risk from 0 to 100. In each group of findings the strongest counts in full and the
  * others together at most up to the group's cap, so that many small hints never outweigh one real one.
  */
+
 import type {
   Confidence,
   FamilyScoreItem,
@@ -13,11 +14,10 @@ import type {
   ScanVerdict,
   ScoreGroup,
   ScoreItem,
-  ScoreMeta,
-  ScoreResult,
   Severity,
   TopContributor,
 } from '../../../shared/records/scan.js'
+import type { ScoreMeta, ScoreResult } from './types.js'
 
 interface SeverityLevel {
   id: Severity

@@ -1,5 +1,5 @@
-import type { TextPattern, TextSearch } from '../../../shared/records/scan.js'
 import { neededText } from './needed-text.js'
+import type { TextPattern, TextSearch } from './types.js'
 
 const DEFAULT_HIT_LIMIT = 6
 const MAX_HIT_LENGTH = 200

@@ -1,5 +1,5 @@
 /** Network, files, input, autostart and hiding: rows 36 to 50. */
-import type { CallMatcher, ScanRule } from '../../../../shared/records/scan.js'
+import type { CallMatcher, ScanRule } from '../types.js'
 import { codeInPictures, inOneClass } from './combined.js'
 import { DEFINE, dotted, faint, harmful, LOAD_JAR, place, SEND, shortCall, sure } from './evidence.js'
 

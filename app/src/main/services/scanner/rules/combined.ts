@@ -1,6 +1,7 @@
 /** What only several traits tell together: harmless mods have each of them, hardly ever all in one place. */
-import type { CallMatcher, CallRecord, RuleContext } from '../../../../shared/records/scan.js'
+
 import { outermost } from '../code-index.js'
+import type { CallMatcher, CallRecord, RuleContext } from '../types.js'
 import { DEFINE, dotted, FETCH, HTTP_ADDRESS, LOAD_JAR, place, SEND, START, WRITE_FILE } from './evidence.js'
 
 const ADDRESS: CallMatcher = { ownerRe: /^java\/net\/UR[IL]$/, nameRe: /^(?:<init>|create)$/ }

@@ -1,6 +1,7 @@
 /** What rules write about the calls they found, how sure they are, and the calls that several of them look for. */
-import type { CallMatcher, CallRecord, RuleEvidence } from '../../../../shared/records/scan.js'
+
 import { BY_REFERENCE } from '../code-index.js'
+import type { CallMatcher, CallRecord, RuleEvidence } from '../types.js'
 
 const HTTP =
   'java/net/(?:URL|URLConnection|HttpURLConnection|http/HttpClient)$|javax/net/ssl/HttpsURLConnection$|okhttp3/(?:Call|OkHttpClient)$|org/apache/(?:http|hc)/.*HttpClient$|org/apache/commons/io/FileUtils$'

@@ -1,8 +1,8 @@
+import type { MalwareFamily } from '../types.js'
 /**
  * Known kinds of malicious mods, each told by rules that fire together. Naming one is an accusation, so each asks
  * for at least one finding that fits nothing harmless.
  */
-import type { MalwareFamily } from '../../../../shared/records/scan.js'
 
 export const FAMILIES: readonly MalwareFamily[] = [
   {

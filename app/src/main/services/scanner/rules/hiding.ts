@@ -1,5 +1,6 @@
+import type { ClassRecord, MethodCall } from '../types.js'
+
 /** Tells classes that keep their texts and calls from being read. Of a thousand honest libraries a handful do. */
-import type { ClassRecord, MethodCall } from '../../../../shared/records/scan.js'
 
 const LOOKUP_OWNER = /^java\/lang\/(?:Class|ClassLoader|invoke\/MethodHandles\$Lookup)$/
 const LOOKUP =

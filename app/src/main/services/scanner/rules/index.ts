@@ -1,5 +1,5 @@
 /** Everything the scanner looks for. One table, one file; the order is the order in which the rules run. */
-import type { ScanRule } from '../../../../shared/records/scan.js'
+import type { ScanRule } from '../types.js'
 import { ACTIVITY_RULES } from './activity.js'
 import { ENDPOINT_RULES } from './endpoints.js'
 import { OBFUSCATION_RULES } from './obfuscation.js'

@@ -1,7 +1,7 @@
 /** Signs that code was made unreadable, and what puts the rest in context: rows 64 to 73. */
-import type { ScanRule } from '../../../../shared/records/scan.js'
 
 import { outermost } from '../code-index.js'
+import type { ScanRule } from '../types.js'
 import { DEFINE, dotted, faint, harmful, START } from './evidence.js'
 import { locksTexts } from './hiding.js'
 

@@ -1,5 +1,5 @@
 /** Rules about single packages and pairs of calls; they run after all others. */
-import type { CallMatcher, RuleContext, ScanRule } from '../../../../shared/records/scan.js'
+import type { CallMatcher, RuleContext, ScanRule } from '../types.js'
 import { inOneClass, leaksIn } from './combined.js'
 import { dotted, faint, place, SEND, START, shortCall, sure } from './evidence.js'
 import { locksTexts } from './hiding.js'

@@ -1,5 +1,5 @@
 /** Tools for changing classes, the manifest, and how the archive is built: rows 51 to 63. */
-import type { ScanRule } from '../../../../shared/records/scan.js'
+import type { ScanRule } from '../types.js'
 import { dotted, faint, place } from './evidence.js'
 
 const AGENT_HEADERS = ['Premain-Class', 'Agent-Class', 'Launcher-Agent-Class']

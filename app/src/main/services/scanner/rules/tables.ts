@@ -1,5 +1,5 @@
+import type { CallMatcher } from '../types.js'
 /** What the reader of jars, the rules and their runner share. */
-import type { CallMatcher } from '../../../../shared/records/scan.js'
 
 export interface KnownLibrary {
   id: string

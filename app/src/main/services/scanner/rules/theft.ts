@@ -1,12 +1,7 @@
 /** Places where accounts are kept, and what can act on the computer: rows 19 to 35. */
-import type {
-  CallMatcher,
-  RuleAnswer,
-  RuleContext,
-  RuleEvidence,
-  ScanRule,
-} from '../../../../shared/records/scan.js'
+
 import { outermost } from '../code-index.js'
+import type { CallMatcher, RuleAnswer, RuleContext, RuleEvidence, ScanRule } from '../types.js'
 import {
   ACCOUNT_NAME,
   codeInPictures,
