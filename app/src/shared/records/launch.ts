@@ -1,10 +1,6 @@
-import type { AccountRecord } from './accounts.js'
-import type { InstanceView } from './instances.js'
-import type { RuntimeResolution } from './java.js'
 import type { FabricInstallResult, LoaderStatus } from './loader.js'
-import type { ServersDatResult } from './servers.js'
 import type { PlaySession } from './stats.js'
-import type { DownloadEvent, InstallPlan, ResolvedVersion } from './versions.js'
+import type { DownloadEvent } from './versions.js'
 
 export interface LaunchRequest {
   instanceId?: string
@@ -12,42 +8,6 @@ export interface LaunchRequest {
   version?: string
   /** Only true is a wish for the demo. */
   demo?: boolean
-}
-
-/** Everything a launch needs before anything is installed. */
-export interface PreparedLaunch {
-  instanceId: string
-  instance: InstanceView
-  /** Version or loader profile to install and start. */
-  versionId: string
-  plan: InstallPlan
-  /** Its `java` is always set. */
-  java: RuntimeResolution
-}
-
-/** The finished command line of a launch. Holds the access token: never leaves the back end. */
-export interface LaunchSpec {
-  instanceId: string
-  instance: InstanceView
-  versionId: string
-  version: ResolvedVersion
-  javaResolution: RuntimeResolution
-  /** Working folder of the game. */
-  gameDirectory: string
-  nativesDir: string
-  /** Megabytes. */
-  memory: { minMb: number; maxMb: number }
-  resolution: { width: number; height: number; fullscreen: boolean }
-  /** Without an account only the token is there, and empty. */
-  account: Partial<AccountRecord> & Pick<AccountRecord, 'accessToken'>
-  /** Class path, in order. */
-  entries: string[]
-  /** Every argument after the executable. */
-  args: string[]
-  demo: boolean
-  /** The demo was wished for, but an account is used. */
-  demoIgnored: boolean
-  featuredServer: ServersDatResult
 }
 
 export interface GameStart {

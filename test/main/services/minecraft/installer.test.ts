@@ -6,9 +6,10 @@ import { basename, dirname, join } from 'node:path'
 import { test } from 'node:test'
 import * as instances from '#app/main/services/instances.js'
 import { type InstallOptions, install, removeVersion } from '#app/main/services/minecraft/installer.js'
+import type { InstallProgress } from '#app/main/services/minecraft/types.js'
 import { isInstalled } from '#app/main/services/minecraft/verifier.js'
 import { paths } from '#app/main/services/paths.js'
-import type { InstallProgress, InstallSummary } from '#app/shared/records/versions.js'
+import type { InstallSummary } from '#app/shared/records/versions.js'
 import { nativeFile, startGameWorld } from './game-world.js'
 
 const { world, restart } = await startGameWorld()

@@ -1,8 +1,9 @@
 // biome-ignore-all lint/suspicious/noTemplateCurlyInString: the game's own placeholders
+
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
 import * as rules from '#app/main/services/minecraft/rules.js'
-import type { VersionRule, VersionRuleContext } from '#app/shared/records/versions.js'
+import type { VersionRule, VersionRuleContext } from '#app/main/services/minecraft/types.js'
 import { onMachine } from './machine.js'
 
 const allow = { action: 'allow' }

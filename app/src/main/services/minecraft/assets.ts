@@ -1,16 +1,10 @@
 /** Sounds, languages and pictures of the game: thousands of small files, shared by all versions. */
+
 import { statSync } from 'node:fs'
 import { mkdir, readdir, readFile } from 'node:fs/promises'
 import { dirname, join, sep } from 'node:path'
 import { setImmediate } from 'node:timers/promises'
 import { MOJANG } from '../../../shared/constants.js'
-import type {
-  AssetIndex,
-  AssetIndexResult,
-  AssetObject,
-  PlannedFile,
-  ResolvedVersion,
-} from '../../../shared/records/versions.js'
 import { copyWhole, diskTrouble, sizeOf, writeWhole } from '../../util/files.js'
 import { hashBuffer, hashFile } from '../../util/hash.js'
 import { request } from '../../util/http.js'
@@ -19,6 +13,7 @@ import { isPlainObject } from '../../util/objects.js'
 import { mapLimit } from '../../util/pool.js'
 import * as instances from '../instances.js'
 import { paths } from '../paths.js'
+import type { AssetIndex, AssetIndexResult, AssetObject, PlannedFile, ResolvedVersion } from './types.js'
 
 export interface AssetIndexOptions {
   /** Fetches the index even when it is there. */

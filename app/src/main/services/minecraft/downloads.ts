@@ -1,11 +1,11 @@
 /** Fetches many files at once, with one progress for all of them. */
+
 import { basename } from 'node:path'
 import { setImmediate } from 'node:timers/promises'
 import type {
   DownloadFailure,
   DownloadGroup,
   DownloadProgress,
-  DownloadSummary,
   DownloadTask,
 } from '../../../shared/records/versions.js'
 import { messageOf } from '../../util/errors.js'
@@ -14,6 +14,7 @@ import { diskTrouble, sizeOf } from '../../util/files.js'
 import { CancelledError, downloadFile, HttpError, isRetryable } from '../../util/http.js'
 import { logger } from '../../util/logger.js'
 import { mapLimit } from '../../util/pool.js'
+import type { DownloadSummary } from './types.js'
 
 export interface DownloaderOptions {
   label?: string

@@ -1,4 +1,5 @@
 /** The Fabric mod loader of an instance, and the Fabric API mod that most other mods need. */
+
 import { existsSync, readdirSync } from 'node:fs'
 import { mkdir } from 'node:fs/promises'
 import { join } from 'node:path'
@@ -13,7 +14,6 @@ import type {
   LoaderStatus,
   LoaderVersion,
 } from '../../../shared/records/loader.js'
-import type { VersionDocument } from '../../../shared/records/versions.js'
 import { isManagedName } from '../../../shared/server-mod-names.js'
 import { messageOf } from '../../util/errors.js'
 import { makeFolder, moveFile, sizeOf, writeWhole } from '../../util/files.js'
@@ -26,6 +26,7 @@ import { disabledForm } from '../mods/names.js'
 import { paths } from '../paths.js'
 import * as settings from '../settings.js'
 import { documentPath, instanceVersionDir, versionFolder } from './manifest.js'
+import type { VersionDocument } from './types.js'
 import { readVersionDocument } from './version-document.js'
 
 const REQUEST = { timeout: 20_000 }

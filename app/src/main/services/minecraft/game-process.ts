@@ -1,4 +1,5 @@
 /** The one running game: its start, its output, its end and what that end means. */
+
 import { type ChildProcess, execFile, spawn } from 'node:child_process'
 import { once } from 'node:events'
 import { existsSync } from 'node:fs'
@@ -6,7 +7,7 @@ import { readdir, rm } from 'node:fs/promises'
 import { join } from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
 import { system } from '../../../platform/index.js'
-import type { GameStart, GameStatus, KillResult, LaunchSpec } from '../../../shared/records/launch.js'
+import type { GameStart, GameStatus, KillResult } from '../../../shared/records/launch.js'
 import type { PlaySession } from '../../../shared/records/stats.js'
 import { versionName } from '../../../shared/version-name.js'
 import { codeOf, messageOf } from '../../util/errors.js'
@@ -20,6 +21,7 @@ import { GameOutput, hideSecretInFile } from './game-output.js'
 import { emitLaunchEvent } from './launch-events.js'
 import { partners, serverModsAreOn } from './launch-partners.js'
 import { isSameProcess, markOf, type NotedGame, noteGame, readNote, stillRuns } from './left-game.js'
+import type { LaunchSpec } from './types.js'
 
 interface RunningGame extends NotedGame {
   /** Undefined for a game that an earlier launcher started. */

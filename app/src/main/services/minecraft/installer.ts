@@ -1,15 +1,10 @@
 /** Makes a version ready to run in an instance. */
+
 import { existsSync } from 'node:fs'
 import { mkdir, rm } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
-import type {
-  InstallPlan,
-  InstallProgress,
-  InstallResult,
-  InstallSummary,
-  PlannedFile,
-} from '../../../shared/records/versions.js'
+import type { InstallResult, InstallSummary } from '../../../shared/records/versions.js'
 import { versionName } from '../../../shared/version-name.js'
 import { FileThreads } from '../../util/file-threads.js'
 import { copyWhole, diskTrouble, writeWhole } from '../../util/files.js'
@@ -22,6 +17,7 @@ import { Downloader, formatBytes, formatDuration } from './downloads.js'
 import { documentPath, instanceVersionDir } from './manifest.js'
 import { extractNatives } from './natives.js'
 import { buildPlan, type PlanOptions } from './plan.js'
+import type { InstallPlan, InstallProgress, PlannedFile } from './types.js'
 
 export interface InstallOptions extends PlanOptions {
   onProgress?: (progress: InstallProgress) => void

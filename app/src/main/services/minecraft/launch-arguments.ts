@@ -1,22 +1,23 @@
 /** The pieces of the game's command line, and the two files of the game that go with them. */
+
 import { existsSync, readdirSync, readFileSync } from 'node:fs'
 import { delimiter, join, resolve } from 'node:path'
 import { APP } from '../../../shared/constants.js'
 import type { AccountRecord } from '../../../shared/records/accounts.js'
 import type { InstanceRecord } from '../../../shared/records/instances.js'
-import type { LaunchSpec } from '../../../shared/records/launch.js'
-import type {
-  InstallPlan,
-  ResolvedVersion,
-  VersionArgument,
-  VersionRuleContext,
-} from '../../../shared/records/versions.js'
 import { codeOf, messageOf } from '../../util/errors.js'
 import { writeWholeSync } from '../../util/files.js'
 import { logger } from '../../util/logger.js'
 import * as instances from '../instances.js'
 import { paths } from '../paths.js'
 import { evaluateRules } from './rules.js'
+import type {
+  InstallPlan,
+  LaunchSpec,
+  ResolvedVersion,
+  VersionArgument,
+  VersionRuleContext,
+} from './types.js'
 
 /** Values by the names that version documents use for them. */
 export type PlaceholderMap = Record<string, string>

@@ -1,12 +1,12 @@
 /** Everything that one start of the game consists of, down to the last argument. */
+
 import { totalmem } from 'node:os'
 import { LIMITS } from '../../../shared/constants.js'
 import { FAILURES } from '../../../shared/failures.js'
 import { splitArguments } from '../../../shared/java-arguments.js'
 import type { InstanceRecord } from '../../../shared/records/instances.js'
-import type { LaunchRequest, LaunchSpec, PreparedLaunch } from '../../../shared/records/launch.js'
+import type { LaunchRequest } from '../../../shared/records/launch.js'
 import type { SettingsDocument } from '../../../shared/records/settings.js'
-import type { InstallPlan, ResolvedVersion } from '../../../shared/records/versions.js'
 import { CodedError } from '../../util/errors.js'
 import { logger } from '../../util/logger.js'
 import * as instances from '../instances.js'
@@ -29,6 +29,7 @@ import {
 } from './launch-arguments.js'
 import { partners, serverModsAreOn } from './launch-partners.js'
 import { ensure as ensureFeaturedServer } from './servers-dat.js'
+import type { InstallPlan, LaunchSpec, PreparedLaunch, ResolvedVersion } from './types.js'
 
 const MIN_HEAP_FLOOR_MB = 256
 const MAX_HEAP_FLOOR_MB = 512

@@ -1,7 +1,8 @@
 /** Starts the game: from the press of Play to the running process. */
+
 import { FAILURES } from '../../../shared/failures.js'
 import type { InstanceView } from '../../../shared/records/instances.js'
-import type { LaunchRequest, LaunchResult, PreparedLaunch } from '../../../shared/records/launch.js'
+import type { LaunchRequest, LaunchResult } from '../../../shared/records/launch.js'
 import type { DownloadEvent } from '../../../shared/records/versions.js'
 import { CodedError, messageOf } from '../../util/errors.js'
 import { CancelledError } from '../../util/http.js'
@@ -16,6 +17,7 @@ import { buildLaunchSpec, wantsDemo } from './launch-description.js'
 import { emitLaunchEvent } from './launch-events.js'
 import { partners, serverModsAreOn } from './launch-partners.js'
 import { buildPlan } from './plan.js'
+import type { PreparedLaunch } from './types.js'
 
 export { kill, status } from './game-process.js'
 export { on } from './launch-events.js'

@@ -1,17 +1,10 @@
 /** The game maker's list of versions, and the document that describes each of them. */
+
 import { mkdirSync } from 'node:fs'
 import { join } from 'node:path'
 import { MOJANG } from '../../../shared/constants.js'
 import { FAILURES } from '../../../shared/failures.js'
-import type {
-  ManifestEntry,
-  ResolvedVersion,
-  VersionDocument,
-  VersionEntry,
-  VersionLibrary,
-  VersionListing,
-  VersionManifest,
-} from '../../../shared/records/versions.js'
+import type { ManifestEntry, VersionEntry, VersionListing } from '../../../shared/records/versions.js'
 import { CodedError, messageOf } from '../../util/errors.js'
 import { writeWhole } from '../../util/files.js'
 import { hashBuffer } from '../../util/hash.js'
@@ -20,6 +13,7 @@ import { parseJson, readJson } from '../../util/json.js'
 import { logger } from '../../util/logger.js'
 import { isPlainObject } from '../../util/objects.js'
 import { paths } from '../paths.js'
+import type { ResolvedVersion, VersionDocument, VersionLibrary, VersionManifest } from './types.js'
 import { readManifest, readVersionDocument } from './version-document.js'
 
 export interface DocumentOptions {

@@ -1,13 +1,8 @@
 /** The libraries of a version that are made for one kind of machine. They are unpacked into the instance. */
+
 import { mkdir, readFile, rm } from 'node:fs/promises'
 import { join } from 'node:path'
-import type {
-  NativesResult,
-  NativesStatus,
-  PlannedNative,
-  VerifyIssue,
-  VersionArgument,
-} from '../../../shared/records/versions.js'
+import type { NativesResult, NativesStatus, VerifyIssue } from '../../../shared/records/versions.js'
 import { diskTrouble, sizeOf, writeWhole } from '../../util/files.js'
 import { hashBuffer, hashFile } from '../../util/hash.js'
 import { mapOf, textOf } from '../../util/json.js'
@@ -16,6 +11,7 @@ import { isPlainObject } from '../../util/objects.js'
 import { isUnsafeEntry, ZipArchive, ZipError } from '../../util/zip.js'
 import { paths } from '../paths.js'
 import { nativesSubdir } from './plan.js'
+import type { PlannedNative, VersionArgument } from './types.js'
 
 /** What lies in the natives folder, as recorded there. */
 interface Marker {

@@ -1,17 +1,7 @@
 /** Which files a version needs on this machine, where they come from and where they lie. */
+
 import { join } from 'node:path'
 import { MOJANG } from '../../../shared/constants.js'
-import type {
-  ExtractRule,
-  FileDownload,
-  InstallPlan,
-  PlannedFile,
-  PlannedNative,
-  ResolvedVersion,
-  VersionArgument,
-  VersionLibrary,
-  VersionRuleContext,
-} from '../../../shared/records/versions.js'
 import { logger } from '../../util/logger.js'
 import { paths } from '../paths.js'
 import { type DocumentOptions, resolveVersion } from './manifest.js'
@@ -24,6 +14,17 @@ import {
   nativeClassifier,
   wantedNativeArch,
 } from './rules.js'
+import type {
+  ExtractRule,
+  FileDownload,
+  InstallPlan,
+  PlannedFile,
+  PlannedNative,
+  ResolvedVersion,
+  VersionArgument,
+  VersionLibrary,
+  VersionRuleContext,
+} from './types.js'
 
 export interface PlanOptions extends Omit<DocumentOptions, 'localDirs'> {
   /** Launch features, laid over the defaults. */

@@ -1,11 +1,7 @@
 /** Which entries of a version document apply to this machine, and which native libraries it needs. */
+
 import { release } from 'node:os'
-import type {
-  OsRule,
-  VersionLibrary,
-  VersionRule,
-  VersionRuleContext,
-} from '../../../shared/records/versions.js'
+import type { OsRule, VersionLibrary, VersionRule, VersionRuleContext } from './types.js'
 
 /** Families of processors that native libraries name at the end of their classifier; x64 goes unnamed. */
 export type NativeArch = 'arm64' | 'x86'

@@ -1,14 +1,9 @@
 /** Looks whether an installed version is intact. Downloads no file of the game. */
+
 import { existsSync } from 'node:fs'
 import { readFile } from 'node:fs/promises'
 import { basename, join } from 'node:path'
-import type {
-  PlannedFile,
-  VerifyCount,
-  VerifyIssue,
-  VerifyProgress,
-  VerifyReport,
-} from '../../../shared/records/versions.js'
+import type { VerifyCount, VerifyIssue, VerifyReport } from '../../../shared/records/versions.js'
 import { type FileState, FileThreads } from '../../util/file-threads.js'
 import { mapLimit } from '../../util/pool.js'
 import { paths } from '../paths.js'
@@ -17,6 +12,7 @@ import { plannedFiles } from './installer.js'
 import { documentPath } from './manifest.js'
 import { checkNatives } from './natives.js'
 import { buildPlan, type PlanOptions } from './plan.js'
+import type { PlannedFile, VerifyProgress } from './types.js'
 import { readVersionDocument } from './version-document.js'
 
 export interface VerifyOptions extends PlanOptions {

@@ -1,16 +1,17 @@
 /** Reads version documents and the list of versions: what is malformed in them is left out. */
+
+import type { ManifestEntry } from '../../../shared/records/versions.js'
+import { fieldsOf, listOf, mapOf, numberOf, textOf, withoutGaps } from '../../util/json.js'
 import type {
   AssetIndexReference,
   FileDownload,
-  ManifestEntry,
   OsRule,
   VersionArgument,
   VersionDocument,
   VersionLibrary,
   VersionManifest,
   VersionRule,
-} from '../../../shared/records/versions.js'
-import { fieldsOf, listOf, mapOf, numberOf, textOf, withoutGaps } from '../../util/json.js'
+} from './types.js'
 
 /** Null for anything without an id. */
 export function readVersionDocument(value: unknown): VersionDocument | null {
