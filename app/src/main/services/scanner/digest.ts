@@ -40,7 +40,7 @@ export const LIMITS = {
   MAX_INTERESTING_HASHES: 24,
 } as const
 
-const MAX_FILE_IN_MEMORY = 512 * MIB
+const MAX_FILE_IN_MEMORY = 128 * MIB
 const MAX_TEXT_BYTES = 16 * MIB
 const MAX_ENTRY_BYTES = 64 * MIB
 /** Everything unpacked, inner archives included. */

@@ -1,5 +1,5 @@
 /** What a part of an expression needs: one of these texts, or undefined where anything will do. */
-export type Needed = readonly string[] | undefined
+type Needed = readonly string[] | undefined
 
 interface Atom {
   /** The character itself, where it is one. */
@@ -12,7 +12,7 @@ const PLACE = /[\^$]|\\[bB]/y
 const CLASS = /\.|\\[dDwWsS]|\[(?:[^\\\]]|\\.)*\]/y
 const AROUND = /\(\?<?[=!]/y
 const GROUP = /\((?:\?:|\?<\w+>)?/y
-const CHARACTER = /\\\W|[^\\]/y
+const CHARACTER = /\\\W|[^\\|)]/y
 const QUANTIFIER = /(?:([*?]|\{0)|\+|\{)(?:[\d,]*\})?\??/y
 
 /**
@@ -73,8 +73,7 @@ class Parser {
       this.#take(/\)/y)
       return isAround ? {} : { needed }
     }
-    const character =
-      this.#source[this.#at] === '|' || this.#source[this.#at] === ')' ? null : this.#take(CHARACTER)
+    const character = this.#take(CHARACTER)
     return character ? { character: character[0].slice(-1).toLowerCase() } : undefined
   }
 
