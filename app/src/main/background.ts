@@ -4,9 +4,9 @@
  */
 import { application } from '../platform/index.js'
 import type { GameStateEvent } from '../shared/records/launch.js'
+import * as mainWindow from './page/window.js'
 import * as settings from './services/settings.js'
 import { logger } from './util/logger.js'
-import * as mainWindow from './window.js'
 
 const log = logger.scope('window')
 /** The window made room for a game and comes back after it. */

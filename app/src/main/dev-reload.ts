@@ -1,10 +1,10 @@
 /** Keeps a running launcher in step with the builds of its working copy. */
 import { watch } from 'node:fs'
 import { restart } from './life-cycle.js'
+import * as mainWindow from './page/window.js'
 import { messageOf } from './util/errors.js'
 import { logger } from './util/logger.js'
 import { debounceTrailing } from './util/timing.js'
-import * as mainWindow from './window.js'
 
 const SETTLED_MS = 180
 const IGNORED = /\.(log|tmp|swp)$/

@@ -8,7 +8,8 @@ import { application, dialogs, power, screens, windows } from '../platform/index
 import { APP } from '../shared/constants.js'
 import { goOnOrQuit } from './background.js'
 import { emptyCheckFolder, useCheckFolder } from './check-folder.js'
-import * as scheme from './scheme.js'
+import * as scheme from './page/scheme.js'
+import * as mainWindow from './page/window.js'
 import { paths } from './services/paths.js'
 import * as settings from './services/settings.js'
 import * as state from './services/state.js'
@@ -16,7 +17,6 @@ import { messageOf, stackOf } from './util/errors.js'
 import { clearLeftovers, diskTrouble } from './util/files.js'
 import { logger } from './util/logger.js'
 import { debounceTrailing } from './util/timing.js'
-import * as mainWindow from './window.js'
 
 export const ASSETS_DIR = join(application.applicationFolder(), 'assets')
 export const RENDERER_DIR = join(application.applicationFolder(), 'dist', 'renderer')

@@ -6,6 +6,7 @@
 import { join } from 'node:path'
 import { application } from '../platform/index.js'
 import { APP } from '../shared/constants.js'
+import * as mainWindow from './page/window.js'
 import * as accounts from './services/accounts/index.js'
 import * as assistant from './services/assistant/index.js'
 import * as autostart from './services/autostart.js'
@@ -33,7 +34,6 @@ import * as updater from './services/updater.js'
 import * as wallpaper from './services/wallpaper.js'
 import { messageOf } from './util/errors.js'
 import { logger } from './util/logger.js'
-import * as mainWindow from './window.js'
 
 interface Step {
   name: string

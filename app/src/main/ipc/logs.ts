@@ -1,7 +1,7 @@
 /** The requests about the logs of the selected instance's game. */
 import { dirname } from 'node:path'
 import { clipboard, system } from '../../platform/index.js'
-import { send } from '../push.js'
+import { send } from '../page/push.js'
 import * as logs from '../services/logs.js'
 import { makeFolder } from '../util/files.js'
 import { logger } from '../util/logger.js'

@@ -2,7 +2,7 @@
 import { basename, join } from 'node:path'
 import { system } from '../../platform/index.js'
 import type { FlagNotice, ModProgressEvent, WithModStats } from '../../shared/records/mods.js'
-import { send } from '../push.js'
+import { send } from '../page/push.js'
 import * as instances from '../services/instances.js'
 import * as modrinth from '../services/modrinth.js'
 import * as mods from '../services/mods/index.js'

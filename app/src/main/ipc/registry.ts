@@ -2,7 +2,7 @@
 import type { RequestEvent } from '../../platform/index.js'
 import { INVOKE } from '../../shared/channels.js'
 import type { IpcReply, RequestArgs, RequestChannel, RequestReply } from '../../shared/contract.js'
-import { isTrustedSender } from '../push.js'
+import { isTrustedSender } from '../page/push.js'
 import { codeOf, messageOf, stackOf } from '../util/errors.js'
 import { diskTrouble } from '../util/files.js'
 import { logger } from '../util/logger.js'

@@ -1,6 +1,6 @@
 /** A change of account must show at once, wherever the account is shown. */
 import type { AccountList, PublicAccount } from '../../../shared/records/accounts.js'
-import { send } from '../../push.js'
+import { send } from '../../page/push.js'
 import * as accounts from '../../services/accounts/index.js'
 import { fieldsOf } from '../kit.js'
 import type { CheckResult, Evaluate, Pause } from '../types.js'

@@ -1,4 +1,4 @@
-import * as mainWindow from '../../window.js'
+import * as mainWindow from '../../page/window.js'
 import { define } from '../registry.js'
 
 define('window:minimize', () => {

@@ -1,7 +1,7 @@
 import type { GameStoppedEvent, LaunchEvent } from '../../../shared/records/launch.js'
 import type { LogAnalysis } from '../../../shared/records/logs.js'
 import { gameOf } from '../../../shared/version-name.js'
-import { send } from '../../push.js'
+import { send } from '../../page/push.js'
 import * as instances from '../../services/instances.js'
 import * as logs from '../../services/logs.js'
 import * as launch from '../../services/minecraft/launch.js'

@@ -3,7 +3,7 @@ import { mkdirSync, mkdtempSync, readFileSync, rmSync, symlinkSync, writeFileSyn
 import { tmpdir } from 'node:os'
 import { dirname, join, resolve } from 'node:path'
 import { after, test } from 'node:test'
-import { answer, CSP, install, resolveSafe } from '#app/main/scheme.js'
+import { answer, CSP, install, resolveSafe } from '#app/main/page/scheme.js'
 import { application } from '#app/platform/index.js'
 
 const folder = mkdtempSync(join(tmpdir(), 'pelto-scheme-'))

@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
-import { isTrustedSender } from '#app/main/push.js'
+import { isTrustedSender } from '#app/main/page/push.js'
 import type { SenderFrame } from '#app/platform/types.js'
 
 const frame = (url: string, parent: SenderFrame | null = null): SenderFrame => ({ url, parent })

@@ -8,18 +8,18 @@ import {
   screens,
   system,
   windows,
-} from '../platform/index.js'
-import { APP } from '../shared/constants.js'
-import { THEMES } from '../shared/defaults.js'
-import type { Theme } from '../shared/records/settings.js'
-import type { OpenExternalResult } from '../shared/records/shell.js'
+} from '../../platform/index.js'
+import { APP } from '../../shared/constants.js'
+import { THEMES } from '../../shared/defaults.js'
+import type { Theme } from '../../shared/records/settings.js'
+import type { OpenExternalResult } from '../../shared/records/shell.js'
+import * as settings from '../services/settings.js'
+import * as state from '../services/state.js'
+import { messageOf } from '../util/errors.js'
+import { diskTrouble } from '../util/files.js'
+import { logger } from '../util/logger.js'
+import { debounceTrailing } from '../util/timing.js'
 import { holdToasts, send } from './push.js'
-import * as settings from './services/settings.js'
-import * as state from './services/state.js'
-import { messageOf } from './util/errors.js'
-import { diskTrouble } from './util/files.js'
-import { logger } from './util/logger.js'
-import { debounceTrailing } from './util/timing.js'
 
 const MIN_WIDTH = 940
 const MIN_HEIGHT = 620

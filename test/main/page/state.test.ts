@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
-import { snapshot } from '#app/main/page-state.js'
+import { snapshot } from '#app/main/page/state.js'
 import { INITIAL_STATE } from '#app/shared/initial-state.js'
 
 test('services that fail, even all at once, keep no page from its state', () => {

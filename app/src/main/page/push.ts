@@ -1,10 +1,10 @@
 /** Messages to the pages, and the test whether a request comes from one of them. */
-import { type RequestEvent, windows } from '../platform/index.js'
-import { APP } from '../shared/constants.js'
-import type { EventChannel, Events } from '../shared/contract.js'
-import type { StatePatch } from '../shared/records/shell.js'
-import { messageOf } from './util/errors.js'
-import { logger } from './util/logger.js'
+import { type RequestEvent, windows } from '../../platform/index.js'
+import { APP } from '../../shared/constants.js'
+import type { EventChannel, Events } from '../../shared/contract.js'
+import type { StatePatch } from '../../shared/records/shell.js'
+import { messageOf } from '../util/errors.js'
+import { logger } from '../util/logger.js'
 
 const log = logger.scope('push')
 /** Messages for the player from a time without a window; null while there is a page to show them. */

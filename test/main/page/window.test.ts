@@ -5,7 +5,7 @@ import { copyFileSync, mkdtempSync, readFileSync, readlinkSync, rmSync, writeFil
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { after, before, test } from 'node:test'
-import { type Launcher, startLauncher } from '../launcher.js'
+import { type Launcher, startLauncher } from '../../launcher.js'
 
 let launcher: Launcher
 before(async () => {

@@ -1,12 +1,12 @@
 /** Serves the page and its pictures from fixed folders, one for each host of the launcher's own scheme. */
 import { readFile, realpath, stat } from 'node:fs/promises'
 import { extname } from 'node:path'
-import { scheme } from '../platform/index.js'
-import type { SchemeRequest, SchemeResponse } from '../platform/types.js'
-import { APP } from '../shared/constants.js'
-import { paths } from './services/paths.js'
-import { codeOf, messageOf } from './util/errors.js'
-import { logger } from './util/logger.js'
+import { scheme } from '../../platform/index.js'
+import type { SchemeRequest, SchemeResponse } from '../../platform/types.js'
+import { APP } from '../../shared/constants.js'
+import { paths } from '../services/paths.js'
+import { codeOf, messageOf } from '../util/errors.js'
+import { logger } from '../util/logger.js'
 
 export interface SchemeRoots {
   /** The page's own files, served by the host `launcher`. */
