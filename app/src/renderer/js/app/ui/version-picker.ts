@@ -74,7 +74,8 @@ async function useVersion(
     toast.info('For the next game', `Close this one, then Play installs ${esc(version)}.`)
     return
   }
-  go('home')
+  // The progress stands at the top of it.
+  go('home', {}, { keepScroll: false })
   toast.info('Installing', `${esc(version)} is on its way.`)
   void install(version)
 }
