@@ -103,6 +103,8 @@ describe('the mod scanner', () => {
     }, 1)
     const slow = examine(mod, () => undefined, 20)
     await assert.rejects(slow, /too long/)
+    const movedMeanwhile = examine(join(folder, 'gone.jar'), () => undefined)
+    await assert.rejects(movedMeanwhile, /could not read this file to its end/)
     clearInterval(clock)
     assert.ok(ticks > 2)
   })

@@ -1,6 +1,7 @@
 /** The thread of one scan. Nobody waits for it, so it reads without pauses. */
 import { parentPort, workerData } from 'node:worker_threads'
 import { messageOf } from '../../util/errors.js'
+import { ZipError } from '../../util/zip.js'
 import { analyze } from './analyze.js'
 import { digest } from './digest.js'
 import type { ExamineMessage } from './examine.js'
@@ -20,5 +21,6 @@ try {
     },
   })
 } catch (error) {
-  send({ error: messageOf(error) })
+  // Only the archive reader's own messages are meant for players.
+  send(error instanceof ZipError ? { error: error.message } : { failure: messageOf(error) })
 }

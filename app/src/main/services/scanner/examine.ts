@@ -16,7 +16,9 @@ export interface Examined {
 }
 
 export type ExamineProgress = DigestProgress | 'judging'
-export type ExamineMessage = { progress: ExamineProgress } | { examined: Examined } | { error: string }
+/** An `error` is written for the player, a `failure` is not. */
+export type ExamineMessage =
+  { progress: ExamineProgress } | { examined: Examined } | { error: string } | { failure: string }
 
 /** Each can take up to a gigabyte of memory. */
 const THREADS = 2
@@ -56,10 +58,15 @@ function runThread(
     worker.on('message', (message: ExamineMessage) => {
       if ('progress' in message) onProgress(message.progress)
       else if ('examined' in message) resolve(message.examined)
-      else reject(new Error(message.error))
+      else if ('error' in message) reject(new Error(message.error))
+      else reject(new Error(UNREAD, { cause: message.failure }))
     })
     worker.once('error', error =>
-      reject(codeOf(error) === 'ERR_WORKER_OUT_OF_MEMORY' ? new Error(TOO_BIG) : error),
+      reject(
+        codeOf(error) === 'ERR_WORKER_OUT_OF_MEMORY'
+          ? new Error(TOO_BIG)
+          : new Error(UNREAD, { cause: error }),
+      ),
     )
     worker.once('exit', () => reject(new Error(ENDED)))
     worker.once('exit', () => clearTimeout(timer))
@@ -71,6 +78,7 @@ function runThread(
 
 const TOO_BIG =
   'This file needs more memory than the scanner may use. It may have been built to stop scanners.'
+const UNREAD = 'The scanner could not read this file to its end. Scan it again.'
 const ENDED = 'The scan was ended before it was done. Scan the file again.'
 
 /** Nothing is examined after this. */

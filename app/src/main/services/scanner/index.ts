@@ -88,6 +88,8 @@ export async function scan(path: string, { force = false } = {}): Promise<ScanRe
     report = reportOf(file, started, examined)
   } catch (error) {
     if (isClosing) throw error
+    if (error instanceof Error && error.cause)
+      log.warn(`A file could not be scanned: ${messageOf(error.cause)}`)
     report = failureOf(file, started, status.size, sha256, messageOf(error))
   }
   remember(report)
