@@ -41,11 +41,13 @@ test('a download that fails can be tried again, and two presses fetch once', asy
     },
   })
   assert.equal((await updater.check()).update?.notes.length, 4000)
+  const search = updater.check({ silent: true })
   await assert.rejects(updater.download(), /disk is full/)
   assert.equal(updater.current().error, 'The disk is full.')
   const [one, other] = await Promise.all([updater.download(), updater.download()])
   assert.deepEqual([one.status, other.status], ['downloaded', 'downloaded'])
   assert.equal((await updater.check()).status, 'downloaded', 'a further search forgets nothing')
+  assert.equal((await search).status, 'downloaded', 'nor does one that began before')
   updater.install()
   await new Promise(setImmediate)
   assert.equal(installed, 1)

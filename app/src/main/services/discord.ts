@@ -102,7 +102,8 @@ export async function link(open: (address: string) => unknown): Promise<DiscordL
     const url = textOf(reply?.url)
     if (!url) throw new Error('The service gave no address.')
     started.url = url
-    started.expiresAt = numberOf(reply?.expiresAt) ?? started.expiresAt
+    // With a clock that is ahead the link would end before it began. The service tells of its end, too.
+    started.expiresAt = Math.max(started.expiresAt, numberOf(reply?.expiresAt) ?? 0)
   } catch (cause) {
     if (pending === started) pending = null
     log.warn(`The link could not begin: ${messageOf(cause)}`)

@@ -60,7 +60,7 @@ export function current(): UpdaterSnapshot {
 export async function check(options: { silent?: boolean; force?: boolean } = {}): Promise<UpdaterState> {
   const { silent = false, force = !silent } = options
   // What is being fetched or waits to be installed is not asked for again.
-  if (downloading || state.status === 'downloaded') return state
+  if (isFetching()) return state
   if (!silent) change({ status: 'checking', error: null })
   try {
     const policy = await versionPolicy(force)
@@ -70,11 +70,20 @@ export async function check(options: { silent?: boolean; force?: boolean } = {})
     if (update && !isNewer(update.version, APP.version)) update = null
     if (update) update = { version: update.version, notes: update.notes.slice(0, NOTES_LENGTH) }
     const status = update ? 'available' : 'current'
-    return change({ status, policy, update, error: null, lastCheckedAt: Date.now() })
+    return ended({ status, policy, update, error: null })
   } catch (error) {
     log.warn(`The search for a new version failed: ${messageOf(error)}`)
-    return change({ status: 'error', error: messageOf(error), lastCheckedAt: Date.now() })
+    return ended({ status: 'error', error: messageOf(error) })
   }
+}
+
+function isFetching(): boolean {
+  return downloading !== undefined || state.status === 'downloaded'
+}
+
+/** The player may have begun the download while the search was still on. */
+function ended(result: Partial<UpdaterState>): UpdaterState {
+  return isFetching() ? state : change({ ...result, lastCheckedAt: Date.now() })
 }
 
 /** One download at a time; whoever asks again gets the one under way. */
