@@ -57,7 +57,7 @@ test('a window that stands outside every screen comes back', async () => {
   const places = await launcher.run(async ({ windows, application }) => {
     const window = windows.all()[0]
     window?.unmaximise()
-    const { ensureOnScreen } = await import(`${application.applicationFolder()}/dist/main/window.js`)
+    const { ensureOnScreen } = await import(`${application.applicationFolder()}/dist/main/page/window.js`)
     return [1000, 3000].map(width => {
       window?.setBounds({ x: 5000, y: -3000, width, height: 700 })
       ensureOnScreen()
