@@ -289,6 +289,8 @@ function recordApi(instanceId: string, gameVersion: string, build: FabricApiBuil
   // Read again: the player may have edited the instance during the download.
   const instance = instances.get(instanceId)
   if (!instance) throw new Error('This instance no longer exists.')
+  // Another version was chosen meanwhile, and with it no loader yet.
+  if (gameVersionOf(instance) !== gameVersion) return
   const loader: LoaderRecord = {
     ...(instance.loader ?? { version: '', gameVersion, profile: '', at: Date.now() }),
     type: 'fabric',
