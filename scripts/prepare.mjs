@@ -42,6 +42,8 @@ export function build({ tests = false } = {}) {
     ? ['tsconfig.json']
     : ['app/src/tsconfig.back-end.json', 'app/src/preload', 'app/src/renderer']
   run(process.execPath, [join(root, 'node_modules/typescript/bin/tsc'), '-b', ...projects])
+  removeLeftovers('app/src', 'app/dist')
+  if (tests) removeLeftovers('test', 'test/dist')
   copyPageFiles()
   for (const stamp of stamps) {
     writeFileSync(stamp, '')
@@ -50,8 +52,16 @@ export function build({ tests = false } = {}) {
   }
 }
 
+/** What a deleted source was compiled to could still be imported, and would be shipped. */
+function removeLeftovers(sources, compiled) {
+  for (const name of readdirSync(join(root, compiled), { recursive: true })) {
+    const source = name.replace(/\.(d\.ts|js|js\.map)$/, '.ts')
+    if (source !== name && !existsSync(join(root, sources, source))) rmSync(join(root, compiled, name))
+  }
+}
+
 /** The page's document and style sheets stand beside its compiled scripts. */
-export function copyPageFiles() {
+function copyPageFiles() {
   const from = join(root, 'app/src/renderer')
   const to = join(root, 'app/dist/renderer')
   for (const name of ['index.html', 'styles']) {
