@@ -81,6 +81,21 @@ function copyPageFiles() {
   }
 }
 
+/** Programs of the system, where it lets us: elsewhere whoever asked says what is missing. */
+export function installPrograms(purpose, ...names) {
+  if (process.getuid?.() !== 0 || !existsSync('/usr/bin/apt-get')) return
+  console.log(`Installing ${purpose} …`)
+  const options = {
+    stdio: ['ignore', 'ignore', 'inherit'],
+    env: { ...process.env, DEBIAN_FRONTEND: 'noninteractive' },
+  }
+  spawnSync('apt-get', ['update', '-qq'], options)
+  // One by one: not every system has them all.
+  for (const name of names) {
+    spawnSync('apt-get', ['install', '-y', '-qq', '--no-install-recommends', name], options)
+  }
+}
+
 export function run(command, args, options = {}) {
   const shell = process.platform === 'win32' && command === 'npm'
   const { status, error } = spawnSync(command, args, { cwd: root, stdio: 'inherit', shell, ...options })

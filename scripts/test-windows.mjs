@@ -14,7 +14,7 @@ import {
 } from 'node:fs'
 import { availableParallelism } from 'node:os'
 import { dirname, join, resolve } from 'node:path'
-import { build, ensurePackages, root, run } from './prepare.mjs'
+import { build, ensurePackages, installPrograms, root, run } from './prepare.mjs'
 
 /** What test files use that can't be run there: neither a browser nor Java works under Wine. */
 const OUT_OF_REACH = /[\\/](launcher|browser|java-tools|fixtures[\\/]page|stand-in-game[\\/]game)\.js$/
@@ -100,15 +100,7 @@ function isOutOfReach(file, seen = new Set()) {
 
 function ensureWine() {
   const hasWine = () => spawnSync('wine', ['--version'], { stdio: 'ignore' }).status === 0
-  if (!hasWine() && process.getuid?.() === 0 && existsSync('/usr/bin/apt-get')) {
-    console.log('Installing Wine …')
-    const options = {
-      stdio: ['ignore', 'ignore', 'inherit'],
-      env: { ...process.env, DEBIAN_FRONTEND: 'noninteractive' },
-    }
-    spawnSync('apt-get', ['update', '-qq'], options)
-    spawnSync('apt-get', ['install', '-y', '-qq', '--no-install-recommends', 'wine64', 'wine'], options)
-  }
+  if (!hasWine()) installPrograms('Wine', 'wine64', 'wine')
   if (!hasWine()) {
     console.error('These tests run the Windows build of Node.js: install Wine (64 bit).')
     process.exit(1)

@@ -1,5 +1,4 @@
 /** The player's Discord account, linked through the launcher's own service, and the roles it earns. */
-import { join } from 'node:path'
 import { APP } from '../../shared/constants.js'
 import type {
   DiscordLink,
@@ -56,7 +55,7 @@ export const on = listeners.add
 export function init(): void {
   if (store) return
   store = new JsonStore<LinkFile>({
-    file: join(paths.root ?? '', 'discord.json'),
+    file: paths.files.discord,
     defaults: { linked: null, roleSync: true },
     onCorrupt: (backup, error) =>
       log.warn('The Discord link could not be read. Link the account again.', {

@@ -1,6 +1,6 @@
 /** The player's separate game setups: which there are, which one is selected, and where their folders lie. */
 import { readdir, rename, rm } from 'node:fs/promises'
-import { basename, dirname, isAbsolute, join } from 'node:path'
+import { basename, isAbsolute, join } from 'node:path'
 import type {
   InstanceCreate,
   InstanceList,
@@ -84,7 +84,7 @@ export const on = listeners.add
 /** Opens the list. There is always at least one instance; its folders are made by `ensureDirectories`. */
 export function init(): JsonStore<InstancesFile> {
   const opened = new JsonStore<InstancesFile>({
-    file: join(dirname(paths.instances), 'instances.json'),
+    file: paths.files.instances,
     defaults: { list: [], selected: DEFAULT_ID },
     onCorrupt: (backup, error) =>
       log.warn('The list of instances could not be read and is made anew from their folders.', {

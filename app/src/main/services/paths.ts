@@ -7,6 +7,7 @@ import { makeFolder } from '../util/files.js'
 export interface DataFileMap {
   settings: string
   accounts: string
+  instances: string
   servers: string
   stats: string
   state: string
@@ -18,6 +19,10 @@ export interface DataFileMap {
   launches: string
   ai: string
   aiUsage: string
+  scans: string
+  discord: string
+  /** Holds the installation's id. */
+  installation: string
 }
 
 /** Knows where everything lies that the launcher writes. Only `init` creates folders. */
@@ -98,6 +103,7 @@ export class Paths {
     return {
       settings: this.#path('settings.json'),
       accounts: this.#path('accounts.json'),
+      instances: this.#path('instances.json'),
       servers: this.#path('servers.json'),
       stats: this.#path('stats.json'),
       state: this.#path('state.json'),
@@ -109,6 +115,9 @@ export class Paths {
       launches: this.#path('launches.json'),
       ai: this.#path('ai.json'),
       aiUsage: this.#path('index', 'ai-usage.json'),
+      scans: this.#path('scans.json'),
+      discord: this.#path('discord.json'),
+      installation: this.#path('installation.json'),
     }
   }
 

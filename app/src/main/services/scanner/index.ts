@@ -4,7 +4,7 @@
  */
 import { existsSync } from 'node:fs'
 import { stat } from 'node:fs/promises'
-import { basename, dirname, join, resolve } from 'node:path'
+import { basename, resolve } from 'node:path'
 import { APP } from '../../../shared/constants.js'
 import type { ScanBand, ScanEvent, ScanHistoryItem, ScanReport } from '../../../shared/records/scan.js'
 import { messageOf } from '../../util/errors.js'
@@ -36,7 +36,7 @@ export const on = listeners.add
 export function init(): JsonStore<History> {
   if (store) return store
   store = new JsonStore<History>({
-    file: join(dirname(paths.instances), 'scans.json'),
+    file: paths.files.scans,
     defaults: { version: 1, scans: [] },
     debounceMs: WRITE_DELAY_MS,
     onCorrupt: () => log.warn('The list of scanned files could not be read. It starts anew.'),

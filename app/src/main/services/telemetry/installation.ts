@@ -1,7 +1,6 @@
 /** The random id by which the launcher's own service tells installations apart. It says nothing about the player. */
 
 import { readFileSync } from 'node:fs'
-import { join } from 'node:path'
 import { messageOf } from '../../util/errors.js'
 import { writeWholeSync } from '../../util/files.js'
 import { randomId } from '../../util/hash.js'
@@ -25,7 +24,10 @@ export function regenerateId(): string {
   id = fresh
   try {
     // At once: rights that the service gives hang on it.
-    writeWholeSync(file(), `${JSON.stringify({ launcherId: fresh, createdAt: Date.now() }, null, 2)}\n`)
+    writeWholeSync(
+      paths.files.installation,
+      `${JSON.stringify({ launcherId: fresh, createdAt: Date.now() }, null, 2)}\n`,
+    )
   } catch (error) {
     log.warn(`The installation's id can't be kept: ${messageOf(error)}`)
   }
@@ -34,13 +36,9 @@ export function regenerateId(): string {
 
 function readId(): string | undefined {
   try {
-    const stored = memberOf(parseJson(readFileSync(file())), 'launcherId')
+    const stored = memberOf(parseJson(readFileSync(paths.files.installation)), 'launcherId')
     return typeof stored === 'string' && stored.length >= ID_LENGTH ? stored : undefined
   } catch {
     return undefined
   }
-}
-
-function file(): string {
-  return join(paths.root ?? '', 'installation.json')
 }
