@@ -167,7 +167,7 @@ function caveat({ verdict, score }: ScanReport): HTMLElement | null {
   const text =
     score === null
       ? 'It may hold anything, so leave it out for now. If you need it, download it again and scan the new copy.'
-      : 'The number only counts what could be read. The rest may hold anything.'
+      : 'The number only counts what could be read. Only use this mod if you trust the place it comes from.'
   return el('div', { class: 'notice', dataset: { kind: 'warn' } }, [
     icon('alert'),
     el('div', { class: 'notice__body' }, el('p', { text })),
