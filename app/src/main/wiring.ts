@@ -37,6 +37,7 @@ import * as stats from './services/stats.js'
 import { onUnsaved, unreadable } from './services/store-file.js'
 import * as telemetry from './services/telemetry.js'
 import * as updater from './services/updater.js'
+import { amount } from './util/amount.js'
 import { diskTrouble } from './util/files.js'
 import { logger } from './util/logger.js'
 
@@ -162,7 +163,7 @@ function tellOfMods(event: ModEvent): void {
     id: 'mods-folder',
     silent: true,
     title: 'Mods folder changed',
-    message: `${event.count} ${event.count === 1 ? 'mod' : 'mods'} in ${name}.`,
+    message: `${amount(event.count, 'mod')} in ${name}.`,
   })
 }
 

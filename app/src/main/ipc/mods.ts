@@ -1,4 +1,5 @@
 /** The requests about the mods of the current instance. */
+
 import { basename, join } from 'node:path'
 import { system } from '../../platform/index.js'
 import type { FlagNotice, ModProgressEvent, WithModStats } from '../../shared/records/mods.js'
@@ -7,6 +8,7 @@ import * as instances from '../services/instances.js'
 import * as modrinth from '../services/modrinth.js'
 import * as mods from '../services/mods/index.js'
 import * as settings from '../services/settings.js'
+import { amount } from '../util/amount.js'
 import { makeFolder } from '../util/files.js'
 import { logger } from '../util/logger.js'
 import { currentInstanceId } from './current-instance.js'
@@ -80,7 +82,7 @@ define('mods:install', async ({ payload }) => {
     .map(String)
   if (paths.length === 0) throw new Error('None of these is a file that can be installed.')
 
-  log.info(`Installing ${paths.length} ${paths.length === 1 ? 'file' : 'files'}`)
+  log.info(`Installing ${amount(paths.length, 'file')}`)
   let last: ModProgressEvent = { name: '', written: 0, total: 0, phase: 'copy' }
   try {
     const result = await mods.install(instanceId, paths, progress => {

@@ -2,6 +2,7 @@
 
 import { MS_OAUTH } from '../../../shared/constants.js'
 import type { AccountRecord, PublicAccount } from '../../../shared/records/accounts.js'
+import { amount } from '../../util/amount.js'
 import { messageOf } from '../../util/errors.js'
 import { logger } from '../../util/logger.js'
 import { ask, statusOf } from './ask.js'
@@ -144,10 +145,6 @@ function formatTokenAge(ms: number): string {
   const hours = Math.round(minutes / 60)
   if (minutes < 60) return amount(Math.max(1, minutes), 'minute')
   return hours < 36 ? amount(hours, 'hour') : amount(Math.round(hours / 24), 'day')
-}
-
-function amount(count: number, unit: string): string {
-  return `${count} ${unit}${count === 1 ? '' : 's'}`
 }
 
 function describeSessionError(error: unknown): string {

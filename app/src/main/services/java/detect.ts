@@ -1,9 +1,11 @@
 /** Finds the Java installations of this computer. */
+
 import { readdirSync } from 'node:fs'
 import { homedir } from 'node:os'
 import { delimiter, isAbsolute, join } from 'node:path'
 import { system } from '../../../platform/index.js'
 import type { JavaInstallation } from '../../../shared/records/java.js'
+import { amount } from '../../util/amount.js'
 import { logger } from '../../util/logger.js'
 import { mapLimit } from '../../util/pool.js'
 import { paths } from '../paths.js'
@@ -68,7 +70,7 @@ export async function detect(force = false): Promise<JavaInstallation[]> {
       one.path.localeCompare(other.path),
   )
   if (started === round) cache = { at: Date.now(), javas }
-  log.info(`Found ${javas.length} Java installation${javas.length === 1 ? '' : 's'}`)
+  log.info(`Found ${amount(javas.length, 'Java installation')}`)
   return javas
 }
 

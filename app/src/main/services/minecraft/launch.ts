@@ -4,6 +4,7 @@ import { FAILURES } from '../../../shared/failures.js'
 import type { InstanceView } from '../../../shared/records/instances.js'
 import type { LaunchRequest, LaunchResult } from '../../../shared/records/launch.js'
 import type { DownloadEvent } from '../../../shared/records/versions.js'
+import { amount } from '../../util/amount.js'
 import { CodedError, messageOf } from '../../util/errors.js'
 import { CancelledError } from '../../util/http.js'
 import { logger } from '../../util/logger.js'
@@ -215,9 +216,8 @@ async function installGame({ instanceId, versionId, plan }: PreparedLaunch): Pro
   if (summary.cancelled) throw new CancelledError(CANCELLED)
   const [first] = summary.failed
   if (first) {
-    const { length } = summary.failed
-    const files = length === 1 ? '1 file of the game' : `${length} files of the game`
-    throw new Error(`${files} could not be downloaded. ${first.error}`)
+    const files = amount(summary.failed.length, 'file')
+    throw new Error(`${files} of the game could not be downloaded. ${first.error}`)
   }
 }
 

@@ -4,6 +4,7 @@ import { existsSync } from 'node:fs'
 import { readFile } from 'node:fs/promises'
 import { basename, join } from 'node:path'
 import type { VerifyCount, VerifyIssue, VerifyReport } from '../../../shared/records/versions.js'
+import { amount } from '../../util/amount.js'
 import { type FileState, FileThreads } from '../../util/file-threads.js'
 import { mapLimit } from '../../util/pool.js'
 import { paths } from '../paths.js'
@@ -39,7 +40,7 @@ export async function verify(
   const report = (completed: number) =>
     onProgress?.({
       phase: 'verify',
-      label: total === 1 ? 'Checking 1 file' : `Checking ${total} files`,
+      label: `Checking ${amount(total, 'file')}`,
       files: { completed, total },
     })
 

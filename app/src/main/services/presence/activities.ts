@@ -1,6 +1,8 @@
 /** What Discord shows of the player: which page of the launcher is open, or which game runs. */
+
 import type { GamePresence, PresenceContext } from '../../../shared/records/discord.js'
 import type { PageId } from '../../../shared/records/shell.js'
+import { amount } from '../../util/amount.js'
 
 interface Activity {
   details: string
@@ -16,7 +18,7 @@ const ASSETS = { large_image: 'launcher', large_text: 'PeltoLauncher' }
 const PRESETS: Readonly<Record<PageId, (context: PresenceContext) => [string, string?]>> = {
   home: ({ accountName }) => ['At home', accountName && `Signed in as ${accountName}`],
   instances: ({ version }) => ['Choosing an instance', version && `Minecraft ${version}`],
-  mods: ({ modCount = 0 }) => ['Looking after the mods', `${modCount} ${modCount === 1 ? 'mod' : 'mods'}`],
+  mods: ({ modCount = 0 }) => ['Looking after the mods', amount(modCount, 'mod')],
   servers: () => ['Looking for a server'],
   scanner: () => ['Checking a mod'],
   logs: () => ['Reading the log'],

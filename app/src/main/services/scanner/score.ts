@@ -17,6 +17,7 @@ import type {
   Severity,
   TopContributor,
 } from '../../../shared/records/scan.js'
+import { amount } from '../../util/amount.js'
 import type { ScoreMeta, ScoreResult } from './types.js'
 
 interface SeverityLevel {
@@ -326,9 +327,7 @@ function verdictOf(
 function reasonsFor({ incomplete, unresolvedClasses = 0 }: Partial<ScoreMeta>): string[] {
   const reasons = incomplete ? [incomplete] : []
   if (unresolvedClasses > 0) {
-    reasons.push(
-      `${unresolvedClasses} ${unresolvedClasses === 1 ? 'part' : 'parts'} of its code could not be understood`,
-    )
+    reasons.push(`${amount(unresolvedClasses, 'part')} of its code could not be understood`)
   }
   return reasons
 }

@@ -69,8 +69,8 @@ export function formatNumber(value: unknown): string {
 }
 
 /** 1 mod, 2 mods. */
-export function formatCount(count: number, noun: string): string {
-  return `${formatNumber(count)} ${noun}${count === 1 ? '' : 's'}`
+export function formatCount(count: number, noun: string, nouns = `${noun}s`): string {
+  return `${formatNumber(count)} ${count === 1 ? noun : nouns}`
 }
 
 /** 2 hours ago, in 3 days. */

@@ -1,5 +1,6 @@
 import type { PublicAccount } from '../../../../shared/records/accounts.js'
 import type { InstanceView } from '../../../../shared/records/instances.js'
+import type { CacheSizes } from '../../../../shared/records/shell.js'
 import { clamp, el, formatBytes, icon, setChildren } from '../../core/dom.js'
 import { iconButton } from './controls.js'
 import { classes, tipWhenCut } from './parts.js'
@@ -242,6 +243,17 @@ export function storageRow({ label, bytes, total, value }: StorageRowOptions): H
     el('div', { class: 'storage__bar' }, el('span', { style: { width: wholePercent(share) } })),
     el('span', { class: 'storage__value', text: value ?? formatBytes(bytes) }),
   ])
+}
+
+/** What the launcher's folders take of the disk, as parts of the whole. */
+export function storageRows(sizes: CacheSizes): HTMLElement[] {
+  const row = (label: string, bytes: number) => storageRow({ label, bytes, total: sizes.total })
+  return [
+    row('Game files', sizes.libraries + sizes.assets),
+    row('Versions', sizes.versions),
+    row('Instances', sizes.instances),
+    row('Cache', sizes.cache + sizes.meta),
+  ]
 }
 
 // ---------------------------------------------------------------- pictures

@@ -1,6 +1,6 @@
 import { store } from '../../app/state.js'
 import { statTile } from '../../components/widgets.js'
-import { el, formatCount, formatHours, formatNumber, formatRelative, setChildren } from '../../core/dom.js'
+import { el, formatCount, formatHours, formatRelative, setChildren } from '../../core/dom.js'
 import type { Region } from '../region.js'
 
 /** How much was played, in four figures. */
@@ -23,7 +23,7 @@ export function playTiles(): Region {
         icon: 'gauge',
         label: 'Last 7 days',
         value: formatHours(weekMs),
-        meta: `${formatNumber(launches)} ${launches === 1 ? 'launch' : 'launches'} so far`,
+        meta: `${formatCount(launches, 'launch', 'launches')} so far`,
       }),
       statTile({
         icon: 'flame',

@@ -2,7 +2,7 @@ import type { CacheSizes } from '../../../../shared/records/shell.js'
 import type { PageContext } from '../../app/context.js'
 import { attempt } from '../../app/state.js'
 import { clearCaches } from '../../app/upkeep.js'
-import { button, storageRow } from '../../components/widgets.js'
+import { button, storageRows } from '../../components/widgets.js'
 import { el, formatBytes, setChildren, setText } from '../../core/dom.js'
 import type { Region } from '../region.js'
 
@@ -41,14 +41,10 @@ export function storage(context: PageContext): Region {
   }
 
   function renderStorage(sizes: CacheSizes): void {
-    const row = (label: string, bytes: number) => storageRow({ label, bytes, total: sizes.total })
     setText(total, formatBytes(sizes.total))
     setChildren(
       body,
-      row('Game files', sizes.libraries + sizes.assets),
-      row('Versions', sizes.versions),
-      row('Instances', sizes.instances),
-      row('Cache', sizes.cache + sizes.meta),
+      storageRows(sizes),
       el('p', {
         class: 'note',
         text: 'Clearing the cache never touches your worlds. Files come back when they are needed.',

@@ -2,7 +2,7 @@ import type { BisectModRef, BisectReply, BisectStatus } from '../../../../shared
 import type { PageContext } from '../../app/context.js'
 import { attempt } from '../../app/state.js'
 import { button, chip, chips, panel, progress } from '../../components/widgets.js'
-import { type Child, el, keepPlace, setChildren } from '../../core/dom.js'
+import { type Child, el, formatCount, keepPlace, setChildren } from '../../core/dom.js'
 import * as modal from '../../core/modal.js'
 import type { LogsPageState } from './state.js'
 
@@ -44,7 +44,7 @@ export function bisectPanel(state: LogsPageState, { api, go, store, ui }: PageCo
   }
 
   function steps({ round, maxRounds, roundsLeft, tested, suspect }: BisectStatus): Child[] {
-    const launches = `${roundsLeft} ${roundsLeft === 1 ? 'launch' : 'launches'}`
+    const launches = formatCount(roundsLeft, 'launch', 'launches')
     return [
       progress({ value: round / Math.max(1, maxRounds) }),
       el('p', { class: 'job__detail', text: `Round ${round} of ${maxRounds} · up to ${launches} left` }),

@@ -96,7 +96,7 @@ function factsOf(scan: ScanHistoryItem): string {
     formatRelative(scannedAt),
     confidence && `${capitalize(confidence)} confidence`,
     cached && 'Checked before',
-    familyCount > 0 && `${familyCount === 1 ? '1 kind' : `${familyCount} kinds`} of malware`,
+    familyCount > 0 && `${formatCount(familyCount, 'kind')} of malware`,
     error,
   ]
     .filter(Boolean)

@@ -1,6 +1,6 @@
 import { attempt } from '../../app/state.js'
 import { clearCaches, writeReport } from '../../app/upkeep.js'
-import { button, settingRow, storageRow } from '../../components/widgets.js'
+import { button, settingRow, storageRows } from '../../components/widgets.js'
 import { el } from '../../core/dom.js'
 import { pageContext, redrawSection } from './open-page.js'
 import { sectionPanel, toggleRow } from './rows.js'
@@ -60,12 +60,8 @@ function storage(): HTMLElement {
   }
   void attempt(api.diag.cacheSize(), { silent: true }).then(sizes => {
     if (!sizes.ok) return
-    const { cache, meta, libraries, assets, versions, instances, total } = sizes.value
     container.append(
-      storageRow({ label: 'Game files', bytes: assets + libraries, total }),
-      storageRow({ label: 'Versions', bytes: versions, total }),
-      storageRow({ label: 'Instances', bytes: instances, total }),
-      storageRow({ label: 'Cache', bytes: cache + meta, total }),
+      ...storageRows(sizes.value),
       el(
         'div',
         { class: 'row' },

@@ -1,0 +1,4 @@
+/** 1 mod, 2 mods. */
+export function amount(count: number, noun: string): string {
+  return `${count} ${noun}${count === 1 ? '' : 's'}`
+}
