@@ -13,6 +13,7 @@ import { readClass } from './class-file.js'
 import { archiveIn, FILE_TYPES, type FileKind, isProgram, magicOf } from './file-kinds.js'
 import { inventory } from './inventory.js'
 import { findLibraries, type MavenCoordinate, mavenCoordinate } from './libraries.js'
+import { decoded, longestEncodedRun, MAX_TEXT_LENGTH, piecesOf, printableStrings } from './plain-text.js'
 import { TEXT_ENTRY } from './rules/tables.js'
 import { TextTable } from './text-table.js'
 import type { ClassRecord, JarDigest } from './types.js'
@@ -50,18 +51,6 @@ const MAX_DEPTH = 5
 const MAX_HASHED_BYTES = MIB
 const PROGRESS_MS = 50
 
-const MIN_TEXT_LENGTH = 4
-const MAX_TEXT_LENGTH = 4000
-/** Pieces of a long text overlap by this much, so that no address is cut in two. */
-const OVERLAP = 250
-const MIN_PRINTABLE = 6
-const MAX_PRINTABLE = 4000
-const MIN_ENCODED_RUN = 256
-/** One for each character that Base64 uses. */
-const ENCODED = Uint8Array.from({ length: 128 }, (_, code) =>
-  /[A-Za-z0-9+/]/.test(String.fromCharCode(code)) ? 1 : 0,
-)
-const BASE64 = /^[A-Za-z0-9+/_-]{8,4000}={0,2}$/
 const UNRESOLVED_SAMPLE = 5
 
 const CLASS_NAME = /\.class$/i
@@ -270,8 +259,7 @@ class Reading {
   #addText(list: Set<string>, value: string): void {
     if (list.size >= LIMITS.MAX_STRINGS) return
     for (const text of piecesOf(value)) {
-      if (text.length >= MIN_ENCODED_RUN)
-        this.#longestRun = Math.max(this.#longestRun, longestEncodedRun(text))
+      this.#longestRun = Math.max(this.#longestRun, longestEncodedRun(text))
       list.add(text)
     }
   }
@@ -420,50 +408,6 @@ function parseManifest(text: string): Record<string, string> {
     if (colon > 0) headers.set(line.slice(0, colon).trim().toLowerCase(), line.slice(colon + 1).trim())
   }
   return Object.fromEntries(headers)
-}
-
-/** Runs of readable characters in data of any kind. */
-function printableStrings(data: Buffer): string[] {
-  const found: string[] = []
-  let start = 0
-  for (let at = 0; at <= data.length && found.length <= MAX_PRINTABLE; at += 1) {
-    const byte = data[at] ?? 0
-    if ((byte >= 32 && byte <= 126) || byte === 9) continue
-    if (at - start >= MIN_PRINTABLE) found.push(data.toString('latin1', start, at))
-    start = at + 1
-  }
-  return found
-}
-
-/** The text as it is searched. A long one is taken in pieces: left out, it would be a place to hide in. */
-function piecesOf(value: string): string[] {
-  const text = value.trim()
-  if (text.length < MIN_TEXT_LENGTH) return []
-  if (text.length <= MAX_TEXT_LENGTH) return [text]
-  const pieces: string[] = []
-  for (let at = 0; at + OVERLAP < text.length; at += MAX_TEXT_LENGTH - OVERLAP) {
-    pieces.push(text.slice(at, at + MAX_TEXT_LENGTH))
-  }
-  return pieces
-}
-
-/** What a Base64 text says, when that is readable. */
-function decoded(text: string): string | undefined {
-  if (!BASE64.test(text)) return undefined
-  const plain = Buffer.from(text, 'base64').toString('latin1')
-  return /^[\x20-\x7e]+$/.test(plain) ? plain : undefined
-}
-
-/** Length of the longest run that could be Base64 or hexadecimal; 0 when none is long enough to matter. */
-function longestEncodedRun(text: string): number {
-  let longest = 0
-  let start = 0
-  for (let at = 0; at <= text.length; at += 1) {
-    if (ENCODED[text.charCodeAt(at)]) continue
-    longest = Math.max(longest, at - start)
-    start = at + 1
-  }
-  return longest >= MIN_ENCODED_RUN ? longest : 0
 }
 
 /** Both digests in one pass: the file can be large. */
