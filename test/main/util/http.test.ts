@@ -164,6 +164,12 @@ test('a failed connection is told in plain words', async () => {
   for (const work of [request(nobody, { retries: 0 }), downloadFile(nobody, dest, { retries: 0 })]) {
     await assert.rejects(work, /^Error: The server can’t be reached\. Check your internet connection\.$/)
   }
+  world.route('/lost', { body: 'half', breaks: { after: 2, how: 'close' } })
+  const lost = await request(world.url('/lost'))
+  await assert.rejects(lost.text(), /^Error: The server can.t be reached\./)
+  world.route('/rubbish', { body: 'not packed', headers: { 'content-encoding': 'gzip' } })
+  const rubbish = request(world.url('/rubbish'), { retries: 0, expectJson: true })
+  await assert.rejects(rubbish, /^Error: The server sent something else/)
 })
 
 test('a server that is far away is reached, also when its other address leads nowhere', {

@@ -1,5 +1,5 @@
 /** Finds mods in the Modrinth catalogue that suit an instance, and installs them with what they require. */
-import { mkdir, mkdtemp, rm } from 'node:fs/promises'
+import { rm } from 'node:fs/promises'
 import { join } from 'node:path'
 import { MODRINTH } from '../../shared/constants.js'
 import type {
@@ -221,7 +221,7 @@ async function fetchInto(
   isWanted: (path: string) => boolean | Promise<boolean> = () => true,
 ): Promise<ModInstallResult> {
   const isKept = settings.all().downloads.keepInstallers
-  const staging = isKept ? join(paths.cache, 'mod-files', id) : await stagingFolder(id)
+  const staging = isKept ? join(paths.cache, 'mod-files', id) : await mods.stagingFolder()
   try {
     const path = join(staging, mods.sanitizeInstallName(file))
     await downloadFile(url.href, path, { ...DOWNLOAD, ...digest }).catch(error => {
@@ -231,12 +231,6 @@ async function fetchInto(
   } finally {
     if (!isKept) await rm(staging, { recursive: true, force: true }).catch(() => {})
   }
-}
-
-/** One for each install, so that two of the same version don't meet. */
-async function stagingFolder(id: string): Promise<string> {
-  await mkdir(paths.temp, { recursive: true })
-  return mkdtemp(join(paths.temp, `modrinth-${id}-`))
 }
 
 /**

@@ -9,7 +9,15 @@ import { gunzip } from 'node:zlib'
 import { APP } from '../../shared/constants.js'
 import { codeOf } from './errors.js'
 import { Guard, RETRIES, retrying } from './http/attempts.js'
-import { HttpError, isSuccess, NO_ANSWER, refusal, tooLong, UNREADABLE } from './http/failures.js'
+import {
+  HttpError,
+  inPlainWords,
+  isSuccess,
+  NO_ANSWER,
+  refusal,
+  tooLong,
+  UNREADABLE,
+} from './http/failures.js'
 import { afterRedirect, type Message, redirectOf, sameOrigin } from './http/redirects.js'
 import { routed } from './http/routes.js'
 
@@ -190,7 +198,7 @@ function wrap(response: http.IncomingMessage, guard: Guard): HttpResponse {
   const body = readAll(response)
     .catch(error => {
       if (guard.reason instanceof HttpError) throw new DOMException(guard.reason.message, 'TimeoutError')
-      throw guard.reason ?? error
+      throw guard.reason ?? inPlainWords(error)
     })
     .finally(() => guard.release())
   body.catch(() => undefined)

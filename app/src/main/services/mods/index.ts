@@ -5,11 +5,13 @@ import * as instances from '../instances.js'
 import * as settings from '../settings.js'
 import { list, overview } from './library.js'
 import * as index from './mod-index.js'
+import { clearStaging } from './staging.js'
 import { unwatchAll, watch } from './watching.js'
 
 export { ICON_DIR } from './icons.js'
 export { type InstallSource, install, sanitizeInstallName } from './install.js'
 export { describe, hasSame, list, on, onCounted, overview } from './library.js'
+export { stagingFolder } from './staging.js'
 export { capacity, inspect, remove, resolveModFile, setEnabled, setEnabledBulk } from './switching.js'
 export { unwatch, unwatchAll, watch } from './watching.js'
 
@@ -18,6 +20,7 @@ const log = logger.scope('mods')
 /** After the instances. */
 export function init(): void {
   index.load()
+  clearStaging().catch(error => log.warn(`Half installed mods could not be removed: ${messageOf(error)}`))
   settings.get().on('change', () => {
     if (!settings.performanceProfile().watchFilesystem) unwatchAll()
   })

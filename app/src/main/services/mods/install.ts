@@ -1,6 +1,6 @@
 /** Brings jars into a mods folder: single ones, and those inside a ZIP archive. */
 import { createReadStream, createWriteStream, existsSync } from 'node:fs'
-import { mkdir, mkdtemp, rm, stat, writeFile } from 'node:fs/promises'
+import { rm, stat, writeFile } from 'node:fs/promises'
 import { basename, join, posix } from 'node:path'
 import { Transform } from 'node:stream'
 import { pipeline } from 'node:stream/promises'
@@ -13,10 +13,10 @@ import { logger } from '../../util/logger.js'
 import { Semaphore } from '../../util/pool.js'
 import { isUnsafeEntry, ZipArchive } from '../../util/zip.js'
 import * as instances from '../instances.js'
-import { paths } from '../paths.js'
 import { checkJarFlag } from './flags.js'
 import { describe, startsLikeArchive } from './library.js'
 import { disabledForm, enabledForm, isDisabled, isModFile, withMark } from './names.js'
+import { stagingFolder } from './staging.js'
 
 export type InstallSource = string | { path: string }
 
@@ -121,8 +121,7 @@ async function* placeFromArchive(path: string, dir: string, onProgress?: OnProgr
     if (jars.length === 0) throw new Error('There is no mod in this archive.')
     const total = jars.reduce((sum, { uncompressedSize }) => sum + uncompressedSize, 0)
     if (total > MAX_ARCHIVE_BYTES) throw new Error('The mods in this archive are too large.')
-    await mkdir(paths.temp, { recursive: true })
-    staging = await mkdtemp(join(paths.temp, `mods-${Date.now()}-`))
+    staging = await stagingFolder()
     for (const entry of jars) {
       // Under a name of our own: whatever the entry is called, it can't leave this folder.
       const file = join(staging, 'unpacked.jar')

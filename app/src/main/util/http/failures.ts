@@ -114,7 +114,8 @@ export function inPlainWords(error: unknown): unknown {
   const code = codeOf(error)
   const words = UNREACHABLE.has(code)
     ? 'The server can’t be reached. Check your internet connection.'
-    : INSECURE.get(code)
+    : // What arrived can't be unpacked.
+      (INSECURE.get(code) ?? (String(code).startsWith('Z_') ? UNREADABLE : undefined))
   return words ? new Error(words, { cause: error }) : error
 }
 
