@@ -59,6 +59,8 @@ async function play(button: string): Promise<void> {
 
 test('a player whose game crashes is led to the mod behind it', async () => {
   await play('.play__button')
+  // The search is for the instance that has crashed, whichever is selected by now.
+  await launcher.ask('instances:create', { name: 'Another' })
   await launcher.reads('.toast', 'The game has crashed')
   await launcher.click('.toast .btn')
   await launcher.reads('.modal', 'Search for the mod')

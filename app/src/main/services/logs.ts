@@ -167,6 +167,7 @@ function metaOf(instanceId: string, modCount: number): AnalysisMeta {
   const { type, version } = instance?.loader ?? {}
   return {
     launcherVersion: APP.version,
+    instanceId,
     instanceName: instance?.name ?? 'Unknown instance',
     version: instance?.version || 'Not chosen yet',
     loader: [type, version].filter(Boolean).join(' ') || 'None',

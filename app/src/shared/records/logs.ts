@@ -63,6 +63,7 @@ export interface LogReadResult {
 /** Facts about the instance, for the report that players share. */
 export interface AnalysisMeta {
   launcherVersion: string
+  instanceId: string
   instanceName: string
   version: string
   loader: string

@@ -29,6 +29,7 @@ function mount(root: HTMLElement, context: PageContext): PageView {
   const state = initialState(store.state.bisect)
   /** Number of the latest file asked for: an earlier one that answers late is no longer wanted. */
   let request = 0
+  let instanceId = store.state.instances.selectedId
 
   const lines = lineView(state)
   const files = fileList(state, { isPlaying, refresh: loadFiles, openFile, startLiveView })
@@ -193,9 +194,12 @@ function mount(root: HTMLElement, context: PageContext): PageView {
 
   /** Files, suspects and mods are all of one instance. */
   function showOtherInstance(): void {
+    const { selectedId } = store.state.instances
+    // The page may have been opened because of the change.
+    if (selectedId === instanceId) return
+    instanceId = selectedId
     state.active = null
-    state.analysis = null
-    analysis.renderAnalysis()
+    analysis.forget()
     if (state.live) startLiveView()
     void loadFiles()
   }

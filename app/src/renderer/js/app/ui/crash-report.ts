@@ -1,9 +1,10 @@
 import type { CrashAnalysis, CrashFix, CrashSuspect } from '../../../../shared/records/crash.js'
-import type { LogAnalysis } from '../../../../shared/records/logs.js'
+import type { AnalysisMeta, LogAnalysis } from '../../../../shared/records/logs.js'
 import { button, el } from '../../components/widgets.js'
 import { messageOf } from '../../core/dom.js'
 import * as modal from '../../core/modal.js'
 import * as toast from '../../core/toast.js'
+import { selectInstance } from '../instances.js'
 import { attempt, store } from '../state.js'
 import { context } from './current.js'
 
@@ -12,7 +13,7 @@ const STRONG_SCORE = 12
 
 /** Tells why the game crashed and what helps. */
 export async function crashReport(analysis: LogAnalysis): Promise<void> {
-  const { title, cause, suspects, fixes } = analysis
+  const { title, cause, suspects, fixes, meta } = analysis
   await modal.open({
     name: 'crash-report',
     title,
@@ -21,16 +22,16 @@ export async function crashReport(analysis: LogAnalysis): Promise<void> {
       el('p', { text: cause }),
       errorLine(analysis),
       suspects.length > 0 && section('Suspects', suspectList(suspects)),
-      fixes.length > 0 && section('What helps', fixList(fixes, store.state.bisect?.active !== true)),
+      fixes.length > 0 && section('What helps', fixList(fixes, store.state.bisect?.active !== true && meta)),
     ]),
     actions: [
       { label: 'Copy report', icon: 'copy', onClick: () => copyReport(analysis) },
       {
         label: 'Open the log',
         icon: 'scroll',
-        onClick: dialog => {
+        onClick: async dialog => {
           dialog.close('close')
-          void context().go('logs', { analyse: true, file: analysis.file })
+          if (await showCrashed(meta)) await context().go('logs', { analyse: true, file: analysis.file })
         },
       },
     ],
@@ -56,27 +57,39 @@ export function suspectList(
   return el('ul', { class: 'entries' }, rows)
 }
 
-/** Numbered, since the first is to be tried first. With `canSearch` the launcher offers to find the mod. */
-export function fixList(fixes: readonly CrashFix[], canSearch: boolean): HTMLElement {
+/** Numbered, since the first is to be tried first. With `searchIn` the launcher offers to find the mod there. */
+export function fixList(fixes: readonly CrashFix[], searchIn: AnalysisMeta | false): HTMLElement {
   const rows = fixes.map(({ label, detail, action }, index) =>
     el('li', { class: 'entry' }, [
       el('span', { class: 'entry__mark', text: index + 1, 'aria-hidden': 'true' }),
       words(label, detail),
-      canSearch &&
+      searchIn &&
         action === 'find-mod' &&
-        button({ label: 'Start', icon: 'search', size: 'sm', busy: true, onClick: findMod }),
+        button({
+          label: 'Start',
+          icon: 'search',
+          size: 'sm',
+          busy: true,
+          onClick: () => findMod(searchIn),
+        }),
     ]),
   )
   return el('ol', { class: 'entries' }, rows)
 }
 
 /** The logs page leads through the search. */
-async function findMod(): Promise<void> {
+async function findMod(crashed: AnalysisMeta): Promise<void> {
   const { api, go } = context()
+  if (!(await showCrashed(crashed))) return
   const reply = await attempt(api.mods.bisectStart({}), { title: 'The search didn’t start' })
   if (!reply.ok) return
   modal.closeAll()
   await go('logs')
+}
+
+/** Another instance may be selected than the one that crashed, and the pages only know that one. */
+function showCrashed({ instanceId, instanceName }: AnalysisMeta): Promise<boolean> {
+  return selectInstance({ id: instanceId, name: instanceName })
 }
 
 export async function copyReport(analysis: LogAnalysis): Promise<void> {

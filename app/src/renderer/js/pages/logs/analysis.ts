@@ -25,6 +25,8 @@ export interface AnalysisPanel {
   renderAnalysis(): void
   /** Of the given file, else of the open one, else of the latest crash. */
   runAnalysis(file?: string): Promise<void>
+  /** Shows no analysis any more, nor one that is still under way. */
+  forget(): void
 }
 
 export interface AnalysisOptions {
@@ -56,6 +58,13 @@ export function analysisPanel(
     const reply = await attempt(api.logs.analyse({ file }), { title: 'The log wasn’t analysed' })
     if (number !== latest) return
     state.analysis = reply.ok ? reply.value : null
+    state.analysing = false
+    renderAnalysis()
+  }
+
+  function forget(): void {
+    latest += 1
+    state.analysis = null
     state.analysing = false
     renderAnalysis()
   }
@@ -123,7 +132,7 @@ export function analysisPanel(
               ...(suspects.length > 0 && { className: 'half' }),
               title: 'What helps',
               blurb: 'Start at the top',
-              body: fixList(fixes, offersSearch),
+              body: fixList(fixes, offersSearch && analysis.meta),
             }),
           ]
         : []),
@@ -225,7 +234,7 @@ export function analysisPanel(
     return log.slice(Math.max(0, start)).slice(0, EXCERPT)
   }
 
-  return { node, renderAnalysis, runAnalysis }
+  return { node, renderAnalysis, runAnalysis, forget }
 }
 
 /** Not every log tells of one. */

@@ -1,5 +1,7 @@
 import type { BisectModRef, BisectReply, BisectStatus } from '../../../../shared/records/bisect.js'
+import type { InstanceView } from '../../../../shared/records/instances.js'
 import type { PageContext } from '../../app/context.js'
+import { selectInstance } from '../../app/instances.js'
 import { attempt } from '../../app/state.js'
 import { button, chip, chips, panel, progress } from '../../components/widgets.js'
 import { type Child, el, formatCount, keepPlace, setChildren } from '../../core/dom.js'
@@ -76,18 +78,24 @@ export function bisectPanel(state: LogsPageState, { api, go, store, ui }: PageCo
     ])
   }
 
-  function endButtons({ outcome }: BisectStatus): HTMLElement {
+  function endButtons(run: BisectStatus): HTMLElement {
     return el('div', { class: 'row' }, [
-      outcome === 'culprit' &&
-        button({ label: 'Open mods', icon: 'package', tone: 'primary', onClick: () => go('mods') }),
+      run.outcome === 'culprit' &&
+        button({ label: 'Open mods', icon: 'package', tone: 'primary', onClick: () => openMods(run) }),
       el('span', { class: 'spacer' }),
       button({ label: 'Done', tone: 'quiet', busy: true, onClick: clearBisect }),
     ])
   }
 
-  async function launch({ instanceId }: BisectStatus): Promise<void> {
-    const instance = store.state.instances.list.find(({ id }) => id === instanceId)
+  async function launch(run: BisectStatus): Promise<void> {
+    const instance = instanceOf(run)
     if (instance) await ui.togglePlay?.({ instance })
+  }
+
+  /** The player may have gone on with another instance meanwhile. */
+  async function openMods(run: BisectStatus): Promise<void> {
+    const instance = instanceOf(run)
+    if (instance && (await selectInstance(instance))) await go('mods')
   }
 
   async function startBisect(): Promise<void> {
@@ -126,6 +134,10 @@ export function bisectPanel(state: LogsPageState, { api, go, store, ui }: PageCo
     if (!reply.ok) return
     state.bisect = reply.value.run
     renderBisect()
+  }
+
+  function instanceOf({ instanceId }: BisectStatus): InstanceView | undefined {
+    return store.state.instances.list.find(({ id }) => id === instanceId)
   }
 
   function isPlaying({ instanceId }: BisectStatus): boolean {
