@@ -1,5 +1,5 @@
 import assert from 'node:assert/strict'
-import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs'
+import { mkdirSync, mkdtempSync, readdirSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { after, test } from 'node:test'
@@ -101,4 +101,15 @@ test('an instance whose drive is away has no mods, and holds nothing up', async 
   await assert.rejects(launcher.ask('mods:install', { payload: { paths: [good] } }), /can’t be created/)
   await assert.rejects(launcher.ask('mods:revealFolder'))
   await assert.rejects(launcher.ask('logs:reveal'))
+})
+
+test('an instance that is removed in the middle of a search leaves its mods switched on', async () => {
+  const { instance } = await launcher.ask('instances:create', { payload: { name: 'Searched' } })
+  const folder = join(instance.gameDir, 'mods')
+  for (const name of ['a', 'b']) writeFileSync(join(folder, `${name}.jar`), fabricMod(name))
+  await launcher.ask('mods:bisectStart', instance.id)
+  assert.deepEqual(readdirSync(folder).sort(), ['a.jar.disabled', 'b.jar.disabled'])
+  await launcher.ask('instances:remove', instance.id)
+  assert.deepEqual(readdirSync(folder).sort(), ['a.jar', 'b.jar'])
+  assert.equal((await launcher.ask('mods:bisect')).run, null)
 })

@@ -1,5 +1,6 @@
 import type { InstanceChangeResult, InstanceView } from '../../../shared/records/instances.js'
 import * as instances from '../../services/instances.js'
+import * as modBisect from '../../services/mod-bisect.js'
 import * as mods from '../../services/mods/index.js'
 import { define } from '../registry.js'
 import { requireSelectedInstance } from './instance-list.js'
@@ -11,6 +12,8 @@ define('instances:create', ({ payload }) => changed(instances.create(payload)))
 define('instances:update', ({ id, patch }) => changed(instances.update(id, patch)))
 
 define('instances:remove', async ({ id, deleteFiles }) => {
+  // Its mods are off now, and the folder may stay, or belong to other instances as well.
+  if (modBisect.busy(id) && modBisect.cancel()) modBisect.clear()
   const wasWatched = mods.unwatch(id)
   await instances.remove(id, deleteFiles === true).catch(error => {
     if (wasWatched) mods.watch(id)
