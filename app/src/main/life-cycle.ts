@@ -84,7 +84,6 @@ const STARTS: readonly Step[] = [
   { name: 'autostart', run: () => autostart.init() },
   { name: 'assistant', run: () => assistant.init() },
   { name: 'servers', run: () => servers.init() },
-  { name: 'admin flag', run: () => void entitlements.refresh() },
   { name: 'selected instance', run: prepareSelectedInstance },
   { name: 'updates', run: () => updater.useClient(createClient(restart)) },
   { name: 'menu entry', run: () => void addToMenu() },
@@ -135,9 +134,13 @@ export function startServices(): void {
   }
 }
 
-/** Once the window is on its way: what the launcher's own service hears and says. None of it is waited for. */
+/**
+ * Once the window is on its way: what the launcher's own service hears and says. None of it is waited for. The first
+ * secure connection alone takes a moment in which nothing else goes on.
+ */
 export function reportStart(): void {
   const { wizardCompleted, checkUpdatesOnStartup } = settings.all().general
+  void entitlements.refresh()
   brandPayloads.refreshSoon()
   telemetry.report('session')
   if (!wizardCompleted) {
