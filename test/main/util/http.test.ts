@@ -166,7 +166,7 @@ test('a failed connection is told in plain words', async () => {
   }
   world.route('/lost', { body: 'half', breaks: { after: 2, how: 'close' } })
   const lost = await request(world.url('/lost'))
-  await assert.rejects(lost.text(), /^Error: The server can.t be reached\./)
+  await assert.rejects(lost.text(), /^Error: The server can’t be reached\./)
   world.route('/rubbish', { body: 'not packed', headers: { 'content-encoding': 'gzip' } })
   const rubbish = request(world.url('/rubbish'), { retries: 0, expectJson: true })
   await assert.rejects(rubbish, /^Error: The server sent something else/)

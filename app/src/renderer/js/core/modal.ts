@@ -146,6 +146,8 @@ export function open<T = true>(options: ModalOptions<T> = {}): Promise<T | true 
         stack.splice(index, 1)
         tooltip.hide()
         giveFocusBack(dialog)
+        // The browser keeps a password field after its end, and would keep the page behind the dialog with it.
+        dialog.returnFocus = null
         // The scrim still catches the other half of a double click, which would press something on the page.
         card.inert = true
         for (const part of [card, scrim]) {
