@@ -29,8 +29,6 @@ export interface MenuOptions {
   anchor?: Element | null
   align?: 'start' | 'end'
   items: MenuItems
-  /** Called once the menu is gone, whatever closed it. */
-  onClose?: () => void
 }
 
 const EDGE = 8 // px that the menu keeps from every edge of the window
@@ -41,7 +39,6 @@ let openedMenu: HTMLElement | null = null
 /** What the open menu hangs on. A press there is left to its own click, which closes the menu. */
 let openedUnder: Element | null = null
 let returnFocus: HTMLElement | null = null
-let afterClose: (() => void) | undefined
 
 export function init(element?: HTMLElement | null): true {
   layer = element ?? document.getElementById('menuLayer')
@@ -82,7 +79,7 @@ export function open(options: MenuOptions): HTMLElement | null {
   position(menu, options)
   openedMenu = menu
   openedUnder = options.anchor ?? null
-  afterClose = options.onClose
+  openedUnder?.setAttribute('aria-expanded', 'true')
   returnFocus = document.activeElement instanceof HTMLElement ? document.activeElement : null
   requestAnimationFrame(() => {
     const first = menu.querySelector<HTMLElement>('.menu__item:not([aria-disabled="true"])')
@@ -103,11 +100,11 @@ export function close(): void {
   if (!openedMenu) return
   openedMenu.remove()
   openedMenu = null
+  openedUnder?.setAttribute('aria-expanded', 'false')
   openedUnder = null
   const target = returnFocus
   returnFocus = null
   if (target?.isConnected) target.focus({ preventScroll: true })
-  afterClose?.()
 }
 
 export function isOpen(): boolean {

@@ -1,5 +1,5 @@
 import * as menu from '../../core/contextmenu.js'
-import { clamp, el, icon, setChildren, setText } from '../../core/dom.js'
+import { clamp, el, icon, setAttributes, setChildren, setText } from '../../core/dom.js'
 import { classes, tipWhenCut } from './parts.js'
 
 export type ButtonTone = 'primary' | 'danger' | 'ghost' | 'quiet' | 'plain'
@@ -142,6 +142,14 @@ export function iconButton(
   return button({ size: 'sm', tone: 'quiet', ...options, icon: name })
 }
 
+/** Opens a menu with what there is no room for. The entries are made afresh each time. */
+export function moreButton(entries: () => menu.MenuItems, size: ButtonSize = 'sm'): HTMLButtonElement {
+  const onClick = () => menu.open({ anchor: node, align: 'end', items: entries() })
+  const node = iconButton('dots', { size, tip: 'More', onClick })
+  setAttributes(node, { 'aria-haspopup': 'menu', 'aria-expanded': 'false' })
+  return node
+}
+
 /** Gives a button other words. */
 export function setLabel(button: HTMLButtonElement, text: string): void {
   const words = button.querySelector('span')
@@ -269,7 +277,6 @@ export function dropdown<const T>(options: DropdownOptions<T> = {}): Dropdown {
   function open(): void {
     const opened = menu.open({
       anchor: trigger,
-      onClose: () => trigger.setAttribute('aria-expanded', 'false'),
       items: choices.map(option => ({
         id: String(option.value),
         label: option.label,
@@ -282,7 +289,6 @@ export function dropdown<const T>(options: DropdownOptions<T> = {}): Dropdown {
       })),
     })
     if (!opened) return
-    trigger.setAttribute('aria-expanded', 'true')
     opened.classList.add('menu--choice')
     opened.style.minWidth = `${trigger.offsetWidth}px`
   }

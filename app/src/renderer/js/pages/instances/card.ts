@@ -2,8 +2,8 @@ import type { InstanceView } from '../../../../shared/records/instances.js'
 import type { PageContext } from '../../app/context.js'
 import { memoryOf, modsText, selectInstance } from '../../app/instances.js'
 import { attempt, play, store } from '../../app/state.js'
-import { button, iconButton, instanceTile, setLabel, tipWhenCut } from '../../components/widgets.js'
-import * as menu from '../../core/contextmenu.js'
+import { button, instanceTile, moreButton, setLabel, tipWhenCut } from '../../components/widgets.js'
+import type { MenuItems } from '../../core/contextmenu.js'
 import {
   capitalize,
   el,
@@ -53,8 +53,7 @@ export function instanceCard(first: InstanceView, context: PageContext): Instanc
     tone2: 'inst-card__edit',
     onClick: () => ui.instanceManager?.(instance),
   })
-  const more = iconButton('dots', { tip: 'More', onClick: openMenu })
-  setAttributes(more, { 'aria-haspopup': 'menu', 'aria-expanded': 'false' })
+  const more = moreButton(() => entries(instance, context))
   const actions = el('div', { class: 'inst-card__actions' }, [playButton, held, edit, more])
 
   const node = el(
@@ -144,21 +143,11 @@ export function instanceCard(first: InstanceView, context: PageContext): Instanc
     }
   }
 
-  function openMenu(): void {
-    const opened = menu.open({
-      anchor: more,
-      align: 'end',
-      items: entries(instance, context),
-      onClose: () => more.setAttribute('aria-expanded', 'false'),
-    })
-    if (opened) more.setAttribute('aria-expanded', 'true')
-  }
-
   update(first)
   return { node, update }
 }
 
-function entries(instance: InstanceView, { api, go, ui }: PageContext): menu.MenuItems {
+function entries(instance: InstanceView, { api, go, ui }: PageContext): MenuItems {
   const { instanceManager, versionPicker, checkFiles, instanceDelete } = ui
   return [
     { id: 'select', label: 'Select', icon: 'check', onSelect: () => selectInstance(instance) },

@@ -1,7 +1,7 @@
 import type { PageContext } from '../../app/context.js'
-import { iconButton, type Segmented, searchField, segmented } from '../../components/widgets.js'
-import * as menu from '../../core/contextmenu.js'
-import { el, setAttributes } from '../../core/dom.js'
+import { iconButton, moreButton, type Segmented, searchField, segmented } from '../../components/widgets.js'
+import type { MenuItems } from '../../core/contextmenu.js'
+import { el } from '../../core/dom.js'
 import { revealFolder } from './files.js'
 import type { InstalledMods } from './installed.js'
 import type { Filter, View } from './library.js'
@@ -55,15 +55,13 @@ export function toolbar(
 
   const openFolder = () => revealFolder(context)
   const refresh = iconButton('refresh', { size: 'regular', tip: 'Refresh', onClick: mods.load })
-  const more = iconButton('dots', { size: 'regular', tip: 'More', onClick: openMoreMenu })
-  setAttributes(more, { 'aria-haspopup': 'menu', 'aria-expanded': 'false' })
   const node = el('div', { class: 'row toolbar mods__toolbar' }, [
     searching,
     el('span', { class: 'spacer' }),
     layouts,
     refresh,
     iconButton('folder-open', { size: 'regular', tip: 'Open mods folder', onClick: openFolder }),
-    more,
+    moreButton(entries, 'regular'),
   ])
 
   function buildFilters(): void {
@@ -94,25 +92,19 @@ export function toolbar(
     buildFilters()
   }
 
-  function openMoreMenu(): void {
-    const opened = menu.open({
-      anchor: more,
-      align: 'end',
-      onClose: () => more.setAttribute('aria-expanded', 'false'),
-      items: [
-        { header: 'More mods' },
-        { label: 'Find mods…', icon: 'search', onSelect: browse },
-        { label: 'Open mods folder', icon: 'folder-open', onSelect: openFolder },
-        { separator: true },
-        { header: 'This list' },
-        { label: 'Refresh', icon: 'refresh', hint: 'F5', onSelect: mods.load },
-        { separator: true },
-        { header: 'All at once' },
-        { label: 'Enable all…', icon: 'eye', onSelect: () => mods.setAllEnabled(true) },
-        { label: 'Disable all…', icon: 'eye-off', onSelect: () => mods.setAllEnabled(false) },
-      ],
-    })
-    if (opened) more.setAttribute('aria-expanded', 'true')
+  function entries(): MenuItems {
+    return [
+      { header: 'More mods' },
+      { label: 'Find mods…', icon: 'search', onSelect: browse },
+      { label: 'Open mods folder', icon: 'folder-open', onSelect: openFolder },
+      { separator: true },
+      { header: 'This list' },
+      { label: 'Refresh', icon: 'refresh', hint: 'F5', onSelect: mods.load },
+      { separator: true },
+      { header: 'All at once' },
+      { label: 'Enable all…', icon: 'eye', onSelect: () => mods.setAllEnabled(true) },
+      { label: 'Disable all…', icon: 'eye-off', onSelect: () => mods.setAllEnabled(false) },
+    ]
   }
 
   buildFilters()

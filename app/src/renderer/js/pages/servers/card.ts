@@ -1,6 +1,6 @@
 import type { ChatSegment, PingResult, ServerView } from '../../../../shared/records/servers.js'
 import { addressOf } from '../../../../shared/server-address.js'
-import { button, iconButton, tipWhenCut } from '../../components/widgets.js'
+import { button, iconButton, moreButton, tipWhenCut } from '../../components/widgets.js'
 import * as menu from '../../core/contextmenu.js'
 import {
   capitalize,
@@ -75,8 +75,7 @@ export function serverCard(
   })
   const favourite = iconButton('star', { onClick: () => servers.toggleFavourite(server) })
   const edit = iconButton('sliders', { tip: 'Edit…', onClick: () => servers.openEditDialog(server) })
-  const more = iconButton('dots', { tip: 'More', onClick: openMenu })
-  setAttributes(more, { 'aria-haspopup': 'menu', 'aria-expanded': 'false' })
+  const more = moreButton(entries)
 
   const node = el(
     'article',
@@ -187,13 +186,6 @@ export function serverCard(
     setAttributes(ping, { 'aria-label': `Ping ${name}` })
     setAttributes(edit, { 'aria-label': `Edit ${name}` })
     setAttributes(more, { 'aria-label': `More for ${name}` })
-  }
-
-  function openMenu(): void {
-    const onClose = () => more.setAttribute('aria-expanded', 'false')
-    if (menu.open({ anchor: more, align: 'end', items: entries(), onClose })) {
-      more.setAttribute('aria-expanded', 'true')
-    }
   }
 
   function entries(): menu.MenuItems {
