@@ -91,12 +91,10 @@ export async function buildLaunchSpec(
   const preset = instance.jvmPreset ?? chosen.minecraft.jvmPreset
   jvm.push(...performanceJvmPreset(preset, { gc, major: java?.major ?? 0 }))
   jvm.push(...loggingArguments(plan))
-  if (version.arguments.jvm.length > 0) {
-    jvm.push(...expandArguments(version.arguments.jvm, placeholders, context))
-  } else {
-    jvm.push(`-Djava.library.path=${nativesDir}`, '-cp', classpath)
-  }
-  jvm.push(...custom)
+  const own = expandArguments(version.arguments.jvm, placeholders, context)
+  // Versions before 1.13 leave these to the launcher, whatever a mod loader adds to them.
+  if (!own.includes(classpath)) jvm.push(`-Djava.library.path=${nativesDir}`, '-cp', classpath)
+  jvm.push(...own, ...custom)
 
   const { game: gameArguments } = version.arguments
   const game = expandArguments(
