@@ -39,9 +39,9 @@ export function withMark(name: string, mark: string, maxBytes = MAX_NAME_BYTES):
 }
 
 /** The path for a file of this name, or of the first numbered one that is still free. */
-export function freePath(folder: string, name: string, mark = (n: number) => `.${n}`): string {
+export function freePath(folder: string, name: string): string {
   let path = join(folder, withMark(name, ''))
-  for (let n = 1; existsSync(path); n += 1) path = join(folder, withMark(name, mark(n)))
+  for (let n = 1; existsSync(path); n += 1) path = join(folder, withMark(name, `.${n}`))
   return path
 }
 

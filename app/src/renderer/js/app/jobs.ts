@@ -32,29 +32,29 @@ export function follow(event: DownloadEvent): void {
   clearTimeout(removals.get(key))
   removals.delete(key)
   // Launches and runtimes use one key again and again: a new one keeps nothing of the last.
-  if (before && LINGER[before.phase] && !linger) remove([key])
+  if (before && LINGER[before.phase] && !linger) remove(key)
   patch({ downloads: { [key]: { ...event, at: Date.now(), ...(before?.waits && { waits: false }) } } })
   if (linger)
     removals.set(
       key,
-      setTimeout(() => remove([key]), linger),
+      setTimeout(() => remove(key), linger),
     )
 }
 
 function sweep(): void {
   const { downloads, play } = store.state
   // Its steps have no last word: they end with the launch.
-  if (downloads[LAUNCH_JOB] && !removals.has(LAUNCH_JOB) && play.state !== 'preparing') remove([LAUNCH_JOB])
+  if (downloads[LAUNCH_JOB] && !removals.has(LAUNCH_JOB) && play.state !== 'preparing') remove(LAUNCH_JOB)
   for (const [key, { at, waits, phase }] of Object.entries(store.state.downloads)) {
     if (!waits && !LINGER[phase] && Date.now() - at > PATIENCE)
       patch({ downloads: { [key]: { waits: true } } })
   }
 }
 
-function remove(keys: readonly string[]): void {
-  for (const key of keys) removals.delete(key)
-  const rest = Object.entries(store.state.downloads).filter(([key]) => !keys.includes(key))
+function remove(key: string): void {
+  removals.delete(key)
+  const { [key]: _, ...rest } = store.state.downloads
   // A patch only ever adds: the old record has to go first.
   patch({ downloads: null })
-  patch({ downloads: Object.fromEntries(rest) })
+  patch({ downloads: rest })
 }
