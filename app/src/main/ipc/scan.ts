@@ -1,7 +1,6 @@
 /** The requests of the mod scanner. */
 import { existsSync } from 'node:fs'
 import { clipboard, dialogs, system } from '../../platform/index.js'
-import type { ScanReport } from '../../shared/records/scan.js'
 import * as scanner from '../services/scanner/index.js'
 import { reportText } from '../services/scanner/report-text.js'
 import * as stats from '../services/stats.js'
@@ -31,20 +30,14 @@ define('scan:clear', () => scanner.clear())
 
 define('scan:reveal', async ({ id }) => {
   // Only a path that was scanned is ever touched, never one from the page.
-  const { path } = requireReport(id)
+  const { path } = scanner.requireReport(id)
   if (!existsSync(path)) throw new Error('This file is no longer where it was scanned.')
   await system.showInFolder(path)
   return { revealed: path }
 })
 
 define('scan:copyReport', async ({ id }) => {
-  const text = reportText(requireReport(id))
+  const text = reportText(scanner.requireReport(id))
   await clipboard.writeText(text)
   return { copied: true, characters: text.length }
 })
-
-function requireReport(id: string): ScanReport {
-  const report = scanner.get(id)
-  if (!report) throw new Error('This report is no longer there. Scan the file again.')
-  return report
-}

@@ -9,7 +9,6 @@ import type {
   KeyHint,
   ScanPreview,
 } from '../../../shared/records/assistant.js'
-import type { ScanReport } from '../../../shared/records/scan.js'
 import { logger } from '../../util/logger.js'
 import * as scanner from '../scanner/index.js'
 import * as settings from '../settings.js'
@@ -112,7 +111,7 @@ export function resetUsage(): { lastHour: number; lastDay: number } {
 
 export async function explainScan({ id }: { id: string }): Promise<ExplanationResult> {
   requireOn()
-  const report = requireReport(id)
+  const report = scanner.requireReport(id)
   if (!settings.all().ai.sendScanReports) {
     throw new Error('Sending scan reports to the assistant is switched off in the settings.')
   }
@@ -122,7 +121,7 @@ export async function explainScan({ id }: { id: string }): Promise<ExplanationRe
 
 /** Sends nothing. */
 export function previewScan({ id }: { id: string }): ScanPreview {
-  const prompt = scanPrompt(requireReport(id))
+  const prompt = scanPrompt(scanner.requireReport(id))
   const { model, sendScanReports } = settings.all().ai
   return { prompt, characters: prompt.length, model, enabled: isOn(), sendScanReports }
 }
@@ -153,12 +152,6 @@ function isOn(): boolean {
 
 function requireOn(): void {
   if (!isOn()) throw new Error('The assistant is switched off. Switch it on in the privacy settings.')
-}
-
-function requireReport(id: string): ScanReport {
-  const report = scanner.get(id)
-  if (!report) throw new Error('This scan is no longer in the history. Scan the file again.')
-  return report
 }
 
 /** A page can't pass off a turn as the launcher's own words. */

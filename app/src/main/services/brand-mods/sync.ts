@@ -11,7 +11,7 @@ import { hashFile } from '../../util/hash.js'
 import { logger } from '../../util/logger.js'
 import * as brandPayloads from '../brand-payloads.js'
 import * as instances from '../instances.js'
-import { apiReady } from '../minecraft/fabric.js'
+import { apiReady, gameVersionOf } from '../minecraft/fabric.js'
 import { list as countMods } from '../mods/library.js'
 import { paths } from '../paths.js'
 import { packagedVersions, payload, type ServerModJar } from './packaged.js'
@@ -127,11 +127,6 @@ function jarOf({ modId, releaseId, file, fileName = '' }: ResolvedRelease): Serv
   const isUsable = isManagedName(own) && /\.jar$/i.test(own) && own.toLowerCase().startsWith(`${modId}-`)
   const name = isUsable ? own : `${modId}-${releaseId.replace(/[^\w.-]/g, '_')}.jar`
   return { name, file, mc: ['*'] }
-}
-
-/** The version that is going to be started. */
-function gameVersionOf({ loader, version }: InstanceRecord): string {
-  return loader?.gameVersion || version
 }
 
 async function isSameJar(one: string, other: string): Promise<boolean> {

@@ -8,8 +8,8 @@ import type {
   RuntimeInstallProgress,
   RuntimeInstallResult,
 } from '../../../shared/records/java.js'
-import { CodedError, codeOf, messageOf } from '../../util/errors.js'
-import { diskTrouble, moveFile, writeWhole } from '../../util/files.js'
+import { CodedError, messageOf } from '../../util/errors.js'
+import { diskTrouble, isRunning, moveFile, writeWhole } from '../../util/files.js'
 import { hashBuffer, hashFile, randomId } from '../../util/hash.js'
 import { downloadFile, type FileDownloadProgress, request, requestJson } from '../../util/http.js'
 import { memberOf } from '../../util/json.js'
@@ -212,16 +212,7 @@ async function fetchFile(
 async function removeLeftovers(): Promise<void> {
   for (const name of await readdir(paths.temp).catch(() => [])) {
     const owner = TEMPORARY.exec(name)?.[1]
-    if (owner && !isAlive(Number(owner))) await rm(join(paths.temp, name), { force: true }).catch(() => {})
-  }
-}
-
-function isAlive(pid: number): boolean {
-  try {
-    // Asks without sending anything.
-    return process.kill(pid, 0)
-  } catch (error) {
-    return codeOf(error) !== 'ESRCH'
+    if (owner && !isRunning(Number(owner))) await rm(join(paths.temp, name), { force: true }).catch(() => {})
   }
 }
 

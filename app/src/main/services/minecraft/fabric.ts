@@ -270,7 +270,8 @@ async function downloadApi({ url, version, sha1 }: FabricApiBuild, file: string)
   })
 }
 
-function gameVersionOf({ loader, version }: InstanceRecord): string {
+/** Which game the instance's mods are for. */
+export function gameVersionOf({ loader, version }: InstanceRecord): string {
   return loader?.gameVersion || version
 }
 

@@ -189,7 +189,7 @@ async function updateFabricApi(instanceId: string): Promise<void> {
   const instance = instances.get(instanceId)
   if (!instance || !isFabric(instance)) return
   await attempt('The Fabric API could not be updated', async () => {
-    const result = await fabric.reconcileApi(instanceId, instance.loader?.gameVersion || instance.version)
+    const result = await fabric.reconcileApi(instanceId)
     if (!result.ok) log.warn(`The Fabric API is not up to date: ${result.reason}`)
   })
 }

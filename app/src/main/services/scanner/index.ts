@@ -105,6 +105,12 @@ export function get(id: string): ScanReport | null {
   return reports().find(report => report.id === id) ?? null
 }
 
+export function requireReport(id: string): ScanReport {
+  const report = get(id)
+  if (!report) throw new Error('This report is no longer there. Scan the file again.')
+  return report
+}
+
 export function forget(id: string): { removed: boolean } {
   const before = reports()
   const kept = before.filter(report => report.id !== id)
