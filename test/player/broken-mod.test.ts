@@ -67,6 +67,14 @@ test('a player whose game crashes is led to the mod behind it', async () => {
   await launcher.click('.modal .entry .btn')
 
   await launcher.reads('.bisect', 'Round 1 of 4')
+  // Whoever stops a game that hangs has to say so.
+  order(game, 'wait 60000')
+  await launcher.click(ROUND)
+  await launcher.click(DEMO)
+  await launcher.waitFor(`document.querySelector('.bisect .btn--primary:disabled')`)
+  await new Promise(resolve => setTimeout(resolve, 2000))
+  await launcher.ask('play:kill')
+  await launcher.reads('.bisect', 'How did this game go?')
   let rounds = 0
   for (let run = (await launcher.ask('mods:bisect')).run; run?.active; rounds += 1) {
     await play(ROUND)

@@ -72,6 +72,7 @@ const NOTES = {
 /** Until the last change of a mods folder has been noticed, also on a busy computer. */
 const NOTICED_MS = 5000
 const ANSWERED = 'Your answer is noted. Close the game to go on.'
+const UNANSWERED = 'How did this game go? Say so here, or play the round once more.'
 
 const log = logger.scope('bisect')
 const listeners = new Listeners<BisectEvent>('bisect')
@@ -214,7 +215,7 @@ export function report(crashed?: boolean): BisectStatus | null {
   if (!run) throw new Error('No search for a broken mod is under way.')
   if (!run.awaiting) throw new Error('The search is not waiting for a result.')
   const result = run.answer ?? crashed
-  if (result === undefined) return status()
+  if (result === undefined) return tellStep({ ...run, note: UNANSWERED })
   if (instances.isPlaying(run.instanceId)) {
     return tellStep({ ...run, answer: crashed ?? result, note: ANSWERED })
   }

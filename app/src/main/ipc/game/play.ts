@@ -49,9 +49,9 @@ function onLaunchEvent(event: LaunchEvent): void {
 }
 
 /** The search for a broken mod hears of the crash in place of the player. */
-function goOnSearching({ crashed, code, signal }: GameStoppedEvent): void {
-  // Nobody saw how a game ended that an earlier launcher had started.
-  const isKnown = code !== null || signal !== null
+function goOnSearching({ crashed, code }: GameStoppedEvent): void {
+  // A game that was stopped, perhaps because it hung, says nothing by its end: the player has to.
+  const isKnown = crashed || code === 0
   try {
     modBisect.report(isKnown ? crashed : undefined)
   } catch (error) {
