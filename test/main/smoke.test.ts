@@ -10,8 +10,9 @@ test('a launcher that starts as it should says so in one line and leaves nothing
   const folder = mkdtempSync(join(tmpdir(), 'pelto-smoke-'))
   t.after(() => rmSync(folder, { recursive: true, force: true }))
   // What a run left that was killed.
-  mkdirSync(join(folder, 'pelto-launcher-check'))
-  writeFileSync(join(folder, 'pelto-launcher-check', 'settings.json'), '{"general":{"startPage":"logs"}}')
+  const left = join(folder, `pelto-launcher-check-${process.getuid?.() ?? 0}`)
+  mkdirSync(left)
+  writeFileSync(join(left, 'settings.json'), '{"general":{"startPage":"logs"}}')
   const env = { PELTO_SMOKE: '1', PELTO_SMOKE_MS: '6000', TMPDIR: folder, TEMP: folder }
   const { code, output } = await runLauncher({ env })
   const line = output.split('\n').find(text => text.startsWith(`${MARKER} `)) ?? ''

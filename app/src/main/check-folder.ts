@@ -2,16 +2,24 @@
  * The diagnostic runs change settings, mods and servers: never the player's own. They work in a folder that is
  * empty when they begin and gone when they have ended, or in the one that `PELTO_SMOKE_DIR` names, which stays.
  */
-import { readdirSync, rmSync } from 'node:fs'
+import { lstatSync, mkdirSync, readdirSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { application } from '../platform/index.js'
 
 const LOCK = 'instance.lock'
 const named = process.env.PELTO_SMOKE_DIR
-const folder = named || join(tmpdir(), 'pelto-launcher-check')
+/** Each user of a computer has their own. Where the system knows no ids, each has a temporary folder, too. */
+const user = process.getuid?.() ?? 0
+const folder = named || join(tmpdir(), `pelto-launcher-check-${user}`)
 
 export function useCheckFolder(): void {
+  if (!named) {
+    mkdirSync(folder, { recursive: true, mode: 0o700 })
+    const status = lstatSync(folder)
+    // Its content will be deleted.
+    if (!status.isDirectory() || status.uid !== user) throw new Error(`${folder} belongs to somebody else.`)
+  }
   application.setDataFolder(folder)
 }
 

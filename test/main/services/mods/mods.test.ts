@@ -115,6 +115,8 @@ test('files that are no mods, or none that the game could load, are listed with 
   )
   assert.deepEqual([stats.count, stats.byLoader], [4, { unknown: 3, fabric: 1 }])
 
+  // Windows keeps a watched folder until nobody watches it.
+  mods.unwatch(id)
   rmSync(dir, { recursive: true })
   const gone = await mods.list(id)
   assert.deepEqual([gone.missing, gone.mods, gone.stats.count], [true, [], 0])
