@@ -192,6 +192,13 @@ export class Launcher {
     return data
   }
 
+  /** What the page was told on a channel, in order. */
+  told(channel: string): Record<string, unknown>[] {
+    return this.events.flatMap(({ kind, name, detail }) =>
+      kind === 'push' && name === channel ? [Object(detail)] : [],
+    )
+  }
+
   /** Waits until an expression in the page gives something true, and gives that. */
   async waitFor(script: string, limitMs = WAIT_LIMIT_MS): Promise<unknown> {
     const end = Date.now() + limitMs

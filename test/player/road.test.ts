@@ -36,11 +36,7 @@ afterEach(() => launcher.stop())
 
 const reads = (selector: string, text: string) => launcher.reads(selector, text)
 
-/** What the page was told about the game, in order. */
-const gameStates = () =>
-  launcher.events
-    .filter(({ kind, name }) => kind === 'push' && name === 'event:gameState')
-    .map(({ detail }) => Object(detail))
+const gameStates = () => launcher.told('event:gameState')
 
 async function installNewest(): Promise<void> {
   await launcher.click('.versions__newest:not(:disabled)')
@@ -79,7 +75,7 @@ test('a new player chooses a version, plays on Fabric with the server mods, and 
     ['preparing', 'starting', 'running', 'stopped'],
   )
   const pid = gameStates().find(({ pid }) => pid)?.pid
-  assert.throws(() => process.kill(pid, 0), 'the game has ended')
+  assert.throws(() => process.kill(Number(pid), 0), 'the game has ended')
   assert.deepEqual(
     launcher.events.filter(({ kind }) => kind !== 'push'),
     [],

@@ -66,6 +66,20 @@ const DOCUMENT = `<!doctype html>
 <div id="menuLayer" class="layer layer--menu"></div>
 <div id="modalLayer" class="layer layer--modal"></div>`
 
+/** Starts what floats above the launcher's own page: messages, dialogs, tips and menus. */
+export function startOverlays(page: TestPage): Promise<void> {
+  return page.run(async () => {
+    const toast = await import('#app/renderer/js/core/toast.js')
+    const modal = await import('#app/renderer/js/core/modal.js')
+    const tooltip = await import('#app/renderer/js/core/tooltip.js')
+    const menu = await import('#app/renderer/js/core/contextmenu.js')
+    toast.init()
+    modal.init()
+    tooltip.init()
+    menu.init()
+  })
+}
+
 /** Opens a page with the launcher's scripts, style sheets and overlay layers, in a browser without a window. */
 export async function openPage({ width = 1000, height = 700 } = {}): Promise<TestPage> {
   const server = createServer(async (request, response) => {

@@ -45,16 +45,11 @@ after(async () => {
 
 const ask: Launcher['ask'] = (channel, ...args) => launcher.ask(channel, ...args)
 
-/** What the page was told on a channel, in order. */
-function told(channel: string): Record<string, unknown>[] {
-  return launcher.events.flatMap(({ kind, name, detail }) =>
-    kind === 'push' && name === channel ? [Object(detail)] : [],
-  )
-}
-
 /** The phases of one job, each once. */
 function phasesOf(jobId: string): unknown[] {
-  const phases = told('event:download').flatMap(event => (event.jobId === jobId ? [event.phase] : []))
+  const phases = launcher
+    .told('event:download')
+    .flatMap(event => (event.jobId === jobId ? [event.phase] : []))
   return phases.filter((phase, index) => phase !== phases[index - 1])
 }
 
@@ -68,12 +63,15 @@ async function until<T>(find: () => T | undefined): Promise<T> {
 }
 
 function shownSelection(): unknown {
-  return Object(told('event:state').findLast(({ instances }) => instances)?.instances).selectedId
+  return Object(launcher.told('event:state').findLast(({ instances }) => instances)?.instances).selectedId
 }
 
 test('accounts are chosen and removed, and the page never gets a token', async () => {
   assert.equal((await ask('accounts:setActive', 'Ben')).active?.name, 'Ben')
-  assert.equal(Object(told('event:state').findLast(({ accounts }) => accounts)?.accounts).activeId, 'Ben')
+  assert.equal(
+    Object(launcher.told('event:state').findLast(({ accounts }) => accounts)?.accounts).activeId,
+    'Ben',
+  )
   assert.equal((await ask('accounts:remove', 'Ben')).activeId, 'Anna')
   const { accounts } = await ask('shell:state')
   assert.deepEqual(
@@ -149,7 +147,7 @@ test('another version needs another loader, the same one keeps it', async () => 
   assert.equal((await ask('versions:search', '1.16')).total, 1)
 
   await ask('versions:pick', '1.16.5')
-  const shown = told('event:state').findLast(({ settings }) => settings)?.settings
+  const shown = launcher.told('event:state').findLast(({ settings }) => settings)?.settings
   assert.equal(
     Object(shown).minecraft.version,
     '1.16.5',
@@ -175,7 +173,7 @@ test('an install can be cancelled, then done, then checked', async () => {
   world.route(address, { breaks: { how: 'stall' } })
 
   const cancelled = ask('versions:install', {})
-  const running = await until(() => told('event:download').find(({ phase }) => phase === 'download'))
+  const running = await until(() => launcher.told('event:download').find(({ phase }) => phase === 'download'))
   const jobId = String(running.jobId)
   assert.equal(running.cancellable, true)
   const joined = ask('versions:install', {})
@@ -188,7 +186,9 @@ test('an install can be cancelled, then done, then checked', async () => {
     assert.deepEqual(await wish, { jobId, summary: { cancelled: true, version: VERSION } })
   }
   await launched
-  const starts = told('event:download').filter(({ phase, type }) => phase === 'start' && type !== 'java')
+  const starts = launcher
+    .told('event:download')
+    .filter(({ phase, type }) => phase === 'start' && type !== 'java')
   assert.deepEqual(
     starts.map(event => event.jobId),
     [jobId],
@@ -213,7 +213,7 @@ test('an install can be cancelled, then done, then checked', async () => {
   assert.notEqual(jarId, VERSION, 'the launch has begun with Fabric, which is checked as well')
   writeFileSync(join(launcher.dataDir, 'versions', jarId, `${jarId}.jar`), 'damaged')
   assert.equal((await ask('versions:verify')).corrupt.count, 1)
-  const last = told('event:download').at(-1)
+  const last = launcher.told('event:download').at(-1)
   assert.deepEqual([last?.phase, Object(last?.summary).broken], ['done', 1])
   await ask('versions:install', {})
   assert.equal((await ask('versions:verify')).healthy, true)
@@ -222,7 +222,7 @@ test('an install can be cancelled, then done, then checked', async () => {
 test('an install that fails says so once, and the next one may start', async () => {
   for (const attempt of [1, 2]) {
     await assert.rejects(ask('versions:install', { version: 'never heard of' }))
-    const failures = told('event:download').filter(({ phase }) => phase === 'error')
+    const failures = launcher.told('event:download').filter(({ phase }) => phase === 'error')
     assert.equal(failures.length, attempt)
     assert(failures.at(-1)?.message)
   }
@@ -254,7 +254,7 @@ test('a Java runtime is installed with progress', async () => {
 test('the demo runs without an account until it is stopped; a crash is told', async () => {
   const { selectedId } = await ask('instances:list')
   // Routine notices are about the mods folder, others about badges.
-  const toasts = () => told('event:toast').filter(({ silent, kind }) => !silent && kind !== 'badge')
+  const toasts = () => launcher.told('event:toast').filter(({ silent, kind }) => !silent && kind !== 'badge')
   const game = join(launcher.dataDir, 'instances', String(selectedId), 'game')
   await assert.rejects(ask('play:launch'), /Sign in/)
 
@@ -265,7 +265,7 @@ test('the demo runs without an account until it is stopped; a crash is told', as
   await assert.rejects(ask('play:launch', { demo: true }), /already running/)
   await assert.rejects(ask('versions:install', {}), /Its game is running/)
   assert.equal((await ask('play:kill')).killed, true)
-  const states = () => told('event:gameState').map(({ state }) => state)
+  const states = () => launcher.told('event:gameState').map(({ state }) => state)
   await until(() => (states().at(-1) === 'stopped' ? true : undefined))
   assert.deepEqual(states().slice(-4), ['preparing', 'starting', 'running', 'stopped'])
   assert.equal((await ask('play:kill')).killed, false)
@@ -290,7 +290,7 @@ test('a start that fails at the last moment leaves neither the page nor Discord 
   writeFileSync(logs, 'no folder')
   await assert.rejects(ask('play:launch', { demo: true }))
   rmSync(logs)
-  const states = told('event:gameState').map(({ state }) => state)
+  const states = launcher.told('event:gameState').map(({ state }) => state)
   assert.deepEqual(states.slice(-2), ['starting', 'failed'])
   await launcher.waitFor(`document.querySelector('.play__button').dataset.state === 'idle'`)
   assert.match(String((await ask('discord:status')).presence.wanted), /^page:/)

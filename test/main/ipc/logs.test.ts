@@ -47,10 +47,7 @@ test("the page reads the logs of the selected instance's game, and no other file
 })
 
 test('the page follows what the game writes, from the lines before it on', async () => {
-  const told = () =>
-    launcher.events.flatMap(({ kind, name, detail }) =>
-      kind === 'push' && name === 'event:gameLog' ? [JSON.stringify(detail)] : [],
-    )
+  const told = () => launcher.told('event:gameLog').map(event => JSON.stringify(event))
   assert.equal((await launcher.ask('logs:liveStart')).file, latest)
   assert.ok(told().some(event => event.includes('"backlog"')))
   writeFileSync(latest, 'The world is ready\n', { flag: 'a' })

@@ -22,13 +22,6 @@ after(async () => {
   rmSync(folder, { recursive: true, force: true })
 })
 
-/** What the page was told on a channel, in order. */
-function told(channel: string): Record<string, unknown>[] {
-  return launcher.events.flatMap(({ kind, name, detail }) =>
-    kind === 'push' && name === channel ? [Object(detail)] : [],
-  )
-}
-
 async function until(test: () => unknown): Promise<void> {
   for (let tries = 0; !test(); tries += 1) {
     assert(tries < 400, 'It never happened')
@@ -48,12 +41,12 @@ test('dropped files are installed, and every page learns of the progress, its en
   const wurst = put('wurst.jar', jar({ 'net/wurstclient/W.class': '' }))
   const reply = await launcher.ask('mods:install', { payload: { paths: [good, { path: wurst }] } })
   assert.deepEqual([reply.installed.length, reply.mods.length, reply.stats.count], [2, 2, 2])
-  const phases = () => told('event:modProgress').map(({ phase }) => phase)
+  const phases = () => launcher.told('event:modProgress').map(({ phase }) => phase)
   await until(() => phases().includes('done'))
   assert.deepEqual(phases().slice(-2), ['copy', 'done'])
-  const counts = () => told('event:state').flatMap(({ mods }) => (mods ? [Object(mods).count] : []))
+  const counts = () => launcher.told('event:state').flatMap(({ mods }) => (mods ? [Object(mods).count] : []))
   await until(() => counts().at(-1) === 2)
-  await until(() => told('event:toast').some(({ title }) => /^Wurst/.test(String(title))))
+  await until(() => launcher.told('event:toast').some(({ title }) => /^Wurst/.test(String(title))))
 
   const off = await launcher.ask('mods:setEnabled', 'good.jar', false)
   assert.deepEqual([off.id, off.previous, off.stats.enabled], ['good.jar.disabled', 'good.jar', 0])
@@ -63,7 +56,7 @@ test('dropped files are installed, and every page learns of the progress, its en
 })
 
 test('an install that fails ends its progress too', async () => {
-  const ends = () => told('event:modProgress').filter(({ phase }) => phase === 'done').length
+  const ends = () => launcher.told('event:modProgress').filter(({ phase }) => phase === 'done').length
   const before = ends()
   const { failed } = await launcher.ask('mods:install', { payload: { paths: [put('text.jar', 'text')] } })
   assert.equal(failed.length, 1)
@@ -78,14 +71,16 @@ test('an install that fails ends its progress too', async () => {
 test('the most mods that an instance ever had earn a badge', async () => {
   const paths = Array.from({ length: 10 }, (_, index) => put(`m${index}.jar`, fabricMod(`m${index}`)))
   await launcher.ask('mods:install', { payload: { paths } })
-  await until(() => told('event:toast').some(({ kind, title }) => kind === 'badge' && title === 'Tinkerer'))
+  await until(() =>
+    launcher.told('event:toast').some(({ kind, title }) => kind === 'badge' && title === 'Tinkerer'),
+  )
 })
 
 test('pages show the number of mods of another instance as soon as it is selected', async () => {
   const { selectedId } = await launcher.ask('instances:list')
   const { instance } = await launcher.ask('instances:create', { payload: { name: 'Other' } })
   writeFileSync(join(instance.gameDir, 'mods', 'by-hand.jar'), fabricMod('by-hand'))
-  const counts = () => told('event:state').flatMap(({ mods }) => (mods ? [Object(mods).count] : []))
+  const counts = () => launcher.told('event:state').flatMap(({ mods }) => (mods ? [Object(mods).count] : []))
   await until(() => counts().at(-1) === 1)
   await launcher.ask('instances:select', selectedId ?? '')
   await until(() => counts().at(-1) === 11)

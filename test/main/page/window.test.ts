@@ -33,8 +33,7 @@ test('the buttons of the title bar maximise and restore, and the page is told', 
   await launcher.click('[aria-label="Restore"]')
   await launcher.waitFor('innerWidth < 1000')
   assert.equal(await isMaximised(), false)
-  const told = launcher.events.filter(({ name }) => name === 'event:shell').map(({ detail }) => detail)
-  assert.deepEqual(told, [{ maximized: true }, { maximized: false }])
+  assert.deepEqual(launcher.told('event:shell'), [{ maximized: true }, { maximized: false }])
 })
 
 test('the size of the page stays in its range, is applied and saved', async () => {

@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict'
 import { after, before, beforeEach, test } from 'node:test'
-import { openPage, type TestPage } from '../browser.js'
+import { openPage, startOverlays, type TestPage } from '../browser.js'
 
 let page: TestPage
 
@@ -11,16 +11,7 @@ declare global {
 
 before(async () => {
   page = await openPage()
-  await page.run(async () => {
-    const modal = await import('#app/renderer/js/core/modal.js')
-    const tooltip = await import('#app/renderer/js/core/tooltip.js')
-    const menu = await import('#app/renderer/js/core/contextmenu.js')
-    const toast = await import('#app/renderer/js/core/toast.js')
-    toast.init()
-    modal.init()
-    tooltip.init()
-    menu.init()
-  })
+  await startOverlays(page)
 })
 
 after(() => page.close())

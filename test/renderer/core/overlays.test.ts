@@ -1,21 +1,12 @@
 import assert from 'node:assert/strict'
 import { after, before, beforeEach, test } from 'node:test'
-import { openPage, type TestPage } from '../browser.js'
+import { openPage, startOverlays, type TestPage } from '../browser.js'
 
 let page: TestPage
 
 before(async () => {
   page = await openPage()
-  await page.run(async () => {
-    const toast = await import('#app/renderer/js/core/toast.js')
-    const modal = await import('#app/renderer/js/core/modal.js')
-    const tooltip = await import('#app/renderer/js/core/tooltip.js')
-    const menu = await import('#app/renderer/js/core/contextmenu.js')
-    toast.init()
-    modal.init()
-    tooltip.init()
-    menu.init()
-  })
+  await startOverlays(page)
 })
 
 after(() => page.close())
