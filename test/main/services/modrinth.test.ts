@@ -135,7 +135,7 @@ test('what is not safe or does not fit is refused, and leaves nothing behind', a
     await assert.rejects(modrinth.install(id, { projectId }), /not the id of a project/)
   }
   await assert.rejects(modrinth.install(instanceFor('').id, { projectId: 'MAIN' }), /Choose a game version/)
-  await assert.rejects(modrinth.install('none', { projectId: 'MAIN' }), /no longer exists/)
+  await assert.rejects(modrinth.install('none', { projectId: 'MAIN' }), /doesn’t exist any more/)
   assert.equal(world.requests.length, asked)
   await assert.rejects(modrinth.install(id, { projectId: 'MAIN', versionId: 'other' }), /not made for/)
   assert.deepEqual(existsSync(dir) ? readdirSync(dir) : [], [])

@@ -151,6 +151,10 @@ export function get(id: string): InstanceView | null {
   return record ? decorate(record) : null
 }
 
+export function requireInstance(id: string): InstanceView {
+  return decorate(existing(id))
+}
+
 /** The first instance when the stored selection is gone. */
 export function selected(): InstanceView | null {
   const record = find(opened().data.selected) ?? records()[0]

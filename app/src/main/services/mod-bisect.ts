@@ -154,8 +154,7 @@ export function hasJustSwitched(instanceId: string): boolean {
 }
 
 export async function start(instanceId: string): Promise<BisectStatus | null> {
-  const instance = instances.get(instanceId)
-  if (!instance) throw new Error('This instance no longer exists.')
+  const instance = instances.requireInstance(instanceId)
   refuseSecond(instanceId)
   const { mods: listed } = await mods.list(instanceId)
   // Another start may have been quicker.

@@ -65,7 +65,7 @@ const log = logger.scope('modrinth')
 const searchCache = new Map<string, { at: number; value: ModSearchResult }>()
 
 export async function search(instanceId: string, query: ModSearchQuery = {}): Promise<ModSearchResult> {
-  const target = targetOf(existing(instanceId))
+  const target = targetOf(instances.requireInstance(instanceId))
   const text = String(query.query ?? '')
     .trim()
     .slice(0, QUERY_LENGTH)
@@ -102,7 +102,7 @@ export async function install(
   instanceId: string,
   { projectId, versionId }: ModrinthInstallRequest,
 ): Promise<ModrinthInstallResult> {
-  const instance = existing(instanceId)
+  const instance = instances.requireInstance(instanceId)
   const project = assertCatalogueId(projectId, 'project')
   const wanted = versionId ? assertCatalogueId(versionId, 'version') : undefined
   const target = targetOf(instance)
@@ -304,12 +304,6 @@ function digestOf({ hashes }: Document): Choice['digest'] | null {
   const known: Document = isPlainObject(hashes) ? hashes : {}
   const algorithm = ['sha512', 'sha1'].find(name => textOf(known[name]) !== '')
   return algorithm ? { expectedHash: textOf(known[algorithm]).toLowerCase(), algorithm } : null
-}
-
-function existing(instanceId: string): InstanceRecord {
-  const instance = instances.get(instanceId)
-  if (!instance) throw new Error('This instance no longer exists.')
-  return instance
 }
 
 function listOf(value: unknown): unknown[] {

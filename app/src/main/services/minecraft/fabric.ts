@@ -163,8 +163,7 @@ export async function installFabric(
   instanceId: string,
   options: { gameVersion?: string; loaderVersion?: string } = {},
 ): Promise<FabricInstallResult> {
-  const instance = instances.get(instanceId)
-  if (!instance) throw new Error('This instance no longer exists.')
+  const instance = instances.requireInstance(instanceId)
   const gameVersion = options.gameVersion || gameVersionOf(instance)
   if (!gameVersion) throw new Error('Choose a game version for this instance first.')
   const loaderVersion = options.loaderVersion || (await newestLoader(gameVersion))
@@ -288,8 +287,7 @@ async function newestLoader(gameVersion: string): Promise<string> {
 
 function recordApi(instanceId: string, gameVersion: string, build: FabricApiBuild | null): void {
   // Read again: the player may have edited the instance during the download.
-  const instance = instances.get(instanceId)
-  if (!instance) throw new Error('This instance no longer exists.')
+  const instance = instances.requireInstance(instanceId)
   // Another version was chosen meanwhile, and with it no loader yet.
   if (gameVersionOf(instance) !== gameVersion) return
   const loader: LoaderRecord = {
