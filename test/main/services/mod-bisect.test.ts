@@ -121,6 +121,14 @@ test('a launcher that ends in the middle of a round goes on with it and loses no
   assert.deepEqual(readdirSync(dir), before)
 })
 
+test('a search gives the mods back when the game moves to another folder', async () => {
+  const { id, dir } = modsIn(3)
+  await modBisect.start(id)
+  instances.update(id, { gameDirOverride: join(dir, 'elsewhere') })
+  assert.equal(modBisect.status()?.active, false)
+  assert.equal(enabledIn(dir).length, 3)
+})
+
 test('a search with broken notes does not keep the launcher from opening', async () => {
   await modBisect.start(modsIn(2).id)
   modBisect.init().flush()

@@ -73,6 +73,7 @@ const workplaces: string[] = []
 /** The instance whose files are being deleted. */
 let doomed: string | undefined
 const listeners = new Listeners<void>('instances')
+const moves = new Listeners<string>('instances')
 let store: JsonStore<InstancesFile> | undefined
 let isRunning: (id: string) => boolean = () => false
 /** Where all games run that have no folder of the player's choice; empty while each has its own. */
@@ -80,6 +81,9 @@ let sharedFolder = ''
 
 /** Tells of every change of the list, the selection or a member. */
 export const on = listeners.add
+
+/** Tells of an instance whose game is about to run in another folder. The old one still counts. */
+export const onMove = moves.add
 
 /** Opens the list. There is always at least one instance; its folders are made by `ensureDirectories`. */
 export function init(): JsonStore<InstancesFile> {
@@ -115,6 +119,7 @@ export function protectRunning(test: (id: string) => boolean): void {
 /** Lets the instances run their games in one folder; an empty text gives each its own again. */
 export function shareFolder(folder: string): void {
   if (folder === sharedFolder) return
+  for (const { id, gameDirOverride } of records()) if (!isAbsolute(gameDirOverride)) moves.tell(id)
   sharedFolder = folder
   listeners.tell()
 }
@@ -202,6 +207,7 @@ export function update(id: string, patch: InstancePatch): InstanceView {
   // A cut through the middle of an emoji would leave half a character.
   if (name && VISIBLE.test(name)) next.name = name.slice(0, NAME_LENGTH).replace(/[\uD800-\uDBFF]$/, '')
   if (gameDirOverride !== undefined && isGameFolder(gameDirOverride)) next.gameDirOverride = gameDirOverride
+  if (gameFolder(next) !== gameFolder(record)) moves.tell(id)
   replace(next)
   return decorate(next)
 }

@@ -68,6 +68,7 @@ const NOTES = {
   combination:
     'No mod makes the game crash by itself. Two of them may not get along, or it only happens now and then. They are all on again.',
   cancelled: 'The search was cancelled. All mods are on again.',
+  moved: 'The game has another folder now. All mods in the old one are on again.',
 }
 /** Until the last change of a mods folder has been noticed, also on a busy computer. */
 const NOTICED_MS = 5000
@@ -86,6 +87,10 @@ export function init(): JsonStore<BisectFile> {
     defaults: { version: 1, run: null },
     debounceMs: 400,
     onCorrupt: backup => log.warn(`The search for a broken mod could not be read and lies in ${backup}`),
+  })
+  instances.onMove(id => {
+    const run = activeRun()
+    if (run?.instanceId === id) finish({ ...run, culprit: null }, 'error', NOTES.moved)
   })
   const stored = store.load().run
   if (stored && !isWhole(stored)) {
