@@ -46,10 +46,10 @@ after(async () => {
   rmSync(folder, { recursive: true, force: true })
 })
 
-/** The next game lasts longer than its start takes to be answered, and crashes when the broken mod is there. */
+/** The next game ends at once, with a crash when the broken mod is there. */
 async function play(button: string): Promise<void> {
   const isBroken = existsSync(join(game, 'mods', 'Ghosts.jar'))
-  order(game, 'wait 2000', ...(isBroken ? (['err java.lang.Error: Boo', 'exit 1'] as const) : []))
+  order(game, ...(isBroken ? (['err java.lang.Error: Boo', 'exit 1'] as const) : []))
   const ended = () => launcher.events.filter(({ detail }) => Object(detail).state === 'stopped').length
   const before = ended()
   await launcher.click(button)

@@ -62,7 +62,7 @@ let running: RunningGame | undefined
 /** Whether the game of an earlier launcher still runs. Some systems take seconds to tell. */
 let leftGameRuns: Promise<boolean> = Promise.resolve(false)
 
-/** Resolves a moment after the process has started, whether or not it still runs then. */
+/** Resolves a moment after the process has started, or with its end. */
 export async function startGame(spec: LaunchSpec): Promise<GameStart> {
   await leftGameRuns
   if (running) throw neverRan('The game is still running. Close it before you start it again.')
@@ -92,13 +92,15 @@ export async function startGame(spec: LaunchSpec): Promise<GameStart> {
   void markOf(pid).then(mark => {
     if (running === game && mark) noteGame({ ...start, startedAt, mark })
   })
-  game.ended = watch(game, child, output).then(() => cleanLogs(game, account.accessToken))
+  const end = watch(game, child, output)
+  game.ended = end.then(() => cleanLogs(game, account.accessToken))
   partners.stats?.startSession(instanceId)
   if (serverModsAreOn()) partners.serverMods?.startLive(instanceId)
   logs.pushGameLine(`${versionName(versionId)} has started (${instance.name})`, 'launcher')
   log.info(`The game has started as process ${pid}`)
   tellRunning()
-  await sleep(START_ANSWER_MS)
+  // A game that has ended can be started again at once.
+  await Promise.race([end, sleep(START_ANSWER_MS)])
   return start
 }
 
