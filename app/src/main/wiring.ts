@@ -146,19 +146,20 @@ function tellOfDiscord(event: LinkEvent): void {
 }
 
 function tellOfMods(event: ModEvent): void {
-  const name = instances.get(event.instanceId)?.name ?? 'this instance'
+  const { instanceId: id } = event
+  const name = instances.get(id)?.name ?? 'this instance'
   if (event.type === 'flagged') {
     send('event:toast', {
       kind: 'warn',
       title: `${event.flag.label} was switched off`,
       message: `${event.replaces} is not allowed on the servers. It stays in the mods folder of ${name} as ${event.name}.`,
       sticky: true,
-      actions: [{ id: 'open:mods', label: 'Show mods' }],
+      actions: [{ id: 'open:mods', label: 'Show mods', instance: { id, name } }],
     })
     return
   }
   // Each round of a search switches mods, and so does its end.
-  if (modBisect.owns(event.instanceId) || modBisect.hasJustSwitched(event.instanceId)) return
+  if (modBisect.owns(id) || modBisect.hasJustSwitched(id)) return
   send('event:toast', {
     id: 'mods-folder',
     silent: true,
@@ -194,6 +195,8 @@ function tellOfSearch(event: BisectEvent): void {
   send('event:modBisect', { run })
   if (event.type !== 'ended') return
   const { outcome } = event
+  const { instanceId: id } = event.run
+  const name = instances.get(id)?.name ?? 'this instance'
   const note = event.run.note ?? 'The search for a broken mod has ended.'
   if (outcome === 'culprit') {
     send('event:toast', {
@@ -202,7 +205,7 @@ function tellOfSearch(event: BisectEvent): void {
       message: note,
       // Whoever has just closed the game may still be on the way to this window.
       sticky: true,
-      actions: [{ id: 'open:mods', label: 'Show mods' }],
+      actions: [{ id: 'open:mods', label: 'Show mods', instance: { id, name } }],
     })
   } else if (outcome === 'error') {
     send('event:toast', {

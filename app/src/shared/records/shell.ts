@@ -111,6 +111,8 @@ export interface ToastAction {
   id: string
   label?: string
   payload?: Record<string, unknown>
+  /** What a page is opened for, which then becomes the selected one. */
+  instance?: { id: string; name: string }
   path?: string
   /** The log that `crash:analyse` reads; the latest one when absent. */
   file?: string

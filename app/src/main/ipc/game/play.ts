@@ -85,7 +85,13 @@ async function tellOfCrash({ instanceId, captureFile }: GameStoppedEvent): Promi
     sticky: true,
     shake: true,
     actions: [
-      { id: 'crash:analyse', label: analysis ? 'What helps' : 'Find the cause', file: captureFile, analysis },
+      {
+        id: 'crash:analyse',
+        label: analysis ? 'What helps' : 'Find the cause',
+        instance: { id: instanceId, name },
+        file: captureFile,
+        analysis,
+      },
     ],
   })
 }

@@ -111,6 +111,8 @@ export interface NotificationInput {
   /** Where a click leads. */
   page?: PageId
   params?: PageParams
+  /** What the page is opened for. */
+  instance?: Pick<InstanceView, 'id' | 'name'>
   celebrate?: boolean
 }
 

@@ -8,6 +8,7 @@ import { esc, formatCount } from '../core/dom.js'
 import { on } from '../core/ipc.js'
 import * as toast from '../core/toast.js'
 import type { Context } from './context.js'
+import { openFor } from './instances.js'
 import * as jobs from './jobs.js'
 import * as logbus from './logbus.js'
 import * as router from './router.js'
@@ -112,18 +113,18 @@ export function showConnection(online: boolean): void {
 }
 
 /** What a press of a toast's button does. */
-export function createToastActionHandler({ api, go, ui }: Context): (action: toast.ToastAction) => void {
+export function createToastActionHandler({ api, ui }: Context): (action: toast.ToastAction) => void {
   const ignore = () => {}
   return action => {
     const page = router.pageOfAction(action.id)
     const target = action.path ?? action.file
-    if (page) go(page.id, action.payload).catch(console.error)
+    if (page) openFor(action.instance, page.id, action.payload).catch(console.error)
     else if (action.id === 'update:download') api.updater.download().catch(ignore)
     else if (action.id === 'update:install') api.updater.install().catch(ignore)
     else if (action.id === 'crash:analyse' && action.analysis && ui.crashReport)
       ui.crashReport(action.analysis).catch(console.error)
     else if (action.id === 'crash:analyse')
-      go('logs', { analyse: true, file: action.file }).catch(console.error)
+      openFor(action.instance, 'logs', { analyse: true, file: action.file }).catch(console.error)
     else if (target) void attempt(api.app.openPath({ target }), { title: 'The folder didn’t open' })
     else if (action.id) console.warn(`Nothing is known of the toast action "${action.id}"`)
   }

@@ -2,6 +2,8 @@
 import type { InstanceView } from '../../../shared/records/instances.js'
 import { esc, formatCount } from '../core/dom.js'
 import * as toast from '../core/toast.js'
+import type { PageId, PageParams } from './context.js'
+import { go } from './router.js'
 import { attempt, getApi, settings, store } from './state.js'
 
 const DEFAULT_MEMORY = 4096 // MB
@@ -16,6 +18,15 @@ export async function selectInstance({ id, name }: Pick<InstanceView, 'id' | 'na
   const { ok } = await attempt(api.instances.select({ id }), { title: 'The instance wasn’t switched' })
   if (ok) toast.info('Playing next', esc(name))
   return ok
+}
+
+/** Opens a page for an instance. The pages only know the selected one, so it becomes that. */
+export async function openFor(
+  instance: Pick<InstanceView, 'id' | 'name'> | undefined,
+  page: PageId,
+  params?: PageParams,
+): Promise<void> {
+  if (!instance || (await selectInstance(instance))) await go(page, params)
 }
 
 export function versionText({ version }: Pick<InstanceView, 'version'>): string {

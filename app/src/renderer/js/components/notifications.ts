@@ -1,6 +1,6 @@
 /** What happened since the start of the window, in a tray under the title bar's bell. */
 import type { NotificationInput, NotificationItem } from '../app/context.js'
-import { go } from '../app/router.js'
+import { openFor } from '../app/instances.js'
 import { getApi, patch, store } from '../app/state.js'
 import { el, formatRelative, setChildren } from '../core/dom.js'
 import { kindIcon } from '../core/toast.js'
@@ -137,7 +137,16 @@ function render(): void {
   else setChildren(tray.list, emptyState({ icon: 'bell', message: 'Nothing has happened yet.' }))
 }
 
-function row({ kind, title, message, at, icon: picture, page, params = {} }: NotificationItem): HTMLElement {
+function row({
+  kind,
+  title,
+  message,
+  at,
+  icon: picture,
+  page,
+  instance,
+  params,
+}: NotificationItem): HTMLElement {
   const content = [
     kindIcon(kind, picture),
     el('div', { class: 'notification-tray__text' }, [
@@ -149,7 +158,7 @@ function row({ kind, title, message, at, icon: picture, page, params = {} }: Not
   if (!page) return el('div', { class: 'setting', dataset: { kind } }, content)
   const open = (): void => {
     close()
-    go(page, params).catch(console.error)
+    openFor(instance, page, params).catch(console.error)
   }
   return el('button', { type: 'button', class: 'setting', dataset: { kind }, onClick: open }, content)
 }

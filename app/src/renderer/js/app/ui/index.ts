@@ -41,7 +41,7 @@ const ui: UiFacade = {
   notifyDurable({ id, kind = 'info', title, message, celebrate, actions = [] }: ToastPayload) {
     if (!title) return
     const minute = new Date().toISOString().slice(0, 16)
-    const page = actions.map(({ id }) => router.pageOfAction(id)).find(page => page !== null)
+    const action = actions.find(({ id }) => router.pageOfAction(id))
     ui.notifications.push({
       // The same news twice within a minute is one entry.
       id: id || `${kind}:${title}:${minute}`,
@@ -50,7 +50,8 @@ const ui: UiFacade = {
       message,
       celebrate: celebrate === true,
       icon: ICONS[kind] ?? 'info',
-      page: page?.id,
+      page: router.pageOfAction(action?.id)?.id,
+      instance: action?.instance,
     })
   },
 

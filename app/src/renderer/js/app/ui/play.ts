@@ -136,7 +136,7 @@ async function explain(error: unknown, instance: InstanceView): Promise<void> {
   }
   const title = 'The game did not start'
   const message = reason || 'The log may tell why.'
-  const actions = [{ id: 'open:logs', label: 'Open the log' }]
+  const actions = [{ id: 'open:logs', label: 'Open the log', instance }]
   toast.error(title, message, { shake: true, actions })
   context().ui.notifyDurable({ kind: 'error', title, message, actions })
 }
