@@ -30,7 +30,7 @@ export const on = listeners.add
 
 /** Adds one line. Sign-in tokens in it are masked. */
 export function pushGameLine(line: unknown, source: LogSource = 'game'): LogLine {
-  const stored = lineOf(line, source)
+  const stored = lineOf(textOf(line), source, Date.now())
   add([stored], source)
   return stored
 }
@@ -42,7 +42,8 @@ export function pushGameLine(line: unknown, source: LogSource = 'game'): LogLine
 export function pushLines(text: unknown, source: LogSource = 'game'): LogLine[] {
   const pieces = textOf(text).split('\n')
   if (pieces.at(-1) === '') pieces.pop()
-  const lines = pieces.map(piece => lineOf(piece, source))
+  const time = Date.now()
+  const lines = pieces.map(piece => lineOf(piece, source, time))
   add(lines, source)
   return lines
 }
@@ -59,16 +60,12 @@ export function empty(): void {
   listeners.tell({ type: 'cleared' })
 }
 
-function lineOf(value: unknown, source: LogSource): LogLine {
+function lineOf(whole: string, source: LogSource, time: number): LogLine {
   // Cut generously before the search for tokens and exactly after it, so that no half token stays.
-  const text = maskTokens(
-    textOf(value)
-      .slice(0, 4 * MAX_LINE_LENGTH)
-      .replaceAll('\r', ''),
-  )
+  const text = maskTokens(whole.slice(0, 4 * MAX_LINE_LENGTH))
   const shown = text.length > MAX_LINE_LENGTH ? text.slice(0, MAX_LINE_LENGTH) + CUT_MARK : text
   seq += 1
-  return { seq, time: Date.now(), level: levelOf(shown), text: shown, source }
+  return { seq, time, level: levelOf(shown), text: shown, source }
 }
 
 function levelOf(text: string): LogLevel {
@@ -76,7 +73,7 @@ function levelOf(text: string): LogLevel {
 }
 
 function textOf(value: unknown): string {
-  return String(value ?? '')
+  return String(value ?? '').replaceAll('\r', '')
 }
 
 function add(lines: LogLine[], source: LogSource): void {
