@@ -64,6 +64,7 @@ const DEFLATED = 8
 /** What the deflate method makes of nothing; some tools write it for every folder. */
 const EMPTY_DEFLATE_BYTES = 2
 const MIN_INFLATE_BYTES = 1024
+const MAX_CHUNK_BYTES = 1024 ** 2
 const NOT_ASCII = /[\u0080-\u00ff]/
 
 /** Far above any real mod or game archive; reading more would hold up the launcher. */
@@ -459,9 +460,13 @@ function readAt(source: Source, position: number, length: number, fileSize: numb
   return data
 }
 
-/** A size that lies can't make the output grow past what was declared. */
-function inflateOptions({ uncompressedSize }: ZipEntry): { maxOutputLength: number } {
-  return { maxOutputLength: Math.max(uncompressedSize, MIN_INFLATE_BYTES) }
+/**
+ * A size that lies can't make the output grow past what was declared. With a piece that is one byte longer than the
+ * contents, they come in one piece, and small ones don't each take 16 KB.
+ */
+function inflateOptions({ uncompressedSize }: ZipEntry): { maxOutputLength: number; chunkSize: number } {
+  const maxOutputLength = Math.max(uncompressedSize, MIN_INFLATE_BYTES)
+  return { maxOutputLength, chunkSize: Math.min(maxOutputLength + 1, MAX_CHUNK_BYTES) }
 }
 
 function damaged({ name }: ZipEntry, cause: unknown): ZipError {
