@@ -3,14 +3,13 @@
  * into the same worlds, or deletes them.
  */
 import { execFile } from 'node:child_process'
-import { readFileSync, rmSync } from 'node:fs'
+import { readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { readFile } from 'node:fs/promises'
 import { uptime } from 'node:os'
 import { promisify } from 'node:util'
 import { system } from '../../../platform/index.js'
 import type { GameStart } from '../../../shared/records/launch.js'
 import { codeOf, messageOf } from '../../util/errors.js'
-import { writeWholeSync } from '../../util/files.js'
 import { logger } from '../../util/logger.js'
 import { isPlainObject } from '../../util/objects.js'
 import { paths } from '../paths.js'
@@ -31,7 +30,8 @@ const log = logger.scope('launch')
 /** Undefined: no game runs. */
 export function noteGame(game: NotedGame | undefined): void {
   try {
-    if (game) writeWholeSync(paths.files.launches, JSON.stringify({ running: game }))
+    // Without waiting for the disk: the launcher may be killed meanwhile, and a power cut ends the game, too.
+    if (game) writeFileSync(paths.files.launches, JSON.stringify({ running: game }))
     else rmSync(paths.files.launches, { force: true })
   } catch (error) {
     log.warn(`The running game could not be noted: ${messageOf(error)}`)
