@@ -5,6 +5,7 @@ import { existsSync, readdirSync, readFileSync, rmSync, statSync, truncateSync, 
 import { basename, dirname, join } from 'node:path'
 import { test } from 'node:test'
 import * as instances from '#app/main/services/instances.js'
+import { installFabric } from '#app/main/services/minecraft/fabric.js'
 import { type InstallOptions, install, removeVersion } from '#app/main/services/minecraft/installer.js'
 import type { InstallProgress } from '#app/main/services/minecraft/types.js'
 import { isInstalled } from '#app/main/services/minecraft/verifier.js'
@@ -50,6 +51,15 @@ test('a version is installed once; the second time no request is sent and nothin
   assert.deepEqual([second.fetched, second.natives.extracted, world.requests.length], [0, 0, 0])
   assert.equal(second.reused, second.files)
   assert.equal(statSync(native).mtimeMs, before)
+})
+
+test('a game that was installed with a mod loader starts without a connection when it is played alone', async () => {
+  const { id } = restart({ versions: ['1.20.4'] })
+  const { profile } = await installFabric(id, { gameVersion: '1.20.4' })
+  await installed(id, profile)
+  world.requests.length = 0
+  await installed(id, '1.20.4')
+  assert.equal(world.requests.length, 0)
 })
 
 test('a change of version replaces the native libraries, and a lost one comes back', async () => {

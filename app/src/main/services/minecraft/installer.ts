@@ -1,11 +1,11 @@
 /** Makes a version ready to run in an instance. */
 
 import { existsSync } from 'node:fs'
-import { mkdir, rm } from 'node:fs/promises'
+import { mkdir, readdir, rm } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
 import type { InstallResult, InstallSummary } from '../../../shared/records/versions.js'
-import { versionName } from '../../../shared/version-name.js'
+import { gameOf, versionName } from '../../../shared/version-name.js'
 import { FileThreads } from '../../util/file-threads.js'
 import { copyWhole, diskTrouble, writeWhole } from '../../util/files.js'
 import { CancelledError } from '../../util/http.js'
@@ -191,13 +191,17 @@ export function plannedFiles(plan: InstallPlan): PlannedFile[] {
 }
 
 /**
- * A mod loader runs the game's own jar under another name: its tens of megabytes needn't be fetched again. The
- * download then finds it in place and compares its digest.
+ * Mod loaders run the game's own jar under other names: its tens of megabytes needn't be fetched again. The download
+ * then finds it in place and compares its digest.
  */
 async function reuseClientJar({ clientJar, version }: InstallPlan): Promise<void> {
   if (!clientJar || existsSync(clientJar.dest)) return
-  const others = version.chain.map(id => join(paths.versions, id, `${id}.jar`))
-  const known = others.find(file => existsSync(file))
+  const games = version.chain.map(gameOf)
+  const names = await readdir(paths.versions).catch(() => [])
+  const known = names
+    .filter(name => games.includes(gameOf(name)))
+    .map(name => join(paths.versions, name, `${name}.jar`))
+    .find(file => existsSync(file))
   if (!known) return
   await mkdir(dirname(clientJar.dest), { recursive: true })
   await copyWhole(known, clientJar.dest)
