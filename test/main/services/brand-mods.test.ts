@@ -132,7 +132,11 @@ test('a published build replaces the packaged one where it fits, and only when i
   // The service is away, also for a new launcher; what it published last stays.
   world.route(`${RELEASES}/v1/server-mods`, { status: 404 })
   world.route(`${RELEASES}/files/*`, { status: 500 })
+  const stored = JSON.parse(readFileSync(paths.files.brandPayloads, 'utf8'))
+  const damaged = { cache: { ...stored.cache, b1: null }, manifest: { mods: { 'pelto-brand': 0 } } }
+  writeFileSync(paths.files.brandPayloads, JSON.stringify({ ...stored, ...damaged }))
   brandPayloads.init()
+  assert.deepEqual([brandPayloads.status().mods, brandPayloads.status().cachedJars], [[], 2])
   rmSync(join(dir, 'pelto-quests-q1.jar'))
   assert.deepEqual((await serverMods.sync(id)).installed, ['pelto-quests-q1.jar'])
 

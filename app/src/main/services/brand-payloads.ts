@@ -3,6 +3,7 @@ import { rmSync, statSync } from 'node:fs'
 import { mkdir, rm } from 'node:fs/promises'
 import { join } from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
+import { isDeepStrictEqual } from 'node:util'
 import { API } from '../../shared/constants.js'
 import type {
   BrandPayloadsStatus,
@@ -18,7 +19,7 @@ import { MOD_IDS, managedLabel, servesVersion } from '../../shared/server-mod-na
 import { messageOf } from '../util/errors.js'
 import { hashFile } from '../util/hash.js'
 import { downloadFile, requestJson } from '../util/http.js'
-import { fieldsOf, listOf, memberOf, numberOf, textOf, withoutGaps } from '../util/json.js'
+import { fieldsOf, listOf, mapOf, memberOf, numberOf, textOf, withoutGaps } from '../util/json.js'
 import { Listeners } from '../util/listeners.js'
 import { logger } from '../util/logger.js'
 import { JsonStore } from './json-store.js'
@@ -100,7 +101,9 @@ export function init(): void {
     onCorrupt: backup =>
       log.warn(`The releases of the server mods could not be read. The file lies in ${backup}`),
   })
-  store.load()
+  const stored = store.load()
+  const sound = readStored(stored)
+  if (!isDeepStrictEqual(sound, stored)) store.replace(sound)
 }
 
 /** Clears up and looks for new releases, a moment after the start: nobody waits for either. */
@@ -239,6 +242,7 @@ async function refreshNow(wanted: WantedRelease): Promise<RefreshResult> {
       retries: isAway ? 0 : 1,
     }),
   )
+  if (!manifest) throw new Error('The service sent no list of releases.')
   isAway = false
   const at = Date.now()
   const { manifests } = opened().data
@@ -345,10 +349,34 @@ function clean(name: string): string {
   return name.replace(/[^\w.-]/g, '_')
 }
 
+/** What is damaged counts as missing, and the next refresh brings it again. */
+function readStored(file: BrandPayloadsFile): BrandPayloadsFile {
+  return {
+    version: 1,
+    cache: mapOf(file.cache, readJar) ?? {},
+    pinned: mapOf(file.pinned, textOf) ?? {},
+    manifest: readManifest(file.manifest) ?? null,
+    manifestAt: numberOf(file.manifestAt) ?? null,
+    manifests:
+      mapOf(file.manifests, value => {
+        const manifest = readManifest(memberOf(value, 'manifest'))
+        return manifest && { manifest, at: numberOf(memberOf(value, 'at')) ?? 0 }
+      }) ?? {},
+    announced: mapOf(file.announced, textOf) ?? {},
+  }
+}
+
+function readJar(value: unknown): CachedJar | undefined {
+  const fields = fieldsOf(value)
+  const [sha256, file, size] = [textOf(fields?.sha256), textOf(fields?.file), numberOf(fields?.size)]
+  if (!sha256 || !file || size === undefined) return undefined
+  return { sha256, file, size, at: numberOf(fields?.at) ?? 0 }
+}
+
 /** Other mods than the network's own are none that the launcher would ever take out again. */
-function readManifest(reply: unknown): ReleaseManifest {
-  const mods = fieldsOf(memberOf(reply, 'mods'))
-  if (!mods) throw new Error('The service sent no list of releases.')
+function readManifest(value: unknown): ReleaseManifest | undefined {
+  const mods = fieldsOf(memberOf(value, 'mods'))
+  if (!mods) return undefined
   const known = MOD_IDS.filter(id => fieldsOf(mods[id]))
   return {
     mods: Object.fromEntries(

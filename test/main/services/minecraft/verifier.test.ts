@@ -34,7 +34,7 @@ test('an intact version is healthy, and every broken file is named until a new i
   const bad = await verify(id, '1.20.4')
   assert.deepEqual(
     [bad.healthy, bad.missing.count, bad.corrupt.count, bad.natives.missing],
-    [false, 181, 1, 2],
+    [false, 181, 2, 1],
   )
   assert.deepEqual([bad.missing.sample.items.length, bad.missing.sample.more], [20, 161])
   assert.equal(bad.missing.sample.items[0]?.file, client)

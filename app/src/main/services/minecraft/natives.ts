@@ -94,24 +94,30 @@ export async function extractNatives(
 export async function checkNatives(
   instanceId: string,
   libraries: readonly PlannedNative[],
-): Promise<NativesStatus> {
+): Promise<NativesStatus & { damaged: VerifyIssue[] }> {
   const folder = paths.instanceNatives(instanceId)
   const { files = [], digests = {} } = (libraries.length > 0 && (await readMarker(folder))) || {}
+  const issue = (name: string, trouble: string): VerifyIssue => ({
+    file: join(folder, name),
+    name,
+    group: 'natives',
+    size: 0,
+    reason: `This native library is ${trouble}.`,
+  })
   const missing = await missingFiles(folder, files)
-  const issues: VerifyIssue[] = []
+  const damaged: VerifyIssue[] = []
   for (const name of files) {
-    const file = join(folder, name)
-    const isMissing = missing.includes(name)
-    if (!isMissing && (!digests[name] || digests[name] === (await hashFile(file).catch(() => '')))) continue
-    const reason = `This native library is ${isMissing ? 'missing' : 'damaged'}.`
-    issues.push({ file, name, group: 'natives', size: 0, reason })
+    if (missing.includes(name) || !digests[name]) continue
+    const digest = await hashFile(join(folder, name)).catch(() => '')
+    if (digest !== digests[name]) damaged.push(issue(name, 'damaged'))
   }
   return {
     expected: files.length,
-    missing: issues.length,
+    missing: missing.length,
     recorded: files.length > 0,
-    items: issues.slice(0, MAX_SAMPLE),
-    more: Math.max(0, issues.length - MAX_SAMPLE),
+    items: missing.slice(0, MAX_SAMPLE).map(name => issue(name, 'missing')),
+    more: Math.max(0, missing.length - MAX_SAMPLE),
+    damaged,
   }
 }
 

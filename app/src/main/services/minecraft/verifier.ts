@@ -47,9 +47,11 @@ export async function verify(
   report(0)
   const findings = await findBroken(files, report)
   report(total)
-  const missing = countOf(findings, 'missing')
-  const corrupt = countOf(findings, 'corrupt')
-  const natives = await checkNatives(instanceId, plan.nativeLibraries)
+  const issuesOf = (kind: Finding['kind']) =>
+    findings.flatMap(found => (found.kind === kind ? found.issue : []))
+  const { damaged, ...natives } = await checkNatives(instanceId, plan.nativeLibraries)
+  const missing = countOf(issuesOf('missing'))
+  const corrupt = countOf([...issuesOf('corrupt'), ...damaged])
   const profile = existsSync(documentPath(paths.instanceVersions(instanceId), versionId))
   return {
     ok: true,
@@ -58,7 +60,7 @@ export async function verify(
     chain: plan.version.chain,
     javaVersion: plan.javaVersion,
     installed: await isInstalled(instanceId, versionId),
-    healthy: findings.length === 0 && natives.missing === 0 && profile,
+    healthy: missing.count + corrupt.count + natives.missing === 0 && profile,
     checked: total,
     intact: total - findings.length,
     missing,
@@ -119,8 +121,7 @@ function judge(file: PlannedFile, state: FileState = {}): Finding | undefined {
   return finding('corrupt', 'The contents differ from the published file.')
 }
 
-function countOf(findings: readonly Finding[], kind: Finding['kind']): VerifyCount {
-  const issues = findings.filter(finding => finding.kind === kind).map(finding => finding.issue)
+function countOf(issues: readonly VerifyIssue[]): VerifyCount {
   return {
     count: issues.length,
     bytes: issues.reduce((sum, issue) => sum + issue.size, 0),
