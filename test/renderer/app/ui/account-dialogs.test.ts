@@ -69,6 +69,15 @@ test('a sign-in that fails before its window is told of shows no waiting', async
   assert.deepEqual(await texts('.signin__flow'), [])
 })
 
+test('a sign-in that takes long to begin can be cancelled, and then nothing of it is left', async () => {
+  await open('signIn')
+  await begin({ mode: 'window' }, ['accounts:beginLogin'])
+  await page.point('.signin .btn--ghost', 'click')
+  assert.deepEqual(await texts('.modal'), [])
+  await release(0)
+  assert.deepEqual(await sent('accounts:cancelLogin'), [[`f${flows}`]])
+})
+
 test('a finished sign-in closes every dialog and is noted', async () => {
   await open('signIn')
   await begin({ mode: 'device', userCode: 'AB12' })

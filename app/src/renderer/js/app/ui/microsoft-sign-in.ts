@@ -5,7 +5,7 @@ import type {
   PublicAccount,
 } from '../../../../shared/records/accounts.js'
 import { button, el, notice, panel, progress } from '../../components/widgets.js'
-import { setChildren } from '../../core/dom.js'
+import { messageOf, setChildren } from '../../core/dom.js'
 import * as toast from '../../core/toast.js'
 import { attempt, store } from '../state.js'
 import { context } from './current.js'
@@ -53,6 +53,7 @@ export function microsoftSignIn({ onDone, onCancel }: MicrosoftSignInOptions): M
     label: 'Cancel',
     tone: 'ghost',
     onClick: () => {
+      isCancelled = true
       end()
       onCancel?.()
     },
@@ -61,16 +62,23 @@ export function microsoftSignIn({ onDone, onCancel }: MicrosoftSignInOptions): M
   /** The sign-in under way that is shown here. */
   let flowId: string | null = null
   let isStopped = false
+  let isCancelled = false
   const unwatch = store.watch('loginFlow', follow)
 
   async function start(): Promise<void> {
-    const reply = await attempt(api.accounts.beginLogin(), { title: 'Sign-in didn’t work' })
-    if (!reply.ok) return
+    // A connection that hangs keeps it from beginning for most of a minute.
+    if (onCancel) actions.append(cancel)
+    const reply = await attempt(api.accounts.beginLogin(), { silent: true })
+    if (!reply.ok) {
+      if (!isCancelled) toast.error('Sign-in didn’t work', messageOf(reply.error, 'Try again in a moment.'))
+      return
+    }
     const { value: flow } = reply
     // A second window makes the first one void, which nobody would close.
     end()
-    if (isStopped) return
     flowId = flow.flowId
+    if (isCancelled) end()
+    if (isStopped) return
     if (!flow.configured) {
       fail('Signing in with Microsoft isn’t set up in this launcher.')
       return
