@@ -1,6 +1,7 @@
 /** The course of the process: getting ready, quitting with everything saved, starting anew. */
 import { spawn } from 'node:child_process'
 import { join } from 'node:path'
+import { setTimeout as sleep } from 'node:timers/promises'
 import { Emitter } from './emitter.js'
 import { closeBrowsers } from './engine.js'
 import { installationFolder } from './folders.js'
@@ -17,6 +18,7 @@ export const events = new Emitter<ApplicationEvents>()
 
 /** A listener that never finishes saving must not keep the launcher open for good. */
 const SAVE_LIMIT_MS = 15_000
+const LOOKUP_MS = 500
 const SIGNALS: NodeJS.Signals[] = ['SIGINT', 'SIGTERM', 'SIGHUP']
 /** Ctrl+C may arrive twice by itself: from the terminal, and from the process that started this one. */
 const SAME_REQUEST_MS = 1000
@@ -87,7 +89,17 @@ async function end(): Promise<void> {
   await Promise.race([saved, limit])
   await closeAllSecond()
   await closeBrowsers()
+  for (let waited = 0; isLookingUp() && waited < LOOKUP_MS; waited += 50) await sleep(50)
+  // After everybody else has heard of the end.
+  process.once('exit', () => {
+    if (isLookingUp()) process.kill(process.pid, 'SIGKILL')
+  })
   process.exit(0)
+}
+
+/** A process can't end by itself as long as it asks a name server, and a silent one takes up to 20 s. */
+function isLookingUp(): boolean {
+  return process.getActiveResourcesInfo().includes('GetAddrInfoReqWrap')
 }
 
 function endBySignal(): void {
