@@ -20,12 +20,23 @@ describe('the mod scanner', () => {
   })
   const events: ScanEvent[] = []
   scanner.on(event => events.push(event))
-  scanner.on(() => {
-    throw new Error('This listener always fails')
+  scanner.on(({ phase }) => {
+    if (phase === 'start') throw new Error('A listener that fails')
   })
   const mod = join(folder, 'mod.jar')
   const source = 'package mod; public class Mod { void run() { System.gc(); } }'
   writeFileSync(mod, jarOf(compile(folder, { 'mod/Mod.java': source }), { 'fabric.mod.json': '{}' }))
+
+  it('lists earlier scans although one of them is damaged', () => {
+    const whole = { id: 'a', name: 'a.jar', sha256: '', band: {}, verdict: {}, families: [], findings: [] }
+    mkdirSync(join(folder, 'data'), { recursive: true })
+    writeFileSync(paths.files.scans, JSON.stringify({ scans: [{ ...whole, families: 'none' }, 7, whole] }))
+    assert.deepEqual(
+      scanner.history().scans.map(({ id }) => id),
+      ['a'],
+    )
+    scanner.clear()
+  })
 
   it('reads a file, tells how far it is, and keeps the report', async () => {
     const report = await scanner.scan(mod)

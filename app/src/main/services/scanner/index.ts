@@ -11,6 +11,7 @@ import { messageOf } from '../../util/errors.js'
 import { hashFile, shortId } from '../../util/hash.js'
 import { Listeners } from '../../util/listeners.js'
 import { logger } from '../../util/logger.js'
+import { isPlainObject } from '../../util/objects.js'
 import { JsonStore } from '../json-store.js'
 import { paths } from '../paths.js'
 import type { DigestProgress } from './digest.js'
@@ -42,7 +43,24 @@ export function init(): JsonStore<History> {
     onCorrupt: () => log.warn('The list of scanned files could not be read. It starts anew.'),
   })
   store.load()
+  const { scans } = store.data
+  const whole = scans.filter(isWhole)
+  if (whole.length < scans.length) {
+    log.warn(`${scans.length - whole.length} reports of earlier scans are damaged and left out.`)
+    store.patch({ scans: whole })
+  }
   return store
+}
+
+/** What the list of earlier scans needs; the pages put up with gaps in the rest. */
+function isWhole(report: unknown): boolean {
+  if (!isPlainObject(report)) return false
+  const { id, name, sha256, band, verdict, families, findings } = report
+  return (
+    [id, name, sha256].every(text => typeof text === 'string') &&
+    [band, verdict].every(isPlainObject) &&
+    [families, findings].every(Array.isArray)
+  )
 }
 
 /** Ends all scans under way. What earlier ones found in the same files stays. */
