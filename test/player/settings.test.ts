@@ -57,6 +57,8 @@ test('a player finds the memory by its nickname, changes it, and the game gets i
   await shown(first, '.setting-result', 'Memory at most')
   await first.press('Enter')
   await first.waitFor(`document.activeElement.closest('[data-flash="true"]')?.innerText.includes('Memory')`)
+  // What the search for Java finds moves the rows below.
+  await first.waitFor(`!document.querySelector('.listing__wait')`)
   await first.click('.choices > .btn')
   await first.waitFor(`document.querySelector('.choices > .btn--primary')?.innerText === '2 GB'`)
   await first.stop()

@@ -1,7 +1,7 @@
 /** The course of the process: getting ready, quitting with everything saved, starting anew. */
 import { spawn } from 'node:child_process'
+import { createRequire } from 'node:module'
 import { join } from 'node:path'
-import { setTimeout as sleep } from 'node:timers/promises'
 import { Emitter } from './emitter.js'
 import { closeBrowsers } from './engine.js'
 import { installationFolder } from './folders.js'
@@ -18,7 +18,6 @@ export const events = new Emitter<ApplicationEvents>()
 
 /** A listener that never finishes saving must not keep the launcher open for good. */
 const SAVE_LIMIT_MS = 15_000
-const LOOKUP_MS = 500
 const SIGNALS: NodeJS.Signals[] = ['SIGINT', 'SIGTERM', 'SIGHUP']
 /** Ctrl+C may arrive twice by itself: from the terminal, and from the process that started this one. */
 const SAME_REQUEST_MS = 1000
@@ -48,6 +47,8 @@ export function isQuitting(): boolean {
 }
 
 export function exit(code: number): never {
+  // After everybody else has heard of the end.
+  process.once('exit', exitWithoutLookups)
   // The end of the pipe is the end of the browser.
   process.exit(code)
 }
@@ -56,7 +57,7 @@ export function exit(code: number): never {
 export async function exitAfterBrowsers(code: number): Promise<never> {
   quitting = true
   await closeBrowsers()
-  process.exit(code)
+  exit(code)
 }
 
 export function relaunch(): void {
@@ -89,12 +90,7 @@ async function end(): Promise<void> {
   await Promise.race([saved, limit])
   await closeAllSecond()
   await closeBrowsers()
-  for (let waited = 0; isLookingUp() && waited < LOOKUP_MS; waited += 50) await sleep(50)
-  // After everybody else has heard of the end.
-  process.once('exit', () => {
-    if (isLookingUp()) process.kill(process.pid, 'SIGKILL')
-  })
-  process.exit(0)
+  exit(0)
 }
 
 /** A process can't end by itself as long as it asks a name server, and a silent one takes up to 20 s. */
@@ -102,9 +98,20 @@ function isLookingUp(): boolean {
   return process.getActiveResourcesInfo().includes('GetAddrInfoReqWrap')
 }
 
+/** Windows leaves such a lookup behind by itself. */
+function exitWithoutLookups(code: number): void {
+  if (process.platform === 'win32' || !isLookingUp()) return
+  try {
+    const koffi: typeof import('koffi') = createRequire(import.meta.url)('koffi')
+    koffi.load(null).func('void _exit(int)')(code)
+  } catch (error) {
+    console.warn('The end waits for a name server:', error)
+  }
+}
+
 function endBySignal(): void {
   // Asked again after a moment, the player means at once.
-  if (quitting && performance.now() - askedAt > SAME_REQUEST_MS) process.exit(1)
+  if (quitting && performance.now() - askedAt > SAME_REQUEST_MS) exit(1)
   if (!quitting) askedAt = performance.now()
   quit()
 }

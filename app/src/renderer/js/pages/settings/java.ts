@@ -14,6 +14,9 @@ const USUAL_MEMORY = 8192
 const MEMORY_LIMIT = 32_768
 const DEFAULT_MAJOR = 21
 
+/** Of the last search: shown during the next one, so that nothing jumps under the pointer. */
+let lastFound: JavaDetection | null = null
+
 export function java(): HTMLElement {
   return el('div', { class: 'grid' }, [runtimePanel(), memoryPanel()])
 }
@@ -27,10 +30,12 @@ function runtimePanel(): HTMLElement {
 
   /** Searches anew. Of several searches the last answer stays. */
   async function fill(): Promise<void> {
-    setChildren(list, placeholder)
+    setChildren(list, ...(lastFound ? runtimes(lastFound, fill) : [placeholder]))
     const found = await attempt(api.java.detect({ force: true }), { silent: true })
-    if (found.ok) setChildren(list, ...runtimes(found.value, fill))
-    else {
+    if (found.ok) {
+      lastFound = found.value
+      setChildren(list, ...runtimes(found.value, fill))
+    } else {
       const text = 'The search for Java didn’t work. Search again in a moment.'
       setChildren(list, el('p', { class: 'section__text', text }))
     }
