@@ -55,25 +55,33 @@ export async function switchAllMods({ api }: Pick<Context, 'api'>, enabled: bool
   toast.warn(title, `${blocked} stayed off: ${esc(names)}.`)
 }
 
-/** Always ends in an answer for whoever asked. */
+/** Always ends in an answer for whoever asked, also while toasts are switched off. */
 export async function lookForUpdates({ api }: Pick<Context, 'api'>): Promise<void> {
   const found = await api.updater.check({ silent: false })
   const { status, error } = found
   if (status === 'error') throw new Error(error ?? 'Nobody could be asked for a new version.')
-  if (status === 'current') toast.info('No update', `No version after ${esc(APP.version)} is known.`)
-  else if (status === 'downloading') toast.info('The update is on its way', 'You are told when it is here.')
+  const asked = { force: true }
   // What is found is news, of which the player has heard by now unless they want none.
-  else if (status === 'downloaded' || settings('notifications.updaterAlerts') === false) offerUpdate(found)
+  const isNews = settings('notifications.updaterAlerts') !== false && toast.isEnabled()
+  if (status === 'current') toast.info('No update', `No version after ${esc(APP.version)} is known.`, asked)
+  else if (status === 'downloading')
+    toast.info('The update is on its way', 'You are told when it is here.', asked)
+  else if (status === 'downloaded' || !isNews) offerUpdate(found, asked)
 }
 
 /** Tells of a new version, with the button for the next step. */
-export function offerUpdate({ status, update }: Pick<UpdaterState, 'status' | 'update'>): void {
+export function offerUpdate(
+  { status, update }: Pick<UpdaterState, 'status' | 'update'>,
+  options: { force?: boolean } = {},
+): void {
   if (status === 'available' && update?.version) {
     toast.info('Update available', `PeltoLauncher ${esc(update.version)} can be downloaded now.`, {
+      ...options,
       actions: [{ id: 'update:download', label: 'Download' }],
     })
   } else if (status === 'downloaded') {
     toast.success('Update ready', 'A restart brings the new version.', {
+      ...options,
       life: UPDATE_READY_LIFE,
       actions: [{ id: 'update:install', label: 'Restart now' }],
     })

@@ -194,6 +194,22 @@ export function setText(node: Element, text: string): void {
   if (node.textContent !== text) node.textContent = text
 }
 
+const MINUTE = 60_000
+const ageing = new WeakMap<Element, () => string>()
+let areAgeing = false
+
+/** For a text that tells how long ago something was: it stays true while it is on show. */
+export function setAgeingText(node: HTMLElement, text: () => string): void {
+  setText(node, text())
+  ageing.set(node, text)
+  node.dataset.ages = ''
+  if (areAgeing) return
+  areAgeing = true
+  setInterval(() => {
+    for (const old of document.querySelectorAll('[data-ages]')) setText(old, ageing.get(old)?.() ?? '')
+  }, MINUTE)
+}
+
 /** Writes the attributes that differ. Null takes one away. */
 export function setAttributes(node: Element, attributes: Readonly<Record<string, string | null>>): void {
   for (const [name, value] of Object.entries(attributes)) {

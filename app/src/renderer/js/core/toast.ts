@@ -81,6 +81,10 @@ export function setEnabled(flag: unknown): void {
   enabled = flag !== false
 }
 
+export function isEnabled(): boolean {
+  return enabled
+}
+
 /** Whether each message comes with a note. */
 export function setSounds(wanted: boolean): void {
   audible = wanted

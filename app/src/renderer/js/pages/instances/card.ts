@@ -11,6 +11,7 @@ import {
   formatNumber,
   formatRelative,
   icon,
+  setAgeingText,
   setAttributes,
   setText,
 } from '../../core/dom.js'
@@ -105,7 +106,7 @@ export function instanceCard(first: InstanceView, context: PageContext): Instanc
     version.hidden = !instance.version
     setText(line, factsOf(instance))
     line.classList.toggle('inst-card__line--warn', !instance.version)
-    setText(lastPlayed, instance.lastPlayed ? formatRelative(instance.lastPlayed) : 'Never')
+    setAgeingText(lastPlayed, () => (instance.lastPlayed ? formatRelative(instance.lastPlayed) : 'Never'))
     setText(playtime, instance.playtimeMs ? formatHours(instance.playtimeMs) : UNKNOWN)
     setText(launches, instance.launchCount ? String(instance.launchCount) : UNKNOWN)
     setAttributes(more, { 'aria-label': `More for ${instance.name}` })

@@ -2,7 +2,16 @@ import type { FlagHit, ListedMod } from '../../../../shared/records/mods.js'
 import type { PageContext } from '../../app/context.js'
 import { button, type GridItem, LAUNCHER_MARK_SRC, tipWhenCut, toggle } from '../../components/widgets.js'
 import * as menu from '../../core/contextmenu.js'
-import { el, formatBytes, formatRelative, icon, setAttributes, setChildren, setText } from '../../core/dom.js'
+import {
+  el,
+  formatBytes,
+  formatRelative,
+  icon,
+  setAgeingText,
+  setAttributes,
+  setChildren,
+  setText,
+} from '../../core/dom.js'
 import { showModDetails } from './details.js'
 import { copyName, reveal } from './files.js'
 import { type InstalledMod, type InstalledMods, noticeOf } from './installed.js'
@@ -78,7 +87,7 @@ export function modCard(
     setText(facts, factsOf(mod, view))
     setText(description, mod.description?.slice(0, DESCRIPTION_LENGTH) ?? '')
     setText(trouble, error ? `Can’t be read: ${error}` : '')
-    setText(time, mod.modified ? `Changed ${formatRelative(mod.modified)}` : UNKNOWN)
+    setAgeingText(time, () => (mod.modified ? `Changed ${formatRelative(mod.modified)}` : UNKNOWN))
 
     switching.hidden = mod.blocked === true
     setAttributes(switching, {

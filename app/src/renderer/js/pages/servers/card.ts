@@ -9,6 +9,7 @@ import {
   formatRelative,
   icon,
   percent,
+  setAgeingText,
   setAttributes,
   setChildren,
   setText,
@@ -116,7 +117,7 @@ export function serverCard(
     setText(addressText, written)
     setAttributes(address, { 'aria-label': `Copy ${written}`, 'data-tip': `Copy ${written}` })
     setText(version, versionText(answer))
-    setText(played, server.lastPlayed ? `Played ${formatRelative(server.lastPlayed)}` : '')
+    setAgeingText(played, () => (server.lastPlayed ? `Played ${formatRelative(server.lastPlayed)}` : ''))
     showMessage(answer)
     showFigures(answer)
     nameButtons()
