@@ -5,6 +5,7 @@
 import type { DesktopWindow } from '../../platform/index.js'
 import { evaluatorOf, fieldsOf } from '../inspect/kit.js'
 import { printAndExit } from '../inspect/outcome.js'
+import { LIVE_PAGE } from '../inspect/scripts/page.js'
 import { coverage, type IpcCoverage } from '../ipc/registry.js'
 import * as network from '../services/network.js'
 import { messageOf } from '../util/errors.js'
@@ -51,10 +52,10 @@ const PAGE_STATE = `(() => {
     started: boot.done === true,
     boot: { stage: boot.stage, errors: boot.errors },
     splash: document.getElementById('boot')?.textContent.trim().replace(/\\s+/g, ' ') ?? '',
-    pages: count('#pageStack > .page:not([data-state="leaving"])'),
+    pages: count('${LIVE_PAGE}'),
     heading: count('#pageStack h1, #pageStack h2') > 0,
-    page: document.querySelector('#pageStack > .page:not([data-state="leaving"])')?.dataset.page,
-    wizardOpen: count('[data-dialog="wizard"]') > 0,
+    page: document.querySelector('${LIVE_PAGE}')?.dataset.page,
+    wizardOpen: count('[data-wizard]') > 0,
   }
 })()`
 
@@ -79,7 +80,10 @@ export function run({ window, timeoutMs = 9000 }: RunOptions = {}): void {
   }
   const problems: string[] = []
   const warnings: string[] = []
-  window.page.on('loadFailed', ({ url, reason }) => problems.push(`Could not be loaded: ${reason} (${url})`))
+  // Other computers may be out of reach.
+  window.page.on('loadFailed', ({ url, reason }) => {
+    if (url.startsWith('app:')) problems.push(`Could not be loaded: ${reason} (${url})`)
+  })
   window.page.on('gone', reason => problems.push(`The page has died: ${reason || 'no reason given'}`))
   window.page.on('console', ({ level, text }) => {
     if (level === 'error') problems.push(`The console says: ${text}`)

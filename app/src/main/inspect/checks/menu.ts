@@ -5,6 +5,7 @@ import type { CheckResult, Evaluate, Pause } from '../types.js'
 
 const READINGS = 40
 const OPEN_PAGE = openPageScript('instances')
+const LEAVE_PAGE = openPageScript('home')
 const IS_READY = `document.querySelector('${LIVE_PAGE}')?.dataset.page === 'instances'`
 const FIND = `document.querySelector('${LIVE_PAGE} [aria-haspopup]')`
 
@@ -76,6 +77,7 @@ export async function checkMenu(evaluate: Evaluate, pause: Pause): Promise<Check
       problems.push(`The closed menu is still there: ${menus} shown, expanded ${expanded}`)
     if (lostFocus) problems.push(`The focus is lost after the menu was closed (${focus})`)
   }
+  await evaluate(LEAVE_PAGE)
   await pause(600)
   return { measured: true, trigger: trigger.name, menu, after, problems }
 }

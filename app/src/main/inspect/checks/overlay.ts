@@ -70,7 +70,7 @@ export async function checkOverlay(evaluate: Evaluate, pause: Pause): Promise<Ch
   if (!inside) problems.push('The question before the reset does not fit into the window')
   if (!named)
     problems.push(
-      `The question before the reset has controls without a name (: ${names.join(', ') || 'none'})`,
+      `The question before the reset has controls without a name (classes: ${names.join(', ') || 'none'})`,
     )
 
   const refusal = await evaluate(TRY_WRONG_WORD)
