@@ -226,7 +226,8 @@ test('where the player wishes so the launcher outlives its window, a second star
   await launcher.waitFor('document.querySelector(".palette__item")')
   await launcher.type('quit close')
   await launcher.reads('.palette__item[data-active="true"]', 'Quit')
-  await launcher.press('Enter')
+  // The answer to the press may be lost with the window.
+  await launcher.press('Enter').catch(() => {})
   assert.equal((await launcher.ended).code, 0)
   await launcher.stop()
 })
