@@ -2,6 +2,7 @@ import { mkdtempSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { after } from 'node:test'
+import { setTimeout as sleep } from 'node:timers/promises'
 import * as instances from '#app/main/services/instances.js'
 import * as mods from '#app/main/services/mods/index.js'
 import * as settings from '#app/main/services/settings.js'
@@ -13,9 +14,17 @@ export function startLibrary(): { root: string; emptyInstance: () => { id: strin
   settings.init(join(root, 'data'))
   instances.init()
   mods.init()
-  after(() => {
+  after(async () => {
     mods.unwatchAll()
-    rmSync(root, { recursive: true, force: true })
+    // Windows keeps the folder while the index is on its way to the disk.
+    for (let triesLeft = 40; triesLeft > 0; triesLeft -= 1) {
+      try {
+        return rmSync(root, { recursive: true, force: true })
+      } catch (error) {
+        if (triesLeft === 1) throw error
+        await sleep(50)
+      }
+    }
   })
   return {
     root,
