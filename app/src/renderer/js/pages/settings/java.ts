@@ -86,7 +86,7 @@ function runtimes(
     chosen
       ? { text: `Java ${chosen.version || '?'} will be used`, tone: 'ok' }
       : { text: 'No Java that fits', tone: 'warn' },
-    requiredMajor ? `Minecraft ${requiredFor ?? ''} needs Java ${requiredMajor}` : null,
+    requiredFor && requiredMajor ? `Minecraft ${requiredFor} needs Java ${requiredMajor}` : null,
     capitalize(reason) || 'No reason given',
   ])
   const rows = javas.map(runtimeRow)
@@ -100,6 +100,7 @@ function installRow(requiredMajor: number | undefined, refill: () => Promise<voi
       title: 'Java was not installed',
     })
     if (!done.ok) return
+    lastFound = null
     tellOfArrival('Java is installed', `The game can start with Java ${major} now.`)
     await refill()
   }
