@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
-import { decode, encode } from '#app/platform/page/clone.js'
+import { decode, encode } from '#app/platform/in-page/clone.js'
 
 const carry = (value: unknown) => decode(encode(value).text)
 

@@ -1,6 +1,6 @@
 /** Installs Java runtimes from the command line, without a window: `--install-java` or `--install-java=21,17`. */
 import { join } from 'node:path'
-import { componentForMajor, installRuntime, runtimeFolder } from './services/java.js'
+import { componentForMajor, installRuntime, runtimeFolder } from './services/java/index.js'
 import { paths } from './services/paths.js'
 import { messageOf } from './util/errors.js'
 import { writeWhole } from './util/files.js'

@@ -2,9 +2,9 @@ import { readFileSync } from 'node:fs'
 import { dirname, join } from 'node:path'
 import { fileURLToPath } from 'node:url'
 import { toBrowser } from './addresses.js'
-import type { PageSetup } from './page/protocol.js'
+import type { PageSetup } from './in-page/protocol.js'
 
-const START = join(dirname(fileURLToPath(import.meta.url)), 'page', 'start.js')
+const START = join(dirname(fileURLToPath(import.meta.url)), 'in-page', 'start.js')
 
 /** The script that runs in every document before its own: the page's side of this layer, then the bridge. */
 export function earlyScript(setup: PageSetup, bridgeFile: string): string {

@@ -1,5 +1,5 @@
 import { toBrowser } from './addresses.js'
-import { encode } from './page/clone.js'
+import { encode } from './in-page/clone.js'
 
 interface Message {
   text: string

@@ -11,8 +11,8 @@ import {
   setCurrentEngine,
 } from './engine.js'
 import { browserFolder } from './folders.js'
+import type { WindowGrip } from './in-page/protocol.js'
 import { isQuitting, lastWindowClosed } from './life.js'
-import type { WindowGrip } from './page/protocol.js'
 import { BrowserPage } from './page.js'
 import { displayMatching, displays } from './screens.js'
 import type { DesktopWindow, Rectangle, Unsubscribe, WindowEvents, WindowOptions } from './types.js'

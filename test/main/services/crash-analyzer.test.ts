@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict'
 import { describe, it } from 'node:test'
-import { analyse, CRASH_BANNER, RULES, toShareText } from '#app/main/services/crash-analyzer.js'
+import { analyse, CRASH_BANNER, RULES, toShareText } from '#app/main/services/crash-analyzer/index.js'
 import { crashReport, gameLog, line, MODS, mod, trace } from './crash-analyzer/game-logs.js'
 
 const NPE = 'java.lang.NullPointerException: Cannot invoke "Object.toString()"'

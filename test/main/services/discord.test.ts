@@ -7,7 +7,7 @@ import { after, test } from 'node:test'
 import * as accounts from '#app/main/services/accounts/index.js'
 import * as discord from '#app/main/services/discord.js'
 import * as settings from '#app/main/services/settings.js'
-import * as stats from '#app/main/services/stats.js'
+import * as stats from '#app/main/services/stats/index.js'
 import type { LinkEvent } from '#app/shared/records/discord.js'
 
 const folder = mkdtempSync(join(tmpdir(), 'pelto-discord-'))

@@ -6,7 +6,7 @@ import { after, test } from 'node:test'
 import { setTimeout as sleep } from 'node:timers/promises'
 import * as accounts from '#app/main/services/accounts/index.js'
 import * as instances from '#app/main/services/instances.js'
-import * as presence from '#app/main/services/presence.js'
+import * as presence from '#app/main/services/presence/index.js'
 import * as settings from '#app/main/services/settings.js'
 import { playDiscord } from '../../world/discord.js'
 

@@ -4,7 +4,7 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { after, beforeEach, test } from 'node:test'
 import { paths } from '#app/main/services/paths.js'
-import { holdsSecret, MARKER, SecureStore } from '#app/main/services/secure-store.js'
+import { holdsSecret, MARKER, SecureStore } from '#app/main/services/secure-store/index.js'
 
 interface Entry {
   id: string

@@ -4,7 +4,7 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { after, test } from 'node:test'
 import * as settings from '#app/main/services/settings.js'
-import * as updater from '#app/main/services/updater.js'
+import * as updater from '#app/main/services/updater/index.js'
 
 const folder = mkdtempSync(join(tmpdir(), 'pelto-updater-'))
 settings.init(folder)

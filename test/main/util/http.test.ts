@@ -20,7 +20,7 @@ import {
   request,
   requestJson,
   sleep,
-} from '#app/main/util/http.js'
+} from '#app/main/util/http/index.js'
 import { APP } from '#app/shared/constants.js'
 import { type Answer, startWorld, type World } from '../../world/file-server.js'
 

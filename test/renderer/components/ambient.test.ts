@@ -85,7 +85,7 @@ test('the weather rests under a dialog, goes on when somebody moves, and ends wh
   await page.run(async () => {
     const { store } = await import('#app/renderer/js/app/state.js')
     store.patch({ settings: { performance: { animationQuality: 'high' } } })
-    const { mount } = await import('#app/renderer/js/components/ambient.js')
+    const { mount } = await import('#app/renderer/js/components/ambient/index.js')
     mount()
   })
   await page.until('#ambient[data-moving=true]')

@@ -31,7 +31,7 @@ const ROW = {
 const tile = (change: object) =>
   page.run(
     async row => {
-      const { badgeTile } = await import('#app/renderer/js/components/widgets.js')
+      const { badgeTile } = await import('#app/renderer/js/components/widgets/index.js')
       const node: HTMLElement = Reflect.apply(badgeTile, null, [row])
       return {
         hint: node.querySelector('.badge-tile__hint')?.textContent,

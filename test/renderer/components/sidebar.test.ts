@@ -20,7 +20,7 @@ const patch = async (partial: object) => {
 before(async () => {
   page = await openPage()
   await page.run(async () => {
-    const { mount } = await import('#app/renderer/js/components/sidebar.js')
+    const { mount } = await import('#app/renderer/js/components/sidebar/index.js')
     const menu = await import('#app/renderer/js/core/contextmenu.js')
     const toast = await import('#app/renderer/js/core/toast.js')
     const { bindApi } = await import('#app/renderer/js/app/state.js')

@@ -29,7 +29,7 @@ const attribute = (selector: string, name: string) =>
 
 test('a list is chosen from with the keyboard alone, and only a new choice is reported', async () => {
   await page.run(async () => {
-    const { dropdown, settingRow } = await import('#app/renderer/js/components/widgets.js')
+    const { dropdown, settingRow } = await import('#app/renderer/js/components/widgets/index.js')
     const control = dropdown({
       value: 2,
       options: [
@@ -58,7 +58,9 @@ test('a list is chosen from with the keyboard alone, and only a new choice is re
 
 test('a control is read out with the words around it', async () => {
   const words = await page.run(async () => {
-    const { field, settingRow, textField, toggle } = await import('#app/renderer/js/components/widgets.js')
+    const { field, settingRow, textField, toggle } = await import(
+      '#app/renderer/js/components/widgets/index.js'
+    )
     const name = textField()
     const sound = toggle()
     document
@@ -81,7 +83,7 @@ test('a control is read out with the words around it', async () => {
 
 test('a slider in the player’s hand keeps its value while older ones arrive', async () => {
   await page.run(async () => {
-    const { el, slider } = await import('#app/renderer/js/components/widgets.js')
+    const { el, slider } = await import('#app/renderer/js/components/widgets/index.js')
     const control = slider({
       max: 10,
       value: 2,
@@ -113,7 +115,7 @@ test('a slider in the player’s hand keeps its value while older ones arrive', 
 
 test('the highlight of a segmented control lies under the chosen segment as soon as it can be seen', async () => {
   await page.run(async () => {
-    const { segmented } = await import('#app/renderer/js/components/widgets.js')
+    const { segmented } = await import('#app/renderer/js/components/widgets/index.js')
     const options = ['Mods', 'Browse', 'Updates'].map(label => ({ value: label, label }))
     const control = segmented({
       value: 'Browse',
@@ -146,7 +148,7 @@ test('the highlight of a segmented control lies under the chosen segment as soon
 
 test('a busy button takes no second press, from the keyboard neither, and recovers from a failure', async () => {
   await page.run(async () => {
-    const { button } = await import('#app/renderer/js/components/widgets.js')
+    const { button } = await import('#app/renderer/js/components/widgets/index.js')
     const control = button({
       label: 'Check',
       busy: true,
@@ -170,7 +172,7 @@ test('a busy button takes no second press, from the keyboard neither, and recove
 
 test('a switch answers at once and ends on the last state that held', async () => {
   const states = await page.run(async () => {
-    const { toggle } = await import('#app/renderer/js/components/widgets.js')
+    const { toggle } = await import('#app/renderer/js/components/widgets/index.js')
     const answers: ((ok: boolean) => void)[] = []
     const control = toggle({
       onChange: () =>
@@ -201,7 +203,7 @@ test('a switch answers at once and ends on the last state that held', async () =
 
 test('pictures that are missing give way to initials and to the launcher’s mark', async () => {
   const result = await page.run(async () => {
-    const { avatar, instanceMark } = await import('#app/renderer/js/components/widgets.js')
+    const { avatar, instanceMark } = await import('#app/renderer/js/components/widgets/index.js')
     const stage = document.getElementById('stage')
     stage?.append(
       avatar({ name: 'tuiskula', avatar: '/no-face.png' }),
@@ -219,7 +221,7 @@ test('pictures that are missing give way to initials and to the launcher’s mar
 test('figures stay within their bounds, and nothing is told from unknown', async () => {
   const result = await page.run(async () => {
     const { kv, progress, sparkline, statusLine, storageRow } = await import(
-      '#app/renderer/js/components/widgets.js'
+      '#app/renderer/js/components/widgets/index.js'
     )
     const widths = [1.7, -0.2, 'half', 0.5].map(value => {
       const bar = progress({ label: 'Installing' })

@@ -16,7 +16,7 @@ const VERSIONS = {
 const begin = (state: object = {}) =>
   page.run(async state => {
     const { store } = await import('#app/renderer/js/app/state.js')
-    const { open } = await import('#app/renderer/js/components/wizard.js')
+    const { open } = await import('#app/renderer/js/components/wizard/index.js')
     const accounts = { accounts: [], active: null }
     Reflect.apply(store.patch, store, [
       { shell: { firstRun: true }, accounts, settings: { minecraft: { version: '' } }, ...state },

@@ -49,7 +49,7 @@ after(() => page.close())
 beforeEach(() =>
   page.run(
     async list => {
-      const { page } = await import('#app/renderer/js/pages/home.js')
+      const { page } = await import('#app/renderer/js/pages/home/index.js')
       const state = await import('#app/renderer/js/app/state.js')
       globalThis.around?.leave()
       const around = { sent: [], replies: {}, held: '', release: () => {}, leave: () => {} }

@@ -1,7 +1,7 @@
 /** The requests about the player's game accounts. */
 import type { AccountChangeReply, PublicAccount } from '../../shared/records/accounts.js'
 import * as accounts from '../services/accounts/index.js'
-import * as stats from '../services/stats.js'
+import * as stats from '../services/stats/index.js'
 import { define } from './registry.js'
 
 define('accounts:list', accounts.list)

@@ -2,7 +2,7 @@
 import { dirname } from 'node:path'
 import { clipboard, system } from '../../platform/index.js'
 import { send } from '../page/push.js'
-import * as logs from '../services/logs.js'
+import * as logs from '../services/logs/index.js'
 import { makeFolder } from '../util/files.js'
 import { logger } from '../util/logger.js'
 import { currentInstanceId } from './current-instance.js'

@@ -1,4 +1,4 @@
-import * as servers from '../services/servers.js'
+import * as servers from '../services/servers/index.js'
 import { define } from './registry.js'
 
 define('servers:list', () => ({ servers: servers.list(), directory: [...servers.SEED_DIRECTORY] }))

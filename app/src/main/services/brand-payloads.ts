@@ -18,7 +18,7 @@ import type {
 import { MOD_IDS, managedLabel, servesVersion } from '../../shared/server-mod-names.js'
 import { messageOf } from '../util/errors.js'
 import { hashFile } from '../util/hash.js'
-import { downloadFile, requestJson } from '../util/http.js'
+import { downloadFile, requestJson } from '../util/http/index.js'
 import { fieldsOf, listOf, mapOf, memberOf, numberOf, textOf, withoutGaps } from '../util/json.js'
 import { Listeners } from '../util/listeners.js'
 import { logger } from '../util/logger.js'

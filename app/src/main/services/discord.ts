@@ -12,7 +12,7 @@ import type {
 import type { Streak } from '../../shared/records/stats.js'
 import { messageOf } from '../util/errors.js'
 import { randomId } from '../util/hash.js'
-import { postJson, requestJson } from '../util/http.js'
+import { postJson, requestJson } from '../util/http/index.js'
 import { fieldsOf, listOf, numberOf, textOf } from '../util/json.js'
 import { Listeners } from '../util/listeners.js'
 import { logger } from '../util/logger.js'
@@ -20,9 +20,9 @@ import * as accounts from './accounts/index.js'
 import { JsonStore } from './json-store.js'
 import { paths } from './paths.js'
 import * as settings from './settings.js'
-import * as stats from './stats.js'
+import * as stats from './stats/index.js'
+import * as telemetry from './telemetry/index.js'
 import { serviceAddress } from './telemetry/service-address.js'
-import * as telemetry from './telemetry.js'
 
 interface LinkFile {
   linked: DiscordLink | null

@@ -6,13 +6,13 @@ import { application } from '../../platform/index.js'
 import { API, APP } from '../../shared/constants.js'
 import type { EntitlementContext, EntitlementSnapshot } from '../../shared/records/accounts.js'
 import { messageOf } from '../util/errors.js'
-import { postJson } from '../util/http.js'
+import { postJson } from '../util/http/index.js'
 import { Listeners } from '../util/listeners.js'
 import { logger } from '../util/logger.js'
 import { isPlainObject } from '../util/objects.js'
 import * as settings from './settings.js'
+import { launcherId } from './telemetry/index.js'
 import { serviceAddress } from './telemetry/service-address.js'
-import { launcherId } from './telemetry.js'
 
 const CHECK_MS = 4000
 

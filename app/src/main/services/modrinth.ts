@@ -13,7 +13,7 @@ import type {
 import type { InstanceRecord } from '../../shared/records/instances.js'
 import type { ModInstallResult } from '../../shared/records/mods.js'
 import { messageOf } from '../util/errors.js'
-import { downloadFile, HttpError, requestJson } from '../util/http.js'
+import { downloadFile, HttpError, requestJson } from '../util/http/index.js'
 import { logger } from '../util/logger.js'
 import { isPlainObject } from '../util/objects.js'
 import * as instances from './instances.js'

@@ -1,7 +1,7 @@
 import { MOJANG } from '../../shared/constants.js'
 import type { NetStatus } from '../../shared/records/network.js'
 import { messageOf } from '../util/errors.js'
-import { HttpError, request } from '../util/http.js'
+import { HttpError, request } from '../util/http/index.js'
 import { Listeners } from '../util/listeners.js'
 import { logger } from '../util/logger.js'
 

@@ -3,7 +3,7 @@
  * together would keep the main thread from everything else.
  */
 import { Worker } from 'node:worker_threads'
-import { routed } from './http.js'
+import { routed } from './http/index.js'
 
 export interface SmallFile {
   url: string

@@ -125,7 +125,7 @@ async function boot(): Promise<Context> {
 }
 
 async function takeFirstSteps(): Promise<void> {
-  const { maybeRun } = await import('./components/wizard.js')
+  const { maybeRun } = await import('./components/wizard/index.js')
   await maybeRun(context)
 }
 

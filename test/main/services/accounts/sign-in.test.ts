@@ -14,7 +14,7 @@ import {
 } from '#app/main/services/accounts/signed-requests.js'
 import { type SignedInAccount, updateAccount, upsertAccount } from '#app/main/services/accounts/store.js'
 import { paths } from '#app/main/services/paths.js'
-import { SecureStore } from '#app/main/services/secure-store.js'
+import { SecureStore } from '#app/main/services/secure-store/index.js'
 import * as settings from '#app/main/services/settings.js'
 import { saveAll } from '#app/main/services/store-file.js'
 import { findBrowser } from '#app/platform/find-browser.js'

@@ -125,7 +125,7 @@ test('files come over secure connections, and only from servers with a trusted c
   assert.ok(address && typeof address === 'object')
 
   const script = `
-    import { downloadFile } from '#app/main/util/http.js'
+    import { downloadFile } from '#app/main/util/http/index.js'
     import { FileLine } from '#app/main/util/file-line.js'
     const url = 'https://localhost:${address.port}/'
     for (const name of ['one', 'two'])

@@ -1,7 +1,7 @@
 import type { DiscordStatusReply } from '../../../shared/records/discord.js'
 import * as mainWindow from '../../page/window.js'
 import * as discord from '../../services/discord.js'
-import * as presence from '../../services/presence.js'
+import * as presence from '../../services/presence/index.js'
 import { define } from '../registry.js'
 
 define('discord:status', discordStatus)

@@ -1,4 +1,4 @@
-import * as stats from '../../services/stats.js'
+import * as stats from '../../services/stats/index.js'
 import { define } from '../registry.js'
 
 define('stats:summary', stats.summary)

@@ -1,4 +1,4 @@
-import * as telemetry from '../../services/telemetry.js'
+import * as telemetry from '../../services/telemetry/index.js'
 import { define } from '../registry.js'
 
 define('telemetry:report', ({ kind, data = {} }) => telemetry.report(kind, data))

@@ -1,4 +1,4 @@
-import * as updater from '../../services/updater.js'
+import * as updater from '../../services/updater/index.js'
 import { define } from '../registry.js'
 
 define('updater:check', ({ silent = false }) => updater.check({ silent, force: !silent }))

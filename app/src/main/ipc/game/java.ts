@@ -1,7 +1,7 @@
 import { dialogs } from '../../../platform/index.js'
 import type { JavaBrowseReply, JavaDetection, JavaInstallation } from '../../../shared/records/java.js'
 import * as instances from '../../services/instances.js'
-import * as java from '../../services/java.js'
+import * as java from '../../services/java/index.js'
 import * as settings from '../../services/settings.js'
 import { define } from '../registry.js'
 

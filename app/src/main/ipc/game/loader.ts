@@ -1,5 +1,5 @@
 import * as instances from '../../services/instances.js'
-import * as fabric from '../../services/minecraft/fabric.js'
+import * as fabric from '../../services/minecraft/install/fabric.js'
 import { define } from '../registry.js'
 import { namedOrSelected } from './instance-list.js'
 

@@ -6,9 +6,9 @@ import type {
   VersionSuggestions,
 } from '../../../shared/records/versions.js'
 import * as instances from '../../services/instances.js'
-import { presentVersion } from '../../services/minecraft/fabric.js'
-import { listVersions, searchVersions } from '../../services/minecraft/manifest.js'
-import { isInstalled } from '../../services/minecraft/verifier.js'
+import { presentVersion } from '../../services/minecraft/install/fabric.js'
+import { listVersions, searchVersions } from '../../services/minecraft/install/manifest.js'
+import { isInstalled } from '../../services/minecraft/install/verifier.js'
 import { paths } from '../../services/paths.js'
 import * as settings from '../../services/settings.js'
 import { logger } from '../../util/logger.js'

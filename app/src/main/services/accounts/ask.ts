@@ -1,5 +1,5 @@
 /** The requests of every sign-in: what they send, what they learn from each reply, and what a failure means. */
-import { HttpError, type RequestOptions, request } from '../../util/http.js'
+import { HttpError, type RequestOptions, request } from '../../util/http/index.js'
 import { fieldsOf, parseJson } from '../../util/json.js'
 import * as clock from './clock.js'
 

@@ -8,7 +8,7 @@ import type {
   WindowLoginStart,
 } from '../../../shared/records/accounts.js'
 import { messageOf } from '../../util/errors.js'
-import { HttpError, sleep } from '../../util/http.js'
+import { HttpError, sleep } from '../../util/http/index.js'
 import { logger } from '../../util/logger.js'
 import { oauthErrorCode, postForm, type Reply, statusOf, textOf } from './ask.js'
 import { buildAuthorizeUrl, describeAuthorizeError, parseRedirect, pkce } from './authorize.js'

@@ -8,7 +8,7 @@ import type {
   SkinEntry,
 } from '../../../shared/records/accounts.js'
 import { messageOf } from '../../util/errors.js'
-import { CancelledError, downloadFile } from '../../util/http.js'
+import { CancelledError, downloadFile } from '../../util/http/index.js'
 import { logger } from '../../util/logger.js'
 import { isPlainObject } from '../../util/objects.js'
 import { ask, type Reply, statusOf, textOf, withLimit } from './ask.js'

@@ -3,7 +3,7 @@
  * and says so on the page that it would show the player. So each candidate's page is looked at first.
  */
 import { messageOf } from '../../util/errors.js'
-import { routed } from '../../util/http.js'
+import { routed } from '../../util/http/index.js'
 import * as settings from '../settings.js'
 import { buildAuthorizeUrl } from './authorize.js'
 import { currentMsEndpoints, requireMsClientId } from './client-id.js'

@@ -1,6 +1,6 @@
 /** The window in which the player signs in at Microsoft. It shares nothing with the launcher's own page. */
 import { windows } from '../../../platform/index.js'
-import { routed } from '../../util/http.js'
+import { routed } from '../../util/http/index.js'
 import { logger } from '../../util/logger.js'
 
 export interface SignInWindow {

@@ -4,7 +4,7 @@
  */
 import { generateKeyPairSync, type KeyObject, randomUUID, sign } from 'node:crypto'
 import { MS_OAUTH } from '../../../shared/constants.js'
-import { HttpError } from '../../util/http.js'
+import { HttpError } from '../../util/http/index.js'
 import { logger } from '../../util/logger.js'
 import { isPlainObject } from '../../util/objects.js'
 import { ask, parseReply, type Reply, textOf } from './ask.js'

@@ -14,7 +14,7 @@ import { Listeners } from '../../util/listeners.js'
 import { logger } from '../../util/logger.js'
 import { isPlainObject } from '../../util/objects.js'
 import { paths } from '../paths.js'
-import { holdsSecret, SecureStore } from '../secure-store.js'
+import { holdsSecret, SecureStore } from '../secure-store/index.js'
 
 interface AccountsMeta {
   activeId: string | null

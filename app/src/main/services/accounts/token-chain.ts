@@ -1,6 +1,6 @@
 /** From a Microsoft token to one of the game services, by way of Xbox Live. Each refusal says why in plain words. */
 import { MS_OAUTH } from '../../../shared/constants.js'
-import { CancelledError, HttpError } from '../../util/http.js'
+import { CancelledError, HttpError } from '../../util/http/index.js'
 import { logger } from '../../util/logger.js'
 import { maskTokens } from '../../util/mask-tokens.js'
 import { parseReply, post, type Reply, statusOf, textOf } from './ask.js'

@@ -5,7 +5,7 @@ import { messageOf } from '../../util/errors.js'
 import { logger } from '../../util/logger.js'
 import { isPlainObject } from '../../util/objects.js'
 import { paths } from '../paths.js'
-import { SecureStore } from '../secure-store.js'
+import { SecureStore } from '../secure-store/index.js'
 
 interface KeyRecord {
   id: string

@@ -1,6 +1,6 @@
 /** How often the assistant was asked, so that a free service stays free. */
 import type { AssistantUsage } from '../../../shared/records/assistant.js'
-import { sleep } from '../../util/http.js'
+import { sleep } from '../../util/http/index.js'
 import { JsonStore } from '../json-store.js'
 import { paths } from '../paths.js'
 

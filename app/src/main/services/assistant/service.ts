@@ -1,7 +1,7 @@
 /** Speaks to the chat service, whose format many services share. */
 import type { CompletionResult, ModelEntry } from '../../../shared/records/assistant.js'
 import { messageOf } from '../../util/errors.js'
-import { CancelledError, HttpError, request } from '../../util/http.js'
+import { CancelledError, HttpError, request } from '../../util/http/index.js'
 import { fieldsOf, listOf, memberOf, numberOf, parseJson, textOf } from '../../util/json.js'
 import { logger } from '../../util/logger.js'
 import * as settings from '../settings.js'

@@ -8,7 +8,7 @@ import { messageOf } from '../../util/errors.js'
 import { makeFolder } from '../../util/files.js'
 import { logger } from '../../util/logger.js'
 import * as instances from '../instances.js'
-import * as stats from '../stats.js'
+import * as stats from '../stats/index.js'
 import { isDelivered, noteDelivered } from './switch.js'
 
 export interface UnlockEntry {

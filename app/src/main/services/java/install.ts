@@ -11,7 +11,7 @@ import type {
 import { CodedError, messageOf } from '../../util/errors.js'
 import { diskTrouble, isRunning, moveFile, writeWhole } from '../../util/files.js'
 import { hashBuffer, hashFile, randomId } from '../../util/hash.js'
-import { downloadFile, type FileDownloadProgress, request, requestJson } from '../../util/http.js'
+import { downloadFile, type FileDownloadProgress, request, requestJson } from '../../util/http/index.js'
 import { memberOf } from '../../util/json.js'
 import { logger } from '../../util/logger.js'
 import { isPlainObject } from '../../util/objects.js'

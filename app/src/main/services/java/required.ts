@@ -1,8 +1,8 @@
 /** Which Java a version of the game needs. */
 import { readdirSync, readFileSync } from 'node:fs'
 import { join } from 'node:path'
-import { documentPath } from '../minecraft/manifest.js'
-import { readVersionDocument } from '../minecraft/version-document.js'
+import { documentPath } from '../minecraft/install/manifest.js'
+import { readVersionDocument } from '../minecraft/install/version-document.js'
 import { paths } from '../paths.js'
 
 /** For versions whose document isn't here yet: the first row that a version reaches. */

@@ -10,7 +10,7 @@ import type {
 } from '../../../shared/records/telemetry.js'
 import { messageOf } from '../../util/errors.js'
 import { writeWhole } from '../../util/files.js'
-import { requestJson } from '../../util/http.js'
+import { requestJson } from '../../util/http/index.js'
 import { fieldsOf, listOf, numberOf, readJson, textOf } from '../../util/json.js'
 import { logger } from '../../util/logger.js'
 import { paths } from '../paths.js'

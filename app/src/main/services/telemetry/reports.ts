@@ -10,7 +10,7 @@ import { logger } from '../../util/logger.js'
 import { maskTokens } from '../../util/mask-tokens.js'
 import * as accounts from '../accounts/index.js'
 import * as settings from '../settings.js'
-import * as stats from '../stats.js'
+import * as stats from '../stats/index.js'
 import { launcherId } from './installation.js'
 
 /** What the service has told of this installation. */

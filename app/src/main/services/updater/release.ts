@@ -1,6 +1,6 @@
 /** What is published of a new version. Nothing of it counts before its signature has been checked. */
 import { createPublicKey, verify } from 'node:crypto'
-import { HttpError, requestJson } from '../../util/http.js'
+import { HttpError, requestJson } from '../../util/http/index.js'
 import { fieldsOf, numberOf, parseJson, textOf } from '../../util/json.js'
 
 export interface ReleaseFile {

@@ -1,11 +1,11 @@
 /** The parts of the window besides its pages. What is missing here is skipped. */
-import { mount as ambient } from '../components/ambient.js'
+import { mount as ambient } from '../components/ambient/index.js'
 import { mount as assistant } from '../components/assistant.js'
 import * as palette from '../components/command-palette.js'
 import { mount as cursorTrail } from '../components/cursor-trail.js'
 import { mount as dropzone } from '../components/dropzone.js'
 import * as notifications from '../components/notifications.js'
-import { mount as sidebar } from '../components/sidebar.js'
+import { mount as sidebar } from '../components/sidebar/index.js'
 import { mount as titlebar } from '../components/titlebar.js'
 import { mount as wallpaper } from '../components/wallpaper.js'
 import type { CommandPalette, ComponentHandle, Context, NotificationCentre } from './context.js'

@@ -6,7 +6,7 @@ import { el, messageOf, setText } from '../core/dom.js'
 import * as modal from '../core/modal.js'
 import { online } from './net-gate.js'
 import { dots } from './overview-card.js'
-import { button, iconButton } from './widgets.js'
+import { button, iconButton } from './widgets/index.js'
 
 export interface AssistantPanel extends ComponentHandle {
   open(): void

@@ -1,6 +1,6 @@
 import type { BadgeRow } from '../../../shared/records/stats.js'
 import { type Child, el } from '../core/dom.js'
-import { badgeTile } from './widgets.js'
+import { badgeTile } from './widgets/index.js'
 
 export interface BadgeWallOptions {
   blurb: string

@@ -4,7 +4,7 @@ import { openFor } from '../app/instances.js'
 import { getApi, patch, store } from '../app/state.js'
 import { el, formatRelative, setChildren } from '../core/dom.js'
 import { kindIcon } from '../core/toast.js'
-import { button, emptyState } from './widgets.js'
+import { button, emptyState } from './widgets/index.js'
 
 interface Tray {
   node: HTMLElement

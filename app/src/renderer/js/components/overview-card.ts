@@ -2,7 +2,7 @@ import * as router from '../app/router.js'
 import { settings } from '../app/state.js'
 import { el, icon, messageOf, setChildren } from '../core/dom.js'
 import { online } from './net-gate.js'
-import { button } from './widgets.js'
+import { button } from './widgets/index.js'
 
 export interface OverviewCardOptions {
   /** Names the subject. Each is explained once, however many cards show it. */

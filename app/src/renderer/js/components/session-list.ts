@@ -1,7 +1,7 @@
 import type { PlaySession } from '../../../shared/records/stats.js'
 import { store } from '../app/state.js'
 import { el, formatDuration, formatRelative } from '../core/dom.js'
-import { tipWhenCut } from './widgets.js'
+import { tipWhenCut } from './widgets/index.js'
 
 /** What was played, for how long and when, the newest first. */
 export function sessionList(sessions: readonly PlaySession[]): HTMLElement {

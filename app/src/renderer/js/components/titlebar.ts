@@ -4,7 +4,7 @@ import { settings, store } from '../app/state.js'
 import * as menu from '../core/contextmenu.js'
 import { el, formatCount, formatDate, icon } from '../core/dom.js'
 import * as toast from '../core/toast.js'
-import { LAUNCHER_MARK_SRC } from './widgets.js'
+import { LAUNCHER_MARK_SRC } from './widgets/index.js'
 
 type Health = Pick<ServiceHealth, 'reachable'> & Partial<ServiceHealth>
 

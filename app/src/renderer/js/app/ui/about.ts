@@ -1,6 +1,6 @@
 import { APP } from '../../../../shared/constants.js'
 import type { AppInfo } from '../../../../shared/records/shell.js'
-import { type ButtonOptions, button, kv, launcherMark } from '../../components/widgets.js'
+import { type ButtonOptions, button, kv, launcherMark } from '../../components/widgets/index.js'
 import { el, formatDate } from '../../core/dom.js'
 import * as modal from '../../core/modal.js'
 import { attempt, store } from '../state.js'

@@ -1,5 +1,5 @@
 import type { PublicAccount } from '../../../../shared/records/accounts.js'
-import { avatar, button, chip, el, tipWhenCut } from '../../components/widgets.js'
+import { avatar, button, chip, el, tipWhenCut } from '../../components/widgets/index.js'
 import { esc } from '../../core/dom.js'
 import * as modal from '../../core/modal.js'
 import * as toast from '../../core/toast.js'

@@ -1,6 +1,6 @@
 import type { CrashAnalysis, CrashFix, CrashSuspect } from '../../../../shared/records/crash.js'
 import type { AnalysisMeta, LogAnalysis } from '../../../../shared/records/logs.js'
-import { button, el } from '../../components/widgets.js'
+import { button, el } from '../../components/widgets/index.js'
 import { messageOf } from '../../core/dom.js'
 import * as modal from '../../core/modal.js'
 import * as toast from '../../core/toast.js'

@@ -1,6 +1,6 @@
 import type { DiscordLink, PendingLink } from '../../../../shared/records/discord.js'
 import { earnedIn } from '../../components/badge-wall.js'
-import { type ButtonOptions, button, panel, statusLine } from '../../components/widgets.js'
+import { type ButtonOptions, button, panel, statusLine } from '../../components/widgets/index.js'
 import { type Child, el, formatCount, messageOf, redraw } from '../../core/dom.js'
 import * as modal from '../../core/modal.js'
 import { attempt, patch, refresh, store } from '../state.js'

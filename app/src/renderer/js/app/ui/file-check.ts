@@ -1,6 +1,6 @@
 import type { InstanceView } from '../../../../shared/records/instances.js'
 import type { VerifyIssue, VerifyReport } from '../../../../shared/records/versions.js'
-import { el, icon, statTile } from '../../components/widgets.js'
+import { el, icon, statTile } from '../../components/widgets/index.js'
 import { esc, formatCount, formatNumber, messageOf } from '../../core/dom.js'
 import { isCancelled } from '../../core/ipc.js'
 import * as modal from '../../core/modal.js'

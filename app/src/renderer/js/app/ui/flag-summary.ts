@@ -1,5 +1,5 @@
 import type { FlagNotice } from '../../../../shared/records/mods.js'
-import { button, chip } from '../../components/widgets.js'
+import { button, chip } from '../../components/widgets/index.js'
 import { el, esc, icon } from '../../core/dom.js'
 import * as modal from '../../core/modal.js'
 import * as toast from '../../core/toast.js'

@@ -1,6 +1,6 @@
 /** The dialogs and the few actions that every page, component and command reaches as `context.ui`. */
 import type { ToastKind, ToastPayload } from '../../../../shared/records/shell.js'
-import { progress } from '../../components/widgets.js'
+import { progress } from '../../components/widgets/index.js'
 import * as contextMenu from '../../core/contextmenu.js'
 import { esc } from '../../core/dom.js'
 import * as modal from '../../core/modal.js'

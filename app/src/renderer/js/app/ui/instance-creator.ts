@@ -1,4 +1,4 @@
-import { dropdown, el, field, textField } from '../../components/widgets.js'
+import { dropdown, el, field, textField } from '../../components/widgets/index.js'
 import { confirmOnEnter } from '../../core/confirm-on-enter.js'
 import { esc } from '../../core/dom.js'
 import * as modal from '../../core/modal.js'

@@ -1,5 +1,5 @@
 import type { InstanceView } from '../../../../shared/records/instances.js'
-import { el, panel, settingRow, toggle } from '../../components/widgets.js'
+import { el, panel, settingRow, toggle } from '../../components/widgets/index.js'
 import { esc } from '../../core/dom.js'
 import * as modal from '../../core/modal.js'
 import * as toast from '../../core/toast.js'

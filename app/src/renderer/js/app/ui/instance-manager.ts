@@ -8,7 +8,7 @@ import {
   slider,
   statusLine,
   textField,
-} from '../../components/widgets.js'
+} from '../../components/widgets/index.js'
 import { confirmOnEnter } from '../../core/confirm-on-enter.js'
 import { clamp, esc, formatMemory } from '../../core/dom.js'
 import * as modal from '../../core/modal.js'

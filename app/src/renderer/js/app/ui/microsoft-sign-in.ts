@@ -4,7 +4,7 @@ import type {
   LoginStatus,
   PublicAccount,
 } from '../../../../shared/records/accounts.js'
-import { button, el, notice, panel, progress } from '../../components/widgets.js'
+import { button, el, notice, panel, progress } from '../../components/widgets/index.js'
 import { messageOf, setChildren } from '../../core/dom.js'
 import * as toast from '../../core/toast.js'
 import { attempt, store } from '../state.js'

@@ -1,5 +1,5 @@
 import type { PublicAccount } from '../../../../shared/records/accounts.js'
-import { button, el, field, notice, settingRow, textField, toggle } from '../../components/widgets.js'
+import { button, el, field, notice, settingRow, textField, toggle } from '../../components/widgets/index.js'
 import { esc, messageOf, setChildren } from '../../core/dom.js'
 import * as toast from '../../core/toast.js'
 import { refresh } from '../state.js'

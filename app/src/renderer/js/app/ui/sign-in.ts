@@ -1,4 +1,4 @@
-import { el } from '../../components/widgets.js'
+import { el } from '../../components/widgets/index.js'
 import * as modal from '../../core/modal.js'
 import { refresh } from '../state.js'
 import { context } from './current.js'

@@ -1,5 +1,5 @@
 import type { SkinEntry } from '../../../../shared/records/accounts.js'
-import { button, dropdown, el, field, panel, textField } from '../../components/widgets.js'
+import { button, dropdown, el, field, panel, textField } from '../../components/widgets/index.js'
 import { confirmOnEnter } from '../../core/confirm-on-enter.js'
 import * as modal from '../../core/modal.js'
 import * as toast from '../../core/toast.js'

@@ -1,5 +1,5 @@
 import type { VersionEntry } from '../../../../shared/records/versions.js'
-import { chip, el, icon } from '../../components/widgets.js'
+import { chip, el, icon } from '../../components/widgets/index.js'
 import { capitalize } from '../../core/dom.js'
 
 export interface VersionListState {

@@ -9,7 +9,7 @@ import {
   segmented,
   setLabel,
   statusLine,
-} from '../../components/widgets.js'
+} from '../../components/widgets/index.js'
 import { esc, formatCount, formatNumber, messageOf } from '../../core/dom.js'
 import { isCancelled } from '../../core/ipc.js'
 import * as modal from '../../core/modal.js'

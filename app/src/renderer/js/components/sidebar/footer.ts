@@ -4,7 +4,7 @@ import { activeAccount, attempt, store } from '../../app/state.js'
 import * as menu from '../../core/contextmenu.js'
 import { el, esc, icon, setAttributes, setText } from '../../core/dom.js'
 import * as toast from '../../core/toast.js'
-import { avatar, tipWhenCut } from '../widgets.js'
+import { avatar, tipWhenCut } from '../widgets/index.js'
 import { navItem, pressable } from './parts.js'
 
 /** Who plays, the way to Discord, and the settings. */

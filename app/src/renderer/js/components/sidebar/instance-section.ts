@@ -4,7 +4,7 @@ import { modsText, selectInstance, versionText } from '../../app/instances.js'
 import { playInstance, store } from '../../app/state.js'
 import * as menu from '../../core/contextmenu.js'
 import { capitalize, el, formatRelative, icon, setAttributes, setText } from '../../core/dom.js'
-import { instanceTile, tipWhenCut } from '../widgets.js'
+import { instanceTile, tipWhenCut } from '../widgets/index.js'
 import { pressable } from './parts.js'
 
 /** Shows what Play would start, and switches it. */

@@ -1,7 +1,7 @@
 import { microsoftSignIn } from '../../app/ui/microsoft-sign-in.js'
 import { sessionIdForm } from '../../app/ui/session-form.js'
 import { setChildren } from '../../core/dom.js'
-import { el, notice } from '../widgets.js'
+import { el, notice } from '../widgets/index.js'
 import { step, stepBody } from './parts.js'
 
 /** By then the step is on screen. In ms. */

@@ -1,6 +1,6 @@
 import { getApi, setSetting, settings, store } from '../../app/state.js'
 import { clamp, formatCount, formatMemory, setChildren } from '../../core/dom.js'
-import { el, panel, type StatusItem, settingRow, slider, statusLine } from '../widgets.js'
+import { el, panel, type StatusItem, settingRow, slider, statusLine } from '../widgets/index.js'
 import { stepBody } from './parts.js'
 
 /** All in MB. */

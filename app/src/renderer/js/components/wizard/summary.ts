@@ -1,6 +1,6 @@
 import { playInstance, settings } from '../../app/state.js'
 import { formatMemory } from '../../core/dom.js'
-import { el, kv, panel } from '../widgets.js'
+import { el, kv, panel } from '../widgets/index.js'
 import { state, stepBody } from './parts.js'
 
 export function summaryStep(): HTMLElement {

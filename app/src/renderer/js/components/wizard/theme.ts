@@ -1,5 +1,5 @@
 import { setSetting, settings } from '../../app/state.js'
-import { el, themeCards } from '../widgets.js'
+import { el, themeCards } from '../widgets/index.js'
 import { stepBody } from './parts.js'
 
 export function themeStep(): HTMLElement {

@@ -2,7 +2,7 @@ import type { VersionEntry } from '../../../../shared/records/versions.js'
 import { getApi } from '../../app/state.js'
 import { versionList } from '../../app/ui/version-list.js'
 import { messageOf, setChildren } from '../../core/dom.js'
-import { button, el, type StatusTone, searchField, setLabel, statusLine } from '../widgets.js'
+import { button, el, type StatusTone, searchField, setLabel, statusLine } from '../widgets/index.js'
 import { state, stepBody } from './parts.js'
 
 /** More than anybody looks through; the rest is found by typing. */

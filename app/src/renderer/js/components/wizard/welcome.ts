@@ -1,5 +1,5 @@
 import { setSetting, settings, store } from '../../app/state.js'
-import { el, settingRow, toggle } from '../widgets.js'
+import { el, settingRow, toggle } from '../widgets/index.js'
 import { stepBody } from './parts.js'
 
 export function welcomeStep(): HTMLElement {

@@ -1,7 +1,7 @@
 import type { StatsSummary } from '../../../../shared/records/stats.js'
 import { store } from '../../app/state.js'
 import { sessionList } from '../../components/session-list.js'
-import { panel } from '../../components/widgets.js'
+import { panel } from '../../components/widgets/index.js'
 import { el, formatDuration, setChildren } from '../../core/dom.js'
 import type { Region } from '../region.js'
 

@@ -1,7 +1,7 @@
 import type { PageContext } from '../../app/context.js'
 import { store } from '../../app/state.js'
 import { badgeWall } from '../../components/badge-wall.js'
-import { button } from '../../components/widgets.js'
+import { button } from '../../components/widgets/index.js'
 import { el, redraw } from '../../core/dom.js'
 import type { Region } from '../region.js'
 

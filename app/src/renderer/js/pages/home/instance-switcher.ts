@@ -2,7 +2,14 @@ import type { InstanceView } from '../../../../shared/records/instances.js'
 import type { PageContext } from '../../app/context.js'
 import { modsText, selectInstance, versionText } from '../../app/instances.js'
 import { store } from '../../app/state.js'
-import { button, type GridItem, instanceTile, longGrid, panel, tipWhenCut } from '../../components/widgets.js'
+import {
+  button,
+  type GridItem,
+  instanceTile,
+  longGrid,
+  panel,
+  tipWhenCut,
+} from '../../components/widgets/index.js'
 import { el, formatHours, setAttributes, setText } from '../../core/dom.js'
 import type { Region } from '../region.js'
 

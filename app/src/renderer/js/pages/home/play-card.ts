@@ -2,7 +2,7 @@ import type { InstanceView } from '../../../../shared/records/instances.js'
 import type { PageContext } from '../../app/context.js'
 import { memoryOf, modsText } from '../../app/instances.js'
 import { activeAccount, play, playInstance, settings, store } from '../../app/state.js'
-import { button, setLabel, tipWhenCut } from '../../components/widgets.js'
+import { button, setLabel, tipWhenCut } from '../../components/widgets/index.js'
 import { capitalize, el, formatClock, formatRelative, icon, setAttributes, setText } from '../../core/dom.js'
 import type { Region } from '../region.js'
 

@@ -1,5 +1,5 @@
 import { store } from '../../app/state.js'
-import { statTile } from '../../components/widgets.js'
+import { statTile } from '../../components/widgets/index.js'
 import { el, formatCount, formatHours, formatRelative, setChildren } from '../../core/dom.js'
 import type { Region } from '../region.js'
 

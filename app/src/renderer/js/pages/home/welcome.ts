@@ -1,6 +1,6 @@
 import type { PageContext } from '../../app/context.js'
 import { playInstance } from '../../app/state.js'
-import { button, emptyState, panel } from '../../components/widgets.js'
+import { button, emptyState, panel } from '../../components/widgets/index.js'
 import type { Region } from '../region.js'
 
 /** Greets a player who has no instance yet, and goes once there is one. */

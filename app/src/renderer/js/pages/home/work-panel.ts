@@ -1,4 +1,4 @@
-import { button, type Progress, progress, tipWhenCut } from '../../components/widgets.js'
+import { button, type Progress, progress, tipWhenCut } from '../../components/widgets/index.js'
 import { el, icon, setText } from '../../core/dom.js'
 
 export interface Work {

@@ -2,7 +2,7 @@ import type { InstanceView } from '../../../../shared/records/instances.js'
 import type { PageContext } from '../../app/context.js'
 import { memoryOf, modsText, selectInstance } from '../../app/instances.js'
 import { attempt, play, store } from '../../app/state.js'
-import { button, instanceTile, moreButton, setLabel, tipWhenCut } from '../../components/widgets.js'
+import { button, instanceTile, moreButton, setLabel, tipWhenCut } from '../../components/widgets/index.js'
 import type { MenuItems } from '../../core/contextmenu.js'
 import {
   capitalize,

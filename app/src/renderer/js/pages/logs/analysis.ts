@@ -15,7 +15,7 @@ import {
   progress,
   skeletonRows,
   statusLine,
-} from '../../components/widgets.js'
+} from '../../components/widgets/index.js'
 import { el, esc, icon, keepPlace, setChildren } from '../../core/dom.js'
 import * as modal from '../../core/modal.js'
 import { type LogsPageState, MAX_RENDERED } from './state.js'

@@ -1,5 +1,5 @@
 import type { LogFileInfo } from '../../../../shared/records/logs.js'
-import { chip, iconButton, panel, tipWhenCut } from '../../components/widgets.js'
+import { chip, iconButton, panel, tipWhenCut } from '../../components/widgets/index.js'
 import {
   arrange,
   type Child,

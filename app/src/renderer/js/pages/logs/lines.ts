@@ -1,5 +1,5 @@
 import * as logbus from '../../app/logbus.js'
-import { button, panel } from '../../components/widgets.js'
+import { button, panel } from '../../components/widgets/index.js'
 import { el, formatCount, setText } from '../../core/dom.js'
 import { FILTERS } from './levels.js'
 import { logRows } from './rows.js'

@@ -2,7 +2,7 @@ import type { HitView, ModrinthInstallResult, ModrinthTarget } from '../../../..
 import type { FlagNotice } from '../../../../shared/records/mods.js'
 import { tellOfArrival } from '../../app/arrivals.js'
 import type { PageContext } from '../../app/context.js'
-import { button, searchField, setLabel, tipWhenCut } from '../../components/widgets.js'
+import { button, searchField, setLabel, tipWhenCut } from '../../components/widgets/index.js'
 import {
   capitalize,
   debounce,

@@ -1,6 +1,12 @@
 import type { FlagHit, ListedMod } from '../../../../shared/records/mods.js'
 import type { PageContext } from '../../app/context.js'
-import { button, type GridItem, LAUNCHER_MARK_SRC, tipWhenCut, toggle } from '../../components/widgets.js'
+import {
+  button,
+  type GridItem,
+  LAUNCHER_MARK_SRC,
+  tipWhenCut,
+  toggle,
+} from '../../components/widgets/index.js'
 import * as menu from '../../core/contextmenu.js'
 import {
   el,

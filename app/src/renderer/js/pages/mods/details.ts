@@ -1,6 +1,6 @@
 import type { ListedMod, ModInspection } from '../../../../shared/records/mods.js'
 import type { PageContext } from '../../app/context.js'
-import { kv, statusLine } from '../../components/widgets.js'
+import { kv, statusLine } from '../../components/widgets/index.js'
 import { el, formatBytes, formatDate, icon } from '../../core/dom.js'
 import * as modal from '../../core/modal.js'
 import { copyName, reveal } from './files.js'

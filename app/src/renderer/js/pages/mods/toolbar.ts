@@ -1,5 +1,11 @@
 import type { PageContext } from '../../app/context.js'
-import { iconButton, moreButton, type Segmented, searchField, segmented } from '../../components/widgets.js'
+import {
+  iconButton,
+  moreButton,
+  type Segmented,
+  searchField,
+  segmented,
+} from '../../components/widgets/index.js'
 import type { MenuItems } from '../../core/contextmenu.js'
 import { el } from '../../core/dom.js'
 import { revealFolder } from './files.js'

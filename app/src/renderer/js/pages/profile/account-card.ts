@@ -2,7 +2,14 @@ import type { PublicAccount } from '../../../../shared/records/accounts.js'
 import type { PageContext } from '../../app/context.js'
 import { activeAccount, attempt } from '../../app/state.js'
 import { netGate, online } from '../../components/net-gate.js'
-import { button, emptyState, kv, type StatusItem, statusLine, tipWhenCut } from '../../components/widgets.js'
+import {
+  button,
+  emptyState,
+  kv,
+  type StatusItem,
+  statusLine,
+  tipWhenCut,
+} from '../../components/widgets/index.js'
 import { type Child, el, formatRelative, redraw } from '../../core/dom.js'
 import type { Region } from '../region.js'
 import { drawSkin } from './skin.js'

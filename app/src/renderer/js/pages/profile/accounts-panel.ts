@@ -1,7 +1,7 @@
 import type { PublicAccount } from '../../../../shared/records/accounts.js'
 import type { PageContext } from '../../app/context.js'
 import { attempt, store } from '../../app/state.js'
-import { avatar, button, chip, panel, tipWhenCut } from '../../components/widgets.js'
+import { avatar, button, chip, panel, tipWhenCut } from '../../components/widgets/index.js'
 import { el, esc, redraw } from '../../core/dom.js'
 import type { Region } from '../region.js'
 

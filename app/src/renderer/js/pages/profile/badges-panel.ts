@@ -2,7 +2,7 @@ import type { BadgeRow } from '../../../../shared/records/stats.js'
 import type { PageContext } from '../../app/context.js'
 import { attempt, patch, store } from '../../app/state.js'
 import { badgeWall } from '../../components/badge-wall.js'
-import { badgeDistance, button, progress } from '../../components/widgets.js'
+import { badgeDistance, button, progress } from '../../components/widgets/index.js'
 import { el, formatCount, icon, redraw } from '../../core/dom.js'
 import type { Region } from '../region.js'
 

@@ -1,6 +1,6 @@
 import { store } from '../../app/state.js'
 import { earnedIn } from '../../components/badge-wall.js'
-import { statTile } from '../../components/widgets.js'
+import { statTile } from '../../components/widgets/index.js'
 import { el, formatHours, formatRelative, setChildren } from '../../core/dom.js'
 import type { Region } from '../region.js'
 

@@ -1,4 +1,4 @@
-import { button } from '../../components/widgets.js'
+import { button } from '../../components/widgets/index.js'
 import { el, icon, setChildren } from '../../core/dom.js'
 
 export interface DropTarget {

@@ -1,6 +1,6 @@
 /** The parts of a report for those who want to know more. They only show what the scanner has found and counted. */
 import type { Finding, NamedFamily, ScanReport, ScoreGroup } from '../../../../shared/records/scan.js'
-import { statusLine } from '../../components/widgets.js'
+import { statusLine } from '../../components/widgets/index.js'
 import { capitalize, el, icon } from '../../core/dom.js'
 import { groupBy } from '../../core/util.js'
 import { categoryLabel, categoryRank, KIND_WORDS, toneOf } from './words.js'

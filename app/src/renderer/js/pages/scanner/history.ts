@@ -1,5 +1,5 @@
 import type { ScanHistoryItem } from '../../../../shared/records/scan.js'
-import { button, panel, tipWhenCut } from '../../components/widgets.js'
+import { button, panel, tipWhenCut } from '../../components/widgets/index.js'
 import * as contextMenu from '../../core/contextmenu.js'
 import { capitalize, el, formatCount, formatRelative, icon, setChildren } from '../../core/dom.js'
 import type { ReportActions } from './actions.js'

@@ -1,6 +1,6 @@
 import type { ChatSegment, PingResult, ServerView } from '../../../../shared/records/servers.js'
 import { addressOf } from '../../../../shared/server-address.js'
-import { button, iconButton, moreButton, tipWhenCut } from '../../components/widgets.js'
+import { button, iconButton, moreButton, tipWhenCut } from '../../components/widgets/index.js'
 import * as menu from '../../core/contextmenu.js'
 import {
   capitalize,

@@ -1,7 +1,7 @@
 import type { DirectoryEntry, ServerSearchResult } from '../../../../shared/records/servers.js'
 import { addressOf } from '../../../../shared/server-address.js'
 import type { PageContext } from '../../app/context.js'
-import { button, panel, searchField, tipWhenCut } from '../../components/widgets.js'
+import { button, panel, searchField, tipWhenCut } from '../../components/widgets/index.js'
 import { el, formatCount, formatNumber, icon, messageOf, setChildren, setText } from '../../core/dom.js'
 import * as toast from '../../core/toast.js'
 import { showPing } from './ping-result.js'

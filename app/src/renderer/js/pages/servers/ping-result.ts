@@ -1,6 +1,6 @@
 import type { AdHocPing } from '../../../../shared/records/servers.js'
 import { addressOf } from '../../../../shared/server-address.js'
-import { button, statusLine } from '../../components/widgets.js'
+import { button, statusLine } from '../../components/widgets/index.js'
 import { el, formatNumber, messageOf, setChildren } from '../../core/dom.js'
 import * as toast from '../../core/toast.js'
 import type { SavedServers } from './saved.js'

@@ -1,6 +1,6 @@
 import type { ServerView } from '../../../../shared/records/servers.js'
 import type { PageContext } from '../../app/context.js'
-import { button, emptyState, panel, searchField } from '../../components/widgets.js'
+import { button, emptyState, panel, searchField } from '../../components/widgets/index.js'
 import { arrange, el, formatCount, icon, keepFocus, setAttributes, setText } from '../../core/dom.js'
 import { type ServerCard, serverCard } from './card.js'
 import { categoriseServers, type ServerGroup } from './groups.js'

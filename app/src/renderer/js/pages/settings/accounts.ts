@@ -1,6 +1,6 @@
 import type { PublicAccount } from '../../../../shared/records/accounts.js'
 import { attempt, store } from '../../app/state.js'
-import { avatar, button, chip, emptyState, kv, settingRow } from '../../components/widgets.js'
+import { avatar, button, chip, emptyState, kv, settingRow } from '../../components/widgets/index.js'
 import { el, esc, formatRelative } from '../../core/dom.js'
 import { success } from '../../core/toast.js'
 import { pageContext, redrawSection } from './open-page.js'

@@ -1,5 +1,5 @@
 import { attempt, store } from '../../app/state.js'
-import { settingRow, statusLine } from '../../components/widgets.js'
+import { settingRow, statusLine } from '../../components/widgets/index.js'
 import { el, setChildren } from '../../core/dom.js'
 import { pageContext } from './open-page.js'
 import { choiceRow, sectionPanel, sliderRow, textRow, toggleRow } from './rows.js'

@@ -1,7 +1,7 @@
 import { THEMES } from '../../../../shared/defaults.js'
 import type { AccentMode } from '../../../../shared/records/settings.js'
 import { attempt, setSetting, setSettings, settings } from '../../app/state.js'
-import { button, dropdown, segmented, settingRow, themeCards } from '../../components/widgets.js'
+import { button, dropdown, segmented, settingRow, themeCards } from '../../components/widgets/index.js'
 import { el, formatCount } from '../../core/dom.js'
 import { accentPresets } from '../../core/theme.js'
 import { pageContext, redrawSection } from './open-page.js'

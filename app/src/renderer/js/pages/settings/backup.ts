@@ -1,7 +1,7 @@
 /** Saving all settings in a file, taking them from one, and starting afresh. */
 import { attempt } from '../../app/state.js'
 import { exportSettings, importSettings } from '../../app/upkeep.js'
-import { button, kv, panel } from '../../components/widgets.js'
+import { button, kv, panel } from '../../components/widgets/index.js'
 import { el } from '../../core/dom.js'
 import { confirm } from '../../core/modal.js'
 import { success } from '../../core/toast.js'

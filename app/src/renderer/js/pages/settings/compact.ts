@@ -1,5 +1,5 @@
 /** Sections of one panel that are little more than their rows. */
-import { button, settingRow } from '../../components/widgets.js'
+import { button, settingRow } from '../../components/widgets/index.js'
 import { pageContext } from './open-page.js'
 import { choiceRow, rangeRow, sectionPanel, sliderRow, toggleRow } from './rows.js'
 
@@ -41,7 +41,7 @@ export function general(): HTMLElement {
 }
 
 async function openFirstSteps(): Promise<void> {
-  const { open } = await import('../../components/wizard.js')
+  const { open } = await import('../../components/wizard/index.js')
   void open(pageContext())
 }
 

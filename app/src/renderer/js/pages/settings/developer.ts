@@ -1,6 +1,6 @@
 import { attempt } from '../../app/state.js'
 import { clearCaches, writeReport } from '../../app/upkeep.js'
-import { button, settingRow, storageRows } from '../../components/widgets.js'
+import { button, settingRow, storageRows } from '../../components/widgets/index.js'
 import { el } from '../../core/dom.js'
 import { pageContext, redrawSection } from './open-page.js'
 import { sectionPanel, toggleRow } from './rows.js'

@@ -1,7 +1,7 @@
 import { argumentProblem } from '../../../../shared/java-arguments.js'
 import { addressProblem } from '../../../../shared/server-address.js'
 import { attempt, instance, setSetting, settings, store } from '../../app/state.js'
-import { button, dropdown, settingRow, textField } from '../../components/widgets.js'
+import { button, dropdown, settingRow, textField } from '../../components/widgets/index.js'
 import { el, esc } from '../../core/dom.js'
 import { success } from '../../core/toast.js'
 import { pageContext, redrawSection } from './open-page.js'

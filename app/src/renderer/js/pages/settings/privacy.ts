@@ -1,6 +1,6 @@
 import type { ReportKind } from '../../../../shared/records/telemetry.js'
 import { attempt, store } from '../../app/state.js'
-import { button, settingRow, statusLine } from '../../components/widgets.js'
+import { button, settingRow, statusLine } from '../../components/widgets/index.js'
 import { capitalize, el, esc, setChildren } from '../../core/dom.js'
 import { confirm } from '../../core/modal.js'
 import { success } from '../../core/toast.js'

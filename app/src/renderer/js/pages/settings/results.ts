@@ -1,5 +1,5 @@
 /** What the settings page shows while the player searches. */
-import { button, emptyState, panel } from '../../components/widgets.js'
+import { button, emptyState, panel } from '../../components/widgets/index.js'
 import { el, formatCount, icon } from '../../core/dom.js'
 import { highlighted } from './search.js'
 import type { ListedSection, SettingsSearchEntry } from './search-index.js'

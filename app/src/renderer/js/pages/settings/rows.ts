@@ -12,7 +12,7 @@ import {
   textArea,
   textField,
   toggle,
-} from '../../components/widgets.js'
+} from '../../components/widgets/index.js'
 import { type Child, el, formatNumber, setAttributes, setText, uniqueId } from '../../core/dom.js'
 import { confirm } from '../../core/modal.js'
 import { success } from '../../core/toast.js'

@@ -1,7 +1,7 @@
 /** The mods that the server network brings along, and which release of them is used. */
 import type { BrandStatus } from '../../../../shared/records/server-mods.js'
 import { attempt } from '../../app/state.js'
-import { button, dropdown, panel, settingRow, statusLine, toggle } from '../../components/widgets.js'
+import { button, dropdown, panel, settingRow, statusLine, toggle } from '../../components/widgets/index.js'
 import { el, formatCount, formatRelative, messageOf, setChildren } from '../../core/dom.js'
 import { error as errorToast, success, warn } from '../../core/toast.js'
 import { pageContext } from './open-page.js'

@@ -1,5 +1,5 @@
 import { SHORTCUTS } from '../../app/shortcuts.js'
-import { panel } from '../../components/widgets.js'
+import { panel } from '../../components/widgets/index.js'
 import { el } from '../../core/dom.js'
 
 export function shortcuts(): HTMLElement {

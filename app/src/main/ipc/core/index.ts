@@ -1,0 +1,12 @@
+/** The requests about the program itself: its window, settings and services that concern no single game. */
+import './app.js'
+import './diagnostics.js'
+import './discord.js'
+import './network.js'
+import './settings.js'
+import './shell.js'
+import './stats.js'
+import './telemetry.js'
+import './updater.js'
+import './wallpaper.js'
+import './window.js'

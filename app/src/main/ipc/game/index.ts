@@ -1,0 +1,9 @@
+/** The requests about the game itself: instances, versions, loader, Java, and playing. */
+import './icon.js'
+import './instances.js'
+import './java.js'
+import './jobs.js'
+import './loader.js'
+import './versions.js'
+
+export { wire } from './play.js'

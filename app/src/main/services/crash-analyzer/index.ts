@@ -1,0 +1,77 @@
+/** Reads the log of a crashed game: what went wrong, which mod is to blame and what to do. */
+import type { CrashAnalysis, EvidenceItem } from '../../../shared/records/crash.js'
+import { contextOf, exceptionsIn, framesIn, windowOf } from './context.js'
+import { type CrashLines, crashLinesIn, startsReport } from './crash-lines.js'
+import { newestOf, type SuspectMod, suspectsIn } from './suspects.js'
+import { NO_CRASH, reasonOfJava, rulesFor, verdictOf } from './verdict.js'
+
+export { CRASH_BANNER } from './context.js'
+export { startsReport } from './crash-lines.js'
+export { RULES } from './rules.js'
+export { toShareText } from './share-text.js'
+
+/**
+ * Only the last 4000 lines count. The mods are those installed now, switched off or not. Whoever knows that the
+ * game crashed says so: some logs just break off.
+ */
+export function analyse(
+  log: unknown,
+  mods: readonly SuspectMod[] = [],
+  { hasCrashed = false } = {},
+): CrashAnalysis {
+  const lines = windowOf(String(log ?? ''))
+  if (lines.every(line => line.trim() === '')) {
+    return {
+      ok: true,
+      empty: true,
+      title: 'There is nothing to analyse',
+      cause: 'This log is empty. Start the game, then try again.',
+      confidence: 'none',
+      fixes: [],
+      suspects: [],
+      evidence: [],
+      signature: null,
+    }
+  }
+  const context = contextOf(lines)
+  const now = Date.now()
+  const crash = crashLinesIn(lines)
+  const isCrash = hasCrashed || crash !== undefined
+  const matches = isCrash ? rulesFor(lines, crash) : []
+  const [rule] = matches
+  const named = crash ? suspectsIn(crash, mods) : []
+  return {
+    ok: true,
+    empty: false,
+    isCrashReport: lines.some(startsReport),
+    signature: rule?.id ?? null,
+    ...(isCrash ? verdictOf(rule, crash) : NO_CRASH),
+    suspects: rule?.suggestsRemove && named.length === 0 ? newestOf(mods, now) : named,
+    evidence: isCrash ? evidenceIn(crash ?? { trace: lines, details: [] }) : [],
+    alsoMatched: matches.slice(1, 4).map(({ id, title, confidence }) => ({ id, title, confidence })),
+    stats: {
+      lines: lines.length,
+      exceptions: context.exceptions.length,
+      frames: context.frames.length,
+      generatedAt: now,
+    },
+  }
+}
+
+/** Whether this is the log of a game that crashed, as far as it shows. */
+export function tellsOfCrash(log: string): boolean {
+  return crashLinesIn(windowOf(log)) !== undefined
+}
+
+function evidenceIn(crash: CrashLines): EvidenceItem[] {
+  const { description } = contextOf(crash.trace)
+  const exceptions = exceptionsIn(crash.trace)
+  const [frame] = framesIn(crash.trace)
+  const items: [string, string | null | undefined][] = [
+    ['What the game was doing', description],
+    ['Error', exceptions.find(({ kind }) => kind === 'thrown')?.text ?? reasonOfJava(crash)],
+    ['Innermost cause', exceptions.findLast(({ kind }) => kind === 'caused-by')?.text],
+    ['Where', frame && `at ${frame.owner}(${frame.location})`],
+  ]
+  return items.flatMap(([label, value]) => (value ? [{ label, value }] : []))
+}

@@ -1,0 +1,152 @@
+/** Which Java runs a version of the game. When the computer has none that fits, one is installed. */
+import { resolve } from 'node:path'
+import type {
+  JavaInstallation,
+  RuntimeInstallResult,
+  RuntimeResolution,
+} from '../../../shared/records/java.js'
+import type { DownloadEvent } from '../../../shared/records/versions.js'
+import { messageOf } from '../../util/errors.js'
+import { logger } from '../../util/logger.js'
+import * as settings from '../settings.js'
+import { detect } from './detect.js'
+import { install, type OnRuntimeProgress } from './install.js'
+import { kindFor, probe } from './probe.js'
+import { requiredMajorFor } from './required.js'
+
+export { LIMITS } from '../../../shared/constants.js'
+export { detect, invalidate } from './detect.js'
+export { componentForMajor, platformKey, runtimeFolder } from './install.js'
+export { probe } from './probe.js'
+export { compareVersions, requiredMajorFor } from './required.js'
+
+export interface RuntimeWish {
+  versionId?: string
+  /** The executable that the player chose. It counts when it is new enough. */
+  preferredPath?: string
+  /** Default: what the version needs. */
+  requiredMajor?: number
+  /** The one that the version's native libraries are made for. Default: this computer's. */
+  processor?: string
+}
+
+export interface RuntimeNeed {
+  requiredMajor?: number
+  /** The runtime that the version's document names. */
+  component?: string
+  preferredPath?: string
+  processor?: string
+  onProgress?: OnRuntimeProgress
+}
+
+/**
+ * Old versions of the game, and most mods for them, lean on things that later Javas took away. A newer one is
+ * only better than none.
+ */
+const OLD_JAVA = 8
+
+const log = logger.scope('java')
+
+/** The best Java on this computer. Installs nothing. */
+export async function resolveRuntime(wish: RuntimeWish = {}): Promise<RuntimeResolution> {
+  const { versionId, preferredPath, requiredMajor = requiredMajorFor(versionId) } = wish
+  const kind = kindFor(wish.processor ?? process.arch)
+  const javas = await detect()
+  const preferred = preferredPath ? await findPreferred(preferredPath, javas) : null
+  const isTooOld = preferred !== null && preferred.major < requiredMajor
+  if (preferred && !isTooOld && preferred.arch === kind) {
+    return { java: preferred, reason: `Your own choice, Java ${preferred.major}, is used.`, requiredMajor }
+  }
+  if (preferred) log.info(`${preferred.path} does not fit: Java ${requiredMajor} (${kind}) is needed`)
+
+  const fitting = javas.filter(java => java.major >= requiredMajor && java.arch === kind)
+  const exact = fitting.filter(({ major }) => major === requiredMajor)
+  const own = settings.all().java.preferBundledRuntime ? exact.find(({ bundled }) => bundled) : undefined
+  if (own) return { java: own, reason: `The launcher’s own Java ${own.major} is used.`, requiredMajor }
+
+  const preferredTooOld = isTooOld
+  const fault = isTooOld ? 'too old for this version' : 'made for another kind of processor'
+  const regret = preferred ? `Your own choice, Java ${preferred.major}, is ${fault}. ` : ''
+  const java = exact[0] ?? fitting.toSorted((one, other) => one.major - other.major)[0]
+  if (java) {
+    const reason = `${regret}Java ${java.major} of this computer (${java.vendor}) is used.`
+    return { java, reason, requiredMajor, preferredTooOld }
+  }
+  return {
+    java: null,
+    reason: `${regret}This computer has no Java ${requiredMajor} or newer.`,
+    requiredMajor,
+    preferredTooOld,
+    missing: true,
+  }
+}
+
+/** A Java for this version, installed if need be. Fails when it can't be installed. */
+export async function ensureFor(versionId: string, need: RuntimeNeed = {}): Promise<RuntimeResolution> {
+  const {
+    requiredMajor = requiredMajorFor(versionId),
+    component,
+    preferredPath,
+    processor,
+    onProgress,
+  } = need
+  const resolution = await resolveRuntime({
+    versionId,
+    requiredMajor,
+    ...(preferredPath !== undefined && { preferredPath }),
+    ...(processor !== undefined && { processor }),
+  })
+  const { java } = resolution
+  const isChosen =
+    java !== null && preferredPath !== undefined && resolve(java.path) === resolve(preferredPath)
+  if (java && (isChosen || java.major === requiredMajor || requiredMajor > OLD_JAVA)) return resolution
+
+  log.info(`Java ${requiredMajor} is being installed`)
+  let installed: Awaited<ReturnType<typeof install>>
+  try {
+    installed = await install(requiredMajor, onProgress, { component, processor })
+  } catch (error) {
+    if (!java) throw error
+    log.warn(`Java ${java.major} has to do instead of ${requiredMajor}`, { reason: messageOf(error) })
+    return resolution
+  }
+  return {
+    java: installed.java,
+    reason: `Java ${installed.java.major} was downloaded for this version.`,
+    requiredMajor,
+    downloaded: true,
+    component: installed.component,
+  }
+}
+
+/** Installs the game maker's runtime for a Java version. Reports nothing when it is there already. */
+export async function installRuntime(
+  major: number,
+  onProgress?: OnRuntimeProgress,
+  { component: wanted }: { component?: string } = {},
+): Promise<RuntimeInstallResult> {
+  const { path, component, platform, root } = await install(major, onProgress, { component: wanted })
+  return { path, component, platform, root }
+}
+
+/**
+ * Turns progress into what the pages show: they count files, and without a place of its own the size of the one
+ * under way would pass for their number.
+ */
+export function asDownload(tell: (event: DownloadEvent) => void): OnRuntimeProgress {
+  let files = 0
+  return progress => {
+    if (progress.phase !== 'download') {
+      files = progress.total
+      tell(progress)
+      return
+    }
+    const { file, completed, received, total, percent, bytesPerSecond } = progress
+    const bytes = { received, total, percent }
+    tell({ phase: 'java', file, completed, total: files, bytes, speed: bytesPerSecond })
+  }
+}
+
+async function findPreferred(path: string, javas: JavaInstallation[]): Promise<JavaInstallation | null> {
+  return javas.find(java => resolve(java.path) === resolve(path)) ?? probe(path)
+}

@@ -1,0 +1,176 @@
+/**
+ * What the game writes: its live output and its log files.
+ *
+ * Whoever runs the game feeds its output in. One `LineDecoder` per stream keeps lines and characters whole, and
+ * `maskTokens` belongs before anything else that stores or shows the text:
+ *
+ *     const text = maskTokens(decoder.write(chunk))
+ *     logs.pushLines(text)
+ */
+import { truncateSync } from 'node:fs'
+import { basename, dirname } from 'node:path'
+import { APP } from '../../../shared/constants.js'
+import type { CrashAnalysis } from '../../../shared/records/crash.js'
+import type {
+  AnalysisMeta,
+  LogAnalysis,
+  LogFileInfo,
+  LogReadResult,
+  LogTailReply,
+} from '../../../shared/records/logs.js'
+import { messageOf } from '../../util/errors.js'
+import { logger } from '../../util/logger.js'
+import * as crashAnalyzer from '../crash-analyzer/index.js'
+import type { SuspectMod } from '../crash-analyzer/suspects.js'
+import * as instances from '../instances.js'
+import * as settings from '../settings.js'
+import * as buffer from './buffer.js'
+import { currentLog, describe, listFiles, readTail, resolveLogPath, runsFolder } from './files.js'
+import { FileTail } from './tail.js'
+
+export { on, pushGameLine, pushLines, recent } from './buffer.js'
+export { currentLog, listFiles, readTail, resolveLogPath } from './files.js'
+
+const LIVE_LOG = 'Live log'
+const ANALYSED_LINES = 4000
+const ANALYSED_LIVE_LINES = 2000
+/** The game goes on logging for a moment after it has written a crash report. */
+const SAME_CRASH_MS = 60_000
+
+const log = logger.scope('logs')
+/** Logs of games that are known to have crashed, though they may just break off. */
+const ofCrashes = new Set<string>()
+let tail: FileTail | undefined
+let listMods: (instanceId: string) => Promise<readonly SuspectMod[]> = async () => []
+
+/** The size of the live log follows its setting from here on, and from each time it is cleared. */
+export function init(): true {
+  buffer.setCapacity(settings.get('advanced.gameLogBuffer', 0))
+  return true
+}
+
+/** Whoever knows the installed mods says here how to list them, so that a crash can be traced to one. */
+export function findSuspectsIn(list: typeof listMods): void {
+  listMods = list
+}
+
+/** Without a usable file: the newest crash report, else the newest log, else the live log. */
+export async function read(instanceId: string, file?: string, count = 500): Promise<LogReadResult> {
+  const path = resolveLogPath(instanceId, file)
+  if (path !== null) {
+    const info = await describe(instanceId, path)
+    if (!info) throw new Error(`The log file ${basename(path)} doesn’t exist any more.`)
+    return { file: info, lines: await readTail(path, count), files: await listFiles(instanceId) }
+  }
+  const files = await listFiles(instanceId)
+  const newest = files.find(({ kind }) => kind === 'crash') ?? files[0]
+  if (!newest) return { file: null, lines: liveLines(count), live: true, files: [] }
+  return { file: newest, lines: await readTail(newest.path, count).catch(() => []), files }
+}
+
+/** Adds what the game writes into its log from now on to the live log. There is one such view at a time. */
+export function startTail(instanceId: string): LogTailReply {
+  stopTail()
+  const file = currentLog(instanceId)
+  tail = new FileTail(
+    file,
+    lines => buffer.pushLines(lines, 'file'),
+    () => instances.isPlaying(instanceId),
+  )
+  return { tailing: true, file }
+}
+
+export function stopTail(): { tailing: false } {
+  tail?.stop()
+  tail = undefined
+  return { tailing: false }
+}
+
+export function shutdown(): void {
+  stopTail()
+}
+
+/** Clears the live log. The game's current log is emptied only when it is the file that is named. */
+export function clear(instanceId?: string, file?: string): { cleared: true } {
+  if (instanceId !== undefined && resolveLogPath(instanceId, file) === currentLog(instanceId)) {
+    try {
+      truncateSync(currentLog(instanceId))
+    } catch (error) {
+      log.warn("The game's log could not be emptied", { reason: messageOf(error) })
+    }
+  }
+  init()
+  buffer.empty()
+  return { cleared: true }
+}
+
+/**
+ * Without a usable file: what tells of the latest crash, else the newest log, else the live log. Whoever knows that
+ * the game of this log crashed says so, once.
+ */
+export async function analyse(
+  instanceId: string,
+  file?: string,
+  { hasCrashed = false } = {},
+): Promise<LogAnalysis> {
+  const path = resolveLogPath(instanceId, file) ?? (await latestCrash(instanceId))
+  if (path !== undefined && hasCrashed) ofCrashes.add(path)
+  const lines = path === undefined ? gameLines(ANALYSED_LIVE_LINES) : await readTail(path, ANALYSED_LINES)
+  const installed = await listMods(instanceId).catch(() => [])
+  const isCrash = hasCrashed || (path !== undefined && ofCrashes.has(path))
+  const analysis = crashAnalyzer.analyse(lines.join('\n'), installed, { hasCrashed: isCrash })
+  const meta = metaOf(instanceId, installed.filter(({ enabled }) => enabled).length)
+  return path === undefined
+    ? { ...analysis, source: LIVE_LOG, meta }
+    : { ...analysis, source: basename(path), file: path, meta }
+}
+
+/** The report of an analysis, for whoever helps the player. */
+export function shareText(analysis: Partial<CrashAnalysis> & { meta?: Partial<AnalysisMeta> }): string {
+  return crashAnalyzer.toShareText(analysis, analysis.meta)
+}
+
+function liveLines(count: number): string[] {
+  return buffer.recent(count).map(({ text }) => text)
+}
+
+/** Without what the launcher says about the game. */
+function gameLines(count: number): string[] {
+  const lines = buffer.recent(count).filter(({ source }) => source !== 'launcher')
+  return lines.map(({ text }) => text)
+}
+
+/**
+ * The newest crash report, unless the game has run and crashed again since without writing one, as it does when
+ * it doesn't even start.
+ */
+async function latestCrash(instanceId: string): Promise<string | undefined> {
+  const files = await listFiles(instanceId)
+  const report = files.find(({ kind }) => kind === 'crash')
+  const gameLog = files.find(({ kind }) => kind === 'game')
+  const output = files.find(({ path }) => dirname(path) === runsFolder(instanceId))
+  for (const later of newestFirst(gameLog, output)) {
+    if (later.modified < (report?.modified ?? 0) + SAME_CRASH_MS) continue
+    if (ofCrashes.has(later.path)) return later.path
+    const lines = await readTail(later.path, ANALYSED_LINES).catch(() => [])
+    if (crashAnalyzer.tellsOfCrash(lines.join('\n'))) return later.path
+  }
+  return (report ?? gameLog)?.path
+}
+
+function newestFirst(...files: (LogFileInfo | undefined)[]): LogFileInfo[] {
+  return files.filter(file => file !== undefined).sort((a, b) => b.modified - a.modified)
+}
+
+function metaOf(instanceId: string, modCount: number): AnalysisMeta {
+  const instance = instances.get(instanceId)
+  const { type, version } = instance?.loader ?? {}
+  return {
+    launcherVersion: APP.version,
+    instanceId,
+    instanceName: instance?.name ?? 'Unknown instance',
+    version: instance?.version || 'Not chosen yet',
+    loader: [type, version].filter(Boolean).join(' ') || 'None',
+    modCount,
+  }
+}

@@ -1,0 +1,153 @@
+/** Sounds, languages and pictures of the game: thousands of small files, shared by all versions. */
+
+import { statSync } from 'node:fs'
+import { mkdir, readdir, readFile } from 'node:fs/promises'
+import { dirname, join, sep } from 'node:path'
+import { setImmediate } from 'node:timers/promises'
+import { MOJANG } from '../../../../shared/constants.js'
+import { copyWhole, diskTrouble, sizeOf, writeWhole } from '../../../util/files.js'
+import { hashBuffer, hashFile } from '../../../util/hash.js'
+import { request } from '../../../util/http/index.js'
+import { parseJson } from '../../../util/json.js'
+import { isPlainObject } from '../../../util/objects.js'
+import { mapLimit } from '../../../util/pool.js'
+import * as instances from '../../instances.js'
+import { paths } from '../../paths.js'
+import type { AssetIndex, AssetIndexResult, AssetObject, PlannedFile, ResolvedVersion } from '../types.js'
+
+export interface AssetIndexOptions {
+  /** Fetches the index even when it is there. */
+  refresh?: boolean
+  signal?: AbortSignal
+}
+
+const FILES_AT_ONCE = 16
+/** Longest time to keep the main thread from its other work. */
+const SLICE_MS = 4
+
+/** The list of a version's assets, from disk when the published digest still matches; null when it has none. */
+export async function loadAssetIndex(
+  { assetIndex, assets }: ResolvedVersion,
+  { refresh = false, signal }: AssetIndexOptions = {},
+): Promise<AssetIndexResult | null> {
+  const id = assetIndex?.id ?? assets
+  if (!id) return null
+  const file = paths.within(join(paths.assets, 'indexes'), `${id}.json`)
+  if (!file) throw new Error(`The list of assets has no valid name: ${id}`)
+
+  const stored = refresh ? undefined : await readFile(file).catch(() => undefined)
+  const known = stored && (await readIndex(stored, assetIndex?.sha1))
+  if (known) return { id, file, index: known, cached: true }
+
+  const url = assetIndex?.url ?? `${MOJANG.pistonBase}mc/assets/${encodeURIComponent(id)}.json`
+  const response = await request(url, { timeout: 30_000, retries: 2, ...(signal && { signal }) })
+  const body = await response.buffer()
+  const index = await readIndex(body, assetIndex?.sha1)
+  if (!index) throw new Error('The list of assets arrived damaged. Try again in a few minutes.')
+  await mkdir(dirname(file), { recursive: true })
+  // As it came, so that its digest can be compared again.
+  await writeWhole(file, body)
+  return { id, file, index, cached: false }
+}
+
+/** Path of an asset below the folder of objects, and below the address that serves them. */
+export function assetPath(hash: string): string {
+  return `${hash.slice(0, 2)}/${hash}`
+}
+
+/** One task for each distinct file of the index: many names can share one. */
+export function* assetTasks({ index }: AssetIndexResult): Generator<PlannedFile & { sha1: string }, void> {
+  const folder = objectsFolder()
+  const seen = new Set<string>()
+  for (const [name, { hash, size }] of index.objects) {
+    if (seen.has(hash)) continue
+    seen.add(hash)
+    const url = MOJANG.resourcesBase + assetPath(hash)
+    yield { name, group: 'assets', url, dest: objectFile(folder, hash), sha1: hash, size }
+  }
+}
+
+/** The tasks whose file isn't there in its full size. */
+export async function missingAssets(assets: AssetIndexResult): Promise<PlannedFile[]> {
+  const missing: PlannedFile[] = []
+  const folders = new Set(await readdir(objectsFolder()).catch(() => []))
+  let pause = performance.now() + SLICE_MS
+  for (const task of assetTasks(assets)) {
+    // Asking for one size takes microseconds, handing the question to another thread many times that.
+    const isThere =
+      folders.has(task.sha1.slice(0, 2)) && statSync(task.dest, { throwIfNoEntry: false })?.size === task.size
+    if (!isThere) missing.push(task)
+    if (performance.now() < pause) continue
+    await setImmediate()
+    pause = performance.now() + SLICE_MS
+  }
+  return missing
+}
+
+/**
+ * Older versions look their assets up by name. Versions up to 1.5 do so in the game folder, the others in a
+ * folder of the index. Returns the number of files copied; files that are there stay as they are, unless `recheck`
+ * finds that they differ.
+ */
+export async function copyNamedAssets(
+  instanceId: string,
+  { id, index }: AssetIndexResult,
+  { signal, recheck = false }: { signal?: AbortSignal; recheck?: boolean } = {},
+): Promise<number> {
+  if (!index.virtual && !index.map_to_resources) return 0
+  const folder = index.map_to_resources
+    ? join(instances.gamePath(instanceId), 'resources')
+    : join(paths.assets, 'virtual', id)
+  const objects = objectsFolder()
+  const { results, errors } = await mapLimit(index.objects, FILES_AT_ONCE, async ([name, { hash }]) => {
+    const target = paths.within(folder, name)
+    if (signal?.aborted || !target || target === folder) return false
+    const isThere = (await sizeOf(target)) !== undefined
+    if (isThere && !(recheck && (await hashFile(target)) !== hash)) return false
+    return copyAsset(objectFile(objects, hash), target)
+  })
+  const failure = errors.find(error => error !== undefined)
+  if (failure) throw failure
+  return results.filter(Boolean).length
+}
+
+function objectsFolder(): string {
+  return join(paths.assets, 'objects')
+}
+
+function objectFile(folder: string, hash: string): string {
+  return `${folder}${sep}${hash.slice(0, 2)}${sep}${hash}`
+}
+
+/** False when there is nothing to copy. */
+async function copyAsset(source: string, target: string): Promise<boolean> {
+  try {
+    await mkdir(dirname(target), { recursive: true })
+    await copyWhole(source, target)
+    return true
+  } catch (error) {
+    const trouble = diskTrouble(error)
+    if (trouble) throw new Error(trouble, { cause: error })
+    return false
+  }
+}
+
+/** Undefined for anything but an index with the expected digest. Lets other work in between its long steps. */
+async function readIndex(body: Buffer, sha1: string | undefined): Promise<AssetIndex | undefined> {
+  if (sha1 && hashBuffer(body) !== sha1) return undefined
+  await setImmediate()
+  const document = parseJson(body)
+  if (!isPlainObject(document) || !isPlainObject(document.objects)) return undefined
+  await setImmediate()
+  const objects = Object.entries(document.objects).filter(isAsset)
+  await setImmediate()
+  return { objects, virtual: document.virtual === true, map_to_resources: document.map_to_resources === true }
+}
+
+/** The digest becomes part of a path, so it has to be one. */
+function isAsset(entry: [string, unknown]): entry is [string, AssetObject] {
+  const [, object] = entry
+  if (!isPlainObject(object)) return false
+  const { hash, size } = object
+  return typeof size === 'number' && typeof hash === 'string' && /^[0-9a-f]{40}$/.test(hash)
+}

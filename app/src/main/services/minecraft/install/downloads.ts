@@ -1,0 +1,363 @@
+/** Fetches many files at once, with one progress for all of them. */
+
+import { basename } from 'node:path'
+import { setImmediate } from 'node:timers/promises'
+import type {
+  DownloadFailure,
+  DownloadGroup,
+  DownloadProgress,
+  DownloadTask,
+} from '../../../../shared/records/versions.js'
+import { messageOf } from '../../../util/errors.js'
+import { FileThreads, type SmallFile } from '../../../util/file-threads.js'
+import { diskTrouble, sizeOf } from '../../../util/files.js'
+import { CancelledError, downloadFile, HttpError, isRetryable } from '../../../util/http/index.js'
+import { logger } from '../../../util/logger.js'
+import { mapLimit } from '../../../util/pool.js'
+import type { DownloadSummary } from '../types.js'
+
+export interface DownloaderOptions {
+  label?: string
+  /** Downloads at once, 1 to 16. */
+  concurrency?: number
+  signal?: AbortSignal
+  /** False: no digest is compared, and every file that is there counts as good. */
+  verify?: boolean
+  /** Further attempts for each file. */
+  retries?: number
+  onProgress?: (progress: DownloadProgress) => void
+  /** For many small files; they are closed at the end. Without them the batch starts its own. */
+  threads?: FileThreads | undefined
+}
+
+const DEFAULT_CONCURRENCY = 8
+const MAX_CONCURRENCY = 16
+const IDLE_MS = 90_000
+const REPORT_EVERY_MS = 200
+/** Before this the speed says nothing about the rest: connections are only just being made. */
+const TELLING_MS = 3000
+/** So many files in a row without an answer: the rest would only fail as slowly. */
+const HOPELESS_AFTER = 8
+/**
+ * Files up to this size are fetched by threads, when there are more of them than the libraries of a version,
+ * which are there at most launches.
+ */
+const SMALL_BYTES = 512 * 1024
+const MANY_FILES = 300
+/** Small enough for the progress to keep moving on a slow connection. */
+const BATCH_BYTES = 512 * 1024
+const BATCH_FILES = 32
+const UNITS = ['B', 'KB', 'MB', 'GB', 'TB']
+
+type SmallTask = DownloadTask & SmallFile
+
+const log = logger.scope('downloads')
+
+/** One batch: add the files, run it once, read the summary. A file that fails never stops the others. */
+export class Downloader {
+  readonly #label: string
+  readonly #concurrency: number
+  readonly #signal: AbortSignal | undefined
+  readonly #verify: boolean
+  readonly #retries: number
+  readonly #onProgress: (progress: DownloadProgress) => void
+  readonly #threads: FileThreads | undefined
+  readonly #tasks = new Map<string, DownloadTask>()
+  readonly #groups = new Map<string, DownloadGroup>()
+  readonly #failed: DownloadFailure[] = []
+  readonly #bytes = { received: 0, total: 0 }
+  readonly #giveUp = new AbortController()
+  #stoppedBy: string | undefined
+  #failuresInRow = 0
+  #cached = 0
+  #started = performance.now()
+  #lastReport = 0
+  #pendingReport: NodeJS.Timeout | undefined
+
+  constructor(options: DownloaderOptions = {}) {
+    const { concurrency = DEFAULT_CONCURRENCY } = options
+    this.#label = options.label ?? 'Downloading files'
+    this.#concurrency = Math.max(1, Math.min(concurrency, MAX_CONCURRENCY))
+    this.#signal = options.signal
+    this.#verify = options.verify !== false
+    this.#retries = options.retries ?? 3
+    this.#onProgress = options.onProgress ?? (() => {})
+    this.#threads = options.threads
+  }
+
+  /** Number of files, and the sum of their declared sizes. */
+  get count(): number {
+    return this.#tasks.size
+  }
+
+  get totalBytes(): number {
+    return this.#bytes.total
+  }
+
+  /** A second task for the same file is left out, and so is one without an address or a place. */
+  add(task: DownloadTask): void {
+    const { url, dest, size = 0 } = task
+    if (!url || !dest || this.#tasks.has(dest)) return
+    this.#tasks.set(dest, task)
+    const group = this.#groupOf(task)
+    group.total += 1
+    group.bytes += size
+    this.#bytes.total += size
+  }
+
+  addAll(tasks: Iterable<DownloadTask>): this {
+    for (const task of tasks) this.add(task)
+    return this
+  }
+
+  async run(): Promise<DownloadSummary> {
+    this.#started = performance.now()
+    this.#report()
+    // Adding thousands of files took a while already.
+    await setImmediate()
+    const giveUp = this.#giveUp.signal
+    const signal = this.#signal ? AbortSignal.any([this.#signal, giveUp]) : giveUp
+    const tasks = [...this.#tasks.values()]
+    const small = this.#verify ? tasks.filter(isSmall) : []
+    if (small.length < MANY_FILES)
+      await mapLimit(tasks, this.#concurrency, task => this.#runTask(task, signal))
+    else
+      await this.#runWithBatches(
+        tasks.filter(task => !isSmall(task)),
+        small,
+        signal,
+      )
+    this.#report()
+    return this.#summary()
+  }
+
+  /** Small files in batches, beside the others. */
+  async #runWithBatches(
+    others: readonly DownloadTask[],
+    small: readonly SmallTask[],
+    signal: AbortSignal,
+  ): Promise<void> {
+    const threads = this.#threads ?? new FileThreads()
+    const stop = () => threads.close()
+    signal.addEventListener('abort', stop, { once: true })
+    // The threads take the small ones, the main thread the others: both need work from the start.
+    const jobs = interleave(
+      others
+        .toSorted((one, other) => (other.size ?? 0) - (one.size ?? 0))
+        .map(task => () => this.#runTask(task, signal)),
+      batchesOf(small).map(batch => () => this.#runBatch(batch, threads, signal)),
+    )
+    await mapLimit(jobs, this.#concurrency, job => job())
+    signal.removeEventListener('abort', stop)
+    await threads.close()
+  }
+
+  async #runBatch(batch: readonly SmallTask[], threads: FileThreads, signal: AbortSignal): Promise<void> {
+    if (signal.aborted) return
+    let known = 0
+    const { left, cached } = await threads.fetch(batch, received => {
+      this.#bytes.received += received - known
+      known = received
+      this.#reportSoon()
+    })
+    this.#bytes.received -= known
+    this.#cached += cached
+    const missing = new Set(left)
+    for (const [position, task] of batch.entries()) {
+      if (missing.has(position)) continue
+      const group = this.#groupOf(task)
+      group.completed += 1
+      group.received += task.size
+      this.#bytes.received += task.size
+      this.#failuresInRow = 0
+    }
+    this.#reportSoon()
+    // One by one these are tried again, and tell why they fail.
+    for (const position of left) {
+      const task = batch[position]
+      if (task) await this.#runTask(task, signal)
+    }
+  }
+
+  async #runTask(task: DownloadTask, signal: AbortSignal): Promise<void> {
+    if (signal.aborted) return
+    const group = this.#groupOf(task)
+    let known = 0
+    const receive = (received: number) => {
+      // What an attempt that starts over fetches again counts once: players see "9 MB of 8 MB" otherwise.
+      const more = Math.max(0, received - known)
+      known += more
+      group.received += more
+      this.#bytes.received += more
+      // Fabric doesn't say how long its own files are.
+      if (!task.size) this.#bytes.total += more
+      this.#reportSoon()
+    }
+    try {
+      const cached = await this.#fetch(task, signal, receive)
+      group.completed += 1
+      if (cached) this.#cached += 1
+      this.#failuresInRow = 0
+    } catch (error) {
+      if (signal.aborted || error instanceof CancelledError) return
+      group.failed += 1
+      this.#fail(task, error)
+    }
+  }
+
+  /** True when the file was there already. */
+  async #fetch(
+    { url, dest, sha1, size }: DownloadTask,
+    signal: AbortSignal,
+    receive: (received: number) => void,
+  ): Promise<boolean> {
+    const expectedHash = this.#verify ? sha1 : undefined
+    if (!expectedHash) {
+      // A file that is there was whole when it got its name. Only the writing of a small one can have been cut off.
+      const present = await sizeOf(dest)
+      if (present && (!sha1 || !size || present === size)) {
+        receive(present)
+        return true
+      }
+    }
+    const { cached } = await downloadFile(url, dest, {
+      ...(expectedHash && { expectedHash }),
+      signal,
+      retries: this.#retries,
+      timeout: IDLE_MS,
+      onProgress: ({ received }) => receive(received),
+    })
+    return cached
+  }
+
+  #fail(task: DownloadTask, error: unknown): void {
+    const reason = messageOf(error)
+    const failure = { label: basename(task.dest), ...task, error: reason }
+    this.#failed.push(failure)
+    const { label, optional } = failure
+    log.warn(optional ? `Going on without ${label}` : `${label} could not be downloaded`, { reason })
+
+    const refused = error instanceof HttpError && error.status !== undefined && !isRetryable(error)
+    if (!refused && !task.optional) this.#failuresInRow += 1
+    const trouble = diskTrouble(error)
+    if (trouble) this.#stop(trouble)
+    else if (this.#failuresInRow >= HOPELESS_AFTER) {
+      this.#stop(`The files can’t be downloaded at the moment. ${reason}`)
+    }
+  }
+
+  #stop(reason: string): void {
+    if (this.#stoppedBy) return
+    this.#stoppedBy = reason
+    this.#giveUp.abort()
+  }
+
+  #groupOf({ group: id = 'files' }: DownloadTask): DownloadGroup {
+    const known = this.#groups.get(id)
+    if (known) return known
+    const group = { id, total: 0, completed: 0, failed: 0, bytes: 0, received: 0 }
+    this.#groups.set(id, group)
+    return group
+  }
+
+  #completed(): number {
+    let completed = 0
+    for (const group of this.#groups.values()) completed += group.completed
+    return completed
+  }
+
+  #reportSoon(): void {
+    if (this.#pendingReport) return
+    const wait = this.#lastReport + REPORT_EVERY_MS - performance.now()
+    if (wait <= 0) this.#report()
+    else this.#pendingReport = setTimeout(() => this.#report(), wait).unref()
+  }
+
+  #report(): void {
+    clearTimeout(this.#pendingReport)
+    this.#pendingReport = undefined
+    this.#lastReport = performance.now()
+    const { received, total } = this.#bytes
+    const elapsed = this.#lastReport - this.#started
+    const perSecond = received / Math.max(elapsed / 1000, 0.001)
+    const isTelling = total > 0 && received > 0 && elapsed >= TELLING_MS
+    const completed = this.#completed()
+    this.#onProgress({
+      label: this.#label,
+      files: { completed, total: this.count },
+      bytes: { received, total, percent: total === 0 ? null : Math.min(100, percentOf(received, total)) },
+      speed: Math.round(perSecond),
+      etaMs: isTelling ? Math.round((Math.max(0, total - received) / perSecond) * 1000) : null,
+      groups: [...this.#groups.values()].map(group => ({
+        ...group,
+        percent: percentOf(group.completed, group.total),
+      })),
+      failed: this.#failed.length,
+      done: completed >= this.count,
+    })
+  }
+
+  #summary(): DownloadSummary {
+    const completed = this.#completed()
+    return {
+      total: this.count,
+      completed,
+      cached: this.#cached,
+      fetched: completed - this.#cached,
+      failed: this.#failed,
+      bytes: this.#bytes.received,
+      elapsedMs: Math.round(performance.now() - this.#started),
+      cancelled: this.#signal?.aborted ?? false,
+      ...(this.#stoppedBy && { stoppedBy: this.#stoppedBy }),
+    }
+  }
+}
+
+/** As `1.5 KB`; whole from 100 on. */
+export function formatBytes(bytes: number): string {
+  if (!Number.isFinite(bytes) || bytes <= 0) return '0 B'
+  const index = Math.max(0, Math.min(Math.floor(Math.log2(bytes) / 10), UNITS.length - 1))
+  const value = bytes / 1024 ** index
+  return `${value.toFixed(index === 0 || value >= 100 ? 0 : 1)} ${UNITS[index]}`
+}
+
+/** As `1m 1s`; without seconds from an hour on. */
+export function formatDuration(ms: number): string {
+  if (!Number.isFinite(ms) || ms <= 0) return '0s'
+  const seconds = Math.floor(ms / 1000)
+  const minutes = Math.floor(seconds / 60)
+  if (minutes === 0) return `${seconds}s`
+  if (minutes < 60) return `${minutes}m ${seconds % 60}s`
+  return `${Math.floor(minutes / 60)}h ${minutes % 60}m`
+}
+
+function isSmall(task: DownloadTask): task is SmallTask {
+  const { sha1, size = 0 } = task
+  return Boolean(sha1) && size > 0 && size <= SMALL_BYTES
+}
+
+function batchesOf(tasks: readonly SmallTask[]): SmallTask[][] {
+  const batches: SmallTask[][] = []
+  let current: SmallTask[] = []
+  let bytes = 0
+  for (const task of tasks) {
+    if (current.length === BATCH_FILES || bytes + task.size > BATCH_BYTES) {
+      batches.push(current)
+      current = []
+      bytes = 0
+    }
+    current.push(task)
+    bytes += task.size
+  }
+  return current.length > 0 ? [...batches, current] : batches
+}
+
+/** Spreads both evenly over the whole, each in its order. */
+function interleave<T>(...lists: readonly T[][]): T[] {
+  const placed = lists.flatMap(list => list.map((item, index) => ({ item, place: index / list.length })))
+  return placed.sort((one, other) => one.place - other.place).map(({ item }) => item)
+}
+
+function percentOf(part: number, whole: number): number {
+  return Math.round((part / whole) * 1000) / 10
+}

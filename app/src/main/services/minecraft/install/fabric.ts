@@ -1,0 +1,333 @@
+/** The Fabric mod loader of an instance, and the Fabric API mod that most other mods need. */
+
+import { existsSync, readdirSync } from 'node:fs'
+import { mkdir } from 'node:fs/promises'
+import { join } from 'node:path'
+import { FABRIC, MODRINTH } from '../../../../shared/constants.js'
+import type { InstanceRecord } from '../../../../shared/records/instances.js'
+import type {
+  FabricApiBuild,
+  FabricApiResult,
+  FabricInstallResult,
+  LoaderPlan,
+  LoaderRecord,
+  LoaderStatus,
+  LoaderVersion,
+} from '../../../../shared/records/loader.js'
+import { isManagedName } from '../../../../shared/server-mod-names.js'
+import { messageOf } from '../../../util/errors.js'
+import { makeFolder, moveFile, sizeOf, writeWhole } from '../../../util/files.js'
+import { downloadFile, requestJson } from '../../../util/http/index.js'
+import { fieldsOf, listOf, memberOf, textOf } from '../../../util/json.js'
+import { logger } from '../../../util/logger.js'
+import * as instances from '../../instances.js'
+import { list as countMods } from '../../mods/library.js'
+import { disabledForm } from '../../mods/names.js'
+import { paths } from '../../paths.js'
+import * as settings from '../../settings.js'
+import type { VersionDocument } from '../types.js'
+import { documentPath, instanceVersionDir, versionFolder } from './manifest.js'
+import { readVersionDocument } from './version-document.js'
+
+const REQUEST = { timeout: 20_000 }
+const HURRIED_REQUEST = { timeout: 5000, retries: 0 }
+const JAR_DOWNLOAD = { timeout: 120_000, retries: 2 }
+const LIST_FRESH_MS = 6 * 60 * 60 * 1000
+const API_JAR = /^fabric-api-.*\.jar$/i
+export const OTHER_VERSION =
+  'Another game version was chosen meanwhile. Start the game again to play that one.'
+
+const log = logger.scope('loader')
+let lastList: { gameVersion: string; at: number; versions: LoaderVersion[] } | undefined
+
+/** Loader versions for a game version, newest first. In a `hurry` a server that is away is asked only once. */
+export async function loaderVersions(
+  gameVersion: string,
+  { force = false, hurry = false }: { force?: boolean; hurry?: boolean } = {},
+): Promise<LoaderVersion[]> {
+  const known = lastList
+  if (!force && known?.gameVersion === gameVersion && Math.abs(Date.now() - known.at) < LIST_FRESH_MS) {
+    return known.versions
+  }
+  const address = FABRIC.loaderVersions + encodeURIComponent(gameVersion)
+  const reply = await requestJson(address, hurry ? HURRIED_REQUEST : REQUEST)
+  if (!Array.isArray(reply) || reply.length === 0) {
+    throw new Error(`There is no Fabric loader for version ${gameVersion} yet.`)
+  }
+  const versions = reply.map(readLoaderVersion).filter(entry => entry !== null)
+  lastList = { gameVersion, at: Date.now(), versions }
+  return versions
+}
+
+/** The version document that starts a game version with a loader version. */
+export async function loaderProfile(gameVersion: string, loaderVersion: string): Promise<VersionDocument> {
+  const path = `${encodeURIComponent(gameVersion)}/${encodeURIComponent(loaderVersion)}/profile/json`
+  const document = readVersionDocument(await requestJson(FABRIC.loaderVersions + path, REQUEST))
+  if (!document?.mainClass || /[\\/]/.test(document.id)) {
+    throw new Error(`Fabric ${loaderVersion} sent no usable profile for version ${gameVersion}.`)
+  }
+  if (document.inheritsFrom !== gameVersion) {
+    throw new Error(`The profile of Fabric ${loaderVersion} is not made for version ${gameVersion}.`)
+  }
+  // Some early loader versions contain characters that the folders of versions leave out.
+  return { ...document, id: versionFolder(document.id) }
+}
+
+/** The newest build for a game version; null when there is none. */
+export async function apiVersion(gameVersion: string): Promise<FabricApiBuild | null> {
+  const query = new URLSearchParams({
+    game_versions: JSON.stringify([gameVersion]),
+    loaders: JSON.stringify(['fabric']),
+  })
+  const reply = await requestJson(
+    `${MODRINTH.api}/project/${MODRINTH.fabricApiProject}/version?${query}`,
+    REQUEST,
+  )
+  // Only a list can say that there is no build; the jars in place are moved away on its word.
+  if (!Array.isArray(reply)) throw new Error('The list of Fabric API builds can not be read.')
+  return readApiBuild(reply[0])
+}
+
+export function profilePath(instanceId: string, profileId: string): string {
+  return documentPath(paths.instanceVersions(instanceId), profileId)
+}
+
+/** File names of the Fabric API jars that the game would load. */
+export function apiJars(instanceId: string): string[] {
+  return jarsIn(instanceId).filter(name => API_JAR.test(name))
+}
+
+/** Whether the player has mods there that are switched on. */
+export function hasOwnMods(instanceId: string): boolean {
+  return jarsIn(instanceId).some(name => !API_JAR.test(name) && !isManagedName(name))
+}
+
+function jarsIn(instanceId: string): string[] {
+  try {
+    return readdirSync(instances.modsPath(instanceId)).filter(name => /\.jar$/i.test(name))
+  } catch {
+    return []
+  }
+}
+
+/** Whether the recorded Fabric API was chosen for this game version and is still there. */
+export function apiReady(instance: InstanceRecord, gameVersion: string | null = null): boolean {
+  const { loader } = instance
+  const wanted = gameVersion || gameVersionOf(instance)
+  if (!loader?.apiFile || !wanted || loader.apiGameVersion !== wanted) return false
+  return existsSync(join(instances.modsPath(instance.id), loader.apiFile))
+}
+
+export function status(instance: InstanceRecord): LoaderStatus {
+  const { loader } = instance
+  const installed = hasProfile(instance)
+  return {
+    type: loader?.type || null,
+    version: loader?.version || null,
+    gameVersion: gameVersionOf(instance) || null,
+    profile: loader?.profile || null,
+    installed,
+    api: loader?.apiFile || null,
+    apiReady: apiReady(instance),
+    ready: loader?.type === 'fabric' && installed,
+  }
+}
+
+/** Whether the loader must be installed before the next launch. */
+export function plan(instance: InstanceRecord): LoaderPlan {
+  const type = instance.loader?.type
+  if (!type) return { needed: true, reason: 'This instance has no mod loader yet.' }
+  if (type !== 'fabric') {
+    return { needed: false, foreign: true, reason: `This instance uses another mod loader: ${type}` }
+  }
+  return hasProfile(instance)
+    ? { needed: false, reason: 'Fabric is installed.' }
+    : { needed: true, reason: 'The files of Fabric are missing.' }
+}
+
+/** The version to install and start: the loader's profile, else the game itself. */
+export function effectiveVersion({ loader, version }: InstanceRecord): string | null {
+  return loader?.profile || version || null
+}
+
+/** As `effectiveVersion`, but without a loader whose files are missing: that comes back with the next launch. */
+export function presentVersion(instance: InstanceRecord): string | null {
+  return plan(instance).needed ? instance.version || null : effectiveVersion(instance)
+}
+
+/**
+ * Gives an instance the Fabric loader and tries to add the Fabric API. The instance keeps its earlier loader
+ * until the new one is in place.
+ */
+export async function installFabric(
+  instanceId: string,
+  options: { gameVersion?: string; loaderVersion?: string } = {},
+): Promise<FabricInstallResult> {
+  const instance = instances.requireInstance(instanceId)
+  const gameVersion = options.gameVersion || gameVersionOf(instance)
+  if (!gameVersion) throw new Error('Choose a game version for this instance first.')
+  const loaderVersion = options.loaderVersion || (await newestLoader(gameVersion))
+
+  const document = await loaderProfile(gameVersion, loaderVersion)
+  await mkdir(instanceVersionDir(instanceId, document.id), { recursive: true })
+  await writeWhole(profilePath(instanceId, document.id), JSON.stringify(document, null, 2))
+  // Its loader would go on starting the version before.
+  if (instances.get(instanceId)?.version !== instance.version) throw new Error(OTHER_VERSION)
+  log.info(`Fabric ${loaderVersion} is installed for ${gameVersion} as ${document.id}`)
+  const loader: LoaderRecord = {
+    type: 'fabric',
+    version: loaderVersion,
+    gameVersion,
+    profile: document.id,
+    at: Date.now(),
+  }
+  const updated = instances.update(instanceId, { loader })
+  const api = await reconcileApi(instanceId, gameVersion, { instance: updated })
+  return {
+    ok: true,
+    profile: document.id,
+    loaderVersion,
+    gameVersion,
+    libraries: document.libraries?.length ?? 0,
+    api: api.ok ? api.file : null,
+    apiSkipped: api.ok ? null : api.reason,
+  }
+}
+
+/** As `ensureFabricApi`, but asks nobody when the recorded build is in place. */
+export async function reconcileApi(
+  instanceId: string,
+  gameVersion: string | null = null,
+  { instance = instances.get(instanceId) }: { instance?: InstanceRecord | null } = {},
+): Promise<FabricApiResult> {
+  const wanted = gameVersion || (instance && gameVersionOf(instance))
+  if (!instance || !wanted) return { ok: false, reason: 'This instance has no game version.' }
+  const { loader } = instance
+  if (loader?.apiFile && loader.apiGameVersion === wanted) await switchOn(instanceId, loader.apiFile)
+  if (loader?.apiFile && apiReady(instance, wanted)) {
+    return { ok: true, file: loader.apiFile, version: loader.apiVersion ?? null, unchanged: true }
+  }
+  return ensureFabricApi(instanceId, wanted)
+}
+
+/** Puts the newest Fabric API into the mods folder and moves other builds of it away. Never fails. */
+export async function ensureFabricApi(instanceId: string, gameVersion: string): Promise<FabricApiResult> {
+  try {
+    const build = await apiVersion(gameVersion)
+    const mods = instances.modsPath(instanceId)
+    makeFolder(mods)
+    if (build) await switchOn(instanceId, build.name)
+    if (build && !(await sizeOf(join(mods, build.name)))) {
+      await downloadApi(build, join(mods, build.name))
+      log.info(`Fabric API ${build.version} for ${gameVersion} is in place`)
+    }
+    const removed: string[] = []
+    for (const name of apiJars(instanceId)) {
+      if (name !== build?.name && (await moveAside(mods, name))) removed.push(name)
+    }
+    recordApi(instanceId, gameVersion, build)
+    await countMods(instanceId)
+    if (!build)
+      return { ok: false, reason: `There is no Fabric API for version ${gameVersion} yet.`, removed }
+    return { ok: true, file: build.name, version: build.version, removed }
+  } catch (error) {
+    const reason = messageOf(error)
+    log.warn('The Fabric API could not be updated', { instanceId, gameVersion, reason })
+    return { ok: false, reason }
+  }
+}
+
+/**
+ * Players switch all their mods off to find out what is wrong, and on again later. A new copy of this one would then
+ * be there twice.
+ */
+async function switchOn(instanceId: string, name: string): Promise<void> {
+  const mods = instances.modsPath(instanceId)
+  const off = join(mods, disabledForm(name))
+  if (!existsSync(off) || existsSync(join(mods, name))) return
+  try {
+    await moveFile(off, join(mods, name))
+    await countMods(instanceId)
+  } catch (error) {
+    log.warn(`${name} could not be switched on`, { reason: messageOf(error) })
+  }
+}
+
+/** The same jar lies in the catalogue and with its makers. The player may say who is asked first. */
+async function downloadApi({ url, version, sha1 }: FabricApiBuild, file: string): Promise<void> {
+  const name = encodeURIComponent(version)
+  const makers = `${FABRIC.maven}net/fabricmc/fabric-api/fabric-api/${name}/fabric-api-${name}.jar`
+  const { mirror } = settings.all().downloads
+  const [first = url, second] = { auto: [url, makers], official: [url], fabric: [makers, url] }[mirror] ?? [
+    url,
+  ]
+  const options = { ...JAR_DOWNLOAD, ...(sha1 && { expectedHash: sha1 }) }
+  await downloadFile(first, file, options).catch(async error => {
+    if (!second) throw error
+    log.warn(`The Fabric API comes from elsewhere: ${messageOf(error)}`)
+    await downloadFile(second, file, options)
+  })
+}
+
+/** Which game the instance's mods are for. */
+export function gameVersionOf({ loader, version }: InstanceRecord): string {
+  return loader?.gameVersion || version
+}
+
+function hasProfile({ id, loader }: InstanceRecord): boolean {
+  return Boolean(loader?.profile) && existsSync(profilePath(id, loader?.profile ?? ''))
+}
+
+async function newestLoader(gameVersion: string): Promise<string> {
+  const versions = await loaderVersions(gameVersion)
+  const chosen = versions.find(entry => entry.stable) ?? versions[0]
+  if (!chosen) throw new Error(`There is no Fabric loader for version ${gameVersion} yet.`)
+  return chosen.version
+}
+
+function recordApi(instanceId: string, gameVersion: string, build: FabricApiBuild | null): void {
+  // Read again: the player may have edited the instance during the download.
+  const instance = instances.requireInstance(instanceId)
+  // Another version was chosen meanwhile, and with it no loader yet.
+  if (gameVersionOf(instance) !== gameVersion) return
+  const loader: LoaderRecord = {
+    ...(instance.loader ?? { version: '', gameVersion, profile: '', at: Date.now() }),
+    type: 'fabric',
+    apiFile: build?.name ?? null,
+    apiVersion: build?.version ?? null,
+    apiGameVersion: build ? gameVersion : null,
+  }
+  instances.update(instanceId, { loader })
+}
+
+/** False when the jar had to stay. */
+async function moveAside(mods: string, name: string): Promise<boolean> {
+  const folder = join(paths.backups, 'mods', 'fabric-api')
+  try {
+    await mkdir(folder, { recursive: true })
+    await moveFile(join(mods, name), join(folder, `${name}.${Date.now()}.bak`))
+    log.info(`Moved ${name} out of the mods folder`)
+    return true
+  } catch (error) {
+    log.warn(`${name} could not be moved out of the mods folder`, { reason: messageOf(error) })
+    return false
+  }
+}
+
+function readLoaderVersion(value: unknown): LoaderVersion | null {
+  const loader = fieldsOf(fieldsOf(value)?.loader)
+  const version = textOf(loader?.version)
+  if (!loader || !version) return null
+  return { version, stable: loader.stable !== false, maven: textOf(loader.maven) ?? null }
+}
+
+function readApiBuild(value: unknown): FabricApiBuild | null {
+  const build = fieldsOf(value)
+  const files = listOf(build?.files, fieldsOf) ?? []
+  const file = files.find(({ primary }) => primary === true) ?? files[0]
+  const url = textOf(file?.url)
+  const name = textOf(file?.filename)?.split(/[\\/]/).at(-1) ?? ''
+  if (!url || !/^[^:]+\.jar$/i.test(name)) return null
+  const sha1 = textOf(memberOf(file, 'hashes', 'sha1')) ?? null
+  return { version: textOf(build?.version_number) ?? '', url, sha1, name }
+}

@@ -1,0 +1,231 @@
+/** Makes a version ready to run in an instance. */
+
+import { existsSync } from 'node:fs'
+import { mkdir, readdir, rm } from 'node:fs/promises'
+import { dirname, join } from 'node:path'
+import { setTimeout as sleep } from 'node:timers/promises'
+import type { InstallResult, InstallSummary } from '../../../../shared/records/versions.js'
+import { gameOf, versionName } from '../../../../shared/version-name.js'
+import { FileThreads } from '../../../util/file-threads.js'
+import { copyWhole, diskTrouble, writeWhole } from '../../../util/files.js'
+import { CancelledError } from '../../../util/http/index.js'
+import { logger } from '../../../util/logger.js'
+import { Semaphore } from '../../../util/pool.js'
+import { paths } from '../../paths.js'
+import type { InstallPlan, InstallProgress, PlannedFile } from '../types.js'
+import { assetTasks, copyNamedAssets, loadAssetIndex, missingAssets } from './assets.js'
+import { Downloader, formatBytes, formatDuration } from './downloads.js'
+import { documentPath, instanceVersionDir } from './manifest.js'
+import { extractNatives } from './natives.js'
+import { buildPlan, type PlanOptions } from './plan.js'
+
+export interface InstallOptions extends PlanOptions {
+  onProgress?: (progress: InstallProgress) => void
+  signal?: AbortSignal
+  /** Downloads at once. */
+  concurrency?: number
+  /** False: files that are there are taken as they are, and new ones aren't compared with their digest. */
+  verifyChecksums?: boolean
+  /** Further attempts for each file. */
+  retries?: number
+  /** Whether what is missing has to wait, as on a connection that counts. */
+  mustWait?: () => Promise<boolean>
+  /**
+   * Compares everything that is there with its digest, whatever `verifyChecksums` says, and unpacks the native
+   * libraries anew.
+   */
+  recheck?: boolean
+}
+
+/** Between two looks at the connection, in ms. */
+const WAIT_MS = 10_000
+
+const log = logger.scope('install')
+
+/** An install and a launch can want the same instance at once; only one at a time changes its folder. */
+const instanceFolders = new Semaphore(1)
+
+/**
+ * Fetches what is missing and prepares the instance. Files that can't be had are listed in the summary; the
+ * instance then doesn't count as ready. A disk or a connection that takes no file at all is an error.
+ */
+export async function install(
+  instanceId: string,
+  versionId: string,
+  options: InstallOptions = {},
+): Promise<InstallResult> {
+  // A version that is new here may need thousands of files. The threads for them start while it is being planned.
+  const isNew = !existsSync(documentPath(paths.instanceVersions(instanceId), versionId))
+  const threads = isNew ? new FileThreads() : undefined
+  try {
+    return await installOrThrow(instanceId, versionId, options, threads)
+  } catch (error) {
+    if (options.signal?.aborted) return { cancelled: true, version: versionId }
+    const trouble = diskTrouble(error)
+    throw trouble ? new Error(trouble, { cause: error }) : error
+  } finally {
+    await threads?.close()
+  }
+}
+
+async function installOrThrow(
+  instanceId: string,
+  versionId: string,
+  options: InstallOptions,
+  threads: FileThreads | undefined,
+): Promise<InstallSummary> {
+  const {
+    onProgress,
+    signal,
+    concurrency,
+    retries,
+    verifyChecksums,
+    recheck = false,
+    mustWait,
+    ...planOptions
+  } = options
+  const report = onProgress ?? (() => {})
+  const started = performance.now()
+
+  // Before anything is asked of a server, which may take its time.
+  report({ phase: 'plan', label: 'Reading the version', version: versionId })
+  const plan = await buildPlan(instanceId, versionId, planOptions)
+  const { version, nativeLibraries } = plan
+  await reuseClientJar(plan)
+  const index = await loadAssetIndex(version, signal && { signal })
+  const assets = index ? await (recheck ? [...assetTasks(index)] : missingAssets(index)) : []
+  stopWhenCancelled(signal)
+
+  const downloads = new Downloader({
+    label: `Downloading ${versionName(versionId)}`,
+    verify: recheck || verifyChecksums !== false,
+    threads,
+    onProgress: ({ done, ...progress }) => report({ phase: 'download', queueComplete: done, ...progress }),
+    ...(signal && { signal }),
+    ...(concurrency && { concurrency }),
+    ...(retries !== undefined && { retries }),
+  })
+  downloads.addAll(plannedFiles(plan)).addAll(assets)
+  const { totalBytes } = downloads
+  report({
+    phase: 'start',
+    version: versionId,
+    files: downloads.count,
+    bytes: totalBytes,
+    breakdown: {
+      client: plan.clientJar ? 1 : 0,
+      libraries: plan.libraries.length,
+      natives: nativeLibraries.length,
+      assets: assets.length,
+    },
+  })
+  const isWaiting = assets.length > 0 || plannedFiles(plan).some(({ dest }) => !existsSync(dest))
+  while (isWaiting && (await mustWait?.())) {
+    report({ phase: 'plan', label: 'Waiting for a connection that isn’t metered', version: versionId })
+    await sleep(WAIT_MS, undefined, signal && { signal }).catch(() => stopWhenCancelled(signal))
+  }
+  const fetched = await downloads.run()
+  stopWhenCancelled(signal)
+  if (fetched.stoppedBy) throw new Error(fetched.stoppedBy)
+  const failed = fetched.failed.filter(failure => !failure.optional)
+
+  const prepared = await instanceFolders.run(async () => {
+    const label = `Unpacking native libraries: ${nativeLibraries.length}`
+    report({ phase: 'natives', label })
+    let unpacked = 0
+    const natives = await extractNatives(instanceId, nativeLibraries, {
+      version: versionId,
+      jvm: version.arguments.jvm,
+      anew: recheck,
+      onProgress: ({ name }) => {
+        unpacked += 1
+        const files = { completed: unpacked, total: nativeLibraries.length }
+        report({ phase: 'natives', label, file: name, files })
+      },
+    })
+    stopWhenCancelled(signal)
+    report({ phase: 'assets-index', label: 'Laying out sounds and languages' })
+    const legacyAssets = index
+      ? await copyNamedAssets(instanceId, index, { recheck, ...(signal && { signal }) })
+      : 0
+    stopWhenCancelled(signal)
+    report({ phase: 'profile', label: 'Finishing' })
+    // The document marks the version as installed, so it is written last and only when nothing is missing.
+    if (failed.length === 0) await saveDocument(instanceId, versionId, plan)
+    return { natives, legacyAssets }
+  })
+
+  const summary: InstallSummary = {
+    version: versionId,
+    jarId: plan.jarId,
+    chain: version.chain,
+    mainClass: version.mainClass,
+    assetIndex: index?.id ?? null,
+    ...prepared,
+    nativeCount: nativeLibraries.length,
+    skippedNatives: plan.skippedNatives,
+    files: fetched.total,
+    downloaded: fetched.completed,
+    reused: fetched.cached,
+    fetched: fetched.fetched,
+    failed,
+    optionalFailed: fetched.failed.length - failed.length,
+    bytes: fetched.bytes,
+    totalBytes,
+    elapsedMs: Math.round(performance.now() - started),
+    javaVersion: plan.javaVersion,
+  }
+  if (failed.length > 0) log.warn(`${versionId} lacks ${failed.length} files that could not be downloaded`)
+  else
+    log.info(
+      `${versionId} is installed: ${formatBytes(summary.bytes)} in ${formatDuration(summary.elapsedMs)}`,
+    )
+  report({ phase: 'done', summary })
+  return summary
+}
+
+/** All files of a plan but the assets. */
+export function plannedFiles(plan: InstallPlan): PlannedFile[] {
+  const { clientJar, loggingConfig, libraries, nativeLibraries } = plan
+  return [clientJar, loggingConfig, ...libraries, ...nativeLibraries].filter(file => file !== null)
+}
+
+/**
+ * Mod loaders run the game's own jar under other names: its tens of megabytes needn't be fetched again. The download
+ * then finds it in place and compares its digest.
+ */
+async function reuseClientJar({ clientJar, version }: InstallPlan): Promise<void> {
+  if (!clientJar || existsSync(clientJar.dest)) return
+  const games = version.chain.map(gameOf)
+  const names = await readdir(paths.versions).catch(() => [])
+  const known = names
+    .filter(name => games.includes(gameOf(name)))
+    .map(name => join(paths.versions, name, `${name}.jar`))
+    .find(file => existsSync(file))
+  if (!known) return
+  await mkdir(dirname(clientJar.dest), { recursive: true })
+  await copyWhole(known, clientJar.dest)
+}
+
+/** Takes a version out of an instance. The files shared with other instances stay. */
+export async function removeVersion(instanceId: string, versionId: string): Promise<{ removed: string }> {
+  if (/[\\/]/.test(versionId)) throw new Error(`"${versionId}" is not the name of a version.`)
+  const removed = instanceVersionDir(instanceId, versionId)
+  await rm(removed, { recursive: true, force: true })
+  return { removed }
+}
+
+/** Bytes of everything below the instance's folder. */
+export function instanceSize(instanceId: string): Promise<number> {
+  return paths.dirSize(paths.instance(instanceId))
+}
+
+async function saveDocument(instanceId: string, versionId: string, { version }: InstallPlan): Promise<void> {
+  const file = documentPath(paths.instanceVersions(instanceId), versionId)
+  await mkdir(dirname(file), { recursive: true })
+  await writeWhole(file, JSON.stringify(version, null, 2))
+}
+
+function stopWhenCancelled(signal: AbortSignal | undefined): void {
+  if (signal?.aborted) throw new CancelledError()
+}

@@ -1,0 +1,92 @@
+/**
+ * The installs under way, one for each instance. Whoever wants the same files joins it, and the player can stop it
+ * whoever began it: the version picker, a repair or a launch.
+ */
+import { system } from '../../../../platform/index.js'
+import type { InstallResult, VersionInstallResult } from '../../../../shared/records/versions.js'
+import { versionName } from '../../../../shared/version-name.js'
+import * as instances from '../../instances.js'
+import { cancelJob, newJobId, runJob } from '../../jobs.js'
+import * as settings from '../../settings.js'
+import { install } from './installer.js'
+
+export interface InstallWish {
+  /** The versions that this one builds on. */
+  chain?: readonly string[]
+  /** Checks what is there already, and renews it where it is damaged. */
+  recheck?: boolean
+  /** The pages show what a launch installs only when it keeps the player waiting. */
+  forLaunch?: boolean
+}
+
+interface Install {
+  readonly jobId: string
+  readonly versionId: string
+  readonly wish: InstallWish
+  signal?: AbortSignal
+  result?: Promise<InstallResult>
+}
+
+const running = new Map<string, Install>()
+
+/** An instance has one version: the install of another one gives way to the last that was asked for. */
+export async function installVersion(
+  instanceId: string,
+  versionId: string,
+  wish: InstallWish = {},
+): Promise<VersionInstallResult> {
+  for (let other = running.get(instanceId); other; other = running.get(instanceId)) {
+    const { jobId } = other
+    const hasAll = brings(other, versionId)
+    if (other.signal?.aborted || !(hasAll || wish.chain?.includes(other.versionId))) {
+      cancelJob(jobId)
+      await other.result?.catch(() => undefined)
+      continue
+    }
+    const summary = await other.result
+    const isEnough = hasAll && (other.wish.recheck || !wish.recheck)
+    if (summary && (summary.cancelled || isEnough)) return { jobId, summary }
+  }
+  const current: Install = { jobId: newJobId('install'), versionId, wish }
+  running.set(instanceId, current)
+  current.result = run(instanceId, current).finally(() => running.delete(instanceId))
+  return { jobId: current.jobId, summary: await current.result }
+}
+
+/** What becomes of an install that brings this version, if there is one. */
+export function underWay(instanceId: string, versionId: string): Promise<InstallResult> | undefined {
+  const current = running.get(instanceId)
+  return current && !current.signal?.aborted && brings(current, versionId) ? current.result : undefined
+}
+
+function brings({ versionId, wish }: Install, wanted: string): boolean {
+  return versionId === wanted || wish.chain?.includes(wanted) === true
+}
+
+function run(instanceId: string, current: Install): Promise<InstallResult> {
+  const { jobId, versionId, wish } = current
+  const name = versionName(versionId)
+  const labels = {
+    done: `${name} is installed`,
+    cancelled: `${name} was not installed`,
+    error: `${name} could not be installed`,
+  }
+  const type = wish.forLaunch && ({ type: 'versionInstall' } as const)
+  return runJob({ id: jobId, instanceId, cancellable: true, labels, ...type }, async ({ signal, tell }) => {
+    current.signal = signal
+    const { performance, downloads } = settings.all()
+    const result = await instances.workIn(instanceId, () =>
+      install(instanceId, versionId, {
+        signal,
+        concurrency: performance.maxConcurrentDownloads,
+        verifyChecksums: downloads.verifyChecksums !== false,
+        retries: downloads.retries,
+        mustWait: async () => settings.all().downloads.pauseOnMetered && system.isMetered(),
+        recheck: wish.recheck === true,
+        onProgress: tell,
+      }),
+    )
+    if (result.cancelled) tell({ phase: 'cancelled', label: labels.cancelled })
+    return result
+  })
+}

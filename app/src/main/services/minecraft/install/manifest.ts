@@ -1,0 +1,340 @@
+/** The game maker's list of versions, and the document that describes each of them. */
+
+import { mkdirSync } from 'node:fs'
+import { join } from 'node:path'
+import { MOJANG } from '../../../../shared/constants.js'
+import { FAILURES } from '../../../../shared/failures.js'
+import type { ManifestEntry, VersionEntry, VersionListing } from '../../../../shared/records/versions.js'
+import { CodedError, messageOf } from '../../../util/errors.js'
+import { writeWhole } from '../../../util/files.js'
+import { hashBuffer } from '../../../util/hash.js'
+import { HttpError, request } from '../../../util/http/index.js'
+import { parseJson, readJson } from '../../../util/json.js'
+import { logger } from '../../../util/logger.js'
+import { isPlainObject } from '../../../util/objects.js'
+import { paths } from '../../paths.js'
+import type { ResolvedVersion, VersionDocument, VersionLibrary, VersionManifest } from '../types.js'
+import { readManifest, readVersionDocument } from './version-document.js'
+
+export interface DocumentOptions {
+  /** Either one passes over the cached copy. */
+  force?: boolean
+  refresh?: boolean
+  /** Folders with a folder for each version, searched in order before the network. */
+  localDirs?: readonly string[]
+  /** Where to get the document, for versions that the list of versions lacks. */
+  url?: string
+}
+
+type StoredManifest = Pick<VersionManifest, 'latest' | 'versions'>
+
+interface ManifestMeta {
+  /** ms since the epoch. */
+  fetchedAt: number
+  etag: string | null
+  lastModified: string | null
+}
+
+const FRESH_MS = 300_000
+const REQUEST = { timeout: 20_000, retries: 2 }
+const MAX_MATCHES = 400
+const MAX_CHAIN = 8
+
+const log = logger.scope('versions')
+let memory: StoredManifest | null = null
+
+/** The list of versions, at most five minutes old unless the network fails. Fails when no copy can be had. */
+export async function getManifest(force = false): Promise<VersionManifest> {
+  const meta = await readMeta()
+  const age = Date.now() - meta.fetchedAt
+  if (!force && age >= 0 && age < FRESH_MS) {
+    const known = memory ?? (await readStoredManifest())
+    if (known) return remember(known, { fetchedAt: meta.fetchedAt, cached: true })
+  }
+  const stored = await readStoredManifest()
+  try {
+    // Without a copy of our own, "not modified" would be an answer that nobody can use.
+    return await fetchManifest(stored ? meta : { ...meta, etag: null, lastModified: null })
+  } catch (error) {
+    const reason = messageOf(error)
+    if (!stored) throw new Error(`The list of game versions can’t be loaded. ${reason}`, { cause: error })
+    // Renewed after a failure as well, so that the pages don't wait for a dead network at every turn.
+    const fetchedAt = Date.now()
+    await writeJson(metaFile(), { ...meta, fetchedAt }).catch(() => {})
+    if (error instanceof HttpError && error.status === 304) {
+      return remember(stored, { fetchedAt, cached: true })
+    }
+    log.warn('The list of versions could not be refreshed, the stored one is used', { reason })
+    return remember(stored, { fetchedAt, cached: true, stale: true, error: reason })
+  }
+}
+
+export async function listVersions(force = false): Promise<VersionListing> {
+  const { latest, versions, cached, stale = false, fetchedAt } = await getManifest(force === true)
+  const kindOf = (id: string): VersionEntry['latestKind'] => {
+    if (id === latest.release) return 'release'
+    return id === latest.snapshot ? 'snapshot' : null
+  }
+  return {
+    latest,
+    versions: versions.map(entry => {
+      const latestKind = kindOf(entry.id)
+      return { ...entry, isLatest: latestKind !== null, latestKind }
+    }),
+    cached,
+    stale,
+    fetchedAt,
+  }
+}
+
+/** Versions whose id contains the query; one that begins with `^` is a regular expression. */
+export async function searchVersions(query: string, force = false): Promise<VersionListing> {
+  const listing = await listVersions(force)
+  const wanted = query.trim().toLowerCase()
+  const pattern = wanted.startsWith('^') ? new RegExp(wanted, 'i') : null
+  const matches = listing.versions.filter(({ id }) =>
+    pattern ? pattern.test(id) : id.toLowerCase().includes(wanted),
+  )
+  return { ...listing, versions: matches.slice(0, MAX_MATCHES), total: matches.length }
+}
+
+/**
+ * The document of one version: from the cache, else from a local folder, else from the game maker. A document
+ * that the game maker has since replaced is fetched again, and kept when that fails.
+ */
+export async function getVersionJson(id: string, options: DocumentOptions = {}): Promise<VersionDocument> {
+  const name = versionFolder(id)
+  const known =
+    (options.force || options.refresh ? null : await readCached(name)) ??
+    (await readLocal(name, options.localDirs ?? []))
+  if (known && !(await isReplaced(known))) return known
+  try {
+    return await fetchDocument(name, options.url)
+  } catch (error) {
+    if (!known) throw error
+    log.warn(`The new document of version ${name} could not be loaded`, { reason: messageOf(error) })
+    return known
+  }
+}
+
+/** A version merged with everything it inherits from; the document nearest to it wins. */
+export async function resolveVersion(id: string, options: DocumentOptions = {}): Promise<ResolvedVersion> {
+  const requested = await getVersionJson(id, options)
+  const chain = await withAncestors(requested, options)
+  const resolved: ResolvedVersion = {
+    id,
+    type: requested.type ?? 'release',
+    inheritsFrom: null,
+    chain: chain.map(document => document.id),
+    libraries: [],
+    arguments: { game: [], jvm: [] },
+    legacyArguments: null,
+    logging: null,
+    mainClass: null,
+    jar: null,
+    assets: null,
+    assetIndex: null,
+    javaVersion: null,
+    downloads: {},
+    complianceLevel: 1,
+    releaseTime: requested.releaseTime ?? null,
+    time: requested.time ?? null,
+    rootDocumentPath: cacheFile(versionFolder(chain[0]?.id ?? id)),
+    sourceSha1: requested.sourceSha1 ?? null,
+  }
+  for (const document of chain) {
+    resolved.mainClass = document.mainClass ?? resolved.mainClass
+    resolved.jar = document.jar ?? resolved.jar
+    resolved.assets = document.assets ?? resolved.assets
+    resolved.assetIndex = document.assetIndex ?? resolved.assetIndex
+    resolved.javaVersion = document.javaVersion ?? resolved.javaVersion
+    resolved.logging = document.logging ?? resolved.logging
+    resolved.complianceLevel = document.complianceLevel ?? resolved.complianceLevel
+    resolved.legacyArguments =
+      document.minecraftArguments ?? document.legacyArguments ?? resolved.legacyArguments
+    resolved.libraries = layOver(resolved.libraries, document.libraries ?? [])
+    resolved.arguments.game.push(...(document.arguments?.game ?? []))
+    resolved.arguments.jvm.push(...(document.arguments?.jvm ?? []))
+    Object.assign(resolved.downloads, document.downloads)
+  }
+  return resolved
+}
+
+/** The metadata folder, created when missing. */
+export function metaDir(): string {
+  mkdirSync(join(paths.meta, 'versions'), { recursive: true })
+  return paths.meta
+}
+
+export function instanceVersionDir(instanceId: string, versionId: string): string {
+  return join(paths.instanceVersions(instanceId), versionFolder(versionId))
+}
+
+/** Where a folder of versions keeps the document of one. */
+export function documentPath(folder: string, versionId: string): string {
+  const name = versionFolder(versionId)
+  return join(folder, name, `${name}.json`)
+}
+
+/**
+ * The id as the name of a folder: without the characters that could lead elsewhere. Blanks stay, since some
+ * versions are called `1.14 Pre-Release 5`.
+ */
+export function versionFolder(id: string): string {
+  const name = id.replace(/[^A-Za-z0-9 ._-]/g, '').trim()
+  if (name === '' || name === '.' || name === '..') throw new Error('The version has no valid id.')
+  return name
+}
+
+/** What a library is apart from its version; a loader's own version of a library replaces the game's by this. */
+export function libraryKey(coordinate: string): string | null {
+  const [group, artifact, , ...classifier] = coordinate.split(':')
+  return group && artifact ? [group, artifact, ...classifier].join(':') : null
+}
+
+async function withAncestors(
+  requested: VersionDocument,
+  { url: _, ...options }: DocumentOptions,
+): Promise<VersionDocument[]> {
+  const chain = [requested]
+  let current = requested
+  while (current.inheritsFrom && current.inheritsFrom !== current.id) {
+    if (chain.length === MAX_CHAIN) {
+      throw new Error(`Version ${requested.id} builds on too many other versions.`)
+    }
+    current = await getVersionJson(current.inheritsFrom, options)
+    chain.unshift(current)
+  }
+  return chain
+}
+
+/**
+ * Inherited libraries with a document's own laid over them. Entries of one document never replace each other:
+ * many versions list a library once for macOS and once for the rest, and the rules choose later.
+ */
+function layOver(inherited: VersionLibrary[], own: VersionLibrary[]): VersionLibrary[] {
+  const ownByKey = new Map<string, VersionLibrary[]>()
+  for (const library of own) {
+    const key = libraryKey(library.name)
+    if (key) ownByKey.set(key, [...(ownByKey.get(key) ?? []), library])
+  }
+  const merged = new Set<VersionLibrary>()
+  for (const library of inherited) {
+    const replacements = ownByKey.get(libraryKey(library.name) ?? '') ?? [library]
+    for (const replacement of replacements) merged.add(replacement)
+  }
+  for (const library of own) if (libraryKey(library.name)) merged.add(library)
+  return [...merged]
+}
+
+async function fetchManifest({ etag, lastModified }: ManifestMeta): Promise<VersionManifest> {
+  const headers: Record<string, string> = {}
+  if (etag) headers['if-none-match'] = etag
+  if (lastModified) headers['if-modified-since'] = lastModified
+  const response = await request(MOJANG.versionManifest, { ...REQUEST, headers })
+  const manifest = readManifest(parseJson(await response.text()))
+  if (!manifest) throw new Error('Another page came in its place: some networks want you to sign in first.')
+  const fetchedAt = Date.now()
+  try {
+    await writeJson(manifestFile(), manifest)
+    await writeJson(metaFile(), {
+      fetchedAt,
+      etag: response.headers.get('etag'),
+      lastModified: response.headers.get('last-modified'),
+    })
+  } catch (error) {
+    // A full disk stops whatever needs room on it, and nobody who only wants to see the list.
+    log.warn('The list of versions could not be kept', { reason: messageOf(error) })
+  }
+  return remember(manifest, { fetchedAt, cached: false })
+}
+
+function remember(
+  manifest: StoredManifest,
+  marks: Omit<VersionManifest, keyof StoredManifest>,
+): VersionManifest {
+  memory = { latest: manifest.latest, versions: manifest.versions }
+  return { ...memory, ...marks }
+}
+
+async function readStoredManifest(): Promise<StoredManifest | null> {
+  return readManifest(await readJson(manifestFile()))
+}
+
+async function readMeta(): Promise<ManifestMeta> {
+  const meta = await readJson(metaFile())
+  const { fetchedAt, etag, lastModified } = isPlainObject(meta) ? meta : {}
+  return {
+    fetchedAt: typeof fetchedAt === 'number' ? fetchedAt : 0,
+    etag: typeof etag === 'string' ? etag : null,
+    lastModified: typeof lastModified === 'string' ? lastModified : null,
+  }
+}
+
+async function readCached(name: string): Promise<VersionDocument | null> {
+  const document = readVersionDocument(await readJson(cacheFile(name)))
+  return document && { ...document, cached: true }
+}
+
+async function readLocal(name: string, folders: readonly string[]): Promise<VersionDocument | null> {
+  for (const folder of folders) {
+    const document = readVersionDocument(await readJson(documentPath(folder, name)))
+    if (document?.id !== name) continue
+    await writeJson(cacheFile(name), document).catch(() => {})
+    return document
+  }
+  return null
+}
+
+/** Judged by the list of versions as last seen, without asking the network. */
+async function isReplaced({ id, sourceSha1 }: VersionDocument): Promise<boolean> {
+  if (!sourceSha1) return false
+  memory ??= await readStoredManifest()
+  const published = memory?.versions.find(entry => entry.id === id)?.sha1
+  return Boolean(published) && published !== sourceSha1
+}
+
+async function fetchDocument(name: string, url?: string): Promise<VersionDocument> {
+  const entry = url ? { url, sha1: '' } : await findEntry(name)
+  const response = await request(entry.url, REQUEST)
+  const body = await response.buffer()
+  const sha1 = hashBuffer(body)
+  if (entry.sha1 && entry.sha1 !== sha1) {
+    throw new Error(`The description of version ${name} arrived damaged. Try again in a few minutes.`)
+  }
+  const document = readVersionDocument(JSON.parse(body.toString()))
+  if (!document) throw new Error(`The description of version ${name} can’t be used: it has no id.`)
+  const sourced = { ...document, sourceUrl: entry.url, sourceSha1: sha1 }
+  await writeJson(cacheFile(name), sourced).catch(error =>
+    log.warn(`The description of version ${name} could not be kept`, { reason: messageOf(error) }),
+  )
+  return sourced
+}
+
+async function findEntry(name: string): Promise<ManifestEntry> {
+  const { versions } = await getManifest()
+  const entry = versions.find(({ id }) => id === name)
+  if (!entry)
+    throw new CodedError(
+      FAILURES.version,
+      `"${name}" is not a known version of the game. Choose another one.`,
+    )
+  return entry
+}
+
+function manifestFile(): string {
+  return join(metaDir(), 'version_manifest.json')
+}
+
+function metaFile(): string {
+  return join(metaDir(), 'version_manifest.meta.json')
+}
+
+function cacheFile(name: string): string {
+  return join(metaDir(), 'versions', `${name}.json`)
+}
+
+/** Undefined for a file that is missing or holds no JSON. */
+function writeJson(path: string, value: unknown): Promise<void> {
+  return writeWhole(path, JSON.stringify(value))
+}

@@ -1,0 +1,182 @@
+/** The libraries of a version that are made for one kind of machine. They are unpacked into the instance. */
+
+import { mkdir, readFile, rm } from 'node:fs/promises'
+import { join } from 'node:path'
+import type { NativesResult, NativesStatus, VerifyIssue } from '../../../../shared/records/versions.js'
+import { diskTrouble, sizeOf, writeWhole } from '../../../util/files.js'
+import { hashBuffer, hashFile } from '../../../util/hash.js'
+import { mapOf, textOf } from '../../../util/json.js'
+import { logger } from '../../../util/logger.js'
+import { isPlainObject } from '../../../util/objects.js'
+import { isUnsafeEntry, ZipArchive, ZipError } from '../../../util/zip.js'
+import { paths } from '../../paths.js'
+import type { PlannedNative, VersionArgument } from '../types.js'
+import { nativesSubdir } from './plan.js'
+
+/** What lies in the natives folder, as recorded there. */
+interface Marker {
+  /** Empty while files are being replaced: whatever lies there then can't be trusted. */
+  signature: string
+  files: string[]
+  /** By file. Those of older launchers have none. */
+  digests: Record<string, string>
+}
+
+export interface ExtractOptions {
+  version: string
+  jvm: readonly VersionArgument[]
+  /** Unpacks them whatever is there. */
+  anew?: boolean
+  onProgress?: (library: PlannedNative) => void
+}
+
+const MARKER = 'natives.json'
+const NATIVE_FILE = /\.(dll|so|dylib|jnilib)$/i
+const DEFAULT_EXCLUDE = ['META-INF/']
+const MAX_SAMPLE = 20
+
+const log = logger.scope('install')
+
+/**
+ * Brings the natives folder of an instance to what a version needs. Nothing is read or written when that was
+ * done before and all files are there.
+ */
+export async function extractNatives(
+  instanceId: string,
+  libraries: readonly PlannedNative[],
+  { version, jvm, anew = false, onProgress }: ExtractOptions,
+): Promise<NativesResult> {
+  const folder = paths.instanceNatives(instanceId)
+  const subfolder = nativesSubdir(jvm)
+  const target = join(folder, subfolder)
+  const signature = signatureOf(subfolder, libraries)
+  const previous = await readMarker(folder)
+  const result = { target, extracted: 0, cleared: 0, signature }
+  const isKnown = !anew && previous?.signature === signature
+  if (isKnown && (await missingFiles(folder, previous.files)).length === 0) {
+    await mkdir(target, { recursive: true })
+    return { ...result, files: previous.files }
+  }
+
+  const classifiers = libraries.map(library => library.classifier)
+  const record = (state: Marker) => {
+    const marker = { ...state, version, classifiers, at: new Date().toISOString() }
+    return writeWhole(join(folder, MARKER), `${JSON.stringify(marker, null, 2)}\n`)
+  }
+  const written = new Map<string, string>()
+  const old = previous?.files ?? []
+  let complete = true
+  try {
+    await mkdir(target, { recursive: true })
+    await record({ signature: '', files: old, digests: {} })
+    for (const file of old) {
+      const path = paths.within(folder, file)
+      if (path) await rm(path, { force: true })
+    }
+    for (const library of libraries) {
+      const unpacked = await unpack(library, target)
+      complete &&= unpacked !== null
+      for (const [name, digest] of unpacked ?? [])
+        written.set(subfolder ? `${subfolder}/${name}` : name, digest)
+      onProgress?.(library)
+    }
+    const files = [...written.keys()].sort()
+    await record({ signature: complete ? signature : '', files, digests: Object.fromEntries(written) })
+    if (old.length > 0) log.info(`Replaced ${old.length} native libraries of an earlier version`)
+    return { ...result, extracted: files.length, cleared: old.length, files }
+  } catch (error) {
+    const trouble = diskTrouble(error)
+    throw trouble ? new Error(trouble, { cause: error }) : error
+  }
+}
+
+/** Compares the natives folder with what was recorded when it was filled. */
+export async function checkNatives(
+  instanceId: string,
+  libraries: readonly PlannedNative[],
+): Promise<NativesStatus & { damaged: VerifyIssue[] }> {
+  const folder = paths.instanceNatives(instanceId)
+  const { files = [], digests = {} } = (libraries.length > 0 && (await readMarker(folder))) || {}
+  const issue = (name: string, trouble: string): VerifyIssue => ({
+    file: join(folder, name),
+    name,
+    group: 'natives',
+    size: 0,
+    reason: `This native library is ${trouble}.`,
+  })
+  const missing = await missingFiles(folder, files)
+  const damaged: VerifyIssue[] = []
+  for (const name of files) {
+    if (missing.includes(name) || !digests[name]) continue
+    const digest = await hashFile(join(folder, name)).catch(() => '')
+    if (digest !== digests[name]) damaged.push(issue(name, 'damaged'))
+  }
+  return {
+    expected: files.length,
+    missing: missing.length,
+    recorded: files.length > 0,
+    items: missing.slice(0, MAX_SAMPLE).map(name => issue(name, 'missing')),
+    more: Math.max(0, missing.length - MAX_SAMPLE),
+    damaged,
+  }
+}
+
+/** The files written, all directly in the target, with their digests; null when the library was never downloaded. */
+async function unpack(
+  { name, dest, extract }: PlannedNative,
+  target: string,
+): Promise<Map<string, string> | null> {
+  if (!(await sizeOf(dest))) {
+    log.warn(`The native library ${name} is missing`)
+    return null
+  }
+  const exclude = extract?.exclude ?? DEFAULT_EXCLUDE
+  let archive: ZipArchive | undefined
+  try {
+    archive = ZipArchive.open(dest)
+    // The archive sorts its files into folders, the game looks in one. The last of a name wins.
+    const entries = new Map<string, string>()
+    for (const entry of archive.fileNames()) {
+      const base = entry.split(/[\\/]/).at(-1) ?? ''
+      const wanted = NATIVE_FILE.test(base) && !isUnsafeEntry(base)
+      if (wanted && !exclude.some(prefix => entry.startsWith(prefix))) entries.set(base, entry)
+    }
+    const written = new Map<string, string>()
+    for (const [base, entry] of entries) {
+      const bytes = await archive.readAsync(entry)
+      await writeWhole(join(target, base), bytes)
+      written.set(base, hashBuffer(bytes))
+    }
+    return written
+  } catch (error) {
+    if (!(error instanceof ZipError)) throw error
+    // Without it the next install fetches the file again.
+    await rm(dest, { force: true })
+    throw new Error(`The native library ${name} was damaged. Install the version again.`, { cause: error })
+  } finally {
+    archive?.close()
+  }
+}
+
+/** Changes with every library and every new build of one. */
+function signatureOf(subfolder: string, libraries: readonly PlannedNative[]): string {
+  const parts = libraries.map(({ relative, sha1 = '' }) => `${relative}#${sha1}`)
+  return [subfolder || '.', ...parts.sort()].join(',')
+}
+
+async function missingFiles(folder: string, files: readonly string[]): Promise<string[]> {
+  const sizes = await Promise.all(files.map(file => sizeOf(join(folder, file))))
+  return files.filter((_, position) => !sizes[position])
+}
+
+async function readMarker(folder: string): Promise<Marker | undefined> {
+  try {
+    const marker: unknown = JSON.parse(await readFile(join(folder, MARKER), 'utf8'))
+    if (!isPlainObject(marker) || !Array.isArray(marker.files)) return undefined
+    const files = marker.files.filter(file => typeof file === 'string')
+    const signature = typeof marker.signature === 'string' ? marker.signature : ''
+    return { signature, files, digests: mapOf(marker.digests, textOf) ?? {} }
+  } catch {
+    return undefined
+  }
+}

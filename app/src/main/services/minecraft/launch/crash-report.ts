@@ -1,0 +1,57 @@
+/** Tells the network's owners of a crash, where the player allows it. */
+import { readdirSync } from 'node:fs'
+import type { InstanceView } from '../../../../shared/records/instances.js'
+import { messageOf } from '../../../util/errors.js'
+import { logger } from '../../../util/logger.js'
+import { analyse } from '../../crash-analyzer/index.js'
+import * as instances from '../../instances.js'
+import * as settings from '../../settings.js'
+import { partners } from './launch-partners.js'
+
+export interface CrashedRun {
+  instanceId: string
+  /** Null when it was removed in the meantime. */
+  instance: InstanceView | null
+  outputTail: string
+  exitCode: number | null
+  durationMs: number
+  /** Id of the server mod that is blamed. */
+  blamed: string | null
+}
+
+const log = logger.scope('launch')
+
+/** Never throws: a report that fails must not disturb what follows a crash. */
+export function sendCrashReport(run: CrashedRun): void {
+  const { instanceId, instance, outputTail, exitCode, durationMs, blamed } = run
+  const { telemetry } = partners
+  if (!telemetry) return
+  try {
+    const modFiles = listMods(instanceId)
+    const { signature, title, cause, confidence, suspects } = analyse(outputTail, [], { hasCrashed: true })
+    telemetry.report('crash', {
+      exitCode,
+      durationMs,
+      signature,
+      title,
+      cause,
+      confidence,
+      suspects,
+      blamedLauncherMod: blamed,
+      mcVersion: instance?.version || null,
+      loader: instance?.loader?.type ?? null,
+      modCount: modFiles?.length ?? null,
+      modFiles: settings.all().privacy.shareModList ? (modFiles ?? []) : [],
+    })
+  } catch (error) {
+    log.warn(`The crash could not be reported: ${messageOf(error)}`)
+  }
+}
+
+function listMods(instanceId: string): string[] | null {
+  try {
+    return readdirSync(instances.modsPath(instanceId)).filter(name => /\.jar$/i.test(name))
+  } catch {
+    return null
+  }
+}

@@ -1,0 +1,219 @@
+/** Everything that one start of the game consists of, down to the last argument. */
+
+import { totalmem } from 'node:os'
+import { LIMITS } from '../../../../shared/constants.js'
+import { FAILURES } from '../../../../shared/failures.js'
+import { splitArguments } from '../../../../shared/java-arguments.js'
+import type { InstanceRecord } from '../../../../shared/records/instances.js'
+import type { LaunchRequest } from '../../../../shared/records/launch.js'
+import type { SettingsDocument } from '../../../../shared/records/settings.js'
+import { CodedError } from '../../../util/errors.js'
+import { logger } from '../../../util/logger.js'
+import * as instances from '../../instances.js'
+import * as logs from '../../logs/index.js'
+import { paths } from '../../paths.js'
+import * as settings from '../../settings.js'
+import { installVersion } from '../install/installs.js'
+import { ensure as ensureFeaturedServer } from '../servers/servers-dat.js'
+import type { InstallPlan, LaunchSpec, PreparedLaunch, ResolvedVersion } from '../types.js'
+import {
+  buildClassPath,
+  buildPlaceholders,
+  type ClassPathResult,
+  expandArguments,
+  loggingArguments,
+  memoryFlags,
+  type PlaceholderMap,
+  performanceJvmPreset,
+  pushGcFlags,
+  setFullscreen,
+  substitute,
+} from './launch-arguments.js'
+import { partners, serverModsAreOn } from './launch-partners.js'
+
+const MIN_HEAP_FLOOR_MB = 256
+const MAX_HEAP_FLOOR_MB = 512
+/** Longest name that the internet's address book allows. */
+const ADDRESS_LENGTH = 253
+const QUICK_PLAY = '--quickPlayMultiplayer'
+
+const log = logger.scope('launch')
+
+/** Also prepares the instance's folders and the game's own files. */
+export async function buildLaunchSpec(
+  { instanceId, instance, versionId, plan, java: javaResolution }: PreparedLaunch,
+  request: LaunchRequest,
+): Promise<LaunchSpec> {
+  const { version, context } = plan
+  if (!version.mainClass) {
+    throw new CodedError(FAILURES.version, `Version ${versionId} can’t be started. Choose another one.`)
+  }
+  const gameDirectory = instances.gamePath(instanceId)
+  instances.ensureDirectories(instanceId)
+  const nativesDir = paths.instanceNatives(instanceId)
+  const chosen = settings.all()
+  const memory = heapOf(instance, chosen.java)
+  const resolution = {
+    width: instance.resolution?.width ?? chosen.minecraft.width,
+    height: instance.resolution?.height ?? chosen.minecraft.height,
+    fullscreen: instance.resolution?.fullscreen ?? chosen.minecraft.fullscreen,
+  }
+
+  const wanted = wantsDemo(request)
+  const account = await accountFor(wanted)
+  const { demo, ignored: demoIgnored } = demoDecision({ wanted, hasAccount: account.accessToken !== '' })
+  if (demoIgnored) log.info('Somebody is signed in, so the full game starts instead of the demo')
+
+  const { classpath, entries } = await completeClassPath(plan, instanceId, versionId)
+  const java = javaResolution.java
+  const placeholders = buildPlaceholders({
+    instance,
+    account,
+    version,
+    demo,
+    javaPath: java?.path ?? '',
+    nativesDir,
+    classpath,
+    resolution,
+    memory,
+  })
+
+  const custom = customArguments(instance, chosen, placeholders)
+  const jvm = memoryFlags(memory.minMb, memory.maxMb)
+  const gc = pushGcFlags(jvm, {
+    // Java refuses to start with two collectors.
+    requested: custom.some(argument => /^-XX:\+Use\w+GC$/.test(argument))
+      ? 'custom'
+      : chosen.java.garbageCollector,
+    maxMb: memory.maxMb,
+    major: java?.major ?? 0,
+  })
+  const preset = instance.jvmPreset ?? chosen.minecraft.jvmPreset
+  jvm.push(...performanceJvmPreset(preset, { gc, major: java?.major ?? 0 }))
+  jvm.push(...loggingArguments(plan))
+  const own = expandArguments(version.arguments.jvm, placeholders, context)
+  // Versions before 1.13 leave these to the launcher, whatever a mod loader adds to them.
+  if (!own.includes(classpath)) jvm.push(`-Djava.library.path=${nativesDir}`, '-cp', classpath)
+  jvm.push(...own, ...custom)
+
+  const { game: gameArguments } = version.arguments
+  const game = expandArguments(
+    gameArguments.length > 0 ? gameArguments : version.legacyArguments,
+    placeholders,
+    context,
+  )
+  game.push(...gameArgumentOverrides(game, { resolution, demo }))
+  game.push(...joinArguments(version, instance.autoConnect || chosen.minecraft.autoConnect))
+
+  setFullscreen(gameDirectory, resolution.fullscreen)
+  return {
+    instanceId,
+    instance,
+    versionId,
+    version,
+    javaResolution,
+    gameDirectory,
+    nativesDir,
+    memory,
+    resolution,
+    account,
+    entries,
+    args: [...jvm, version.mainClass, ...game],
+    demo,
+    demoIgnored,
+    featuredServer: ensureFeaturedServer(gameDirectory, { enabled: serverModsAreOn() }),
+  }
+}
+
+/** Whole megabytes between the two limits; the floor for everything that is no number. */
+export function clampMemory(value: unknown, floor: number, cap: number): number {
+  const megabytes =
+    typeof value === 'string' && value.trim() === '' ? Number.NaN : Number(value ?? Number.NaN)
+  if (!Number.isFinite(megabytes)) return floor
+  return Math.max(floor, Math.min(cap, Math.round(megabytes)))
+}
+
+/** What the version's own arguments leave out. */
+export function gameArgumentOverrides(
+  args: readonly string[],
+  { resolution, demo = false }: { resolution: { width: number; height: number }; demo?: boolean },
+): string[] {
+  const overrides = [
+    ['--width', String(resolution.width)],
+    ['--height', String(resolution.height)],
+    ...(demo ? [['--demo']] : []),
+  ]
+  return overrides.filter(([option = '']) => !args.includes(option)).flat()
+}
+
+/** Whoever is signed in owns the game, so the wish for the demo gives way. */
+export function demoDecision({ wanted, hasAccount }: { wanted: boolean; hasAccount: boolean }): {
+  demo: boolean
+  ignored: boolean
+} {
+  return { demo: wanted && !hasAccount, ignored: wanted && hasAccount }
+}
+
+export function wantsDemo(request: LaunchRequest): boolean {
+  return request.demo === true || settings.all().minecraft.demo === true
+}
+
+function heapOf(instance: InstanceRecord, java: SettingsDocument['java']): LaunchSpec['memory'] {
+  const machineMb = Math.floor(totalmem() / 1024 / 1024)
+  const wanted = clampMemory(instance.memory ?? java.maxMemoryMb, MAX_HEAP_FLOOR_MB, LIMITS.maxRamMb)
+  const maxMb = Math.max(MAX_HEAP_FLOOR_MB, Math.min(wanted, machineMb))
+  if (maxMb < wanted) {
+    const advice = `This computer has ${machineMb} MB of memory, so the game can’t have ${wanted} MB. Choose less in the settings.`
+    logs.pushGameLine(advice, 'launcher')
+    log.warn(advice)
+  }
+  const minMb = Math.min(clampMemory(java.minMemoryMb, MIN_HEAP_FLOOR_MB, LIMITS.maxRamMb), maxMb)
+  return { minMb, maxMb }
+}
+
+/** Who plays; nobody in the demo of a player who hasn't signed in. */
+async function accountFor(demoWanted: boolean): Promise<LaunchSpec['account']> {
+  try {
+    const signedIn = await partners.accounts?.accessTokenFor()
+    if (signedIn?.token) return { ...signedIn.account, accessToken: signedIn.token }
+    throw new Error('Your sign-in is no longer valid. Sign in again, then press Play.')
+  } catch (error) {
+    if (!demoWanted) throw error
+    return { accessToken: '' }
+  }
+}
+
+/** Files that have gone missing since the install are fetched again. */
+async function completeClassPath(
+  plan: InstallPlan,
+  instanceId: string,
+  versionId: string,
+): Promise<ClassPathResult> {
+  const found = buildClassPath(plan, instanceId)
+  if (found.missing.length === 0) return found
+  log.warn(`${found.missing.length} files of the game are missing and are fetched again`)
+  await installVersion(instanceId, versionId, { forLaunch: true })
+  return buildClassPath(plan, instanceId)
+}
+
+function customArguments(
+  instance: InstanceRecord,
+  { minecraft, java }: SettingsDocument,
+  placeholders: PlaceholderMap,
+): string[] {
+  return [instance.customJvmArgs || minecraft.customJvmArgs, java.customArgs]
+    .flatMap(splitArguments)
+    .map(word => substitute(word, placeholders))
+}
+
+/** Lets the game join a server at once. Versions before 1.20 take the address in two parts. */
+function joinArguments(version: ResolvedVersion, target: string): string[] {
+  const address = target.trim().slice(0, ADDRESS_LENGTH)
+  if (address === '') return []
+  const knowsQuickPlay = version.arguments.game.some(
+    argument => typeof argument !== 'string' && argument.value.includes(QUICK_PLAY),
+  )
+  if (knowsQuickPlay) return [QUICK_PLAY, address]
+  const [, host = address, port] = /^(\[[^\]]+\]|[^:]+)(?::(\d{1,5}))?$/.exec(address) ?? []
+  return ['--server', host, ...(port ? ['--port', port] : [])]
+}

@@ -1,0 +1,107 @@
+/**
+ * A game goes on when its launcher dies. A note tells the next launcher of it, so that nobody starts a second game
+ * into the same worlds, or deletes them.
+ */
+import { execFile } from 'node:child_process'
+import { readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { readFile } from 'node:fs/promises'
+import { uptime } from 'node:os'
+import { promisify } from 'node:util'
+import { system } from '../../../../platform/index.js'
+import type { GameStart } from '../../../../shared/records/launch.js'
+import { codeOf, messageOf } from '../../../util/errors.js'
+import { logger } from '../../../util/logger.js'
+import { isPlainObject } from '../../../util/objects.js'
+import { paths } from '../../paths.js'
+
+export interface NotedGame extends GameStart {
+  /** ms since the epoch. */
+  startedAt: number
+  /** See `markOf`. */
+  mark?: string
+}
+
+/** The start of a program takes this long on Windows. */
+const ASK_LIMIT_MS = 10_000
+
+const run = promisify(execFile)
+const log = logger.scope('launch')
+
+/** Undefined: no game runs. */
+export function noteGame(game: NotedGame | undefined): void {
+  try {
+    // Without waiting for the disk: the launcher may be killed meanwhile, and a power cut ends the game, too.
+    if (game) writeFileSync(paths.files.launches, JSON.stringify({ running: game }))
+    else rmSync(paths.files.launches, { force: true })
+  } catch (error) {
+    log.warn(`The running game could not be noted: ${messageOf(error)}`)
+  }
+}
+
+/** The game of a launcher that ended without an orderly end. It may have ended since, too. */
+export function readNote(): NotedGame | undefined {
+  try {
+    const note: unknown = JSON.parse(readFileSync(paths.files.launches, 'utf8'))
+    return isPlainObject(note) && isNotedGame(note.running) ? note.running : undefined
+  } catch (error) {
+    if (codeOf(error) !== 'ENOENT') log.warn(`The last game is not known: ${messageOf(error)}`)
+    return undefined
+  }
+}
+
+/**
+ * Tells a process from a later one that was given the same number: when it was started, by a clock that nobody can
+ * set where there is one. Undefined when there is no such process, or the system doesn't say.
+ */
+export async function markOf(pid: number): Promise<string | undefined> {
+  try {
+    if (process.platform === 'linux') {
+      const boot = await readFile('/proc/sys/kernel/random/boot_id', 'utf8')
+      const status = await readFile(`/proc/${pid}/stat`, 'utf8')
+      // The name in brackets may hold anything; the time is the twentieth field after it.
+      const start = status.slice(status.lastIndexOf(')') + 2).split(' ')[19]
+      return start && `${boot.trim()} ${start}`
+    }
+    const [tool, args] =
+      process.platform === 'win32'
+        ? [
+            system.windowsProgram('powershell'),
+            ['-NoProfile', '-Command', `(Get-Process -Id ${pid}).StartTime.ToFileTimeUtc()`],
+          ]
+        : ['ps', ['-p', String(pid), '-o', 'lstart=']]
+    const env = { ...process.env, LC_ALL: 'C', TZ: 'UTC' }
+    const { stdout } = await run(tool, args, { windowsHide: true, timeout: ASK_LIMIT_MS, env })
+    return stdout.trim() || undefined
+  } catch {
+    return undefined
+  }
+}
+
+/** False when the number of the noted game belongs to another process by now, perhaps to another Java. */
+export async function isSameProcess({ pid, mark }: NotedGame): Promise<boolean> {
+  const present = mark === undefined ? undefined : await markOf(pid)
+  return present === undefined || present === mark
+}
+
+/** Asks for the program, too: systems give the number of an ended process to another one sooner or later. */
+export async function stillRuns({ pid, startedAt, mark }: NotedGame): Promise<boolean> {
+  if (mark === undefined && startedAt < Date.now() - uptime() * 1000) return false
+  const [tool, args] =
+    process.platform === 'win32'
+      ? [system.windowsProgram('tasklist'), ['/FI', `PID eq ${pid}`, '/FO', 'CSV', '/NH']]
+      : ['ps', ['-p', String(pid), '-o', 'comm=']]
+  try {
+    const { stdout } = await run(tool, args, { windowsHide: true, timeout: ASK_LIMIT_MS })
+    return /java/i.test(stdout) && !stdout.includes('<defunct>')
+  } catch {
+    return false
+  }
+}
+
+function isNotedGame(value: unknown): value is NotedGame {
+  if (!isPlainObject(value)) return false
+  const { pid, startedAt, instanceId, versionId, captureFile, mark } = value
+  const texts = [instanceId, versionId, captureFile].every(text => typeof text === 'string')
+  if (mark !== undefined && typeof mark !== 'string') return false
+  return texts && typeof pid === 'number' && pid > 0 && typeof startedAt === 'number'
+}

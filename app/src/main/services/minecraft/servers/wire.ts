@@ -1,0 +1,93 @@
+import { createConnection, type Socket } from 'node:net'
+import '../../../util/patience.js'
+
+/** The most that is accepted on one connection, whatever the other side announces. */
+const MAX_RESPONSE_BYTES = 2 * 1024 * 1024
+
+/**
+ * One connection to a game server, read in portions of a known size. Whatever goes wrong, the time limit
+ * included, rejects the read that waits for more.
+ */
+export class Wire {
+  readonly #socket: Socket
+  readonly #timer: NodeJS.Timeout
+  /** When the first bytes came, on the clock of `performance`. */
+  answeredAt = Number.NaN
+  #chunks: Buffer[] = []
+  #waiting = 0
+  #total = 0
+  #connected = false
+  #failure: Error | undefined
+  #wake = () => {}
+
+  constructor(host: string, port: number, timeoutMs: number) {
+    this.#timer = setTimeout(
+      () => this.#fail(codedError('ETIMEDOUT', `No answer within ${timeoutMs} ms`)),
+      timeoutMs,
+    )
+    this.#socket = createConnection({ host, port, noDelay: true })
+    this.#socket
+      .on('connect', () => {
+        this.#connected = true
+        this.#wake()
+      })
+      .on('data', chunk => {
+        if (this.#total === 0) this.answeredAt = performance.now()
+        this.#chunks.push(chunk)
+        this.#waiting += chunk.length
+        this.#total += chunk.length
+        if (this.#total > MAX_RESPONSE_BYTES) this.#fail(new Error('The server sends too much.'))
+        else this.#wake()
+      })
+      .on('error', error => this.#fail(error))
+      .on('close', () => this.#fail(new Error('The server closed the connection.')))
+  }
+
+  /** Whether there ever was somebody at the other end. */
+  get wasConnected(): boolean {
+    return this.#connected
+  }
+
+  async connected(): Promise<void> {
+    await this.#until(() => this.#connected)
+  }
+
+  send(bytes: Uint8Array): void {
+    this.#socket.write(bytes)
+  }
+
+  /** The next bytes, as many as asked for. */
+  async take(length: number): Promise<Buffer> {
+    if (length < 0 || length > MAX_RESPONSE_BYTES) throw new Error(`The server announces ${length} bytes.`)
+    await this.#until(() => this.#waiting >= length)
+    const all = this.#chunks.length === 1 ? this.#chunks[0] : undefined
+    const bytes = all ?? Buffer.concat(this.#chunks)
+    this.#chunks = [bytes.subarray(length)]
+    this.#waiting -= length
+    return bytes.subarray(0, length)
+  }
+
+  close(): void {
+    clearTimeout(this.#timer)
+    this.#socket.destroy()
+  }
+
+  async #until(isReady: () => boolean): Promise<void> {
+    while (!isReady()) {
+      if (this.#failure) throw this.#failure
+      await new Promise<void>(resolve => {
+        this.#wake = resolve
+      })
+    }
+  }
+
+  #fail(error: Error): void {
+    this.#failure ??= error
+    this.close()
+    this.#wake()
+  }
+}
+
+function codedError(code: string, message: string): Error {
+  return Object.assign(new Error(message), { code })
+}

@@ -1,0 +1,133 @@
+/** Reports to the launcher's own service, as far as the player allows them. */
+import { API } from '../../../shared/constants.js'
+import type {
+  ReportKind,
+  ReportPayload,
+  ReportResult,
+  ServiceHealth,
+  TelemetryContext,
+} from '../../../shared/records/telemetry.js'
+import { messageOf } from '../../util/errors.js'
+import { request } from '../../util/http/index.js'
+import { fieldsOf, numberOf, parseJson, textOf } from '../../util/json.js'
+import { Listeners } from '../../util/listeners.js'
+import { logger } from '../../util/logger.js'
+import * as settings from '../settings.js'
+import { launcherId } from './installation.js'
+import * as news from './news.js'
+import * as reports from './reports.js'
+import { serviceAddress } from './service-address.js'
+
+export { launcherId, regenerateId } from './installation.js'
+export { announcements, versionPolicy } from './news.js'
+export { identityFields } from './reports.js'
+
+interface Waiting {
+  kind: ReportKind
+  payload: ReportPayload
+  attempts: number
+}
+
+const QUEUE_LENGTH = 200
+const ATTEMPTS = 3
+const SEND_MS = 8000
+
+const log = logger.scope('telemetry')
+const listeners = new Listeners<void>('telemetry')
+const queue: Waiting[] = []
+const known: reports.KnownByService = { installCount: null, country: null }
+let lastHealth: ServiceHealth | null = null
+let sending: Promise<{ drained: boolean; pending: number }> | undefined
+
+/** Tells of each change of what `context` says. */
+export const on = listeners.add
+
+/** Queues a report, which is sent in the background. Refusals are told, not thrown. */
+export function report(kind: ReportKind, data: object = {}): ReportResult {
+  const payload = buildPayload(kind, data)
+  const reason = refusal(kind, payload)
+  if (reason) return { sent: false, reason, payload }
+  if (queue.length >= QUEUE_LENGTH) queue.shift()
+  queue.push({ kind, payload, attempts: 0 })
+  listeners.tell()
+  void flush()
+  return { queued: true, payload }
+}
+
+export function buildPayload(kind: ReportKind, data: object = {}): ReportPayload {
+  return reports.buildPayload(kind, { ...data }, known)
+}
+
+/** Sends what waits, in order; the first failure leaves the rest for the next time. Never fails. */
+export function flush(): Promise<{ drained: boolean; pending: number }> {
+  sending ??= sendAll().finally(() => {
+    sending = undefined
+    listeners.tell()
+  })
+  return sending
+}
+
+export function context(): TelemetryContext {
+  return {
+    ...known,
+    lastHealth,
+    launcherId: launcherId(),
+    baseUrl: settings.apiBase(),
+    enabled: isEnabled(),
+    pending: queue.length,
+  }
+}
+
+export async function health(): Promise<ServiceHealth> {
+  const latest = await news.health()
+  lastHealth = latest
+  listeners.tell()
+  return latest
+}
+
+/** Why the player's settings keep reports of this kind here; undefined when they are sent. */
+export function objection(kind: ReportKind): string | undefined {
+  if (!isEnabled()) return 'Reports are switched off.'
+  if (kind === 'crash' && !settings.all().privacy.crashReports) return 'Crash reports are switched off.'
+  return undefined
+}
+
+function isEnabled(): boolean {
+  const { privacy, developer } = settings.all()
+  return privacy.telemetry !== 'off' && !developer.mockApi
+}
+
+function refusal(kind: ReportKind, payload: ReportPayload): string | undefined {
+  if (reports.looksLikeCredential(payload)) {
+    log.warn(`A report of the kind ${kind} held something like a password and was not sent`)
+    return 'The report seems to hold a password or key, so it is not sent.'
+  }
+  return objection(kind)
+}
+
+async function sendAll(): Promise<{ drained: boolean; pending: number }> {
+  for (let next = queue[0]; next; next = queue[0]) {
+    // Switched off since it was queued.
+    const sent = refusal(next.kind, next.payload) !== undefined || (await send(next))
+    if (!sent && next.attempts < ATTEMPTS) return { drained: false, pending: queue.length }
+    // A full queue may have dropped it meanwhile.
+    if (queue[0] === next) queue.shift()
+  }
+  return { drained: true, pending: 0 }
+}
+
+async function send(report: Waiting): Promise<boolean> {
+  report.attempts += 1
+  try {
+    // The queue itself tries again.
+    const options = { method: 'POST', body: report.payload, timeout: SEND_MS, retries: 0 }
+    const reply = await request(serviceAddress(API.routes[report.kind]), options)
+    const told = fieldsOf(parseJson(await reply.text()))
+    known.installCount = numberOf(told?.installCount) ?? known.installCount
+    known.country = textOf(told?.country) ?? known.country
+    return true
+  } catch (error) {
+    log.debug(`A report of the kind ${report.kind} was not taken: ${messageOf(error)}`)
+    return false
+  }
+}

@@ -1,0 +1,163 @@
+/** Looks for new versions of the launcher, fetches them and lets the next start use them. */
+import { application } from '../../../platform/index.js'
+import { APP } from '../../../shared/constants.js'
+import type { UpdateProgress, UpdaterSnapshot, UpdaterState } from '../../../shared/records/updater.js'
+import { messageOf } from '../../util/errors.js'
+import { Listeners } from '../../util/listeners.js'
+import { logger } from '../../util/logger.js'
+import * as settings from '../settings.js'
+import { versionPolicy } from '../telemetry/index.js'
+
+export type UpdateChannel = UpdaterSnapshot['channel']
+
+/** What replaces the program itself. A working copy has none. */
+export interface UpdateClient {
+  /** The newest release of the channel. `again` offers also one that was tried out and failed. */
+  check(
+    channel: UpdateChannel,
+    options: { again: boolean },
+  ): Promise<{ version: string; notes: string } | null>
+  /** Resolves once the release is complete and its signature has been checked. */
+  download(onProgress: (progress: UpdateProgress) => void): Promise<void>
+  /** Ends this launcher, after everything has been saved, and starts the new one. */
+  install(): void
+  /** The player sees a page, so this version works. Returns the new one that didn't, if that is why it runs. */
+  confirm?(): string | null
+}
+
+const NOTES_LENGTH = 4000
+
+const log = logger.scope('updater')
+const listeners = new Listeners<UpdaterState>('updater')
+const reverted = new Listeners<string>('updater')
+let client: UpdateClient | undefined
+let confirmed = false
+let downloading: Promise<UpdaterState> | undefined
+let state: UpdaterState = {
+  status: 'idle',
+  policy: null,
+  update: null,
+  progress: null,
+  error: null,
+  lastCheckedAt: null,
+}
+
+/** Tells of every change, with the whole state. */
+export const on = listeners.add
+
+/** Tells of a new version that didn't show its window, so that this one has started in its place. */
+export const onReverted = reverted.add
+
+export function useClient(next: UpdateClient | undefined): void {
+  client = next
+}
+
+export function current(): UpdaterSnapshot {
+  return { ...state, launcherVersion: APP.version, packaged: application.isPackaged(), channel: channel() }
+}
+
+/** Never fails: what goes wrong becomes the state. A silent check tells nobody before it has a result. */
+export async function check(options: { silent?: boolean; force?: boolean } = {}): Promise<UpdaterState> {
+  const { silent = false, force = !silent } = options
+  // What is being fetched or waits to be installed is not asked for again.
+  if (isFetching()) return state
+  if (!silent) change({ status: 'checking', error: null })
+  try {
+    const policy = await versionPolicy(force)
+    let update: UpdaterState['update'] = null
+    if (client) update = await client.check(channel(), { again: !silent })
+    else update = { version: policy.latest, notes: policy.message ?? '' }
+    if (update && !isNewer(update.version, APP.version)) update = null
+    if (update) update = { version: update.version, notes: update.notes.slice(0, NOTES_LENGTH) }
+    const status = update ? 'available' : 'current'
+    return ended({ status, policy, update, error: null })
+  } catch (error) {
+    log.warn(`The search for a new version failed: ${messageOf(error)}`)
+    return ended({ status: 'error', error: messageOf(error) })
+  }
+}
+
+function isFetching(): boolean {
+  return downloading !== undefined || state.status === 'downloaded'
+}
+
+/** The player may have begun the download while the search was still on. */
+function ended(result: Partial<UpdaterState>): UpdaterState {
+  return isFetching() ? state : change({ ...result, lastCheckedAt: Date.now() })
+}
+
+/** One download at a time; whoever asks again gets the one under way. */
+export function download(): Promise<UpdaterState> {
+  downloading ??= fetchUpdate().finally(() => {
+    downloading = undefined
+  })
+  return downloading
+}
+
+export function install(): { installing: true } {
+  const used = client
+  if (!used || state.status !== 'downloaded') throw new Error('No new version has been downloaded yet.')
+  // The answer reaches the page first.
+  setImmediate(() => used.install())
+  return { installing: true }
+}
+
+/** Called whenever a page has opened. */
+export function pageOpened(): void {
+  if (confirmed) return
+  confirmed = true
+  try {
+    const failed = client?.confirm?.()
+    if (failed) reverted.tell(failed)
+  } catch (error) {
+    log.warn(`Which version is to start can't be noted: ${messageOf(error)}`)
+  }
+}
+
+async function fetchUpdate(): Promise<UpdaterState> {
+  if (state.status === 'downloaded') return state
+  if (!client) throw new Error('This launcher runs from its sources and is not updated by itself.')
+  if (!state.update) throw new Error('There is no new version to download.')
+  change({
+    status: 'downloading',
+    error: null,
+    progress: { percent: 0, bytesPerSecond: 0, transferred: 0, total: 0 },
+  })
+  try {
+    await client.download(progress => change({ progress }))
+    return change({ status: 'downloaded', progress: null })
+  } catch (error) {
+    log.warn(`The new version could not be downloaded: ${messageOf(error)}`)
+    change({ status: 'error', progress: null, error: messageOf(error) })
+    throw error
+  }
+}
+
+function change(next: Partial<UpdaterState>): UpdaterState {
+  state = { ...state, ...next }
+  listeners.tell(state)
+  return state
+}
+
+function channel(): UpdateChannel {
+  return settings.all().developer.allowPrereleaseUpdater ? 'beta' : 'stable'
+}
+
+/** Compares the numbers of two versions; a pre-release comes before its release. */
+export function isNewer(version: string, than: string): boolean {
+  const [numbers, suffix] = split(version)
+  const [others, otherSuffix] = split(than)
+  for (let place = 0; place < Math.max(numbers.length, others.length); place++) {
+    const difference = (numbers[place] ?? 0) - (others[place] ?? 0)
+    if (difference !== 0) return difference > 0
+  }
+  if (suffix === otherSuffix || suffix === undefined || otherSuffix === undefined) {
+    return suffix === undefined && otherSuffix !== undefined
+  }
+  return suffix.localeCompare(otherSuffix, 'en', { numeric: true }) > 0
+}
+
+function split(version: string): [numbers: number[], suffix: string | undefined] {
+  const [numbers = '', suffix] = version.replace(/^v/, '').split(/-(.*)/s)
+  return [numbers.split('.').map(Number), suffix]
+}

@@ -1,0 +1,173 @@
+/** The first steps: six short ones from an empty launcher to a game that is ready to start. */
+import type { Context } from '../../app/context.js'
+import { activeAccount, getApi, patch, settings, store } from '../../app/state.js'
+import { el, setText } from '../../core/dom.js'
+import * as toast from '../../core/toast.js'
+import { button, launcherMark, setLabel } from '../widgets/index.js'
+import { accountStep } from './account.js'
+import { memoryStep } from './memory.js'
+import { state, step } from './parts.js'
+import { summaryStep } from './summary.js'
+import { themeStep } from './theme.js'
+import { versionStep } from './version.js'
+import { welcomeStep } from './welcome.js'
+
+interface WizardStep {
+  id: string
+  /** In the small line over the title. */
+  label: string
+  title: string
+  blurb: string
+  build: () => HTMLElement
+}
+
+const STEPS: readonly WizardStep[] = [
+  {
+    id: 'welcome',
+    label: 'Welcome',
+    title: 'Welcome to the field',
+    blurb: 'A few short steps and you can play. Everything here can be changed later.',
+    build: welcomeStep,
+  },
+  {
+    id: 'account',
+    label: 'Account',
+    title: 'Sign in',
+    blurb: 'Servers know you by your account. You can also look around first.',
+    build: accountStep,
+  },
+  {
+    id: 'gameVersion',
+    label: 'Game version',
+    title: 'Choose a game version',
+    blurb: 'Not sure? Take the newest release. Nothing is fetched before you press Play.',
+    build: versionStep,
+  },
+  {
+    id: 'memory',
+    label: 'Memory',
+    title: 'How much memory?',
+    blurb: 'More mods need more of it. Too much slows the rest of your computer down.',
+    build: memoryStep,
+  },
+  {
+    id: 'theme',
+    label: 'Look',
+    title: 'Choose your light',
+    blurb: 'It changes at once, so try a few.',
+    build: themeStep,
+  },
+  {
+    id: 'review',
+    label: 'Summary',
+    title: 'Ready to play',
+    blurb: 'This is what you chose.',
+    build: summaryStep,
+  },
+]
+
+const LEAVE_TIME = 200 // ms
+/** What lies behind the steps. Only the window itself still obeys its buttons. */
+const BEHIND = '#shell, .assistant, .titlebar__lead, .omni, .winbtn--hub'
+
+/** Opens the steps for whoever starts the launcher for the first time. False when they weren't needed. */
+export async function maybeRun(context: Context): Promise<boolean> {
+  if (store.get('shell.firstRun') !== true) return false
+  await open(context)
+  return true
+}
+
+/** Settles when the player is through, or has skipped the rest. What was chosen until then stays. */
+export function open(_context?: Context): Promise<{ completed: boolean }> {
+  return new Promise(resolve => {
+    const bars = STEPS.map(() => el('span'))
+    const position = el('div', { class: 'eyebrow' })
+    const title = el('h2')
+    const blurb = el('p')
+    let body: HTMLElement = el('div')
+    const skip = button({ label: 'Skip setup', tone: 'ghost', onClick: () => finish(false) })
+    skip.dataset.act = 'skip-wizard'
+    const back = button({ label: 'Back', onClick: () => goTo(state.index - 1) })
+    const next = button({ label: 'Continue', tone: 'primary', busy: true, onClick: goOn })
+    const overlay = el(
+      'div',
+      {
+        class: 'wizard',
+        role: 'dialog',
+        'aria-modal': 'true',
+        'aria-label': 'Set up PeltoLauncher',
+        dataset: { wizard: true },
+      },
+      el('div', { class: 'wizard__card' }, [
+        el('div', { class: 'wizard__steps', 'aria-hidden': 'true' }, bars),
+        launcherMark('logo-mark--night wizard__mark'),
+        el('header', { class: 'wizard__head' }, [position, title, blurb]),
+        body,
+        el('div', { class: 'wizard__foot' }, [skip, el('span', { class: 'spacer' }), back, next]),
+      ]),
+    )
+    const behind = [...document.querySelectorAll<HTMLElement>(BEHIND)]
+    let closing = false
+
+    function render(): void {
+      const shown = STEPS[state.index]
+      if (!shown) return
+      for (const [index, bar] of bars.entries()) bar.dataset.done = String(index <= state.index)
+      setText(position, `Step ${state.index + 1} of ${STEPS.length} · ${shown.label}`)
+      setText(title, shown.title)
+      setText(blurb, shown.blurb)
+      leaveStep()
+      const built = shown.build()
+      body.replaceWith(built)
+      body = built
+      back.disabled = state.index === 0
+      setLabel(next, state.index === STEPS.length - 1 ? 'Start playing' : 'Continue')
+      next.focus()
+    }
+
+    async function goOn(): Promise<void> {
+      const from = state.index
+      const mayLeave = await Promise.resolve(step.gate?.()).catch(() => false)
+      if (mayLeave !== false && state.index === from) await goTo(from + 1)
+    }
+
+    async function goTo(index: number): Promise<void> {
+      if (closing) return
+      if (index >= STEPS.length) return finish(true)
+      state.index = Math.max(0, index)
+      render()
+    }
+
+    async function finish(completed: boolean): Promise<void> {
+      if (closing) return
+      closing = true
+      // Should it fail, the steps come again at the next start.
+      await getApi()
+        ?.app.completeWizard()
+        .catch(() => {})
+      patch({ shell: { firstRun: false } })
+      leaveStep()
+      for (const part of behind) part.inert = false
+      overlay.dataset.leaving = 'true'
+      setTimeout(() => overlay.remove(), LEAVE_TIME)
+      if (!completed)
+        toast.info('Setup skipped', 'What is missing, the launcher asks for when you press Play.')
+      resolve({ completed })
+    }
+
+    // Whoever was interrupted after signing in goes on from there.
+    const isResumed = store.get('shell.firstRun') === true && activeAccount() !== null
+    state.index = STEPS.findIndex(({ id }) => id === (isResumed ? 'gameVersion' : 'welcome'))
+    state.version = settings('minecraft.version') || null
+    step.goOn = () => next.focus()
+    for (const part of behind) part.inert = true
+    document.body.append(overlay)
+    render()
+  })
+}
+
+function leaveStep(): void {
+  step.leave?.()
+  step.leave = null
+  step.gate = null
+}

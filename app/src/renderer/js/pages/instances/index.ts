@@ -1,0 +1,190 @@
+import type { InstanceView } from '../../../../shared/records/instances.js'
+import type { PageContext, PageDescriptor, PageView } from '../../app/context.js'
+import { play } from '../../app/state.js'
+import {
+  button,
+  dropdown,
+  emptyState,
+  longGrid,
+  pageHead,
+  searchField,
+  statTile,
+} from '../../components/widgets/index.js'
+import { el, formatCount, formatHours, setChildren, setText } from '../../core/dom.js'
+import { instanceCard } from './card.js'
+import { SORTS, type Sort, visibleInstances } from './library.js'
+
+export const page: PageDescriptor = {
+  id: 'instances',
+  label: 'Instances',
+  icon: 'cube',
+  title: 'Instances',
+  keywords: 'library versions profiles installations create play worlds',
+  mount,
+}
+
+function mount(host: HTMLElement, context: PageContext): PageView {
+  const { store, ui, params } = context
+  let search = ''
+  let sort: Sort = 'recent'
+
+  const searching = searchField({
+    placeholder: 'Search instances…',
+    onInput: text => {
+      search = text
+      renderList()
+    },
+  })
+  searching.dataset.tip = 'Names, versions, mod loaders and notes'
+  const sorting = dropdown({
+    value: sort,
+    options: SORTS,
+    onChange: value => {
+      sort = value
+      nameSorting()
+      renderList()
+    },
+  })
+  sorting.dataset.probe = 'click'
+  nameSorting()
+
+  const tiles = el('div', { class: 'stats stats--three' })
+  const count = el('div', { class: 'inst-bar', role: 'status' })
+  const grid = longGrid<InstanceView>({
+    className: 'inst-grid',
+    create: instance => instanceCard(instance, context),
+  })
+  const body = el('div', { class: 'inst-body' })
+  host.append(
+    pageHead({
+      eyebrow: 'Library',
+      title: 'Instances',
+      blurb: 'Each has its own worlds, mods and settings.',
+      actions: [searching, sorting, createButton('New')],
+    }),
+    tiles,
+    body,
+  )
+
+  function renderInstances(): void {
+    renderTiles()
+    renderList()
+  }
+
+  function renderTiles(): void {
+    const { list } = store.state.instances
+    const { running, instanceName } = play()
+    const ready = list.filter(({ version }) => version).length
+    const played = sum(list.map(({ playtimeMs }) => playtimeMs))
+    const mods = sum(list.map(({ modCount }) => modCount))
+    setChildren(
+      tiles,
+      statTile({
+        icon: 'cube',
+        label: 'Instances',
+        value: list.length,
+        meta: list.length > 0 ? `${ready} with a game version` : 'Nothing here yet',
+      }),
+      statTile({
+        icon: 'clock',
+        label: 'Play time',
+        value: played > 0 ? formatHours(played) : '—',
+        meta: running ? `${instanceName || 'A game'} is running` : 'No game running',
+      }),
+      statTile({
+        icon: 'package',
+        label: 'Mods',
+        value: mods,
+        meta: mods > 0 ? 'In all instances together' : 'None installed yet',
+      }),
+    )
+  }
+
+  function renderList(): void {
+    const content = listContent()
+    // What is on show already stays in the document, and with it the focus.
+    if (content.some((node, index) => body.children[index] !== node)) setChildren(body, content)
+  }
+
+  function listContent(): HTMLElement[] {
+    const { list } = store.state.instances
+    if (list.length === 0) return [nothingYet()]
+    const visible = visibleInstances(list, search, sort)
+    if (visible.length === 0) return [nothingFound()]
+
+    const found = search.trim() ? `${visible.length} of ` : ''
+    setText(count, found + formatCount(list.length, 'instance'))
+    grid.show(visible)
+    return [count, grid.node]
+  }
+
+  function nothingYet(): HTMLElement {
+    return el(
+      'div',
+      { class: 'glass' },
+      emptyState({
+        icon: 'cube',
+        title: 'No instances yet',
+        message: 'An instance is a game with its own version, mods and worlds. Make one and press Play.',
+        action: createButton('New instance', 'primary'),
+      }),
+    )
+  }
+
+  function nothingFound(): HTMLElement {
+    const clear = () => {
+      searching.input.value = ''
+      search = ''
+      renderList()
+      searching.input.focus()
+    }
+    return el(
+      'div',
+      { class: 'glass' },
+      emptyState({
+        icon: 'search',
+        title: `Nothing found for “${search.trim()}”`,
+        message: 'Try part of a name, a version or a mod loader.',
+        action: button({ label: 'Clear search', icon: 'close', onClick: clear }),
+      }),
+    )
+  }
+
+  function createButton(label: string, tone?: 'primary'): HTMLElement | null {
+    const { instanceCreator } = ui
+    if (!instanceCreator) return null
+    const create = button({ label, icon: 'plus', tone, onClick: () => instanceCreator() })
+    create.setAttribute('aria-label', 'New instance')
+    return create
+  }
+
+  function nameSorting(): void {
+    const { label } = SORTS.find(({ value }) => value === sort) ?? SORTS[0]
+    sorting.setAttribute('aria-label', `Sort by: ${label.toLowerCase()}`)
+  }
+
+  function revealSelected(): void {
+    grid.reveal(store.state.instances.selectedId)
+  }
+
+  renderInstances()
+  if (params.focus === 'selected') requestAnimationFrame(revealSelected)
+  let known = store.state.instances.list.length
+  const unsubscribe = store.subscribe(['instances', 'play', 'settings.java'], () => {
+    renderInstances()
+    const { length } = store.state.instances.list
+    // One that has just been made is selected, and stands at the end.
+    if (length > known) revealSelected()
+    known = length
+  })
+  return {
+    destroy() {
+      unsubscribe()
+      grid.destroy()
+    },
+  }
+}
+
+function sum(numbers: readonly number[]): number {
+  return numbers.reduce((total, number) => total + (number || 0), 0)
+}

@@ -1,0 +1,227 @@
+import type { BisectStatus } from '../../../../shared/records/bisect.js'
+import type { LogAnalysis, LogFileInfo } from '../../../../shared/records/logs.js'
+import type { PageContext, PageDescriptor, PageView } from '../../app/context.js'
+import * as logbus from '../../app/logbus.js'
+import { attempt } from '../../app/state.js'
+import { netGate } from '../../components/net-gate.js'
+import {
+  button,
+  iconButton,
+  pageHead,
+  searchField,
+  segmented,
+  toggle,
+} from '../../components/widgets/index.js'
+import { el, formatCount, messageOf } from '../../core/dom.js'
+import { analysisPanel } from './analysis.js'
+import { bisectPanel } from './bisect.js'
+import { fileList } from './files.js'
+import { lineView } from './lines.js'
+import { initialState, type LineFilter, MAX_RENDERED } from './state.js'
+
+export { esc, field } from '../../components/widgets/index.js'
+export { MAX_RENDERED } from './state.js'
+
+export const page: PageDescriptor = {
+  id: 'logs',
+  label: 'Logs',
+  icon: 'scroll',
+  title: 'Logs',
+  keywords: 'crash error report output console',
+  mount,
+}
+
+function mount(root: HTMLElement, context: PageContext): PageView {
+  const { api, params, store, toast } = context
+  const state = initialState(store.state.bisect)
+  /** Number of the latest file asked for: an earlier one that answers late is no longer wanted. */
+  let request = 0
+  let instanceId = store.state.instances.selectedId
+
+  const lines = lineView(state)
+  const files = fileList(state, { isPlaying, refresh: loadFiles, openFile, startLiveView })
+  const bisect = bisectPanel(state, context)
+  const analysis = analysisPanel(state, context, { startBisect: bisect.startBisect, showLog })
+  root.append(
+    pageHead({
+      eyebrow: 'Behind the scenes',
+      title: 'Logs',
+      blurb: 'What the game writes while it runs, and why it stopped.',
+    }),
+    renderToolbar(),
+    bisect.node,
+    analysis.node,
+    el('div', { class: 'logs__body' }, [files.node, lines.node]),
+  )
+  analysis.renderAnalysis()
+  bisect.renderBisect()
+  void loadFiles()
+  api.mods.bisect({}).then(
+    ({ run }) => followSearch(run),
+    () => {},
+  )
+
+  const stops = [
+    logbus.on(() => {
+      if (state.live || state.active === null) lines.showLive()
+    }),
+    store.subscribe('play.running', followGame),
+    store.subscribe('settings.minecraft.showGameLog', followGame),
+    store.subscribe('instances.selectedId', showOtherInstance),
+    store.subscribe('bisect', () => followSearch(store.state.bisect)),
+  ]
+  if (params.analyse) {
+    // Only now: a page that is built anew later must not ask again.
+    context.router.setParams('logs', {}, { replace: true })
+    void analysis.runAnalysis(typeof params.file === 'string' ? params.file : undefined)
+  }
+  if (isPlaying() && showsGameLog()) startLiveView()
+
+  return {
+    destroy() {
+      for (const stop of stops) stop()
+      lines.destroy()
+      if (state.live) api.logs.liveStop().catch(() => {})
+    },
+  }
+
+  function renderToolbar(): HTMLElement {
+    const label = el('span', { class: 'row__label', text: 'Follow' })
+    const filter = segmented<LineFilter>({
+      label: 'Show lines',
+      value: state.filter,
+      options: [
+        { value: 'all', label: 'All' },
+        { value: 'errors', label: 'Errors' },
+        { value: 'warnings', label: 'Warnings' },
+        { value: 'other', label: 'Other' },
+      ],
+      onChange: changeFilter,
+    })
+    const following = toggle({
+      label: 'Follow',
+      value: state.following,
+      onChange: on => {
+        state.following = on
+        if (on) lines.scrollToEnd()
+      },
+    })
+    following.dataset.probe = 'click'
+    const search = searchField({
+      placeholder: 'Search lines…',
+      onInput: text => {
+        state.query = text
+        lines.renderLines()
+      },
+    })
+    return el('div', { class: 'row toolbar' }, [
+      filter,
+      el('hr'),
+      label,
+      following,
+      el('span', { class: 'spacer' }),
+      search,
+      netGate(button({ label: 'Analyse', icon: 'wand', size: 'sm', onClick: () => analysis.runAnalysis() }), {
+        label: 'Reading the log',
+      }),
+      iconButton('copy', { tip: 'Copy lines', onClick: copyLines }),
+      iconButton('folder-open', {
+        tip: 'Open log folder',
+        onClick: () => attempt(api.logs.reveal(), { title: 'The log folder didn’t open' }),
+      }),
+    ])
+  }
+
+  function changeFilter(value: LineFilter): void {
+    state.filter = value
+    state.animateNext = true
+    lines.renderLines()
+  }
+
+  async function copyLines(): Promise<void> {
+    try {
+      await navigator.clipboard.writeText(state.lines.map(({ text }) => text).join('\n'))
+      toast.success('Log copied', `${formatCount(state.lines.length, 'line')} with your sign-in left out.`)
+    } catch (error) {
+      toast.error('Log not copied', messageOf(error, 'Try again in a moment.'))
+    }
+  }
+
+  async function loadFiles(): Promise<void> {
+    const reply = await api.logs.list().catch(() => null)
+    state.files = reply?.files ?? []
+    files.renderFiles()
+    if (state.active !== null || state.live) return
+    // The launcher writes more often than the game, and is asked about less.
+    const newest = state.files.find(({ kind }) => kind !== 'launcher') ?? state.files[0]
+    if (newest) await openFile(newest)
+  }
+
+  async function openFile({ path, crash }: Pick<LogFileInfo, 'path' | 'crash'>): Promise<void> {
+    const number = ++request
+    state.live = false
+    state.active = path
+    files.renderFiles()
+    const reply = await attempt(api.logs.read({ file: path, lines: MAX_RENDERED }), {
+      title: 'The log can’t be read',
+    })
+    if (number !== request) return
+    state.files = reply.ok ? reply.value.files : state.files
+    state.lines = reply.ok ? reply.value.lines.map(text => ({ text })) : []
+    files.renderFiles()
+    lines.renderLines()
+    // A crash report tells its reason first.
+    if (crash) lines.scrollToStart()
+  }
+
+  function startLiveView(): void {
+    request += 1
+    state.live = true
+    state.active = null
+    state.lines = logbus.recent(MAX_RENDERED)
+    api.logs.liveStart().catch(() => {})
+    files.renderFiles()
+    lines.renderLines()
+  }
+
+  /** One click from the explanation to what the game itself said. */
+  async function showLog({ file }: LogAnalysis): Promise<void> {
+    if (file)
+      await openFile({ path: file, crash: state.files.some(({ path, crash }) => crash && path === file) })
+    else startLiveView()
+    lines.node.scrollIntoView({ block: 'nearest' })
+    lines.focus()
+  }
+
+  function followSearch(run: BisectStatus | null): void {
+    state.bisect = run
+    bisect.renderBisect()
+    analysis.renderAnalysis()
+  }
+
+  /** Files, suspects and mods are all of one instance. */
+  function showOtherInstance(): void {
+    const { selectedId } = store.state.instances
+    // The page may have been opened because of the change.
+    if (selectedId === instanceId) return
+    instanceId = selectedId
+    state.active = null
+    analysis.forget()
+    if (state.live) startLiveView()
+    void loadFiles()
+  }
+
+  function followGame(): void {
+    files.renderFiles()
+    bisect.renderBisect()
+    if (isPlaying() && showsGameLog() && !state.live && state.active === null) startLiveView()
+  }
+
+  function isPlaying(): boolean {
+    return store.state.play.running
+  }
+
+  function showsGameLog(): boolean {
+    return context.settings('minecraft.showGameLog', true)
+  }
+}

@@ -1,0 +1,210 @@
+import type { PageContext, PageDescriptor, PageView } from '../../app/context.js'
+import { instance } from '../../app/state.js'
+import {
+  button,
+  emptyState,
+  iconButton,
+  type LongGrid,
+  longGrid,
+  pageHead,
+  panel,
+  progress,
+  setLabel,
+  skeletonRows,
+} from '../../components/widgets/index.js'
+import { el, formatBytes, formatCount, icon, percent, setAttributes, setChildren } from '../../core/dom.js'
+import { openModBrowser } from './browser.js'
+import { modCard } from './card.js'
+import { revealFolder } from './files.js'
+import { type InstalledMod, installedMods } from './installed.js'
+import { isVisible, type View } from './library.js'
+import { type Look, toolbar } from './toolbar.js'
+
+export const page: PageDescriptor = {
+  id: 'mods',
+  label: 'Mods',
+  icon: 'package',
+  title: 'Mods',
+  keywords: 'jar fabric forge quilt install browse catalogue enable disable',
+  mount,
+}
+
+function mount(host: HTMLElement, context: PageContext): PageView {
+  const { store, ui, go } = context
+  const look: Look = { search: '', filter: 'all', view: 'grid' }
+  const mods = installedMods(context, render)
+  const browse = () => openModBrowser(context, { installed: mods.load, flagged: ui.flagSummary })
+  const tools = toolbar(look, mods, context, { changed: renderList, browse })
+
+  const instanceButton = button({
+    label: 'No instance',
+    icon: 'cube',
+    size: 'sm',
+    tone2: 'mods__instance',
+    tip: 'Edit this instance',
+    onClick: () => {
+      const selected = instance()
+      if (selected) return ui.instanceManager?.(selected)
+    },
+  })
+  const installing = el('div', { class: 'mods__installing' })
+  const summary = el('p', { class: 'mods__summary', role: 'status' })
+  const region = el('div', { class: 'mods__list' })
+  let grid: (LongGrid<InstalledMod> & { readonly view: View }) | null = null
+
+  host.append(
+    pageHead({
+      eyebrow: 'This instance',
+      title: 'Mods',
+      blurb: 'What joins the game the next time you press Play.',
+      actions: [
+        instanceButton,
+        iconButton('folder-open', {
+          tone: 'plain',
+          tip: 'Open mods folder',
+          onClick: () => revealFolder(context),
+        }),
+        button({ label: 'Find mods', icon: 'search', size: 'sm', tone: 'primary', onClick: browse }),
+      ],
+    }),
+    installing,
+    summary,
+    tools.node,
+    region,
+  )
+
+  function render(): void {
+    renderSummary()
+    tools.update()
+    renderList()
+  }
+
+  function renderSummary(): void {
+    const { stats } = mods
+    const managed = stats?.managedCount ?? 0
+    setChildren(
+      summary,
+      stats && el('strong', { text: `${formatCount(stats.count, 'mod')} · ${formatBytes(stats.bytes, 0)}` }),
+      managed > 0 &&
+        el('span', {
+          text: ` and ${formatCount(managed, 'server mod')} that the launcher looks after`,
+          dataset: { tip: 'Pelto SMP keeps them up to date. You find them in the settings.' },
+        }),
+    )
+  }
+
+  function renderList(): void {
+    region.dataset.view = look.view
+    const content = listContent()
+    if (region.firstElementChild !== content) setChildren(region, content)
+  }
+
+  function listContent(): HTMLElement {
+    const { list, failure } = mods
+    if (failure !== null) return cannotList(failure)
+    if (!list) return region.querySelector<HTMLElement>('.skeletons') ?? skeletonRows(6, 160)
+    if (list.length === 0) return nothingYet()
+    const visible = list.filter(({ mod }) => isVisible(mod, look.filter, look.search))
+    if (visible.length === 0) return nothingFound()
+    const shown = gridFor(look.view)
+    shown.show(visible)
+    return shown.node
+  }
+
+  function gridFor(view: View): LongGrid<InstalledMod> {
+    if (grid?.view === view) return grid
+    grid?.destroy()
+    const next = longGrid<InstalledMod>({
+      className: view === 'grid' ? 'mods__tiles' : 'mods__rows',
+      create: entry => modCard(entry, view, mods, context),
+    })
+    grid = { ...next, view }
+    return grid
+  }
+
+  function nothingYet(): HTMLElement {
+    return emptyState({
+      icon: 'package',
+      title: 'No mods yet',
+      message: 'Find some in the catalogue, or drop .jar files anywhere on this window.',
+      action: button({ label: 'Find mods', icon: 'search', onClick: browse }),
+      secondary: button({
+        label: 'Open mods folder',
+        icon: 'folder-open',
+        tone: 'ghost',
+        onClick: () => revealFolder(context),
+      }),
+    })
+  }
+
+  function nothingFound(): HTMLElement {
+    return emptyState({
+      icon: 'filter',
+      title: 'No mod matches',
+      message: 'Try another word, or look at all of them.',
+      action: button({ label: 'Show all mods', onClick: tools.reset }),
+    })
+  }
+
+  function cannotList(reason: string): HTMLElement {
+    return emptyState({
+      icon: 'alert',
+      title: 'The mods can’t be listed',
+      message: reason,
+      action: button({
+        label: 'Open settings',
+        icon: 'sliders',
+        onClick: () => go('settings', { section: 'minecraft' }),
+      }),
+    })
+  }
+
+  function renderInstance(): void {
+    const name = instance()?.name
+    setLabel(instanceButton, name ?? 'No instance')
+    // The button cuts a long name off.
+    setAttributes(instanceButton, { 'data-tip-detail': name ?? null })
+  }
+
+  function renderInstalling(): void {
+    const { modProgress } = store.state
+    if (!modProgress) {
+      setChildren(installing)
+      return
+    }
+    const { name, written, total } = modProgress
+    const amount = `${formatBytes(written ?? 0)}/${total ? formatBytes(total) : '?'}`
+    setChildren(
+      installing,
+      panel({
+        tight: true,
+        body: [
+          el('div', { class: 'job__head' }, [
+            icon('download'),
+            el('strong', { text: name ? `Installing ${name}` : 'Installing mods' }),
+            el('span', { class: 'spacer' }),
+            el('span', { class: 'job__percent', text: amount }),
+          ]),
+          progress({ striped: true, value: percent(written, total), indeterminate: !total }),
+        ],
+      }),
+    )
+  }
+
+  renderInstance()
+  renderInstalling()
+  render()
+  void mods.load()
+  const stops = [
+    store.subscribe('modProgress', renderInstalling),
+    store.subscribe('instances', renderInstance),
+    store.subscribe('mods', mods.follow),
+  ]
+  return {
+    destroy() {
+      for (const stop of stops) stop()
+      mods.destroy()
+      grid?.destroy()
+    },
+  }
+}

@@ -1,0 +1,66 @@
+import type { PageContext, PageDescriptor, PageView } from '../../app/context.js'
+import { netGate } from '../../components/net-gate.js'
+import { button, pageHead } from '../../components/widgets/index.js'
+import { directory } from './directory.js'
+import { quickConnect } from './quick-connect.js'
+import { savedServers } from './saved.js'
+import { savedPanel } from './saved-panel.js'
+
+export const page: PageDescriptor = {
+  id: 'servers',
+  label: 'Servers',
+  icon: 'server',
+  title: 'Servers',
+  keywords: 'multiplayer address ping join connect online players',
+  mount,
+}
+
+function mount(host: HTMLElement, context: PageContext): PageView {
+  const { store, params } = context
+  const servers = savedServers(context, render)
+  const quick = quickConnect(context, servers)
+  const saved = savedPanel(context, servers)
+  const finder = directory(context, servers)
+
+  function render(): void {
+    quick.update()
+    saved.update()
+    finder.update()
+  }
+
+  const pingAll = button({ label: 'Ping all', icon: 'refresh', busy: true, onClick: servers.pingAll })
+  const add = button({ label: 'Add a server…', icon: 'plus', onClick: servers.openAddDialog })
+  add.dataset.probe = 'click'
+  host.append(
+    pageHead({
+      eyebrow: 'Play together',
+      title: 'Servers',
+      blurb: 'See who is on, then join with one click.',
+      actions: [netGate(pingAll, { label: 'Pinging your servers' }), add],
+    }),
+    quick.node,
+    saved.node,
+    finder.node,
+  )
+  quick.update()
+  void servers.load()
+  if (params.action === 'add') {
+    // Only now: a page that is built anew later must not ask again.
+    context.router.setParams('servers', {}, { replace: true })
+    void servers.openAddDialog()
+  }
+
+  const stops = [
+    store.subscribe('instances', quick.update),
+    store.subscribe('serverPings', () => {
+      quick.update()
+      saved.update()
+    }),
+  ]
+  return {
+    destroy() {
+      finder.destroy()
+      for (const stop of stops) stop()
+    },
+  }
+}

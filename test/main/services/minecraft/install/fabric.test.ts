@@ -1,0 +1,184 @@
+import assert from 'node:assert/strict'
+import { existsSync, mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { test } from 'node:test'
+import * as instances from '#app/main/services/instances.js'
+import * as fabric from '#app/main/services/minecraft/install/fabric.js'
+import { install } from '#app/main/services/minecraft/install/installer.js'
+import { resolveVersion } from '#app/main/services/minecraft/install/manifest.js'
+import { versionSearchDirs } from '#app/main/services/minecraft/install/plan.js'
+import { setEnabledBulk } from '#app/main/services/mods/index.js'
+import { paths } from '#app/main/services/paths.js'
+import * as settings from '#app/main/services/settings.js'
+import type { InstanceView } from '#app/shared/records/instances.js'
+import { startGameWorld } from '../game-world.js'
+
+const LIST = 'https://meta.fabricmc.net/v2/versions/loader/'
+const CATALOGUE = 'https://api.modrinth.com/v2/project/fabric-api/version'
+
+const MAKERS = 'https://maven.fabricmc.net/net/fabricmc/fabric-api/fabric-api/'
+
+const { world, restart } = await startGameWorld()
+
+function instance(id: string): InstanceView {
+  const found = instances.get(id)
+  assert.ok(found)
+  return found
+}
+
+test('an instance gets the newest stable loader with the API mod, and then needs neither again', async () => {
+  const { id } = restart({ versions: ['1.20.4'] })
+  instances.update(id, { version: '1.20.4' })
+  assert.equal(fabric.plan(instance(id)).needed, true)
+  assert.equal(fabric.effectiveVersion(instance(id)), '1.20.4')
+
+  const result = await fabric.installFabric(id)
+  const profile = 'fabric-loader-0.19.1-1.20.4'
+  const api = 'fabric-api-0.140.2+1.20.4.jar'
+  assert.deepEqual([result.profile, result.libraries, result.api, result.apiSkipped], [profile, 4, api, null])
+  assert.deepEqual(readdirSync(instances.modsPath(id)), [api])
+  assert.deepEqual(fabric.status(instance(id)), {
+    type: 'fabric',
+    version: '0.19.1',
+    gameVersion: '1.20.4',
+    profile,
+    installed: true,
+    api,
+    apiReady: true,
+    ready: true,
+  })
+  assert.equal(fabric.plan(instance(id)).needed, false)
+  const { chain, mainClass } = await resolveVersion(profile, { localDirs: versionSearchDirs(id) })
+  assert.deepEqual(
+    [chain, mainClass],
+    [['1.20.4', profile], 'net.fabricmc.loader.impl.launch.knot.KnotClient'],
+  )
+
+  await install(id, profile)
+  world.requests.length = 0
+  assert.deepEqual(await fabric.reconcileApi(id), {
+    ok: true,
+    file: api,
+    version: '0.140.2+1.20.4',
+    unchanged: true,
+  })
+  const again = await install(id, profile)
+  assert.ok(!again.cancelled && again.fetched === 0)
+  assert.equal(world.requests.length, 0)
+})
+
+test('the API mod changes with the game version, and the old one stays until the new one is there', async () => {
+  const { id, game } = restart({ versions: ['1.21.11', '1.20.4'] })
+  await fabric.installFabric(id, { gameVersion: '1.20.4' })
+  const mods = instances.modsPath(id)
+  writeFileSync(join(mods, 'fabric-api-0.1.jar.disabled'), 'off')
+  writeFileSync(join(mods, 'other.jar'), 'other')
+  const old = 'fabric-api-0.140.2+1.20.4.jar'
+
+  const [file] = JSON.parse(String(game.fabric.get(new URL(`${CATALOGUE}?game_versions=["1.21.11"]`))))[0]
+    .files
+  world.route(file.url, { body: 'damaged' })
+  const failed = await fabric.ensureFabricApi(id, '1.21.11')
+  assert.equal(failed.ok, false)
+  assert.ok(existsSync(join(mods, old)))
+  assert.equal(fabric.apiReady(instance(id)), true)
+
+  world.route(file.url, () => ({ body: game.fabric.get(new URL(file.url)) }))
+  const changed = await fabric.ensureFabricApi(id, '1.21.11')
+  assert.deepEqual(changed.ok && changed.removed, [old])
+  assert.deepEqual(readdirSync(mods).sort(), [
+    'fabric-api-0.1.jar.disabled',
+    'fabric-api-0.140.2+1.21.11.jar',
+    'other.jar',
+  ])
+  assert.equal(readdirSync(join(paths.backups, 'mods/fabric-api')).length, 1)
+})
+
+test('the API mod that was switched off with all others is switched on again, not fetched a second time', async () => {
+  const { id } = restart({ versions: ['1.20.4'] })
+  await fabric.installFabric(id, { gameVersion: '1.20.4' })
+  const before = readdirSync(instances.modsPath(id))
+  setEnabledBulk(id, false)
+  world.requests.length = 0
+  assert.equal((await fabric.reconcileApi(id)).ok, true)
+  assert.deepEqual([readdirSync(instances.modsPath(id)), world.requests.length], [before, 0])
+})
+
+test('the API mod comes from its makers where the player wants that', async () => {
+  const { id, game } = restart({ versions: ['1.20.4'] })
+  const [{ files }] = JSON.parse(String(game.fabric.get(new URL(`${CATALOGUE}?game_versions=["1.20.4"]`))))
+  const makers = `${MAKERS}0.140.2%2B1.20.4/fabric-api-0.140.2%2B1.20.4.jar`
+  world.route(makers, { body: game.fabric.get(new URL(files[0].url)) })
+  settings.patch({ downloads: { mirror: 'fabric' } })
+  assert.equal((await fabric.ensureFabricApi(id, '1.20.4')).ok, true)
+  settings.patch({ downloads: { mirror: 'auto' } })
+  assert.deepEqual([world.count(makers), world.count(files[0].url)], [1, 0])
+})
+
+test('without a build for the game version the old API mod goes, but not on the word of a broken answer', async () => {
+  const { id, game } = restart({ versions: ['1.20.4'] })
+  await fabric.installFabric(id, { gameVersion: '1.20.4' })
+  world.route(CATALOGUE, { body: { error: 'maintenance' } })
+  assert.equal((await fabric.ensureFabricApi(id, '1.20.4')).ok, false)
+  assert.equal(fabric.apiJars(id).length, 1)
+
+  game.fabric.apiBuilds = []
+  world.route(CATALOGUE, { body: [] })
+  const none = await fabric.ensureFabricApi(id, '1.20.4')
+  assert.match(none.ok ? '' : none.reason, /1\.20\.4/)
+  assert.deepEqual([fabric.apiJars(id), fabric.apiReady(instance(id))], [[], false])
+  assert.equal(instance(id).loader?.apiFile, null)
+})
+
+test('a loader that can not be had leaves the earlier one in place', async () => {
+  const { id } = restart({ versions: ['1.20.4', '1.8.9'] })
+  await fabric.installFabric(id, { gameVersion: '1.20.4', loaderVersion: '0.18.4' })
+  const before = instance(id).loader
+  const profile = `${LIST}1.20.4/0.19.1/profile/json`
+  for (const answer of [
+    { status: 404 },
+    { body: 'no JSON' },
+    { body: { id: '../../evil', mainClass: 'Main', inheritsFrom: '1.20.4' } },
+    { body: { id: 'fabric', inheritsFrom: '1.20.4' } },
+    { body: { id: 'fabric', mainClass: 'Main', inheritsFrom: '1.8.9' } },
+  ]) {
+    world.route(profile, answer)
+    await assert.rejects(fabric.installFabric(id, { loaderVersion: '0.19.1' }))
+  }
+  await assert.rejects(fabric.installFabric(id, { gameVersion: '9.9' }), /9\.9/)
+  await assert.rejects(fabric.installFabric('nobody'))
+  assert.deepEqual(instance(id).loader, before)
+})
+
+test('a loader that arrives after another game version was chosen does not bring the old one back', async () => {
+  const { id } = restart({ versions: ['1.20.4', '1.21.11'] })
+  instances.update(id, { version: '1.21.11' })
+  const installed = fabric.installFabric(id)
+  instances.update(id, { version: '1.20.4', loader: null })
+  await assert.rejects(installed, /Another game version/)
+  assert.equal(fabric.effectiveVersion(instance(id)), '1.20.4')
+})
+
+test('the list of loaders is asked for once, and a version name with odd characters can be started', async () => {
+  const { id, game } = restart({ versions: ['1.20.4'] })
+  game.fabric.loaders = [{ version: '0.4.8+build.159', stable: false }]
+  const list = await fabric.loaderVersions('1.20.4', { force: true })
+  assert.deepEqual(list, [
+    { version: '0.4.8+build.159', stable: false, maven: 'net.fabricmc:fabric-loader:0.4.8+build.159' },
+  ])
+  const { profile } = await fabric.installFabric(id, { gameVersion: '1.20.4' })
+  assert.equal(world.count(`${LIST}1.20.4`), 1)
+  assert.equal((await resolveVersion(profile, { localDirs: versionSearchDirs(id) })).chain.length, 2)
+})
+
+test('another mod loader is left alone', () => {
+  const { id } = restart()
+  const loader = { type: 'Fabric', version: '1', gameVersion: '1.20.4', profile: 'own', at: 1 }
+  instances.update(id, { loader })
+  const { needed, foreign, reason } = fabric.plan(instance(id))
+  assert.deepEqual([needed, foreign, reason.endsWith(' Fabric')], [false, true, true])
+  mkdirSync(join(paths.instanceVersions(id), 'own'), { recursive: true })
+  writeFileSync(fabric.profilePath(id, 'own'), '{}')
+  assert.equal(readFileSync(fabric.profilePath(id, 'own'), 'utf8'), '{}')
+  assert.equal(fabric.status(instance(id)).ready, false)
+})

@@ -1,0 +1,244 @@
+import assert from 'node:assert/strict'
+import { spawn } from 'node:child_process'
+import { once } from 'node:events'
+import { existsSync, readdirSync, readFileSync, rmSync, statSync, truncateSync, writeFileSync } from 'node:fs'
+import { basename, dirname, join } from 'node:path'
+import { test } from 'node:test'
+import * as instances from '#app/main/services/instances.js'
+import { installFabric } from '#app/main/services/minecraft/install/fabric.js'
+import {
+  type InstallOptions,
+  install,
+  removeVersion,
+} from '#app/main/services/minecraft/install/installer.js'
+import { isInstalled } from '#app/main/services/minecraft/install/verifier.js'
+import type { InstallProgress } from '#app/main/services/minecraft/types.js'
+import { paths } from '#app/main/services/paths.js'
+import type { InstallSummary } from '#app/shared/records/versions.js'
+import { nativeFile, startGameWorld } from '../game-world.js'
+
+const { world, restart } = await startGameWorld()
+
+async function installed(id: string, version: string, options?: InstallOptions): Promise<InstallSummary> {
+  const result = await install(id, version, options)
+  assert.ok(!result.cancelled)
+  return result
+}
+
+function nativesOf(id: string): string[] {
+  const files = readdirSync(paths.instanceNatives(id), { recursive: true, encoding: 'utf8' })
+  return files.map(name => name.replaceAll('\\', '/')).sort()
+}
+
+test('a version is installed once; the second time no request is sent and nothing is written', async () => {
+  const { id } = restart({ versions: ['26.2'], assets: 300 })
+  const events: InstallProgress[] = []
+  const first = await installed(id, '26.2', { onProgress: event => events.push(event) })
+  assert.deepEqual([first.failed, first.downloaded, first.assetIndex], [[], first.files, '32'])
+  assert.deepEqual(
+    [...new Set(events.map(({ phase }) => phase))],
+    ['plan', 'start', 'download', 'natives', 'assets-index', 'profile', 'done'],
+  )
+  assert.deepEqual(nativesOf(id), [
+    'java',
+    `java/${nativeFile('lwjgl-glfw')}`,
+    `java/${nativeFile('lwjgl-openal')}`,
+    `java/${nativeFile('lwjgl')}`,
+    'natives.json',
+  ])
+  assert.equal(await isInstalled(id, '26.2'), true)
+
+  const native = join(paths.instanceNatives(id), 'java', nativeFile('lwjgl'))
+  const before = statSync(native).mtimeMs
+  world.requests.length = 0
+  const second = await installed(id, '26.2')
+  assert.deepEqual([second.fetched, second.natives.extracted, world.requests.length], [0, 0, 0])
+  assert.equal(second.reused, second.files)
+  assert.equal(statSync(native).mtimeMs, before)
+})
+
+test('a game that was installed with a mod loader starts without a connection when it is played alone', async () => {
+  const { id } = restart({ versions: ['1.20.4'] })
+  const { profile } = await installFabric(id, { gameVersion: '1.20.4' })
+  await installed(id, profile)
+  world.requests.length = 0
+  await installed(id, '1.20.4')
+  assert.equal(world.requests.length, 0)
+})
+
+test('a change of version replaces the native libraries, and a lost one comes back', async () => {
+  const { id } = restart({ versions: ['1.21.11', '1.20.4', '1.8.9'] })
+  const library = join(paths.instanceNatives(id), nativeFile('lwjgl'))
+  await installed(id, '1.8.9')
+  const oldNatives = nativesOf(id).length - 1
+  const { natives } = await installed(id, '1.20.4')
+  assert.deepEqual([natives.cleared, natives.extracted], [oldNatives, 3])
+  assert.deepEqual(nativesOf(id), [
+    ...['lwjgl-glfw', 'lwjgl-openal', 'lwjgl'].map(nativeFile),
+    'natives.json',
+  ])
+  assert.match(readFileSync(library, 'utf8'), /3\.3\.2/)
+
+  // The same names from a newer build of the library.
+  await installed(id, '1.21.11')
+  assert.match(readFileSync(library, 'utf8'), /3\.3\.3/)
+  writeFileSync(library, '')
+  await installed(id, '1.21.11')
+  assert.match(readFileSync(library, 'utf8'), /3\.3\.3/)
+})
+
+test('versions that look their assets up by name find them there', async () => {
+  const { id } = restart({ versions: ['1.6.4', 'b1.7.3'] })
+  const sound = 'minecraft/sounds/group1/sound1.ogg'
+  assert.equal((await installed(id, '1.6.4')).legacyAssets, 12)
+  assert.match(readFileSync(join(paths.assets, 'virtual/legacy', sound), 'utf8'), /^sound 1 /)
+  assert.equal((await installed(id, 'b1.7.3')).legacyAssets, 12)
+  assert.match(readFileSync(join(instances.gamePath(id), 'resources', sound), 'utf8'), /^sound 1 /)
+  assert.equal((await installed(id, 'b1.7.3')).legacyAssets, 0)
+})
+
+test('a repair renews whatever is damaged, also what was unpacked or copied', async () => {
+  const { id } = restart({ versions: ['1.6.4'] })
+  await installed(id, '1.6.4')
+  const damaged = [
+    join(paths.instanceNatives(id), nativeFile('lwjgl')),
+    join(paths.assets, 'virtual/legacy/minecraft/sounds/group1/sound1.ogg'),
+    join(paths.versions, '1.6.4/1.6.4.jar'),
+  ]
+  const whole = damaged.map(file => readFileSync(file, 'latin1'))
+  for (const file of damaged) writeFileSync(file, 'damaged')
+  await installed(id, '1.6.4', { recheck: true })
+  assert.deepEqual(
+    damaged.map(file => readFileSync(file, 'latin1')),
+    whole,
+  )
+})
+
+test('a missing library is reported and keeps the version from counting as installed', async () => {
+  const { id, game } = restart({ versions: ['1.20.4'] })
+  const broken = [...game.files.addresses()].find(address => address.endsWith('part-2-1.1204.jar')) ?? ''
+  const logging = [...game.files.addresses()].find(address => address.endsWith('client-1.12.xml')) ?? ''
+  world.route(broken, { status: 404 })
+  world.route(logging, { status: 404 })
+  const { failed, optionalFailed } = await installed(id, '1.20.4')
+  assert.deepEqual([failed.map(({ dest }) => basename(dest)), optionalFailed], [['part-2-1.1204.jar'], 1])
+  assert.equal(await isInstalled(id, '1.20.4'), false)
+
+  world.route(broken, () => ({ body: game.files.get(broken) }))
+  assert.deepEqual((await installed(id, '1.20.4')).failed, [])
+  assert.equal(await isInstalled(id, '1.20.4'), true)
+})
+
+test('an asset list that was damaged or published anew is fetched again', async () => {
+  const { id } = restart({ versions: ['1.20.4'] })
+  await installed(id, '1.20.4')
+  const index = join(paths.assets, 'indexes/12.json')
+  const good = readFileSync(index, 'utf8')
+  writeFileSync(index, good.replace('sound1.ogg', 'other.ogg'))
+  await installed(id, '1.20.4')
+  assert.equal(readFileSync(index, 'utf8'), good)
+})
+
+test('an asset or a native library can not be written outside its folder', async () => {
+  const { id, game } = restart({ versions: ['1.6.4'] })
+  const { url } = game.files.documentOf('1.6.4')
+  const document = JSON.parse(String(game.files.get(url)))
+  const index = JSON.parse(String(game.files.get(document.assetIndex.url)))
+  const [object] = Object.values(index.objects)
+  const objects = { '../../../outside.ogg': object, 'bad.ogg': { hash: '../../../../outside', size: 3 } }
+  const evil = game.files.add(
+    'https://piston-meta.mojang.com/evil.json',
+    Buffer.from(JSON.stringify({ virtual: true, objects })),
+  )
+  world.route(evil.url, { body: game.files.get(evil.url) })
+  game.publish('1.6.4', { assetIndex: { id: 'evil', ...evil } })
+  const { files, legacyAssets } = await installed(id, '1.6.4')
+  assert.equal(legacyAssets, 0)
+  assert.ok(files > 0)
+  const everything = readdirSync(dirname(paths.assets), { recursive: true, encoding: 'utf8' })
+  assert.deepEqual(
+    everything.filter(name => name.includes('outside')),
+    [],
+  )
+})
+
+test('a cancelled install leaves the earlier version as it was', async () => {
+  const { id } = restart({ versions: ['1.20.4', '1.8.9'], assets: 200 })
+  await installed(id, '1.8.9')
+  const before = nativesOf(id)
+  for (const phase of ['plan', 'start', 'download'] as const) {
+    const stop = new AbortController()
+    const result = await install(id, '1.20.4', {
+      signal: stop.signal,
+      onProgress: event => event.phase === phase && stop.abort(),
+    })
+    assert.deepEqual(result, { cancelled: true, version: '1.20.4' })
+  }
+  assert.deepEqual([nativesOf(id), await isInstalled(id, '1.20.4')], [before, false])
+  await installed(id, '1.20.4')
+  assert.equal(await isInstalled(id, '1.20.4'), true)
+})
+
+test('files whose writing was cut off are fetched again, whatever is checked', async () => {
+  const { id } = restart({ versions: ['1.20.4'], assets: 400 })
+  await installed(id, '1.20.4')
+  const files = readdirSync(dirname(paths.assets), { recursive: true, encoding: 'utf8' })
+  const asset = files.find(name => /objects[\\/]..[\\/]\w+$/.test(name)) ?? ''
+  const library = files.find(name => name.endsWith('part-2-1.1204.jar')) ?? ''
+  const torn = [asset, library].map(name => join(dirname(paths.assets), name))
+  const sizes = torn.map(file => statSync(file).size)
+  for (const verifyChecksums of [true, false]) {
+    for (const length of [0, 1]) {
+      for (const file of torn) truncateSync(file, length)
+      world.requests.length = 0
+      await installed(id, '1.20.4', { verifyChecksums })
+      assert.equal(world.requests.length, 2)
+      assert.deepEqual(
+        torn.map(file => statSync(file).size),
+        sizes,
+      )
+    }
+  }
+})
+
+test('an install that is killed at any moment is completed by the next one', async () => {
+  const { id } = restart({ versions: ['1.20.4', '1.8.9'], assets: 400 })
+  await installed(id, '1.8.9')
+  const data = dirname(paths.assets)
+  const script = `
+    const { paths } = await import('#app/main/services/paths.js')
+    const instances = await import('#app/main/services/instances.js')
+    const { install } = await import('#app/main/services/minecraft/install/installer.js')
+    const [data, id, moment] = process.argv.slice(1)
+    paths.init(data)
+    instances.init()
+    let events = 0
+    await install(id, '1.20.4', {
+      onProgress: event => {
+        events += 1
+        if (event.phase === moment && (event.phase !== 'download' || event.files.completed > 0)) process.kill(process.pid, 'SIGKILL')
+      },
+    })`
+  for (const moment of ['download', 'natives', 'assets-index', 'profile']) {
+    const arguments_ = ['--input-type=module', '-e', script, data, id, moment]
+    const child = spawn(process.execPath, arguments_, { stdio: ['ignore', 'inherit', 'inherit'] })
+    const killed = process.platform === 'win32' ? [1, null] : [null, 'SIGKILL']
+    assert.deepEqual(await once(child, 'exit'), killed, moment)
+    assert.equal(await isInstalled(id, '1.20.4'), false)
+    // The earlier version must not trust what the killed install left in the shared folder of natives.
+    await installed(id, '1.8.9')
+    assert.match(readFileSync(join(paths.instanceNatives(id), nativeFile('lwjgl')), 'utf8'), /2\.9\.4/)
+  }
+  const { failed } = await installed(id, '1.20.4')
+  assert.deepEqual([failed, await isInstalled(id, '1.20.4')], [[], true])
+})
+
+test('only a version can be removed, and only from its instance', async () => {
+  const { id } = restart({ versions: ['1.20.4'] })
+  await installed(id, '1.20.4')
+  for (const wrong of ['', '.', '..', '../natives', 'a\\b']) await assert.rejects(removeVersion(id, wrong))
+  const { removed } = await removeVersion(id, '1.20.4')
+  assert.deepEqual([basename(removed), existsSync(removed)], ['1.20.4', false])
+  assert.ok(existsSync(join(paths.versions, '1.20.4/1.20.4.jar')))
+  rmSync(paths.instanceNatives(id), { recursive: true })
+})

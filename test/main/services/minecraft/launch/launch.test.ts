@@ -1,0 +1,297 @@
+import assert from 'node:assert/strict'
+import { existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { basename, delimiter, join } from 'node:path'
+import { after, before, beforeEach, describe, it } from 'node:test'
+import { setTimeout as sleep } from 'node:timers/promises'
+import * as instances from '#app/main/services/instances.js'
+import * as java from '#app/main/services/java/index.js'
+import * as jobs from '#app/main/services/jobs.js'
+import * as launch from '#app/main/services/minecraft/launch/launch.js'
+import { paths } from '#app/main/services/paths.js'
+import * as settings from '#app/main/services/settings.js'
+import type { AccountRecord } from '#app/shared/records/accounts.js'
+import type { GameStoppedEvent, LaunchEvent } from '#app/shared/records/launch.js'
+import { startWorld } from '../../../../world/file-server.js'
+import { GAME_ORIGINS, type GameServices, playGame } from '../../../../world/game-services.js'
+import { playJava } from '../../../../world/java-services.js'
+import { compileGame, howStarted, order } from '../../../../world/stand-in-game/game.js'
+
+const TOKEN = 'eyJhbGciOiJIUzI1NiJ9.eyJwbGF5ZXIiOjF9.c2lnbmF0dXJl'
+const ANNA: AccountRecord = {
+  id: '0123456789abcdef0123456789abcdef',
+  uuid: '01234567-89ab-cdef-0123-456789abcdef',
+  name: 'Anna',
+  accessToken: 'an older token',
+  refreshToken: null,
+  tokenExpiresAt: null,
+  msTokenExpiresAt: null,
+  xuid: '2535',
+  uhs: null,
+  skins: [],
+  activeSkin: null,
+  cape: null,
+  avatar: null,
+  lastLogin: 0,
+  addedAt: 0,
+}
+
+/** Newer than any that this computer may have, so that the launcher has to install it. */
+const JAVA = { component: 'java-runtime-delta', majorVersion: 99 }
+
+const root = mkdtempSync(join(tmpdir(), 'pelto spiele für anna '))
+const world = await startWorld()
+const events: LaunchEvent[] = []
+const installs: string[] = []
+const synced: string[] = []
+let services: GameServices
+let serverMods = true
+let signedIn = true
+
+before(async () => {
+  settings.init(join(root, 'data'))
+  instances.init()
+  launch.init()
+  process.env.PELTO_ROUTES = await world.writeRoutes(root, GAME_ORIGINS)
+  const game = compileGame()
+  services = playGame(world, { versions: ['1.21.11', '1.16.5', '1.8.9'], clientFiles: game.classes })
+  const library = services.files.library('org.apache.logging.log4j:log4j-core:2.0-beta9')
+  const jar = library.downloads.artifact
+  assert.ok(jar)
+  world.route(jar.url, { body: services.files.get(jar.url) })
+  services.publish('1.8.9', { libraries: [library], javaVersion: JAVA })
+  services.publish('1.16.5', { javaVersion: JAVA })
+  services.publish('1.21.11', { javaVersion: JAVA })
+  const runtimes = playJava(world)
+  runtimes.publish(JAVA.component, '99.0.1', {
+    'bin/java': runtimes.file('bin/java', game.javaProgram('99.0.1'), true),
+  })
+  launch.on(event => events.push(event))
+  jobs.on(event => installs.push(`${event.type} ${event.phase}`))
+  launch.join({
+    accounts: {
+      active: () => (signedIn ? ANNA : null),
+      accessTokenFor: async () => {
+        if (!signedIn) throw new Error('Nobody is signed in.')
+        return { account: ANNA, token: TOKEN }
+      },
+    },
+    serverMods: {
+      status: () => ({ disabled: !serverMods }),
+      sync: async instance => {
+        synced.push(instance)
+        throw new Error('The service is asleep')
+      },
+      resetInbox: () => {},
+      publishBadges: () => {},
+      startLive: () => {},
+      stopLive: () => {},
+      blameFor: () => null,
+      disable: () => {},
+    },
+  })
+})
+beforeEach(() => {
+  events.length = 0
+  synced.length = 0
+  serverMods = true
+  signedIn = true
+  settings.resetAll()
+  java.invalidate()
+})
+after(async () => {
+  await launch.shutdown()
+  await world.close()
+  settings.get().flush()
+  instances.flush()
+  rmSync(root, { recursive: true, force: true })
+})
+
+function states(): string[] {
+  return events.flatMap(event => (event.type === 'status' ? event.state : []))
+}
+
+async function ending(): Promise<GameStoppedEvent> {
+  return new Promise(resolve => {
+    const check = () => {
+      const end = events.find(event => event.type === 'status' && event.state === 'stopped')
+      if (end?.type === 'status' && end.state === 'stopped') resolve(end)
+      else setTimeout(check, 10)
+    }
+    check()
+  })
+}
+
+async function stop(): Promise<void> {
+  launch.kill()
+  while (launch.status().running) await sleep(10)
+}
+
+describe('Play', () => {
+  it('says what is missing, and starts one game at a time', async () => {
+    const { id } = instances.create({ name: 'Empty' })
+    settings.patch({ minecraft: { instanceId: 'on-another-computer' } })
+    const refused: [object, RegExp][] = [
+      [{ instanceId: 'gone' }, /doesn’t exist any more/],
+      [{ instanceId: id }, /No game version is chosen/],
+      [{ instanceId: '', version: '1.99' }, /1\.99/],
+    ]
+    for (const [request, message] of refused) {
+      events.length = 0
+      await assert.rejects(launch.launch(request), message)
+      assert.deepEqual(states(), ['preparing'])
+    }
+    signedIn = false
+    await assert.rejects(launch.launch({ version: '1.8.9' }), /Sign in/)
+    const [first, second] = await Promise.allSettled([launch.launch({ version: '1.8.9' }), launch.launch()])
+    assert.match(String(first.status === 'rejected' && first.reason), /Sign in/)
+    assert.match(String(second.status === 'rejected' && second.reason), /already being started/)
+  })
+
+  it('starts the demo of an old version on a server, safe from what others write into the chat', async () => {
+    serverMods = false
+    signedIn = false
+    const { id } = instances.create({ name: 'Old', version: '1.8.9' })
+    const game = instances.gamePath(id)
+    settings.patch({ minecraft: { demo: true, fullscreen: true } })
+    instances.update(id, { autoConnect: 'play.example.org:25570', resolution: { width: 800 } })
+    order(
+      game,
+      'out <log4j:Event logger="a.B" timestamp="0" level="WARN" thread="Client thread">',
+      'out   <log4j:Message><![CDATA[Nobody is home]]></log4j:Message>',
+      'out </log4j:Event>',
+      'exit 0',
+    )
+
+    const result = await launch.launch({ instanceId: id })
+    assert.deepEqual([result.versionId, result.demo], ['1.8.9', true])
+    const started = await howStarted(game)
+    assert.deepEqual(started.game, [
+      ...['--username', 'Player', '--version', '1.8.9', '--gameDir', game, '--assetsDir', paths.assets],
+      ...['--assetIndex', '1.8', '--uuid', '', '--accessToken', '', '--userProperties', '{}'],
+      ...['--userType', 'legacy', '--width', '800', '--height', '720', '--demo'],
+      ...['--server', 'play.example.org', '--port', '25570'],
+    ])
+    await ending()
+    const configuration = join(paths.assets, 'log_configs', 'client-1.7.xml')
+    assert.ok(started.jvm.includes(`-Dlog4j.configurationFile=${configuration}`))
+    assert.ok(existsSync(configuration))
+    assert.ok(started.jvm.includes(`-Djava.library.path=${paths.instanceNatives(id)}`))
+    assert.match(
+      readFileSync(result.captureFile, 'utf8'),
+      /^\[[\d:]{8}\] \[Client thread\/WARN\]: Nobody is home$/m,
+    )
+    assert.equal(readFileSync(join(game, 'options.txt'), 'utf8'), 'fullscreen:true\n')
+  })
+
+  it('starts another version as it is, but never an instance without the loader of its worlds', async () => {
+    const { id } = instances.create({ name: 'Modded', version: '1.21.11' })
+    const loader = { type: 'fabric', version: '0.1', gameVersion: '1.21.11', profile: 'lost', at: 0 }
+    instances.update(id, { loader })
+    settings.patch({ minecraft: { autoConnect: 'play.example.org' } })
+    const plain = await launch.launch({ instanceId: id, version: '1.16.5', demo: true })
+    assert.deepEqual([plain.versionId, plain.demo, plain.demoIgnored], ['1.16.5', false, true])
+    assert.deepEqual((await howStarted(instances.gamePath(id))).game.slice(-2), [
+      '--server',
+      'play.example.org',
+    ])
+    await stop()
+
+    const places = 'https://meta.fabricmc.net/v2/versions/loader/1.21.11'
+    world.route(places, { status: 404 })
+    await assert.rejects(launch.launch({ instanceId: id }), /mod loader of this instance is missing/)
+    world.route(places, ({ path }) => ({ body: services.fabric.get(new URL(`https:/${path}`)) }))
+    const mended = await launch.launch({ instanceId: id })
+    assert.equal(mended.versionId, 'fabric-loader-0.19.1-1.21.11')
+    assert.deepEqual((await howStarted(instances.gamePath(id))).game.slice(-2), [
+      '--quickPlayMultiplayer',
+      'play.example.org',
+    ])
+    await stop()
+  })
+
+  it('gives an instance the loader that the mods in it need, also while the server mods are off', async () => {
+    serverMods = false
+    const { id } = instances.create({ name: 'Own mods', version: '1.21.11' })
+    const mods = instances.modsPath(id)
+    mkdirSync(mods, { recursive: true })
+    writeFileSync(join(mods, 'map.jar'), 'a map')
+    assert.equal((await launch.launch({ instanceId: id })).versionId, 'fabric-loader-0.19.1-1.21.11')
+    await stop()
+  })
+
+  it('starts no game after the launcher was closed', async () => {
+    serverMods = false
+    const { id } = instances.create({ name: 'Too late', version: '1.16.5' })
+    const launched = launch.launch({ instanceId: id })
+    await Promise.all([launch.shutdown(), assert.rejects(launched, /cancelled/)])
+    assert.deepEqual(states(), ['preparing'])
+  })
+
+  it('installs Java, Fabric and the game, starts it as its documents ask, and later without any network', async () => {
+    rmSync(paths.runtimes, { recursive: true, force: true })
+    const { id } = instances.create({ name: 'Anna’s world', version: '1.21.11' })
+    const game = instances.gamePath(id)
+    settings.patch({
+      // biome-ignore lint/suspicious/noTemplateCurlyInString: the game's own placeholder
+      java: { maxMemoryMb: 2048, customArgs: '-Dmotto="up and away" -Dhome=${game_directory}' },
+    })
+
+    const launched = launch.launch({ instanceId: id })
+    await assert.rejects(instances.remove(id), /being installed or started/)
+    const result = await launched
+    const profile = 'fabric-loader-0.19.1-1.21.11'
+    assert.deepEqual([result.versionId, result.demo, result.demoIgnored], [profile, false, false])
+    assert.equal('ok' in result.loader && result.loader.ok, true)
+    assert.deepEqual(states(), ['preparing', 'starting', 'running'])
+    assert.ok(events.some(event => event.type === 'progress' && event.label.endsWith('1.21.11')))
+    const downloads = events.flatMap(event => (event.type === 'status' ? [] : `${event.type} ${event.phase}`))
+    for (const phase of ['java start', 'java java', 'java done']) assert.ok(downloads.includes(phase), phase)
+    assert.equal(installs.at(-1), 'versionInstall done')
+    assert.deepEqual(synced, [id], 'a failing service does not stop the game')
+
+    const started = await howStarted(game)
+    assert.equal(started.manifest, id)
+    assert.deepEqual(started.game, [
+      ...['--username', 'Anna', '--version', profile, '--gameDir', game, '--assetsDir', paths.assets],
+      ...['--assetIndex', '29', '--uuid', ANNA.id, '--accessToken', TOKEN, '--versionType', 'release'],
+      ...['--width', '1280', '--height', '720'],
+    ])
+    assert.deepEqual(started.jvm, [
+      ...['-Xms1024M', '-Xmx2048M'],
+      ...(process.platform === 'darwin' ? [] : ['-Dfile.encoding=UTF-8']),
+      ...['-XX:-OmitStackTraceInFastThrow', '-Dsun.rmi.dgc.server.gcInterval=2147483646'],
+      `-Djava.library.path=${paths.instanceNatives(id)}`,
+      ...['-Dminecraft.launcher.brand=PeltoLauncher', '-Dminecraft.launcher.version=0.1.0'],
+      '-DFabricMcEmu= net.minecraft.client.main.Main ',
+      ...['-Dmotto=up and away', `-Dhome=${game}`],
+    ])
+    const jars = started.classpath.split(delimiter)
+    assert.deepEqual(
+      jars.filter(jar => !existsSync(jar)),
+      [],
+    )
+    for (const name of ['fabric-loader-0.19.1', 'intermediary-1.21.11', 'lwjgl-3.3.3', profile]) {
+      assert.equal(jars.filter(jar => basename(jar) === `${name}.jar`).length, 1, name)
+    }
+    assert.equal(readFileSync(join(game, 'options.txt'), 'utf8'), 'fullscreen:false\n')
+
+    await stop()
+    events.length = 0
+    order(game, 'err java.lang.OutOfMemoryError: Java heap space', 'exit 255')
+    await launch.launch({ instanceId: id })
+    assert.equal((await ending()).crashed, true)
+    await howStarted(game)
+
+    events.length = 0
+    rmSync(join(game, 'orders.txt'))
+    await world.close()
+    java.invalidate()
+    const offline = await launch.launch({ instanceId: id })
+    assert.equal(offline.versionId, profile)
+    assert.deepEqual(await howStarted(game), started)
+    await stop()
+    assert.equal(instances.get(id)?.launchCount, 3)
+    assert.ok(!JSON.stringify([result, offline, events]).includes(TOKEN))
+  })
+})

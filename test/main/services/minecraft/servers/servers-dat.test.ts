@@ -1,0 +1,145 @@
+import assert from 'node:assert/strict'
+import {
+  appendFileSync,
+  existsSync,
+  lstatSync,
+  mkdirSync,
+  mkdtempSync,
+  readdirSync,
+  readFileSync,
+  renameSync,
+  rmSync,
+  symlinkSync,
+  writeFileSync,
+} from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { afterEach, beforeEach, describe, it } from 'node:test'
+import {
+  ensure,
+  FEATURED,
+  FILE_NAME,
+  isFeaturedAddress,
+} from '#app/main/services/minecraft/servers/servers-dat.js'
+import * as nbt from '#app/main/util/nbt.js'
+import { unixOnly } from '../../../../unix-only.js'
+
+describe("the game's server list", () => {
+  let game: string
+  let file: string
+
+  beforeEach(() => {
+    game = join(mkdtempSync(join(tmpdir(), 'pelto-servers-')), 'game')
+    file = join(game, FILE_NAME)
+  })
+  afterEach(() => rmSync(join(game, '..'), { recursive: true, force: true }))
+
+  const server = (ip: string, name = '❄️ Höhle 𝕊') =>
+    nbt.compound([
+      ['name', nbt.string(name)],
+      ['ip', nbt.string(ip)],
+      ['icon', nbt.string('x'.repeat(5000))],
+      ['acceptTextures', nbt.byte(true)],
+    ])
+  const store = (...members: [string, nbt.NbtTag][]) => {
+    mkdirSync(game, { recursive: true })
+    writeFileSync(file, nbt.write({ name: 'kept', root: nbt.compound(members) }))
+  }
+  const stored = () => nbt.parse(readFileSync(file))
+  const addresses = () => {
+    const list = stored().root.value.get('servers')
+    assert.equal(list?.type, nbt.TAG.LIST)
+    return list.value.map(entry => entry.type === nbt.TAG.COMPOUND && nbt.asString(entry.value.get('ip')))
+  }
+
+  it('is made for a new instance, once', () => {
+    assert.deepEqual(ensure(game), { file, entries: 1, changed: true })
+    assert.deepEqual(addresses(), [FEATURED.ip])
+    const bytes = readFileSync(file)
+    assert.deepEqual(ensure(game), { file, entries: 1, changed: false, reason: 'listed' })
+    assert.deepEqual(readFileSync(file), bytes)
+  })
+
+  it('keeps everything the player has in it', () => {
+    const own = [server('one.example'), server('two.example:25566'), server('three.example')]
+    const extra: [string, nbt.NbtTag] = ['other', { type: nbt.TAG.LONG, value: 1n << 60n }]
+    store(extra, ['servers', nbt.list(nbt.TAG.COMPOUND, own)])
+    assert.deepEqual(ensure(game), { file, entries: 4, changed: true })
+    const { name, root } = stored()
+    const list = root.value.get('servers')
+    assert.equal(name, 'kept')
+    assert.deepEqual(root.value.get('other'), extra[1])
+    assert.deepEqual(list?.type === nbt.TAG.LIST && list.value.slice(0, 3), own)
+    assert.deepEqual(readdirSync(game), [FILE_NAME])
+  })
+
+  it('stays shared when the player has linked it from another game', {
+    skip: unixOnly('needs links'),
+  }, () => {
+    const shared = join(game, '..', 'shared.dat')
+    store(['servers', nbt.list(nbt.TAG.COMPOUND, [server('one.example')])])
+    renameSync(file, shared)
+    symlinkSync(shared, file)
+    assert.equal(ensure(game).changed, true)
+    assert.deepEqual(addresses(), ['one.example', FEATURED.ip])
+    assert.deepEqual(readFileSync(shared), readFileSync(file))
+    assert.ok(lstatSync(file).isSymbolicLink())
+  })
+
+  it('gets the server also where it was emptied or holds no list', () => {
+    const stores: [string, nbt.NbtTag][][] = [
+      [['servers', nbt.list(nbt.TAG.END, [])]],
+      [['servers', nbt.string('?')]],
+      [],
+    ]
+    for (const members of stores) {
+      store(...members)
+      assert.equal(ensure(game).changed, true)
+      assert.deepEqual(addresses(), [FEATURED.ip])
+    }
+    writeFileSync(file, '')
+    assert.equal(ensure(game).entries, 1)
+  })
+
+  it('keeps its entries when something follows them, which the game never reads', () => {
+    store(['servers', nbt.list(nbt.TAG.COMPOUND, [server('one.example')])])
+    appendFileSync(file, 'left over')
+    assert.equal(ensure(game).changed, true)
+    assert.deepEqual(addresses(), ['one.example', FEATURED.ip])
+  })
+
+  it('is made anew when it is damaged, with the damaged one beside it', () => {
+    store(['servers', nbt.list(nbt.TAG.COMPOUND, [server('one.example')])])
+    const damaged = readFileSync(file).subarray(0, -30)
+    writeFileSync(file, damaged)
+    assert.equal(ensure(game, { enabled: false }).changed, false)
+    assert.deepEqual(readFileSync(file), damaged)
+    assert.deepEqual(ensure(game), { file, entries: 1, changed: true })
+    const [copy = ''] = readdirSync(game).filter(name => name !== FILE_NAME)
+    assert.match(copy, /^servers\.dat\.corrupt-\d+$/)
+    assert.deepEqual(readFileSync(join(game, copy)), damaged)
+    assert.equal(ensure(game).reason, 'listed')
+  })
+
+  it('is left alone when it can be neither read nor written', () => {
+    mkdirSync(file, { recursive: true })
+    assert.deepEqual(ensure(game), { file, entries: 0, changed: false, reason: 'unreadable' })
+    rmSync(file, { recursive: true })
+    // Stands in the way of the new file, for an administrator too.
+    mkdirSync(join(game, `.${FILE_NAME}.${process.pid}.tmp`))
+    assert.deepEqual(ensure(game), { file, entries: 1, changed: false, reason: 'write-failed' })
+    assert.ok(!existsSync(file))
+  })
+
+  it('knows the featured server under every way to write its address', () => {
+    const cases: [unknown, boolean][] = [
+      [FEATURED.ip, true],
+      [` ${FEATURED.ip.toUpperCase()}.:25570 `, true],
+      ['pelto.invalid', true],
+      ['play.pelto.invalid.example', false],
+      ['', false],
+      [undefined, false],
+    ]
+    for (const [address, known] of cases) assert.equal(isFeaturedAddress(address), known, String(address))
+  })
+})
