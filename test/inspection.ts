@@ -1,7 +1,7 @@
 /**
- * `npm run inspect`: the launcher checks its start and then inspects itself, with stand-ins for the outside world.
- * On a busy computer a look can go wrong, so what it finds counts only when a second look finds it again.
- * `npm run inspect -- --shots=FOLDER` keeps a picture of every page.
+ * `npm run inspect`: the launcher checks that it starts, then inspects itself, with stand-ins for all outside
+ * services. A busy computer can cause false alarms, so a fault counts only if a second look finds it too.
+ * `npm run inspect -- --shots=FOLDER` saves a picture of every page.
  */
 import { mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'

@@ -71,7 +71,7 @@ describe('a start', { concurrency: 4 }, () => {
     await first.stop()
   })
 
-  test('a start while the launcher is still saving opens it anew', async () => {
+  test('starting the launcher while it is still saving on exit opens it again', async () => {
     const dataDir = join(folder, 'again')
     const launcher = await startLauncher({ dataDir })
     await launcher.run(({ application }) => {
@@ -177,7 +177,7 @@ describe('a start', { concurrency: 4 }, () => {
     for (const text of [/somebody forgot this/, /the roof fell in/, /and the wall/]) assert.match(log, text)
   })
 
-  test('a failure that nobody waited for leaves the launcher open', async () => {
+  test('an unhandled rejection does not close the launcher', async () => {
     const launcher = await startLauncher()
     await launcher.run(() => {
       Promise.reject(new Error('somebody forgot this'))

@@ -235,7 +235,7 @@ test('the page finds the browser’s own key combinations untouched, and may tak
   assert.equal(await until('seen[0]'), 'f true true')
 })
 
-test('a load that another one overtakes ends too', async () => {
+test('a load that is replaced by a newer one still settles', async () => {
   const overtaken = page.load(`${home}?1`)
   await page.load(`${home}?2`)
   await Promise.allSettled([overtaken])

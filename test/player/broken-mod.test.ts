@@ -1,4 +1,4 @@
-/** The road out of a crash: from the news of it to the mod behind it, one game at a time. */
+/** From the message about a crash to the mod that caused it, one run of the game at a time. */
 import assert from 'node:assert/strict'
 import { existsSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'

@@ -1,4 +1,7 @@
-/** The road to mods: ten are dropped, one more is found with what it needs, and one is sent away and fetched back. */
+/**
+ * Getting mods: ten are dropped on the window, one comes from the catalogue with the mod it needs, and one
+ * is removed and put back.
+ */
 import assert from 'node:assert/strict'
 import {
   copyFileSync,

@@ -45,7 +45,7 @@ const shown = (launcher: Launcher, selector: string, text: string) =>
       node.innerText.includes(${JSON.stringify(text)}))`,
   )
 
-test('a player finds the memory by its nickname, changes it, and the game gets it the next day', async () => {
+test('a search for "ram" finds the memory setting, and after a restart the game gets the new value', async () => {
   const first = await start('road')
   await first.ask('versions:pick', '26.2')
   await first.ask('versions:install', { version: '26.2' })
@@ -80,7 +80,9 @@ test('a player finds the memory by its nickname, changes it, and the game gets i
   assert.equal((await second.stop()).code, 0)
 })
 
-/** Runs in the page. Changes whatever can be changed in the rows of a section and names what changed nothing. */
+/**
+ * Runs in the page. Changes whatever can be changed in the rows of a section and names what changed nothing.
+ */
 const changeEverything = async (section: string) => {
   const { settings } = await import('#app/renderer/js/app/state.js')
   const CONTROLS =

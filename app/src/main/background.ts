@@ -1,6 +1,6 @@
 /**
- * The launcher without its window. It goes on with its downloads and watches over the game; starting it once more
- * brings the window back.
+ * Keeps the launcher running without a window: downloads continue, and the game is still watched. Starting
+ * the launcher again brings the window back.
  */
 import { application } from '../platform/index.js'
 import type { GameStateEvent } from '../shared/records/launch.js'
@@ -13,24 +13,27 @@ const log = logger.scope('window')
 let isAway = false
 
 /** Called when the last window has gone. */
-export function goOnOrQuit(): void {
+export function stayOrQuit(): void {
   // On this platform programs stay open without a window.
   if (mainWindow.isWithdrawn() || process.platform === 'darwin') return
   application.quit()
 }
 
-/** Makes room for a game, where the player wishes so, and returns after it. */
-export function makeRoom({ state }: GameStateEvent): void {
+/**
+ * Closes the window while a game runs, if the player has chosen that. Afterwards it reopens the window or
+ * quits, as set.
+ */
+export function hideDuringGame({ state }: GameStateEvent): void {
   const { minecraft, advanced } = settings.all()
   if (state === 'running' && minecraft.closeLauncherOnLaunch && mainWindow.get()) {
     log.info('The window makes room for the game')
     isAway = true
-    mainWindow.withdraw()
+    mainWindow.closeToBackground()
   }
   if (state !== 'stopped' && state !== 'failed') return
   const wasAway = isAway && !mainWindow.get()
   isAway = false
   if (!wasAway) return
-  if (advanced.keepLauncherOpen) mainWindow.comeBack()
+  if (advanced.keepLauncherOpen) mainWindow.showOrReopen()
   else application.quit()
 }

@@ -1,6 +1,6 @@
 /**
- * The diagnostic runs change settings, mods and servers: never the player's own. They work in a folder that is
- * empty when they begin and gone when they have ended, or in the one that `PELTO_SMOKE_DIR` names, which stays.
+ * Diagnostic runs change settings, mods and servers, so they never touch the player's. They use a folder
+ * that is emptied before the run and deleted after it, or the one in `PELTO_SMOKE_DIR`, which is kept.
  */
 import { lstatSync, mkdirSync, readdirSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
@@ -23,7 +23,7 @@ export function useCheckFolder(): void {
   application.setDataFolder(folder)
 }
 
-/** A run that was killed has left its files. Only for whoever holds the lock. */
+/** Deletes what a killed run left behind. Call it only while holding the lock. */
 export function emptyCheckFolder(): void {
   if (named) return
   for (const name of readdirSync(folder)) {

@@ -1,4 +1,4 @@
-/** Keeps a running launcher in step with the builds of its working copy. */
+/** For development: reloads the page or restarts the launcher when its build changes. */
 import { watch } from 'node:fs'
 import { restart } from './life-cycle.js'
 import * as mainWindow from './page/window.js'

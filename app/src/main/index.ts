@@ -1,12 +1,12 @@
 /**
- * The launcher's entry: one start at a time, the services, the window, and an orderly end whatever happens.
- * The order of the start is told in `docs/architecture.md`.
+ * The launcher's entry point: allows one instance at a time, starts the services, opens the window, and
+ * shuts down cleanly whatever happens. `docs/architecture.md` explains the order.
  */
 import { existsSync } from 'node:fs'
 import { dirname, join } from 'node:path'
 import { application, dialogs, power, screens, windows } from '../platform/index.js'
 import { APP } from '../shared/constants.js'
-import { goOnOrQuit } from './background.js'
+import { stayOrQuit } from './background.js'
 import { emptyCheckFolder, useCheckFolder } from './check-folder.js'
 import * as scheme from './page/scheme.js'
 import * as mainWindow from './page/window.js'
@@ -43,7 +43,7 @@ async function start(): Promise<void> {
   if (selfCheck || selfInspection) useCheckFolder()
   if (application.arguments().length > 0 && (await installsRuntimes())) return
   scheme.registerScheme()
-  // Before anything is opened: a refused start leaves every file to the one that runs.
+  // Before any file is opened: a refused second start must not touch the running launcher's files.
   if (!isOnlyInstance()) {
     console.log(`${APP.name} is open already. Its window comes to the front.`)
     application.quit()
@@ -56,15 +56,18 @@ async function start(): Promise<void> {
   chooseEngineSwitches()
   application.on('secondInstance', onSecondInstance)
   application.on('aboutToQuit', onQuit)
-  application.on('allWindowsClosed', goOnOrQuit)
+  application.on('allWindowsClosed', stayOrQuit)
   application.on('activate', () => {
-    if (windows.all().length === 0) mainWindow.comeBack()
+    if (windows.all().length === 0) mainWindow.showOrReopen()
   })
   await application.whenReady()
   await onReady()
 }
 
-/** Instead of a start, if the command line says so: no window and no services, so an open launcher is no obstacle. */
+/**
+ * Instead of a start, if the command line says so: no window and no services, so an open launcher is no
+ * obstacle.
+ */
 async function installsRuntimes(): Promise<boolean> {
   const provisioning = await import('./provisioning.js')
   const majors = provisioning.parse(application.arguments())
@@ -96,14 +99,14 @@ function clearSaves(): void {
       if (existsSync(folder)) clearLeftovers(folder)
     }
   } catch (error) {
-    log.warn(`What earlier saves have left could not be removed: ${messageOf(error)}`)
+    log.warn(`Leftover temporary files could not be deleted: ${messageOf(error)}`)
   }
 }
 
 function chooseEngineSwitches(): void {
   const { hardwareAcceleration, lowMemoryMode } = settings.performanceProfile()
   if (!hardwareAcceleration) {
-    log.info('The graphics card is left alone, as the settings say')
+    log.info('Hardware acceleration is off in the settings')
     application.disableHardwareAcceleration()
   }
   if (!lowMemoryMode) application.appendSwitch('num-raster-threads', '4')
@@ -170,7 +173,7 @@ function onSecondInstance(): void {
   // Closed a moment ago and still saving: whoever starts it again wants it back.
   if (quitting) application.relaunch()
   // Before the services are there, the first window is still on its way.
-  else if (services) mainWindow.comeBack()
+  else if (services) mainWindow.showOrReopen()
 }
 
 async function onQuit(): Promise<void> {
@@ -201,7 +204,7 @@ function onUncaughtException(error: unknown): void {
   try {
     tellAtEnd(
       `${APP.name} has to close`,
-      `Something went wrong that the launcher can’t mend by itself: ${messageOf(error)}${whereToLook()}`,
+      `Something went wrong that the launcher can’t fix by itself: ${messageOf(error)}${whereToLook()}`,
     )
   } catch (failure) {
     log.error(`The message could not be shown: ${messageOf(failure)}`)
@@ -212,13 +215,10 @@ function onUncaughtException(error: unknown): void {
 
 function onUnhandledRejection(reason: unknown): void {
   const stack = stackOf(reason)
-  log.error(
-    `Nobody took care of a failure: ${messageOf(reason)}`,
-    stack === undefined ? undefined : { stack },
-  )
+  log.error(`Unhandled rejection: ${messageOf(reason)}`, stack === undefined ? undefined : { stack })
 }
 
-/** A new version that is tried out ends without a word: the one before starts in its place. */
+/** A new version on trial shows no message: the previous one starts in its place. */
 function tellAtEnd(title: string, text: string): void {
   if (!process.env.PELTO_ON_TRIAL) dialogs.errorBox(title, text)
 }
@@ -226,5 +226,5 @@ function tellAtEnd(title: string, text: string): void {
 /** Nothing where there is no log yet, as in a data folder that can't be written. */
 function whereToLook(): string {
   const place = paths.root === null ? application.dataFolder() : paths.files.log
-  return existsSync(place) ? `\n\nMore about it stands in:\n${place}` : ''
+  return existsSync(place) ? `\n\nYou’ll find the details in:\n${place}` : ''
 }

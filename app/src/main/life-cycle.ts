@@ -1,7 +1,6 @@
 /**
- * Which services the launcher starts, and how they end. A new service adds its line to `STARTS`, and to the list
- * below it when it has something to stop; what it keeps in stores is saved by itself. No step does harm when its
- * service was never started.
+ * Starts and stops the launcher's services. A new service needs a line in `STARTS`, and one in `SHUTDOWNS` if it
+ * has something to stop; its stores save themselves. Every shutdown step is safe even if its service never started.
  */
 import { join } from 'node:path'
 import { application } from '../platform/index.js'
@@ -135,8 +134,8 @@ export function startServices(): void {
 }
 
 /**
- * Once the window is on its way: what the launcher's own service hears and says. None of it is waited for. The first
- * secure connection alone takes a moment in which nothing else goes on.
+ * Contacts the launcher's own service, without waiting for replies. Call it once the window is opening: the
+ * first TLS connection alone blocks everything else for a moment.
  */
 export function reportStart(): void {
   const { wizardCompleted, checkUpdatesOnStartup } = settings.all().general
@@ -145,7 +144,7 @@ export function reportStart(): void {
   telemetry.report('session')
   if (!wizardCompleted) {
     telemetry.report('install')
-    log.info(`For the first time here. Everything is kept in ${paths.root}`)
+    log.info(`First start. Data folder: ${paths.root}`)
   } else if (checkUpdatesOnStartup) void updater.check({ silent: true })
 }
 

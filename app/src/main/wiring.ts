@@ -1,6 +1,6 @@
 /**
- * Turns what the services tell into messages for the pages. Each line of `wire` is one subscription; all of
- * them stand until the program ends.
+ * Turns service events into messages for the pages. Each line of `wire` is one subscription, which lasts
+ * until the program exits.
  */
 
 import { basename } from 'node:path'
@@ -11,7 +11,7 @@ import type { LinkEvent } from '../shared/records/discord.js'
 import type { ModEvent } from '../shared/records/mods.js'
 import type { BrandModsEvent, ReleaseEvent } from '../shared/records/server-mods.js'
 import type { StatsEvent } from '../shared/records/stats.js'
-import { makeRoom } from './background.js'
+import { hideDuringGame } from './background.js'
 import * as game from './ipc/game/index.js'
 import { logEveryRequest } from './ipc/registry.js'
 import { forward, send } from './page/push.js'
@@ -61,7 +61,7 @@ export function wire(): void {
   jobs.on(forward('event:download'))
   game.wire()
   launch.on(event => {
-    if (event.type === 'status') makeRoom(event)
+    if (event.type === 'status') hideDuringGame(event)
   })
   serverMods.on(tellOfServerMods)
   brandPayloads.on(tellOfRelease)
@@ -86,7 +86,7 @@ export function wire(): void {
     send('event:toast', {
       kind: 'warn',
       title: `PeltoLauncher ${version} didn’t start`,
-      message: 'The version before is back. You can try the update again from the command palette.',
+      message: 'The previous version is back. To try again, search for “updates” in the bar at the top.',
       sticky: true,
     }),
   )
@@ -152,7 +152,7 @@ function tellOfMods(event: ModEvent): void {
     send('event:toast', {
       kind: 'warn',
       title: `${event.flag.label} was switched off`,
-      message: `${event.replaces} is not allowed on the servers. It stays in the mods folder of ${name} as ${event.name}.`,
+      message: `${event.replaces} isn’t allowed on the servers. It’s still in the mods folder of ${name}, as ${event.name}.`,
       sticky: true,
       actions: [{ id: 'open:mods', label: 'Show mods', instance: { id, name } }],
     })
@@ -217,14 +217,16 @@ function tellOfSearch(event: BisectEvent): void {
   }
 }
 
-/** A search that an earlier evening has left open: whoever has forgotten it would play without their mods. */
+/**
+ * Reminds the player of a search left open in an earlier session: until it ends, some of their mods are off.
+ */
 function remindOfSearch(): void {
   const run = modBisect.status()
   if (!run?.active) return
   send('event:toast', {
     kind: 'warn',
     title: 'Some of your mods are switched off',
-    message: `The search for the broken mod in ${instances.get(run.instanceId)?.name ?? 'an instance'} isn’t over. They come back at its end.`,
+    message: `You’re still looking for the broken mod in ${instances.get(run.instanceId)?.name ?? 'an instance'}. Your mods come back on at the end.`,
     sticky: true,
     actions: [{ id: 'open:logs', label: 'Go on' }],
   })

@@ -147,7 +147,7 @@ export function launchBrowser(options: LaunchOptions): Engine {
   const program = findBrowser()
   if (!program) {
     throw new Error(
-      'It is drawn by Chromium, Chrome or Edge, and none of them was found. Install one, then start again. If you have one in an unusual place, name its program in PELTO_BROWSER.',
+      'The launcher needs Chromium, Chrome or Edge to show its window. Install one, then start again. If yours is in an unusual place, put its path in PELTO_BROWSER.',
     )
   }
   const headless = options.headless ?? isHeadless()
@@ -155,7 +155,8 @@ export function launchBrowser(options: LaunchOptions): Engine {
   const child = spawn(program, switchesFor(options, headless), {
     // Not with `windowsHide`, which hides the windows of the program as well.
     stdio: ['ignore', 'ignore', 'pipe', 'pipe', 'pipe'],
-    // In a process group of its own, so that Ctrl+C in the terminal doesn't end it while there is work to save.
+    // In a process group of its own, so that Ctrl+C in the terminal doesn't end it while there is work to
+    // save.
     detached: process.platform !== 'win32',
   })
   const ended = watchEnd(child)
@@ -272,7 +273,9 @@ async function findPage(
   return { targetId, sessionId }
 }
 
-/** Ended before it had a window. Where the reason isn't known, the browser's own words are for whoever helps. */
+/**
+ * Ended before it had a window. Where the reason isn't known, the browser's own words are for whoever helps.
+ */
 function whyEnded(program: string, output: string): string {
   const failure = `The browser that draws the window can’t start: ${program}`
   if (lacksSandbox(program)) {

@@ -1,4 +1,4 @@
-/** The desktop layer's door: everything else imports from here and from nowhere deeper. */
+/** The desktop layer's public API. Code outside this folder imports from here only. */
 export * as application from './application.js'
 export * as clipboard from './clipboard.js'
 export * as dialogs from './dialogs.js'

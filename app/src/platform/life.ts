@@ -1,4 +1,4 @@
-/** The course of the process: getting ready, quitting with everything saved, starting anew. */
+/** The life of the process: getting ready, quitting once everything is saved, restarting. */
 import { spawn } from 'node:child_process'
 import { createRequire } from 'node:module'
 import { join } from 'node:path'
@@ -69,7 +69,10 @@ export function relaunch(): void {
   })
 }
 
-/** What starts this program with the same arguments. Of an installed one it is the newest version that then starts. */
+/**
+ * What starts this program with the same arguments. Of an installed one it is the newest version that then
+ * starts.
+ */
 export function startCommand(): string[] {
   const folder = installationFolder()
   if (!folder) return [process.execPath, ...process.execArgv, ...process.argv.slice(1)]
@@ -105,7 +108,7 @@ function exitWithoutLookups(code: number): void {
     const koffi: typeof import('koffi') = createRequire(import.meta.url)('koffi')
     koffi.load(null).func('void _exit(int)')(code)
   } catch (error) {
-    console.warn('The end waits for a name server:', error)
+    console.warn('Exit is delayed by a DNS lookup:', error)
   }
 }
 

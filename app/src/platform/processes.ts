@@ -11,9 +11,8 @@ export function isRunning(pid: number): boolean {
 }
 
 /**
- * Tells a process from every other one that has had its number or will have it, whatever the clock does: the
- * start of the computer, and when after it the process began. Empty on systems that tell neither without
- * another program.
+ * Identifies a process even if its pid is reused: the computer's boot id, and the start time counted from that
+ * boot, so clock changes don't matter. Empty on systems that would need another program for this.
  */
 export function identityOf(pid: number): string {
   if (process.platform !== 'linux') return ''

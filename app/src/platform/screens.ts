@@ -1,5 +1,5 @@
 /**
- * The screens, answered at once at any time: from the running browser, before that as they were the last
+ * Returns the screens at any time without waiting: from the running browser, before that as they were last
  * time, and on the very first start from the X server.
  */
 

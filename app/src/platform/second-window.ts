@@ -1,6 +1,6 @@
 /**
- * A small window for a page of somebody else's, such as a sign-in: a browser process and a web session of its
- * own, no bridge, and every address of the page itself told before it is loaded.
+ * A small window for somebody else's page, such as a sign-in. It has its own browser process and web
+ * session and no bridge, and reports every address of the page before loading it.
  */
 
 import { randomUUID } from 'node:crypto'
@@ -42,14 +42,16 @@ export async function closeAllSecond(): Promise<void> {
   await Promise.all([...open].map(window => window.end()))
 }
 
-/** Throw-away sessions of a program that was ended at once: somebody may still be signed in there. */
+/** Deletes the temporary sessions of a program that was killed: somebody may still be signed in there. */
 export function forgetAbandoned(): void {
   const folder = throwAwayFolder()
   if (open.size > 0 || !existsSync(folder)) return
   for (const name of readdirSync(folder)) void removeSession(join(folder, name))
 }
 
-/** The browser's helpers may write for a moment after it has ended. What stays goes before the next window. */
+/**
+ * The browser's helpers may write for a moment after it has ended. What stays goes before the next window.
+ */
 async function removeSession(folder: string): Promise<void> {
   const patience = { maxRetries: 10, retryDelay: 50 }
   await rm(folder, { recursive: true, force: true, ...patience }).catch(() => undefined)
@@ -145,7 +147,8 @@ class OwnBrowserWindow implements SecondWindow {
     engine.on('Target.targetDestroyed', event => {
       if (event.targetId === targetId) this.close()
     })
-    // Another window would ask for its address before it could be closed. So it starts held back, and whatever
+    // Another window would ask for its address before it could be closed. So it starts held back, and
+    // whatever
     // it asks for is never answered.
     engine.on('Target.attachedToTarget', ({ targetInfo, sessionId: otherSession }) => {
       if (targetInfo.targetId === targetId) return

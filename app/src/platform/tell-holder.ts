@@ -1,4 +1,7 @@
-/** A process of its own that tells the open launcher of a second start, for a caller that waits and may end. */
+/**
+ * Helper process that tells the running launcher about a second start. Separate, because its caller blocks
+ * and may exit right after.
+ */
 import { connect } from 'node:net'
 
 const [socket = '', limit] = process.argv.slice(2)

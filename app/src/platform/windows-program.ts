@@ -11,8 +11,8 @@ const PLACES = {
 }
 
 /**
- * The path of a program that belongs to Windows. Called by its bare name, one from the folder where the launcher was
- * started would take its place, and often that is the folder with everything the player has downloaded.
+ * Full path of a program that comes with Windows. The bare name could run a file from the folder where the
+ * launcher was started, which is often the one with the player's downloads.
  */
 export function windowsProgram(name: keyof typeof PLACES): string {
   return join(process.env.SystemRoot ?? 'C:\\Windows', PLACES[name], `${name}.exe`)

@@ -48,7 +48,7 @@ export const BADGES: readonly Badge[] = [
     [
       [1, 'clock', 'First hour', 'An hour in the field'],
       [5, 'clock', 'Settling in', 'Five hours of play'],
-      [10, 'home', 'Own roof', 'Ten hours of play'],
+      [10, 'home', 'Roof’s on', 'Ten hours of play'],
       [25, 'flame', 'By the fire', 'Twenty-five hours of play'],
       [50, 'moon', 'Long evenings', 'Fifty hours of play'],
       [100, 'star', 'Hundred hours', 'A hundred hours of play'],
@@ -104,7 +104,7 @@ export const BADGES: readonly Badge[] = [
   hidden('lateSessions', ['moon', 'Night owl', 'Began to play between midnight and four']),
   hidden('earlySessions', ['sun', 'Early bird', 'Began to play before seven in the morning']),
   hidden('longSessions', ['clock', 'One more block', 'Played four hours without a break']),
-  season('spring', [3, 20], [4, 30], ['leaf', 'Thaw', 'Played while the snow went']),
+  season('spring', [3, 20], [4, 30], ['leaf', 'Thaw', 'Played while the snow melted']),
   season('summer', [6, 20], [7, 31], ['sun', 'White nights', 'Played in the light of midsummer']),
   season('autumn', [9, 20], [10, 31], ['leaf', 'Ruska', 'Played while the leaves turned']),
   season('winter', [12, 1], [12, 31], ['snowflake', 'First frost', 'Played in the darkest month']),

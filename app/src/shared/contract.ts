@@ -1,7 +1,6 @@
 /**
- * Every request of the page and every push of the back end, with their types. Handlers and the page's api
- * both read them from here. The parts of the launcher that are still to be built are in it too: a request that
- * has no handler is answered with `E_NO_HANDLER`.
+ * Types of every request that the page makes and every event that the back end pushes. The handlers and the
+ * page's API both use them. A request without a handler is answered with `E_NO_HANDLER`.
  */
 import type {
   AccountChangeReply,

@@ -14,5 +14,5 @@ export function splitArguments(text: string): string[] {
 export function argumentProblem(text: string): string | null {
   const words = splitArguments(text)
   const stray = words.find((word, at) => !/^[-@]/.test(word) && !WITH_VALUE.test(words[at - 1] ?? ''))
-  return stray === undefined ? null : `“${stray}” is no option: each begins with a “-”.`
+  return stray === undefined ? null : `“${stray}” isn’t an option. Options start with “-”.`
 }

@@ -38,24 +38,23 @@ export function addressProblem(value: unknown): string | undefined {
   const text = textOf(value)
   if (text === '') return 'Type the address of a server, like play.example.com.'
   const [scheme] = SCHEME.exec(text) ?? []
-  if (scheme) return `A server’s address has no “${scheme}” in front. Leave that out.`
+  if (scheme) return `Leave out the “${scheme}” at the start.`
   if (/\s/.test(text)) return 'An address has no spaces.'
-  if (/[/\\?#@"'<>]/.test(text))
-    return 'An address is a name and perhaps a port, like play.example.com:25570.'
+  if (/[/\\?#@"'<>]/.test(text)) return 'An address looks like play.example.com or play.example.com:25570.'
 
   const isLiteral = /^[0-9a-f:.]+$/i.test(text) && /::|(:.*){7}/.test(text.slice(0, HOST_LENGTH))
   const [, inside, after = ''] = /^\[([0-9a-f:.]+)\](.*)$/i.exec(text) ?? []
   if (isLiteral) return undefined
   if (inside === undefined && /[[\]]/.test(text))
-    return 'Only the numbers of an IPv6 address stand in brackets.'
+    return 'Leave out the brackets. Only IPv6 addresses need them.'
   const [host = '', ...ports] =
     inside === undefined ? text.split(':') : [inside, ...after.split(':').slice(1)]
   if (host === '' || host.length > HOST_LENGTH || /^\.|\.\./.test(host)) {
-    return 'That is no server’s name. It looks like play.example.com.'
+    return 'That isn’t a server address. Try one like play.example.com.'
   }
   const [port] = ports
   if (port !== undefined && (ports.length > 1 || !isPort(port))) {
-    return `After the colon stands the port, a number from 1 to ${HIGHEST_PORT}.`
+    return `The port after the colon has to be a number from 1 to ${HIGHEST_PORT}.`
   }
   return undefined
 }

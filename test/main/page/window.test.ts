@@ -158,7 +158,7 @@ test('closing the window asks about a running game, whoever closes it', async t 
   await gameEnded
 })
 
-test('a window left on a larger screen fits the present one, and is opened again when its browser crashes, once', async t => {
+test('a window from a larger screen is fitted to the current one, and reopens after the first crash of its browser only', async t => {
   const dataDir = mkdtempSync(join(tmpdir(), 'window-'))
   const window = { width: 1500, height: 1400, x: 300, y: 200, maximized: false }
   writeFileSync(join(dataDir, 'state.json'), JSON.stringify({ window }))

@@ -175,7 +175,7 @@ describe('a document kept in a file', () => {
     assert.deepEqual(changes, [['barn.height', 'fields'], ['barn.height'], []])
   })
 
-  it('notices a list that its owner changed and handed in again', () => {
+  it('notices a list that the caller has changed in place and passed in again', () => {
     const store = open()
     const animals = ['cow', 'hen']
     store.patch({ barn: { animals } })

@@ -104,7 +104,7 @@ test('a report that the service does not take is given up after three attempts',
   assert.equal(received.length, 3)
 })
 
-test('news are kept for the time when nobody answers', async () => {
+test('the latest news is kept for when the service does not answer', async () => {
   const offline = await telemetry.announcements()
   assert.deepEqual([offline.announcements, offline.offline], [[], true])
   assert.equal((await telemetry.versionPolicy()).latest, APP.version)

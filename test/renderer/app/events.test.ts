@@ -53,7 +53,7 @@ test('an ended job stays to be read for a while, and a new one under its name ke
   assert.deepEqual(jobs(), {})
 })
 
-test('a job that falls silent stays and waits; the steps of a launch go with it', () => {
+test('a job without news is shown as waiting; the steps of a launch disappear when the launch ends', () => {
   push('event:gameState', { type: 'status', state: 'preparing', at: 1 })
   push('event:download', { phase: 'loader' })
   push('event:download', { jobId: 'install_1', phase: 'download' })

@@ -84,7 +84,7 @@ test('a page that fails to end cleanly can still be left', async () => {
   assert.deepEqual((await outcome()).shown, ['home'])
 })
 
-test('a page that is still being built is left at once, and ends when it is ready', async () => {
+test('a page can be left while it is still being built, and is destroyed once it is ready', async () => {
   const answers = await page.run(async () => {
     const router = await import('#app/renderer/js/app/router.js')
     const slow = router.go('logs')

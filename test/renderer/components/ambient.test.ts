@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict'
 import { after, before, mock, test } from 'node:test'
 import { budget } from '#app/renderer/js/components/ambient/particles.js'
-import { reliefTimer, strainGauge } from '#app/renderer/js/components/ambient/strain.js'
+import { overloadDetector, reliefTimer } from '#app/renderer/js/components/ambient/strain.js'
 import { openPage, type TestPage } from '../browser.js'
 
 let page: TestPage
@@ -36,7 +36,7 @@ test('there is as much snow as the window and the chosen quality ask for', () =>
 
 test('one hang is forgiven, steady trouble is not', () => {
   let told = 0
-  const feel = strainGauge(() => {
+  const feel = overloadDetector(() => {
     told += 1
   })
   feel(9000)
@@ -46,7 +46,7 @@ test('one hang is forgiven, steady trouble is not', () => {
   assert.equal(told, 1)
 })
 
-test('what a busy moment took away comes back when it is calm, later each time that was too soon', async () => {
+test('effects return once the machine keeps up, and wait longer each time they returned too soon', async () => {
   mock.timers.enable({ apis: ['setTimeout', 'Date'], now: 1e12 })
   const waits: number[] = []
   let calm = false

@@ -218,7 +218,7 @@ test('pictures that are missing give way to initials and to the launcher’s mar
   assert.deepEqual(result, ['<span class="avatar__fallback">TU</span>', 'logo-mark small'])
 })
 
-test('figures stay within their bounds, and nothing is told from unknown', async () => {
+test('figures stay within their bounds, and zero looks different from unknown', async () => {
   const result = await page.run(async () => {
     const { kv, progress, sparkline, statusLine, storageRow } = await import(
       '#app/renderer/js/components/widgets/index.js'

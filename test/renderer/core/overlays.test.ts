@@ -213,7 +213,7 @@ test('the button that opens a menu closes it as well', async () => {
   }
 })
 
-test('a tip comes though the pointer slips off for a moment, shows text as text, and none comes for what has been redrawn', async () => {
+test('a tip appears even if the pointer slips off for a moment, never renders markup, and is dropped if its element is gone', async () => {
   const tips = () => page.run(() => Array.from(document.querySelectorAll('.tooltip'), tip => tip.textContent))
   const label = () =>
     page.run(() => document.getElementById('opener')?.setAttribute('data-tip', 'Opens <b>mods</b>'))

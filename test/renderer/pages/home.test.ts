@@ -84,7 +84,7 @@ const text = (selector: string) => page.run(wanted => document.querySelector(wan
 const sent = (name: RequestChannel | 'togglePlay') =>
   page.run(name => globalThis.around.sent.filter(([sent]) => sent === name).map(([, ...args]) => args), name)
 
-test('a press reaches its button whatever arrives between its two halves', async () => {
+test('a click works even if the page updates between press and release', async () => {
   const progress = (received: number) => ({
     downloads: { install_1: { ...JOB, bytes: { received, total: 100 } } },
   })

@@ -79,7 +79,7 @@ test('a card is selected by pointer and keyboard, while its buttons do only thei
   assert.equal(await launcher.evaluate(SELECTED), 'pack 9')
 })
 
-test('while a game runs only its card can stop it, and a card that moves keeps the focus', async () => {
+test('only the card of the running game can stop it, and a card keeps the keyboard focus when it moves', async () => {
   const update = (change: string) =>
     launcher.evaluate(`(async () => {
       const { store } = await import('/js/app/state.js')

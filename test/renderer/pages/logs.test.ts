@@ -52,7 +52,7 @@ before(async () => {
 })
 after(() => launcher.stop())
 
-test('the live log shows what comes, and stays where the player reads', async () => {
+test('the live log shows new lines without moving the ones the player is reading', async () => {
   let written = 0
   const write = async (count: number) => {
     const lines = Array.from({ length: count }, (_, index) => `[main/INFO]: line ${written + index}\n`)

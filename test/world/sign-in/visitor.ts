@@ -1,4 +1,7 @@
-/** The player's hands and eyes in the sign-in page. The page asks for orders; no browser has to be controlled. */
+/**
+ * Acts as the player on the sign-in page. The page polls for commands, so the test needn't control a
+ * browser.
+ */
 import { setTimeout as wait } from 'node:timers/promises'
 import type { World } from '../file-server.js'
 

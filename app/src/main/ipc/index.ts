@@ -1,4 +1,4 @@
-/** The door to the back end: `register` connects every request of the table with its handler. */
+/** Entry point for the page's requests: `register` connects each one in the table to its handler. */
 import { messages } from '../../platform/index.js'
 import { INVOKE } from '../../shared/channels.js'
 import { logger } from '../util/logger.js'

@@ -108,7 +108,7 @@ function warnOfFlag(dir: string, { name, flag, blocked }: FlagNotice): void {
     kind: 'warn',
     title: blocked ? `${flag.label} stays switched off` : `${flag.label} was recognised`,
     message: blocked
-      ? `${name} belongs to software that is not allowed on the servers, so it was installed switched off.`
+      ? `${name} isn’t allowed on the servers, so it’s installed but switched off.`
       : `${name} is installed. Some servers don’t allow it: ask before you use it there.`,
     shake: true,
     sticky: true,

@@ -1,4 +1,4 @@
-/** Which request is answered by whom, and the road that every request takes. */
+/** Maps each request to its handler, and checks the sender and the arguments before calling it. */
 import type { RequestEvent } from '../../platform/index.js'
 import { INVOKE } from '../../shared/channels.js'
 import type { IpcReply, RequestArgs, RequestChannel, RequestReply } from '../../shared/contract.js'
@@ -71,7 +71,7 @@ export async function dispatch(channel: string, event: RequestEvent, sent: unkno
   calls += 1
   callsByChannel.set(channel, (callsByChannel.get(channel) ?? 0) + 1)
   if (!isTrustedSender(event)) {
-    log.warn(`${channel} was asked by a stranger and refused`)
+    log.warn(`${channel}: request from an untrusted sender refused`)
     return failure('E_UNTRUSTED_SENDER', 'Only the launcher itself may ask for this.')
   }
   const handler = handlers.get(channel)
@@ -99,7 +99,9 @@ function success(channel: string, result: unknown): IpcReply {
   if (isCloneable(result)) return { ok: true, data: result }
   const problems = listUncloneable(result, channel)
   const first = problems[0] ?? channel
-  log.warn(`The answer to ${channel} holds what a page can't be given: ${problems.join(', ') || first}`)
+  log.warn(
+    `The reply to ${channel} holds values that can't be sent to the page: ${problems.join(', ') || first}`,
+  )
   const copy = toPlain(result)
   if (isCloneable(copy)) return { ok: true, data: copy }
   log.error(`${channel} has no answer to give: ${listUncloneable(copy, `${channel} (copy)`).join(', ')}`)

@@ -1,4 +1,4 @@
-/** Makes sure that a handler's result can cross to the page, and names what in it can't. */
+/** Makes sure that a handler's result can be sent to the page, and names the parts that can't. */
 
 const MAX_DEPTH = 12
 const MAX_PROBLEMS = 12

@@ -1,4 +1,4 @@
-/** Messages to the pages, and the test whether a request comes from one of them. */
+/** Sends messages to the pages, and checks that a request really comes from one of them. */
 import { type RequestEvent, windows } from '../../platform/index.js'
 import { APP } from '../../shared/constants.js'
 import type { EventChannel, Events } from '../../shared/contract.js'

@@ -1,7 +1,6 @@
 /**
- * The back end's state as the pages show it, one entry for each part: how it is read, and who tells that it has
- * changed. A page starts from all of them; after that each change pushes its part by itself, so no request
- * handler has to think of it. A new service replaces the reader of its part and names its listeners.
+ * The back end's state as the pages see it. Each part has one entry: how to read it, and which events change it.
+ * A new page gets every part; after that each change pushes its own part, so request handlers never have to.
  */
 import { APP } from '../../shared/constants.js'
 import { visibleSettingsSections } from '../../shared/defaults.js'

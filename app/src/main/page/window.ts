@@ -1,4 +1,7 @@
-/** The launcher's one window: opened guarded, remembered where it stood, kept on a screen. */
+/**
+ * The launcher's only window: reopens where it was, stays on a screen, and keeps its page from navigating
+ * away.
+ */
 import { join } from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
 import {
@@ -33,13 +36,13 @@ const ASK_LIMIT_MS = 2000
 const MIN_ZOOM = 0.8
 const MAX_ZOOM = 1.4
 const SAVE_BOUNDS_MS = 400
-/** A page or window that ends again so soon would only go on ending. */
+/** If a page or window crashes again within this time, reopening it won't help. */
 const RETRY_MS = 10_000
 /** Anything else could start programs or open files on the player's computer. */
 const EXTERNAL_SCHEMES = new Set(['https:', 'http:', 'mailto:'])
 
 /** What the window needs to know of the launcher around it. */
-export interface Surroundings {
+export interface LauncherHooks {
   /** Closing the window would end a running game. */
   gameRuns(): boolean
   /** Ends the launcher with everything saved, and leaves a running game alone. The player is told why. */
@@ -47,7 +50,7 @@ export interface Surroundings {
 }
 
 const log = logger.scope('window')
-let around: Surroundings | undefined
+let around: LauncherHooks | undefined
 let current: DesktopWindow | null = null
 /** Its end isn't the launcher's. */
 let withdrawn = false
@@ -55,7 +58,7 @@ let withdrawn = false
 let lastEnd = Number.NEGATIVE_INFINITY
 
 /** Only before the first window. */
-export function init(surroundings: Surroundings): void {
+export function init(surroundings: LauncherHooks): void {
   around = surroundings
   // An import may change it, too.
   settings.get().on('change', restoreZoom)
@@ -130,7 +133,7 @@ export function close(): void {
 }
 
 /** Closes it and leaves the launcher running, until it comes back. */
-export function withdraw(): void {
+export function closeToBackground(): void {
   withdrawn = true
   holdToasts()
   close()
@@ -140,8 +143,8 @@ export function isWithdrawn(): boolean {
   return withdrawn
 }
 
-/** To the front; anew when there is none. */
-export function comeBack(): void {
+/** Brings the window to the front, or opens a new one if there is none. */
+export function showOrReopen(): void {
   if (!current) {
     createWindow()
     loadPage()
@@ -155,7 +158,7 @@ export function comeBack(): void {
 /** The player wants it closed. While a game runs the page asks first. */
 export function requestClose(): { closed: boolean } {
   if (staysWithoutWindow()) {
-    withdraw()
+    closeToBackground()
     return { closed: true }
   }
   if (current && keepsOpen(current)) return { closed: false }
@@ -224,7 +227,10 @@ function bringOnScreen(window: DesktopWindow, { whole }: { whole: boolean }): vo
   window.setBounds({ x, y, width, height })
 }
 
-/** Start and length of one side of the window: all of it where it fills the area, else its first part at least. */
+/**
+ * Start and length of one side of the window: all of it where it fills the area, else its first part at
+ * least.
+ */
 function fit(start: number, length: number, from: number, available: number, visible: number) {
   if (length >= available) return [from, available] as const
   return [Math.max(from, Math.min(start, from + available - visible)), length] as const
@@ -267,7 +273,7 @@ async function askToClose(window: DesktopWindow): Promise<void> {
   send('event:closing', {})
 }
 
-/** What the page must not do by itself, it is refused; addresses go to the system's browser instead. */
+/** Refuses what the page must not do by itself. Web addresses open in the system's browser instead. */
 function guard(window: DesktopWindow): void {
   const { page } = window
   page.on('navigationRefused', url => {
@@ -284,7 +290,7 @@ function guard(window: DesktopWindow): void {
     page.reload()
   })
   window.on('closing', ({ cancel }) => {
-    if (staysWithoutWindow()) withdraw()
+    if (staysWithoutWindow()) closeToBackground()
     else if (keepsOpen(window)) cancel()
   })
   window.on('failed', error => {
@@ -324,7 +330,7 @@ function follow(window: DesktopWindow): void {
   window.on('maximise', tellState)
   window.on('unmaximise', tellState)
   window.on('minimise', () => {
-    if (settings.all().general.minimizeToTray) withdraw()
+    if (settings.all().general.minimizeToTray) closeToBackground()
   })
   window.on('closed', () => {
     // After a crash the next window is open already.

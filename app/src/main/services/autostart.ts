@@ -28,6 +28,6 @@ async function apply(): Promise<void> {
     await system.setAutostart(APP.name, launchOnStartup)
   } catch (error) {
     log.warn(`The system could not be told whether to start the launcher: ${messageOf(error)}`)
-    if (launchOnStartup) listeners.tell(messageOf(error))
+    if (launchOnStartup) listeners.emit(messageOf(error))
   }
 }

@@ -327,7 +327,7 @@ function announce(releases: readonly ResolvedRelease[]): void {
   })
   for (const { modId, releaseId, fileName } of news) {
     const at = Date.now()
-    listeners.tell({ type: 'release-delivered', modId, releaseId, ...(fileName && { fileName }), at })
+    listeners.emit({ type: 'release-delivered', modId, releaseId, ...(fileName && { fileName }), at })
   }
 }
 

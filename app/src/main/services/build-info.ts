@@ -1,4 +1,4 @@
-/** What the packager wrote down of this build, beside the shared tables. A working copy has no such note. */
+/** Build details that the packager writes next to the shared tables. A working copy has none. */
 import { readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { application } from '../../platform/index.js'

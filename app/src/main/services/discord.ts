@@ -114,7 +114,7 @@ export async function link(open: (address: string) => unknown): Promise<DiscordL
   if (pending !== started) return { started: false, reason: 'pending', ...started }
   const { url, expiresAt } = started
   open(url)
-  listeners.tell({ type: 'link', status: 'started', url, code, expiresAt })
+  listeners.emit({ type: 'link', status: 'started', url, code, expiresAt })
   pollLater(started, mc)
   return { started: true, url, code, expiresAt }
 }
@@ -130,7 +130,7 @@ export function unlink(): DiscordStatus {
   if (!linked) return status()
   opened().patch({ linked: null })
   opened().flush()
-  listeners.tell({ type: 'unlinked' })
+  listeners.emit({ type: 'unlinked' })
   const body = { launcherId: telemetry.launcherId(), discordId: linked.id }
   postJson(serviceAddress(ROUTES.unlink), body, { timeout: REQUEST_MS, retries: 1 }).catch(error =>
     log.warn(`The service was not told that the link ended: ${messageOf(error)}`),
@@ -228,13 +228,13 @@ async function complete({ code }: PendingLink, user: DiscordLink): Promise<void>
   opened().patch({ linked: user })
   opened().flush()
   log.info('A Discord account is linked')
-  listeners.tell({ type: 'link', status: 'linked', user, code })
+  listeners.emit({ type: 'link', status: 'linked', user, code })
   telemetry.report('discord', { discordId: user.id, discordUsername: user.username })
-  listeners.tell({ type: 'roles', ...(await syncRoles(earned())) })
+  listeners.emit({ type: 'roles', ...(await syncRoles(earned())) })
 }
 
 function end({ code }: PendingLink, status: LinkStatus): void {
   clearTimeout(timer)
   pending = null
-  if (status !== 'started' && status !== 'linked') listeners.tell({ type: 'link', status, code })
+  if (status !== 'started' && status !== 'linked') listeners.emit({ type: 'link', status, code })
 }

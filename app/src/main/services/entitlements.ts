@@ -42,7 +42,7 @@ export async function refresh(): Promise<EntitlementSnapshot> {
   const api = settings.apiBase()
   state = { ...state, ...(await check(api)), api, checkedAt: Date.now() }
   const news = snapshot()
-  listeners.tell(news)
+  listeners.emit(news)
   return news
 }
 

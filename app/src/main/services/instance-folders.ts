@@ -1,6 +1,6 @@
 /**
- * What lies in the folders of the instances. A player may have hundreds, so the list of them is answered from the last
- * look, and the next one goes on beside everything else. A folder is read again only when it has changed.
+ * Caches what is in the instances' folders. A player may have hundreds, so the list shows the last scan
+ * while the next one runs in the background. A folder is read again only if it has changed.
  */
 import { existsSync, readdirSync, statSync } from 'node:fs'
 import { access, readdir, stat } from 'node:fs/promises'
@@ -24,8 +24,11 @@ interface Look extends Contents {
 
 const MOD_SUFFIX = '.jar'
 const PAUSE = 2000 // ms between two looks at all of them
-const SIDE_BY_SIDE = 8
-/** Some disks tell times in steps of 2 s: of what has just changed the next change may not show. In ms. */
+const FOLDERS_AT_ONCE = 8
+/**
+ * Some disks store times in steps of 2 s, which can hide a second change. A folder changed less than this
+ * many ms ago is read again.
+ */
 const SETTLED = 2500
 
 const looks = new Map<string, Look>()
@@ -58,7 +61,7 @@ export function lookSoon(all: () => readonly Folders[], onNews: () => void): voi
       timer = undefined
       looking = true
       let news = false
-      await mapLimit(all(), SIDE_BY_SIDE, async folders => {
+      await mapLimit(all(), FOLDERS_AT_ONCE, async folders => {
         const before = lastSeen(folders)
         const now = await lookBeside(folders)
         news ||= before.exists !== now.exists || before.modCount !== now.modCount

@@ -69,7 +69,7 @@ const COUNTERS = ['created', 'lastPlayed', 'playtimeMs', 'launchCount'] as const
 const log = logger.scope('instances')
 const removals = new Semaphore(1)
 /** Where something is being installed or started; an instance stands here once for each of these jobs. */
-const workplaces: string[] = []
+const busyIds: string[] = []
 /** The instance whose files are being deleted. */
 let doomed: string | undefined
 const listeners = new Listeners<void>('instances')
@@ -98,7 +98,7 @@ export function init(): JsonStore<InstancesFile> {
   })
   const known = readList(opened.load().list)
   store = opened
-  opened.on('change', () => listeners.tell())
+  opened.on('change', () => listeners.emit())
   if (known.length > 0) opened.patch({ list: known })
   else opened.patch({ list: firstInstances(), selected: DEFAULT_ID })
   finishDeletions()
@@ -111,7 +111,7 @@ export function flush(): void {
   store?.flush()
 }
 
-/** Whoever runs the games says here how to tell whether an instance's game runs; such an instance stays. */
+/** Registers how to tell whether an instance's game is running. Such an instance can't be removed. */
 export function protectRunning(test: (id: string) => boolean): void {
   isRunning = test
 }
@@ -119,9 +119,9 @@ export function protectRunning(test: (id: string) => boolean): void {
 /** Lets the instances run their games in one folder; an empty text gives each its own again. */
 export function shareFolder(folder: string): void {
   if (folder === sharedFolder) return
-  for (const { id, gameDirOverride } of records()) if (!isAbsolute(gameDirOverride)) moves.tell(id)
+  for (const { id, gameDirOverride } of records()) if (!isAbsolute(gameDirOverride)) moves.emit(id)
   sharedFolder = folder
-  listeners.tell()
+  listeners.emit()
 }
 
 /** Whether the launcher runs this instance's game right now. */
@@ -132,17 +132,17 @@ export function isPlaying(id: string): boolean {
 /** Does something in the folders of an instance, which can't be removed until that is done. */
 export async function workIn<T>(id: string, work: () => Promise<T>): Promise<T> {
   if (id === doomed) throw new Error('This instance is being removed.')
-  workplaces.push(id)
+  busyIds.push(id)
   try {
     return await work()
   } finally {
-    workplaces.splice(workplaces.indexOf(id), 1)
+    busyIds.splice(busyIds.indexOf(id), 1)
   }
 }
 
 export function list(): InstanceView[] {
   const { selected: chosen } = opened().data
-  folders.lookSoon(() => records().map(foldersOf), listeners.tell)
+  folders.lookSoon(() => records().map(foldersOf), listeners.emit)
   return records().map(record => (record.id === chosen ? decorate(record) : view(record, folders.lastSeen)))
 }
 
@@ -207,7 +207,7 @@ export function update(id: string, patch: InstancePatch): InstanceView {
   // A cut through the middle of an emoji would leave half a character.
   if (name && VISIBLE.test(name)) next.name = name.slice(0, NAME_LENGTH).replace(/[\uD800-\uDBFF]$/, '')
   if (gameDirOverride !== undefined && isGameFolder(gameDirOverride)) next.gameDirOverride = gameDirOverride
-  if (gameFolder(next) !== gameFolder(record)) moves.tell(id)
+  if (gameFolder(next) !== gameFolder(record)) moves.emit(id)
   replace(next)
   return decorate(next)
 }
@@ -224,7 +224,7 @@ export function remove(id: string, deleteFiles = false): Promise<InstanceView | 
       throw new Error('This is your only instance, so it can’t be removed. Create another one first.')
     }
     if (isRunning(id)) throw new Error(`The game of "${name}" is running. Close it before you remove it.`)
-    if (workplaces.includes(id)) {
+    if (busyIds.includes(id)) {
       throw new Error(`"${name}" is being installed or started. Wait for that, or cancel it, then try again.`)
     }
     if (deleteFiles) await deleteFolder(id)

@@ -1,6 +1,6 @@
 /**
- * The frame of long work that the pages follow: progress under one id, a way to stop it, and exactly one last
- * event, whatever becomes of it.
+ * Runs long tasks that the pages follow: progress under one id, a way to cancel, and exactly one final
+ * event, whatever happens.
  */
 import { FAILURES } from '../../shared/failures.js'
 import type { DownloadEvent, JobCancelReply, JobPhase } from '../../shared/records/versions.js'
@@ -30,7 +30,7 @@ const log = logger.scope('jobs')
 const running = new Map<string, AbortController>()
 const listeners = new Listeners<DownloadEvent>('jobs')
 
-/** Hears what the jobs tell. */
+/** Subscribes to the events of all jobs. */
 export const on = listeners.add
 
 export function newJobId(kind: 'install' | 'verify'): string {
@@ -45,7 +45,7 @@ export async function runJob<T>(plan: JobPlan, work: (job: Job) => Promise<T>): 
     // What still trickles in from a part of the work must not bring an ended job back.
     if (ended) return
     ended = LAST_PHASES.includes(event.phase)
-    listeners.tell({ jobId: id, ...constant, ...event })
+    listeners.emit({ jobId: id, ...constant, ...event })
   }
   if (plan.cancellable) running.set(id, controller)
   try {

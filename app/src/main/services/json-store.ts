@@ -1,7 +1,7 @@
 import type { DeepPartial } from '../../shared/deep-partial.js'
 import { asError, codeOf } from '../util/errors.js'
 import { Listeners } from '../util/listeners.js'
-import { deepMerge, diffPaths, isPlainObject, losesData, ofSameKind } from '../util/objects.js'
+import { deepMerge, diffPaths, isPlainObject, keepMatchingTypes, losesData } from '../util/objects.js'
 import { StoreFile, saveAtTheEnd } from './store-file.js'
 
 export interface JsonStoreOptions<T extends object> {
@@ -85,7 +85,7 @@ export class JsonStore<T extends object> {
     try {
       const content = this.#file.read()
       if (!isPlainObject(content)) throw new Error('The file holds no JSON object.')
-      const usable = ofSameKind(this.#defaults, content)
+      const usable = keepMatchingTypes(this.#defaults, content)
       const document = deepMerge(this.#data, usable)
       // Nested too deeply to be written again, it would keep every later change from the disk.
       JSON.stringify(document)
@@ -149,7 +149,7 @@ export class JsonStore<T extends object> {
     if (!this.#dirty) return false
     const error = this.#file.write(() => this.#data)
     this.#dirty = error !== undefined
-    if (error) this.#listeners['write-error'].tell(error)
+    if (error) this.#listeners['write-error'].emit(error)
     return !error
   }
 
@@ -170,7 +170,7 @@ export class JsonStore<T extends object> {
   #commit(changed: string[]): StoreChange<T> {
     this.#schedule()
     const change = { changed, data: this.#data }
-    this.#listeners.change.tell(change)
+    this.#listeners.change.emit(change)
     return change
   }
 

@@ -1,6 +1,6 @@
 /**
- * Finds the mod that makes the game of an instance crash: first without any mod, then with half of the suspects,
- * until one is left. One game for each round; the search outlives the launcher between two of them.
+ * Finds the mod that crashes an instance: the game runs first without mods, then with half of the suspects,
+ * until one is left. Each round is one run of the game. Between rounds the launcher can be closed.
  */
 import type {
   BisectEvent,
@@ -63,17 +63,16 @@ interface BisectFile {
 }
 
 const NOTES = {
-  'not-mods':
-    'The game crashes without your mods as well, so none of them is the reason. They are all on again.',
+  'not-mods': 'The game also crashes without your mods, so they aren’t the cause. They’re all back on.',
   combination:
-    'No mod makes the game crash by itself. Two of them may not get along, or it only happens now and then. They are all on again.',
+    'No single mod causes the crash. Two of them may clash, or it only happens now and then. They’re all back on.',
   cancelled: 'The search was cancelled. All mods are on again.',
   moved: 'The game has another folder now. All mods in the old one are on again.',
 }
 /** Until the last change of a mods folder has been noticed, also on a busy computer. */
 const NOTICED_MS = 5000
-const ANSWERED = 'Your answer is noted. Close the game to go on.'
-const UNANSWERED = 'How did this game go? Say so here, or play the round once more.'
+const ANSWERED = 'Got it. Close the game to continue.'
+const UNANSWERED = 'How did it go? Answer below, or play this round again.'
 
 const log = logger.scope('bisect')
 const listeners = new Listeners<BisectEvent>('bisect')
@@ -203,7 +202,7 @@ export async function start(instanceId: string): Promise<BisectStatus | null> {
   if (failure) {
     applyProbe({ ...applied, probe: candidates })
     keep(null)
-    listeners.tell({ type: 'failed' })
+    listeners.emit({ type: 'failed' })
     throw new Error(`${labelOf(run, failure.name)}: ${failure.reason}`)
   }
   log.info(`Looking for a broken mod among ${candidates.length} in ${instanceId}`)
@@ -252,7 +251,7 @@ export function cancel(): BisectStatus | null {
 export function clear(): null {
   if (activeRun()) throw new Error('The search is still under way. Cancel it first.')
   keep(null)
-  listeners.tell({ type: 'cleared' })
+  listeners.emit({ type: 'cleared' })
   return null
 }
 
@@ -297,7 +296,7 @@ function goOn(run: BisectRun): BisectStatus | null {
 function tellStep(run: BisectRun): BisectStatus | null {
   keep(run)
   const now = status()
-  if (now) listeners.tell({ type: 'step', run: now })
+  if (now) listeners.emit({ type: 'step', run: now })
   return now
 }
 
@@ -310,7 +309,7 @@ function finish(run: BisectRun, outcome: BisectOutcome, note: string): BisectSta
   keep({ ...applied, note: note + rest, awaiting: false, answer: null })
   log.info(`The search for a broken mod has ended: ${outcome}`)
   const now = status()
-  if (now) listeners.tell({ type: 'ended', outcome, run: now })
+  if (now) listeners.emit({ type: 'ended', outcome, run: now })
   return now
 }
 
@@ -393,7 +392,7 @@ function halvings(count: number): number {
 }
 
 function roundNote(run: BisectRun): string {
-  const { phase, probe, suspect } = run
+  const { phase, suspect } = run
   if (phase === 'bare') {
     return 'All mods are off. Start the game and do what made it crash, to see whether it runs without them.'
   }
@@ -401,8 +400,7 @@ function roundNote(run: BisectRun): string {
     const [last = ''] = suspect
     return `Only ${labelOf(run, last)} is left. Start the game once more to be sure.`
   }
-  const heldBack = suspect.filter(name => !probe.includes(name)).length
-  return `${probe.length} on, ${suspect.length} suspects, ${heldBack} held back. Start the game and do what made it crash.`
+  return 'Start the game and do what made it crash before.'
 }
 
 function culpritNote(run: BisectRun, culprit: string): string {

@@ -56,7 +56,7 @@ async function probe(): Promise<NetStatus> {
   current = { online, checkedAt, since: changed ? checkedAt : current.since, latencyMs }
   if (changed) {
     log.info(online ? 'The network is back' : 'The network is gone')
-    listeners.tell(current)
+    listeners.emit(current)
   }
   return current
 }

@@ -7,7 +7,7 @@ import type {
   SettingsPatch,
 } from '../../shared/records/settings.js'
 import { logger } from '../util/logger.js'
-import { isPlainObject, ofSameKind } from '../util/objects.js'
+import { isPlainObject, keepMatchingTypes } from '../util/objects.js'
 import { JsonStore, type StoreChange, type ValueAt } from './json-store.js'
 import { paths } from './paths.js'
 
@@ -145,7 +145,7 @@ function opened(): JsonStore<SettingsDocument> {
 }
 
 function cleaned(partial: SettingsPatch): SettingsPatch {
-  return isPlainObject(partial) ? ofSameKind(SETTINGS_DEFAULTS, partial) : partial
+  return isPlainObject(partial) ? keepMatchingTypes(SETTINGS_DEFAULTS, partial) : partial
 }
 
 function updateServiceAddress(settings: JsonStore<SettingsDocument>): void {

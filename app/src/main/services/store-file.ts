@@ -60,7 +60,7 @@ export class StoreFile {
       log.error(`${basename(this.path)} could not be written, the changes stay in memory`, {
         reason: error.message,
       })
-      unsaved.tell(error)
+      unsaved.emit(error)
       return error
     }
   }

@@ -144,7 +144,7 @@ function schedule(): void {
 
 function tell(): WallpaperState {
   const current = state()
-  listeners.tell({ type: 'change', state: current })
+  listeners.emit({ type: 'change', state: current })
   return current
 }
 

@@ -8,7 +8,7 @@
 import { connect, isIP, type OnReadOpts, type Socket } from 'node:net'
 import { type ConnectionOptions, connect as connectSecurely } from 'node:tls'
 import { APP } from '../../shared/constants.js'
-import './patience.js'
+import './connect-timeout.js'
 
 export interface LineFile {
   /** On the server, with its query. */

@@ -1,4 +1,4 @@
-/** A thread of `FileThreads`. Nobody waits for it, so it reads and writes files without detours. */
+/** Worker thread of `FileThreads`. It has nothing else to do, so it reads and writes files synchronously. */
 import { createHash } from 'node:crypto'
 import {
   closeSync,
@@ -63,7 +63,7 @@ async function fetchAll(files: readonly SmallFile[], tell: (received: number) =>
     left.add(position)
   }
   for (const [server, wanted] of missing) {
-    // Whoever fetches the rest after a failure finds out why.
+    // The caller fetches the remaining files again, and learns the reason then.
     await fetchFrom(server, wanted, ({ position, size }) => {
       left.delete(position)
       received += size

@@ -17,14 +17,17 @@ import { randomId } from './hash.js'
 /** Permissions of a file that nobody but its owner may read. */
 export const OWNER_ONLY = 0o600
 
-/** How long a file may be held by a program that only looks into it, in ms. The second is for calls that block. */
+/**
+ * How long a file may be held by a program that only looks into it, in ms. The second is for calls that
+ * block.
+ */
 const HELD_MS = 2000
 const HELD_SYNC_MS = 400
 const LOOK_AGAIN_MS = 20
 
 /**
- * Makes a folder and those above it, one at a time: asked for all of them at once, Node never returns where a parent
- * exists that takes none, as under a mount point whose drive is away.
+ * Creates a folder and its parents, one at a time. Asked to create them all in one call, Node.js never
+ * returns if an existing parent accepts no folders, such as a mount point whose drive is missing.
  */
 export function makeFolder(folder: string): void {
   if (isFolder(folder)) return
@@ -72,8 +75,8 @@ export function writeWholeSync(path: string, data: string | Uint8Array, mode = 0
 }
 
 /**
- * Removes what `writeWholeSync` left in a folder when its process was killed: secrets may stand in there. Another
- * process may just be writing, so only what belongs to none goes.
+ * Deletes temporary files that `writeWholeSync` left when its process was killed; they may hold secrets.
+ * Files of a process that still runs stay, since it may be writing them.
  */
 export function clearLeftovers(folder: string): void {
   for (const name of readdirSync(folder)) {
@@ -92,8 +95,8 @@ export function isRunning(pid: number): boolean {
 }
 
 /**
- * Gives a file the name of another one, which it replaces. Windows refuses that while anybody has either of them open,
- * and virus scanners look into every file that has changed.
+ * Renames a file over another one. Windows refuses that while either is open, and virus scanners open every
+ * changed file, so this keeps trying for a moment.
  */
 export async function replace(from: string, to: string): Promise<void> {
   for (const end = performance.now() + HELD_MS; ; await sleep(LOOK_AGAIN_MS)) {

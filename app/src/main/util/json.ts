@@ -1,11 +1,14 @@
 /**
- * Reads JSON that came from outside: files, services, mods. Each function gives undefined for what is of another
- * kind than expected.
+ * Reads JSON from outside the launcher: files, services, mods. Every function returns undefined for a value
+ * of the wrong type.
  */
 import { readFile } from 'node:fs/promises'
 import { isPlainObject } from './objects.js'
 
-/** What a file or an answer holds; undefined where it is no JSON. Byte-order marks are common and mean nothing. */
+/**
+ * What a file or an answer holds; undefined where it is no JSON. Byte-order marks are common and mean
+ * nothing.
+ */
 export function parseJson(text: string | Buffer): unknown {
   try {
     return JSON.parse(text.toString().replace(/^\uFEFF/, ''))

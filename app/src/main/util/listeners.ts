@@ -2,8 +2,8 @@ import { messageOf, stackOf } from './errors.js'
 import { logger } from './logger.js'
 
 /**
- * Those who want to hear of something. It has happened already when they are told: one that fails keeps it
- * neither from the others nor from whoever tells them.
+ * The listeners of one event. The event has already happened when they are called, so one that throws stops
+ * neither the others nor the caller.
  */
 export class Listeners<T> {
   /** The part of the log that failures go to. */
@@ -22,7 +22,7 @@ export class Listeners<T> {
     }
   }
 
-  readonly tell = (news: T): void => {
+  readonly emit = (news: T): void => {
     for (const listener of [...this.#listeners]) {
       try {
         listener(news)

@@ -69,15 +69,19 @@ const MAX_STRING_BYTES = 65_535
 /** The game itself reads no deeper. */
 const MAX_DEPTH = 512
 
-/** With `mayGoOn` whatever comes after the data is ignored, as the game does. */
-export function parse(bytes: Uint8Array, { mayGoOn = false } = {}): NbtDocument & { name: string } {
+/** With `allowTrailingBytes` whatever comes after the data is ignored, as the game does. */
+export function parse(
+  bytes: Uint8Array,
+  { allowTrailingBytes = false } = {},
+): NbtDocument & { name: string } {
   if (!(bytes instanceof Uint8Array) || bytes.length < 3) throw new Error('This is no NBT data: too short.')
   const reader = new Reader(bytes)
   const type = reader.type()
   if (type !== TAG.COMPOUND) throw new Error(`This is no NBT data: it starts with tag type ${type}.`)
   const name = reader.string()
   const root = reader.compound(0)
-  if (reader.left > 0 && !mayGoOn) throw new Error(`${reader.left} bytes are left over after the NBT data.`)
+  if (reader.left > 0 && !allowTrailingBytes)
+    throw new Error(`${reader.left} bytes are left over after the NBT data.`)
   return { name, root }
 }
 

@@ -24,14 +24,14 @@ export function deepMerge(base: unknown, overlay: unknown): unknown {
  * record belongs never gets into a document. Members the model lacks, or holds as null, may be anything.
  * Null stands for "no value": a simple member gets the model's own.
  */
-export function ofSameKind(model: object, value: Record<string, unknown>): Record<string, unknown> {
+export function keepMatchingTypes(model: object, value: Record<string, unknown>): Record<string, unknown> {
   const models = new Map<string, unknown>(Object.entries(model))
   const result: Record<string, unknown> = {}
   for (const [name, member] of Object.entries(value)) {
     const expected = models.get(name) ?? undefined
     if (expected === undefined) result[name] = member
     else if (isPlainObject(expected)) {
-      if (isPlainObject(member)) result[name] = ofSameKind(expected, member)
+      if (isPlainObject(member)) result[name] = keepMatchingTypes(expected, member)
     } else if (Array.isArray(expected)) {
       if (Array.isArray(member)) result[name] = member
     } else if (member === null) result[name] = expected

@@ -81,7 +81,7 @@ if (/dev/i.test(env.shellVersion ?? '')) {
 // ---------------------------------------------------------------- start
 
 async function boot(): Promise<Context> {
-  status('Waking the launcher…')
+  status('Waking up…')
   const [api] = await Promise.all([bootstrap(), installIcons()])
   bindApi(api)
 
@@ -94,21 +94,22 @@ async function boot(): Promise<Context> {
   patch({ ...state, app: info, ready: true, ...(net ? { net } : {}) })
   if (net) showConnection(net.online)
 
-  status('Putting on your colours…')
+  status('Getting your theme ready…')
   applyLook()
   showSidebar()
 
   status('Opening the window…')
   mountParts()
 
-  status('Listening for news…')
+  status('Checking for news…')
   wire(context)
   parts.installShortcuts?.(context)
   watchSettings()
-  // A day ends without anybody telling. Whoever comes back to the window the next morning has not played today.
+  // A day ends without anybody telling. Whoever comes back to the window the next morning has not played
+  // today.
   window.addEventListener('focus', () => void readStatistics())
 
-  status('Opening your page…')
+  status('Almost there…')
   const { firstRun, page } = store.state.shell
   const wanted = firstRun ? settings('general.startPage', 'home') : page
   const opened = router.go(router.pageById(wanted)?.id ?? 'home', {}, { keepScroll: false })
@@ -160,7 +161,7 @@ function mountParts(): void {
   showTrail()
 }
 
-/** Whoever never wants it pays nothing for it. Once there, it follows the settings by itself. */
+/** Mounted only when it is first switched on. After that it follows the settings by itself. */
 function showTrail(): void {
   if (hasTrail || !settings('appearance.cursorTrail', true) || settings('appearance.motion') === 'off') return
   hasTrail = true

@@ -7,7 +7,7 @@ export interface InstanceResolution {
   fullscreen?: boolean
 }
 
-/** One instance as it is stored. */
+/** *(delete: repeats the name `InstanceRecord`)* */
 export interface InstanceRecord {
   /** Also the name of the instance's folder. Never changes. */
   id: string

@@ -259,7 +259,7 @@ test('tokens are renewed before they end, and a lost connection signs nobody out
   assert.equal(ledger.find('game-token', renewed)?.player, sam)
 })
 
-test('two renewals at once are one, and none brings a removed account back', async () => {
+test('simultaneous renewals become one, and none restores a removed account', async () => {
   const id = signedInBefore(alex)
   const [one, other] = await Promise.all([accounts.accessTokenFor(), accounts.accessTokenFor()])
   assert.equal(one.token, other.token)

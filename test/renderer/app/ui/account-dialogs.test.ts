@@ -60,7 +60,7 @@ test('however a sign-in fails, the player reads why and can begin again', async 
   assert.deepEqual(await texts('.modal'), [])
 })
 
-test('a sign-in that fails before its window is told of shows no waiting', async () => {
+test('a sign-in that fails before its request returns shows the error and no waiting state', async () => {
   await open('signIn')
   await begin({ mode: 'window' }, ['accounts:beginLogin'])
   await news({ status: 'error', error: 'The window was closed.' })

@@ -86,7 +86,7 @@ test('only a version that can be seen in the list is taken, and one typed whole 
   assert.deepEqual(await sent('versions:pick'), [['1.16.5']])
 })
 
-test('whoever plays a snapshot finds it chosen, and can fetch it without a search', async () => {
+test('a snapshot that the instance uses is preselected and can be installed without a search', async () => {
   const { versions, ...rest } = listing('1.21.4')
   const snapshot = { id: '25w02a', type: 'snapshot' }
   await answer({ 'versions:manifest': { ...rest, versions: [snapshot, ...versions] } })
@@ -179,7 +179,7 @@ test('Play pressed twice starts the game once, and a reason from outside stays t
   assert.equal((await sent('play:launch')).length, 3)
 })
 
-test('an instance that follows the settings goes on doing so, but for what was changed', async () => {
+test('saving an instance stores only what was changed; the rest still follows the settings', async () => {
   await answer({ 'instances:update': { instance: INSTANCE, list: [INSTANCE] } })
   const saved = async (change?: () => Promise<void>) => {
     await open('instanceManager', INSTANCE)

@@ -33,7 +33,7 @@ define('settings:patch', ({ patch }) => {
     throw new Error('Only an administrator of the network can change these settings.')
   }
   const { changed } = settings.patch(patch)
-  // Whoever heard of the change may have made another one.
+  // A listener may have changed the settings again, so the reply holds the current ones.
   return { changed, settings: settings.all() }
 })
 
@@ -80,7 +80,10 @@ export function resetAll(): SettingsDocument {
   return settings.all()
 }
 
-/** No page lists it, so no reset may take it: the next start would greet the player as a stranger. */
+/**
+ * No page lists `wizardCompleted`, so a reset must keep it: otherwise the next start would show the first
+ * steps again.
+ */
 function keepingFirstSteps(reset: () => unknown): void {
   const { wizardCompleted } = settings.all().general
   reset()
@@ -109,6 +112,6 @@ async function readDocument(file: string): Promise<unknown> {
   try {
     return JSON.parse(text.replace(/^\uFEFF/, ''))
   } catch {
-    throw new Error('This file holds no settings: it is not in the JSON format.')
+    throw new Error('This isn’t a settings file. Choose one the launcher saved.')
   }
 }

@@ -81,13 +81,13 @@ async function tellOfCrash({ instanceId, captureFile }: GameStoppedEvent): Promi
   send('event:toast', {
     kind: 'error',
     title: 'The game has crashed',
-    message: analysis ? inShort(analysis) : `${name} ended unexpectedly. Its log often tells why.`,
+    message: analysis ? inShort(analysis) : `${name} closed unexpectedly. The log may say why.`,
     sticky: true,
     shake: true,
     actions: [
       {
         id: 'crash:analyse',
-        label: analysis ? 'What helps' : 'Find the cause',
+        label: analysis ? 'What to try' : 'Find the cause',
         instance: { id: instanceId, name },
         file: captureFile,
         analysis,
@@ -99,16 +99,16 @@ async function tellOfCrash({ instanceId, captureFile }: GameStoppedEvent): Promi
 function tellOfKill(): void {
   send('event:toast', {
     kind: 'warn',
-    title: 'The system has ended the game',
+    title: 'Your system closed the game',
     message:
-      'It does that when the computer runs out of memory. Close other programs, or give the game less memory in the settings.',
+      'The computer probably ran out of memory. Close other programs, or give the game less memory in the settings.',
     sticky: true,
     actions: [{ id: 'open:settings', label: 'Open settings', payload: { section: 'java' } }],
   })
 }
 
 function inShort({ title, cause, suspects: [suspect] }: LogAnalysis): string {
-  return `${title}. ${suspect?.score ? `Most likely ${suspect.name} is behind it.` : cause}`
+  return `${title}. ${suspect?.score ? `The likely cause is ${suspect.name}.` : cause}`
 }
 
 /** The setting can be changed without the instances: by the settings page, or by an import. */

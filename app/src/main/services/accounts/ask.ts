@@ -1,4 +1,7 @@
-/** The requests of every sign-in: what they send, what they learn from each reply, and what a failure means. */
+/**
+ * Sends the HTTP requests of every sign-in, keeps their cookies, sets `clock` by each reply, and reads the
+ * codes of refusals.
+ */
 import { HttpError, type RequestOptions, request } from '../../util/http/index.js'
 import { fieldsOf, parseJson } from '../../util/json.js'
 import * as clock from './clock.js'

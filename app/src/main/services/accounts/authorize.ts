@@ -1,4 +1,4 @@
-/** The page on which the player signs in at Microsoft: its address, and what the address it ends on says. */
+/** Builds the address of Microsoft's sign-in page, and reads the address that it redirects to. */
 import { createHash, randomBytes } from 'node:crypto'
 import { msEndpoints } from '../../../shared/constants.js'
 
@@ -38,7 +38,7 @@ export function buildAuthorizeUrl({ clientId, state, challenge, redirectUri }: A
 }
 
 export function parseRedirect(address: string): Redirect {
-  if (!URL.canParse(address)) return { problem: 'Microsoft’s answer makes no sense. Try to sign in again.' }
+  if (!URL.canParse(address)) return { problem: 'Something went wrong at Microsoft. Try signing in again.' }
   const query = new URL(address).searchParams
   const state = query.get('state')
   const error = query.get('error')

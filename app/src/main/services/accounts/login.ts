@@ -23,7 +23,7 @@ const DEFAULT_INTERVAL_S = 5
 const MIN_INTERVAL_S = 2
 const DEFAULT_LIFETIME_S = 900
 const SLOW_DOWN_MS = 2000
-const EXPIRED = 'The code has run out. Sign in again to get a new one.'
+const EXPIRED = 'The code has expired. Sign in again to get a new one.'
 const DECLINED = 'The sign-in was declined at Microsoft. Sign in again if that was a mistake.'
 
 const log = logger.scope('accounts')
@@ -84,7 +84,7 @@ function readCode(address: string, state: string): string {
   if ('problem' in answer) throw new Error(answer.problem)
   if ('error' in answer) throw new Error(describeAuthorizeError(answer.error, answer.errorDescription))
   if (answer.state !== state) {
-    throw new Error('Microsoft’s answer belonged to another sign-in, so it was ignored. Sign in again.')
+    throw new Error('That answer was for an earlier sign-in. Sign in again.')
   }
   return answer.code
 }

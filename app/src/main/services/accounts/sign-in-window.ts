@@ -58,7 +58,7 @@ export async function openSignIn({
       cancel()
       resolve(url)
     })
-    window.on('closed', () => fail('The sign-in window was closed too early. Sign in again to go on.'))
+    window.on('closed', () => fail('The window closed before you were signed in. Try signing in again.'))
     const unreachable =
       'Microsoft’s sign-in page can’t be reached. Check your internet connection, then try again.'
     window.on('loadFailed', ({ reason }) => {

@@ -1,6 +1,6 @@
 /**
- * The road to Xbox Live for an application of the game's own. The launcher makes itself a device with a key
- * pair, and signs each request with it.
+ * Signs in to Xbox Live with a client id that belongs to the game itself. The launcher acts as a device
+ * with its own key pair, and signs every request with it.
  */
 import { generateKeyPairSync, type KeyObject, randomUUID, sign } from 'node:crypto'
 import { MS_OAUTH } from '../../../shared/constants.js'

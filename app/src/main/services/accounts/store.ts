@@ -35,8 +35,8 @@ const listeners = new Listeners<AccountEvent>('accounts')
 let store: AccountsStore | undefined
 
 export const on = listeners.add
-/** For the other rooms of this folder. */
-export const emit = listeners.tell
+/** For the other modules in this folder. */
+export const emit = listeners.emit
 
 /** Opens the accounts, but none of their tokens yet. */
 export function init(): AccountsStore {
@@ -168,7 +168,7 @@ function requireAccount(id: string): void {
 
 function changed(): AccountList {
   opened().save()
-  listeners.tell({ type: 'accounts' })
+  listeners.emit({ type: 'accounts' })
   return list()
 }
 

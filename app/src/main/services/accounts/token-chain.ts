@@ -1,4 +1,7 @@
-/** From a Microsoft token to one of the game services, by way of Xbox Live. Each refusal says why in plain words. */
+/**
+ * From a Microsoft token to one of the game services, by way of Xbox Live. Each refusal says why in plain
+ * words.
+ */
 import { MS_OAUTH } from '../../../shared/constants.js'
 import { CancelledError, HttpError } from '../../util/http/index.js'
 import { logger } from '../../util/logger.js'
@@ -26,7 +29,7 @@ const LOGGED_BODY_CHARACTERS = 400
 const CONTRACT = { 'x-xbl-contract-version': '1' }
 
 const ADULT_CHECK =
-  'Xbox Live wants to see that an adult has agreed. Sign in at xbox.com, follow the steps there, then try again.'
+  'Xbox Live needs an adult’s permission. Sign in at xbox.com, follow the steps there, then try again.'
 const XBOX_REFUSALS = new Map([
   [
     2148916227,
@@ -94,7 +97,10 @@ async function acquireUserXboxTokens(microsoftToken: string, signal?: AbortSigna
   return { xstsToken, uhs, xuid: firstUser(xsts).xuid }
 }
 
-/** The reply holds the token for the game and its lifetime. `user` only serves to name the player in a refusal. */
+/**
+ * The reply holds the token for the game and its lifetime. `user` only serves to name the player in a
+ * refusal.
+ */
 export async function loginMinecraft(
   { xstsToken, uhs }: XboxTokens,
   user: IdTokenClaims | null,
@@ -110,11 +116,11 @@ export async function loginMinecraft(
     const body = error instanceof HttpError ? (error.body ?? '') : ''
     log.warn(`The game services refused a sign-in: 403 ${maskTokens(body.slice(0, LOGGED_BODY_CHARACTERS))}`)
     const who = user ? `the account of ${user.name ?? user.email}` : 'this account'
-    const refusal = `The game services refused ${who}. Check at minecraft.net that it can play, then sign in again.`
+    const refusal = `Minecraft didn’t accept ${who}. Check at minecraft.net that it owns the game, then sign in again.`
     throw new Error(describeMinecraftRefusal(body) ?? refusal, { cause: error })
   })
   if (!textOf(reply.access_token)) {
-    throw new Error('The game services let nobody in at the moment. Try again in a few minutes.')
+    throw new Error('Minecraft’s sign-in isn’t working right now. Try again in a few minutes.')
   }
   return reply
 }

@@ -59,7 +59,8 @@ export async function accessTokenFor(id?: string): Promise<AccountToken> {
   if (account.source === 'session') {
     if (account.accessToken) await verifySession(account)
   } else if (holdsSecret(account, 'refreshToken') && endsWithin(EXPIRY_MARGIN_MS, account)) {
-    // Without a new token there is still the old one: single player works with it, and the internet may be gone.
+    // Without a new token there is still the old one: single player works with it, and the internet may be
+    // gone.
     await refresh(account.id).catch(error => log.warn(`Playing with the old token: ${messageOf(error)}`))
   }
   account = get(account.id) ?? account
@@ -157,10 +158,10 @@ async function renew({ id, name, refreshToken, source }: AccountRecord): Promise
   return withLimit(REFRESH_MS, undefined, async signal => {
     const reply = await postForm(token, form, { retries: 1, signal }).catch(error => {
       if (oauthErrorCode(error) !== 'invalid_grant') throw error
-      throw new Error(`Microsoft no longer accepts the sign-in of ${name}. Sign in again.`, { cause: error })
+      throw new Error(`${name} needs to sign in again.`, { cause: error })
     })
     const accessToken = textOf(reply.access_token)
-    if (!accessToken) throw new Error(`Microsoft gave ${name} no new sign-in. Sign in again.`)
+    if (!accessToken) throw new Error(`${name} needs to sign in again.`)
     // The old one may be worth nothing from now on, whatever comes of the steps after this.
     const next = textOf(reply.refresh_token) || refreshToken
     updateAccount({ id, refreshToken: next })

@@ -7,7 +7,7 @@ export type Screening =
 export const REFUSALS = {
   code: 'I help with the launcher, mods and crashes, but I cannot write code. Ask me how something works instead.',
   roleplay:
-    'I stay the helper of this launcher. Ask me about instances, mods, servers or a crash, and I will do my best.',
+    'I’m only here to help with the launcher. Ask me about instances, mods, servers or a crash, and I’ll do my best.',
   codeInAnswer:
     'The answer was made of code, which I leave out here. Ask again in other words, and I will explain it plainly.',
 }

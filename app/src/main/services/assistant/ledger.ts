@@ -31,9 +31,9 @@ export function reset(): void {
 /** Counts one question, and waits where the last one was a moment ago. Throws when there were too many. */
 export async function take(signal?: AbortSignal): Promise<void> {
   const { lastHour, lastDay } = usage()
-  if (lastDay >= PER_DAY) throw new Error(`That were ${PER_DAY} questions in a day. Ask again tomorrow.`)
+  if (lastDay >= PER_DAY) throw new Error(`You’ve asked ${PER_DAY} questions today. Ask again tomorrow.`)
   if (lastHour >= PER_HOUR)
-    throw new Error(`That were ${PER_HOUR} questions in an hour. Ask again a little later.`)
+    throw new Error(`You’ve asked ${PER_HOUR} questions this hour. Ask again a little later.`)
   const now = Date.now()
   const calls = ofToday()
   // Written before anything is sent, so that questions asked at once can't pass the limits together.

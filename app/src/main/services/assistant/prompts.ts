@@ -19,7 +19,7 @@ What the launcher does:
 - Mods: switch mods on and off, drop .jar files to install them, or find new ones in the catalogue. Instances run on Fabric with the network's own mods unless those are switched off in the settings.
 - "Find the broken mod" on the logs page starts the game several times with half of the mods until the one at fault is found.
 - Scanner: checks a mod for malware before it is trusted. A high number means danger.
-- Servers: saved servers show who is online; "Join" starts the game there.
+- Servers: saved servers show who is online; "Connect" starts the game there.
 - Logs: follows the running game and explains a crash.
 - Settings: memory, Java, looks, downloads and privacy. 4 GB of memory suit most games, large mod packs need 6 to 8.
 - Profile: Minecraft accounts, skins, badges and the Discord link.

@@ -1,4 +1,4 @@
-/** Whether the server mods are on, and who hears of what happens to them. */
+/** Stores whether the server mods are on and which badges the game has received, and emits their events. */
 import type { BrandModsEvent, BrandModsStatus } from '../../../shared/records/server-mods.js'
 import { Listeners } from '../../util/listeners.js'
 import { logger } from '../../util/logger.js'
@@ -24,7 +24,7 @@ const listeners = new Listeners<BrandModsEvent>('server mods')
 let store: JsonStore<BrandModsFile> | undefined
 
 export const on = listeners.add
-export const emit = listeners.tell
+export const emit = listeners.emit
 
 export function init(): void {
   store = new JsonStore<BrandModsFile>({

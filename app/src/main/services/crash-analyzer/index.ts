@@ -11,8 +11,8 @@ export { RULES } from './rules.js'
 export { toShareText } from './share-text.js'
 
 /**
- * Only the last 4000 lines count. The mods are those installed now, switched off or not. Whoever knows that the
- * game crashed says so: some logs just break off.
+ * Looks at the last 4000 lines only. `mods` are those installed now, switched off or not. Set `hasCrashed`
+ * if the game is known to have crashed: some logs just break off.
  */
 export function analyse(
   log: unknown,

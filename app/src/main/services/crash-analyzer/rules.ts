@@ -1,8 +1,8 @@
 import type { CrashFix, CrashRule } from '../../../shared/records/crash.js'
 
 export const FIND_MOD: CrashFix = {
-  label: 'Search for the mod',
-  detail: 'Let the launcher find it by starting the game with half of the mods at a time.',
+  label: 'Find the broken mod',
+  detail: 'Play a few short rounds with half of your mods, and the launcher works it out.',
   action: 'find-mod',
 }
 
@@ -39,7 +39,7 @@ export const RULES: readonly CrashRule[] = [
       ),
     title: 'A mod could not change the game',
     cause:
-      'A mod tried to change a part of the game that isn’t as it expects. Another mod or a wrong version is behind that.',
+      'A mod tried to change part of the game and couldn’t. Another mod is in the way, or it’s the wrong version.',
     fixes: [
       { label: 'Update the mod', detail: 'Choose the release that is made for your exact game version.' },
       {
@@ -116,7 +116,7 @@ export const RULES: readonly CrashRule[] = [
       ),
     title: 'Possibly the graphics driver',
     cause:
-      'The log speaks of the graphics system. If the window never opened, went black or froze, the driver is to blame. Otherwise look at the mods named here first.',
+      'The log mentions graphics. If the window never opened, went black or froze, it’s the driver. If not, check the mods listed here first.',
     fixes: [
       {
         label: 'Update the graphics driver',
@@ -216,8 +216,8 @@ export const RULES: readonly CrashRule[] = [
     cause: 'Another program holds a file of the game, or the game isn’t allowed to use it.',
     fixes: [
       {
-        label: 'Close a game that still runs',
-        detail: 'It may have no window any more. Restarting the computer ends it for certain.',
+        label: 'Close any game still running',
+        detail: 'If you can’t see its window, restart the computer.',
       },
       {
         label: 'Pause synchronisation and virus scanners',
@@ -273,9 +273,12 @@ export const RULES: readonly CrashRule[] = [
     fixes: [
       {
         label: 'Let the launcher choose Java',
-        detail: 'Clear your own choice in the Java settings, and it takes the version that fits.',
+        detail: 'Under Settings › Java, switch on “Choose Java for me”.',
       },
-      { label: 'Clear your own Java arguments', detail: 'Both in the settings and in the instance.' },
+      {
+        label: 'Clear your own Java options',
+        detail: 'Empty them under Settings › Java and Settings › Game.',
+      },
     ],
     suggestsRemove: false,
   },

@@ -1,4 +1,7 @@
-/** Decides what kind of crash a log tells of: by the crash's own words, and only if they say nothing by the rest. */
+/**
+ * Decides what kind of crash a log tells of: by the crash's own words, and only if they say nothing by the
+ * rest.
+ */
 import type { CrashAnalysis, CrashRule } from '../../../shared/records/crash.js'
 import { contextOf } from './context.js'
 import { type CrashLines, isEndOfJava, isStackFrame, withoutSystemDetails } from './crash-lines.js'
@@ -6,7 +9,10 @@ import { FIND_MOD, RULES } from './rules.js'
 
 export type Verdict = Pick<CrashAnalysis, 'title' | 'cause' | 'confidence' | 'fixes'>
 
-/** Some rules take a time that grows with the cube of a line's length. What they look for stands near its start. */
+/**
+ * Some rules take a time that grows with the cube of a line's length. What they look for stands near its
+ * start.
+ */
 const MAX_OWN_LENGTH = 500
 const MAX_OWN_LINES = 200
 const MAX_OTHER_LENGTH = 200
@@ -40,7 +46,7 @@ const JAVA_CRASHED: Omit<Verdict, 'cause'> = {
     { label: 'Close overlays', detail: 'Recorders and frame counters reach into the running game.' },
     {
       label: 'Let the launcher choose Java',
-      detail: 'Clear your own choice and your own arguments in the Java settings.',
+      detail: 'Under Settings › Java, switch on “Choose Java for me” and empty the options.',
     },
   ],
 }
@@ -76,7 +82,7 @@ export function verdictOf(rule: CrashRule | undefined, crash: CrashLines | undef
 
 export const NO_CRASH: Verdict = {
   title: 'No crash found',
-  cause: 'This log tells of nothing that would end the game.',
+  cause: 'Nothing in this log would stop the game.',
   confidence: 'low',
   fixes: UNKNOWN_FIXES,
 }

@@ -107,7 +107,7 @@ export async function ensureFor(versionId: string, need: RuntimeNeed = {}): Prom
     installed = await install(requiredMajor, onProgress, { component, processor })
   } catch (error) {
     if (!java) throw error
-    log.warn(`Java ${java.major} has to do instead of ${requiredMajor}`, { reason: messageOf(error) })
+    log.warn(`Using Java ${java.major} instead of ${requiredMajor}`, { reason: messageOf(error) })
     return resolution
   }
   return {

@@ -57,7 +57,7 @@ export function recent(count = 500): LogLine[] {
 export function empty(): void {
   buffer = []
   seq = 0
-  listeners.tell({ type: 'cleared' })
+  listeners.emit({ type: 'cleared' })
 }
 
 function lineOf(whole: string, source: LogSource, time: number): LogLine {
@@ -79,5 +79,5 @@ function textOf(value: unknown): string {
 function add(lines: LogLine[], source: LogSource): void {
   for (const line of lines) buffer.push(line)
   if (buffer.length > 1.25 * capacity) buffer = buffer.slice(-capacity)
-  if (lines.length > 0) listeners.tell({ type: 'line', lines: lines.slice(-capacity), source })
+  if (lines.length > 0) listeners.emit({ type: 'line', lines: lines.slice(-capacity), source })
 }

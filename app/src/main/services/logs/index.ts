@@ -1,8 +1,8 @@
 /**
- * What the game writes: its live output and its log files.
+ * The game's live output and its log files.
  *
- * Whoever runs the game feeds its output in. One `LineDecoder` per stream keeps lines and characters whole, and
- * `maskTokens` belongs before anything else that stores or shows the text:
+ * The module that runs the game feeds its output in here. Use one `LineDecoder` per stream to keep lines and
+ * characters whole, and call `maskTokens` before anything stores or shows the text:
  *
  *     const text = maskTokens(decoder.write(chunk))
  *     logs.pushLines(text)
@@ -49,7 +49,7 @@ export function init(): true {
   return true
 }
 
-/** Whoever knows the installed mods says here how to list them, so that a crash can be traced to one. */
+/** Registers how to list an instance's mods, so that a crash can be traced to one of them. */
 export function findSuspectsIn(list: typeof listMods): void {
   listMods = list
 }
@@ -105,8 +105,8 @@ export function clear(instanceId?: string, file?: string): { cleared: true } {
 }
 
 /**
- * Without a usable file: what tells of the latest crash, else the newest log, else the live log. Whoever knows that
- * the game of this log crashed says so, once.
+ * Without a usable file it analyses the latest crash, else the newest log, else the live log. Pass
+ * `hasCrashed` once if this log's game is known to have crashed; that is remembered.
  */
 export async function analyse(
   instanceId: string,

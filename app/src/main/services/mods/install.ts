@@ -108,7 +108,7 @@ async function* placeAll(path: string, dir: string, onProgress?: OnProgress): As
   if (!status) throw new Error('This file is no longer there.')
   if (!status.isFile()) throw new Error('This is a folder. Drop the mod files that are in it.')
   if (!startsLikeArchive(path))
-    throw new Error('This is not a mod: mods are JAR files, and this only has the name of one.')
+    throw new Error('This isn’t a working mod file. Download it again from the mod’s own page.')
   if (/\.zip$/i.test(path)) yield* placeFromArchive(path, dir, onProgress)
   else yield await placing.run(() => placeModFile(path, basename(path), dir, onProgress))
 }

@@ -58,7 +58,7 @@ const countsOf = new Map<string, ModStats>()
 const unfinished = new Set<string>()
 
 export const on = listeners.add
-export const tell = listeners.tell
+export const tell = listeners.emit
 /** Told of each instance whose counts have changed. */
 export const onCounted = counted.add
 
@@ -116,7 +116,7 @@ export async function list(instanceId: string): Promise<ModListResult> {
 function keepCounts(instanceId: string, stats: ModStats): void {
   const before = countsOf.get(instanceId)
   countsOf.set(instanceId, stats)
-  if (!isDeepStrictEqual(before, stats)) counted.tell(instanceId)
+  if (!isDeepStrictEqual(before, stats)) counted.emit(instanceId)
 }
 
 /**

@@ -1,4 +1,4 @@
-/** Shows in the Discord of this computer what the player does, if they want it. */
+/** Shows the player's activity in Discord on this computer, if they want that. */
 import type { GamePresence, PresenceContext, PresenceStatus } from '../../../shared/records/discord.js'
 import { messageOf } from '../../util/errors.js'
 import { Listeners } from '../../util/listeners.js'
@@ -99,7 +99,7 @@ function open(): Promise<void> {
   if (!isOn() || connection) return Promise.resolve()
   connecting ??= connect().finally(() => {
     connecting = undefined
-    listeners.tell(status())
+    listeners.emit(status())
   })
   return connecting
 }
@@ -121,7 +121,7 @@ async function connect(): Promise<void> {
       if (connection !== opened) return
       connection = undefined
       showing = null
-      listeners.tell(status())
+      listeners.emit(status())
     }
     log.info('Connected with Discord')
     show()

@@ -1,4 +1,4 @@
-/** Runs every rule over what was read from a jar, and makes of their findings what the player gets to read. */
+/** Runs every rule on what was read from a jar, and turns the findings into the player's report. */
 
 import type { Finding, NamedFamily, RuleFinding } from '../../../shared/records/scan.js'
 import { messageOf } from '../../util/errors.js'

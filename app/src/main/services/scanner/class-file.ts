@@ -1,6 +1,6 @@
 /**
- * Reads compiled Java classes without loading them. Other readers of classes can be led astray on purpose, so
- * this one goes by what the Java machine itself looks at.
+ * Reads compiled Java classes without loading them. Malware can mislead other class readers on purpose, so
+ * this one looks only at what the JVM itself uses.
  */
 
 import { TextBuilder } from './text-builder.js'

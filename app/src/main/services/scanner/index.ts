@@ -158,7 +158,7 @@ function remember(report: ScanReport): void {
 }
 
 function tell(news: Omit<ScanEvent, 'type'>): void {
-  listeners.tell({ type: 'scan-progress', ...news })
+  listeners.emit({ type: 'scan-progress', ...news })
 }
 
 /** Reading takes the bar from 10 to 70. */

@@ -1,4 +1,4 @@
-/** The servers that the player has saved: who is online there, and the way to others. */
+/** The player's saved servers, their latest pings, and the search for new ones. */
 import type {
   AdHocPing,
   PingResult,
@@ -37,7 +37,7 @@ export const on = listeners.add
 export const onChange = changes.add
 
 export function init(): void {
-  saved.init().on('change', () => changes.tell())
+  saved.init().on('change', () => changes.emit())
 }
 
 /** Of the saved ones. */
@@ -59,7 +59,7 @@ export function update(id: string, patch: ServerPatch): ServerView {
   // What another server answered says nothing about this one.
   if (server.host !== before.host || server.port !== before.port) {
     answers.delete(id)
-    listeners.tell({ type: 'server', serverId: id, server: viewOf(server) })
+    listeners.emit({ type: 'server', serverId: id, server: viewOf(server) })
   }
   return viewOf(server)
 }
@@ -112,7 +112,7 @@ export async function pingAdHoc(target: string | { host: string; port?: number }
   const key = keyOf({ host, port })
   const result = await ask({ host, port })
   answers.set(key, result)
-  listeners.tell({ type: 'address', adHoc: key, server: { id: key, name: key, host, port, ping: result } })
+  listeners.emit({ type: 'address', adHoc: key, server: { id: key, name: key, host, port, ping: result } })
   const exists = saved.entries().some(server => server.host === host && server.port === port)
   return { host, port, key, ping: result, exists }
 }
@@ -124,7 +124,7 @@ export async function pingAll(): Promise<ServerView[]> {
   const order = saved.entries().toSorted((a, b) => isDown(a) - isDown(b))
   await mapLimit(order, PINGS_AT_ONCE, async server => keep(server, await ask(server)))
   const views = list()
-  listeners.tell({ type: 'all', servers: views, at: Date.now() })
+  listeners.emit({ type: 'all', servers: views, at: Date.now() })
   return views
 }
 
@@ -144,7 +144,7 @@ function keep({ id, host, port }: ServerEntry, result: PingResult): void {
   const server = saved.find(id)
   if (server?.host !== host || server.port !== port) return
   answers.set(id, result)
-  listeners.tell({ type: 'server', serverId: id, server: viewOf(server) })
+  listeners.emit({ type: 'server', serverId: id, server: viewOf(server) })
 }
 
 function viewOf(server: ServerEntry): ServerView {

@@ -129,7 +129,7 @@ export function readAddress({ address, host, ip, hostname, port }: ServerInput):
   const text = address ?? host ?? ip ?? hostname ?? ''
   const parsed = parseAddress(text)
   const problem = addressProblem(text)
-  if (problem || !parsed?.host) throw new Error(problem ?? 'This is no address of a server.')
+  if (problem || !parsed?.host) throw new Error(problem ?? 'That isn’t a server address.')
   if (!Number(port)) return parsed
   if (!isPort(port)) throw new Error('A port is a number from 1 to 65535.')
   return { host: parsed.host, port: Number(port) }

@@ -135,9 +135,9 @@ export function startSession(instanceId: string): OpenSession {
   const seasonal = BADGES.filter(badge => isInSeason(badge, now) && !unlocked[badge.id])
   unlock(seasonal.map(({ id }) => id))
   noting ??= setInterval(noteSession, NOTE_MS).unref()
-  listeners.tell({ type: 'session-start', at: now, instanceId })
+  listeners.emit({ type: 'session-start', at: now, instanceId })
   const grown = streak()
-  if (grown.current > before) listeners.tell({ type: 'streak', streak: grown, increased: true })
+  if (grown.current > before) listeners.emit({ type: 'streak', streak: grown, increased: true })
   return { instanceId, startedAt: now, runningMs: 0 }
 }
 
@@ -164,7 +164,7 @@ export function endSession(reason: SessionEndReason): PlaySession | null {
   if (ms < MIN_SESSION_MS) opened().patch({ open: null })
   else count(session)
   const badges = ms < MIN_SESSION_MS ? { list: badgeList(), newly: [] } : evaluate()
-  listeners.tell({ type: 'session-end', session, badges })
+  listeners.emit({ type: 'session-end', session, badges })
   return session
 }
 
@@ -238,7 +238,7 @@ export function takeUnlocks(): BadgeRow[] {
 export function reset(): StatsSummary {
   const { firstSeen, open } = data()
   opened().replace({ firstSeen, open })
-  listeners.tell({ type: 'reset' })
+  listeners.emit({ type: 'reset' })
   return summary()
 }
 
@@ -296,7 +296,7 @@ function unlock(ids: readonly string[]): BadgeUpdate {
   })
   const list = badgeList()
   const newly = list.filter(({ id }) => ids.includes(id))
-  for (const badge of newly) listeners.tell({ type: 'badge', badge, all: list })
+  for (const badge of newly) listeners.emit({ type: 'badge', badge, all: list })
   return { list, newly }
 }
 

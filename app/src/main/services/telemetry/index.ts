@@ -49,7 +49,7 @@ export function report(kind: ReportKind, data: object = {}): ReportResult {
   if (reason) return { sent: false, reason, payload }
   if (queue.length >= QUEUE_LENGTH) queue.shift()
   queue.push({ kind, payload, attempts: 0 })
-  listeners.tell()
+  listeners.emit()
   void flush()
   return { queued: true, payload }
 }
@@ -62,7 +62,7 @@ export function buildPayload(kind: ReportKind, data: object = {}): ReportPayload
 export function flush(): Promise<{ drained: boolean; pending: number }> {
   sending ??= sendAll().finally(() => {
     sending = undefined
-    listeners.tell()
+    listeners.emit()
   })
   return sending
 }
@@ -81,7 +81,7 @@ export function context(): TelemetryContext {
 export async function health(): Promise<ServiceHealth> {
   const latest = await news.health()
   lastHealth = latest
-  listeners.tell()
+  listeners.emit()
   return latest
 }
 

@@ -108,7 +108,7 @@ export function pageOpened(): void {
   confirmed = true
   try {
     const failed = client?.confirm?.()
-    if (failed) reverted.tell(failed)
+    if (failed) reverted.emit(failed)
   } catch (error) {
     log.warn(`Which version is to start can't be noted: ${messageOf(error)}`)
   }
@@ -135,7 +135,7 @@ async function fetchUpdate(): Promise<UpdaterState> {
 
 function change(next: Partial<UpdaterState>): UpdaterState {
   state = { ...state, ...next }
-  listeners.tell(state)
+  listeners.emit(state)
   return state
 }
 

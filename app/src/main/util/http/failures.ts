@@ -14,11 +14,13 @@ const UNREACHABLE = new Set<unknown>([
   'ETIMEDOUT',
 ])
 
-/** Why a server's certificate is refused: mostly a clock without its battery, an antivirus program or a Wi-Fi's own page. */
-const WRONG_DATE =
-  'Set the date and time of this computer, then try again. No secure connection works without them.'
+/**
+ * Why a server's certificate is refused: mostly a clock without its battery, an antivirus program or a
+ * Wi-Fi's own page.
+ */
+const WRONG_DATE = 'Your computer’s date or time may be wrong. Correct it, then try again.'
 const STRANGER =
-  'Something stands between this computer and the server. Sign in to your network if it asks for that, or tell your antivirus program to trust the launcher.'
+  'Something is blocking the secure connection. If your Wi-Fi has a sign-in page, sign in there first. If not, allow the launcher in your antivirus program.'
 const INSECURE = new Map<unknown, string>([
   ['CERT_NOT_YET_VALID', WRONG_DATE],
   ['CERT_HAS_EXPIRED', WRONG_DATE],
@@ -32,13 +34,13 @@ const INSECURE = new Map<unknown, string>([
 
 export const TRY_LATER = 'Try again in a few minutes.'
 export const NO_ANSWER = 'The server doesn’t answer. Check your internet connection and try again.'
-export const UNREADABLE = `The server sent something else than was asked for. ${TRY_LATER}`
+export const UNREADABLE = `The server sent an answer the launcher can’t read. ${TRY_LATER}`
 const MESSAGES: Readonly<Partial<Record<number, string>>> = {
   401: 'The server doesn’t accept your sign-in. Sign in again.',
-  403: 'The server refuses to answer. A firewall or a VPN can be the reason.',
+  403: 'The server blocked the request. If you use a VPN, switch it off and try again.',
   404: `The server doesn’t have what was asked for. ${TRY_LATER}`,
   410: 'The server doesn’t have what was asked for any more.',
-  429: 'The server is asked too often. Wait a minute, then try again.',
+  429: 'Too many requests. Wait a minute, then try again.',
 }
 
 /** Its message is for the player; the details are for the log and for whoever decides by them. */

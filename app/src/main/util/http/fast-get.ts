@@ -8,7 +8,7 @@
  */
 import { connect, isIP, type OnReadOpts, type Socket } from 'node:net'
 import { type ConnectionOptions, connect as connectSecurely } from 'node:tls'
-import '../patience.js'
+import '../connect-timeout.js'
 
 /** What the system reports as a reset, and what comes down to the same. */
 export class ConnectionLost extends Error {
@@ -30,7 +30,9 @@ export type BodySink = (piece: Buffer) => void | Promise<void>
 
 export interface GetOptions {
   headers: Record<string, string>
-  /** Sees the head of the reply and returns who takes the body. When it throws, the request fails with that. */
+  /**
+   * Sees the head of the reply and returns who takes the body. When it throws, the request fails with that.
+   */
   open(head: ReplyHead): BodySink
   /** Is handed the function that ends the request early, anew for each connection tried. */
   onStart(stop: (reason: Error) => void): void
@@ -47,8 +49,8 @@ const IDLE_MS = 4000
 const idle = new Map<string, Connection[]>()
 
 /**
- * Resolves after the last piece: true for a whole body, false when the server closed the connection too early.
- * Never settles while the sink is still at work.
+ * Resolves after the last piece: true for a complete body, false if the server closed the connection too
+ * early. Settles, even after an error, only once the sink has finished.
  */
 export async function get(url: string, options: GetOptions): Promise<boolean> {
   const address = new URL(url)
@@ -303,7 +305,9 @@ class OpenBody implements Body {
   }
 }
 
-/** Chunks are a line with their size in hexadecimal, the bytes and an empty line; size 0 begins the trailer. */
+/**
+ * Chunks are a line with their size in hexadecimal, the bytes and an empty line; size 0 begins the trailer.
+ */
 class ChunkedBody implements Body {
   done = false
   surplus = false

@@ -1,6 +1,6 @@
 /**
- * Every request of the back end, apart from the few that need the client itself; those pass their address
- * through `routed` first.
+ * Sends the back end's HTTP requests. The few places that need a client of their own pass the URL through
+ * `routed` first.
  */
 import * as http from 'node:http'
 import * as https from 'node:https'

@@ -73,7 +73,7 @@ export class PartialFile {
     await this.#writing
     const full = this.#batch
     this.#writing = this.#send(full?.subarray(0, this.#filled))
-    // Whoever waits for this batch next hears of its failure.
+    // The next call that awaits this batch gets its error; until then it must not count as unhandled.
     this.#writing?.catch(() => undefined)
     this.#batch = this.#spare
     this.#spare = full

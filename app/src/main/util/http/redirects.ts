@@ -1,4 +1,4 @@
-/** Where a reply leads on to, and what may be sent there. */
+/** Works out where a redirect leads, and what may be sent there. */
 import { HttpError, UNREADABLE } from './failures.js'
 
 const MAX_REDIRECTS = 20

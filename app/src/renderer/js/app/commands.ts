@@ -2,11 +2,6 @@
 import { THEMES } from '../../../shared/defaults.js'
 import type { ServerEntry } from '../../../shared/records/servers.js'
 import { esc, formatCount } from '../core/dom.js'
-import type { Context } from './context.js'
-import { selectInstance } from './instances.js'
-import { navPages } from './router.js'
-import { activeAccount, getApi, playInstance, setSetting, settings, store } from './state.js'
-import { offerClose } from './ui/play.js'
 import {
   clearCaches,
   exportSettings,
@@ -14,7 +9,12 @@ import {
   lookForUpdates,
   switchAllMods,
   writeReport,
-} from './upkeep.js'
+} from './common-actions.js'
+import type { Context } from './context.js'
+import { selectInstance } from './instances.js'
+import { navPages } from './router.js'
+import { activeAccount, getApi, playInstance, setSetting, settings, store } from './state.js'
+import { offerClose } from './ui/play.js'
 
 export interface Command {
   /** The same for the same thing at every opening. */
@@ -374,7 +374,7 @@ function launcher({ api, toast }: Context): Command[] {
     {
       id: 'updates',
       group,
-      label: 'Look for updates',
+      label: 'Check for updates',
       icon: 'rocket',
       keywords: 'version new upgrade',
       run: () => lookForUpdates({ api }),
@@ -382,8 +382,8 @@ function launcher({ api, toast }: Context): Command[] {
     {
       id: 'report',
       group,
-      label: 'Write a diagnostics report',
-      detail: 'A text file for whoever helps you',
+      label: 'Save a diagnostics report',
+      detail: 'A text file for anyone helping you',
       icon: 'scroll',
       keywords: 'support debug help',
       run: () => writeReport({ api }),
@@ -417,13 +417,13 @@ function launcher({ api, toast }: Context): Command[] {
     {
       id: 'copy-id',
       group,
-      label: 'Copy the installation’s id',
+      label: 'Copy the installation number',
       detail: 'Says nothing about you',
       icon: 'copy',
       keywords: 'launcher clipboard',
       run: async () => {
         await navigator.clipboard.writeText(store.state.telemetry.launcherId ?? '')
-        toast.success('The id is in the clipboard')
+        toast.success('Installation number copied')
       },
     },
     {

@@ -1,4 +1,4 @@
-/** What pages, dialogs and the parts of the window are given, and what they give back. Types only. */
+/** Types of what pages, dialogs and parts of the window receive and return. */
 import type { BridgeEnvironment } from '../../../preload/bridge.js'
 import type { InstanceView } from '../../../shared/records/instances.js'
 import type { LogAnalysis } from '../../../shared/records/logs.js'

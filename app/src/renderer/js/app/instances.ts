@@ -1,4 +1,4 @@
-/** What the sidebar, the pages and the dialogs do with an instance, and say of it, in the same way. */
+/** Instance actions and labels that the sidebar, the pages and the dialogs share. */
 import type { InstanceView } from '../../../shared/records/instances.js'
 import { esc, formatCount } from '../core/dom.js'
 import * as toast from '../core/toast.js'
@@ -16,7 +16,7 @@ export async function selectInstance({ id, name }: Pick<InstanceView, 'id' | 'na
   const api = getApi()
   if (!api || id === store.state.instances.selectedId) return true
   const { ok } = await attempt(api.instances.select({ id }), { title: 'The instance wasn’t switched' })
-  if (ok) toast.info('Playing next', esc(name))
+  if (ok) toast.info('Selected instance', esc(name))
   return ok
 }
 

@@ -8,10 +8,10 @@ export const SHORTCUTS: readonly { keys: readonly string[]; label: string }[] = 
   { keys: ['Ctrl', 'I'], label: 'Ask the assistant' },
   { keys: ['Ctrl', ','], label: 'Open the settings' },
   { keys: ['Ctrl', '/'], label: 'Search on this page' },
-  { keys: ['Ctrl', 'R'], label: 'Show this page afresh' },
+  { keys: ['Ctrl', 'R'], label: 'Reload this page' },
   { keys: ['Ctrl', 'Shift', 'L'], label: 'Open the logs' },
   { keys: ['Ctrl', 'Shift', 'M'], label: 'Open the mods' },
-  { keys: ['Ctrl', '1 – 9'], label: 'Go to a page by its place' },
+  { keys: ['Ctrl', '1 – 9'], label: 'Go to a page by number' },
   { keys: ['Esc'], label: 'Close what lies on top' },
 ]
 

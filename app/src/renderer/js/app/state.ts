@@ -100,7 +100,7 @@ interface Edit {
 
 export type Attempt<T> = { ok: true; value: T } | { ok: false; error: unknown }
 
-const NO_REASON = 'The launcher gave no reason. The log may know more.'
+const NO_REASON = 'No reason was given. Try again, or look in the log.'
 const WRITE_BACK_DELAY = 180 // ms after the last edit of a burst
 
 /** Requests that end this page or work with the settings as they are: queued edits go ahead of them. */

@@ -23,8 +23,8 @@ export function online(): boolean {
 }
 
 /**
- * Makes a control refuse to act, and say why, while there is no internet connection. It keeps the pointer all
- * the while: without it neither its tip nor the refusal could be seen.
+ * Blocks a control while there is no internet connection, and says why. It still reacts to the pointer;
+ * otherwise neither its tip nor the reason could appear.
  */
 export function netGate<E extends HTMLElement>(
   element: E,

@@ -103,13 +103,13 @@ function statusPill({ api }: Context): HTMLElement {
       type: 'button',
       class: 'pill pill--status',
       'data-tip': 'Pelto’s service',
-      'data-tip-detail': 'Asking whether it is there.',
+      'data-tip-detail': 'Checking the connection…',
       onClick: async () => {
         text.textContent = 'Checking…'
         dot.className = 'dot dot--idle'
         const { reachable, latencyMs } = await check()
-        if (reachable) toast.info('Pelto’s service is there', `It answered in ${latencyMs ?? '—'} ms.`)
-        else toast.info('Pelto’s service doesn’t answer', 'You can play all the same. News may be missing.')
+        if (reachable) toast.info('Pelto’s service is online', `It answered in ${latencyMs ?? '—'} ms.`)
+        else toast.info('Pelto’s service isn’t responding', 'You can still play. News may be missing.')
       },
     },
     [dot, text],
@@ -124,10 +124,10 @@ function statusPill({ api }: Context): HTMLElement {
     const reachable = health?.reachable === true
     const [word, detail] =
       settings('privacy.telemetry', 'on') === 'off'
-        ? ['Reports off', 'This launcher tells it nothing.']
+        ? ['Reports off', 'This launcher sends no reports.']
         : reachable
-          ? ['Online', 'It answers. Press to ask again.']
-          : ['Service down', 'No answer. You can play all the same. Press to ask again.']
+          ? ['Online', 'All good. Click to check again.']
+          : ['Service down', 'No answer, but you can still play. Click to check again.']
     dot.className = `dot dot--${reachable ? 'ok' : 'warn'}`
     text.textContent = word
     node.dataset.tipDetail = detail

@@ -1,8 +1,8 @@
 import { store } from '../app/state.js'
 
 /**
- * One part of a page. News arrive several times a second while the pointer may be on a button, so the elements
- * of a region stay and `render` writes only what has changed.
+ * One part of a page. Updates arrive several times a second, perhaps while the pointer is on a button, so
+ * the elements stay and `render` writes only what has changed.
  */
 export interface Region {
   readonly node: HTMLElement

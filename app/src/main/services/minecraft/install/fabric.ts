@@ -34,13 +34,14 @@ const HURRIED_REQUEST = { timeout: 5000, retries: 0 }
 const JAR_DOWNLOAD = { timeout: 120_000, retries: 2 }
 const LIST_FRESH_MS = 6 * 60 * 60 * 1000
 const API_JAR = /^fabric-api-.*\.jar$/i
-export const OTHER_VERSION =
-  'Another game version was chosen meanwhile. Start the game again to play that one.'
+export const OTHER_VERSION = 'You’ve chosen another game version. Press Play again to start it.'
 
 const log = logger.scope('loader')
 let lastList: { gameVersion: string; at: number; versions: LoaderVersion[] } | undefined
 
-/** Loader versions for a game version, newest first. In a `hurry` a server that is away is asked only once. */
+/**
+ * Loader versions for a game version, newest first. In a `hurry` a server that is away is asked only once.
+ */
 export async function loaderVersions(
   gameVersion: string,
   { force = false, hurry = false }: { force?: boolean; hurry?: boolean } = {},
@@ -150,7 +151,9 @@ export function effectiveVersion({ loader, version }: InstanceRecord): string | 
   return loader?.profile || version || null
 }
 
-/** As `effectiveVersion`, but without a loader whose files are missing: that comes back with the next launch. */
+/**
+ * As `effectiveVersion`, but without a loader whose files are missing: that comes back with the next launch.
+ */
 export function presentVersion(instance: InstanceRecord): string | null {
   return plan(instance).needed ? instance.version || null : effectiveVersion(instance)
 }

@@ -54,7 +54,8 @@ export async function install(
   versionId: string,
   options: InstallOptions = {},
 ): Promise<InstallResult> {
-  // A version that is new here may need thousands of files. The threads for them start while it is being planned.
+  // A version that is new here may need thousands of files. The threads for them start while it is being
+  // planned.
   const isNew = !existsSync(documentPath(paths.instanceVersions(instanceId), versionId))
   const threads = isNew ? new FileThreads() : undefined
   try {
@@ -144,7 +145,7 @@ async function installOrThrow(
       },
     })
     stopWhenCancelled(signal)
-    report({ phase: 'assets-index', label: 'Laying out sounds and languages' })
+    report({ phase: 'assets-index', label: 'Adding sounds and languages' })
     const legacyAssets = index
       ? await copyNamedAssets(instanceId, index, { recheck, ...(signal && { signal }) })
       : 0

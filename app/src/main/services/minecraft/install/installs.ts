@@ -1,6 +1,6 @@
 /**
- * The installs under way, one for each instance. Whoever wants the same files joins it, and the player can stop it
- * whoever began it: the version picker, a repair or a launch.
+ * Running installs, at most one per instance. A second request for the same files joins the running
+ * install. The player can cancel it no matter what started it: the version picker, a repair or a launch.
  */
 import { system } from '../../../../platform/index.js'
 import type { InstallResult, VersionInstallResult } from '../../../../shared/records/versions.js'

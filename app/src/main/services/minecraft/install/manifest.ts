@@ -186,7 +186,9 @@ export function versionFolder(id: string): string {
   return name
 }
 
-/** What a library is apart from its version; a loader's own version of a library replaces the game's by this. */
+/**
+ * What a library is apart from its version; a loader's own version of a library replaces the game's by this.
+ */
 export function libraryKey(coordinate: string): string | null {
   const [group, artifact, , ...classifier] = coordinate.split(':')
   return group && artifact ? [group, artifact, ...classifier].join(':') : null
@@ -233,7 +235,8 @@ async function fetchManifest({ etag, lastModified }: ManifestMeta): Promise<Vers
   if (lastModified) headers['if-modified-since'] = lastModified
   const response = await request(MOJANG.versionManifest, { ...REQUEST, headers })
   const manifest = readManifest(parseJson(await response.text()))
-  if (!manifest) throw new Error('Another page came in its place: some networks want you to sign in first.')
+  if (!manifest)
+    throw new Error('Your network may want you to sign in first. Open any web page in your browser.')
   const fetchedAt = Date.now()
   try {
     await writeJson(manifestFile(), manifest)

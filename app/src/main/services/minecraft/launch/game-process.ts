@@ -21,7 +21,7 @@ import { sendCrashReport } from './crash-report.js'
 import { GameOutput, hideSecretInFile } from './game-output.js'
 import { emitLaunchEvent } from './launch-events.js'
 import { partners, serverModsAreOn } from './launch-partners.js'
-import { isSameProcess, markOf, type NotedGame, noteGame, readNote, stillRuns } from './left-game.js'
+import { identityOf, isSameProcess, type NotedGame, noteGame, readNote, stillRuns } from './orphaned-game.js'
 
 interface RunningGame extends NotedGame {
   /** Undefined for a game that an earlier launcher started. */
@@ -89,7 +89,7 @@ export async function startGame(spec: LaunchSpec): Promise<GameStart> {
   const start: GameStart = { pid, instanceId, versionId, captureFile }
   const game = lookAfter({ ...start, startedAt }, child)
   noteGame({ ...start, startedAt })
-  void markOf(pid).then(mark => {
+  void identityOf(pid).then(mark => {
     if (running === game && mark) noteGame({ ...start, startedAt, mark })
   })
   const end = watch(game, child, output)
@@ -168,7 +168,9 @@ export function kill(): KillResult {
   return { killed: true, pid }
 }
 
-/** For the end of the launcher. The play time is counted first: the launcher may be gone before the game is. */
+/**
+ * For the end of the launcher. The play time is counted first: the launcher may be gone before the game is.
+ */
 export async function endGame(): Promise<void> {
   const game = running
   if (!game) return
@@ -327,7 +329,7 @@ function onEnd(game: RunningGame, output: GameOutput | undefined, end: End): voi
   })
 }
 
-/** Once for every game, whoever comes first. */
+/** Both `endGame` and `onEnd` call this; each game is counted once. */
 function countPlayTime(game: RunningGame, signal: string | null, durationMs: number): PlaySession | null {
   if (game.session === undefined) {
     game.session = partners.stats?.endSession(signal ? 'signal' : 'exited') ?? null

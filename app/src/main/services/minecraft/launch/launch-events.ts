@@ -5,4 +5,4 @@ const listeners = new Listeners<LaunchEvent>('launch')
 
 /** Listeners are called in the middle of a launch, so they must not do slow work. */
 export const on = listeners.add
-export const emitLaunchEvent = listeners.tell
+export const emitLaunchEvent = listeners.emit

@@ -29,7 +29,7 @@ const CANCELLED = 'The start was cancelled.'
 const log = logger.scope('launch')
 let isStarting = false
 /** The launcher ends while it starts a game, which would then come up with nobody to look after it. */
-let isUnwanted = false
+let isCancelled = false
 
 /** From here on an instance can't be removed while its game runs. */
 export function init(): void {
@@ -45,7 +45,7 @@ export async function launch(request: LaunchRequest = {}): Promise<LaunchResult>
   if (status().running) throw new Error('The game is already running. Close it before you start it again.')
   if (isStarting) throw new Error('The game is already being started.')
   isStarting = true
-  isUnwanted = false
+  isCancelled = false
   try {
     emitLaunchEvent({ type: 'status', state: 'preparing', at: Date.now() })
     return await instances.workIn(chosenInstance(request).id, () => launchNow(request))
@@ -56,7 +56,7 @@ export async function launch(request: LaunchRequest = {}): Promise<LaunchResult>
 
 /** Ends the game, or keeps the one that is being started from coming up. */
 export function shutdown(): Promise<void> {
-  isUnwanted = isStarting
+  isCancelled = isStarting
   return endGame()
 }
 
@@ -119,7 +119,7 @@ async function launchNow(request: LaunchRequest): Promise<LaunchResult> {
   await attempt('The server mods could not be updated', () => partners.serverMods?.sync(instanceId))
 
   const ready = isPlain ? prepared : await withCurrentLoader(prepared, loader)
-  // Whoever stops the install that this start waits for wants neither.
+  // A player who cancels the install that this start waits for doesn't want the start either.
   const summary = await joined?.catch(() => undefined)
   if (summary?.cancelled) throw new CancelledError(CANCELLED)
   await installGame(ready)
@@ -131,7 +131,7 @@ async function launchNow(request: LaunchRequest): Promise<LaunchResult> {
   }
 
   const spec = await buildLaunchSpec(ready, request)
-  if (isUnwanted) throw new CancelledError(CANCELLED)
+  if (isCancelled) throw new CancelledError(CANCELLED)
   emitLaunchEvent({ type: 'status', state: 'starting', at: Date.now() })
   const game = await startGame(spec)
   return {
@@ -142,7 +142,9 @@ async function launchNow(request: LaunchRequest): Promise<LaunchResult> {
   }
 }
 
-/** The request names a version that isn't the instance's: it starts as it is, without the instance's loader. */
+/**
+ * The request names a version that isn't the instance's: it starts as it is, without the instance's loader.
+ */
 function isOtherVersion({ version }: LaunchRequest, instance: InstanceView): boolean {
   return Boolean(version) && version !== instance.version
 }

@@ -12,8 +12,8 @@ import type {
 } from '../../../../shared/records/servers.js'
 import { addressProblem, DEFAULT_PORT, sanitiseHost } from '../../../../shared/server-address.js'
 import { codeOf } from '../../../util/errors.js'
+import { GameServerSocket } from './game-server-socket.js'
 import { motdOf, normaliseStatus } from './status-text.js'
-import { Wire } from './wire.js'
 
 export {
   addressProblem,
@@ -87,7 +87,7 @@ export async function ping(target: PingTarget, options: PingOptions = {}): Promi
     ...status,
   })
 
-  const wire = new Wire(name, place.port, timeoutMs)
+  const wire = new GameServerSocket(name, place.port, timeoutMs)
   try {
     return online(await requestStatus(wire, handshake(asciiName(host), place.port, protocol)))
   } catch (error) {
@@ -139,7 +139,7 @@ function handshake(host: string, port: number, protocol: number): Buffer {
   return Buffer.concat([writeVarInt(body.length), body, STATUS_REQUEST])
 }
 
-async function requestStatus(wire: Wire, greeting: Buffer): Promise<Answer> {
+async function requestStatus(wire: GameServerSocket, greeting: Buffer): Promise<Answer> {
   await wire.connected()
   const asked = performance.now()
   wire.send(greeting)
@@ -152,7 +152,7 @@ async function requestStatus(wire: Wire, greeting: Buffer): Promise<Answer> {
 }
 
 /** The time that a number takes there and back, in ms; undefined when it doesn't come back. */
-async function pingPong(wire: Wire): Promise<number | undefined> {
+async function pingPong(wire: GameServerSocket): Promise<number | undefined> {
   const sent = performance.now()
   const number = Buffer.alloc(8)
   number.writeDoubleBE(sent)
@@ -165,14 +165,14 @@ async function pingPong(wire: Wire): Promise<number | undefined> {
 }
 
 /** What follows the id of the next packet, which has to be the one expected. */
-async function takePacket(wire: Wire, id: number): Promise<Buffer> {
+async function takePacket(wire: GameServerSocket, id: number): Promise<Buffer> {
   const packet = await wire.take(await takeVarInt(wire))
   const found = readVarInt(packet)
   if (found?.value !== id) throw new Error(`The server sent packet ${found?.value}, not ${id}.`)
   return packet.subarray(found.size)
 }
 
-async function takeVarInt(wire: Wire): Promise<number> {
+async function takeVarInt(wire: GameServerSocket): Promise<number> {
   let bytes = Buffer.alloc(0)
   for (;;) {
     bytes = Buffer.concat([bytes, await wire.take(1)])
@@ -183,7 +183,7 @@ async function takeVarInt(wire: Wire): Promise<number> {
 
 /** The question that servers before 1.7 understand. */
 async function legacyPing(host: string, port: number, timeoutMs: number): Promise<Answer> {
-  const wire = new Wire(host, port, timeoutMs)
+  const wire = new GameServerSocket(host, port, timeoutMs)
   try {
     await wire.connected()
     const asked = performance.now()

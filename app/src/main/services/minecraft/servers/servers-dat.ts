@@ -68,7 +68,7 @@ function isFeatured(server: nbt.NbtTag): boolean {
 function read(file: string): nbt.NbtDocument | undefined {
   try {
     const bytes = readFileSync(file)
-    return bytes.length === 0 ? { root: nbt.compound() } : nbt.parse(bytes, { mayGoOn: true })
+    return bytes.length === 0 ? { root: nbt.compound() } : nbt.parse(bytes, { allowTrailingBytes: true })
   } catch (error) {
     if (codeOf(error) === 'ENOENT') return { root: nbt.compound() }
     log.warn(`${FILE_NAME} could not be read: ${messageOf(error)}`)

@@ -1,4 +1,4 @@
-/** Network, files, input, autostart and hiding: rows 36 to 50. */
+/** Network, files, input, autostart and hiding. */
 import type { CallMatcher, ScanRule } from '../types.js'
 import { codeInPictures, inOneClass } from './combined.js'
 import { DEFINE, dotted, faint, harmful, LOAD_JAR, place, SEND, shortCall, sure } from './evidence.js'
@@ -147,7 +147,7 @@ export const ACTIVITY_RULES: readonly ScanRule[] = [
     severity: 'critical',
     confidence: 'medium',
     kind: 'suspicious',
-    why: 'When you pay somebody with digital money, the address you paste is suddenly that of the thief.',
+    why: 'If you copy a crypto address to pay someone, it pastes the thief’s address instead.',
     test: ({ calls, marks }) => {
       const writes = calls(CLIPBOARD_WRITE).map(call => `${place(call)} copies something else`)
       const addresses = writes.length > 0 ? marks(MONEY_ADDRESS, 2) : null

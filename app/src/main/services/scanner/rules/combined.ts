@@ -1,4 +1,4 @@
-/** What only several traits tell together: harmless mods have each of them, hardly ever all in one place. */
+/** Finds combinations of traits: harmless mods have each of them, but hardly ever all in one place. */
 
 import { outermost } from '../code-index.js'
 import type { CallMatcher, CallRecord, RuleContext } from '../types.js'
@@ -197,7 +197,9 @@ export function codeInPictures(context: RuleContext): string[] {
   return inOneClass(context, PIXELS, DEFINE).map(([pixels]) => `${place(pixels)} makes code out of a picture`)
 }
 
-/** Honest mods start programs as well, such as one for films, but those are already there or come in packs. */
+/**
+ * Honest mods start programs as well, such as one for films, but those are already there or come in packs.
+ */
 export function namesProgram(texts: readonly string[]): boolean {
   return texts.some(text => PROGRAM_NAME.test(text))
 }

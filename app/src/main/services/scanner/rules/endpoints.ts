@@ -1,4 +1,4 @@
-/** Servers a mod could talk to, and keys and passwords it carries: rows 1 to 18. */
+/** Servers that a mod could contact, and keys and passwords that it carries. */
 import type { ScanRule } from '../types.js'
 import { place } from './evidence.js'
 

@@ -18,7 +18,7 @@ export const FAMILIES: readonly MalwareFamily[] = [
   },
   {
     id: 'webhook-stealer',
-    label: 'Thief with a mailbox',
+    label: 'Account thief',
     severity: 'critical',
     confidenceFloor: 'high',
     requires: [
@@ -29,7 +29,7 @@ export const FAMILIES: readonly MalwareFamily[] = [
   },
   {
     id: 'data-thief',
-    label: 'Collector of passwords',
+    label: 'Password thief',
     severity: 'critical',
     confidenceFloor: 'high',
     requires: [
@@ -134,7 +134,7 @@ export const FAMILIES: readonly MalwareFamily[] = [
   },
   {
     id: 'miner',
-    label: 'Coin digger',
+    label: 'Crypto miner',
     severity: 'critical',
     confidenceFloor: 'high',
     requires: [
@@ -147,7 +147,7 @@ export const FAMILIES: readonly MalwareFamily[] = [
         'raw-sockets',
       ],
     ],
-    blurb: 'Your computer digs for digital money that somebody else gets.',
+    blurb: 'It uses your computer to mine cryptocurrency for someone else.',
   },
   {
     id: 'remote-control',

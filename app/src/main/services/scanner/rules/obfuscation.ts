@@ -1,4 +1,4 @@
-/** Signs that code was made unreadable, and what puts the rest in context: rows 64 to 73. */
+/** Signs of obfuscated code, and findings that put the rest in context. */
 
 import { outermost } from '../code-index.js'
 import type { ScanRule } from '../types.js'

@@ -1,4 +1,4 @@
-/** Tools for changing classes, the manifest, and how the archive is built: rows 51 to 63. */
+/** Tools that change classes, the manifest, and the structure of the archive. */
 import type { ScanRule } from '../types.js'
 import { dotted, faint, place } from './evidence.js'
 

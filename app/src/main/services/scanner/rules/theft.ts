@@ -1,4 +1,4 @@
-/** Places where accounts are kept, and what can act on the computer: rows 19 to 35. */
+/** Places where accounts are stored, and ways to act on the computer. */
 
 import { outermost } from '../code-index.js'
 import type { CallMatcher, RuleAnswer, RuleContext, RuleEvidence, ScanRule } from '../types.js'

@@ -3,13 +3,16 @@ import type { AppInfo } from '../../../../shared/records/shell.js'
 import { type ButtonOptions, button, kv, launcherMark } from '../../components/widgets/index.js'
 import { el, formatDate } from '../../core/dom.js'
 import * as modal from '../../core/modal.js'
+import { lookForUpdates, openLink, writeReport } from '../common-actions.js'
 import { attempt, store } from '../state.js'
-import { lookForUpdates, openLink, writeReport } from '../upkeep.js'
 import { context } from './current.js'
 
 const UNKNOWN = '—'
 
-/** The facts that a helper asks for, and what helps them. Leaving it without a button looks for a new version, too. */
+/**
+ * Shows the facts that a helper asks for, and buttons for what helps. Dismissing the dialog instead of
+ * pressing Done also checks for updates.
+ */
 export async function about(): Promise<void> {
   const { api } = context()
   const { app } = store.state
@@ -22,7 +25,7 @@ export async function about(): Promise<void> {
     cancelLabel: false,
     confirmLabel: 'Done',
   })
-  if (answer === 'check') void attempt(lookForUpdates({ api }), { title: 'No word of updates' })
+  if (answer === 'check') void attempt(lookForUpdates({ api }), { title: 'Couldn’t check for updates' })
   // Here only a new version is news.
   else if (answer === null) void api.updater.check({ silent: false }).catch(() => null)
 }

@@ -17,8 +17,8 @@ export async function signOut(id?: string): Promise<void> {
     icon: 'logout',
     message:
       account.source === 'session'
-        ? 'Its game session leaves this computer. To come back, paste a new one.'
-        : 'Its sign-in leaves this computer. Your worlds stay, and you can sign in again at any time.',
+        ? 'To sign in again, you’ll have to paste a new game session.'
+        : 'Your worlds stay, and you can sign in again at any time.',
     confirmLabel: 'Sign out',
     cancelLabel: 'Stay signed in',
     onConfirm: async () => {
@@ -73,7 +73,7 @@ export async function accountSwitcher(): Promise<void> {
     onConfirm: async () => {
       if (!chosen || chosen === activeId) return
       await context().api.accounts.setActive({ id: chosen })
-      toast.success('Account switched', esc(accountOf(chosen)?.name))
+      toast.success('Now playing as', esc(accountOf(chosen)?.name))
     },
   })
 }

@@ -22,7 +22,7 @@ export async function crashReport(analysis: LogAnalysis): Promise<void> {
       el('p', { text: cause }),
       errorLine(analysis),
       suspects.length > 0 && section('Suspects', suspectList(suspects)),
-      fixes.length > 0 && section('What helps', fixList(fixes, store.state.bisect?.active !== true && meta)),
+      fixes.length > 0 && section('What to try', fixList(fixes, store.state.bisect?.active !== true && meta)),
     ]),
     actions: [
       { label: 'Copy report', icon: 'copy', onClick: () => copyReport(analysis) },
@@ -57,7 +57,9 @@ export function suspectList(
   return el('ul', { class: 'entries' }, rows)
 }
 
-/** Numbered, since the first is to be tried first. With `searchIn` the launcher offers to find the mod there. */
+/**
+ * Numbered, since the first is to be tried first. With `searchIn` the launcher offers to find the mod there.
+ */
 export function fixList(fixes: readonly CrashFix[], searchIn: AnalysisMeta | false): HTMLElement {
   const rows = fixes.map(({ label, detail, action }, index) =>
     el('li', { class: 'entry' }, [

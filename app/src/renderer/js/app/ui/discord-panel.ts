@@ -3,8 +3,8 @@ import { earnedIn } from '../../components/badge-wall.js'
 import { type ButtonOptions, button, panel, statusLine } from '../../components/widgets/index.js'
 import { type Child, el, formatCount, messageOf, redraw } from '../../core/dom.js'
 import * as modal from '../../core/modal.js'
+import { openLink } from '../common-actions.js'
 import { attempt, patch, refresh, store } from '../state.js'
-import { openLink } from '../upkeep.js'
 import { context } from './current.js'
 import { expiryLabel } from './expiry-label.js'
 
@@ -91,7 +91,7 @@ function waiting({ url, expiresAt }: PendingLink, render: () => void): Child[] {
     if (ok) tell(null, render)
   }
   return [
-    el('p', { text: 'A page has opened there. Agree to the link, then come back: this changes by itself.' }),
+    el('p', { text: 'Say yes to the link on the page that opened, then come back. This updates by itself.' }),
     el('div', { class: 'row' }, [
       small({
         label: 'Open the page again',
@@ -143,9 +143,7 @@ function notLinked(render: () => void): Child[] {
     tell(null, render)
     try {
       const { started } = await api.discord.link()
-      const text = started
-        ? 'Your browser shows how it goes on.'
-        : 'A link is waiting already. Look into your browser.'
+      const text = started ? 'Continue in your browser.' : 'You’ve already started. Continue in your browser.'
       tell({ kind: 'waiting', text }, render)
     } catch (error) {
       tell({ kind: 'error', text: messageOf(error, NO_REASON) }, render)

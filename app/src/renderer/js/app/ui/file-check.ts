@@ -22,16 +22,13 @@ export async function checkFiles(instance?: InstanceView | null): Promise<void> 
   if (!target.version) return offerVersion(target)
 
   const name = esc(target.name)
-  const news = toast.info(
-    'Checking the files',
-    `${name} is looked through. The home page shows how far it is.`,
-  )
+  const news = toast.info('Checking the files', `Checking ${name}. You can follow it on the home page.`)
   try {
     const report = await context()
       .api.versions.verify({ id: target.id, version: target.version })
       .finally(() => news.dismiss())
     if (report.healthy) {
-      toast.success('Everything is in place', `${files(report.checked)} of ${name} are as they should be.`, {
+      toast.success('Everything is in place', `${files(report.checked)} of ${name} checked, all fine.`, {
         celebrate: true,
       })
     } else if (await wantsRepair(target, report)) await repair(target, report.version)
@@ -85,14 +82,14 @@ function summary({ version, checked, corrupt, missing, natives, profile }: Verif
         icon: 'alert',
         label: 'Damaged',
         value: formatNumber(corrupt.count),
-        meta: corrupt.count > 0 ? 'Not as they should be' : 'All as they should be',
+        meta: corrupt.count > 0 ? 'Need repair' : 'None damaged',
         accent: corrupt.count > 0,
       }),
       statTile({
         icon: 'eye-off',
         label: 'Missing',
         value: formatNumber(absent),
-        meta: absent > 0 ? 'Not where they belong' : 'All where they belong',
+        meta: absent > 0 ? 'Need downloading' : 'None missing',
         accent: absent > 0,
       }),
     ]),
@@ -118,7 +115,7 @@ async function repair({ id, name }: InstanceView, version: string): Promise<void
     if (summary.cancelled) {
       toast.info('Repair cancelled', 'What was fetched already stays.')
     } else if (summary.failed.length > 0) {
-      const words = `${files(summary.failed.length)} could not be fetched. Look at your connection, then check again.`
+      const words = `${files(summary.failed.length)} couldn’t be downloaded. Check your connection, then try again.`
       toast.warn('Not everything is repaired', words, { life: 0, actions: TO_THE_LOG })
     } else {
       const words =

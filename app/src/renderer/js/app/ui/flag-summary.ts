@@ -10,7 +10,7 @@ export function flagSummary(flags: readonly FlagNotice[] = []): void {
   const { go, router } = context()
   const body = el('div', {}, [
     el('p', {
-      text: 'They look like clients that Pelto SMP and most other servers forbid. What is blocked stays switched off.',
+      text: 'They look like cheats, which Pelto SMP and most other servers ban. Blocked ones stay switched off.',
     }),
     ...flags.map(findingRow),
   ])
@@ -55,7 +55,7 @@ function findingRow(notice: FlagNotice): HTMLElement {
     await modal.confirm({
       title: `Remove ${name}?`,
       icon: 'trash',
-      message: 'It leaves the mods of this instance. The launcher keeps the file among its backups.',
+      message: 'It’s removed from this instance. The launcher keeps a backup.',
       confirmLabel: 'Remove',
       cancelLabel: 'Keep it',
       onConfirm: async () => {

@@ -83,7 +83,7 @@ async function create(): Promise<void> {
       const values = { name: name.value.trim(), version, note: note.value.trim() }
       if (!values.name) {
         name.focus()
-        throw new Error('Give it a name, so that you find it again.')
+        throw new Error('Give it a name first.')
       }
       return api.instances.create(values)
     },

@@ -7,13 +7,13 @@ import { patch, store } from '../state.js'
 import { context } from './current.js'
 
 const KEPT = 'Worlds, mods and screenshots stay in this folder.'
-const LOST = 'Worlds, mods and screenshots go with it. They can’t be brought back.'
+const LOST = 'Its worlds, mods and screenshots are deleted too. You can’t get them back.'
 
 /** Takes an instance out of the launcher, and its files from the disk if the player wants that. */
 export async function instanceDelete(instance?: InstanceView | null): Promise<void> {
   if (!instance) return
   if (store.state.instances.list.length <= 1) {
-    toast.info('This one stays', 'The launcher needs an instance to play. Create another one first.')
+    toast.info('Your only instance', 'Create another one first, then you can delete this one.')
     return
   }
 

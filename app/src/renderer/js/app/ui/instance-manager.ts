@@ -50,7 +50,7 @@ export async function instanceManager(instance?: InstanceView | null): Promise<v
     size.node,
     field({
       label: 'Join on launch',
-      hint: 'Leave it empty to start in the menu.',
+      hint: 'Leave empty to start on the title screen.',
       control: textField({
         value: instance.autoConnect,
         placeholder: 'play.example.com',
@@ -70,7 +70,7 @@ export async function instanceManager(instance?: InstanceView | null): Promise<v
     onConfirm: () => {
       if (!draft.name.trim()) {
         name.focus()
-        throw new Error('Give it a name, so that you find it again.')
+        throw new Error('Give it a name first.')
       }
       size.check()
       return save(draft)
@@ -185,7 +185,7 @@ function memoryField(draft: InstanceView): HTMLElement {
   })
   const note = el('span', { class: 'field__hint' })
   const reset = button({
-    label: 'As in the settings',
+    label: 'Use the default',
     size: 'sm',
     tone: 'quiet',
     onClick: () => {
@@ -232,7 +232,7 @@ function sizeField(draft: InstanceView) {
     if (!wrong) return
     wrong.dataset.invalid = 'true'
     wrong.focus()
-    throw new Error('The window size takes whole numbers from 100 on, such as 1280 × 720.')
+    throw new Error('The window size needs whole numbers of 100 or more, like 1280 × 720.')
   }
   const node = field({
     label: 'Window size',

@@ -147,7 +147,7 @@ function windowPanel(): HTMLElement {
 
 function finishingPanel(): HTMLElement {
   return flowPanel(
-    strong('Microsoft knows you. Getting your game account…'),
+    strong('You’re signed in. Getting your Minecraft account…'),
     progress({ indeterminate: true }),
   )
 }

@@ -19,7 +19,7 @@ export async function togglePlay({ instance }: { instance?: InstanceView | null 
   const wish = play().running ? 'stop' : 'start'
   if (underWay.has(wish)) {
     if (wish === 'start' && instance && starting && instance.id !== starting.id)
-      toast.info('One game at a time', `${esc(starting.name)} is being started already.`)
+      toast.info('One game at a time', `${esc(starting.name)} is already starting.`)
     return
   }
   underWay.add(wish)
@@ -44,7 +44,7 @@ export async function quickConnect(server?: ServerEntry | null): Promise<void> {
   try {
     await api.servers.quickConnect({ id: server.id })
     if (play().running || underWay.has('start')) {
-      toast.info('The game is already running', `The next start takes you to ${esc(server.name)}.`)
+      toast.info('The game is already running', `You’ll join ${esc(server.name)} next time you play.`)
       return
     }
     toast.info('Joining', `Off to ${esc(server.name)}…`)
@@ -59,7 +59,7 @@ async function offerStop(): Promise<void> {
     name: 'stop-game',
     title: 'Stop the game?',
     icon: 'stop',
-    message: 'It closes at once, and what it has not saved yet is lost.',
+    message: 'It closes right away, and you lose anything it hasn’t saved yet.',
     confirmLabel: 'Stop the game',
     cancelLabel: 'Keep playing',
     onConfirm: () => context().api.play.kill(),
@@ -74,7 +74,7 @@ export async function offerClose(): Promise<void> {
     name: 'close-launcher',
     title: 'Close the launcher and the game?',
     icon: 'stop',
-    message: 'The game closes with the launcher, and what it has not saved yet is lost.',
+    message: 'The game closes too, and you lose anything it hasn’t saved yet.',
     confirmLabel: 'Stop the game and close',
     cancelLabel: 'Keep playing',
     onConfirm: () => context().api.app.quit(),
@@ -112,7 +112,7 @@ function wantsToSignIn(): Promise<boolean> {
     name: 'play-demo',
     title: 'Play without an account?',
     icon: 'user',
-    message: 'Without a Microsoft account that owns the game you can only play the demo.',
+    message: 'You’ll only get the demo. To play the full game, sign in with the account that owns it.',
     tone: 'primary',
     confirmLabel: 'Sign in',
     cancelLabel: 'Play the demo',

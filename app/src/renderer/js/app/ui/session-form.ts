@@ -50,7 +50,7 @@ export function sessionIdForm(options: SessionFormOptions = {}): SessionForm {
       return true
     } catch (error) {
       const title = messageOf(error, 'The session could not be checked. Try again in a moment.')
-      const hint = 'It is still in the field, so you can correct it.'
+      const hint = 'Your text is still there, so you can fix it.'
       setChildren(message, notice({ kind: 'error', title, message: hint }))
       input.focus()
       return false
@@ -63,7 +63,7 @@ export function sessionIdForm(options: SessionFormOptions = {}): SessionForm {
   const form = el('div', { class: 'session' }, [
     field({
       label,
-      hint: 'A session works like a password. Paste only your own, and show it to nobody.',
+      hint: 'A session works like a password. Only paste your own, and never share it.',
       control: el('div', {}, [
         el('div', { class: 'row' }, [input, submit]),
         settingRow({ title: 'Show the text', hint: 'Check first that nobody is watching.', control: reveal }),

@@ -76,7 +76,7 @@ export async function skinChanger(id?: string): Promise<void> {
         }),
         el('div', { class: 'grid' }, [
           field({
-            label: 'Skin address',
+            label: 'Link to the skin',
             hint: 'A PNG picture of 64 × 64 pixels. The face appears as you type.',
             control: input,
           }),
@@ -89,7 +89,7 @@ export async function skinChanger(id?: string): Promise<void> {
     onConfirm: async () => {
       if (!address) {
         input.focus()
-        throw new Error('Enter the address of a skin first.')
+        throw new Error('Paste a link to a skin first.')
       }
       await api.accounts.setSkin({ id: account.id, payload: { url: address, variant: arms } })
       toast.success('Skin changed', 'Others see it as soon as you join a server again.')

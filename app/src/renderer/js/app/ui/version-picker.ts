@@ -14,7 +14,7 @@ import { esc, formatCount, formatNumber, messageOf } from '../../core/dom.js'
 import { isCancelled } from '../../core/ipc.js'
 import * as modal from '../../core/modal.js'
 import * as toast from '../../core/toast.js'
-import { tellOfArrival } from '../arrivals.js'
+import { announceDownload } from '../arrivals.js'
 import { play, playInstance, refresh } from '../state.js'
 import { context } from './current.js'
 import { instanceCreator } from './instance-creator.js'
@@ -94,7 +94,7 @@ async function install(version: string): Promise<void> {
       return
     }
     const files = summary.files > 0 ? ` (${formatNumber(summary.files)} files)` : ''
-    tellOfArrival('Ready to play', `${esc(version)} is installed${files}.`)
+    announceDownload('Ready to play', `${esc(version)} is installed${files}.`)
   } catch (error) {
     if (isCancelled(error)) return
     toast.error(`${version} was not installed`, messageOf(error, 'Try again in a moment.'))

@@ -1,7 +1,7 @@
 /**
- * The weather behind the window, and the depth that its layers get from the pointer. It costs power, so it only
- * moves while somebody is there to see it: a while after the last movement of a hand it comes to rest. While it is
- * too much for the machine, the page does without it, and without its blur.
+ * Animated weather behind the page, in layers that shift with the pointer. To save power it moves only while the
+ * player is active, and stops some time after the last input. If the machine can't keep up, the page does without
+ * it and without its blur.
  */
 import type { ComponentHandle } from '../../app/context.js'
 import { isLowMemory, settings, store } from '../../app/state.js'
@@ -10,7 +10,7 @@ import { themeById } from '../../core/themes.js'
 import { fpsMeter } from './fps-meter.js'
 import { frameAfter, framePause, isSoftwareDrawn } from './graphics.js'
 import { advance, budget, draw, type Particle, spawn } from './particles.js'
-import { framesAreCalm, reliefTimer, strainGauge } from './strain.js'
+import { framesAreCalm, overloadDetector, reliefTimer } from './strain.js'
 
 export interface AmbientHandle extends ComponentHandle {
   /** Follows the present settings. */
@@ -75,7 +75,7 @@ export function mount(): AmbientHandle {
     refresh()
   }
 
-  const feelStrain = strainGauge(() => {
+  const feelStrain = overloadDetector(() => {
     showGraphics('weak')
     relief.begin()
   })

@@ -5,8 +5,8 @@ const LIMIT = 1500 // ms
 const SHORTEST_WAIT = 6000 // ms
 const LONGEST_WAIT = 600_000 // ms
 
-/** To be fed with the time between frames: tells when the machine can't keep up for a while. */
-export function strainGauge(onStrain: () => void): (elapsed: number) => void {
+/** Call it with the time between frames. It calls `onStrain` when the machine can't keep up for a while. */
+export function overloadDetector(onStrain: () => void): (elapsed: number) => void {
   let strain = 0
   return elapsed => {
     if (elapsed > SLOW_FRAME) strain += Math.min(elapsed, LONGEST_COUNTED)
@@ -18,8 +18,8 @@ export function strainGauge(onStrain: () => void): (elapsed: number) => void {
 }
 
 /**
- * Tells when the trouble is over, as after the start of a game. Where it comes back again and again, the machine is
- * too weak for it: each time the wait is longer.
+ * Calls `onRelief` once the machine keeps up again, for example after a game has started. If the trouble
+ * keeps coming back, the machine is too weak, so each wait is longer than the last.
  */
 export function reliefTimer(isCalm: () => Promise<boolean>, onRelief: () => void) {
   let wait = SHORTEST_WAIT

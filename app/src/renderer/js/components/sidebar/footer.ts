@@ -113,7 +113,7 @@ function accountChip({ api, go, ui }: Context) {
 
   async function activate(id: string, name: string): Promise<void> {
     const { ok } = await attempt(api.accounts.setActive({ id }), { title: 'The account wasn’t switched' })
-    if (ok) toast.success('Playing as', esc(name))
+    if (ok) toast.success('Now playing as', esc(name))
   }
 
   return { node, render }

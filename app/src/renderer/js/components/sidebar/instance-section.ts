@@ -54,7 +54,7 @@ export function instanceSection({ go, ui }: Context) {
   const node = el(
     'div',
     { class: 'sidebar__section' },
-    el('div', { class: 'sidebar__label' }, el('span', { text: 'Playing next' })),
+    el('div', { class: 'sidebar__label' }, el('span', { text: 'Selected instance' })),
   )
 
   function render(): void {
@@ -90,7 +90,7 @@ export function instanceSection({ go, ui }: Context) {
     const { list, selectedId } = store.state.instances
     const { instanceCreator, instanceManager } = ui
     return [
-      { header: 'Play starts' },
+      { header: 'Switch instance' },
       ...list.map(instance => ({
         id: instance.id,
         label: instance.id === selectedId ? `● ${instance.name}` : instance.name,

@@ -1,6 +1,6 @@
 /**
- * The sidebar is told of every change in the launcher, often while the pointer is on it. Its elements stay and
- * only what differs is written, so that no press misses a button that was just being replaced.
+ * The sidebar updates on every change in the launcher, often while the pointer is on it. So it keeps its
+ * elements and writes only what differs; otherwise a click could miss a button that is just being replaced.
  */
 import { el, icon, setAttributes } from '../../core/dom.js'
 

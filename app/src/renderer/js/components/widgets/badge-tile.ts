@@ -86,7 +86,7 @@ function badgeExact({ state, blurb, goal, value, progress, ...row }: BadgeRow): 
     case 'unlocked':
       return blurb
     case 'secret':
-      return 'Nobody tells how to earn this one.'
+      return 'How to earn this one is a secret.'
     case 'active':
       return `${blurb}. Play now to earn it.`
     case 'upcoming':

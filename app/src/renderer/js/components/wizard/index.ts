@@ -40,7 +40,7 @@ const STEPS: readonly WizardStep[] = [
     id: 'gameVersion',
     label: 'Game version',
     title: 'Choose a game version',
-    blurb: 'Not sure? Take the newest release. Nothing is fetched before you press Play.',
+    blurb: 'Not sure? Pick the newest release. Nothing downloads until you press Play.',
     build: versionStep,
   },
   {
@@ -53,8 +53,8 @@ const STEPS: readonly WizardStep[] = [
   {
     id: 'theme',
     label: 'Look',
-    title: 'Choose your light',
-    blurb: 'It changes at once, so try a few.',
+    title: 'Choose your look',
+    blurb: 'It changes right away, so try a few.',
     build: themeStep,
   },
   {
@@ -151,7 +151,7 @@ export function open(_context?: Context): Promise<{ completed: boolean }> {
       overlay.dataset.leaving = 'true'
       setTimeout(() => overlay.remove(), LEAVE_TIME)
       if (!completed)
-        toast.info('Setup skipped', 'What is missing, the launcher asks for when you press Play.')
+        toast.info('Setup skipped', 'If anything is missing, the launcher asks when you press Play.')
       resolve({ completed })
     }
 

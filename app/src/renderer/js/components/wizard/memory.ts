@@ -28,7 +28,7 @@ export function memoryStep(): HTMLElement {
   getApi()
     ?.java.detect()
     .then(({ javas }) => describe(javas.length))
-    .catch((): StatusItem => ({ text: 'Java could not be looked for. Play finds it.', tone: 'warn' }))
+    .catch((): StatusItem => ({ text: 'Couldn’t check for Java. Play will find it.', tone: 'warn' }))
     .then(item => setChildren(java, statusLine([item])))
 
   return stepBody(
@@ -36,7 +36,7 @@ export function memoryStep(): HTMLElement {
       plain: true,
       body: settingRow({
         title: 'Memory for the game',
-        hint: 'For every instance that has no amount of its own.',
+        hint: 'For every instance without its own setting.',
         control: amount,
         stack: true,
       }),
@@ -55,6 +55,6 @@ export function memoryStep(): HTMLElement {
 
 function describe(count: number): StatusItem {
   return count === 0
-    ? { text: 'No Java here yet. Play brings the right one.' }
+    ? { text: 'No Java yet. Play installs the right one.' }
     : { text: `${formatCount(count, 'Java version')} found, ready to use`, tone: 'ok' }
 }

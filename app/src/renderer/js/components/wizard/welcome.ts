@@ -7,13 +7,13 @@ export function welcomeStep(): HTMLElement {
     el('div', { class: 'hero__banner' }),
     el('div', { class: 'hero__shade' }),
     el('div', { class: 'hero__info' }, [
-      el('h3', { text: 'The lamp is lit.' }),
+      el('h3', { text: 'We left the light on.' }),
       el('p', { class: 'hero__meta', text: `PeltoLauncher ${store.get('app.version', '—')}` }),
       el('p', { class: 'hero__note', text: 'Made for the players of Pelto SMP.' }),
     ]),
   ])
   const updates = settingRow({
-    title: 'Look for updates at start',
+    title: 'Check for updates at startup',
     hint: 'You decide when they are installed.',
     control: toggle({
       value: settings('general.checkUpdatesOnStartup') !== false,

@@ -1,7 +1,7 @@
 import type { Announcement } from '../../../../shared/records/telemetry.js'
+import { openLink } from '../../app/common-actions.js'
 import type { PageContext } from '../../app/context.js'
 import { attempt } from '../../app/state.js'
-import { openLink } from '../../app/upkeep.js'
 import { button } from '../../components/widgets/index.js'
 import { el, icon, setChildren } from '../../core/dom.js'
 import type { Region } from '../region.js'

@@ -24,7 +24,7 @@ export function badges({ ui }: PageContext): Region {
         size: 'sm',
         onClick: () => discordPanel(),
       })
-    redraw(node, badgeWall(rows, { blurb: 'Badges you earn become roles on the server’s Discord.', action }))
+    redraw(node, badgeWall(rows, { blurb: 'Some badges give you a role on the server’s Discord.', action }))
   }
 
   return { node, watches: ['badges', 'discord.linked'], render: renderBadges }

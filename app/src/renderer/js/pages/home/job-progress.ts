@@ -10,7 +10,7 @@ const TITLES: Readonly<Partial<Record<string, string>>> = {
   download: 'Downloading game files',
   java: 'Downloading Java',
   natives: 'Unpacking native libraries',
-  'assets-index': 'Laying out sounds and languages',
+  'assets-index': 'Adding sounds and languages',
   verify: 'Checking game files',
   profile: 'Finishing',
   done: 'Finished',
@@ -109,7 +109,7 @@ export function jobDetail(job: DownloadEvent & { waits?: boolean }): string {
 function summaryText(summary: NonNullable<DownloadEvent['summary']>): string {
   const files = formatNumber(summary.files)
   if ('checked' in summary) {
-    if (summary.healthy) return `${files} files, all as they should be`
+    if (summary.healthy) return `${files} files, all fine`
     return `${files} files checked, ${formatCount(summary.broken, 'problem')} found`
   }
   const { elapsedMs, failed, fetched, reused } = summary
@@ -121,7 +121,7 @@ function summaryText(summary: NonNullable<DownloadEvent['summary']>): string {
       // Without files from before, all of them were.
       fetched > 0 && reused > 0 && `${formatNumber(fetched)} downloaded`,
     ],
-    'Everything was there already',
+    'Nothing new to download',
   )
 }
 

@@ -1,7 +1,7 @@
 import type { CacheSizes } from '../../../../shared/records/shell.js'
+import { clearCaches } from '../../app/common-actions.js'
 import type { PageContext } from '../../app/context.js'
 import { attempt } from '../../app/state.js'
-import { clearCaches } from '../../app/upkeep.js'
 import { button, storageRows } from '../../components/widgets/index.js'
 import { el, formatBytes, setChildren, setText } from '../../core/dom.js'
 import type { Region } from '../region.js'

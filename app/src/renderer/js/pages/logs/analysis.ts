@@ -1,10 +1,10 @@
 import type { CrashSuspect } from '../../../../shared/records/crash.js'
 import type { LogAnalysis } from '../../../../shared/records/logs.js'
+import { switchAllMods } from '../../app/common-actions.js'
 import type { PageContext } from '../../app/context.js'
 import * as logbus from '../../app/logbus.js'
 import { attempt } from '../../app/state.js'
 import { copyReport, fixList, suspectList } from '../../app/ui/crash-report.js'
-import { switchAllMods } from '../../app/upkeep.js'
 import { netGate } from '../../components/net-gate.js'
 import { overviewCard } from '../../components/overview-card.js'
 import {
@@ -130,7 +130,7 @@ export function analysisPanel(
         ? [
             panel({
               ...(suspects.length > 0 && { className: 'half' }),
-              title: 'What helps',
+              title: 'What to try',
               blurb: 'Start at the top',
               body: fixList(fixes, offersSearch && analysis.meta),
             }),
@@ -166,7 +166,7 @@ export function analysisPanel(
       button({ label: 'Switch all mods off…', size: 'sm', onClick: switchAllOff }),
       canSearch &&
         button({
-          label: 'Find it by testing',
+          label: 'Find the broken mod',
           icon: 'search',
           size: 'sm',
           // One primary button in a view: an earlier search has it.
@@ -188,7 +188,7 @@ export function analysisPanel(
       return
     }
     const reply = await attempt(api.mods.setEnabled({ id: mod.id, enabled: false }), { title })
-    if (reply.ok) toast.success('Switched off', `${esc(mod.displayName)} stays out of the next game.`)
+    if (reply.ok) toast.success('Switched off', `${esc(mod.displayName)} won’t load next time you play.`)
   }
 
   async function switchAllOff(): Promise<void> {

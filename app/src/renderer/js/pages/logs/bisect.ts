@@ -32,9 +32,9 @@ export function bisectPanel(state: LogsPageState, { api, go, store, ui }: PageCo
   function panelOf(run: BisectStatus): HTMLElement {
     return panel({
       tight: true,
-      title: 'Find the mod that crashes',
+      title: 'Find the broken mod',
       blurb: run.active
-        ? 'Play each round until it crashes, or until you’re sure it won’t. Take a new world for it: without a mod, yours would lose what that mod has put there.'
+        ? 'Play each round until the game crashes, or until you’re sure it won’t. Use a new world: your own would lose blocks and items from mods that are off.'
         : 'The search is over.',
       body: [
         el('h3', { text: run.active ? roundTitle(run) : outcomeTitle(run) }),
@@ -107,7 +107,7 @@ export function bisectPanel(state: LogsPageState, { api, go, store, ui }: PageCo
   async function reportBisect(crashed: boolean): Promise<void> {
     isReporting = true
     renderBisect()
-    await take(api.mods.bisectReport({ crashed }), 'The launcher didn’t take that in')
+    await take(api.mods.bisectReport({ crashed }), 'Your answer wasn’t saved')
     isReporting = false
     renderBisect()
   }
@@ -116,17 +116,17 @@ export function bisectPanel(state: LogsPageState, { api, go, store, ui }: PageCo
     await modal.confirm({
       name: 'cancel-bisect',
       title: 'Stop searching?',
-      message: 'All your mods are switched on again, the one that crashes too.',
+      message: 'All your mods are switched back on, even the one that crashes.',
       confirmLabel: 'Stop searching',
-      cancelLabel: 'Go on',
+      cancelLabel: 'Keep searching',
       onConfirm: async () => {
-        await take(api.mods.bisectCancel(), 'The search goes on')
+        await take(api.mods.bisectCancel(), 'Couldn’t stop the search')
       },
     })
   }
 
   async function clearBisect(): Promise<void> {
-    await take(api.mods.bisectClear(), 'The result stays for now')
+    await take(api.mods.bisectClear(), 'Couldn’t close the result')
   }
 
   async function take(request: Promise<BisectReply>, title: string): Promise<void> {

@@ -1,6 +1,6 @@
 import type { HitView, ModrinthInstallResult, ModrinthTarget } from '../../../../shared/records/catalogue.js'
 import type { FlagNotice } from '../../../../shared/records/mods.js'
-import { tellOfArrival } from '../../app/arrivals.js'
+import { announceDownload } from '../../app/arrivals.js'
 import type { PageContext } from '../../app/context.js'
 import { button, searchField, setLabel, tipWhenCut } from '../../components/widgets/index.js'
 import {
@@ -89,7 +89,7 @@ export async function openModBrowser(context: PageContext, events: BrowserEvents
     } catch (error) {
       if (request !== latest) return
       rows = []
-      tell('alert', messageOf(error, 'The catalogue gave no answer. Try it again.'), search)
+      tell('alert', messageOf(error, 'The mod catalogue isn’t responding. Try again.'), search)
     }
   }
 
@@ -107,7 +107,8 @@ export async function openModBrowser(context: PageContext, events: BrowserEvents
       total = added.length > 0 ? answer.total || rows.length : rows.length
       showRows()
     } catch (error) {
-      if (request === latest) toast.error('No more mods came', messageOf(error, 'Try it again in a moment.'))
+      if (request === latest)
+        toast.error('Couldn’t load more mods', messageOf(error, 'Try it again in a moment.'))
     } finally {
       if (request === latest) isAppending = false
     }
@@ -233,11 +234,12 @@ function tellInstalled(
   else if (missing) {
     toast.warn(
       'Something is missing',
-      `${name} is installed, but not a mod that it needs: ${esc(missing.reason)}`,
+      `${name} is installed, but a mod it needs isn’t: ${esc(missing.reason)}`,
     )
   } else if (installed.length === 0 && duplicates.length > 0) toast.info('Already installed', name)
-  else if (extra > 0) tellOfArrival('Installed', `${name}, with ${formatCount(extra, 'mod')} that it needs.`)
-  else tellOfArrival('Installed', `${name} joins the next game.`)
+  else if (extra > 0)
+    announceDownload('Installed', `${name}, with ${formatCount(extra, 'mod')} that it needs.`)
+  else announceDownload('Installed', `${name} loads next time you play.`)
 }
 
 function pictureOf({ icon: address, title }: HitView): HTMLElement {
@@ -251,7 +253,7 @@ function pictureOf({ icon: address, title }: HitView): HTMLElement {
 
 function scopeText({ gameVersion, loader, loaderIsAssumed }: ModrinthTarget): string {
   const game = gameVersion ? `Minecraft ${gameVersion}` : 'any version of Minecraft'
-  const assumed = loaderIsAssumed ? ', which this instance gets for its mods' : ''
+  const assumed = loaderIsAssumed ? ', which Play installs for you' : ''
   return `Fits ${game} · ${loader ? capitalize(loader) : 'any loader'}${assumed}`
 }
 

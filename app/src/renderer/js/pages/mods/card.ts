@@ -98,7 +98,7 @@ export function modCard(
     switching.hidden = mod.blocked === true
     setAttributes(switching, {
       'aria-checked': String(enabled),
-      'aria-label': `${enabled ? 'Disable' : 'Enable'} ${displayName}`,
+      'aria-label': `${enabled ? 'Switch off' : 'Switch on'} ${displayName}`,
       'data-tip': enabled ? 'On' : 'Off',
     })
     blocked.hidden = mod.blocked !== true
@@ -158,7 +158,7 @@ export function modCard(
             onSelect: explainFlag,
           }
         : {
-            label: enabled ? 'Disable' : 'Enable',
+            label: enabled ? 'Switch off' : 'Switch on',
             icon: enabled ? 'eye-off' : 'eye',
             onSelect: () => mods.setEnabled(id, !enabled),
           },
@@ -173,7 +173,7 @@ export function modCard(
           tone: 'danger',
           onSelect: explainFlag,
         },
-      { label: 'Delete…', icon: 'trash', tone: 'danger', onSelect: () => mods.remove(id) },
+      { label: 'Remove…', icon: 'trash', tone: 'danger', onSelect: () => mods.remove(id) },
     ])
   }
 

@@ -27,7 +27,7 @@ export async function showModDetails(mod: ListedMod, context: PageContext): Prom
     el('div', { class: 'mod-details__head' }, [
       mark,
       el('div', {}, [
-        el('p', { text: makers ? `By ${makers}` : 'Its makers gave no name' }),
+        el('p', { text: makers ? `By ${makers}` : 'Author unknown' }),
         statusLine([
           { text: loaderName(loader), tone: 'accent' },
           version ? { text: version, data: true } : null,

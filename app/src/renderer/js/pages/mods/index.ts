@@ -56,7 +56,7 @@ function mount(host: HTMLElement, context: PageContext): PageView {
     pageHead({
       eyebrow: 'This instance',
       title: 'Mods',
-      blurb: 'What joins the game the next time you press Play.',
+      blurb: 'These load the next time you press Play.',
       actions: [
         instanceButton,
         iconButton('folder-open', {

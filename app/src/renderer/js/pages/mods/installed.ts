@@ -1,7 +1,7 @@
 import type { FlagNotice, ListedMod, ModListResult, ModStats } from '../../../../shared/records/mods.js'
+import { switchAllMods } from '../../app/common-actions.js'
 import type { PageContext } from '../../app/context.js'
 import { play } from '../../app/state.js'
-import { switchAllMods } from '../../app/upkeep.js'
 import { esc, messageOf } from '../../core/dom.js'
 import * as modal from '../../core/modal.js'
 import * as toast from '../../core/toast.js'
@@ -158,19 +158,19 @@ export function installedMods({ api, store }: PageContext, changed: () => void):
 
   function tellSwitched({ displayName, enabled }: ListedMod): void {
     const { running, instanceId: played } = play()
-    const later = running && played === instanceId ? ' The running game notices at its next start.' : ''
+    const later = running && played === instanceId ? ' This counts from the next time you play.' : ''
     toast.info(enabled ? 'Switched on' : 'Switched off', `${esc(displayName)}.${later}`, {
       id: 'mod-switched',
     })
   }
 
   async function setAllEnabled(enabled: boolean): Promise<void> {
-    const verb = enabled ? 'Enable' : 'Disable'
+    const verb = enabled ? 'Switch on' : 'Switch off'
     await modal.confirm({
       name: 'switch-all-mods',
       title: `${verb} all mods?`,
       message: enabled
-        ? 'Every mod of this instance joins the next game. Blocked ones stay off.'
+        ? 'All mods in this instance load next time you play. Blocked ones stay off.'
         : 'The next game starts without them. Their files stay where they are.',
       confirmLabel: `${verb} all`,
       tone: enabled ? 'primary' : 'danger',
@@ -189,15 +189,15 @@ export function installedMods({ api, store }: PageContext, changed: () => void):
     const instance = instanceId
     await modal.confirm({
       name: 'delete-mod',
-      title: `Delete ${displayName}?`,
+      title: `Remove ${displayName}?`,
       icon: 'trash',
-      message: `${esc(fileName)} leaves the mods folder. The launcher keeps it among its backups.`,
-      confirmLabel: 'Delete',
+      message: `${esc(fileName)} moves out of the mods folder. The launcher keeps a backup.`,
+      confirmLabel: 'Remove',
       cancelLabel: 'Keep it',
       onConfirm: async () => {
         // A switch may have renamed the file since.
         const { removed, trash, stats } = await api.mods.delete({ id: find(id)?.fileName ?? fileName })
-        toast.success('Mod deleted', esc(removed), {
+        toast.success('Mod removed', esc(removed), {
           life: UNDO_LIFE,
           actions: [{ id: 'deleted-mod', label: 'Show file', path: trash }],
         })

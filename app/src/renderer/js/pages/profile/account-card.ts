@@ -40,7 +40,7 @@ export function accountCard(context: PageContext): Region {
             ? null
             : el('p', {
                 class: 'player__note',
-                text: 'You are offline. This is what the launcher remembers; skins can be changed again later.',
+                text: 'You’re offline, so this may be out of date. You can change skins once you’re back online.',
               }),
           tipWhenCut(el('h2', { text: account.name })),
           statusLine([

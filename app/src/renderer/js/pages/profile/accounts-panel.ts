@@ -43,7 +43,7 @@ export function accountsPanel({ api, ui, toast }: PageContext): Region {
 
   async function activate({ id, name }: PublicAccount): Promise<void> {
     const { ok } = await attempt(api.accounts.setActive({ id }), { title: 'The account wasn’t switched' })
-    if (ok) toast.success('Playing as', esc(name))
+    if (ok) toast.success('Now playing as', esc(name))
   }
 
   return { node, watches: ['accounts'], render }

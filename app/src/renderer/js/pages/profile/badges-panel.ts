@@ -34,7 +34,7 @@ export function badgesPanel({ api, toast }: PageContext): Region {
     const rows = store.state.badges
     redraw(
       node,
-      badgeWall(rows, { blurb: 'Some of them bring a role on the server’s Discord.', action: sync }),
+      badgeWall(rows, { blurb: 'Some badges give you a role on the server’s Discord.', action: sync }),
       nearest(rows.filter(({ state, goal }) => state === 'locked' && goal !== null).slice(0, NEAREST)),
     )
   }

@@ -1,6 +1,6 @@
+import { writeReport } from '../../app/common-actions.js'
 import type { PageContext } from '../../app/context.js'
 import { attempt, store } from '../../app/state.js'
-import { writeReport } from '../../app/upkeep.js'
 import { sessionList } from '../../components/session-list.js'
 import { button, kv, panel } from '../../components/widgets/index.js'
 import { el, formatHours, redraw } from '../../core/dom.js'

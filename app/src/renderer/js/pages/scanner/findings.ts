@@ -1,4 +1,7 @@
-/** The parts of a report for those who want to know more. They only show what the scanner has found and counted. */
+/**
+ * The parts of a report for those who want to know more. They only show what the scanner has found and
+ * counted.
+ */
 import type { Finding, NamedFamily, ScanReport, ScoreGroup } from '../../../../shared/records/scan.js'
 import { statusLine } from '../../components/widgets/index.js'
 import { capitalize, el, icon } from '../../core/dom.js'
@@ -37,7 +40,7 @@ export function familySection(families: readonly NamedFamily[]): HTMLElement | n
 export function topSection({ top }: ScanReport): HTMLElement | null {
   if (top.length === 0) return null
   return el('section', {}, [
-    el('h3', { text: 'What weighs most' }),
+    el('h3', { text: 'What counts most' }),
     el(
       'ol',
       { class: 'entries scan-top' },
@@ -120,7 +123,7 @@ export function breakdownSection({ breakdown, score }: ScanReport): HTMLElement 
       capped,
     )
   return el('section', { class: 'half' }, [
-    el('h3', { text: 'How the number came about' }),
+    el('h3', { text: 'How the score adds up' }),
     el('table', { class: 'scan-table' }, [
       el(
         'thead',

@@ -35,8 +35,7 @@ export function reportBody(
     overviewCard({
       key: EXPLANATION + report.id,
       request: () => actions.explain(report.id),
-      off:
-        actions.keepsReports() && 'You keep scan reports to yourself. The assistant could explain this one.',
+      off: actions.keepsReports() && 'The assistant can explain this if you let it read scan reports.',
     }),
     el('p', { class: 'scan-note', text: 'No scanner sees everything. Take mods from places you know.' }),
   ])

@@ -38,8 +38,8 @@ interface Entry {
 export const GROUP_ORDER = ['favourites', 'busy', 'recent', 'quiet', 'offline'] as const
 export const GROUP_META: Readonly<Record<GroupId, Pick<ServerGroup, 'label' | 'icon' | 'tone'>>> = {
   favourites: { label: 'Favourites', icon: 'star', tone: 'accent' },
-  busy: { label: 'Players on', icon: 'flame', tone: 'ok' },
-  recent: { label: 'Played lately', icon: 'clock', tone: 'none' },
+  busy: { label: 'Players online', icon: 'flame', tone: 'ok' },
+  recent: { label: 'Played recently', icon: 'clock', tone: 'none' },
   quiet: { label: 'Quiet', icon: 'moon', tone: 'none' },
   offline: { label: 'Not reached', icon: 'unlink', tone: 'none' },
 }
@@ -47,7 +47,10 @@ export const RECENT_WINDOW_MS = 14 * 24 * 60 * 60 * 1000
 /** In front of a tag, in the id of its group. */
 const TAG_PREFIX = 'tag:'
 
-/** Groups without a server are left out. A tag that `tagOrder` lacks makes no group; without it all of them do. */
+/**
+ * Groups without a server are left out. A tag that `tagOrder` lacks makes no group; without it all of them
+ * do.
+ */
 export function categoriseServers(
   servers: readonly ServerView[] = [],
   pings: Pings = {},
@@ -131,9 +134,9 @@ function hintFor(id: string, entries: readonly Entry[]): string {
     case 'busy':
       return `${formatCount(playersOf(entries), 'player')} on ${servers}`
     case 'recent':
-      return reachable > 0 ? 'Nobody on just now' : 'Not reached just now'
+      return reachable > 0 ? 'Nobody online right now' : 'Not reached just now'
     case 'quiet':
-      return 'Reachable, nobody on'
+      return 'Online, nobody playing'
     case 'offline':
       return entries.some(({ ping }) => ping) ? 'Ping them to try again' : 'Ping them to see who is on'
     default:

@@ -38,7 +38,7 @@ const TAGS = {
   name: 'tags',
   label: 'Tags',
   placeholder: 'survival, friends',
-  hint: 'Up to four, with commas between them. Servers with the same tag stand together.',
+  hint: 'Up to four, separated by commas. Servers with the same tag are grouped together.',
 }
 const NOTE = { name: 'note', label: 'Note', placeholder: 'Anything worth remembering' }
 
@@ -118,7 +118,7 @@ export function savedServers({ api, store, toast, ui }: PageContext, changed: ()
       name: 'remove-server',
       title: `Remove ${name}?`,
       icon: 'trash',
-      message: 'It only leaves this list. The server and your things on it stay.',
+      message: 'It’s only removed from this list. Your things on the server stay.',
       confirmLabel: 'Remove',
       cancelLabel: 'Keep it',
       onConfirm: async () => {

@@ -44,10 +44,10 @@ export function accounts(): HTMLElement {
         })
   return el('div', { class: 'grid' }, [
     sectionPanel('Signed in', 'Each account keeps its own skin.', [toolbar, list]),
-    sectionPanel('Good to know', 'Signing in happens on a page of Microsoft’s own.', [
+    sectionPanel('Good to know', 'You sign in on Microsoft’s own page.', [
       kv([
         ['Your password', 'Never reaches the launcher'],
-        ['What is kept', 'A sealed key, on this computer only'],
+        ['What is kept', 'An encrypted key, on this computer only'],
         ['Who plays', active?.name],
       ]),
     ]),
@@ -60,7 +60,7 @@ function accountRow(account: PublicAccount, isActive: boolean): HTMLElement {
   const use = async () => {
     const done = await attempt(api.accounts.setActive({ id }), { title: 'The account was not changed' })
     if (!done.ok) return
-    success('Account changed', esc(name))
+    success('Now playing as', esc(name))
     redrawSection()
   }
   return el('div', { class: 'listing__item' }, [

@@ -76,7 +76,7 @@ function accentPanel(): HTMLElement {
     ],
     onChange: mode => choose(mode),
   })
-  return sectionPanel('Accent colour', 'Marks the page you are on, what is selected and what is under way.', [
+  return sectionPanel('Accent colour', 'Highlights the current page, your selection and progress.', [
     settingRow({ title: 'Accent colour from', control: source }),
     settingRow({
       title: 'My accent colour',
@@ -108,10 +108,10 @@ function wallpaperPanel(): HTMLElement {
   const count = Number(store.state.wallpaper?.count) || 0
   const turns = (minutes: number) =>
     count > 0
-      ? `A new one every ${formatCount(minutes, 'minute')}. Off leaves the ground plain.`
+      ? `A new one every ${formatCount(minutes, 'minute')}. If off, the background is plain.`
       : 'There are none in the launcher’s folder.'
   const rotation = settingRow({
-    title: 'Pictures in turn',
+    title: 'Slideshow',
     hint: turns(Number(settings('appearance.rotateMinutes', 10))),
     control: el('div', { class: 'setting__controls' }, [
       el('span', { class: 'wallpaper-now' }),
@@ -238,7 +238,7 @@ function backdropPanel(): HTMLElement {
     }),
     settingRow({
       title: 'My own picture',
-      hint: hasPicture ? 'Shown whenever the pictures don’t take turns.' : 'There is none.',
+      hint: hasPicture ? 'Shown while the slideshow is off.' : 'There is none.',
       control: button({
         label: 'Remove it',
         size: 'sm',

@@ -1,6 +1,7 @@
 /** Saving all settings in a file, taking them from one, and starting afresh. */
+
+import { exportSettings, importSettings } from '../../app/common-actions.js'
 import { attempt } from '../../app/state.js'
-import { exportSettings, importSettings } from '../../app/upkeep.js'
 import { button, kv, panel } from '../../components/widgets/index.js'
 import { el } from '../../core/dom.js'
 import { confirm } from '../../core/modal.js'
@@ -77,7 +78,7 @@ async function resetAll(): Promise<void> {
     name: 'reset-all',
     title: 'Reset all settings?',
     message:
-      'Theme, memory, sounds and everything else on these pages go back to how they came. <strong>Worlds, mods and accounts stay.</strong>',
+      'Theme, memory, sounds and everything else on these pages go back to default. <strong>Worlds, mods and accounts stay.</strong>',
     requireText: RESET_WORD,
     confirmLabel: 'Reset all',
     tone: 'danger',
@@ -86,6 +87,6 @@ async function resetAll(): Promise<void> {
   if (!agreed) return
   const done = await attempt(pageContext().api.settings.resetAll(), { title: 'Nothing was reset' })
   if (!done.ok) return
-  success('All settings are as they came')
+  success('All settings are back to default')
   redrawSection()
 }

@@ -24,15 +24,15 @@ export function general(): HTMLElement {
     ),
     toggleRow(
       'general.discordRichPresence',
-      'Show on Discord what I play',
-      'Friends see which version it is.',
+      'Show what I’m playing on Discord',
+      'Friends also see the version.',
     ),
-    toggleRow('general.checkUpdatesOnStartup', 'Look for updates at start'),
+    toggleRow('general.checkUpdatesOnStartup', 'Check for updates at startup'),
     settingRow({
-      title: 'First steps',
+      title: 'Setup',
       hint: 'Set the launcher up again, one question at a time.',
       control: button({
-        label: 'Go through them…',
+        label: 'Run setup again…',
         size: 'sm',
         onClick: openFirstSteps,
       }),
@@ -51,23 +51,23 @@ export function performance(): HTMLElement {
     toggleRow(
       'performance.hardwareAcceleration',
       'Draw with the graphics card',
-      'Switch off if the window flickers. Counts from the next start.',
+      'Switch off if the window flickers. Needs a restart.',
     ),
     toggleRow(
       'performance.cacheAssets',
       'Keep downloaded pictures',
-      'Those of mods show at once the next time. Counts from the next start.',
+      'Mod pictures show up faster next time. Needs a restart.',
     ),
     toggleRow('performance.watchFilesystem', 'Watch the mods folder', 'Mods you copy there appear at once.'),
     choiceRow('performance.animationQuality', 'Effects', 'Blurred panels, and how much floats in the air.', [
       { value: 'high', label: 'Full' },
-      { value: 'medium', label: 'Fewer' },
-      { value: 'low', label: 'Few' },
+      { value: 'medium', label: 'Medium' },
+      { value: 'low', label: 'Low' },
     ]),
     sliderRow(
       'performance.maxConcurrentDownloads',
       'Downloads at once',
-      'Fewer leave room for others in the house. More than 16 make no difference.',
+      'Lower it if others at home need the internet. Above 16 makes no difference.',
       { min: 1, max: 24, unit: 'files' },
     ),
     rangeRow('performance.frameRateCap', 'FPS limit', 'For what floats behind the pages.', {
@@ -81,7 +81,7 @@ export function performance(): HTMLElement {
 export function downloads(): HTMLElement {
   return sectionPanel('Files', undefined, [
     toggleRow('downloads.verifyChecksums', 'Check every file', 'Finds broken ones before the game does.'),
-    sliderRow('downloads.retries', 'Further tries', 'When a game file breaks off.', { min: 0, max: 10 }),
+    sliderRow('downloads.retries', 'Extra tries', 'When a download breaks off.', { min: 0, max: 10 }),
     toggleRow(
       'downloads.keepInstallers',
       'Keep downloaded mods',
@@ -94,8 +94,8 @@ export function downloads(): HTMLElement {
     ]),
     toggleRow(
       'downloads.pauseOnMetered',
-      'Wait on metered connections',
-      'Saves mobile data: games are downloaded once you are on another connection.',
+      'Don’t download on mobile data',
+      'Games download once you’re on another connection.',
     ),
   ])
 }

@@ -1,5 +1,5 @@
+import { clearCaches, writeReport } from '../../app/common-actions.js'
 import { attempt } from '../../app/state.js'
-import { clearCaches, writeReport } from '../../app/upkeep.js'
 import { button, settingRow, storageRows } from '../../components/widgets/index.js'
 import { el } from '../../core/dom.js'
 import { pageContext, redrawSection } from './open-page.js'

@@ -30,8 +30,8 @@ function instancePanel(): HTMLElement {
   })
   return sectionPanel('Instance', 'An instance is one game with its own version, mods and worlds.', [
     settingRow({
-      title: 'Play starts',
-      hint: 'Also chosen in the sidebar.',
+      title: 'Selected instance',
+      hint: 'You can also switch in the sidebar.',
       control: el('div', { class: 'setting__controls' }, [
         choice,
         button({
@@ -54,7 +54,7 @@ function instancePanel(): HTMLElement {
     toggleRow(
       'minecraft.useInstanceGameDir',
       'A folder for each instance',
-      'Keeps worlds and mods apart. Otherwise all of them share one, and what lies in their own stays there.',
+      'Keeps worlds and mods apart. If off, all instances share one folder. No files are moved.',
       { onChange: shareFolder },
     ),
     settingRow({
@@ -74,7 +74,7 @@ function instancePanel(): HTMLElement {
 
 async function select(id: string): Promise<void> {
   const done = await attempt(pageContext().api.instances.select({ id }), { title: 'Nothing was changed' })
-  if (done.ok) success('Play starts another game', esc(instance(id)?.name))
+  if (done.ok) success('Selected instance', esc(instance(id)?.name))
 }
 
 /** The shared folder gets a place of its own the first time that it is wanted. */
@@ -107,7 +107,7 @@ function launchPanel(): HTMLElement {
     ),
     toggleRow('minecraft.showGameLog', 'Follow the game’s log live'),
     toggleRow('minecraft.demo', 'Demo', 'A trial world for whoever isn’t signed in.'),
-    textRow('minecraft.autoConnect', 'Join a server at start', 'Empty opens the title screen.', {
+    textRow('minecraft.autoConnect', 'Join a server at start', 'Leave empty to start on the title screen.', {
       placeholder: 'play.example.com',
       check: text => (text.trim() === '' ? null : (addressProblem(text) ?? null)),
     }),
@@ -126,7 +126,7 @@ function sizeField(path: 'minecraft.width' | 'minecraft.height', label: string, 
       const isEmpty = text.trim() === ''
       showProblem(
         field,
-        isSize || isEmpty ? null : `${label} is a whole number of pixels. Until then it is ${usual}.`,
+        isSize || isEmpty ? null : `${label} has to be a whole number. Until then, it’s ${usual}.`,
       )
     },
   })
@@ -137,16 +137,16 @@ function sizeField(path: 'minecraft.width' | 'minecraft.height', label: string, 
 
 function expertPanel(): HTMLElement {
   return sectionPanel('Options for experts', 'The game runs well without them.', [
-    choiceRow('minecraft.jvmPreset', 'Ready-made set', 'Performance suits big mod packs.', [
+    choiceRow('minecraft.jvmPreset', 'Preset', 'Performance suits big mod packs.', [
       { value: 'default', label: 'Default' },
       { value: 'performance', label: 'Performance' },
-      { value: 'low-latency', label: 'Even pace' },
+      { value: 'low-latency', label: 'Smooth' },
       { value: 'minimal', label: 'Nothing extra' },
     ]),
     textRow(
       'minecraft.customJvmArgs',
-      'Own start options',
-      'Added after the set, with spaces between them.',
+      'Extra Java options',
+      'Added after the preset. Put spaces between them.',
       {
         placeholder: '-XX:+UseStringDeduplication',
         check: argumentProblem,

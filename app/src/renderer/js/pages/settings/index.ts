@@ -51,7 +51,7 @@ function mount(host: HTMLElement, context: PageContext): PageView {
   const head = pageHead({
     eyebrow: 'PeltoLauncher',
     title: 'Settings',
-    blurb: 'Every change counts at once. There is nothing to save.',
+    blurb: 'Changes apply right away. No need to save.',
   })
   head.append(searching)
   host.append(head, el('div', { class: 'settings-layout' }, [nav, body]))

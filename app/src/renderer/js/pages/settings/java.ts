@@ -1,7 +1,7 @@
 import { RAM_PRESETS } from '../../../../shared/defaults.js'
 import { argumentProblem } from '../../../../shared/java-arguments.js'
 import type { JavaDetection, JavaInstallation } from '../../../../shared/records/java.js'
-import { tellOfArrival } from '../../app/arrivals.js'
+import { announceDownload } from '../../app/arrivals.js'
 import { attempt, setSetting, setSettings, settings, store } from '../../app/state.js'
 import { button, settingRow, statusLine, tipWhenCut } from '../../components/widgets/index.js'
 import { capitalize, el, formatMemory, icon, setChildren } from '../../core/dom.js'
@@ -43,14 +43,14 @@ function runtimePanel(): HTMLElement {
   async function browse(): Promise<void> {
     const picked = await attempt(api.java.browse(), { title: 'This Java can’t be used' })
     if (!picked.ok || !picked.value.java) return
-    success('Java chosen', `From now on Java ${picked.value.java.major} starts the game.`)
+    success('Java chosen', `The game now runs on Java ${picked.value.java.major}.`)
     redrawSection()
   }
 
   void fill()
   return sectionPanel(
     'Which Java',
-    'Each game version needs a certain one. The launcher finds or installs it.',
+    'Each game version needs a certain Java. The launcher finds or installs it.',
     [
       toggleRow('java.autoDetect', 'Choose Java for me', undefined, {
         onChange: isOn => {
@@ -101,7 +101,7 @@ function installRow(requiredMajor: number | undefined, refill: () => Promise<voi
     })
     if (!done.ok) return
     lastFound = null
-    tellOfArrival('Java is installed', `The game can start with Java ${major} now.`)
+    announceDownload('Java is installed', `The game can start with Java ${major} now.`)
     await refill()
   }
   return el('div', { class: 'listing__item' }, [
@@ -121,7 +121,7 @@ function runtimeRow({ path, version, major, bundled }: JavaInstallation): HTMLEl
       ['java.javaPath', path],
       ['java.autoDetect', false],
     ])
-    success('Java chosen', `From now on Java ${major} starts the game where it fits.`)
+    success('Java chosen', `The game now runs on Java ${major} where it fits.`)
     redrawSection()
   }
   return el('div', { class: 'listing__item' }, [
@@ -157,14 +157,14 @@ function memoryPanel(): HTMLElement {
     }),
   )
   return sectionPanel('Memory', 'For the game only. Half of what the computer has is plenty.', [
-    rangeRow('java.minMemoryMb', 'Memory at start', undefined, {
+    rangeRow('java.minMemoryMb', 'Minimum memory', undefined, {
       min: 512,
       max: 4096,
       step: 256,
       fallback: 1024,
       format: formatMemory,
     }),
-    rangeRow('java.maxMemoryMb', 'Memory at most', undefined, {
+    rangeRow('java.maxMemoryMb', 'Maximum memory', undefined, {
       min: 1024,
       max: Math.max(4096, Math.min(MEMORY_LIMIT, machine)),
       step: 512,
@@ -176,18 +176,13 @@ function memoryPanel(): HTMLElement {
       hint: `This computer has ${formatMemory(machine)}. The usual size is 4 GB.`,
       control: el('div', { class: 'choices' }, presets),
     }),
-    choiceRow(
-      'java.garbageCollector',
-      'Clearing out memory',
-      'How Java frees what the game no longer needs.',
-      [
-        { value: 'auto', label: 'Automatic' },
-        { value: 'g1', label: 'Even (G1)' },
-        { value: 'zgc', label: 'Without pauses (ZGC)' },
-        { value: 'serial', label: 'Simple (Serial)' },
-      ],
-    ),
-    textRow('java.customArgs', 'Own Java options', 'Added to every start.', {
+    choiceRow('java.garbageCollector', 'Memory clean-up', 'How Java frees memory the game no longer needs.', [
+      { value: 'auto', label: 'Automatic' },
+      { value: 'g1', label: 'Even (G1)' },
+      { value: 'zgc', label: 'Without pauses (ZGC)' },
+      { value: 'serial', label: 'Simple (Serial)' },
+    ]),
+    textRow('java.customArgs', 'Extra Java options', 'Added to every start.', {
       placeholder: '-Xss2M',
       check: argumentProblem,
     }),

@@ -48,7 +48,7 @@ function installationRow(): HTMLElement {
     if (done.ok) success('Number copied')
   }
   return settingRow({
-    title: 'Number of this installation',
+    title: 'Installation number',
     hint: `${id || '—'} stands for the launcher, not for you.`,
     control: el('div', { class: 'setting__controls' }, [
       button({ label: 'Copy', size: 'sm', onClick: copy }),
@@ -60,9 +60,9 @@ function installationRow(): HTMLElement {
 async function renew(): Promise<void> {
   const agreed = await confirm({
     name: 'new-number',
-    title: 'Take a new number?',
-    message: 'Later reports can’t be connected with the earlier ones.',
-    confirmLabel: 'Take a new one',
+    title: 'Get a new number?',
+    message: 'New reports can’t be linked to your earlier ones.',
+    confirmLabel: 'Get a new one',
     tone: 'primary',
   })
   if (!agreed) return

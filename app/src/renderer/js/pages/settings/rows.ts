@@ -154,7 +154,9 @@ export function sliderRow(
   return rangeRow(path, title, hint, { ...range, format })
 }
 
-/** A slider that writes its own kind of figures. The setting follows the knob and is saved when it is let go. */
+/**
+ * A slider that writes its own kind of figures. The setting follows the knob and is saved when it is let go.
+ */
 export function rangeRow(
   path: NumberPath,
   title: string,
@@ -230,7 +232,7 @@ export async function confirmSectionReset({ id, label }: SettingsSection): Promi
   const agreed = await confirm({
     name: 'reset-section',
     title: `Reset ${label}?`,
-    message: 'Every setting of this section goes back to how it came. The other sections stay as they are.',
+    message: 'All settings in this section go back to default. The other sections don’t change.',
     confirmLabel: 'Reset it',
     tone: 'danger',
   })
@@ -239,6 +241,6 @@ export async function confirmSectionReset({ id, label }: SettingsSection): Promi
     title: 'Nothing was reset',
   })
   if (!reset.ok) return
-  success(`${label} is as it came`)
+  success(`${label} is back to default`)
   redrawSection()
 }

@@ -9,7 +9,7 @@ import { sectionPanel } from './rows.js'
 
 type ModReleases = BrandStatus['payloads']['mods'][number]
 
-const TITLE = 'Mods from the server'
+const TITLE = 'Server mods'
 const BLURB = 'They install themselves when you press Play.'
 const FAILED = 'That didn’t work. Try it again in a moment.'
 
@@ -47,27 +47,27 @@ export function serverModsSection(): HTMLElement {
   }
 
   async function refresh(): Promise<void> {
-    const reply = await attempt(api.brand.refresh(), { title: 'The releases could not be looked up' })
+    const reply = await attempt(api.brand.refresh(), { title: 'Couldn’t check for new versions' })
     if (!reply.ok) return
     renderServerMods(reply.value)
-    if (reply.value.refresh?.ok) success('The list of releases is up to date')
+    if (reply.value.refresh?.ok) success('The list is up to date')
     else warn('The server didn’t answer', 'The list stays as it was.')
   }
 
   function renderServerMods({ mods, payloads }: Partial<BrandStatus>): void {
     const isForcedOff = mods?.forcedOff === true
     const installing = settingRow({
-      title: 'Install the server’s mods',
+      title: 'Install server mods',
       hint: isForcedOff
-        ? 'Whoever started the launcher has switched them off for this time.'
-        : 'Pelto SMP expects them. Without them some of it stays closed.',
+        ? 'Off for now: the launcher was started without them.'
+        : 'Pelto SMP needs them. Without them, parts of it stay closed.',
       control: toggle({
         value: mods?.disabled !== true,
         disabled: isForcedOff,
         onChange: enabled =>
           void runServerModsAction(
             api.brand.setEnabled({ enabled }),
-            enabled ? 'The server’s mods are on' : 'The server’s mods are off',
+            enabled ? 'Server mods are on' : 'Server mods are off',
           ),
       }),
     })
@@ -78,7 +78,15 @@ export function serverModsSection(): HTMLElement {
         TITLE,
         BLURB,
         [installing, ...(payloads?.mods ?? []).map(releaseRow)],
-        [button({ label: 'Look for releases', icon: 'refresh', size: 'sm', busy: true, onClick: refresh })],
+        [
+          button({
+            label: 'Check for new versions',
+            icon: 'refresh',
+            size: 'sm',
+            busy: true,
+            onClick: refresh,
+          }),
+        ],
       ),
       sectionPanel('Releases', 'Kept on this computer, so that Play works offline.', [
         statusLine([
@@ -102,7 +110,7 @@ export function serverModsSection(): HTMLElement {
     const choose = (id: string) =>
       runServerModsAction(
         api.brand.pin({ modId, ...(id && { releaseId: id }) }),
-        id ? `${label} stays at this release` : `${label} follows the newest release`,
+        id ? `${label} stays on this version` : `${label} now updates by itself`,
       )
     return settingRow({
       title: label,

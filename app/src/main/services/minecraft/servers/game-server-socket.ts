@@ -1,5 +1,5 @@
 import { createConnection, type Socket } from 'node:net'
-import '../../../util/patience.js'
+import '../../../util/connect-timeout.js'
 
 /** The most that is accepted on one connection, whatever the other side announces. */
 const MAX_RESPONSE_BYTES = 2 * 1024 * 1024
@@ -8,7 +8,7 @@ const MAX_RESPONSE_BYTES = 2 * 1024 * 1024
  * One connection to a game server, read in portions of a known size. Whatever goes wrong, the time limit
  * included, rejects the read that waits for more.
  */
-export class Wire {
+export class GameServerSocket {
   readonly #socket: Socket
   readonly #timer: NodeJS.Timeout
   /** When the first bytes came, on the clock of `performance`. */

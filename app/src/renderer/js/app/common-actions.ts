@@ -1,4 +1,4 @@
-/** Small jobs that several places offer. All reject with the reason when they fail. */
+/** Small actions offered in several places. Each rejects with the reason if it fails. */
 import { APP } from '../../../shared/constants.js'
 import type { UpdaterState } from '../../../shared/records/updater.js'
 import { esc, formatBytes, formatCount } from '../core/dom.js'
@@ -59,13 +59,14 @@ export async function switchAllMods({ api }: Pick<Context, 'api'>, enabled: bool
 export async function lookForUpdates({ api }: Pick<Context, 'api'>): Promise<void> {
   const found = await api.updater.check({ silent: false })
   const { status, error } = found
-  if (status === 'error') throw new Error(error ?? 'Nobody could be asked for a new version.')
+  if (status === 'error') throw new Error(error ?? 'The update service isn’t responding. Try again later.')
   const asked = { force: true }
   // What is found is news, of which the player has heard by now unless they want none.
   const isNews = settings('notifications.updaterAlerts') !== false && toast.isEnabled()
-  if (status === 'current') toast.info('No update', `No version after ${esc(APP.version)} is known.`, asked)
+  if (status === 'current')
+    toast.info('You’re up to date', `PeltoLauncher ${esc(APP.version)} is the newest.`, asked)
   else if (status === 'downloading')
-    toast.info('The update is on its way', 'You are told when it is here.', asked)
+    toast.info('The update is on its way', 'You’ll get a message when it’s ready.', asked)
   else if (status === 'downloaded' || !isNews) offerUpdate(found, asked)
 }
 
@@ -80,7 +81,7 @@ export function offerUpdate(
       actions: [{ id: 'update:download', label: 'Download' }],
     })
   } else if (status === 'downloaded') {
-    toast.success('Update ready', 'A restart brings the new version.', {
+    toast.success('Update ready', 'Restart to use the new version.', {
       ...options,
       life: UPDATE_READY_LIFE,
       actions: [{ id: 'update:install', label: 'Restart now' }],

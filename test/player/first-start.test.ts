@@ -1,4 +1,4 @@
-/** The road from a first start to a running game, as a player with a mouse takes it. */
+/** From the first start to a running game, with a mouse as a player would. */
 import assert from 'node:assert/strict'
 import { mkdtempSync, readdirSync, readFileSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'

@@ -1,6 +1,6 @@
 /**
- * A game goes on when its launcher dies. A note tells the next launcher of it, so that nobody starts a second game
- * into the same worlds, or deletes them.
+ * A game keeps running when its launcher dies. A note on disk tells the next launcher, so that it neither
+ * starts a second game in the same worlds nor deletes them.
  */
 import { execFile } from 'node:child_process'
 import { readFileSync, rmSync, writeFileSync } from 'node:fs'
@@ -17,7 +17,7 @@ import { paths } from '../../paths.js'
 export interface NotedGame extends GameStart {
   /** ms since the epoch. */
   startedAt: number
-  /** See `markOf`. */
+  /** See `identityOf`. */
   mark?: string
 }
 
@@ -53,7 +53,7 @@ export function readNote(): NotedGame | undefined {
  * Tells a process from a later one that was given the same number: when it was started, by a clock that nobody can
  * set where there is one. Undefined when there is no such process, or the system doesn't say.
  */
-export async function markOf(pid: number): Promise<string | undefined> {
+export async function identityOf(pid: number): Promise<string | undefined> {
   try {
     if (process.platform === 'linux') {
       const boot = await readFile('/proc/sys/kernel/random/boot_id', 'utf8')
@@ -79,7 +79,7 @@ export async function markOf(pid: number): Promise<string | undefined> {
 
 /** False when the number of the noted game belongs to another process by now, perhaps to another Java. */
 export async function isSameProcess({ pid, mark }: NotedGame): Promise<boolean> {
-  const present = mark === undefined ? undefined : await markOf(pid)
+  const present = mark === undefined ? undefined : await identityOf(pid)
   return present === undefined || present === mark
 }
 
