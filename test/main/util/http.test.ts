@@ -169,7 +169,7 @@ test('a failed connection is told in plain words', async () => {
   await assert.rejects(lost.text(), /^Error: The server can’t be reached\./)
   world.route('/rubbish', { body: 'not packed', headers: { 'content-encoding': 'gzip' } })
   const rubbish = request(world.url('/rubbish'), { retries: 0, expectJson: true })
-  await assert.rejects(rubbish, /^Error: The server sent something else/)
+  await assert.rejects(rubbish, /^Error: The server sent an answer/)
 })
 
 test('a server that is far away is reached, also when its other address leads nowhere', {

@@ -111,7 +111,7 @@ test('files come over secure connections, and only from servers with a trusted c
   ])
   if (made.status !== 0) return t.skip('openssl makes the certificate and is not here')
 
-  const body = Buffer.alloc(3_000_000, 'secure ')
+  const body = Buffer.alloc(10_000_000, 'secure ')
   const server = createSecureServer(
     { key: await readFile(key), cert: await readFile(cert) },
     (_, response) => {
@@ -138,7 +138,7 @@ test('files come over secure connections, and only from servers with a trusted c
     promisify(execFile)(process.execPath, ['--input-type=module', '--eval', script], {
       env: { ...process.env, ...env },
     })
-  assert.equal((await run({ NODE_EXTRA_CA_CERTS: cert })).stdout, '3000000\n'.repeat(4))
+  assert.equal((await run({ NODE_EXTRA_CA_CERTS: cert })).stdout, '10000000\n'.repeat(4))
   assert.ok(body.equals(await readFile(join(folder, 'two'))))
-  await assert.rejects(run({}), /Something stands between this computer and the server/)
+  await assert.rejects(run({}), /Something is blocking the secure connection/)
 })
