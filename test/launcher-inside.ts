@@ -3,6 +3,7 @@ import { connect } from 'node:net'
 import { createInterface } from 'node:readline'
 import { pathToFileURL } from 'node:url'
 import { isMainThread } from 'node:worker_threads'
+import './world/names.js'
 
 const { PELTO_TEST_SOCKET: socket, PELTO_TEST_DATA: data } = process.env
 const entry = () =>

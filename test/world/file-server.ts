@@ -2,9 +2,11 @@
  * A small server on the loopback address that plays the outside services: it answers well, slowly, wrongly or
  * not at all, as each route says, and remembers every request.
  *
- * Routes are given as paths of the server itself or as the outside address they stand for
- * (`https://piston-meta.mojang.com/mc/…`). `writeRoutes` leads a whole program's requests here.
+ * A route given as an outside address (`https://piston-meta.mojang.com/mc/…`) is played as the real services do it:
+ * this process and every launcher that it starts find the name here, over TLS, with packed answers of untold length
+ * and connections that close now and then. A route given as a path is answered plainly below `origin`.
  */
+import { once } from 'node:events'
 import { writeFile } from 'node:fs/promises'
 import {
   createServer,
@@ -13,9 +15,15 @@ import {
   type OutgoingHttpHeaders,
   type ServerResponse,
 } from 'node:http'
+import { createServer as createSecureServer } from 'node:https'
+import type { Server } from 'node:net'
 import { join } from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
+import { TLSSocket } from 'node:tls'
 import { gzipSync } from 'node:zlib'
+import { Authority } from './authority.js'
+import { Line } from './line.js'
+import { changeNames } from './names.js'
 
 export interface Answer {
   /** Default 200. */
@@ -25,7 +33,7 @@ export interface Answer {
   body?: unknown
   /** Time before the head of the answer. */
   delayMs?: number
-  /** Packs the body for clients that accept it, as public file servers do. */
+  /** Packs the body for clients that accept it. Default: documents under an outside address. */
   gzip?: boolean
   /** A false length, or none at all. */
   declaredLength?: number | 'none'
@@ -61,16 +69,31 @@ export interface World {
   url(address: string): string
   /** Sets or replaces the answer; a path that ends in `*` stands for all paths that begin so. */
   route(address: string, answer: Route): void
+  /** Signs for every outside name here; trusted unless `startWorld` was told otherwise. */
+  readonly authority: Authority
+  /** Puts a line in front of the outside names, which can then delay, break and fall silent. */
+  addLine(): Promise<Line>
+  /** Whether the outside names are found. */
+  setOnline(isOnline: boolean): void
   /** Writes a file for `PELTO_ROUTES` that leads these outside origins here, and returns its path. */
   writeRoutes(folder: string, origins: readonly string[]): Promise<string>
   close(): Promise<void>
 }
 
-export async function startWorld(): Promise<World> {
+/** `{`, `[` and `<` */
+const DOCUMENT_BEGINNINGS: unknown[] = [0x7b, 0x5b, 0x3c]
+/** Requests that one connection carries before it is closed, as web servers do it. */
+const REQUESTS_PER_CONNECTION = 100
+
+export async function startWorld({ isTrusted = true } = {}): Promise<World> {
   const routes = new Map<string, Responder>()
   const requests: WorldRequest[] = []
+  const hosts = new Set<string>()
+  const authority = new Authority()
+  let line: Line | undefined
+  let isOnline = true
 
-  const server = createServer(async (incoming, response) => {
+  const answer = async (incoming: IncomingMessage, response: ServerResponse) => {
     // Clients that give up are part of the play.
     response.on('error', () => undefined)
     try {
@@ -82,18 +105,54 @@ export async function startWorld(): Promise<World> {
       if (response.headersSent || response.destroyed) response.destroy()
       else response.writeHead(500).end(String(error))
     }
-  })
-  await new Promise<void>(resolve => server.listen(0, '127.0.0.1', resolve))
-  const address = server.address()
-  if (address === null || typeof address === 'string') throw new Error('The server has no port')
-  const origin = `http://127.0.0.1:${address.port}`
+  }
+  const plain = createServer(answer)
+  const served = new WeakMap<object, number>()
+  const context = authority.contextFor('127.0.0.1').context
+  const secure = createSecureServer(
+    { SNICallback: (host, done) => done(null, authority.contextFor(host)), secureContext: context },
+    (incoming, response) => {
+      const count = (served.get(incoming.socket) ?? 0) + 1
+      served.set(incoming.socket, count)
+      if (count >= REQUESTS_PER_CONNECTION) response.shouldKeepAlive = false
+      void answer(incoming, response)
+    },
+  )
+  const origin = `http://127.0.0.1:${await listen(plain)}`
+  const securePort = await listen(secure)
+
+  const publish = () =>
+    changeNames(({ ports }) => {
+      for (const host of hosts) {
+        if (isOnline) ports[`${host}:443`] = line?.port ?? securePort
+        else delete ports[`${host}:443`]
+      }
+    })
+  if (isTrusted) changeNames(({ trusted }) => trusted.push(authority.certificate))
 
   return {
     origin,
     requests,
+    authority,
     count: wanted => requests.filter(({ path }) => path === localPath(wanted)).length,
     url: wanted => origin + localPath(wanted),
-    route: (wanted, answer) => routes.set(localPath(wanted), responder(answer)),
+    route(wanted, answer) {
+      routes.set(localPath(wanted), responder(answer))
+      const host = wanted.startsWith('/') ? undefined : new URL(wanted).hostname
+      if (!host || hosts.has(host)) return
+      hosts.add(host)
+      publish()
+    },
+    async addLine() {
+      line = await Line.to(securePort)
+      publish()
+      return line
+    },
+    setOnline(value) {
+      isOnline = value
+      if (!isOnline) secure.closeAllConnections()
+      publish()
+    },
     async writeRoutes(folder, origins) {
       const file = join(folder, 'routes.json')
       const table = Object.fromEntries(origins.map(outside => [outside, origin + localPath(outside)]))
@@ -101,11 +160,19 @@ export async function startWorld(): Promise<World> {
       return file
     },
     async close() {
-      const closed = new Promise(resolve => server.close(resolve))
-      server.closeAllConnections()
-      await closed
+      line?.close()
+      const closed = [plain, secure].map(server => new Promise(resolve => server.close(resolve)))
+      for (const server of [plain, secure]) server.closeAllConnections()
+      await Promise.all(closed)
     },
   }
+}
+
+async function listen(server: Server): Promise<number> {
+  await once(server.listen(0, '127.0.0.1'), 'listening')
+  const address = server.address()
+  if (address === null || typeof address === 'string') throw new Error('The server has no port')
+  return address.port
 }
 
 type Responder = (request: WorldRequest) => Answer | Promise<Answer>
@@ -144,17 +211,23 @@ function findRoute(routes: ReadonlyMap<string, Responder>, path: string): Respon
 }
 
 async function readRequest(incoming: IncomingMessage): Promise<WorldRequest> {
+  const host = incoming.headers.host ?? ''
+  const isOutside = isSecure(incoming) && !/^[\d.:]+$/.test(host)
   const { pathname, searchParams } = new URL(incoming.url ?? '/', 'http://world')
   const chunks: Buffer[] = []
   // A GET has no body; reading it anyway would slow down thousands of small files.
   if (incoming.method !== 'GET') for await (const chunk of incoming) chunks.push(chunk)
   return {
     method: incoming.method ?? 'GET',
-    path: pathname,
+    path: isOutside ? localPath(`https://${host}${pathname}`) : pathname,
     query: searchParams,
     headers: incoming.headers,
     body: Buffer.concat(chunks),
   }
+}
+
+function isSecure({ socket }: IncomingMessage | ServerResponse): boolean {
+  return socket instanceof TLSSocket
 }
 
 async function send(response: ServerResponse, request: WorldRequest, answer: Answer): Promise<void> {
@@ -167,11 +240,13 @@ async function send(response: ServerResponse, request: WorldRequest, answer: Ans
 
   const headers: OutgoingHttpHeaders = { ...answer.headers }
   let body = bytesOf(answer.body)
-  if (answer.gzip && /\bgzip\b/.test(String(request.headers['accept-encoding']))) {
+  const isDocument = isSecure(response) && body.length > 0 && DOCUMENT_BEGINNINGS.includes(body[0])
+  const isPacked = (answer.gzip ?? isDocument) && /\bgzip\b/.test(String(request.headers['accept-encoding']))
+  if (isPacked) {
     body = gzipSync(body)
     headers['content-encoding'] = 'gzip'
   }
-  const length = declaredLength ?? body.length
+  const length = declaredLength ?? (isPacked && isSecure(response) ? 'none' : body.length)
   if (length !== 'none' && status !== 204 && status !== 304) headers['content-length'] = length
   response.writeHead(status, headers)
 

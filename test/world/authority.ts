@@ -1,0 +1,78 @@
+/**
+ * A certificate authority that lives as long as the process that makes it. Its keys never leave the memory, and
+ * nothing but the tests' own connections trusts it.
+ */
+import { generateKeyPairSync, type KeyObject, randomBytes, sign, X509Certificate } from 'node:crypto'
+import { isIP } from 'node:net'
+import { createSecureContext, type SecureContext } from 'node:tls'
+
+const SIGNED_WITH = sequence(objectId('2a8648ce3d040302'))
+const COMMON_NAME = objectId('550403')
+const BASIC_CONSTRAINTS = objectId('551d13')
+const ALTERNATIVE_NAME = objectId('551d11')
+const VALIDITY = sequence(der(0x17, '200101000000Z'), der(0x17, '491231235959Z'))
+const NAME = 'Throw-away authority of a test'
+
+const newKey = () => generateKeyPairSync('ec', { namedCurve: 'P-256' })
+
+export class Authority {
+  readonly #key = newKey()
+  readonly #serverKey = newKey()
+  readonly #contexts = new Map<string, SecureContext>()
+  /** Whoever trusts this trusts every server of the authority. */
+  readonly certificate = this.#issue(NAME, this.#key.publicKey, [
+    sequence(BASIC_CONSTRAINTS, der(4, sequence(der(1, Buffer.of(0xff))))),
+  ])
+  /** All servers share one key. */
+  readonly serverKey = this.#serverKey.publicKey
+
+  /** What a server needs to prove that it is this host. */
+  contextFor(host: string): SecureContext {
+    const known = this.#contexts.get(host)
+    if (known) return known
+    const name = isIP(host) ? der(0x87, Buffer.from(host.split('.').map(Number))) : der(0x82, host)
+    const cert = this.#issue(host, this.#serverKey.publicKey, [
+      sequence(ALTERNATIVE_NAME, der(4, sequence(name))),
+    ])
+    const key = this.#serverKey.privateKey.export({ type: 'pkcs8', format: 'pem' })
+    const context = createSecureContext({ key, cert })
+    this.#contexts.set(host, context)
+    return context
+  }
+
+  #issue(subject: string, key: KeyObject, extensions: Buffer[]): string {
+    const content = sequence(
+      der(0xa0, der(2, Buffer.of(2))),
+      der(2, Buffer.concat([Buffer.of(1), randomBytes(8)])),
+      SIGNED_WITH,
+      distinguishedName(NAME),
+      VALIDITY,
+      distinguishedName(subject),
+      key.export({ type: 'spki', format: 'der' }),
+      der(0xa3, sequence(...extensions)),
+    )
+    const signature = sign('sha256', content, this.#key.privateKey)
+    const whole = sequence(content, SIGNED_WITH, der(3, Buffer.of(0), signature))
+    return new X509Certificate(whole).toString()
+  }
+}
+
+function distinguishedName(text: string): Buffer {
+  return sequence(der(0x31, sequence(COMMON_NAME, der(0x0c, text))))
+}
+
+function objectId(hex: string): Buffer {
+  return der(6, Buffer.from(hex, 'hex'))
+}
+
+function sequence(...parts: Buffer[]): Buffer {
+  return der(0x30, ...parts)
+}
+
+/** One value as certificates write it: its type, its length, its bytes. */
+function der(type: number, ...parts: (Buffer | string)[]): Buffer {
+  const content = Buffer.concat(parts.map(part => Buffer.from(part)))
+  const { length } = content
+  const size = length < 0x80 ? [length] : length < 0x100 ? [0x81, length] : [0x82, length >> 8, length & 0xff]
+  return Buffer.concat([Buffer.of(type, ...size), content])
+}
