@@ -12,7 +12,7 @@ import { dirname, join } from 'node:path'
 import { createInterface } from 'node:readline'
 import { setTimeout as sleep } from 'node:timers/promises'
 import { fileURLToPath } from 'node:url'
-import type { RequestChannel, RequestReply } from '#app/shared/contract.js'
+import type { RequestChannel, RequestReply } from '#app/shared/channels.js'
 import type { SettingsPatch } from '#app/shared/records/settings.js'
 import { STANDS_STILL } from './stands-still.js'
 

@@ -1,12 +1,115 @@
-/** The contract between page and back end as data: which requests exist, what each takes, what is pushed. */
-import type { EventChannel, RequestArgs, RequestChannel } from './contract.js'
+/**
+ * Every request that the page makes and every event that the back end pushes: names, limits and types in one table.
+ * The handlers and the page's API take their types from here. A request without a handler is answered with
+ * `E_NO_HANDLER`.
+ */
+import type {
+  AccountChangeReply,
+  AccountList,
+  AccountProfile,
+  EntitlementSnapshot,
+  LoginFlowEvent,
+  LoginStartReply,
+  SkinChange,
+} from './records/accounts.js'
+import type {
+  AssistantStatus,
+  ChatTurn,
+  CompletionResult,
+  ExplanationResult,
+  KeyHint,
+  ModelEntry,
+  ScanPreview,
+} from './records/assistant.js'
+import type { BisectReply } from './records/bisect.js'
+import type { ModrinthInstallResult, ModSearchQuery, ModSearchResult } from './records/catalogue.js'
+import type { CrashAnalysis } from './records/crash.js'
+import type {
+  DiscordLinkReply,
+  DiscordRefreshReply,
+  DiscordStatus,
+  DiscordStatusReply,
+  LinkEvent,
+} from './records/discord.js'
+import type {
+  IconPick,
+  InstanceChangeResult,
+  InstanceCreate,
+  InstanceList,
+  InstancePatch,
+  InstanceSelectReply,
+} from './records/instances.js'
+import type { JavaBrowseReply, JavaDetection, JavaReply, RuntimeInstallReply } from './records/java.js'
+import type { GameStateEvent, GameStatus, KillResult, LaunchRequest, LaunchResult } from './records/launch.js'
+import type { LoaderInstallReply, LoaderStatusReply } from './records/loader.js'
+import type { GameLogEvent, LogAnalysis, LogFileInfo, LogReadResult, LogTailReply } from './records/logs.js'
+import type {
+  BulkToggleResult,
+  ModCapacity,
+  ModInspection,
+  ModInstallReply,
+  ModListResult,
+  ModProgressEvent,
+  ModRemoveResult,
+  ModToggleResult,
+  WithModStats,
+} from './records/mods.js'
+import type { NetStatus } from './records/network.js'
+import type { ScanEvent, ScanHistoryItem, ScanPickReply, ScanReport } from './records/scan.js'
+import type { BrandStatus } from './records/server-mods.js'
+import type {
+  QuickConnectResult,
+  ServerChangeReply,
+  ServerEvent,
+  ServerInput,
+  ServerListReply,
+  ServerPatch,
+  ServerPingAllReply,
+  ServerPingReply,
+  ServerRemoveReply,
+  ServerSearchResult,
+} from './records/servers.js'
+import type { SettingsDocument, SettingsPatch } from './records/settings.js'
+import type {
+  AppInfo,
+  CacheClearResult,
+  CacheSizes,
+  CancelledReply,
+  ChannelCatalog,
+  NavigationRequest,
+  OpenExternalResult,
+  SettingsBundle,
+  ShellState,
+  StatePatch,
+  ToastPayload,
+} from './records/shell.js'
+import type { BadgesReply, StatsSummary } from './records/stats.js'
+import type {
+  AnnouncementsReply,
+  ReportResult,
+  ServiceHealth,
+  TelemetryContext,
+  TelemetryPreview,
+  VersionPolicy,
+} from './records/telemetry.js'
 import { REPORT_KINDS } from './records/telemetry.js'
-
-export type ArgKind = 'text' | 'numeric' | 'flag' | 'record' | 'list'
+import type { UpdaterState } from './records/updater.js'
+import type {
+  DownloadEvent,
+  InstalledVersions,
+  JobCancelReply,
+  VerifyReport,
+  VersionInstallRequest,
+  VersionInstallResult,
+  VersionListing,
+  VersionPicked,
+  VersionSuggestions,
+} from './records/versions.js'
+import type { WallpaperState } from './records/wallpaper.js'
 
 export interface ArgSpec {
   name: string
-  type: ArgKind
+  type: 'text' | 'numeric' | 'flag' | 'record' | 'list'
   optional?: boolean
   /** `text`: most characters allowed. */
   maxLength?: number
@@ -19,245 +122,313 @@ export interface ArgSpec {
   maxSize?: number
 }
 
-type Options = Omit<ArgSpec, 'name' | 'type'>
+/** `value` is never set: it carries the type that the handler gets. */
+type Parameter<Value> = Omit<ArgSpec, 'name'> & { value?: Value }
+type Parameters = Record<string, Parameter<unknown>>
+type ValueOf<P> = P extends Parameter<infer Value> ? Value : never
+type OptionalKeys<P> = { [K in keyof P]: P[K] extends { optional: true } ? K : never }[keyof P]
+type ArgsOf<P> = { [K in Exclude<keyof P, OptionalKeys<P>>]: ValueOf<P[K]> } & {
+  [K in OptionalKeys<P>]?: ValueOf<P[K]>
+}
 
-/** Keeps the name and whether it may be left out as types, so that the compiler can compare them. */
-const spec =
-  <const Kind extends ArgKind>(type: Kind) =>
-  <const Name extends string, const Given extends Options = Record<never, never>>(
-    name: Name,
-    options?: Given,
-  ): { name: Name; type: Kind } & Given =>
-    Object.assign({ name, type }, options)
+/** `args` and `reply` are never set either. */
+interface Request<Args, Reply> {
+  parameters: readonly ArgSpec[]
+  args?: Args
+  reply?: Reply
+}
 
-const text = spec('text')
-const numeric = spec('numeric')
-const flag = spec('flag')
-const record = spec('record')
-const list = spec('list')
+type Fields = Record<string, unknown>
+
+const text = <const Value extends string = string>(
+  options: { maxLength?: number; values?: readonly Value[] } = {},
+): Parameter<Value> => ({ type: 'text', ...options })
+const numeric = (options: { min?: number; max?: number } = {}): Parameter<number> => ({
+  type: 'numeric',
+  ...options,
+})
+const flag = (): Parameter<boolean> => ({ type: 'flag' })
+const record = <Value>(options: { maxSize?: number } = {}): Parameter<Value> => ({
+  type: 'record',
+  ...options,
+})
+const list = <Item>(options: { maxSize?: number } = {}): Parameter<Item[]> => ({ type: 'list', ...options })
+const optional = <Value>(parameter: Parameter<Value>): Parameter<Value> & { optional: true } => ({
+  ...parameter,
+  optional: true,
+})
+
+/** The parameters in order, the required ones first: the page sends them by position. */
+const takes = <const P extends Parameters>(parameters: P) => ({
+  gives: <Reply>(): Request<ArgsOf<P>, Reply> => ({
+    parameters: Object.entries(parameters).map(([name, parameter]) => ({ name, ...parameter })),
+  }),
+})
+const gives = takes({}).gives
+
+/** Each push carries one object. */
+const pushes = <Payload>(name = 'payload'): ArgSpec & { payload?: Payload } => ({ name, type: 'record' })
 
 const LOG_LEVELS = ['debug', 'info', 'warn', 'error'] as const
 
-/** Every request with its parameters in order; the required ones come first. */
 const REQUESTS = {
-  'app:info': [],
-  'app:channels': [],
-  'app:openExternal': [text('url', { maxLength: 2048 })],
-  'app:openPath': [text('target', { maxLength: 1024 })],
-  'app:relaunch': [],
-  'app:quit': [],
-  'app:completeWizard': [],
+  'app:info': gives<AppInfo>(),
+  'app:channels': gives<ChannelCatalog>(),
+  'app:openExternal': takes({ url: text({ maxLength: 2048 }) }).gives<OpenExternalResult>(),
+  'app:openPath': takes({ target: text({ maxLength: 1024 }) }).gives<
+    { opened: string } | { revealed: string }
+  >(),
+  'app:relaunch': gives<{ relaunching: true }>(),
+  'app:quit': gives<{ quitting: true }>(),
+  'app:completeWizard': gives<{ completed: true }>(),
 
-  'window:minimize': [],
-  'window:toggleMaximize': [],
-  'window:close': [],
-  'window:setAlwaysOnTop': [flag('value')],
-  'window:setZoom': [numeric('factor', { min: 0.5, max: 2 })],
+  'window:minimize': gives<{ minimized: true }>(),
+  'window:toggleMaximize': gives<{ maximized: boolean }>(),
+  /** While a game runs the player is asked first, with `event:closing`. */
+  'window:close': gives<{ closed: boolean }>(),
+  'window:setAlwaysOnTop': takes({ value: flag() }).gives<{ alwaysOnTop: boolean }>(),
+  'window:setZoom': takes({ factor: numeric({ min: 0.5, max: 2 }) }).gives<{ zoom: number }>(),
 
-  'settings:getAll': [],
-  'settings:patch': [record('patch', { maxSize: 65536 })],
-  'settings:replace': [record('settings', { maxSize: 262144 })],
-  'settings:resetSection': [text('section', { maxLength: 40 })],
-  'settings:resetAll': [],
-  'settings:export': [],
-  'settings:import': [],
+  'settings:getAll': gives<SettingsBundle>(),
+  'settings:patch': takes({ patch: record<SettingsPatch>({ maxSize: 65536 }) }).gives<{
+    changed: string[]
+    settings: SettingsDocument
+  }>(),
+  'settings:replace': takes({ settings: record<SettingsPatch>({ maxSize: 262144 }) }).gives<{
+    changed: string[]
+  }>(),
+  'settings:resetSection': takes({ section: text({ maxLength: 40 }) }).gives<{
+    section: string
+    settings: SettingsDocument
+  }>(),
+  'settings:resetAll': gives<{ settings: SettingsDocument }>(),
+  'settings:export': gives<{ saved: string } | CancelledReply>(),
+  'settings:import': gives<{ imported: number; file: string } | CancelledReply>(),
 
-  'entitlements:refresh': [],
+  'entitlements:refresh': gives<EntitlementSnapshot>(),
 
-  'wallpaper:next': [],
-  'wallpaper:rescan': [],
+  'wallpaper:next': gives<{ wallpaper: WallpaperState }>(),
+  'wallpaper:rescan': gives<{ wallpaper: WallpaperState }>(),
 
-  'shell:state': [],
-  'shell:setPage': [text('page', { maxLength: 32 })],
-  'shell:command': [text('id', { maxLength: 64 }), record('payload', { maxSize: 16384, optional: true })],
+  'shell:state': gives<ShellState>(),
+  'shell:setPage': takes({ page: text({ maxLength: 32 }) }).gives<{ page: string }>(),
+  /** `id` is a `ShellCommand`; each command has a reply of its own. */
+  'shell:command': takes({
+    id: text({ maxLength: 64 }),
+    payload: optional(record<Fields>({ maxSize: 16384 })),
+  }).gives<unknown>(),
 
-  'mods:list': [],
-  'mods:refresh': [],
-  'mods:setEnabled': [text('id'), flag('enabled')],
-  'mods:setEnabledBulk': [flag('enabled')],
-  'mods:delete': [text('id')],
-  'mods:reveal': [text('id')],
-  'mods:install': [record('payload')],
-  'mods:revealFolder': [],
-  'mods:capacity': [],
-  'mods:inspect': [text('id')],
-  'mods:browse': [record('query', { maxSize: 4096, optional: true })],
-  'mods:installProject': [
-    text('projectId', { maxLength: 64 }),
-    text('versionId', { maxLength: 64, optional: true }),
-  ],
-  'mods:bisect': [text('id', { optional: true })],
-  'mods:bisectStart': [text('id', { optional: true })],
-  'mods:bisectReport': [flag('crashed')],
-  'mods:bisectCancel': [],
-  'mods:bisectClear': [],
+  'mods:list': gives<ModListResult>(),
+  'mods:refresh': gives<ModListResult>(),
+  'mods:setEnabled': takes({ id: text(), enabled: flag() }).gives<WithModStats<ModToggleResult>>(),
+  'mods:setEnabledBulk': takes({ enabled: flag() }).gives<WithModStats<BulkToggleResult>>(),
+  'mods:delete': takes({ id: text() }).gives<WithModStats<ModRemoveResult>>(),
+  'mods:reveal': takes({ id: text() }).gives<{ revealed: string }>(),
+  'mods:install': takes({
+    payload: record<{ paths: (string | { path: string })[] }>(),
+  }).gives<ModInstallReply>(),
+  'mods:revealFolder': gives<{ revealed: string }>(),
+  'mods:capacity': gives<ModCapacity>(),
+  'mods:inspect': takes({ id: text() }).gives<ModInspection>(),
+  'mods:browse': takes({
+    query: optional(record<ModSearchQuery>({ maxSize: 4096 })),
+  }).gives<ModSearchResult>(),
+  'mods:installProject': takes({
+    projectId: text({ maxLength: 64 }),
+    versionId: optional(text({ maxLength: 64 })),
+  }).gives<WithModStats<ModrinthInstallResult>>(),
+  'mods:bisect': takes({ id: optional(text()) }).gives<BisectReply>(),
+  'mods:bisectStart': takes({ id: optional(text()) }).gives<BisectReply>(),
+  'mods:bisectReport': takes({ crashed: flag() }).gives<BisectReply>(),
+  'mods:bisectCancel': gives<BisectReply>(),
+  'mods:bisectClear': gives<BisectReply>(),
 
-  'brand:status': [],
-  'brand:refresh': [],
-  'brand:pin': [text('modId', { maxLength: 32 }), text('releaseId', { maxLength: 32, optional: true })],
-  'brand:setEnabled': [flag('enabled')],
+  'brand:status': gives<BrandStatus>(),
+  'brand:refresh': gives<BrandStatus>(),
+  'brand:pin': takes({
+    modId: text({ maxLength: 32 }),
+    releaseId: optional(text({ maxLength: 32 })),
+  }).gives<BrandStatus>(),
+  'brand:setEnabled': takes({ enabled: flag() }).gives<BrandStatus>(),
 
-  'servers:list': [],
-  'servers:add': [record('payload')],
-  'servers:update': [text('id'), record('patch')],
-  'servers:remove': [text('id')],
-  'servers:ping': [text('id', { optional: true }), text('target', { maxLength: 256, optional: true })],
-  'servers:pingAll': [],
-  'servers:search': [text('query', { maxLength: 64 })],
-  'servers:quickConnect': [text('id')],
+  'servers:list': gives<ServerListReply>(),
+  'servers:add': takes({ payload: record<ServerInput>() }).gives<ServerChangeReply>(),
+  'servers:update': takes({ id: text(), patch: record<ServerPatch>() }).gives<ServerChangeReply>(),
+  'servers:remove': takes({ id: text() }).gives<ServerRemoveReply>(),
+  'servers:ping': takes({
+    id: optional(text()),
+    target: optional(text({ maxLength: 256 })),
+  }).gives<ServerPingReply>(),
+  'servers:pingAll': gives<ServerPingAllReply>(),
+  'servers:search': takes({ query: text({ maxLength: 64 }) }).gives<ServerSearchResult>(),
+  'servers:quickConnect': takes({ id: text() }).gives<QuickConnectResult>(),
 
-  'logs:list': [],
-  'logs:read': [
-    text('file', { maxLength: 256, optional: true }),
-    numeric('lines', { min: 10, max: 5000, optional: true }),
-  ],
-  'logs:liveStart': [],
-  'logs:liveStop': [],
-  'logs:clear': [text('file', { maxLength: 256, optional: true })],
-  'logs:reveal': [],
-  'logs:analyse': [text('file', { maxLength: 256, optional: true })],
-  'logs:copyReport': [record('analysis')],
+  'logs:list': gives<{ files: LogFileInfo[] }>(),
+  'logs:read': takes({
+    file: optional(text({ maxLength: 256 })),
+    lines: optional(numeric({ min: 10, max: 5000 })),
+  }).gives<LogReadResult>(),
+  'logs:liveStart': gives<LogTailReply>(),
+  'logs:liveStop': gives<{ tailing: false }>(),
+  'logs:clear': takes({ file: optional(text({ maxLength: 256 })) }).gives<{ cleared: true }>(),
+  'logs:reveal': gives<{ revealed: string }>(),
+  'logs:analyse': takes({ file: optional(text({ maxLength: 256 })) }).gives<LogAnalysis>(),
+  'logs:copyReport': takes({ analysis: record<Partial<CrashAnalysis>>() }).gives<{ copied: number }>(),
 
-  'accounts:list': [],
-  'accounts:beginLogin': [],
-  'accounts:addSession': [text('token', { maxLength: 4096 })],
-  'accounts:cancelLogin': [text('flowId', { maxLength: 128 })],
-  'accounts:remove': [text('id')],
-  'accounts:setActive': [text('id')],
-  'accounts:profile': [text('id', { optional: true })],
-  'accounts:refreshSkin': [text('id', { optional: true })],
-  'accounts:setSkin': [record('payload'), text('id', { optional: true })],
+  'accounts:list': gives<AccountList>(),
+  'accounts:beginLogin': gives<LoginStartReply>(),
+  'accounts:addSession': takes({ token: text({ maxLength: 4096 }) }).gives<AccountChangeReply>(),
+  'accounts:cancelLogin': takes({ flowId: text({ maxLength: 128 }) }).gives<{ cancelled: boolean }>(),
+  'accounts:remove': takes({ id: text() }).gives<AccountList>(),
+  'accounts:setActive': takes({ id: text() }).gives<AccountList>(),
+  'accounts:profile': takes({ id: optional(text()) }).gives<AccountProfile>(),
+  'accounts:refreshSkin': takes({ id: optional(text()) }).gives<AccountChangeReply>(),
+  'accounts:setSkin': takes({
+    payload: record<SkinChange>(),
+    id: optional(text()),
+  }).gives<AccountChangeReply>(),
 
-  'scan:run': [text('path', { maxLength: 1024 }), flag('force', { optional: true })],
-  'scan:pick': [],
-  'scan:history': [],
-  'scan:detail': [text('id', { maxLength: 64 })],
-  'scan:forget': [text('id', { maxLength: 64 })],
-  'scan:clear': [],
-  'scan:reveal': [text('id', { maxLength: 64 })],
-  'scan:copyReport': [text('id', { maxLength: 64 })],
+  'scan:run': takes({ path: text({ maxLength: 1024 }), force: optional(flag()) }).gives<{
+    report: ScanReport
+  }>(),
+  'scan:pick': gives<ScanPickReply>(),
+  'scan:history': gives<{ scans: ScanHistoryItem[] }>(),
+  'scan:detail': takes({ id: text({ maxLength: 64 }) }).gives<{ report: ScanReport | null }>(),
+  'scan:forget': takes({ id: text({ maxLength: 64 }) }).gives<{ removed: boolean }>(),
+  'scan:clear': gives<{ removed: number }>(),
+  'scan:reveal': takes({ id: text({ maxLength: 64 }) }).gives<{ revealed: string }>(),
+  'scan:copyReport': takes({ id: text({ maxLength: 64 }) }).gives<{ copied: true; characters: number }>(),
 
-  'ai:status': [],
-  'ai:chat': [
-    text('prompt', { maxLength: 2000 }),
-    list('history', { maxSize: 20000, optional: true }),
-    text('page', { maxLength: 32, optional: true }),
-  ],
-  'ai:setKey': [text('key', { maxLength: 200 })],
-  'ai:clearKey': [],
-  'ai:models': [flag('force', { optional: true })],
-  'ai:test': [],
-  'ai:resetUsage': [],
-  'ai:explainScan': [text('id', { maxLength: 64 })],
-  'ai:previewScan': [text('id', { maxLength: 64 })],
-  'ai:explainCrash': [
-    text('log', { maxLength: 40000 }),
-    text('instance', { maxLength: 120, optional: true }),
-    text('version', { maxLength: 64, optional: true }),
-    numeric('exitCode', { min: -1, max: 65535, optional: true }),
-  ],
+  'ai:status': gives<{ status: AssistantStatus }>(),
+  'ai:chat': takes({
+    prompt: text({ maxLength: 2000 }),
+    history: optional(list<ChatTurn>({ maxSize: 20000 })),
+    page: optional(text({ maxLength: 32 })),
+  }).gives<{ result: CompletionResult }>(),
+  'ai:setKey': takes({ key: text({ maxLength: 200 }) }).gives<{
+    status: AssistantStatus
+    key: KeyHint | null
+  }>(),
+  'ai:clearKey': gives<{ status: AssistantStatus }>(),
+  'ai:models': takes({ force: optional(flag()) }).gives<{ models: ModelEntry[]; total: number }>(),
+  'ai:test': gives<{ result: CompletionResult }>(),
+  'ai:resetUsage': gives<{ status: AssistantStatus }>(),
+  'ai:explainScan': takes({ id: text({ maxLength: 64 }) }).gives<{ result: ExplanationResult }>(),
+  'ai:previewScan': takes({ id: text({ maxLength: 64 }) }).gives<{ preview: ScanPreview }>(),
+  'ai:explainCrash': takes({
+    log: text({ maxLength: 40000 }),
+    instance: optional(text({ maxLength: 120 })),
+    version: optional(text({ maxLength: 64 })),
+    exitCode: optional(numeric({ min: -1, max: 65535 })),
+  }).gives<{ result: ExplanationResult }>(),
 
-  'instances:list': [],
-  'instances:create': [record('payload')],
-  'instances:update': [text('id'), record('patch')],
-  'instances:remove': [text('id'), flag('deleteFiles', { optional: true })],
-  'instances:select': [text('id')],
-  'instances:pickIcon': [],
+  'instances:list': gives<InstanceList>(),
+  'instances:create': takes({ payload: record<InstanceCreate>() }).gives<InstanceChangeResult>(),
+  'instances:update': takes({ id: text(), patch: record<InstancePatch>() }).gives<InstanceChangeResult>(),
+  'instances:remove': takes({ id: text(), deleteFiles: optional(flag()) }).gives<InstanceChangeResult>(),
+  'instances:select': takes({ id: text() }).gives<InstanceSelectReply>(),
+  'instances:pickIcon': gives<IconPick>(),
 
-  'versions:manifest': [flag('force', { optional: true })],
-  'versions:search': [text('query', { maxLength: 64 }), flag('force', { optional: true })],
-  'versions:pick': [text('id', { optional: true })],
-  'versions:installed': [text('id', { optional: true })],
-  'versions:verify': [text('id', { optional: true }), text('version', { optional: true })],
-  'versions:install': [record('payload')],
-  'versions:cancel': [text('jobId')],
+  'versions:manifest': takes({ force: optional(flag()) }).gives<VersionListing>(),
+  'versions:search': takes({
+    query: text({ maxLength: 64 }),
+    force: optional(flag()),
+  }).gives<VersionListing>(),
+  /** With an id the version is chosen for the selected instance, without one it suggests some. */
+  'versions:pick': takes({ id: optional(text()) }).gives<VersionSuggestions | VersionPicked>(),
+  'versions:installed': takes({ id: optional(text()) }).gives<InstalledVersions>(),
+  'versions:verify': takes({ id: optional(text()), version: optional(text()) }).gives<VerifyReport>(),
+  'versions:install': takes({ payload: record<VersionInstallRequest>() }).gives<VersionInstallResult>(),
+  'versions:cancel': takes({ jobId: text() }).gives<JobCancelReply>(),
 
-  'loader:status': [text('id', { optional: true })],
-  'loader:install': [
-    text('id', { optional: true }),
-    text('loaderVersion', { maxLength: 32, optional: true }),
-  ],
+  'loader:status': takes({ id: optional(text()) }).gives<LoaderStatusReply>(),
+  'loader:install': takes({
+    id: optional(text()),
+    loaderVersion: optional(text({ maxLength: 32 })),
+  }).gives<LoaderInstallReply>(),
 
-  'java:detect': [flag('force', { optional: true })],
-  'java:validate': [text('path', { maxLength: 1024 })],
-  'java:browse': [],
-  'java:installRuntime': [numeric('major', { min: 8, max: 30 })],
+  'java:detect': takes({ force: optional(flag()) }).gives<JavaDetection>(),
+  'java:validate': takes({ path: text({ maxLength: 1024 }) }).gives<JavaReply>(),
+  'java:browse': gives<JavaBrowseReply>(),
+  'java:installRuntime': takes({ major: numeric({ min: 8, max: 30 }) }).gives<RuntimeInstallReply>(),
 
-  'play:launch': [record('payload', { optional: true })],
-  'play:kill': [],
-  'play:status': [],
+  'play:launch': takes({ payload: optional(record<LaunchRequest>()) }).gives<LaunchResult>(),
+  'play:kill': gives<KillResult>(),
+  'play:status': gives<GameStatus>(),
 
-  'stats:summary': [],
-  'stats:reset': [],
-  'stats:badges': [],
+  'stats:summary': gives<StatsSummary>(),
+  'stats:reset': gives<StatsSummary>(),
+  'stats:badges': gives<BadgesReply>(),
 
-  'telemetry:report': [text('kind', { values: REPORT_KINDS }), record('data', { optional: true })],
-  'telemetry:preview': [text('kind', { values: REPORT_KINDS })],
-  'telemetry:announcements': [flag('force', { optional: true })],
-  'telemetry:versionPolicy': [flag('force', { optional: true })],
-  'telemetry:health': [],
+  'telemetry:report': takes({
+    kind: text({ values: REPORT_KINDS }),
+    data: optional(record<Fields>()),
+  }).gives<ReportResult>(),
+  'telemetry:preview': takes({ kind: text({ values: REPORT_KINDS }) }).gives<TelemetryPreview>(),
+  'telemetry:announcements': takes({ force: optional(flag()) }).gives<AnnouncementsReply>(),
+  'telemetry:versionPolicy': takes({ force: optional(flag()) }).gives<VersionPolicy>(),
+  'telemetry:health': gives<ServiceHealth>(),
 
-  'net:status': [],
-  'net:check': [],
+  'net:status': gives<NetStatus>(),
+  'net:check': gives<NetStatus>(),
 
-  'discord:status': [],
-  'discord:link': [],
-  'discord:cancel': [],
-  'discord:unlink': [],
-  'discord:refresh': [],
+  'discord:status': gives<DiscordStatusReply>(),
+  'discord:link': gives<DiscordLinkReply>(),
+  'discord:cancel': gives<DiscordStatus>(),
+  'discord:unlink': gives<DiscordStatus>(),
+  'discord:refresh': gives<DiscordRefreshReply>(),
 
-  'updater:check': [flag('silent', { optional: true })],
-  'updater:download': [],
-  'updater:install': [],
+  'updater:check': takes({ silent: optional(flag()) }).gives<UpdaterState>(),
+  'updater:download': gives<UpdaterState>(),
+  'updater:install': gives<{ installing: true }>(),
 
-  'diag:logWrite': [
-    text('level', { values: LOG_LEVELS }),
-    text('scope', { maxLength: 64 }),
-    text('message', { maxLength: 4096 }),
-  ],
-  'diag:report': [],
-  'diag:openDevTools': [],
-  'diag:cacheSize': [],
-  'diag:clearCache': [],
-} satisfies Record<RequestChannel, readonly ArgSpec[]>
-
-type Parameter<C extends RequestChannel> = (typeof REQUESTS)[C][number]
-type OptionalNames<T> = { [K in keyof T]-?: Record<never, never> extends Pick<T, K> ? K : never }[keyof T]
-type Same<A, B> = [A] extends [B] ? ([B] extends [A] ? true : false) : false
-/** The requests whose parameters here are not those of the contract. */
-type Unlike = {
-  [C in RequestChannel]: Same<Parameter<C>['name'], keyof RequestArgs<C>> extends true
-    ? Same<Extract<Parameter<C>, { optional: true }>['name'], OptionalNames<RequestArgs<C>>> extends true
-      ? never
-      : C
-    : C
-}[RequestChannel]
-
-type Nothing<T extends never> = T
-/** Doesn't compile while such a request exists, and the error names it. */
-export type UnlikeTheContract = Nothing<Unlike>
-
-export const INVOKE: Readonly<Record<RequestChannel, readonly ArgSpec[]>> = REQUESTS
-
-/** Every push carries one object. */
-export const EVENTS: Readonly<Record<EventChannel, ArgSpec>> = {
-  'event:state': record('patch'),
-  'event:toast': record('toast'),
-  'event:nav': record('target'),
-  'event:modProgress': record('payload'),
-  'event:download': record('payload'),
-  'event:gameLog': record('payload'),
-  'event:gameState': record('payload'),
-  'event:loginFlow': record('payload'),
-  'event:serverPing': record('payload'),
-  'event:updater': record('payload'),
-  'event:telemetry': record('payload'),
-  'event:settings': record('payload'),
-  'event:shell': record('payload'),
-  'event:closing': record('payload'),
-  'event:entitlements': record('payload'),
-  'event:scanProgress': record('payload'),
-  'event:net': record('payload'),
-  'event:modBisect': record('payload'),
-  'event:discord': record('payload'),
+  'diag:logWrite': takes({
+    level: text({ values: LOG_LEVELS }),
+    scope: text({ maxLength: 64 }),
+    message: text({ maxLength: 4096 }),
+  }).gives<{ logged: true }>(),
+  'diag:report': gives<{ file: string; bytes: number }>(),
+  'diag:openDevTools': gives<{ opened: true }>(),
+  'diag:cacheSize': gives<CacheSizes>(),
+  'diag:clearCache': gives<CacheClearResult>(),
 }
+
+const PUSHES = {
+  'event:state': pushes<StatePatch>('patch'),
+  'event:toast': pushes<ToastPayload>('toast'),
+  'event:nav': pushes<NavigationRequest>('target'),
+  'event:modProgress': pushes<ModProgressEvent>(),
+  'event:download': pushes<DownloadEvent>(),
+  'event:gameLog': pushes<GameLogEvent>(),
+  'event:gameState': pushes<GameStateEvent>(),
+  'event:loginFlow': pushes<LoginFlowEvent>(),
+  'event:serverPing': pushes<ServerEvent>(),
+  'event:updater': pushes<UpdaterState>(),
+  'event:telemetry': pushes<TelemetryContext>(),
+  'event:settings': pushes<SettingsDocument>(),
+  'event:shell': pushes<{ maximized: boolean }>(),
+  /** The player closes the window while a game runs. */
+  'event:closing': pushes<Record<never, never>>(),
+  'event:entitlements': pushes<EntitlementSnapshot>(),
+  'event:scanProgress': pushes<ScanEvent>(),
+  'event:net': pushes<NetStatus>(),
+  'event:modBisect': pushes<BisectReply>(),
+  'event:discord': pushes<LinkEvent>(),
+}
+
+export type RequestChannel = keyof typeof REQUESTS
+export type EventChannel = keyof typeof PUSHES
+export type RequestArgs<C extends RequestChannel> = NonNullable<(typeof REQUESTS)[C]['args']>
+export type RequestReply<C extends RequestChannel> =
+  (typeof REQUESTS)[C] extends Request<infer _, infer Reply> ? Reply : never
+export type Events = { [C in EventChannel]: NonNullable<(typeof PUSHES)[C]['payload']> }
+
+/** The parameters of each request. */
+export const INVOKE: Readonly<Record<string, readonly ArgSpec[]>> = Object.fromEntries(
+  Object.entries(REQUESTS).map(([channel, { parameters }]) => [channel, parameters]),
+)
+export const EVENTS: Readonly<Record<EventChannel, ArgSpec>> = PUSHES
+
+/** The envelope of every answer to the page. */
+export type IpcReply<T = unknown> =
+  { ok: true; data: T | null } | { ok: false; code: string | number; message: string }

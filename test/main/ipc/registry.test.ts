@@ -2,7 +2,7 @@ import assert from 'node:assert/strict'
 import { test } from 'node:test'
 import { coverage, define, dispatch } from '#app/main/ipc/registry.js'
 import type { RequestEvent } from '#app/platform/types.js'
-import type { IpcReply } from '#app/shared/contract.js'
+import type { IpcReply } from '#app/shared/channels.js'
 
 const page: RequestEvent = { frame: { url: 'app://launcher/index.html', parent: null }, page: null }
 const stranger: RequestEvent = { frame: { url: 'https://example.org/', parent: null }, page: null }

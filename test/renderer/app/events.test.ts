@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict'
 import { beforeEach, mock, test } from 'node:test'
-import type { EventChannel, Events } from '../../../app/src/shared/contract.js'
+import type { EventChannel, Events } from '../../../app/src/shared/channels.js'
 
 type Push = <C extends EventChannel>(channel: C, payload: Partial<Events[C]>) => void
 

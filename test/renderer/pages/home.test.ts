@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict'
 import { after, before, beforeEach, test } from 'node:test'
+import type { RequestChannel } from '#app/shared/channels.js'
 import { INVOKE } from '#app/shared/channels.js'
-import type { RequestChannel } from '#app/shared/contract.js'
 import { openPage, type TestPage } from '../browser.js'
 
 declare global {

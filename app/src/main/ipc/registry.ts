@@ -1,7 +1,7 @@
 /** Maps each request to its handler, and checks the sender and the arguments before calling it. */
 import type { RequestEvent } from '../../platform/index.js'
+import type { IpcReply, RequestArgs, RequestChannel, RequestReply } from '../../shared/channels.js'
 import { INVOKE } from '../../shared/channels.js'
-import type { IpcReply, RequestArgs, RequestChannel, RequestReply } from '../../shared/contract.js'
 import { isTrustedSender } from '../page/push.js'
 import { codeOf, messageOf, stackOf } from '../util/errors.js'
 import { diskTrouble } from '../util/files.js'

@@ -1,7 +1,7 @@
 /** Sends messages to the pages, and checks that a request really comes from one of them. */
 import { type RequestEvent, windows } from '../../platform/index.js'
+import type { EventChannel, Events } from '../../shared/channels.js'
 import { APP } from '../../shared/constants.js'
-import type { EventChannel, Events } from '../../shared/contract.js'
 import type { StatePatch } from '../../shared/records/shell.js'
 import { messageOf } from '../util/errors.js'
 import { logger } from '../util/logger.js'

@@ -1,8 +1,8 @@
 /** A page with the launcher's dialogs and a back end that answers as a test wants. Importing it opens the page. */
 import { after, before, beforeEach } from 'node:test'
 import type { Dialogs } from '#app/renderer/js/app/context.js'
+import type { RequestChannel } from '#app/shared/channels.js'
 import { INVOKE } from '#app/shared/channels.js'
-import type { RequestChannel } from '#app/shared/contract.js'
 import { openPage, type TestPage } from '../../browser.js'
 
 declare global {

@@ -1,5 +1,5 @@
 /** Everything that the back end pushes arrives here, and nowhere else in the page. */
-import type { EventChannel, Events } from '../../../shared/contract.js'
+import type { EventChannel, Events } from '../../../shared/channels.js'
 import { isPlainObject } from '../../../shared/objects.js'
 import type { LogLine } from '../../../shared/records/logs.js'
 import type { PingResult, ServerEvent } from '../../../shared/records/servers.js'

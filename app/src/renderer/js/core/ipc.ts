@@ -5,7 +5,7 @@ import type {
   RequestArgs,
   RequestChannel,
   RequestReply,
-} from '../../../shared/contract.js'
+} from '../../../shared/channels.js'
 import { FAILURES } from '../../../shared/failures.js'
 import { isPlainObject } from '../../../shared/objects.js'
 import type { ChannelCatalog } from '../../../shared/records/shell.js'
