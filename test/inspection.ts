@@ -3,7 +3,7 @@
  * services. A busy computer can cause false alarms, so a fault counts only if a second look finds it too.
  * `npm run inspect -- --shots=FOLDER` saves a picture of every page.
  */
-import { mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { mkdirSync, mkdtempSync, readdirSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join, resolve } from 'node:path'
 import { judgeTiming } from '#app/main/inspect/feature-phase.js'
@@ -11,8 +11,8 @@ import { MARKER as INSPECTION } from '#app/main/inspect/outcome.js'
 import { MARKER as CHECK } from '#app/main/smoke/index.js'
 import { Launcher } from './launcher.js'
 import { startWorld } from './world/file-server.js'
-import { GAME_ORIGINS, playGame } from './world/game-services.js'
-import { CATALOGUE, CATALOGUE_FILES, playCatalogue } from './world/mod-catalogue.js'
+import { playGame } from './world/game-services.js'
+import { playCatalogue } from './world/mod-catalogue.js'
 
 interface Result {
   failures: string[]
@@ -44,8 +44,6 @@ playCatalogue(
   world,
   MODS.map((title, place) => ({ id: `project${place}`, title, game: VERSION })),
 )
-const origins = [...GAME_ORIGINS, CATALOGUE, CATALOGUE_FILES]
-const routes = JSON.parse(readFileSync(await world.writeRoutes(folder, origins), 'utf8'))
 
 const findings = new Map([...(await lookTwice(checkStart)), ...(await lookTwice(inspect))])
 await world.close()
@@ -138,7 +136,6 @@ async function run(env: Record<string, string>, marker: string): Promise<Result>
     writeFileSync(join(data, name), JSON.stringify(content))
   }
   const launcher = new Launcher({
-    routes,
     env: { PELTO_SMOKE_DIR: data, DBUS_SESSION_BUS_ADDRESS: 'disabled:', ...env },
   })
   // After the launcher's own: they run in this order.

@@ -3,7 +3,7 @@ import { connect } from 'node:net'
 import { createInterface } from 'node:readline'
 import { pathToFileURL } from 'node:url'
 import { isMainThread } from 'node:worker_threads'
-import './world/names.js'
+import { browserSwitches } from './world/names.js'
 
 const { PELTO_TEST_SOCKET: socket, PELTO_TEST_DATA: data } = process.env
 const entry = () =>
@@ -27,6 +27,7 @@ async function listen(address: string, dataFolder?: string): Promise<void> {
     new URL('../platform/index.js', pathToFileURL(entry() ?? '')).href
   )
   if (dataFolder) platform.application.setDataFolder(dataFolder)
+  for (const [name, value] of browserSwitches()) platform.application.appendSwitch(name, value)
   const connection = connect(address)
   connection.on('error', () => {})
   // The test has ended, however it did: no launcher may outlive it.

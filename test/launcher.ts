@@ -27,8 +27,6 @@ export interface LauncherOptions {
   args?: string[]
   /** An installed launcher in place of this working copy. Its data folder is called `PeltoLauncher`. */
   program?: string
-  /** Origins of the outside world, each with the local address that stands in for it. */
-  routes?: Record<string, string>
 }
 
 /** Something the page was told, or that went wrong in it. */
@@ -98,7 +96,7 @@ export class Launcher {
   readonly #connections: Socket[] = []
   #lastId = 0
 
-  constructor({ dataDir, settings, env = {}, args = [], routes = {}, program }: LauncherOptions) {
+  constructor({ dataDir, settings, env = {}, args = [], program }: LauncherOptions) {
     this.dataDir = dataDir ?? join(this.#folder, 'PeltoLauncher')
     const general = { ...(dataDir ? {} : { wizardCompleted: true }), ...settings?.general }
     if (settings || !dataDir) {
@@ -106,8 +104,6 @@ export class Launcher {
       writeFileSync(join(this.dataDir, 'settings.json'), JSON.stringify({ ...settings, general }))
     }
     const socket = join(this.#folder, 'inside')
-    const routesFile = join(this.#folder, 'routes.json')
-    writeFileSync(routesFile, JSON.stringify(routes))
     this.#server = createServer(connection => this.#connected(connection))
       .listen(socket)
       .unref()
@@ -118,7 +114,6 @@ export class Launcher {
     this.#process = spawn(command, [...first, ...args], {
       env: {
         ...inherited,
-        PELTO_ROUTES: routesFile,
         PELTO_DIALOGS: this.#dialogs,
         // Somebody may build while this runs.
         PELTO_NO_RELOAD: '1',

@@ -6,20 +6,17 @@ import { after, before, describe, it } from 'node:test'
 import { parse } from '#app/main/provisioning.js'
 import { Launcher, runLauncher } from '../launcher.js'
 import { startWorld, type World } from '../world/file-server.js'
-import { GAME_ORIGINS } from '../world/game-services.js'
 import { type JavaServices, playJava } from '../world/java-services.js'
 
 describe('the command line that installs Java', () => {
   let folder: string
   let world: World
   let services: JavaServices
-  let routes: Record<string, string>
 
   before(async () => {
     folder = mkdtempSync(join(tmpdir(), 'pelto-provisioning-'))
     world = await startWorld()
     services = playJava(world)
-    routes = JSON.parse(readFileSync(await world.writeRoutes(folder, GAME_ORIGINS), 'utf8'))
   })
   after(async () => {
     await world.close()
@@ -53,7 +50,7 @@ describe('the command line that installs Java', () => {
 
   it('installs what is missing, without a window, and ends', async () => {
     const dataDir = join(folder, 'good')
-    const first = await runLauncher({ dataDir, routes, args: ['--install-java=21,20'] })
+    const first = await runLauncher({ dataDir, args: ['--install-java=21,20'] })
     assert.equal(first.code, 0, first.output)
     assert.match(first.output, /Java 21 is installed -> .*java\nJava 20 was there already/)
     assert.deepEqual(outcome(dataDir), { requested: [21, 20], installed: [21], present: [20], failed: [] })
@@ -64,7 +61,7 @@ describe('the command line that installs Java', () => {
   it('tells what failed, goes on with the rest and ends with code 1', async () => {
     const dataDir = join(folder, 'bad')
     world.route(services.addresses('java-runtime-delta').files['bin/java'] ?? '', { body: 'not the one' })
-    const end = await runLauncher({ dataDir, routes, args: ['--install-java', '21,17'] })
+    const end = await runLauncher({ dataDir, args: ['--install-java', '21,17'] })
     assert.equal(end.code, 1, end.output)
     assert.match(end.output, /Java 21 failed: .*bin\/java/)
     const { installed, failed } = outcome(dataDir)
@@ -77,13 +74,13 @@ describe('the command line that installs Java', () => {
       services.addresses('java-runtime-gamma').files
     const before = world.count(program)
     world.route(modules, { body: 'all the modules', breaks: { after: 3, how: 'stall' } })
-    const launcher = new Launcher({ dataDir, routes, args: ['--install-java=17'] })
+    const launcher = new Launcher({ dataDir, args: ['--install-java=17'] })
     const asked = world.count(modules)
     while (world.count(modules) === asked) await new Promise(resolve => setTimeout(resolve, 20))
     await launcher.kill()
 
     world.route(modules, { body: 'all the modules' })
-    const end = await runLauncher({ dataDir, routes, args: ['--install-java=17'] })
+    const end = await runLauncher({ dataDir, args: ['--install-java=17'] })
     assert.equal(end.code, 0, end.output)
     assert.equal(world.count(program), before + 1)
     assert.deepEqual(outcome(dataDir).installed, [17])

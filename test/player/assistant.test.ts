@@ -1,6 +1,6 @@
 /** The assistant answers on every page, remembers the talk, and can be asked again after a failure. */
 import assert from 'node:assert/strict'
-import { mkdtempSync, readFileSync, rmSync } from 'node:fs'
+import { mkdtempSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { after, before, test } from 'node:test'
@@ -17,9 +17,7 @@ let launcher: Launcher
 before(async () => {
   // What tells the launcher that it is online.
   world.route(MOJANG.versionManifest, () => ({ body: {} }))
-  const origins = [new URL(MOJANG.versionManifest).origin]
   launcher = await startLauncher({
-    routes: JSON.parse(readFileSync(await world.writeRoutes(folder, origins), 'utf8')),
     settings: { general: { wizardCompleted: true } },
     env: { PELTO_AI_ENDPOINT: chat.endpoint },
   })

@@ -1,12 +1,12 @@
 /** From the message about a crash to the mod that caused it, one run of the game at a time. */
 import assert from 'node:assert/strict'
-import { existsSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { existsSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { after, before, test } from 'node:test'
 import { type Launcher, startLauncher } from '../launcher.js'
 import { startWorld } from '../world/file-server.js'
-import { GAME_ORIGINS, playGame } from '../world/game-services.js'
+import { playGame } from '../world/game-services.js'
 import { jar } from '../world/jar.js'
 import { playJava } from '../world/java-services.js'
 import { compileGame, order } from '../world/stand-in-game/game.js'
@@ -27,9 +27,8 @@ before(async () => {
   runtimes.publish('java-runtime-epsilon', '25.0.1', {
     'bin/java': runtimes.file('bin/java', standIn.javaProgram('25.0.1'), true),
   })
-  const routes = JSON.parse(readFileSync(await world.writeRoutes(folder, GAME_ORIGINS), 'utf8'))
   const settings = { general: { wizardCompleted: true } }
-  launcher = await startLauncher({ routes, settings, env: { DBUS_SESSION_BUS_ADDRESS: 'disabled:' } })
+  launcher = await startLauncher({ settings, env: { DBUS_SESSION_BUS_ADDRESS: 'disabled:' } })
   game = join(launcher.dataDir, 'instances', 'pelto-smp', 'game')
   await launcher.ask('instances:update', 'pelto-smp', { version: '26.2' })
   const paths = NAMES.map(name => {

@@ -1,12 +1,12 @@
 /** From the first start to a running game, with a mouse as a player would. */
 import assert from 'node:assert/strict'
-import { mkdtempSync, readdirSync, readFileSync, rmSync } from 'node:fs'
+import { mkdtempSync, readdirSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { after, afterEach, before, beforeEach, test } from 'node:test'
 import { type Launcher, startLauncher } from '../launcher.js'
 import { startWorld } from '../world/file-server.js'
-import { GAME_ORIGINS, type GameServices } from '../world/game-services.js'
+import type { GameServices } from '../world/game-services.js'
 import { howStarted } from '../world/stand-in-game/game.js'
 import { playWholeGame } from '../world/whole-game.js'
 
@@ -28,9 +28,8 @@ after(async () => {
 })
 
 beforeEach(async () => {
-  const routes = JSON.parse(readFileSync(await world.writeRoutes(folder, GAME_ORIGINS), 'utf8'))
   // Without a session bus the launcher can't reach the tester's own store of secrets.
-  launcher = await startLauncher({ routes, env: { DBUS_SESSION_BUS_ADDRESS: 'disabled:' } })
+  launcher = await startLauncher({ env: { DBUS_SESSION_BUS_ADDRESS: 'disabled:' } })
 })
 afterEach(() => launcher.stop())
 

@@ -17,9 +17,8 @@ import { join } from 'node:path'
 import { after, before, test } from 'node:test'
 import { type Launcher, startLauncher } from '../launcher.js'
 import { startWorld } from '../world/file-server.js'
-import { GAME_ORIGINS } from '../world/game-services.js'
 import { jar } from '../world/jar.js'
-import { CATALOGUE, CATALOGUE_FILES, playCatalogue } from '../world/mod-catalogue.js'
+import { playCatalogue } from '../world/mod-catalogue.js'
 
 const PAGE = '.page[data-page="mods"]:not([data-state="exiting"])'
 const CARD = `${PAGE} .mod-card`
@@ -48,9 +47,7 @@ before(async () => {
     { id: 'rope', title: 'Rope' },
     { id: 'lamp', title: 'Lamp' },
   ])
-  const origins = [...GAME_ORIGINS, CATALOGUE, CATALOGUE_FILES]
-  const routes = JSON.parse(readFileSync(await world.writeRoutes(folder, origins), 'utf8'))
-  launcher = await startLauncher({ routes, settings: { general: { wizardCompleted: true } } })
+  launcher = await startLauncher({ settings: { general: { wizardCompleted: true } } })
   await launcher.waitFor('!document.getElementById("boot")')
   await launcher.ask('instances:update', 'pelto-smp', { version: '1.21.11' })
   await launcher.click('#sidebar .nav[aria-label^="Mods"]')

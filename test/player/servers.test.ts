@@ -1,6 +1,6 @@
 /** The road to friends: a server is saved, seen online and joined, and another one found. */
 import assert from 'node:assert/strict'
-import { mkdtempSync, readFileSync, rmSync } from 'node:fs'
+import { mkdtempSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { after, before, test } from 'node:test'
@@ -8,7 +8,6 @@ import { API } from '#app/shared/constants.js'
 import { type Launcher, startLauncher } from '../launcher.js'
 import { startWorld } from '../world/file-server.js'
 import { type GameServer, startGameServer } from '../world/game-server.js'
-import { GAME_ORIGINS } from '../world/game-services.js'
 import { howStarted } from '../world/stand-in-game/game.js'
 import { playWholeGame } from '../world/whole-game.js'
 
@@ -37,9 +36,7 @@ before(async () => {
       servers: [{ name: `Found by ${query.get('q')}`, host: '127.0.0.1', port: other.port, tags: ['calm'] }],
     },
   }))
-  const origins = [...GAME_ORIGINS, API.defaultBase]
-  const routes = JSON.parse(readFileSync(await world.writeRoutes(folder, origins), 'utf8'))
-  launcher = await startLauncher({ routes, env: { DBUS_SESSION_BUS_ADDRESS: 'disabled:' } })
+  launcher = await startLauncher({ env: { DBUS_SESSION_BUS_ADDRESS: 'disabled:' } })
   await launcher.waitFor('!document.getElementById("boot")')
   await launcher.evaluate(`pelto.invoke('app:completeWizard')`)
   await launcher.ask('instances:update', 'pelto-smp', { version: '26.2' })

@@ -1,22 +1,19 @@
 /** Settings as a player uses them: found, changed, seen at work, and still there the next time. */
 import assert from 'node:assert/strict'
-import { existsSync, mkdtempSync, readFileSync, rmSync } from 'node:fs'
+import { existsSync, mkdtempSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { after, before, test } from 'node:test'
 import { type Launcher, runLauncher, startLauncher } from '../launcher.js'
 import { startWorld } from '../world/file-server.js'
-import { GAME_ORIGINS } from '../world/game-services.js'
 import { howStarted, order } from '../world/stand-in-game/game.js'
 import { playWholeGame } from '../world/whole-game.js'
 
 const folder = mkdtempSync(join(tmpdir(), 'pelto-settings-'))
 const world = await startWorld()
-let routes: Record<string, string>
 
 before(async () => {
   playWholeGame(world)
-  routes = JSON.parse(readFileSync(await world.writeRoutes(folder, GAME_ORIGINS), 'utf8'))
 })
 after(async () => {
   await world.close()
@@ -28,7 +25,6 @@ const start = (name: string, env: Record<string, string> = {}) => {
   const dataDir = join(folder, name)
   return startLauncher({
     dataDir,
-    routes,
     ...(!existsSync(dataDir) && { settings: { general: { wizardCompleted: true } } }),
     env: {
       DBUS_SESSION_BUS_ADDRESS: 'disabled:',

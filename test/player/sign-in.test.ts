@@ -7,7 +7,6 @@ import { after, afterEach, before, beforeEach, test } from 'node:test'
 import { setTimeout as sleep } from 'node:timers/promises'
 import { type Launcher, startLauncher } from '../launcher.js'
 import { startWorld } from '../world/file-server.js'
-import { GAME_ORIGINS } from '../world/game-services.js'
 import { type Player, playSignIn } from '../world/sign-in.js'
 import { howStarted, order } from '../world/stand-in-game/game.js'
 import { playWholeGame } from '../world/whole-game.js'
@@ -47,10 +46,8 @@ afterEach(async () => {
 
 /** For the very first time, when the data folder isn't there yet. */
 async function start(): Promise<Launcher> {
-  const routes = JSON.parse(readFileSync(await world.writeRoutes(folder, GAME_ORIGINS), 'utf8'))
   return startLauncher({
     dataDir: join(folder, 'data'),
-    routes: { ...routes, ...signIn.routes },
     // Without a session bus the launcher can't reach the tester's own store of secrets.
     env: { DBUS_SESSION_BUS_ADDRESS: 'disabled:' },
   })

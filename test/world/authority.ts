@@ -23,8 +23,6 @@ export class Authority {
   readonly certificate = this.#issue(NAME, this.#key.publicKey, [
     sequence(BASIC_CONSTRAINTS, der(4, sequence(der(1, Buffer.of(0xff))))),
   ])
-  /** All servers share one key. */
-  readonly serverKey = this.#serverKey.publicKey
 
   /** What a server needs to prove that it is this host. */
   contextFor(host: string): SecureContext {
@@ -35,7 +33,7 @@ export class Authority {
       sequence(ALTERNATIVE_NAME, der(4, sequence(name))),
     ])
     const key = this.#serverKey.privateKey.export({ type: 'pkcs8', format: 'pem' })
-    const context = createSecureContext({ key, cert })
+    const context = createSecureContext({ key, cert: cert + this.certificate })
     this.#contexts.set(host, context)
     return context
   }

@@ -7,7 +7,6 @@
  * and connections that close now and then. A route given as a path is answered plainly below `origin`.
  */
 import { once } from 'node:events'
-import { writeFile } from 'node:fs/promises'
 import {
   createServer,
   type IncomingHttpHeaders,
@@ -17,7 +16,6 @@ import {
 } from 'node:http'
 import { createServer as createSecureServer } from 'node:https'
 import type { Server } from 'node:net'
-import { join } from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
 import { TLSSocket } from 'node:tls'
 import { gzipSync } from 'node:zlib'
@@ -75,8 +73,6 @@ export interface World {
   addLine(): Promise<Line>
   /** Whether the outside names are found. */
   setOnline(isOnline: boolean): void
-  /** Writes a file for `PELTO_ROUTES` that leads these outside origins here, and returns its path. */
-  writeRoutes(folder: string, origins: readonly string[]): Promise<string>
   close(): Promise<void>
 }
 
@@ -152,12 +148,6 @@ export async function startWorld({ isTrusted = true } = {}): Promise<World> {
       isOnline = value
       if (!isOnline) secure.closeAllConnections()
       publish()
-    },
-    async writeRoutes(folder, origins) {
-      const file = join(folder, 'routes.json')
-      const table = Object.fromEntries(origins.map(outside => [outside, origin + localPath(outside)]))
-      await writeFile(file, JSON.stringify(table))
-      return file
     },
     async close() {
       line?.close()

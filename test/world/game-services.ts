@@ -3,18 +3,6 @@ import { FabricFiles } from './fabric-files.js'
 import type { World } from './file-server.js'
 import { type Download, GameFiles, type GameOptions, type GameVersion, sha1Of } from './game-files.js'
 
-/** Origins to lead to the world, for `writeRoutes`. */
-export const GAME_ORIGINS = [
-  'https://piston-meta.mojang.com',
-  'https://piston-data.mojang.com',
-  'https://libraries.minecraft.net',
-  'https://resources.download.minecraft.net',
-  'https://meta.fabricmc.net',
-  'https://maven.fabricmc.net',
-  'https://api.modrinth.com',
-  'https://cdn.modrinth.com',
-]
-
 export const MANIFEST_URL = 'https://piston-meta.mojang.com/mc/game/version_manifest_v2.json'
 
 export interface GameServices {

@@ -7,6 +7,7 @@
  * `PELTO_TEST_NAMES`, again for every connection.
  */
 
+import { createHash, X509Certificate } from 'node:crypto'
 import dns from 'node:dns'
 import { mkdtempSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs'
 import { syncBuiltinESMExports } from 'node:module'
@@ -31,6 +32,20 @@ export function changeNames(change: (names: Names) => void): void {
   // Another program may be reading it.
   writeFileSync(`${file}.new`, JSON.stringify(names))
   renameSync(`${file}.new`, file)
+}
+
+/** Leads a browser to the names that are played now. */
+export function browserSwitches(): [name: string, value: string][] {
+  const { ports, trusted } = readNames()
+  const rules = Object.entries(ports).map(([name, port]) => `MAP ${name} 127.0.0.1:${port}`)
+  const keys = trusted.map(certificate => {
+    const key = new X509Certificate(certificate).publicKey.export({ type: 'spki', format: 'der' })
+    return createHash('sha256').update(key).digest('base64')
+  })
+  return [
+    ['host-resolver-rules', [...rules, 'MAP * ~NOTFOUND', 'EXCLUDE localhost', 'EXCLUDE 127.0.0.1'].join()],
+    ['ignore-certificate-errors-spki-list', keys.join()],
+  ]
 }
 
 function newFile(): string {

@@ -3,7 +3,7 @@
  * Live and the game services. What they would refuse is refused, and remembered in `mistakes`.
  *
  *     const signIn = playSignIn(world)
- *     startLauncher({ routes: { ...signIn.routes } })
+ *     startLauncher()
  *     // … press the button, then:
  *     await signIn.page.signIn(signIn.players[0])
  */
@@ -17,20 +17,7 @@ import { playXbox } from './sign-in/xbox.js'
 export type { Player, Trouble } from './sign-in/ledger.js'
 export { DIRECTORY_CLIENT, LIVE_CLIENT } from './sign-in/microsoft.js'
 
-const ORIGINS = [
-  'https://login.microsoftonline.com',
-  'https://login.live.com',
-  'https://user.auth.xboxlive.com',
-  'https://xsts.auth.xboxlive.com',
-  'https://device.auth.xboxlive.com',
-  'https://sisu.xboxlive.com',
-  'https://api.minecraftservices.com',
-  'https://textures.minecraft.net',
-]
-
 export interface SignIn {
-  /** For the launcher: each outside origin with its stand-in. */
-  routes: Record<string, string>
   /** Who has an account; a test may add more, or give one of them trouble. */
   players: [Player, Player, ...Player[]]
   /** The sign-in page in the launcher's window. */
@@ -59,7 +46,6 @@ export function playSignIn(world: World): SignIn {
   const ledger = new Ledger(world, players)
   playXbox(ledger)
   return {
-    routes: Object.fromEntries(ORIGINS.map(origin => [origin, world.url(origin)])),
     players,
     page: new Visitor(world),
     microsoft: playMicrosoft(ledger),

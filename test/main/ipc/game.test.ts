@@ -1,12 +1,12 @@
 import assert from 'node:assert/strict'
-import { existsSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { existsSync, mkdirSync, mkdtempSync, readdirSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { after, before, test } from 'node:test'
 import { setTimeout as sleep } from 'node:timers/promises'
 import { type Launcher, startLauncher } from '../../launcher.js'
 import { startWorld } from '../../world/file-server.js'
-import { GAME_ORIGINS, type GameServices, playGame } from '../../world/game-services.js'
+import { type GameServices, playGame } from '../../world/game-services.js'
 import { javaScript, playJava } from '../../world/java-services.js'
 import { compileGame, howStarted, order, writeExecutable } from '../../world/stand-in-game/game.js'
 
@@ -32,10 +32,9 @@ before(async () => {
     accessToken: `token of ${name}`,
   }))
   writeFileSync(join(dataDir, 'accounts.json'), JSON.stringify({ records }))
-  const routes = JSON.parse(readFileSync(await world.writeRoutes(folder, GAME_ORIGINS), 'utf8'))
   // Without a session bus the launcher can't reach the tester's own store of secrets.
   const env = { DBUS_SESSION_BUS_ADDRESS: 'disabled:' }
-  launcher = await startLauncher({ dataDir, routes, env })
+  launcher = await startLauncher({ dataDir, env })
 })
 after(async () => {
   await launcher.stop()

@@ -13,7 +13,6 @@ const dataDir = join(folder, 'data')
 mkdirSync(dataDir)
 const launcher = await startLauncher({
   dataDir,
-  routes: {},
   // Without a session bus the launcher can't reach the tester's own store of secrets.
   env: { DBUS_SESSION_BUS_ADDRESS: 'disabled:' },
 })

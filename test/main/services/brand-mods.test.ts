@@ -18,10 +18,9 @@ const ASSETS = fileURLToPath(new URL('../../../../app/assets/mods', import.meta.
 const BRAND = 'pelto-brand-1.0.0+mc1.21.4.jar'
 const QUESTS = 'pelto-quests-1.0.0+mc1.21.4.jar'
 
-const { root, emptyInstance } = startLibrary()
+const { emptyInstance } = startLibrary()
 const world = await startWorld()
 const events: (BrandModsEvent | ReleaseEvent)[] = []
-process.env.PELTO_ROUTES = await world.writeRoutes(root, [RELEASES])
 serverMods.on(event => events.push(event))
 brandPayloads.on(event => events.push(event))
 after(() => world.close())

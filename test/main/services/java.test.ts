@@ -19,7 +19,6 @@ import * as settings from '#app/main/services/settings.js'
 import type { RuntimeInstallProgress } from '#app/shared/records/java.js'
 import { unixOnly } from '../../unix-only.js'
 import { startWorld, type World } from '../../world/file-server.js'
-import { GAME_ORIGINS } from '../../world/game-services.js'
 import { jar } from '../../world/jar.js'
 import { type JavaServices, javaScript, playJava, RUNTIMES_URL } from '../../world/java-services.js'
 
@@ -30,7 +29,6 @@ let services: JavaServices
 before(async () => {
   settings.init(join(root, 'data'))
   world = await startWorld()
-  process.env.PELTO_ROUTES = await world.writeRoutes(root, GAME_ORIGINS)
 })
 after(async () => {
   await world.close()

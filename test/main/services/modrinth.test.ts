@@ -7,18 +7,11 @@ import * as modrinth from '#app/main/services/modrinth.js'
 import { paths } from '#app/main/services/paths.js'
 import * as settings from '#app/main/services/settings.js'
 import { startWorld } from '../../world/file-server.js'
-import {
-  CATALOGUE,
-  CATALOGUE_FILES,
-  type CatalogueMod,
-  playCatalogue,
-  TOO_MANY_REQUESTS,
-} from '../../world/mod-catalogue.js'
+import { CATALOGUE, type CatalogueMod, playCatalogue, TOO_MANY_REQUESTS } from '../../world/mod-catalogue.js'
 import { fabricMod, startLibrary } from './mods/mods-folder.js'
 
 const world = await startWorld()
-const { root, emptyInstance } = startLibrary()
-process.env.PELTO_ROUTES = await world.writeRoutes(root, [CATALOGUE, CATALOGUE_FILES])
+const { emptyInstance } = startLibrary()
 after(() => world.close())
 
 const SEARCH = `${CATALOGUE}/v2/search`

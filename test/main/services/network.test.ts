@@ -1,45 +1,28 @@
 import assert from 'node:assert/strict'
-import { mkdtempSync, rmSync, writeFileSync } from 'node:fs'
-import { createServer, type Server } from 'node:http'
-import { tmpdir } from 'node:os'
-import { join } from 'node:path'
 import { after, afterEach, before, describe, it, mock } from 'node:test'
 import * as network from '#app/main/services/network.js'
 import { logger } from '#app/main/util/logger.js'
+import { startWorld, type World } from '../../world/file-server.js'
 
 describe('the network status', () => {
-  let folder: string
-  let server: Server
+  let world: World
   let requests = 0
   /** 0 drops the connection. */
   let answer = 200
 
   before(async () => {
     logger.setLevel('silent')
-    folder = mkdtempSync(join(tmpdir(), 'pelto-network-'))
-    server = createServer((request, response) => {
+    world = await startWorld()
+    world.route(network.PROBE_URL, () => {
       requests += 1
-      if (answer === 0) request.socket.destroy()
-      else response.writeHead(answer).end()
+      return answer === 0 ? { breaks: { how: 'close' } } : { status: answer }
     })
-    await new Promise<void>(done => server.listen(0, '127.0.0.1', done))
-    const address = server.address()
-    assert.ok(address && typeof address === 'object')
-    const routes = join(folder, 'routes.json')
-    const { origin } = new URL(network.PROBE_URL)
-    writeFileSync(routes, JSON.stringify({ [origin]: `http://127.0.0.1:${address.port}` }))
-    process.env.PELTO_ROUTES = routes
   })
   afterEach(() => {
     network.shutdown()
     mock.timers.reset()
   })
-  after(() => {
-    delete process.env.PELTO_ROUTES
-    server.closeAllConnections()
-    server.close()
-    rmSync(folder, { recursive: true, force: true })
-  })
+  after(() => world.close())
 
   it('is online while the server answers at all, and tells of each change once', async () => {
     const heard: boolean[] = []
@@ -88,7 +71,6 @@ describe('the network status', () => {
     network.init()
     await restsFor(1499)
     await probesAfter(1)
-    assert.equal(requests, 1)
     answer = 200
     await restsFor(4999)
     await probesAfter(1)

@@ -341,9 +341,7 @@ test('downloads of one destination wait for each other', async () => {
   assert.equal(world.count('/file'), 1)
 })
 
-test('outside addresses lead to their stand-ins, after a redirect too, and tokens stay at home', async t => {
-  process.env.PELTO_ROUTES = await world.writeRoutes(folder, ['https://one.invalid', 'https://two.invalid'])
-  t.after(() => delete process.env.PELTO_ROUTES)
+test('outside addresses lead to their stand-ins, after a redirect too, and tokens stay at home', async _t => {
   world.route('https://one.invalid/a', { status: 302, headers: { location: '/b?x=1' } })
   world.route('https://one.invalid/b', { status: 307, headers: { location: 'https://two.invalid/c' } })
   world.route('https://two.invalid/c', { body: 'here' })

@@ -3,7 +3,8 @@
  * browser.
  */
 import { setTimeout as wait } from 'node:timers/promises'
-import type { World } from '../file-server.js'
+import { MS_OAUTH } from '#app/shared/constants.js'
+import type { Answer, World, WorldRequest } from '../file-server.js'
 
 interface Order {
   id: number
@@ -20,16 +21,20 @@ export class Visitor {
   #order: Order = { id: 0, script: '', result: {} }
 
   constructor(world: World) {
-    world.route('/sign-in-page', async ({ method, body }) => {
-      if (method === 'POST') {
-        const { id, value, error } = JSON.parse(String(body))
-        if (id === this.#order.id) this.#order.result = { value, error }
-        return { status: 204 }
-      }
-      for (let waited = 0; waited < TURN_MS && this.#order.result; waited += 20) await wait(20)
-      const { id, script, result } = this.#order
-      return { body: result ? {} : { id, script } }
-    })
+    for (const { authorize } of [MS_OAUTH.entra, MS_OAUTH.live]) {
+      world.route(new URL('/sign-in-page', authorize).href, request => this.#answer(request))
+    }
+  }
+
+  async #answer({ method, body }: WorldRequest): Promise<Answer> {
+    if (method === 'POST') {
+      const { id, value, error } = JSON.parse(String(body))
+      if (id === this.#order.id) this.#order.result = { value, error }
+      return { status: 204 }
+    }
+    for (let waited = 0; waited < TURN_MS && this.#order.result; waited += 20) await wait(20)
+    const { id, script, result } = this.#order
+    return { body: result ? {} : { id, script } }
   }
 
   /** The value of an expression in the page, as soon as one is open. */

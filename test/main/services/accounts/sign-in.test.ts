@@ -17,11 +17,13 @@ import { paths } from '#app/main/services/paths.js'
 import { SecureStore } from '#app/main/services/secure-store/index.js'
 import * as settings from '#app/main/services/settings.js'
 import { saveAll } from '#app/main/services/store-file.js'
+import { addSwitch } from '#app/platform/engine.js'
 import { findBrowser } from '#app/platform/find-browser.js'
 import { setDataFolder } from '#app/platform/folders.js'
 import { closeAllSecond } from '#app/platform/second-window.js'
 import type { LoginFlowEvent } from '#app/shared/records/accounts.js'
 import { startWorld } from '../../../world/file-server.js'
+import { browserSwitches } from '../../../world/names.js'
 import {
   DIRECTORY_CLIENT,
   LIVE_CLIENT,
@@ -48,8 +50,7 @@ before(() => {
   accounts.on(event => {
     if (event.type === 'login-flow') events.push(event)
   })
-  process.env.PELTO_ROUTES = join(folder, 'routes.json')
-  writeFileSync(process.env.PELTO_ROUTES, JSON.stringify(signIn.routes))
+  for (const [name, value] of browserSwitches()) addSwitch(name, value)
 })
 after(async () => {
   accounts.shutdown()
@@ -93,12 +94,9 @@ function signedInBefore(player: Player, values: Partial<SignedInAccount> = {}): 
 
 /** Every connection fails at once while the work goes on. */
 async function offline(work: () => Promise<void>): Promise<void> {
-  const routes = String(process.env.PELTO_ROUTES)
-  process.env.PELTO_ROUTES = join(folder, 'gone.json')
-  const nowhere = Object.keys(signIn.routes).map(origin => [origin, 'http://127.0.0.1:9'])
-  writeFileSync(process.env.PELTO_ROUTES, JSON.stringify(Object.fromEntries(nowhere)))
+  world.setOnline(false)
   await work()
-  process.env.PELTO_ROUTES = routes
+  world.setOnline(true)
 }
 
 async function endOf(flowId: string): Promise<LoginFlowEvent> {

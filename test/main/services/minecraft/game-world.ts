@@ -7,7 +7,7 @@ import { paths } from '#app/main/services/paths.js'
 import * as settings from '#app/main/services/settings.js'
 import { startWorld, type World } from '../../../world/file-server.js'
 import type { GameOptions } from '../../../world/game-files.js'
-import { GAME_ORIGINS, type GameServices, playGame } from '../../../world/game-services.js'
+import { type GameServices, playGame } from '../../../world/game-services.js'
 
 /** A launcher with fresh folders and one instance, in a world that offers the game. Ends with the test file. */
 export async function startGameWorld(): Promise<{
@@ -17,7 +17,6 @@ export async function startGameWorld(): Promise<{
 }> {
   const root = mkdtempSync(join(tmpdir(), 'pelto-game-'))
   const world = await startWorld()
-  process.env.PELTO_ROUTES = await world.writeRoutes(root, GAME_ORIGINS)
   settings.init(root)
   after(async () => {
     await world.close()

@@ -6,13 +6,12 @@ import { after, beforeEach, mock, test } from 'node:test'
 import * as manifest from '#app/main/services/minecraft/install/manifest.js'
 import { paths } from '#app/main/services/paths.js'
 import { startWorld } from '../../../../world/file-server.js'
-import { GAME_ORIGINS, MANIFEST_URL, playGame } from '../../../../world/game-services.js'
+import { MANIFEST_URL, playGame } from '../../../../world/game-services.js'
 
 const MINUTE = 60_000
 
 const root = mkdtempSync(join(tmpdir(), 'pelto-manifest-'))
 const world = await startWorld()
-process.env.PELTO_ROUTES = await world.writeRoutes(root, GAME_ORIGINS)
 mock.timers.enable({ apis: ['Date'], now: Date.parse('2026-12-31') })
 let game = playGame(world)
 

@@ -29,7 +29,7 @@ import { paths } from '#app/main/services/paths.js'
 import * as settings from '#app/main/services/settings.js'
 import { unixOnly } from '../../../../unix-only.js'
 import { startWorld, type World } from '../../../../world/file-server.js'
-import { GAME_ORIGINS, playGame } from '../../../../world/game-services.js'
+import { playGame } from '../../../../world/game-services.js'
 import { playJava } from '../../../../world/java-services.js'
 
 const root = mkdtempSync(join(tmpdir(), 'pelto-arguments-'))
@@ -40,7 +40,6 @@ before(async () => {
   settings.init(join(root, 'data'))
   instances.init()
   world = await startWorld()
-  process.env.PELTO_ROUTES = await world.writeRoutes(root, GAME_ORIGINS)
   playGame(world, { versions: ['1.20.4'] })
   playJava(world)
 })

@@ -13,7 +13,7 @@ import * as settings from '#app/main/services/settings.js'
 import type { AccountRecord } from '#app/shared/records/accounts.js'
 import type { GameStoppedEvent, LaunchEvent } from '#app/shared/records/launch.js'
 import { startWorld } from '../../../../world/file-server.js'
-import { GAME_ORIGINS, type GameServices, playGame } from '../../../../world/game-services.js'
+import { type GameServices, playGame } from '../../../../world/game-services.js'
 import { playJava } from '../../../../world/java-services.js'
 import { compileGame, howStarted, order } from '../../../../world/stand-in-game/game.js'
 
@@ -52,7 +52,6 @@ before(async () => {
   settings.init(join(root, 'data'))
   instances.init()
   launch.init()
-  process.env.PELTO_ROUTES = await world.writeRoutes(root, GAME_ORIGINS)
   const game = compileGame()
   services = playGame(world, { versions: ['1.21.11', '1.16.5', '1.8.9'], clientFiles: game.classes })
   const library = services.files.library('org.apache.logging.log4j:log4j-core:2.0-beta9')
