@@ -3,7 +3,6 @@
  * and says so on the page that it would show the player. So each candidate's page is looked at first.
  */
 import { messageOf } from '../../util/errors.js'
-import { routed } from '../../util/http/index.js'
 import * as settings from '../settings.js'
 import { buildAuthorizeUrl } from './authorize.js'
 import { currentMsEndpoints, requireMsClientId } from './client-id.js'
@@ -46,7 +45,7 @@ async function probe(clientId: string, redirectUri: string): Promise<Verdict> {
   try {
     const signal = AbortSignal.timeout(PROBE_MS)
     // Whatever the status, the page's text decides.
-    const reply = await fetch(routed(url), { headers: { accept: 'text/html' }, signal })
+    const reply = await fetch(url, { headers: { accept: 'text/html' }, signal })
     return judge((await reply.text()).slice(0, PAGE_CHARACTERS))
   } catch (error) {
     throw new Error(`Microsoft’s sign-in page can’t be reached: ${messageOf(error)}`, { cause: error })

@@ -1,6 +1,5 @@
 /** The window in which the player signs in at Microsoft. It shares nothing with the launcher's own page. */
 import { windows } from '../../../platform/index.js'
-import { routed } from '../../util/http/index.js'
 import { logger } from '../../util/logger.js'
 
 export interface SignInWindow {
@@ -65,7 +64,7 @@ export async function openSignIn({
       log.warn(`The sign-in page could not be loaded: ${reason}`)
       fail(unreachable)
     })
-    window.load(routed(authorizeUrl)).catch(() => fail(unreachable))
+    window.load(authorizeUrl).catch(() => fail(unreachable))
   })
   const close = () => {
     for (const timer of timers) clearTimeout(timer)

@@ -17,6 +17,7 @@ import { paths } from '#app/main/services/paths.js'
 import type { InstallSummary } from '#app/shared/records/versions.js'
 import { nativeFile, startGameWorld } from '../game-world.js'
 
+const NAMES = new URL('../../../../world/names.js', import.meta.url).href
 const { world, restart } = await startGameWorld()
 
 async function installed(id: string, version: string, options?: InstallOptions): Promise<InstallSummary> {
@@ -220,7 +221,7 @@ test('an install that is killed at any moment is completed by the next one', asy
       },
     })`
   for (const moment of ['download', 'natives', 'assets-index', 'profile']) {
-    const arguments_ = ['--input-type=module', '-e', script, data, id, moment]
+    const arguments_ = [`--import=${NAMES}`, '--input-type=module', '-e', script, data, id, moment]
     const child = spawn(process.execPath, arguments_, { stdio: ['ignore', 'inherit', 'inherit'] })
     const killed = process.platform === 'win32' ? [1, null] : [null, 'SIGKILL']
     assert.deepEqual(await once(child, 'exit'), killed, moment)
