@@ -1,4 +1,4 @@
-/** Has a jar read and judged in a thread that can be ended at any moment. */
+/** Has jars read and judged in threads of their own, which can be ended at any moment. */
 
 import { Worker } from 'node:worker_threads'
 import { codeOf } from '../../util/errors.js'
@@ -26,9 +26,13 @@ const MEMORY_MB = 1024
 const YOUNG_MEMORY_MB = 192
 /** Ordinary mods take a second or two, also on slow computers. */
 const TIME_LIMIT_MS = 60_000
+/** Starting a thread takes longer than reading most mods, and whole folders are scanned one after the other. */
+const KEPT_MS = 20_000
 
 const places = new Semaphore(THREADS)
-const running = new Set<Worker>()
+const threads = new Set<Worker>()
+/** Those with nothing to do, and what ends each of them. */
+const idle = new Map<Worker, NodeJS.Timeout>()
 let hasEnded = false
 
 export function examine(
@@ -36,44 +40,88 @@ export function examine(
   onProgress: (progress: ExamineProgress) => void,
   timeLimitMs = TIME_LIMIT_MS,
 ): Promise<Examined> {
-  return places.run(() => runThread(path, onProgress, timeLimitMs))
+  return places.run(async () => {
+    if (hasEnded) throw new Error(ENDED)
+    return examineIn(thread(), path, onProgress, timeLimitMs)
+  })
 }
 
-function runThread(
+function thread(): Worker {
+  for (const worker of idle.keys()) {
+    clearTimeout(idle.get(worker))
+    idle.delete(worker)
+    stopListening(worker)
+    return worker
+  }
+  const worker = new Worker(new URL('./examine-thread.js', import.meta.url), {
+    // Most of what is read lives for a moment only, and a large nursery saves much of the tidying up.
+    resourceLimits: { maxOldGenerationSizeMb: MEMORY_MB, maxYoungGenerationSizeMb: YOUNG_MEMORY_MB },
+  })
+  threads.add(worker)
+  return worker
+}
+
+/** The thread is kept for the next file when it has given its answer, and ended otherwise. */
+async function examineIn(
+  worker: Worker,
   path: string,
   onProgress: (progress: ExamineProgress) => void,
   timeLimitMs: number,
 ): Promise<Examined> {
-  if (hasEnded) return Promise.reject(new Error(ENDED))
-  const worker = new Worker(new URL('./examine-thread.js', import.meta.url), {
-    workerData: path,
-    // Most of what is read lives for a moment only, and a large nursery saves much of the tidying up.
-    resourceLimits: { maxOldGenerationSizeMb: MEMORY_MB, maxYoungGenerationSizeMb: YOUNG_MEMORY_MB },
-  })
-  running.add(worker)
-  return new Promise<Examined>((resolve, reject) => {
-    const timer = setTimeout(() => {
+  let timer: NodeJS.Timeout | undefined
+  const answer = new Promise<Exclude<ExamineMessage, { progress: ExamineProgress }>>((resolve, reject) => {
+    timer = setTimeout(() => {
       reject(new Error('Reading this file took too long. It may have been built to stop scanners.'))
     }, timeLimitMs)
     worker.on('message', (message: ExamineMessage) => {
       if ('progress' in message) onProgress(message.progress)
-      else if ('examined' in message) resolve(message.examined)
-      else if ('error' in message) reject(new Error(message.error))
-      else reject(new Error(UNREAD, { cause: message.failure }))
+      else resolve(message)
     })
-    worker.once('error', error =>
+    worker.on('error', error =>
       reject(
         codeOf(error) === 'ERR_WORKER_OUT_OF_MEMORY'
           ? new Error(TOO_BIG)
           : new Error(UNREAD, { cause: error }),
       ),
     )
-    worker.once('exit', () => reject(new Error(ENDED)))
-    worker.once('exit', () => clearTimeout(timer))
-  }).finally(async () => {
-    running.delete(worker)
-    await worker.terminate()
+    worker.on('exit', () => reject(new Error(ENDED)))
+    worker.postMessage(path)
   })
+  try {
+    const message = await answer
+    keep(worker)
+    if ('examined' in message) return message.examined
+    throw 'error' in message ? new Error(message.error) : new Error(UNREAD, { cause: message.failure })
+  } finally {
+    clearTimeout(timer)
+    if (!idle.has(worker)) await end(worker)
+  }
+}
+
+function keep(worker: Worker): void {
+  stopListening(worker)
+  // One that fails while it has nothing to do is simply gone.
+  worker.on('error', () => undefined)
+  worker.on('exit', () => forget(worker))
+  idle.set(
+    worker,
+    setTimeout(() => void end(worker), KEPT_MS),
+  )
+}
+
+function stopListening(worker: Worker): void {
+  for (const event of ['message', 'error', 'exit']) worker.removeAllListeners(event)
+}
+
+function forget(worker: Worker): void {
+  clearTimeout(idle.get(worker))
+  idle.delete(worker)
+  threads.delete(worker)
+}
+
+async function end(worker: Worker): Promise<void> {
+  forget(worker)
+  await worker.terminate()
 }
 
 const TOO_BIG =
@@ -84,5 +132,5 @@ const ENDED = 'The scan was ended before it was done. Scan the file again.'
 /** Nothing is examined after this. */
 export async function endAll(): Promise<void> {
   hasEnded = true
-  await Promise.all([...running].map(worker => worker.terminate()))
+  await Promise.all([...threads].map(end))
 }
