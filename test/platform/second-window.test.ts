@@ -13,6 +13,8 @@ import type { SecondWindow } from '#app/platform/types.js'
 
 const folder = mkdtempSync(join(tmpdir(), 'second-window-'))
 const asked: string[] = []
+/** Who the server takes its visitors for, by their cookies. */
+const visitors: string[] = []
 let server: Server
 let site: string
 
@@ -56,8 +58,9 @@ before(async () => {
     else if (url === '/broken') request.socket.destroy()
     else if (url === '/worker.js') response.setHeader('content-type', 'text/javascript').end(worker)
     else if (url === '/cookie') {
-      response.setHeader('set-cookie', 'known=yes; max-age=1000')
-      response.end(request.headers.cookie ?? 'nobody')
+      visitors.push(request.headers.cookie ?? 'nobody')
+      response.setHeader('set-cookie', ['known=yes; max-age=1000', 'now=here; httponly'])
+      response.end()
     } else response.setHeader('content-type', 'text/html').end(pages[url] ?? '<title>Sign in</title>')
   }).listen(0, '127.0.0.1')
   await once(server, 'listening')
@@ -74,7 +77,8 @@ after(async () => {
 })
 
 function open(session?: string): SecondWindow {
-  const options = { parent: null, title: 'Sign in', width: 500, height: 600, backgroundColour: '#102030' }
+  const size = { width: 500, height: 600, minWidth: 400, minHeight: 500 }
+  const options = { parent: null, title: 'Sign in', ...size, backgroundColour: '#102030' }
   return openSecond(session === undefined ? options : { ...options, session })
 }
 
@@ -130,5 +134,17 @@ describe('a second window', { skip: findBrowser() ? false : 'no browser on this 
     await closed
     assert.equal(window.isDestroyed(), true)
     assert.deepEqual(readdirSync(join(folder, 'browser', 'throw-away')), [], 'the web session is deleted')
+  })
+
+  test('finds the cookies that the one before it in the same session has left', async () => {
+    for (const session of ['sign-in', 'sign-in', undefined]) {
+      const window = open(session)
+      await window.load(`${site}/cookie`)
+      const closed = new Promise<void>(resolve => window.on('closed', resolve))
+      window.close()
+      await closed
+    }
+    assert.deepEqual(visitors, ['nobody', 'known=yes; now=here', 'nobody'])
+    assert.deepEqual(readdirSync(join(folder, 'browser', 'throw-away')), [])
   })
 })

@@ -7,6 +7,7 @@ import { randomUUID } from 'node:crypto'
 import { existsSync, readdirSync } from 'node:fs'
 import { rm } from 'node:fs/promises'
 import { join } from 'node:path'
+import { setTimeout as sleep } from 'node:timers/promises'
 import type { Protocol } from 'devtools-protocol'
 import { Emitter } from './emitter.js'
 import { type Engine, type EnginePage, isHeadless, launchBrowser } from './engine.js'
@@ -21,14 +22,17 @@ import type {
 import { connectX11, type X11Window } from './x11.js'
 
 const open = new Set<OwnBrowserWindow>()
+/** What is left of the named web sessions. Never written to the disk. */
+const cookies = new Map<string, Protocol.Network.Cookie[]>()
+/** For a browser that no longer answers. */
+const COOKIES_LIMIT_MS = 1000
 
 /**
  * `ownerId` is the X11 id of the owner's window, where there is one: the new window stays above it and keeps
  * it from being used.
  *
  * `load` rejects when the address can't be loaded, and `loadFailed` tells of it too; a load stopped by
- * `cancel` or by closing the window resolves. The web session of a window without a `session` is deleted before
- * `closed` is told.
+ * `cancel` or by closing the window resolves. The browser's files are deleted before `closed` is told.
  */
 export function openSecond(options: SecondWindowOptions, ownerId?: number): SecondWindow {
   const window = new OwnBrowserWindow(options, ownerId)
@@ -65,7 +69,8 @@ const refusedBinding = 'launcherRefused'
 
 class OwnBrowserWindow implements SecondWindow {
   readonly #events = new Emitter<SecondWindowEvents>()
-  readonly #profile: string
+  readonly #profile = profileFolder()
+  readonly #session: string | undefined
   readonly #engine: Promise<Engine>
   readonly #page: Promise<EnginePage>
   readonly #ended: Promise<void>
@@ -73,15 +78,14 @@ class OwnBrowserWindow implements SecondWindow {
   #url = ''
 
   constructor(options: SecondWindowOptions, ownerId: number | undefined) {
-    this.#profile = profileFolder(options.session)
+    this.#session = options.session
     this.#engine = this.#start(options, ownerId)
     this.#page = this.#engine.then(engine => this.#prepare(engine))
     this.#page.catch(() => undefined)
-    const isThrowAway = options.session === undefined
     this.#ended = this.#engine
       .then(engine => engine.ended)
       .catch(() => undefined)
-      .then(() => this.#finish(isThrowAway))
+      .then(() => this.#finish())
     const leaveParent = options.parent?.on('closed', () => this.close())
     if (leaveParent) this.on('closed', leaveParent)
   }
@@ -102,6 +106,7 @@ class OwnBrowserWindow implements SecondWindow {
 
   async end(): Promise<void> {
     const engine = await this.#engine.catch(() => undefined)
+    if (engine) await this.#keepCookies(engine)
     await engine?.close()
     await this.#ended
   }
@@ -118,7 +123,7 @@ class OwnBrowserWindow implements SecondWindow {
   }
 
   async #start(options: SecondWindowOptions, ownerId: number | undefined): Promise<Engine> {
-    const { title, width, height, backgroundColour } = options
+    const { title, width, height, minWidth, minHeight, backgroundColour } = options
     const className = `pelto-second-${randomUUID()}`
     const place = options.parent ? centredOn(options.parent.bounds(), width, height) : {}
     const x11 = isHeadless() ? undefined : await connectX11()
@@ -135,7 +140,10 @@ class OwnBrowserWindow implements SecondWindow {
       switches: ['--disable-auto-reload'],
     })
     adopted?.then(
-      window => reveal(window, { ...place, width, height }, backgroundColour, ownerId),
+      window => {
+        window.setMinimumSize(minWidth, minHeight)
+        return reveal(window, { ...place, width, height }, backgroundColour, ownerId)
+      },
       () => undefined,
     )
     return engine
@@ -216,6 +224,9 @@ class OwnBrowserWindow implements SecondWindow {
       ),
       engine.send('Browser.setDownloadBehavior', { behavior: 'deny' }),
       engine.send('Browser.grantPermissions', { permissions: [] }),
+      engine.send('Storage.setCookies', {
+        cookies: (cookies.get(this.#session ?? '') ?? []).map(asNewCookie),
+      }),
     ])
     return page
   }
@@ -262,8 +273,15 @@ class OwnBrowserWindow implements SecondWindow {
     return wanted
   }
 
-  async #finish(isThrowAway: boolean): Promise<void> {
-    if (isThrowAway) await removeSession(this.#profile)
+  async #keepCookies(engine: Engine): Promise<void> {
+    if (this.#session === undefined) return
+    const late = sleep(COOKIES_LIMIT_MS, undefined, { ref: false })
+    const left = await Promise.race([engine.send('Storage.getCookies'), late]).catch(() => undefined)
+    if (left) cookies.set(this.#session, left.cookies)
+  }
+
+  async #finish(): Promise<void> {
+    await removeSession(this.#profile)
     this.#destroyed = true
     this.#events.emit('closed')
   }
@@ -277,6 +295,24 @@ if (window === top) navigation.addEventListener('navigate', event => {
   event.preventDefault()
   ${refusedBinding}(url)
 })`
+
+/** One for a single host has no dot in front of it, and may only be set by an address of that host. */
+function asNewCookie(cookie: Protocol.Network.Cookie): Protocol.Network.CookieParam {
+  const { name, value, domain, path, secure, httpOnly, sameSite, expires, session } = cookie
+  const place = domain.startsWith('.')
+    ? { domain }
+    : { url: `${secure ? 'https' : 'http'}://${domain}${path}` }
+  return {
+    ...place,
+    name,
+    value,
+    path,
+    secure,
+    httpOnly,
+    ...(sameSite && { sameSite }),
+    ...(!session && { expires }),
+  }
+}
 
 function redirectTarget(paused: Protocol.Fetch.RequestPausedEvent): string | undefined {
   const { responseStatusCode = 0, responseHeaders = [], request } = paused
@@ -306,8 +342,7 @@ function centredOn(owner: Rectangle, width: number, height: number): { x: number
   }
 }
 
-function profileFolder(session: string | undefined): string {
-  if (session !== undefined) return join(browserFolder(), `session-${encodeURIComponent(session)}`)
+function profileFolder(): string {
   forgetAbandoned()
   return join(throwAwayFolder(), randomUUID())
 }

@@ -223,8 +223,10 @@ export interface SecondWindowOptions {
   title: string
   width: number
   height: number
+  minWidth: number
+  minHeight: number
   backgroundColour: string
-  /** Name of a web session kept between runs; absent: a throw-away one. */
+  /** A window finds the cookies that the one before it of this name has left. They end with the program. */
   session?: string
 }
 

@@ -106,6 +106,7 @@ import type {
   VersionSuggestions,
 } from './records/versions.js'
 import type { WallpaperState } from './records/wallpaper.js'
+import { SESSION_CHARACTERS } from './session-text.js'
 
 export interface ArgSpec {
   name: string
@@ -277,7 +278,9 @@ const REQUESTS = {
 
   'accounts:list': gives<AccountList>(),
   'accounts:beginLogin': gives<LoginStartReply>(),
-  'accounts:addSession': takes({ token: text({ maxLength: 4096 }) }).gives<AccountChangeReply>(),
+  'accounts:addSession': takes({
+    token: text({ maxLength: SESSION_CHARACTERS }),
+  }).gives<AccountChangeReply>(),
   'accounts:cancelLogin': takes({ flowId: text({ maxLength: 128 }) }).gives<{ cancelled: boolean }>(),
   'accounts:remove': takes({ id: text() }).gives<AccountList>(),
   'accounts:setActive': takes({ id: text() }).gives<AccountList>(),

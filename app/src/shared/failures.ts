@@ -4,6 +4,8 @@ export const FAILURES = {
   cancelled: 'E_CANCELLED',
   /** Choosing a version, or another one, helps. */
   version: 'E_VERSION',
+  /** Signing in, or signing in again, helps. */
+  account: 'E_ACCOUNT',
   /** No Java that fits could be had. */
   java: 'E_JAVA',
 } as const

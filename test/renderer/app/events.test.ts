@@ -7,6 +7,12 @@ type Push = <C extends EventChannel>(channel: C, payload: Partial<Events[C]>) =>
 const listeners = new Map<string, (payload: unknown) => void>()
 const push: Push = (channel, payload) => listeners.get(channel)?.(payload)
 
+/** What the page does in its next frame. */
+const frame: (() => void)[] = []
+const draw = () => {
+  for (const task of frame.splice(0)) task()
+}
+
 // The page's modules look for the bridge as they are loaded.
 Object.assign(globalThis, {
   pelto: {
@@ -15,7 +21,7 @@ Object.assign(globalThis, {
       return () => listeners.delete(channel)
     },
   },
-  requestAnimationFrame: () => 0,
+  requestAnimationFrame: (task: () => void) => frame.push(task),
 })
 const { store, patch } = await import('#app/renderer/js/app/state.js')
 const { wire } = await import('#app/renderer/js/app/events.js')
@@ -65,13 +71,17 @@ test('a job without news is shown as waiting; the steps of a launch disappear wh
   assert.deepEqual([Object.keys(jobs()), jobs().install_1?.waits], [['install_1'], false])
 })
 
-test('a finished sign-in is cleared away, but never the next one that began meanwhile', () => {
+test('a finished sign-in is cleared away once it was shown, but never the next one that began meanwhile', () => {
   push('event:loginFlow', { flowId: 'a', status: 'waiting', userCode: 'ABCD' })
   push('event:loginFlow', { flowId: 'a', status: 'done', name: 'Tuiskula' })
   push('event:loginFlow', { flowId: 'b', status: 'starting' })
+  draw()
   mock.timers.tick(300)
   assert.deepEqual(store.state.loginFlow, { flowId: 'b', status: 'starting' })
   push('event:loginFlow', { flowId: 'b', status: 'cancelled' })
+  mock.timers.tick(5000)
+  assert.equal(store.state.loginFlow?.status, 'cancelled', 'a busy computer has not drawn it yet')
+  draw()
   mock.timers.tick(250)
   assert.equal(store.state.loginFlow, null)
 })

@@ -45,6 +45,10 @@ export interface AccountRecord {
   source?: AccountKind
   /** Last time the game services accepted a pasted session, ms since the epoch. */
   verifiedAt?: number
+  /** When a pasted session says that it runs out, ms since the epoch. */
+  sessionEndsAt?: number | null
+  /** Nothing but a new sign-in helps. */
+  needsSignIn?: boolean
 }
 
 /** What an update of an account may carry; members that are absent stay as stored. */
@@ -66,6 +70,8 @@ export interface PublicAccount {
   /** ms since the epoch. */
   expiresAt: number | null
   needsRefresh: boolean
+  /** The sign-in is over, and only the player can begin a new one. */
+  needsSignIn: boolean
 }
 
 export interface AccountList {

@@ -6,6 +6,7 @@ import { join } from 'node:path'
 import { after, afterEach, before, describe, test } from 'node:test'
 import * as accounts from '#app/main/services/accounts/index.js'
 import { judge } from '#app/main/services/accounts/redirect-address.js'
+import { endOldSessions } from '#app/main/services/accounts/session.js'
 import { leadsTo } from '#app/main/services/accounts/sign-in-window.js'
 import {
   signatureHeader,
@@ -139,7 +140,7 @@ describe('in the window', { skip: findBrowser() ? false : 'no browser on this ma
           microsoft.changeRedirect = address => address.searchParams.set('state', 'of-somebody-else')
           return signIn.page.signIn(alex)
         },
-        /another sign-in/,
+        /earlier sign-in/,
       ],
       [
         'error',
@@ -150,7 +151,7 @@ describe('in the window', { skip: findBrowser() ? false : 'no browser on this ma
         },
         /no Minecraft profile/,
       ],
-      ['error', () => closeAllSecond(), /closed too early/],
+      ['error', () => closeAllSecond(), /closed before you were signed in/],
       ['cancelled', flowId => accounts.cancelLogin(flowId), undefined],
     ]
     for (const [status, act, words] of cases) {
@@ -229,9 +230,53 @@ test('every refusal on the way says what to do', async () => {
     delete alex.trouble
     assert.equal((await accounts.refresh(alex.id)).name, alex.name, 'the sign-in has outlived the refusals')
   }
+})
+
+test('a sign-in that is over is known as such until the next one, and a lost connection ends none', async () => {
+  const needsSignIn = () => accounts.list().active?.needsSignIn
+  const over = { code: 'E_ACCOUNT', message: /needs to sign in again/ }
   signedInBefore(alex)
   ledger.revokeAll('refresh-token')
-  await assert.rejects(accounts.refresh(alex.id), /Old name\. Sign in again/)
+  const plays = async () => assert.equal((await accounts.accessTokenFor()).token, 'an-old-token')
+  await offline(plays)
+  assert.equal(needsSignIn(), false)
+  await assert.rejects(accounts.accessTokenFor(), over)
+  assert.equal(needsSignIn(), true)
+  saveAll()
+  assert.match(readFileSync(paths.files.accounts, 'utf8'), /"needsSignIn": true/)
+  await offline(plays)
+
+  // The pasted session must not be given up for a token that Microsoft has refused.
+  const token = signIn.game.tokenFor(alex)
+  await accounts.signInWithSession(token)
+  assert.deepEqual([needsSignIn(), accounts.active()?.source], [false, 'session'])
+  accounts.remove(alex.id)
+  signedInBefore(alex)
+  await accounts.signInWithSession(token)
+  ledger.revokeAll('refresh-token')
+  assert.equal((await accounts.accessTokenFor()).token, token)
+  assert.deepEqual([needsSignIn(), accounts.active()?.source], [false, 'session'])
+
+  updateAccount({ id: alex.id, sessionEndsAt: Date.now() - 3_600_000 })
+  ledger.revoke(token)
+  await assert.rejects(accounts.refreshSkin(), { code: 'E_ACCOUNT', message: /has run out/ })
+  assert.equal(needsSignIn(), true)
+  await accounts.signInWithSession(signIn.game.tokenFor(sam))
+  assert.equal(accounts.active()?.name, sam.name, 'who signs in then wants to play')
+})
+
+test('a pasted session ends when its time is over, by the clock of the services', async () => {
+  await accounts.signInWithSession(signIn.game.tokenFor(alex))
+  const left = (accounts.active()?.sessionEndsAt ?? 0) - Date.now()
+  assert(Math.abs(left - 86_400_000) < 60_000)
+  for (const [hours, isOver] of [
+    [1, false],
+    [-1, true],
+  ] as const) {
+    updateAccount({ id: alex.id, sessionEndsAt: Date.now() + hours * 3_600_000 })
+    await endOldSessions()
+    assert.equal(accounts.list().active?.needsSignIn, isOver)
+  }
 })
 
 test('tokens are renewed before they end, and a lost connection signs nobody out', async () => {

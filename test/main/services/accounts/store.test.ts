@@ -88,6 +88,10 @@ test('a launch gets the token, and the file on disk does not show it', async () 
   upsertAccount(signedIn('b', { accessToken: '' }))
   assert.equal((await accounts.accessTokenFor()).token, 'game-token-a')
   await assert.rejects(accounts.accessTokenFor('b'), /Player b.*Sign in again/)
+  assert.deepEqual(
+    accounts.list().accounts.map(({ needsSignIn }) => needsSignIn),
+    [false, true],
+  )
   saveAll()
   const file = readFileSync(paths.files.accounts, 'utf8')
   assert.match(file, /Player a/)

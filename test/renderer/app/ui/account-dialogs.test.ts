@@ -51,7 +51,7 @@ test('however a sign-in fails, the player reads why and can begin again', async 
     await news({ ...flow, flowId: 'of another dialog' })
     assert.deepEqual(await texts('.notice'), [])
     await news({ status: 'exchanging' })
-    assert.match(String(await texts('.signin__flow')), /Microsoft knows you/)
+    assert.match(String(await texts('.signin__flow')), /You’re signed in/)
     await news(flow)
     assert.match(String(await texts('.notice')), words)
     assert.deepEqual(await texts('.signin__flow'), [])
@@ -108,6 +108,23 @@ test('a session is sent once and without the space around it, and stays to be co
   assert.match(String(await texts('.session .notice')), /ran out 3 hours ago/)
   await type('.session .input', 'b')
   assert.deepEqual(await texts('.session .notice'), [])
+})
+
+test('Play offers to sign in again when nothing else helps', async () => {
+  await answer({ 'play:launch': { code: 'E_ACCOUNT', message: 'Alex needs to sign in again.' } })
+  await open('togglePlay')
+  assert.deepEqual(await texts('.modal__body'), ['Alex needs to sign in again.'])
+  await page.point(CONFIRM, 'click')
+  await page.until(MICROSOFT)
+})
+
+test('text that is far too long for a session is refused in plain words', async () => {
+  await open('signIn')
+  await type('.session .input', 'a'.repeat(5000))
+  await page.press('Enter')
+  await page.until('.session .notice')
+  assert.match(String(await texts('.session .notice')), /too long for a game session/)
+  assert.deepEqual(await sent('accounts:addSession'), [])
 })
 
 test('only another account is switched to, and signing out asks about the right one', async () => {
@@ -175,7 +192,7 @@ test('damaged files are counted and listed, and the end of a repair is told as i
   const failed = [{ file: 'a.jar' }]
   const ends: [object, RegExp][] = [
     [{ summary: { cancelled: true, version: '1.21.4' } }, /cancelled/],
-    [{ summary: { failed, fetched: 29, reused: 888 } }, /Not everything is repaired.*1 file could not/],
+    [{ summary: { failed, fetched: 29, reused: 888 } }, /Not everything is repaired.*1 file couldn’t/],
     [{ summary: { failed: [], fetched: 1, reused: 917 } }, /1 file fetched again/],
     [{ summary: { failed: [], fetched: 0, reused: 918 } }, /Nothing had to be fetched/],
   ]

@@ -198,6 +198,6 @@ test('saving an instance stores only what was changed; the rest still follows th
   ])
   const before = (await sent('instances:update')).length
   await saved(() => type('[aria-label="Height"]', 'tall'))
-  assert.match((await texts('.modal__error'))[0] ?? '', /^The window size takes whole numbers/)
+  assert.match((await texts('.modal__error'))[0] ?? '', /^The window size needs whole numbers/)
   assert.equal((await sent('instances:update')).length, before, 'nothing is called saved that was left out')
 })

@@ -8,7 +8,7 @@ import type { CheckResult, Evaluate, Pause } from '../types.js'
 const REDRAW_MS = 650
 const NAME = 'Frostbell Tester'
 /** What the made-up account is made of when nobody is signed in. */
-const NOBODY: Omit<PublicAccount, 'id' | 'uuid' | 'name' | 'source' | 'needsRefresh'> = {
+const NOBODY: Omit<PublicAccount, 'id' | 'uuid' | 'name' | 'source' | 'needsRefresh' | 'needsSignIn'> = {
   type: 'microsoft',
   addedAt: 0,
   lastLogin: 0,
@@ -39,6 +39,7 @@ export async function checkAccountSwitch(evaluate: Evaluate, pause: Pause): Prom
     name: NAME,
     source: 'microsoft',
     needsRefresh: false,
+    needsSignIn: false,
   }
   const switched: AccountList = { accounts: [...real.accounts, madeUp], activeId: madeUp.id, active: madeUp }
   send('event:state', { accounts: switched })

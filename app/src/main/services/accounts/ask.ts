@@ -67,6 +67,12 @@ export function statusOf(error: unknown): number | undefined {
   return error instanceof HttpError ? error.status : undefined
 }
 
+/** Whether the game services themselves don't accept a token. A firewall refuses with a page of its own. */
+export function isTokenRefused(error: unknown): boolean {
+  const status = statusOf(error)
+  return status === 401 || (status === 403 && error instanceof HttpError && !/^\s*</.test(error.body ?? ''))
+}
+
 /** The code that Microsoft gives for a refusal, as `authorization_pending`. */
 export function oauthErrorCode(error: unknown): string {
   return error instanceof HttpError ? textOf(parseReply(error.body).error) : ''

@@ -3,6 +3,7 @@
  * and says so on the page that it would show the player. So each candidate's page is looked at first.
  */
 import { messageOf } from '../../util/errors.js'
+import { logger } from '../../util/logger.js'
 import * as settings from '../settings.js'
 import { buildAuthorizeUrl } from './authorize.js'
 import { currentMsEndpoints, requireMsClientId } from './client-id.js'
@@ -19,6 +20,7 @@ const PROBE_MS = 10_000
 const PAGE_CHARACTERS = 1024 * 1024
 const OTHER_WAY = 'Sign in with a game session instead.'
 
+const log = logger.scope('accounts')
 /** The last one that was accepted, with the application it was accepted for. */
 let accepted: { clientId: string; address: string } | undefined
 
@@ -27,17 +29,20 @@ export async function resolveRedirectUri(): Promise<string> {
   if (chosen) return chosen
   const clientId = requireMsClientId()
   if (accepted?.clientId === clientId) return accepted.address
-  for (const address of currentMsEndpoints().redirectCandidates) {
+  const { redirectCandidates, redirectUri } = currentMsEndpoints()
+  const refused = (reason: string) => {
+    log.warn(`Microsoft accepts no address that ends a sign-in. Register ${redirectUri} for ${clientId}.`)
+    return new RedirectUnavailableError(`${reason} ${OTHER_WAY}`)
+  }
+  for (const address of redirectCandidates) {
     const verdict = await probe(clientId, address)
     if (verdict === 'ok') {
       accepted = { clientId, address }
       return address
     }
-    if (verdict === 'error-page') {
-      throw new RedirectUnavailableError(`Microsoft doesn’t accept sign-ins from this launcher. ${OTHER_WAY}`)
-    }
+    if (verdict === 'error-page') throw refused('Microsoft doesn’t accept sign-ins from this launcher.')
   }
-  throw new RedirectUnavailableError(`This launcher isn’t fully registered with Microsoft yet. ${OTHER_WAY}`)
+  throw refused('This launcher isn’t fully registered with Microsoft yet.')
 }
 
 async function probe(clientId: string, redirectUri: string): Promise<Verdict> {

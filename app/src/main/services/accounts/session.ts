@@ -2,24 +2,31 @@
 
 import { MS_OAUTH } from '../../../shared/constants.js'
 import type { AccountRecord, PublicAccount } from '../../../shared/records/accounts.js'
+import { SESSION_CHARACTERS, SESSION_TOO_LONG } from '../../../shared/session-text.js'
 import { amount } from '../../util/amount.js'
 import { messageOf } from '../../util/errors.js'
 import { logger } from '../../util/logger.js'
-import { ask, statusOf } from './ask.js'
+import { ask, isTokenRefused, statusOf } from './ask.js'
 import * as clock from './clock.js'
-import { downloadAvatar, fetchProfile, type GameProfile, profileFields } from './profile.js'
-import { emit, get, publicAccount, updateAccount, upsertAccount } from './store.js'
+import { downloadAvatar, fetchProfile, profileFields } from './profile.js'
+import {
+  emit,
+  endSignIn,
+  get,
+  init as openStore,
+  playInstead,
+  publicAccount,
+  updateAccount,
+  upsertAccount,
+} from './store.js'
 import { readTokenClaims } from './token-claims.js'
 
 const MIN_CHARACTERS = 20
-const MAX_CHARACTERS = 4096
 const MINUTE_MS = 60_000
 /** How far the clocks of the services and the player's may be apart. */
 const PAST_TOLERANCE_MS = MINUTE_MS
 const FUTURE_TOLERANCE_MS = 5 * MINUTE_MS
 const VERIFY_EVERY_MS = 30 * MINUTE_MS
-/** The game services don't accept a token. */
-const REFUSED = new Set<number | undefined>([401, 403])
 const BUSY = 'The game services are very busy. Wait a few minutes, then try again.'
 
 const log = logger.scope('accounts')
@@ -27,7 +34,7 @@ const log = logger.scope('accounts')
 export async function signInWithSession(text: string): Promise<PublicAccount> {
   const token = readToken(text)
   // With a wrong clock a good token looks as if it had run out.
-  if (timeProblem(token) && !clock.isKnown()) await ask(MS_OAUTH.mcProfile, { retries: 0 }).catch(() => {})
+  if (timeProblem(token)) await learnTime()
   const problem = timeProblem(token)
   if (problem) throw new Error(problem)
   const profile = await fetchProfile(token).catch(error => {
@@ -35,8 +42,8 @@ export async function signInWithSession(text: string): Promise<PublicAccount> {
   })
   const avatar = await downloadAvatar(profile)
   const stored = get(profile.id)
-  // Microsoft's own token outlives the pasted one.
-  const refreshToken = stored?.refreshToken ?? null
+  // Microsoft's own token outlives the pasted one, unless it is the one that has ended.
+  const refreshToken = (!stored?.needsSignIn && stored?.refreshToken) || null
   const now = Date.now()
   const record = upsertAccount({
     ...profileFields(profile),
@@ -44,6 +51,7 @@ export async function signInWithSession(text: string): Promise<PublicAccount> {
     accessToken: token,
     refreshToken,
     verifiedAt: now,
+    sessionEndsAt: timeOf(readTokenClaims(token)?.exp) || null,
     source: refreshToken ? (stored?.source ?? 'microsoft') : 'session',
     tokenExpiresAt: null,
     msTokenExpiresAt: null,
@@ -52,6 +60,7 @@ export async function signInWithSession(text: string): Promise<PublicAccount> {
     lastLogin: now,
   })
   emit({ type: 'accounts' })
+  playInstead(record.id)
   log.info(`Signed in with a session: ${record.name} (${record.id})`)
   return publicAccount(record)
 }
@@ -67,25 +76,32 @@ export function readSessionId(text: string): string {
 /** Asks the game services now and then whether they still accept a pasted token. Rejects when they don't. */
 export async function verifySession(account: AccountRecord): Promise<void> {
   const age = Date.now() - (account.verifiedAt ?? 0)
-  if (age >= 0 && age < VERIFY_EVERY_MS) return
+  if (age >= 0 && age < VERIFY_EVERY_MS && !account.needsSignIn && !hasRunOut(account)) return
   try {
     const { name } = await fetchProfile(account.accessToken)
-    if (updateAccount({ id: account.id, name, verifiedAt: Date.now() })) emit({ type: 'accounts' })
+    const change = { id: account.id, name, verifiedAt: Date.now(), needsSignIn: false }
+    if (updateAccount(change)) emit({ type: 'accounts' })
   } catch (error) {
-    const words = describeVerifyError(account, error)
-    if (REFUSED.has(statusOf(error))) throw new Error(words, { cause: error })
+    const problem = checkFailure(account, error)
+    if (isTokenRefused(error)) throw problem
     // A lost connection says nothing about the session, and single player works without one.
-    log.warn(`Playing with an unchecked session: ${words}`)
+    log.warn(`Playing with an unchecked session: ${problem.message}`)
   }
 }
 
-/** The profile of a stored account; a failure names the account. */
-export async function fetchProfileOf(account: AccountRecord, token: string): Promise<GameProfile> {
-  try {
-    return await fetchProfile(token)
-  } catch (error) {
-    throw new Error(describeVerifyError(account, error), { cause: error })
-  }
+/** What the player reads when a stored account's token didn't work. Refused, it ends the sign-in. */
+export function checkFailure(account: AccountRecord, error: unknown): Error {
+  const words = describeVerifyError(account, error)
+  return isTokenRefused(error) ? endSignIn(account, words, error) : new Error(words, { cause: error })
+}
+
+/** Notices pasted sessions whose time is over. Never rejects. */
+export async function endOldSessions(): Promise<void> {
+  const ended = () => openStore().records.filter(record => !record.needsSignIn && hasRunOut(record))
+  if (ended().length === 0) return
+  await learnTime()
+  // A wrong clock at home must not end anything.
+  if (clock.isKnown()) for (const record of ended()) endSignIn(record)
 }
 
 function readToken(text: string): string {
@@ -95,9 +111,7 @@ function readToken(text: string): string {
     throw new Error('A game session has no spaces or line breaks. Copy only the session itself.')
   }
   if (token.length < MIN_CHARACTERS) throw new Error('This is too short for a game session. Copy all of it.')
-  if (token.length > MAX_CHARACTERS) {
-    throw new Error('This is too long for a game session. Copy only the session itself.')
-  }
+  if (token.length > SESSION_CHARACTERS) throw new Error(SESSION_TOO_LONG)
   if (!/^[\w.~+/=-]+$/.test(token)) {
     throw new Error('This holds characters that a game session doesn’t have. Copy only the session itself.')
   }
@@ -118,6 +132,15 @@ function normaliseSessionText(pasted: string): string {
     text = (quoted?.[2] ?? text.replace(/[,;]$/, '')).trim()
   }
   return text
+}
+
+function hasRunOut({ source, sessionEndsAt }: AccountRecord): boolean {
+  return source === 'session' && clock.now() - (sessionEndsAt ?? Number.NaN) > PAST_TOLERANCE_MS
+}
+
+/** Every answer of the game services tells the time, a refusal too. */
+async function learnTime(): Promise<void> {
+  if (!clock.isKnown()) await ask(MS_OAUTH.mcProfile, { retries: 0 }).catch(() => {})
 }
 
 /** Undefined when the token says nothing against being used now. */
@@ -148,19 +171,17 @@ function formatTokenAge(ms: number): string {
 }
 
 function describeSessionError(error: unknown): string {
-  const status = statusOf(error)
-  if (REFUSED.has(status)) {
+  if (isTokenRefused(error)) {
     return 'The game services don’t accept this session. It may have run out: get a new one and paste that.'
   }
-  return status === 429 ? BUSY : messageOf(error)
+  return statusOf(error) === 429 ? BUSY : messageOf(error)
 }
 
 function describeVerifyError({ name, source }: AccountRecord, error: unknown): string {
-  const status = statusOf(error)
-  if (REFUSED.has(status)) {
+  if (isTokenRefused(error)) {
     return source === 'session'
       ? `The game session of ${name} has run out. Paste a new one to go on.`
       : `The game services no longer accept the sign-in of ${name}. Sign in again.`
   }
-  return status === 429 ? BUSY : `${name} can’t be checked at the moment. ${messageOf(error)}`
+  return statusOf(error) === 429 ? BUSY : `${name} can’t be checked at the moment. ${messageOf(error)}`
 }

@@ -18,6 +18,8 @@ export interface SignInWindowOptions {
 export const SIGN_IN_MS = 5 * 60_000
 const WIDTH = 520
 const HEIGHT = 700
+const MIN_WIDTH = 400
+const MIN_HEIGHT = 520
 const BACKGROUND_COLOUR = '#ffffff'
 /** A busy computer takes its time to start a browser. */
 const OPEN_MS = 60_000
@@ -31,13 +33,16 @@ export async function openSignIn({
   signal,
 }: SignInWindowOptions): Promise<SignInWindow> {
   const [parent = null] = windows.all()
-  // Without a name its web session is deleted with it: whoever signs in next is nobody yet.
   const window = windows.openSecond({
     parent,
     title: 'Sign in with Microsoft',
     width: WIDTH,
     height: HEIGHT,
+    minWidth: MIN_WIDTH,
+    minHeight: MIN_HEIGHT,
     backgroundColour: BACKGROUND_COLOUR,
+    // Who has just been at Microsoft needn't enter everything again.
+    session: 'sign-in',
   })
   const timers: NodeJS.Timeout[] = []
   let opened = () => {}

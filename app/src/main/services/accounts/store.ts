@@ -1,6 +1,7 @@
 import { mkdirSync, readdirSync, readFileSync, rmSync } from 'node:fs'
 import { basename, dirname, join } from 'node:path'
 import { APP } from '../../../shared/constants.js'
+import { FAILURES } from '../../../shared/failures.js'
 import type {
   AccountEvent,
   AccountKind,
@@ -9,7 +10,7 @@ import type {
   AccountRecord,
   PublicAccount,
 } from '../../../shared/records/accounts.js'
-import { messageOf } from '../../util/errors.js'
+import { CodedError, messageOf } from '../../util/errors.js'
 import { Listeners } from '../../util/listeners.js'
 import { logger } from '../../util/logger.js'
 import { isPlainObject } from '../../util/objects.js'
@@ -82,6 +83,11 @@ export function setActive(id: string): AccountList {
   return changed()
 }
 
+/** Whoever signs in while the sign-in of the account that plays is over wants to play now. */
+export function playInstead(id: string): void {
+  if (active()?.needsSignIn) setActive(id)
+}
+
 /** Signs somebody out. No secret of theirs stays on the disk. */
 export function remove(id: string): AccountList {
   requireAccount(id)
@@ -100,7 +106,7 @@ export function remove(id: string): AccountList {
 export function upsertAccount(account: SignedInAccount): AccountRecord {
   const { records, data } = opened()
   const stored = get(account.id)
-  const record = { ...stored, ...account, addedAt: stored?.addedAt ?? Date.now() }
+  const record = { ...stored, ...account, addedAt: stored?.addedAt ?? Date.now(), needsSignIn: false }
   if (!data.meta.activeId) data.meta = { activeId: record.id }
   opened().records = stored ? records.map(old => (old === stored ? record : old)) : [...records, record]
   return record
@@ -113,6 +119,18 @@ export function updateAccount(patch: AccountPatch): AccountRecord | null {
   const record = { ...stored, ...patch }
   opened().records = opened().records.map(old => (old === stored ? record : old))
   return record
+}
+
+/**
+ * Marks an account that only a new sign-in can help, so that the pages offer one. Returns the error that says
+ * so.
+ */
+export function endSignIn({ id, name }: AccountRecord, words?: string, cause?: unknown): CodedError {
+  if (!get(id)?.needsSignIn && updateAccount({ id, needsSignIn: true })) {
+    log.info(`${name} (${id}) has to sign in again`)
+    emit({ type: 'accounts' })
+  }
+  return new CodedError(FAILURES.account, words ?? `${name} needs to sign in again.`, { cause })
 }
 
 /** What the pages may know of an account. */
@@ -134,6 +152,7 @@ export function publicAccount(record: AccountRecord): PublicAccount {
     avatar: record.avatar ?? null,
     expiresAt: tokenExpiresAt ?? null,
     needsRefresh: source === 'microsoft' && endsSoon && holdsSecret(record, 'refreshToken'),
+    needsSignIn: record.needsSignIn === true,
   }
 }
 

@@ -1,20 +1,22 @@
 /** Keeps the stored accounts usable: tokens that last, names and skins that are up to date. */
 import { existsSync } from 'node:fs'
 import { MS_OAUTH, msEndpoints } from '../../../shared/constants.js'
+import { FAILURES } from '../../../shared/failures.js'
 import type { AccountRecord, PublicAccount, SkinChange } from '../../../shared/records/accounts.js'
-import { messageOf } from '../../util/errors.js'
+import { CodedError, codeOf, messageOf } from '../../util/errors.js'
 import { HttpError } from '../../util/http/index.js'
 import { logger } from '../../util/logger.js'
 import { holdsSecret } from '../secure-store/index.js'
-import { ask, oauthErrorCode, postForm, textOf, withLimit } from './ask.js'
+import { ask, isTokenRefused, oauthErrorCode, postForm, textOf, withLimit } from './ask.js'
 import { requireMsClientId } from './client-id.js'
-import { completeSignIn, downloadAvatar } from './profile.js'
-import { fetchProfileOf, verifySession } from './session.js'
+import { completeSignIn, downloadAvatar, fetchProfile, type GameProfile } from './profile.js'
+import { checkFailure, endOldSessions, verifySession } from './session.js'
 import {
   active,
   avatarPath,
   EXPIRY_MARGIN_MS,
   emit,
+  endSignIn,
   endsWithin,
   get,
   init as openStore,
@@ -35,6 +37,8 @@ const LOOK_AHEAD_MS = 5 * 60_000
 /** Somebody may have pressed Play and wait for it. */
 const REFRESH_MS = 60_000
 const UPLOAD_MS = 20_000
+/** Microsoft won't renew the sign-in, however often it is asked. */
+const REFUSED_FOR_GOOD = ['invalid_grant', 'interaction_required', 'consent_required']
 
 const log = logger.scope('accounts')
 /** The running renewal of each account. Microsoft's tokens change with each, so two at once would quarrel. */
@@ -44,7 +48,11 @@ let timer: NodeJS.Timeout | undefined
 export function init(): void {
   openStore()
   void restoreAvatars()
-  timer ??= setInterval(() => void refreshStale(), CHECK_EVERY_MS).unref()
+  void endOldSessions()
+  timer ??= setInterval(() => {
+    void refreshStale()
+    void endOldSessions()
+  }, CHECK_EVERY_MS).unref()
 }
 
 export function stopUpkeep(): void {
@@ -52,21 +60,31 @@ export function stopUpkeep(): void {
   timer = undefined
 }
 
-/** The token that a launch hands to the game; the active account's without an id. */
+/**
+ * The token that a launch hands to the game; the active account's without an id. Rejects with the code
+ * `FAILURES.account` when only a new sign-in helps. An account that is known to need one is tried anyway: it may
+ * have been a store of secrets that stayed locked.
+ */
 export async function accessTokenFor(id?: string): Promise<AccountToken> {
   let account = id ? get(id) : active()
-  if (!account) throw new Error('Nobody is signed in. Sign in first, then press Play again.')
+  if (!account) {
+    throw new CodedError(FAILURES.account, 'Nobody is signed in. Sign in first, then press Play again.')
+  }
   if (account.source === 'session') {
     if (account.accessToken) await verifySession(account)
-  } else if (holdsSecret(account, 'refreshToken') && endsWithin(EXPIRY_MARGIN_MS, account)) {
-    // Without a new token there is still the old one: single player works with it, and the internet may be
-    // gone.
-    await refresh(account.id).catch(error => log.warn(`Playing with the old token: ${messageOf(error)}`))
+  } else if (
+    holdsSecret(account, 'refreshToken') &&
+    (account.needsSignIn || endsWithin(EXPIRY_MARGIN_MS, account))
+  ) {
+    await refresh(account.id).catch(error => {
+      if (codeOf(error) === FAILURES.account) throw error
+      // There is still the old token: single player works with it, and the internet may be gone.
+      log.warn(`Playing with the old token: ${messageOf(error)}`)
+    })
   }
   account = get(account.id) ?? account
   const token = account.accessToken
-  // Another computer's file, or a system storage that stays locked.
-  if (!token) throw new Error(`The sign-in of ${account.name} can’t be read any more. Sign in again.`)
+  if (!token) throw unreadable(account)
   return { account, token }
 }
 
@@ -126,7 +144,14 @@ export async function setSkin(id: string | undefined, change: SkinChange): Promi
 export async function refreshSkin(id?: string): Promise<PublicAccount> {
   const account = requireAccount(id)
   const { token } = await accessTokenFor(account.id)
-  const profile = await fetchProfileOf(account, token)
+  let profile: GameProfile
+  try {
+    profile = await fetchProfile(token)
+  } catch (error) {
+    // A renewal reads the same, and finds out whether only this token has ended.
+    if (isTokenRefused(error) && holdsSecret(account, 'refreshToken')) return refresh(account.id)
+    throw checkFailure(account, error)
+  }
   const { name, skins, activeSkin } = profile
   const avatar = await downloadAvatar(profile)
   const record = updateAccount({ id: account.id, name, skins, activeSkin, avatar })
@@ -144,8 +169,10 @@ export async function restoreAvatars(): Promise<void> {
   }
 }
 
-async function renew({ id, name, refreshToken, source }: AccountRecord): Promise<PublicAccount> {
+async function renew(account: AccountRecord): Promise<PublicAccount> {
+  const { id, name, refreshToken, source } = account
   if (!refreshToken) {
+    if (!account.accessToken) throw unreadable(account)
     throw new Error(
       source === 'session'
         ? `${name} is signed in with a game session, which can’t be renewed. Paste a new one when it runs out.`
@@ -157,11 +184,12 @@ async function renew({ id, name, refreshToken, source }: AccountRecord): Promise
   const form = { client_id: clientId, grant_type: 'refresh_token', refresh_token: refreshToken, scope }
   return withLimit(REFRESH_MS, undefined, async signal => {
     const reply = await postForm(token, form, { retries: 1, signal }).catch(error => {
-      if (oauthErrorCode(error) !== 'invalid_grant') throw error
-      throw new Error(`${name} needs to sign in again.`, { cause: error })
+      throw REFUSED_FOR_GOOD.includes(oauthErrorCode(error))
+        ? endRenewals(account, refreshToken, error)
+        : error
     })
     const accessToken = textOf(reply.access_token)
-    if (!accessToken) throw new Error(`${name} needs to sign in again.`)
+    if (!accessToken) throw new Error('Microsoft didn’t confirm the sign-in. Try again.')
     // The old one may be worth nothing from now on, whatever comes of the steps after this.
     const next = textOf(reply.refresh_token) || refreshToken
     updateAccount({ id, refreshToken: next })
@@ -172,6 +200,24 @@ async function renew({ id, name, refreshToken, source }: AccountRecord): Promise
       isWanted: stored => get(stored) !== null,
     })
   })
+}
+
+/** After Microsoft's last word on a token. What the player has done since then still counts. */
+function endRenewals(account: AccountRecord, refreshToken: string, cause: unknown): Error {
+  const current = get(account.id)
+  if (current?.refreshToken !== refreshToken) {
+    return new Error(`${account.name} has signed in again meanwhile.`, { cause })
+  }
+  if (current.tokenExpiresAt !== null) return endSignIn(account, undefined, cause)
+  // A pasted session lies over it, which still plays.
+  updateAccount({ id: account.id, refreshToken: null, source: 'session' })
+  emit({ type: 'accounts' })
+  return new Error(`Microsoft no longer renews the sign-in of ${account.name}.`, { cause })
+}
+
+/** Another computer's file, or a system storage that stays locked. */
+function unreadable(account: AccountRecord): Error {
+  return endSignIn(account, `The sign-in of ${account.name} can’t be read any more. Sign in again.`)
 }
 
 function requireAccount(id?: string): AccountRecord {

@@ -259,6 +259,9 @@ export interface PreparedLaunch {
   plan: InstallPlan
   /** Its `java` is always set. */
   java: RuntimeResolution
+  account: LaunchSpec['account']
+  /** When the account's token was good for another minute, by `performance.now`. */
+  accountAt: number
 }
 
 /** The finished command line of a launch. Holds the access token: never leaves the back end. */

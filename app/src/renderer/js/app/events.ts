@@ -174,12 +174,18 @@ function followSignIn(flow: Events['event:loginFlow'], context: Context): void {
   if (['done', 'expired', 'declined', 'cancelled'].includes(flow.status)) clearLater('loginFlow')
 }
 
-/** Empties the root in a while, unless something newer stands there by then. */
+/**
+ * Empties the root a while after the last word on it was shown, which a busy computer does late. Whatever is newer by
+ * then stays.
+ */
 function clearLater(root: PassingRoot): void {
   const ended = store.state[root]
-  setTimeout(() => {
-    if (store.state[root] === ended) patch({ [root]: null })
-  }, LINGER[root])
+  const stop = store.subscribe(root, () => {
+    stop()
+    setTimeout(() => {
+      if (store.state[root] === ended) patch({ [root]: null })
+    }, LINGER[root])
+  })
 }
 
 // ---------------------------------------------------------------- game log, servers, Discord

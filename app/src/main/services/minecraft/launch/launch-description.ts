@@ -41,7 +41,7 @@ const log = logger.scope('launch')
 
 /** Also prepares the instance's folders and the game's own files. */
 export async function buildLaunchSpec(
-  { instanceId, instance, versionId, plan, java: javaResolution }: PreparedLaunch,
+  { instanceId, instance, versionId, plan, java: javaResolution, account }: PreparedLaunch,
   request: LaunchRequest,
 ): Promise<LaunchSpec> {
   const { version, context } = plan
@@ -60,7 +60,6 @@ export async function buildLaunchSpec(
   }
 
   const wanted = wantsDemo(request)
-  const account = await accountFor(wanted)
   const { demo, ignored: demoIgnored } = demoDecision({ wanted, hasAccount: account.accessToken !== '' })
   if (demoIgnored) log.info('Somebody is signed in, so the full game starts instead of the demo')
 
@@ -172,11 +171,16 @@ function heapOf(instance: InstanceRecord, java: SettingsDocument['java']): Launc
 }
 
 /** Who plays; nobody in the demo of a player who hasn't signed in. */
-async function accountFor(demoWanted: boolean): Promise<LaunchSpec['account']> {
+export async function accountFor(demoWanted: boolean): Promise<LaunchSpec['account']> {
   try {
-    const signedIn = await partners.accounts?.accessTokenFor()
-    if (signedIn?.token) return { ...signedIn.account, accessToken: signedIn.token }
-    throw new Error('Your sign-in is no longer valid. Sign in again, then press Play.')
+    if (!partners.accounts?.active()) {
+      throw new CodedError(
+        FAILURES.account,
+        'Sign in with your Microsoft account first, then press Play again.',
+      )
+    }
+    const { account, token } = await partners.accounts.accessTokenFor()
+    return { ...account, accessToken: token }
   } catch (error) {
     if (!demoWanted) throw error
     return { accessToken: '' }

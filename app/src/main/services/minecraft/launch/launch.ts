@@ -16,7 +16,7 @@ import { installVersion, underWay } from '../install/installs.js'
 import { buildPlan } from '../install/plan.js'
 import type { PreparedLaunch } from '../types.js'
 import { adoptLeftGame, endGame, startGame, status } from './game-process.js'
-import { buildLaunchSpec, wantsDemo } from './launch-description.js'
+import { accountFor, buildLaunchSpec, wantsDemo } from './launch-description.js'
 import { emitLaunchEvent } from './launch-events.js'
 import { partners, serverModsAreOn } from './launch-partners.js'
 
@@ -25,6 +25,8 @@ export { on } from './launch-events.js'
 export { join } from './launch-partners.js'
 
 const CANCELLED = 'The start was cancelled.'
+/** Of a download after which the account's token may have ended. */
+const LONG_MS = 60_000
 
 const log = logger.scope('launch')
 let isStarting = false
@@ -70,9 +72,9 @@ export async function prepare(request: LaunchRequest = {}): Promise<PreparedLaun
   if (!gameVersion) throw new CodedError(FAILURES.version, 'No game version is chosen yet. Choose one first.')
   const versionId = (!isOtherVersion(request, instance) && fabric.presentVersion(instance)) || gameVersion
 
-  if (!partners.accounts?.active() && !wantsDemo(request)) {
-    throw new Error('Sign in with your Microsoft account first, then press Play again.')
-  }
+  // First of all, so that nobody waits for a download only to learn that they have to sign in again.
+  const account = await accountFor(wantsDemo(request))
+  const accountAt = performance.now()
   const plan = await buildPlan(instanceId, versionId)
   const { majorVersion, component } = plan.javaVersion ?? {}
   const loaderGame = isOtherVersion(request, instance) ? undefined : instance.loader?.gameVersion
@@ -92,7 +94,7 @@ export async function prepare(request: LaunchRequest = {}): Promise<PreparedLaun
     })
   if (!runtime.java) throw new CodedError(FAILURES.java, runtime.reason)
   if (runtime.downloaded) tell({ phase: 'done', label: `Java ${runtime.java.major} is installed` })
-  return { instanceId, instance, versionId, plan, java: runtime }
+  return { instanceId, instance, versionId, plan, java: runtime, account, accountAt }
 }
 
 function chosenInstance({ instanceId }: LaunchRequest): InstanceView {
@@ -130,6 +132,7 @@ async function launchNow(request: LaunchRequest): Promise<LaunchResult> {
     })
   }
 
+  if (performance.now() - ready.accountAt > LONG_MS) ready.account = await accountFor(wantsDemo(request))
   const spec = await buildLaunchSpec(ready, request)
   if (isCancelled) throw new CancelledError(CANCELLED)
   emitLaunchEvent({ type: 'status', state: 'starting', at: Date.now() })

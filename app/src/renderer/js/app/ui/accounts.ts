@@ -83,7 +83,7 @@ function accountRow(account: PublicAccount, isActive: boolean): HTMLElement {
     avatar(account),
     tipWhenCut(el('span', { class: 'switcher__name', text: account.name })),
     tipWhenCut(el('span', { class: 'switcher__facts data', text: account.uuid || '—' })),
-    isActive ? chip('Active', 'ok') : chip(''),
+    account.needsSignIn ? chip('Sign in again', 'warn') : isActive ? chip('Active', 'ok') : chip(''),
   ])
 }
 

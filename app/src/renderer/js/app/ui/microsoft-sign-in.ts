@@ -80,7 +80,10 @@ export function microsoftSignIn({ onDone, onCancel }: MicrosoftSignInOptions): M
     if (isCancelled) end()
     if (isStopped) return
     if (!flow.configured) {
-      fail('Signing in with Microsoft isn’t set up in this launcher.')
+      fail(
+        'Signing in with Microsoft isn’t set up in this launcher.',
+        'A game session works as well, if you have one.',
+      )
       return
     }
     shown.add(flowId)
@@ -109,10 +112,9 @@ export function microsoftSignIn({ onDone, onCancel }: MicrosoftSignInOptions): M
     }
   }
 
-  function fail(title: string): void {
+  function fail(title: string, message?: string): void {
     forget()
-    const hint = 'A game session works as well, if you have one.'
-    setChildren(status, notice({ kind: 'error', title, message: hint }))
+    setChildren(status, notice({ kind: 'error', title, message }))
     if (!onCancel) return
     setChildren(actions, begin, cancel)
     begin.focus()

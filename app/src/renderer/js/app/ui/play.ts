@@ -134,6 +134,18 @@ async function explain(error: unknown, instance: InstanceView): Promise<void> {
     if (agreed) await versionPicker({ instance })
     return
   }
+  if (failureCode(error) === FAILURES.account) {
+    const agreed = await modal.confirm({
+      name: 'sign-in-again',
+      title: 'Your sign-in has ended',
+      icon: 'user',
+      message: esc(reason),
+      tone: 'primary',
+      confirmLabel: 'Sign in again…',
+    })
+    if (agreed) await context().ui.signIn?.()
+    return
+  }
   const title = 'The game did not start'
   const message = reason || 'The log may tell why.'
   const actions = [{ id: 'open:logs', label: 'Open the log', instance }]

@@ -1,4 +1,5 @@
 import type { PublicAccount } from '../../../../shared/records/accounts.js'
+import { SESSION_CHARACTERS, SESSION_TOO_LONG } from '../../../../shared/session-text.js'
 import { button, el, field, notice, settingRow, textField, toggle } from '../../components/widgets/index.js'
 import { esc, messageOf, setChildren } from '../../core/dom.js'
 import * as toast from '../../core/toast.js'
@@ -41,6 +42,8 @@ export function sessionIdForm(options: SessionFormOptions = {}): SessionForm {
     submit.dataset.busy = 'true'
     setChildren(message)
     try {
+      // The back end takes no more, and would only say so in the words of a program.
+      if (token.length > SESSION_CHARACTERS) throw new Error(SESSION_TOO_LONG)
       const { account } = await context().api.accounts.addSession({ token })
       input.value = ''
       if (reveal.getAttribute('aria-checked') === 'true') reveal.click()

@@ -62,14 +62,15 @@ function accountChip({ api, go, ui }: Context) {
     const { collapsed } = store.state.shell
     const [short, detail] = statusOf(account)
     node.dataset.account = account?.id ?? 'none'
+    node.dataset.ended = String(account?.needsSignIn === true)
     setAttributes(node, {
-      'aria-label': account ? `${account.name}, your account` : 'Sign in with an account',
+      'aria-label': account ? `${account.name}, your account: ${short}` : 'Sign in with an account',
       'data-tip': collapsed ? (account?.name ?? 'Not signed in') : null,
       'data-tip-detail': collapsed ? detail : null,
     })
     setText(name, account?.name ?? 'Sign in')
     setText(status, short)
-    dot.className = account ? 'dot dot--ok' : 'dot dot--idle'
+    dot.className = `dot dot--${account ? (account.needsSignIn ? 'warn' : 'ok') : 'idle'}`
     const key = account ? `${account.name} ${account.avatar}` : ''
     if (key === faceOf) return
     faceOf = key
@@ -92,7 +93,13 @@ function accountChip({ api, go, ui }: Context) {
       })),
       { separator: true },
       current && { id: 'profile', label: 'Open profile', icon: 'user', onSelect: () => go('profile') },
-      !current && signIn && { id: 'sign-in', label: 'Sign in…', icon: 'key', onSelect: () => signIn() },
+      (!current || current.needsSignIn) &&
+        signIn && {
+          id: 'sign-in',
+          label: current ? 'Sign in again…' : 'Sign in…',
+          icon: 'key',
+          onSelect: () => signIn(),
+        },
       current &&
         accountSwitcher && {
           id: 'accounts',
@@ -122,6 +129,8 @@ function accountChip({ api, go, ui }: Context) {
 /** A word or two, and a sentence. */
 function statusOf(account: PublicAccount | null): [short: string, detail: string] {
   if (!account) return ['Not signed in', 'Open your profile to sign in.']
+  if (account.needsSignIn)
+    return ['Sign in again', 'The sign-in has ended. Open your profile to begin a new one.']
   if (account.needsRefresh) return ['Renews on Play', 'The sign-in renews itself when you press Play.']
   return ['Signed in', 'Ready to play.']
 }

@@ -92,8 +92,8 @@ function nobody({ ui, go }: PageContext): HTMLElement {
   })
 }
 
-function actions({ id }: PublicAccount, { api, ui, toast }: PageContext): Child[] {
-  const { skinChanger, accountSwitcher, signOut } = ui
+function actions({ id, needsSignIn }: PublicAccount, { api, ui, toast }: PageContext): Child[] {
+  const { signIn, skinChanger, accountSwitcher, signOut } = ui
   const refresh = async () => {
     const { ok } = await attempt(api.accounts.refreshSkin({ id }), { title: 'The skin wasn’t refreshed' })
     if (ok) toast.success('Skin refreshed', 'This is what other players see.')
@@ -101,23 +101,35 @@ function actions({ id }: PublicAccount, { api, ui, toast }: PageContext): Child[
   const change =
     skinChanger &&
     button({ label: 'Change skin…', icon: 'palette', tone: 'primary', onClick: () => skinChanger() })
+  // Nobody but the game services knows the skin, and they would refuse to answer.
+  const again =
+    needsSignIn &&
+    signIn &&
+    button({ label: 'Sign in again…', icon: 'key', tone: 'primary', onClick: () => signIn() })
+  const skin = again
+    ? [netGate(again, { label: 'Signing in' })]
+    : [
+        change && netGate(change, { label: 'Changing your skin' }),
+        netGate(button({ label: 'Refresh skin', icon: 'refresh', busy: true, onClick: refresh }), {
+          label: 'Refreshing your skin',
+        }),
+      ]
   return [
-    change && netGate(change, { label: 'Changing your skin' }),
-    netGate(button({ label: 'Refresh skin', icon: 'refresh', busy: true, onClick: refresh }), {
-      label: 'Refreshing your skin',
-    }),
+    ...skin,
     accountSwitcher && button({ label: 'Switch account…', onClick: () => accountSwitcher() }),
     signOut && button({ label: 'Sign out…', tone: 'quiet', onClick: () => signOut(id) }),
   ]
 }
 
-function signInState({ source, needsRefresh }: PublicAccount): StatusItem {
+function signInState({ source, needsRefresh, needsSignIn }: PublicAccount): StatusItem {
+  if (needsSignIn) return { text: 'Sign in again', tone: 'warn' }
   if (source === 'session') return { text: 'Signed in for now', tone: 'accent' }
   if (needsRefresh) return { text: 'Renews itself when you press Play', tone: 'warn' }
   return { text: 'Signed in', tone: 'ok' }
 }
 
-function end({ source, expiresAt }: PublicAccount): string {
+function end({ source, expiresAt, needsSignIn }: PublicAccount): string {
+  if (needsSignIn) return 'It has ended'
   if (source === 'session') return 'Until the game services end it'
   if (!expiresAt) return UNKNOWN
   return expiresAt > Date.now()

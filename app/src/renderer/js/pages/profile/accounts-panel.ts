@@ -28,12 +28,13 @@ export function accountsPanel({ api, ui, toast }: PageContext): Region {
   }
 
   function row(account: PublicAccount, isActive: boolean): HTMLElement {
-    const { name, uuid, source } = account
+    const { name, uuid, source, needsSignIn } = account
+    const facts = [uuid, source === 'session' && 'game session', needsSignIn && 'sign in again']
     return el('div', { class: 'listing__item' }, [
       avatar(account, 'sm'),
       el('div', { class: 'listing__text' }, [
         tipWhenCut(el('strong', { text: name })),
-        tipWhenCut(el('span', { text: source === 'session' ? `${uuid} · game session` : uuid })),
+        tipWhenCut(el('span', { text: facts.filter(Boolean).join(' · ') })),
       ]),
       isActive
         ? chip('In use', 'ok')

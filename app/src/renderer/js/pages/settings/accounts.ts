@@ -55,7 +55,8 @@ export function accounts(): HTMLElement {
 }
 
 function accountRow(account: PublicAccount, isActive: boolean): HTMLElement {
-  const { id, name, source, lastLogin } = account
+  const { id, name, source, lastLogin, needsSignIn } = account
+  const since = lastLogin ? `signed in ${formatRelative(lastLogin)}` : 'not used yet'
   const { api, ui } = pageContext()
   const use = async () => {
     const done = await attempt(api.accounts.setActive({ id }), { title: 'The account was not changed' })
@@ -68,7 +69,7 @@ function accountRow(account: PublicAccount, isActive: boolean): HTMLElement {
     el('div', { class: 'listing__text' }, [
       el('strong', { text: name }),
       el('span', {
-        text: `${KINDS[source] ?? 'Account'} · ${lastLogin ? `signed in ${formatRelative(lastLogin)}` : 'not used yet'}`,
+        text: `${KINDS[source] ?? 'Account'} · ${needsSignIn ? 'sign in again' : since}`,
       }),
     ]),
     isActive ? chip('In use', 'ok') : button({ label: 'Use', size: 'sm', busy: true, onClick: use }),
