@@ -62,7 +62,7 @@ test('a player whose game crashes is led to the mod behind it', async () => {
   await launcher.ask('instances:create', { name: 'Another' })
   await launcher.reads('.toast', 'The game has crashed')
   await launcher.click('.toast .btn')
-  await launcher.reads('.modal', 'Search for the mod')
+  await launcher.reads('.modal', 'Find the broken mod')
   await launcher.click('.modal .entry .btn')
 
   await launcher.reads('.bisect', 'Round 1 of 4')

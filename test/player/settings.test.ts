@@ -50,7 +50,7 @@ test('a search for "ram" finds the memory setting, and after a restart the game 
   await first.waitFor(`document.querySelector('.settings-search input')`)
   await first.press('Control+/')
   await first.type('ram')
-  await shown(first, '.setting-result', 'Memory at most')
+  await shown(first, '.setting-result', 'Maximum memory')
   await first.press('Enter')
   await first.waitFor(`document.activeElement.closest('[data-flash="true"]')?.innerText.includes('Memory')`)
   // What the search for Java finds moves the rows below.
@@ -177,13 +177,13 @@ test('the search knows the words of players, and wrong values are refused where 
   await launcher.press('Control+,')
   await launcher.waitFor(`document.querySelector('${search}')`)
   const cases = {
-    ram: 'Memory at start',
+    ram: 'Minimum memory',
     'dark mode': 'Theme',
     fullscreen: 'Fullscreen',
     'delete everything': 'Reset all settings',
     fps: 'FPS limit',
     'sign out': 'Accounts on this computer',
-    'SERVER mods': 'Install the server’s mods',
+    'SERVER mods': 'Install server mods',
     gpt: 'Assistant',
     anonymous: 'Hide this computer’s name',
   }

@@ -62,7 +62,7 @@ async function takeLastSteps(): Promise<void> {
   for (const [title, text] of [
     ['Choose a game version', '26.2 is chosen'],
     ['How much memory?', 'ready to use'],
-    ['Choose your light', 'Frost'],
+    ['Choose your look', 'Frost'],
     ['Ready to play', '26.2'],
   ] as const) {
     await reads('.wizard__head', title)

@@ -125,7 +125,7 @@ test('twenty questions in an hour are enough, even when all are asked at once', 
   mock.timers.reset()
   mock.timers.enable({ apis: ['Date', 'setTimeout'], now: Date.now() })
   const many = Array.from({ length: 21 }, () => assistant.chat({ prompt: 'Hello?' }))
-  await assert.rejects(many[20] ?? Promise.resolve(), /in an hour/)
+  await assert.rejects(many[20] ?? Promise.resolve(), /this hour/)
   assert.equal(assistant.status().usage.lastHour, 20)
   for (const one of many) one.catch(() => {})
 })

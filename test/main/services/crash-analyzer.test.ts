@@ -322,12 +322,12 @@ net.fabricmc.loader.impl.FormattedException: java.lang.UnsupportedClassVersionEr
         null,
         /in libpulse\.so\.0/,
       ],
-      ['a game that ended well', gameLog(stopped), null, /nothing that would end/],
+      ['a game that ended well', gameLog(stopped), null, /Nothing in this log/],
       [
         'a game that had trouble, went on and ended well',
         gameLog(`${line('FATAL', 'Error executing task')}\n${trace(NPE)}\n${stopped}\n${trace(NPE)}`),
         null,
-        /nothing that would end/,
+        /Nothing in this log/,
       ],
     ]
     for (const [name, log, signature, cause] of cases) {

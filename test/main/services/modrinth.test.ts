@@ -115,7 +115,7 @@ test('what is not safe or does not fit is refused, and leaves nothing behind', a
     [{ file: { url: 'a.jar' } }, /no valid address/],
     [{ version: { files: [{ url: 'https://cdn.modrinth.com/a.zip', filename: 'a.zip' }] } }, /no JAR/],
     [{ version: { id: '../../x' } }, /not the id of a version/],
-    [{ jar: Buffer.from('no archive') }, /not a mod/],
+    [{ jar: Buffer.from('no archive') }, /isn’t a working mod/],
   ]
   const { id, dir } = instanceFor('1.21.11')
   for (const [changes, expected] of cases) {

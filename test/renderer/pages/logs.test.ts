@@ -125,7 +125,7 @@ test('the search for a broken mod takes an answer only for a round that was play
       state,
       instanceId: list[0]?.id,
     })
-  await press('Find it by testing')
+  await press('Find the broken mod')
   await launcher.waitFor(
     `document.querySelector('.bisect h3')?.textContent === 'First without any of your mods'`,
   )

@@ -155,7 +155,7 @@ test('a loader that arrives after another game version was chosen does not bring
   instances.update(id, { version: '1.21.11' })
   const installed = fabric.installFabric(id)
   instances.update(id, { version: '1.20.4', loader: null })
-  await assert.rejects(installed, /Another game version/)
+  await assert.rejects(installed, /another game version/)
   assert.equal(fabric.effectiveVersion(instance(id)), '1.20.4')
 })
 

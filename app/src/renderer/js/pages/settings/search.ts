@@ -7,7 +7,7 @@ export const SETTINGS_SYNONYMS: Readonly<Record<string, readonly string[]>> = {
   ram: ['memory'],
   memory: ['java options'],
   lag: ['effects', 'memory'],
-  fps: ['frames', 'per second', 'follows the screen'],
+  fps: ['frames', 'per second'],
   colour: ['accent', 'theme'],
   color: ['colour'],
   dark: ['theme', 'midnight'],
