@@ -219,7 +219,7 @@ java.lang.RuntimeException: Mixin [inner.mixins.json:FoodMixin from mod inner] F
     }
   })
 
-  it('asks about the latest changes when the log names no mod, but only if they are few', () => {
+  it('asks about the latest changes when the log names no mod', () => {
     const crash = crashReport('x', trace(NPE)).replaceAll('OpenGL', '')
     const fresh = (id: string, age: number) => mod(id, id, { modified: Date.now() - age })
     const [off, older, newest] = [
@@ -230,11 +230,14 @@ java.lang.RuntimeException: Mixin [inner.mixins.json:FoodMixin from mod inner] F
     const suspects = (mods: typeof MODS, log = crash) =>
       analyse(log, mods).suspects.map(({ modId, score }) => [modId, score])
     // The launcher itself brings the last one.
-    assert.deepEqual(suspects([...MODS, off, older, newest, fresh('fabric-api', 10), fresh('b', 9e9)]), [
+    assert.deepEqual(suspects([...MODS, off, older, newest, fresh('fabric-api', 10), fresh('b', 8e9)]), [
       ['newest', 0],
       ['older', 0],
+      ['b', 0],
     ])
-    assert.deepEqual(suspects([newest, older, fresh('a', 1), fresh('b', 1)]), [])
+    // Mods that came together don't stand out from each other.
+    const together = ['a', 'b', 'c', 'd'].map(id => ({ ...fresh(id, 0), modified: 1000 }))
+    assert.deepEqual(suspects([...together, newest]), [['newest', 0]])
     // A harmless error in the log of a game that went on.
     assert.deepEqual(suspects([newest], gameLog(line('INFO', 'Stopping!'))), [])
     assert.deepEqual(suspects([newest], trace('java.lang.OutOfMemoryError: x')), [])
@@ -357,8 +360,132 @@ net.fabricmc.loader.impl.FormattedException: java.lang.UnsupportedClassVersionEr
     )
     assert.equal(isCrashReport, true)
     assert.ok(stats && stats.lines > 3000 && stats.exceptions === 3)
-    const old = analyse(`---- Minecraft Crash Report ----${'\nx'.repeat(4000)}`)
-    assert.deepEqual([old.isCrashReport, old.stats?.lines], [false, 4000])
+    const endless = trace('java.lang.StackOverflowError', Array(20_000).fill('dev.alex.create.Belt.push'))
+    for (const log of [
+      crashReport('Moving', endless),
+      gameLog(`${line('FATAL', 'Game crashed!')}\n${endless}`),
+    ]) {
+      const { suspects, stats } = analyse(log, MODS)
+      assert.deepEqual([suspects[0]?.modId, stats && stats.lines <= 4000], ['create', true])
+    }
+  })
+
+  it('hands on what the mod loader says, whichever loader and language it is', () => {
+    const fabric = (...lines: string[]) =>
+      gameLog(`${line('ERROR', 'Incompatible mods found!', 'main')}
+net.fabricmc.loader.impl.FormattedException: Some of your mods are incompatible with the game or each other!
+${lines.join('\n')}`)
+    const forge = (mod: string, ...lines: string[]) =>
+      crashReport(
+        'Mod loading error has occurred',
+        'java.lang.Exception: Mod Loading has failed',
+        `-- ${mod} --\nDetails:\n\tFailure message: ${lines.join('\n\t\t')}\n\tMod Version: 1`,
+      )
+    const cases: [log: string, said: string, rule: string, mods: string[]][] = [
+      [
+        fabric(
+          'A potential solution has been determined:',
+          '\t - Install oil, version 2 or later.',
+          'More details:',
+          "\t - Mod 'Lantern' (lantern) 1.4.2 requires version 2 or later of oil, which is missing!",
+        ),
+        'Install oil, version 2 or later.',
+        'unmet-dependency',
+        ['lantern'],
+      ],
+      [
+        fabric(
+          'Eine mögliche Lösung wurde gefunden:',
+          "\t - Ersetze 'Minecraft' (minecraft) 1.20.4 durch Version 1.20.1.",
+          'Weitere Einzelheiten:',
+          "\t - Mod 'Lantern' (lantern) 1.4.2 benötigt Version 1.20.1 von 'Minecraft' (minecraft)!",
+        ),
+        "Ersetze 'Minecraft' (minecraft) 1.20.4 durch Version 1.20.1.",
+        'mismatched-version',
+        ['lantern'],
+      ],
+      [
+        fabric(
+          'A potential solution has been determined:',
+          "\t - Replace mod 'Sounds' (sounds) 1 (C:\\Users\\Ann\\mods\\s.jar) with any version that is compatible with:",
+          '\t\t - create 6',
+          'More details:',
+          "\t - Mod 'Sounds' (sounds) 1 is incompatible with any version of mod 'Create' (create)!",
+        ),
+        "Replace mod 'Sounds' (sounds) 1 with any version that is compatible with: create 6",
+        'mismatched-version',
+        ['sounds', 'create'],
+      ],
+      [
+        gameLog(`${line('FATAL', 'A critical error occurred', 'main')}
+net.fabricmc.loader.discovery.ModResolutionException: Could not find required mod: lantern requires {oil @ [>=2]}`),
+        'lantern requires {oil @ [>=2]}',
+        'unmet-dependency',
+        ['lantern'],
+      ],
+      [
+        forge(
+          'MOD lantern',
+          '§eLantern§r benötigt §6oil§r 2 oder höher',
+          '§7Derzeit ist §6oil§r nicht installiert',
+        ),
+        'Lantern benötigt oil 2 oder höher. Derzeit ist oil nicht installiert',
+        'unmet-dependency',
+        ['lantern'],
+      ],
+      [
+        forge(
+          'Mod loading issue',
+          'File mods\\lantern-fabric-1.4.2+mc1.20.1.jar is a Fabric mod and cannot be loaded',
+        ),
+        'File lantern-fabric-1.4.2+mc1.20.1.jar is a Fabric mod and cannot be loaded',
+        'mismatched-version',
+        ['lantern'],
+      ],
+      [
+        // The loader shows this, and the player closes the window.
+        gameLog(`${line('FATAL', 'Error during pre-loading phase')}
+net.minecraftforge.fml.ModLoadingException: Mod §elantern§r requires §6forge§r §o43.1.38 or above§r
+§7Currently, §6forge§r§7 is §o43.1.1
+${line('FATAL', 'Crash report saved to ./crash-reports/crash-1-fml.txt')}
+${line('INFO', 'Stopping!')}`),
+        'Mod lantern requires forge 43.1.38 or above. Currently, forge is 43.1.1',
+        'mismatched-version',
+        ['lantern'],
+      ],
+    ]
+    for (const [log, said, rule, mods] of cases) {
+      const { evidence, signature, suspects } = analyse(log, MODS)
+      assert.deepEqual(evidence[0], { label: 'The mod loader says', value: said })
+      assert.deepEqual([signature, suspects.map(({ modId }) => modId)], [rule, mods], said)
+    }
+  })
+
+  it('tells apart errors that look alike', () => {
+    const cases: [error: string, rule: string][] = [
+      ['java.lang.NoClassDefFoundError: org/oil/Api', 'unmet-dependency'],
+      ['java.lang.NoClassDefFoundError: net/minecraft/class_4587', 'mismatched-version'],
+      ['java.lang.NoClassDefFoundError: Could not initialize class org.oil.Api', 'uncaught-exception'],
+      [
+        'java.lang.NoClassDefFoundError: org/oil/Api\nCaused by: java.lang.OutOfMemoryError: x',
+        'insufficient-memory',
+      ],
+      [
+        'java.lang.RuntimeException: in mixins.lantern.json:GlowMixin failed injection check',
+        'mixin-failure',
+      ],
+      ['java.lang.IllegalStateException: net.neoforged.neoforge.Thing in forge.jar', 'uncaught-exception'],
+    ]
+    for (const [error, rule] of cases) assert.equal(analyse(crashReport('x', error)).signature, rule, error)
+    const alone = crashReport('Ticking memory connection', trace(NPE))
+    assert.equal(analyse(alone).signature, 'uncaught-exception')
+    for (const words of [
+      'Fehler: Hauptklasse konnte nicht geladen werden\nUrsache',
+      '错误: 找不到主类\n原因',
+    ]) {
+      const log = `${words}: java.lang.ClassNotFoundException: net.minecraft.client.main.Main`
+      assert.equal(analyse(log).signature, 'jvm-start-failure')
+    }
   })
 
   it('writes a report to share, also when there was nothing to analyse', () => {

@@ -25,8 +25,11 @@ export interface CrashSuspect {
   flagged: string | null
 }
 
+export type EvidenceLabel =
+  'The mod loader says' | 'What the game was doing' | 'Error' | 'Innermost cause' | 'Where'
+
 export interface EvidenceItem {
-  label: string
+  label: EvidenceLabel
   value: string
 }
 

@@ -107,8 +107,9 @@ function tellOfKill(): void {
   })
 }
 
-function inShort({ title, cause, suspects: [suspect] }: LogAnalysis): string {
-  return `${title}. ${suspect?.score ? `The likely cause is ${suspect.name}.` : cause}`
+function inShort({ title, cause, evidence, suspects: [suspect] }: LogAnalysis): string {
+  const said = evidence.find(({ label }) => label === 'The mod loader says')?.value
+  return `${title}. ${said ?? (suspect?.score ? `The likely cause is ${suspect.name}.` : cause)}`
 }
 
 /** The setting can be changed without the instances: by the settings page, or by an import. */

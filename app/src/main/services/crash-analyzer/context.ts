@@ -12,19 +12,34 @@ export interface Frame extends StackFrame {
 export const CRASH_BANNER = '---- Minecraft Crash Report ----'
 
 const LINE_WINDOW = 4000
+/** Characters that are looked at in a text of any length. */
+const TEXT_WINDOW = 16_000_000
+/** Of the places in the code below one error. An endless recursion lists thousands of them. */
+const FRAMES_KEPT = 500
 /** Some rules take a time that grows with the square of a line's length. No line of a trace is this long. */
 const MAX_LINE_LENGTH = 1000
 const MAX_EXCEPTIONS = 40
 const MAX_FRAMES = 400
 const MAX_DESCRIPTION = 300
 
-const THROWN = /^(?:\[[^\]]+\]\s*)?((?:[a-z][\w$]*\.)+[A-Z][\w$]*(?:Exception|Error|Throwable))(?::\s*(.*))?$/
+const THROWN =
+  /^(?:\[[^\]]+\]\s*|Exception in thread "[^"]*" )?((?:[a-z][\w$]*\.)+(?:[A-Z][\w$]*)?(?:Exception|Error|Throwable))(?::\s*(.*))?$/
 const FRAME = /^\s*at\s+(?:([^\s()]*)\/)?([\w$.<>-]+)\(([^)]*)\)(?:\s+~?\[([^\]]+?\.jar)\b)?/
 
-/** The last lines of a text; all of it where it is short. */
+/**
+ * As many lines of a text as an analysis looks at: the first ones of a crash report, which begins with its reason,
+ * and the last ones of a log.
+ */
 export function windowOf(text: string): string[] {
-  const lines = text.split(/\r?\n/).slice(-LINE_WINDOW)
-  return lines.map(line => (line.length > MAX_LINE_LENGTH ? line.slice(0, MAX_LINE_LENGTH) : line))
+  const isReport = text.slice(0, 1000).includes(CRASH_BANNER)
+  const part = isReport ? text.slice(0, TEXT_WINDOW) : text.slice(-TEXT_WINDOW)
+  let frames = 0
+  const lines = part.split(/\r?\n/).filter(line => {
+    frames = /^\s*at /.test(line) ? frames + 1 : 0
+    return frames <= FRAMES_KEPT
+  })
+  const shown = isReport ? lines.slice(0, LINE_WINDOW) : lines.slice(-LINE_WINDOW)
+  return shown.map(line => (line.length > MAX_LINE_LENGTH ? line.slice(0, MAX_LINE_LENGTH) : line))
 }
 
 export function contextOf(lines: string[]): CrashContext {
@@ -49,7 +64,7 @@ export function exceptionsIn(lines: readonly string[]): ExceptionRecord[] {
     else {
       const [, type, message = ''] = THROWN.exec(text) ?? []
       if (type !== undefined) {
-        records.push({ kind: 'thrown', text: text.replace(/^\[[^\]]+\]\s*/, ''), type, message, line })
+        records.push({ kind: 'thrown', text: text.slice(text.indexOf(type)), type, message, line })
       }
     }
   }

@@ -17,15 +17,21 @@ const STACK_FRAME = /^\s*at\s+\S+\(/
 
 /** Threads of mods may die without harm to the game; these can't. */
 const FATAL =
-  /\bFATAL\]|Exception in thread "(?:main|(?:Render|Client|Server) thread)"|(?:has|Game) crashed|eported exception thrown|Failed to start|Incompatible mod|Missing or unsupported mandatory dependenc|FormattedException|LoadingFailedException|ModLoadingException|find or load main class/
+  /\bFATAL\]|Exception in thread "(?:main|(?:Render|Client|Server) thread)"|(?:has|Game) crashed|eported exception thrown|Failed to start|Incompatible mod|Missing or unsupported mandatory dependenc|(?:ERROR|FATAL)\].* duplicate mods?\b|FormattedException|LoadingFailedException|ModLoadingException|find or load main class/
 /** Java's own last words. It prints them plainly, part of them on either output. */
 const JAVA_ENDS =
   /fatal error has been detected by the Java|insufficient memory for the Java Runtime|Error occurred during initialization of (?:VM|boot layer)|Could not create the Java Virtual Machine/
+/** Java tells of it in the player's language, but for the class. */
+export const MAIN_CLASS_MISSING =
+  /ClassNotFoundException: (?:net\.minecraft\.(?:client\.main\.Main|launchwrapper\.Launch)|net\.fabricmc\.loader\.\S*\.Knot\w*|cpw\.mods\.\S*Launcher)\b/
 /** Players talk about crashes too. */
 const CHAT = '[CHAT]'
 /** Errors of other threads than these don't end the game either. */
 const HARMLESS =
-  /\/(?:WARN|INFO|DEBUG)\]|\[(?!(?:main|(?:Render|Client|Server) thread)\/)[^\]/]+\/(?:ERROR|FATAL)\]/
+  /\/(?:WARN|INFO|DEBUG)\]|\[(?!(?:main|(?:Render|Client|Server) thread|modloading-worker-\d+)\/)[^\]/]+\/(?:ERROR|FATAL)\]/
+const CHATTER = /[/[](?:WARN|INFO|DEBUG|TRACE)\]/
+/** Some loaders show what went wrong, and let the player close the game in the usual way. */
+const REPORT_SAVED = /\bcrash report (?:has been )?saved to\b/i
 const CLEAN_STOP = /\]: Stopping!\s*$/
 /** An error that the game goes on after for longer did not end it. */
 const LAST_WORDS = 25
@@ -45,10 +51,11 @@ export function crashLinesIn(lines: readonly string[]): CrashLines | undefined {
     return { ...report, trace: withReason(report.trace, entriesOf(lines.slice(0, banner))) }
   }
   const all = entriesOf(lines)
-  const stop = all.findLastIndex(entry => entry.some(line => CLEAN_STOP.test(line)))
+  const isSaved = all.some(([line = '']) => REPORT_SAVED.test(line))
+  const stop = isSaved ? -1 : all.findLastIndex(entry => entry.some(line => CLEAN_STOP.test(line)))
   const entries = all.slice(stop + 1)
   const isFatal = (entry: string[]) =>
-    entry.some(line => (FATAL.test(line) || JAVA_ENDS.test(line)) && !line.includes(CHAT))
+    entry.some(line => FATAL.test(line) || JAVA_ENDS.test(line) || MAIN_CLASS_MISSING.test(line))
   const last = entries.findLastIndex(isFatal)
   // Some only announce the end; the reason then stands above them.
   const trace =
@@ -64,12 +71,17 @@ export function isEndOfJava({ trace }: CrashLines): boolean {
   return trace.some(line => JAVA_ENDS.test(line))
 }
 
-/** The lines without the list of everything that is installed, which names every suspect there is. */
-export function withoutSystemDetails(lines: readonly string[]): string[] {
-  const start = lines.findIndex(line => SYSTEM_DETAILS.test(line))
-  if (start < 0) return [...lines]
-  const end = lines.findIndex((line, index) => index > start && ENTRY_START.test(line))
-  return [...lines.slice(0, start), ...(end < 0 ? [] : lines.slice(end))]
+/**
+ * Without what a game says when all is well, and without the list of everything that is installed. Errors may come
+ * out right behind an ordinary line, with nothing of their own in front.
+ */
+export function withoutChatter(lines: readonly string[]): string[] {
+  return entriesOf(lines).flatMap(entry => {
+    const error = entry.findIndex((line, index) => index > 0 && /^\S/.test(line))
+    const isChatter = CHATTER.test(entry[0] ?? '')
+    const told = entry.slice(!isChatter ? 0 : error < 0 ? entry.length : error)
+    return told.slice(0, indexOr(told, SYSTEM_DETAILS, told.length))
+  })
 }
 
 export function isStackFrame(line: string): boolean {
@@ -89,12 +101,16 @@ function indexOr(lines: readonly string[], pattern: RegExp, otherwise: number): 
   return index < 0 ? otherwise : index
 }
 
+/** A line of the chat becomes an empty entry: it may say anything. */
 function entriesOf(lines: readonly string[]): string[][] {
   const entries: string[][] = []
+  let isAfterChat = false
   for (const line of lines) {
-    const entry = entries.at(-1)
+    const entry = isAfterChat ? undefined : entries.at(-1)
     const begins = ENTRY_START.test(line) || (line.startsWith('#') && !entry?.at(-1)?.startsWith('#'))
-    if (entry && !begins) entry.push(line)
+    isAfterChat = line.includes(CHAT)
+    if (isAfterChat) entries.push([''])
+    else if (entry && !begins) entry.push(line)
     else entries.push([line])
   }
   return entries

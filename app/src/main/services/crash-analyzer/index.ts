@@ -1,7 +1,8 @@
 /** Reads the log of a crashed game: what went wrong, which mod is to blame and what to do. */
-import type { CrashAnalysis, EvidenceItem } from '../../../shared/records/crash.js'
+import type { CrashAnalysis, EvidenceItem, EvidenceLabel } from '../../../shared/records/crash.js'
 import { contextOf, exceptionsIn, framesIn, windowOf } from './context.js'
 import { type CrashLines, crashLinesIn, startsReport } from './crash-lines.js'
+import { loaderWordsIn } from './loader-words.js'
 import { newestOf, type SuspectMod, suspectsIn } from './suspects.js'
 import { NO_CRASH, reasonOfJava, rulesFor, verdictOf } from './verdict.js'
 
@@ -37,17 +38,18 @@ export function analyse(
   const now = Date.now()
   const crash = crashLinesIn(lines)
   const isCrash = hasCrashed || crash !== undefined
-  const matches = isCrash ? rulesFor(lines, crash) : []
+  const { said, complaints } = loaderWordsIn(crash ?? { trace: [], details: [] })
+  const matches = isCrash ? rulesFor(lines, crash, complaints) : []
   const [rule] = matches
-  const named = crash ? suspectsIn(crash, mods) : []
+  const named = crash ? suspectsIn(crash, mods, complaints) : []
   return {
     ok: true,
     empty: false,
     isCrashReport: lines.some(startsReport),
     signature: rule?.id ?? null,
     ...(isCrash ? verdictOf(rule, crash) : NO_CRASH),
-    suspects: rule?.suggestsRemove && named.length === 0 ? newestOf(mods, now) : named,
-    evidence: isCrash ? evidenceIn(crash ?? { trace: lines, details: [] }) : [],
+    suspects: rule?.suggestsRemove && named.length === 0 ? newestOf(mods) : named,
+    evidence: isCrash ? evidenceIn(crash ?? { trace: lines, details: [] }, said) : [],
     alsoMatched: matches.slice(1, 4).map(({ id, title, confidence }) => ({ id, title, confidence })),
     stats: {
       lines: lines.length,
@@ -63,11 +65,12 @@ export function tellsOfCrash(log: string): boolean {
   return crashLinesIn(windowOf(log)) !== undefined
 }
 
-function evidenceIn(crash: CrashLines): EvidenceItem[] {
+function evidenceIn(crash: CrashLines, said: readonly string[]): EvidenceItem[] {
   const { description } = contextOf(crash.trace)
   const exceptions = exceptionsIn(crash.trace)
   const [frame] = framesIn(crash.trace)
-  const items: [string, string | null | undefined][] = [
+  const items: [EvidenceLabel, string | null | undefined][] = [
+    ...said.map((sentence): [EvidenceLabel, string] => ['The mod loader says', sentence]),
     ['What the game was doing', description],
     ['Error', exceptions.find(({ kind }) => kind === 'thrown')?.text ?? reasonOfJava(crash)],
     ['Innermost cause', exceptions.findLast(({ kind }) => kind === 'caused-by')?.text],

@@ -83,7 +83,8 @@ export const RULES: readonly CrashRule[] = [
     fixes: [
       {
         label: 'Install what is missing',
-        detail: 'The log names it after the word "requires". Most often it is a library such as Fabric API.',
+        detail:
+          'If the mod loader doesn’t name it, the mod’s page does. Most often it’s a library such as Fabric API.',
       },
       { label: 'Switch off the mod that asks for it', detail: 'The game then starts without both.' },
     ],
@@ -97,7 +98,8 @@ export const RULES: readonly CrashRule[] = [
         text,
       ),
     title: 'A mod is made for something else',
-    cause: 'A mod belongs to another mod loader, or to another version of the game or the loader.',
+    cause:
+      'A mod belongs to another mod loader, or to another version of the game, the loader or a second mod.',
     fixes: [
       {
         label: 'Install the right release',

@@ -6,6 +6,7 @@ import type { CrashSuspect } from '../../../shared/records/crash.js'
 import type { ListedMod } from '../../../shared/records/mods.js'
 import { exceptionsIn, type Frame, framesIn } from './context.js'
 import { type CrashLines, isStackFrame } from './crash-lines.js'
+import type { Complaint } from './loader-words.js'
 
 /** What the search needs to know of an installed mod. */
 export type SuspectMod = Pick<
@@ -23,8 +24,9 @@ const MAX_SUSPECTS = 6
 const MAX_NEWEST = 3
 /** Lines that are searched for names. */
 const MAX_WORDS = 500
-const RECENT_MS = 7 * 24 * 60 * 60 * 1000
 
+const CANT_RUN = { points: 30, reason: 'The mod loader can’t run it like this' }
+const FAILED_CHANGE = { points: 30, reason: 'Its change to the game or to another mod failed' }
 const NAMED = { points: 14, reason: 'The error names this mod' }
 const IN_MESSAGE = { points: 4, reason: 'The error message mentions it' }
 const IN_TRACE = 'Its code was running when the game crashed'
@@ -35,16 +37,17 @@ const NAMINGS: readonly RegExp[] = [
   /\bfrom mod ([\w.-]+)/g,
   /\bfor mod ([\w.-]+) failed/g,
   /\bprovided by '([\w.-]+)'/g,
-  /\bRequested by: '([\w.-]+)'/g,
-  // Mixin configurations are named after their mod, most of them with something added.
-  /\b([\w-]+?)(?:[._-](?:client|common|fabric|forge|neoforge|server))?\.mixins?\.json\b/g,
-  /\bmixins?\.([\w-]+?)(?:[._-](?:client|common|fabric|forge|neoforge|server))?\.json\b/g,
+  /\bfor modid '?([\w.-]+)/g,
+  /\bModID: ([\w.-]+)/g,
+  /\bCaught exception from .*\(([\w-]+)\)/g,
   /\(([a-z][\w-]+)\) (?:v?\d|requires\b|encountered an error|has failed)/g,
-  /\bMod (?:§.)?([a-z][\w-]+)(?:§.)? requires\b/g,
-  /\bMod File: (?:.*[/\\])?([^/\\]+\.jar)/g,
 ]
 /** The lines of a crash report about a mod that failed to load. */
-const ABOUT_MOD = /^\s*(?:Mod File|Failure message):/
+const ABOUT_MOD = /^\s*(?:Mod File|Failure message|Exception message|Caused by \d+):/i
+/** A change to the game's code, by the file that lists it and its own name: `lantern.mixins.json:GlowMixin`. */
+const MIXIN = /(?<![\w.-])([\w.-]*mixins?\b[\w.-]*)\.json:\w/g
+/** Parts of such a file's name that don't belong to the mod's. */
+const MIXIN_WORDS = /^(?:mixins?|client|common|compat|fabric|forge|neoforge|quilt|server)$/
 /** A thing's full name begins with the id of its mod: `create:belt`. */
 const THING = /\b[a-z][\w-]+(?=:[a-z_])/g
 const CLASS = /\b[a-z][\w$]*(?:[./][\w$]+){2,}/g
@@ -64,6 +67,8 @@ const GO_BETWEENS = new Set([
   'architectury',
   'quiltedfabricapi',
 ])
+/** A library breaks most often because of the mod that uses it. */
+const LIBRARY = /(?:lib|library|api|core)$/
 /** Parts of class names that say nothing about whose class it is. */
 const COMMON_WORDS = new Set(
   'block client common compat config core data entity event events fabric features forge game github gitlab handler impl init integration item items library main minecraft mixin mixins mods model neoforge network plugin render renderer screen server sound sounds util utils world'.split(
@@ -72,7 +77,11 @@ const COMMON_WORDS = new Set(
 )
 
 /** The likeliest first. */
-export function suspectsIn({ trace, details }: CrashLines, mods: readonly SuspectMod[]): CrashSuspect[] {
+export function suspectsIn(
+  { trace, details }: CrashLines,
+  mods: readonly SuspectMod[],
+  complaints: readonly Complaint[] = [],
+): CrashSuspect[] {
   const exceptions = exceptionsIn(trace).map(({ text }) => text)
   // A full memory hits whoever asks next.
   if (exceptions.some(text => text.includes('OutOfMemoryError'))) return []
@@ -92,9 +101,17 @@ export function suspectsIn({ trace, details }: CrashLines, mods: readonly Suspec
     ...trace.filter(line => !isStackFrame(line)),
     ...details.filter(line => ABOUT_MOD.test(line)),
   ]
+  for (const { mods: ids, text } of complaints) {
+    const named = ids.length > 0 ? ids.map(id => directory.named(id)) : directory.filesIn(text)
+    for (const mod of named) accuse(mod, CANT_RUN.points, CANT_RUN.reason)
+  }
   for (const line of words.slice(0, MAX_WORDS)) {
     for (const id of NAMINGS.flatMap(naming => Array.from(line.matchAll(naming), match => match[1] ?? ''))) {
       accuse(directory.named(id), NAMED.points, NAMED.reason)
+    }
+    for (const mod of directory.filesIn(line)) accuse(mod, NAMED.points, NAMED.reason)
+    for (const [, list = ''] of line.matchAll(MIXIN)) {
+      accuse(directory.ownerOfMixins(list), FAILED_CHANGE.points, FAILED_CHANGE.reason)
     }
   }
   for (const [index, frame] of innermostFirst(trace).entries()) {
@@ -110,7 +127,8 @@ export function suspectsIn({ trace, details }: CrashLines, mods: readonly Suspec
     }
   }
 
-  const ranked = [...scores.values()].sort((a, b) => b.points - a.points)
+  const isLibrary = ({ mod }: Score) => Number(LIBRARY.test(plain(mod.modId || mod.displayName)))
+  const ranked = [...scores.values()].sort((a, b) => b.points - a.points || isLibrary(a) - isLibrary(b))
   const most = ranked[0]?.points ?? 0
   return ranked
     .filter(({ points }) => points * 2 >= most)
@@ -118,13 +136,17 @@ export function suspectsIn({ trace, details }: CrashLines, mods: readonly Suspec
     .map(({ mod, points, reasons }) => suspect(mod, points, sentenceOf([...reasons])))
 }
 
-/** The few mods that changed lately. Where many did, none of them stands out. */
-export function newestOf(mods: readonly SuspectMod[], now: number): CrashSuspect[] {
-  const recent = mods.filter(
-    mod => mod.enabled && (mod.modified ?? 0) > now - RECENT_MS && unlessGoBetween(mod),
-  )
-  if (recent.length > MAX_NEWEST) return []
-  return recent.sort((a, b) => (b.modified ?? 0) - (a.modified ?? 0)).map(mod => suspect(mod, 0, NEWEST))
+/** The mods that changed last, whenever that was. Those that came together with many others don't stand out. */
+export function newestOf(mods: readonly SuspectMod[]): CrashSuspect[] {
+  const age = ({ modified }: SuspectMod) => -(modified ?? 0)
+  const newest = mods
+    .filter(mod => mod.enabled && mod.modified && unlessGoBetween(mod))
+    .sort((a, b) => age(a) - age(b))
+  const next = newest[MAX_NEWEST]
+  return newest
+    .slice(0, MAX_NEWEST)
+    .filter(({ modified }) => modified !== next?.modified)
+    .map(mod => suspect(mod, 0, NEWEST))
 }
 
 function sentenceOf([first = '', ...others]: string[]): string {
@@ -177,6 +199,21 @@ class Directory {
     return this.#ids.get(plain(id)) ?? this.#jars.get(id.toLowerCase())
   }
 
+  /** Those whose files a text names. The names may hold anything, also spaces. */
+  filesIn(text: string): SuspectMod[] {
+    const lower = text.toLowerCase()
+    if (!lower.includes('.jar')) return []
+    return [...this.#jars].flatMap(([jar, mod]) => (lower.includes(jar) ? [mod] : []))
+  }
+
+  /** The file that lists a mod's changes is named after the mod, with something added before or behind. */
+  ownerOfMixins(list: string): SuspectMod | undefined {
+    const parts = list.split(/[._-]/).filter(part => !MIXIN_WORDS.test(part))
+    const lengths = parts.map((_, index) => parts.length - index)
+    const names = lengths.map(length => parts.slice(0, length).join(''))
+    return names.map(name => this.#ids.get(plain(name))).find(mod => mod !== undefined)
+  }
+
   ownerOf({ owner, jar, module }: Frame): SuspectMod | undefined {
     const mod =
       (jar && this.#jars.get(jar.toLowerCase())) ||
@@ -194,7 +231,10 @@ class Directory {
 
   #byPackage(segments: string[]): SuspectMod | undefined {
     const telling = segments.slice(0, 5).map(plain).filter(isTelling)
-    const exact = telling.map(segment => this.#ids.get(segment)).find(mod => mod !== undefined)
+    // Some add the number of their latest rewriting.
+    const exact = telling
+      .map(segment => this.#ids.get(segment) ?? this.#ids.get(segment.replace(/\d+$/, '')))
+      .find(mod => mod !== undefined)
     if (exact) return exact
     const shared = this.#words
       .map(({ mod, words }) => ({ mod, count: telling.filter(segment => words.has(segment)).length }))

@@ -4,7 +4,14 @@
  */
 import type { CrashAnalysis, CrashRule } from '../../../shared/records/crash.js'
 import { contextOf } from './context.js'
-import { type CrashLines, isEndOfJava, isStackFrame, withoutSystemDetails } from './crash-lines.js'
+import {
+  type CrashLines,
+  isEndOfJava,
+  isStackFrame,
+  MAIN_CLASS_MISSING,
+  withoutChatter,
+} from './crash-lines.js'
+import type { Complaint } from './loader-words.js'
 import { FIND_MOD, RULES } from './rules.js'
 
 export type Verdict = Pick<CrashAnalysis, 'title' | 'cause' | 'confidence' | 'fixes'>
@@ -18,7 +25,37 @@ const MAX_OWN_LINES = 200
 const MAX_OTHER_LENGTH = 200
 
 /** In a report, what it says of a mod that failed to load. */
-const ABOUT_MOD = /^\s*(?:-- MOD |Mod File:|Failure message:|Exception message:|Caused by \d+:)/
+const ABOUT_MOD = /^\s*(?:-- MOD |Mod File:|Failure message:|Exception message:|Caused by \d+:)/i
+/** Errors that the rules don't know, or take for something else. The first one found decides. */
+const MEANINGS: readonly [words: RegExp, rule: string][] = [
+  [/OutOfMemoryError/, 'insufficient-memory'],
+  // A change that a mod makes to the game comes with the file that lists it: `lantern.mixins.json:GlowMixin`.
+  [/MixinTransformerError|mixins?\b[\w.-]*\.json:\w/, 'mixin-failure'],
+  // Java keeps its inner parts to itself since version 9, and old loaders reach into them.
+  [/InaccessibleObjectException|AppClassLoader cannot be cast/, 'jvm-start-failure'],
+  [MAIN_CLASS_MISSING, 'jvm-start-failure'],
+  [/module\.ResolutionException: Modules? /, 'repeated-mods'],
+  [/zip\.ZipException/, 'mod-load-error'],
+  [/\bLockException/, 'file-locked'],
+]
+/** A class that isn't there, with slashes or dots. */
+const MISSING_CLASS = /\b(?:NoClassDefFoundError|ClassNotFoundException): L?([a-z][\w$]*[./][\w$./]+)/
+/** Who brings a class of that name. All others come with mods. */
+const CLASSES: readonly [name: RegExp, rule: string][] = [
+  [/^(?:java|jdk|sun)\b/, 'jvm-start-failure'],
+  [/^net.optifine\b/, 'optifine-conflict'],
+  [
+    /^(?:net.minecraft|com.mojang|net.minecraftforge|net.neoforged|cpw.mods|net.fabricmc.(?:api|loader))\b/,
+    'mismatched-version',
+  ],
+]
+/** Libraries of graphics drivers, by how their names begin. */
+const DRIVERS =
+  /^(?:nv(?:ogl|wgf|d3d)|ati|amd|ig[a-z0-9]*icd|igd|igc|libgl|libegl|libgallium|libnvidia|libvulkan|\w+_dri\b)/i
+/** File names and one loader's packages name other loaders; a game alone has a "memory connection", not a network. */
+const MISLEADING = /net\.neoforged\.|Ticking memory connection|(?<![^\s/\\])[^\s/\\]+\.jar\b/g
+/** Newer games and older ones put it in words of their own. */
+const TICKING_BLOCK = /Ticking (?:block|tile) entity/i
 /** An error that the mod loader threw itself is one of loading mods, whatever it says. */
 const LOADER = /^\s*at (?:\S*\/)?net\.(?:fabricmc\.loader|minecraftforge\.fml\.loading)\./
 /** Whatever loads a class that is made for another Java reports that as a failure of its own. */
@@ -51,11 +88,19 @@ const JAVA_CRASHED: Omit<Verdict, 'cause'> = {
   ],
 }
 
-/** The rules that match, in their order. */
-export function rulesFor(lines: readonly string[], crash: CrashLines | undefined): CrashRule[] {
-  const own = crash ? matching(ownWords(crash)) : []
-  if (own.length > 0 || (crash && isEndOfJava(crash))) return own
-  return matching(withoutSystemDetails(lines).map(line => line.slice(0, MAX_OTHER_LENGTH)))
+/** The rules that match, the likeliest first. */
+export function rulesFor(
+  lines: readonly string[],
+  crash: CrashLines | undefined,
+  complaints: readonly Complaint[],
+): CrashRule[] {
+  const said = complaints.find(({ rule }) => rule)?.rule
+  if (crash) {
+    const isDriver = DRIVERS.test(placeInJava(crash) ?? '')
+    const own = matching(ownWords(crash), isDriver ? 'graphics-driver' : said)
+    if (own.length > 0 || isEndOfJava(crash)) return own
+  }
+  return matching(withoutChatter(lines).map(line => line.slice(0, MAX_OTHER_LENGTH)))
 }
 
 export function verdictOf(rule: CrashRule | undefined, crash: CrashLines | undefined): Verdict {
@@ -101,9 +146,18 @@ function placeInJava({ trace }: CrashLines): string | undefined {
   return /\[([^\]+]+)/.exec(place ?? '')?.[1]
 }
 
-function matching(lines: string[]): CrashRule[] {
+/** The rule that is known to fit comes first. */
+function matching(lines: string[], known = meaningOf(lines)): CrashRule[] {
   const context = contextOf(lines)
-  return RULES.filter(rule => rule.test(context))
+  const isKnown = ({ id }: CrashRule) => id === known
+  return [...RULES.filter(isKnown), ...RULES.filter(rule => !isKnown(rule) && rule.test(context))]
+}
+
+function meaningOf(lines: readonly string[]): string | undefined {
+  const meaning = MEANINGS.find(([pattern]) => lines.some(line => pattern.test(line)))
+  if (meaning) return meaning[1]
+  const missing = lines.map(line => MISSING_CLASS.exec(line)?.[1]).find(Boolean)
+  return missing && (CLASSES.find(([name]) => name.test(missing))?.[1] ?? 'unmet-dependency')
 }
 
 /** The messages, without the places in the code: the mod loader stands somewhere in those of every crash. */
@@ -121,5 +175,5 @@ function ownWords({ trace, details }: CrashLines): string[] {
   // Java prints this sentence on its other output, if at all.
   return words.some(line => JAVA_REFUSES.test(line))
     ? [...words, 'Error: Could not create the Java Virtual Machine.']
-    : words
+    : words.map(line => line.replace(MISLEADING, '').replace(TICKING_BLOCK, 'Ticking BlockEntity'))
 }

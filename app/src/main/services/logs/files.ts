@@ -78,6 +78,19 @@ export async function readTail(path: string, count = 500): Promise<string[]> {
   return lines.slice(-wanted).map(maskTokens)
 }
 
+/** The lines that tell the most: a crash report begins with its reason, a log ends with it. */
+export async function readTelling(path: string, count: number): Promise<string[]> {
+  const isReport = basename(dirname(path)) === 'crash-reports' || JAVA_REPORT.test(basename(path))
+  if (!isReport) return readTail(path, count)
+  const start = createReadStream(path, { encoding: 'utf8', end: count * BYTES_PER_LINE })
+  const text = (await start.toArray()).join('')
+  return text
+    .replace(/\r?\n$/, '')
+    .split(/\r?\n/)
+    .slice(0, count)
+    .map(maskTokens)
+}
+
 function kindOf(instanceId: string, path: string): LogFileKind | undefined {
   if (JAVA_REPORT.test(basename(path)) && dirname(path) === resolve(gamePath(instanceId))) return 'crash'
   const folders = logFolders(instanceId)

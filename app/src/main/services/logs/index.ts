@@ -25,7 +25,15 @@ import type { SuspectMod } from '../crash-analyzer/suspects.js'
 import * as instances from '../instances.js'
 import * as settings from '../settings.js'
 import * as buffer from './buffer.js'
-import { currentLog, describe, listFiles, readTail, resolveLogPath, runsFolder } from './files.js'
+import {
+  currentLog,
+  describe,
+  listFiles,
+  readTail,
+  readTelling,
+  resolveLogPath,
+  runsFolder,
+} from './files.js'
 import { FileTail } from './tail.js'
 
 export { on, pushGameLine, pushLines, recent } from './buffer.js'
@@ -60,12 +68,12 @@ export async function read(instanceId: string, file?: string, count = 500): Prom
   if (path !== null) {
     const info = await describe(instanceId, path)
     if (!info) throw new Error(`The log file ${basename(path)} doesn’t exist any more.`)
-    return { file: info, lines: await readTail(path, count), files: await listFiles(instanceId) }
+    return { file: info, lines: await readTelling(path, count), files: await listFiles(instanceId) }
   }
   const files = await listFiles(instanceId)
   const newest = files.find(({ kind }) => kind === 'crash') ?? files[0]
   if (!newest) return { file: null, lines: liveLines(count), live: true, files: [] }
-  return { file: newest, lines: await readTail(newest.path, count).catch(() => []), files }
+  return { file: newest, lines: await readTelling(newest.path, count).catch(() => []), files }
 }
 
 /** Adds what the game writes into its log from now on to the live log. There is one such view at a time. */
@@ -115,7 +123,7 @@ export async function analyse(
 ): Promise<LogAnalysis> {
   const path = resolveLogPath(instanceId, file) ?? (await latestCrash(instanceId))
   if (path !== undefined && hasCrashed) ofCrashes.add(path)
-  const lines = path === undefined ? gameLines(ANALYSED_LIVE_LINES) : await readTail(path, ANALYSED_LINES)
+  const lines = path === undefined ? gameLines(ANALYSED_LIVE_LINES) : await readTelling(path, ANALYSED_LINES)
   const installed = await listMods(instanceId).catch(() => [])
   const isCrash = hasCrashed || (path !== undefined && ofCrashes.has(path))
   const analysis = crashAnalyzer.analyse(lines.join('\n'), installed, { hasCrashed: isCrash })

@@ -20,7 +20,7 @@ export async function crashReport(analysis: LogAnalysis): Promise<void> {
     icon: 'alert',
     body: el('div', { class: 'crash' }, [
       el('p', { text: cause }),
-      errorLine(analysis),
+      evidenceOf(analysis),
       suspects.length > 0 && section('Suspects', suspectList(suspects)),
       fixes.length > 0 && section('What to try', fixList(fixes, store.state.bisect?.active !== true && meta)),
     ]),
@@ -114,8 +114,15 @@ function words(title: string, meta: string): HTMLElement {
   ])
 }
 
-/** For whoever knows what to do with it. */
-function errorLine({ evidence, cause }: CrashAnalysis): HTMLElement | null {
+/** The mod loader's own words, which name the cure; else the error, for anyone who knows what to do with it. */
+export function evidenceOf({ evidence, cause }: CrashAnalysis): HTMLElement | null {
+  const said = evidence.filter(({ label }) => label === 'The mod loader says')
+  if (said.length > 0) {
+    return el('blockquote', { class: 'crash__said' }, [
+      el('strong', { text: 'The mod loader says' }),
+      ...said.map(({ value }) => el('p', { text: value })),
+    ])
+  }
   const error = evidence.find(({ label }) => label === 'Error')?.value
   return error && !cause.includes(error) ? el('code', { class: 'crash__error', text: error }) : null
 }

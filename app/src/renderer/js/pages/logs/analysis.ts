@@ -4,7 +4,7 @@ import { switchAllMods } from '../../app/common-actions.js'
 import type { PageContext } from '../../app/context.js'
 import * as logbus from '../../app/logbus.js'
 import { attempt } from '../../app/state.js'
-import { copyReport, fixList, suspectList } from '../../app/ui/crash-report.js'
+import { copyReport, evidenceOf, fixList, suspectList } from '../../app/ui/crash-report.js'
 import { netGate } from '../../components/net-gate.js'
 import { overviewCard } from '../../components/overview-card.js'
 import {
@@ -146,6 +146,7 @@ export function analysisPanel(
     const words = entry(suspects.length > 0 ? 'alert' : 'info', [
       el('h2', { text: title }),
       el('p', { text: cause }),
+      evidenceOf(analysis),
       signature ? statusLine([{ text: signature, data: true }]) : null,
     ])
     if (isCrash(analysis)) words.dataset.tone = 'bad'

@@ -1,0 +1,134 @@
+/**
+ * What mod loaders say when mods can't run together. They name the cure in a sentence of their own, and the mod
+ * that asks for it. Most of this is found by its form, since the loaders speak the player's language.
+ */
+import { type CrashLines, isStackFrame } from './crash-lines.js'
+
+export interface LoaderWords {
+  /** The loader's own sentences. Where it gives advice, that comes first. */
+  said: string[]
+  complaints: Complaint[]
+}
+
+export interface Complaint {
+  text: string
+  /** Ids of the mods that can't run like this; some loaders name only their files, in the text. */
+  mods: string[]
+  /** Id of the crash rule that means the same, if there is one. */
+  rule: string | undefined
+}
+
+const MAX_LINES = 2000
+const MAX_SAID = 6
+const MAX_LENGTH = 400
+
+/** Errors of a loader with lists of what is wrong below them. */
+const LISTS_FOLLOW =
+  /(?:FormattedException|ModResolutionException|LoadingFailedException|ModLoadingException):|^\s*Failure message:/
+const BULLET = /^(\s*)- (.+)/
+const FAILURE = /^(\s*)Failure message: (.+)/
+/** Names the mod whose failure follows: `-- MOD lantern --`, `-- Mod loading issue for: lantern --`. */
+const FAILED_MOD = /^-- (?:MOD|Mod loading issue for:) (\S+) --/
+/** Where a loader passes on an exception it doesn't complain: the mod itself broke. */
+const THROWN = /\b(?:[a-z][\w$]*\.)+[A-Z][\w$]*(?:Exception|Error)\b/
+/** The second half of a Forge sentence, in a line of its own. */
+const NOW = /^\s*(?:Currently, |We have found )/
+/** Complaints that are one line of a log, each with the id of the mod that can't run. */
+const SENTENCES: readonly RegExp[] = [
+  /\bMod ID: '[^']+', Requested by: '([^']+)'.*/,
+  /\bMod (\S+) (?:requires|only supports|is incompatible with) .+/,
+  /(?<![\w-])([a-z][\w-]*) (?:requires|depends on|conflicts with|breaks) \{.+/,
+  /\bmod .{1,80}\((\w[\w-]*)\) (?:requires mods |requires \[|does not wish to run in ).+/i,
+]
+/** `'Lantern' (lantern) 1.2 …`: a version follows only the id of an installed mod. */
+const WITH_ID = /\(([a-z][a-z0-9_-]*)\) \S/
+/** `of mod 'Oil' (oil)`, `{oil @ [*]}`, `incompatible with oil 2`. */
+const OTHER_ID = /(?:[({]|incompatible with )([a-z][a-z0-9_-]*)(?:\)| )/g
+
+const TWICE = /\bpresent in multiple files\b/
+const FOREIGN = /\.jar\b.*\b(?:Fabric|Quilt|(?:Neo)?Forge|LiteLoader)\b/
+const CONFLICT = /in[ck]ompat|conflicts with|breaks \{|несовмест|несумісн|不兼容|不相容|互換性/i
+const JAVA = /\(java\)/
+/** The game or a loader as what is needed, and not as part of a version or a file name. */
+const PLATFORM =
+  /(?<![\w.+/-])(?:minecraft|fabric-?loader|quilt_loader|(?:neo)?forge|(?:java|lowcode)fml)(?![\w.+/-])/i
+
+export function loaderWordsIn({ trace, details }: CrashLines): LoaderWords {
+  const lines = [...trace, ...details]
+    .filter(line => !isStackFrame(line))
+    .slice(0, MAX_LINES)
+    .map(line => line.slice(0, MAX_LENGTH).replace(/§./g, ''))
+  // Of two lists the first is advice; the second tells which mod asks for what.
+  const [advice = [], reasons = advice] = listsIn(lines)
+  const alone = [...failuresIn(lines), ...sentencesIn(lines)]
+  const complaints = [...alone, ...reasons.map(text => complaintOf(text, WITH_ID.exec(text)?.[1]))]
+  const said = [...advice, ...alone.map(({ text }) => text)]
+  return { said: [...new Set(said.map(shown))].slice(0, MAX_SAID), complaints }
+}
+
+/** What belongs to an entry of a list is joined with it. */
+function listsIn(lines: readonly string[]): string[][] {
+  const start = lines.findIndex(line => LISTS_FOLLOW.test(line))
+  const lists: string[][] = []
+  let depth = -1
+  for (const line of start < 0 ? [] : lines.slice(start + 1)) {
+    const [, indent = '', text] = BULLET.exec(line) ?? []
+    const list = lists.at(-1)
+    if (text === undefined) depth = -1
+    else if (depth < 0 || !list) {
+      lists.push([text])
+      depth = indent.length
+    } else list.push(indent.length > depth ? `${list.pop()} ${text}` : text)
+  }
+  return lists
+}
+
+/** What a crash report says of each mod that wasn't loaded. */
+function failuresIn(lines: readonly string[]): Complaint[] {
+  let mod: string | undefined
+  return lines.flatMap((line, index) => {
+    if (line.startsWith('-- ')) mod = FAILED_MOD.exec(line)?.[1]
+    const [, indent = '', first] = FAILURE.exec(line) ?? []
+    if (first === undefined) return []
+    const below = lines.slice(index + 1, index + 4)
+    const end = below.findIndex(next => !next.startsWith(`${indent}\t`))
+    const more = below
+      .slice(0, end < 0 ? undefined : end)
+      .map(next => next.trim())
+      .filter(Boolean)
+    const text = [first.trim(), ...more].join('. ')
+    if (THROWN.test(text) || more.some(next => next.endsWith(':'))) return []
+    if (TWICE.test(text)) return [{ text, mods: [], rule: 'repeated-mods' }]
+    // A mod that asks for something gets a second line, which says what there is instead.
+    if (more.length > 0 || FOREIGN.test(text)) return [complaintOf(text, mod)]
+    return [{ text, mods: mod ? [mod] : [], rule: undefined }]
+  })
+}
+
+function sentencesIn(lines: readonly string[]): Complaint[] {
+  return lines.flatMap((line, index) => {
+    if (FAILURE.test(line)) return []
+    const [sentence, mod] = SENTENCES.map(pattern => pattern.exec(line)).find(Boolean) ?? []
+    if (!sentence) return []
+    const next = lines[index + 1] ?? ''
+    const text = NOW.test(next) ? `${sentence}. ${next.trim()}` : sentence
+    return [complaintOf(text, mod)]
+  })
+}
+
+/** Of a mod that asks for something else than there is, or for the absence of another one. */
+function complaintOf(text: string, mod: string | undefined): Complaint {
+  const isConflict = CONFLICT.test(text)
+  const others = isConflict ? Array.from(text.matchAll(OTHER_ID), match => match[1] ?? '') : []
+  const isForeign = isConflict || FOREIGN.test(text) || PLATFORM.test(text)
+  return {
+    text,
+    mods: [...(mod ? [mod] : []), ...others],
+    rule: JAVA.test(text) ? 'jvm-start-failure' : isForeign ? 'mismatched-version' : 'unmet-dependency',
+  }
+}
+
+/** Without folders, which name the player. */
+function shown(text: string): string {
+  return text.replace(/ \((?:[A-Za-z]:)?[\\/][^)]*\)/g, '').replace(/\bmods[\\/]/g, '')
+}
