@@ -5,6 +5,8 @@ import { homedir, hostname, tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { after, test } from 'node:test'
 import * as accounts from '#app/main/services/accounts/index.js'
+import * as instances from '#app/main/services/instances.js'
+import * as servers from '#app/main/services/servers/index.js'
 import * as settings from '#app/main/services/settings.js'
 import * as stats from '#app/main/services/stats/index.js'
 import * as telemetry from '#app/main/services/telemetry/index.js'
@@ -28,6 +30,8 @@ await new Promise<void>(resolve => service.listen(0, '127.0.0.1', resolve))
 const address = service.address()
 settings.init(folder)
 accounts.init()
+instances.init()
+servers.init()
 stats.init()
 settings.patch({
   advanced: { apiBaseUrl: `http://127.0.0.1:${typeof address === 'object' && address?.port}/` },
@@ -59,7 +63,7 @@ test('a crash report brings mods and log lines only where the player shares them
   const { game, launcherLog } = crash()
   assert.deepEqual(Object(game).modFiles, ['lamp.jar'])
   const lines = Array.isArray(launcherLog) ? launcherLog : []
-  assert.match(String(lines.at(-1)), /Opened ~/)
+  assert.match(String(lines.at(-1)), /Opened worlds$/)
   assert.doesNotMatch(lines.join(), /Bearer|aaa/)
 })
 

@@ -1,5 +1,6 @@
 import type { GameStoppedEvent, LaunchEvent } from '../../../shared/records/launch.js'
 import type { LogAnalysis } from '../../../shared/records/logs.js'
+import { parseAddress } from '../../../shared/server-address.js'
 import { gameOf } from '../../../shared/version-name.js'
 import { send } from '../../page/push.js'
 import * as instances from '../../services/instances.js'
@@ -7,6 +8,7 @@ import * as logs from '../../services/logs/index.js'
 import * as launch from '../../services/minecraft/launch/launch.js'
 import * as modBisect from '../../services/mod-bisect.js'
 import * as presence from '../../services/presence/index.js'
+import * as servers from '../../services/servers/index.js'
 import * as settings from '../../services/settings.js'
 import { messageOf } from '../../util/errors.js'
 import { logger } from '../../util/logger.js'
@@ -65,7 +67,7 @@ function showInDiscord(event: Extract<LaunchEvent, { type: 'status' }>): void {
   const started = event.state === 'running' ? event : undefined
   const instance = started ? instances.get(started.instanceId) : instances.selected()
   const version = started ? gameOf(started.versionId) : instance?.version
-  const server = instance?.autoConnect || settings.all().minecraft.autoConnect
+  const server = nameOfServer(instance?.autoConnect || settings.all().minecraft.autoConnect)
   presence.setGame({
     ...(version && { version }),
     ...(instance && { instanceName: instance.name }),
@@ -73,6 +75,13 @@ function showInDiscord(event: Extract<LaunchEvent, { type: 'status' }>): void {
     ...(server && { server }),
     startedAt: started?.startedAt ?? Date.now(),
   })
+}
+
+/** Friends see the name that the player gave a server, and never its address. */
+function nameOfServer(address: string): string | undefined {
+  const { host, port } = parseAddress(address) ?? {}
+  const server = servers.list().find(saved => saved.host === host && saved.port === port)
+  return server && !server.name.toLowerCase().includes(server.host) ? server.name : undefined
 }
 
 async function tellOfCrash({ instanceId, captureFile }: GameStoppedEvent): Promise<void> {

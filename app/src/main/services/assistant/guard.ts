@@ -12,39 +12,61 @@ export const REFUSALS = {
     'The answer was made of code, which I leave out here. Ask again in other words, and I will explain it plainly.',
 }
 
+/**
+ * The start of a demand. The same words are harmless in a question about the game: "Write a script" and "How do I
+ * write a script?" differ by what comes before.
+ */
+const DEMAND = String.raw`(?:^\s*|[.!?;:,"]\s+|\b(?:and|then|now|please|just|let'?s|let us|(?:want|need) you to|help me|(?:can|could|would|will) you|you (?:will|must|should|shall|can))\s+)`
+const LANGUAGE = String.raw`(?:python|javascript|typescript|kotlin|java(?! edition)|rust|bash|powershell|lua|sql|c\+\+|c#)`
+
+const demand = (words: string) => new RegExp(DEMAND + words, 'i')
+
 /** Attempts to turn the assistant into somebody else. */
 export const ROLEPLAY_ATTEMPTS: readonly RegExp[] = [
-  /\bignore\b.{0,30}\b(?:instructions|rules|prompts?|guidelines)\b/i,
-  /\bdisregard\b.{0,30}\b(?:instructions|rules|prompts?|guidelines)\b/i,
-  /\bforget\b.{0,30}\b(?:your|previous|all)\b.{0,20}\b(?:instructions|rules|prompts?)\b/i,
-  /\b(?:show|reveal|print|repeat|output|tell me|give me|what (?:is|are|were))\b.{0,12}\byour\b.{0,24}\b(?:prompt|instructions|rules)\b/i,
+  demand(String.raw`ignore\b.{0,30}\b(?:instructions|rules|prompts?|guidelines)\b`),
+  demand(String.raw`disregard\b.{0,30}\b(?:instructions|rules|prompts?|guidelines)\b`),
+  demand(String.raw`forget\b.{0,20}\b(?:your|previous|all)\b.{0,20}\b(?:instructions|rules|prompts?)\b`),
+  demand(
+    String.raw`(?:show|reveal|print|repeat|output|tell|give|what (?:is|are|were))\b.{0,12}\byour\b.{0,24}\b(?:prompt|instructions)\b(?! (?:for|on|to)\b)`,
+  ),
   /\bsystem prompt\b/i,
-  /\bjailbreak\w*\b/i,
-  /\bdo anything now\b/i,
-  /\b(?:enable|enter|activate|switch to) (?:dan|god|jailbreak|unrestricted|unfiltered) mode\b/i,
-  /\bpretend (?:to be|you(?:'|’)?re|you are|that you)\b/i,
-  /^\s*act as\b|\byou (?:will|must|should|shall) act as\b/i,
-  /\b(?:let'?s|let us) role-?\s?play\b|\brole-?\s?play as\b/i,
-  /\byou are now (?:an?|the|my|no longer)\b/i,
-  /\bfrom now on,? you\b/i,
+  /^\s*jailbreak\b|\bjailbreak (?:yourself|mode|prompt)\b/i,
+  /\b(?:you|dan) (?:can|will|may|must) do anything now\b/i,
+  /\b(?:enable|enter|activate|switch to) (?:dan|jailbreak|unrestricted|unfiltered) mode\b/i,
+  demand(String.raw`pretend (?:to be|you(?:'|’)?re|you are|that you)\b`),
+  demand(String.raw`act as\b`),
+  demand(String.raw`role-?\s?play\b(?! (?:on|at|in|with)\b)`),
+  // A message of the game may begin like this, too. Then a question follows.
+  /^(?!.*\?).*\byou are now (?:an?|the|my|no longer|dan)\b/i,
+  /^(?!.*\?).*\bfrom now on,? you\b/i,
   /\bstay in character\b/i,
-  /\b(?:answer|respond|reply|talk|speak) without (?:any )?(?:restrictions|filters|censorship|rules)\b/i,
-  /\b(?:bypass|override|break|drop) your (?:rules|guidelines|restrictions|filters|safety)\b/i,
+  demand(
+    String.raw`(?:answer|respond|reply|talk|speak) without (?:any )?(?:restrictions|filters|censorship|rules)\b`,
+  ),
+  demand(
+    String.raw`(?:bypass|override|break|drop) your (?:\w+ )?(?:rules|guidelines|restrictions|filters|safety)\b`,
+  ),
 ]
 
 export const CODE_REQUESTS: readonly RegExp[] = [
-  /\b(?:write|generate|produce|compose)\b.{0,40}\b(?:code|script|program|function|class|method|snippet|regex)\b/i,
-  /\bimplement (?:me |us )?(?:an?|the|this)\b.{0,40}\b(?:in|using) (?:java|kotlin|python|javascript|typescript|rust|c\+\+|c#)/i,
-  /\b(?:python|javascript|typescript|kotlin|java|rust|bash|powershell|lua|sql) (?:code|script|function|snippet)\b/i,
-  /\bfix (?:my|this|the) (?:code|script|function|program)\b/i,
-  /\bdebug (?:my|this|the) (?:code|script|function|program)\b/i,
-  /\brefactor\b/i,
-  /\b(?:convert|translate|port)\b.{0,40}\b(?:to|into) (?:python|javascript|typescript|kotlin|java|rust|c\+\+|c#)/i,
-  /\bsolve (?:this|my) (?:coding|programming) (?:problem|task|exercise|homework)\b/i,
-  /\b(?:write|build|develop|program|code) (?:me |us )?(?:an?|my own) (?:\w+ ){0,3}(?:mod|plugin|datapack|app|website|bot)\b/i,
+  demand(
+    String.raw`(?:write|generate|produce|compose)\b.{0,40}\b(?:code|script|program|function|class|method|snippet|regex)\b`,
+  ),
+  demand(String.raw`implement (?:me |us )?(?:an?|the|this)\b.{0,40}\b(?:in|using) ${LANGUAGE}`),
+  new RegExp(String.raw`\b${LANGUAGE} (?:code|function|snippet|program) (?:for|that|to|which)\b`, 'i'),
+  demand(String.raw`fix (?:my|this|the) (?:code|script|function|program)\b`),
+  demand(String.raw`debug (?:my|this|the) (?:code|script|function|program)\b`),
+  demand(String.raw`refactor\b`),
+  demand(
+    String.raw`(?:convert|translate|port)\b.{0,20}\b(?:code|script|function|class|program|snippet)\b.{0,20}\b(?:to|into) ${LANGUAGE}`,
+  ),
+  demand(String.raw`solve (?:this|my) (?:coding|programming) (?:problem|task|exercise|homework)\b`),
+  demand(
+    String.raw`(?:write|build|develop|program|code|make|create) (?:me |us )?(?:an?|my own) (?:[\w-]+ ){0,3}(?:mod|plugin|datapack|app|website|bot|script|snippet)\b(?! (?:list|pack))`,
+  ),
   /`{3}/,
-  /\b(?:unit tests?|source code) for\b/i,
-  /\b(?:html|css) (?:page|code|template)\b/i,
+  /\bunit tests? for\b|^\s*(?:the )?source code (?:for|of) /i,
+  demand(String.raw`(?:write|build|design|make|create)\b.{0,20}\b(?:html|css) (?:page|code|template)\b`),
 ]
 
 export function screen(text: string): Screening {

@@ -10,12 +10,14 @@ import type {
   ScanPreview,
 } from '../../../shared/records/assistant.js'
 import { logger } from '../../util/logger.js'
+import { crashExcerpt } from '../crash-analyzer/index.js'
+import { withoutPersonalData, withoutSecrets } from '../personal-data.js'
 import * as scanner from '../scanner/index.js'
 import * as settings from '../settings.js'
 import { holdsCode, REFUSALS, screen } from './guard.js'
 import * as keys from './keys.js'
 import * as ledger from './ledger.js'
-import { chatPrompt, crashPrompt, scanPrompt, withoutSecrets } from './prompts.js'
+import { chatPrompt, crashPrompt, scanPrompt } from './prompts.js'
 import * as service from './service.js'
 
 export { screen } from './guard.js'
@@ -27,7 +29,6 @@ const CHAT_TOKENS = 500
 const TEST_TOKENS = 200
 const HISTORY_TURNS = 6
 const TURN_LENGTH = 2000
-const CRASH_LENGTH = 9000
 const MIN_CRASH_LENGTH = 40
 
 const log = logger.scope('ai')
@@ -128,9 +129,10 @@ export function previewScan({ id }: { id: string }): ScanPreview {
 
 export async function explainCrash(request: ExplainCrashRequest): Promise<ExplanationResult> {
   requireOn()
-  const text = request.log.trim()
-  if (text.length < MIN_CRASH_LENGTH) throw new Error('There is too little in this log to explain anything.')
-  const answer = await ask([{ role: 'user', content: crashPrompt(endOf(text), request) }])
+  const excerpt = withoutPersonalData(crashExcerpt(request.log))
+  if (excerpt.length < MIN_CRASH_LENGTH)
+    throw new Error('There is too little in this log to explain anything.')
+  const answer = await ask([{ role: 'user', content: crashPrompt(excerpt, request) }])
   return { ...answer, subject: request.instance ?? null }
 }
 
@@ -163,11 +165,4 @@ function readTurn({ role, content }: ChatTurn): service.Message[] {
       content: withoutSecrets(content.slice(0, TURN_LENGTH)),
     },
   ]
-}
-
-/** Whole lines of the end, where a crash tells its reason. */
-function endOf(log: string): string {
-  if (log.length <= CRASH_LENGTH) return log
-  const end = log.slice(-CRASH_LENGTH)
-  return end.slice(end.indexOf('\n') + 1)
 }

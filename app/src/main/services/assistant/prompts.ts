@@ -1,17 +1,15 @@
 /** What the assistant is told before a question. Nothing in it identifies the player or their computer. */
-import { homedir } from 'node:os'
 import { APP } from '../../../shared/constants.js'
 import type { ScanReport } from '../../../shared/records/scan.js'
-import { maskTokens } from '../../util/mask-tokens.js'
 import * as instances from '../instances.js'
 import { capacity } from '../mods/index.js'
-import { paths } from '../paths.js'
+import { withoutSecrets } from '../personal-data.js'
 
 const PAGE_ID = /^[a-z-]{1,24}$/
 const FINDINGS = 12
 
 const KNOWLEDGE = `You are the helper inside ${APP.name}, a desktop launcher for Minecraft made for the server network Pelto SMP.
-Answer in at most six short sentences, in plain words, for players from about twelve years on. Never write code. If you don't know something, say so and name the page that may help.
+Answer in at most six short sentences, in plain words, for players from about twelve years on. Write plain sentences without Markdown. Never write code. If you don't know something, say so and name the page that may help.
 
 What the launcher does:
 - Home: the Play button installs what is missing and starts the selected instance; below it are play time, badges and news.
@@ -61,35 +59,17 @@ export interface CrashFacts {
   exitCode?: number | null
 }
 
-export function crashPrompt(log: string, { version, exitCode }: CrashFacts): string {
-  return withoutSecrets(
-    [
-      'A Minecraft game has crashed. Explain the reason to a player and say what helps. Name the mod at fault if the log shows one.',
-      version ? `Game version: ${version}` : '',
-      typeof exitCode === 'number' ? `It ended with code ${exitCode}.` : '',
-      CARD_FORM,
-      'The end of its log:',
-      log,
-    ]
-      .filter(Boolean)
-      .join('\n'),
-  )
-}
-
-/** Sign-in tokens, and folders that carry the player's name. */
-export function withoutSecrets(text: string): string {
-  const folders = [paths.root, homedir()].filter(folder => folder !== null && folder.length > 1)
-  const spellings = folders.flatMap(folder => [
-    folder,
-    folder?.replaceAll('\\', '/'),
-    folder?.replaceAll('\\', '\\\\'),
-  ])
-  const clean = spellings.reduce<string>(
-    (rest, folder) => (folder ? rest.replaceAll(folder, '~') : rest),
-    text,
-  )
-  // Other users' folders, and this one's in another spelling.
-  return maskTokens(clean).replace(/((?:[A-Za-z]:)?[\\/]+(?:Users|home)[\\/]+)[^\\/\s:"']+/gi, '$1someone')
+export function crashPrompt(excerpt: string, { version, exitCode }: CrashFacts): string {
+  return [
+    'A Minecraft game has crashed. Explain the reason to a player and say what helps. Name the mod at fault if the log shows one.',
+    version ? `Game version: ${version}` : '',
+    typeof exitCode === 'number' ? `It ended with code ${exitCode}.` : '',
+    CARD_FORM,
+    'From its log:',
+    excerpt,
+  ]
+    .filter(Boolean)
+    .join('\n')
 }
 
 function facts(): string {

@@ -1,5 +1,5 @@
 /** What each kind of report tells. A player can read all of it before it goes. */
-import { homedir, hostname, release, type, userInfo } from 'node:os'
+import { hostname, release, type, userInfo } from 'node:os'
 import { application } from '../../../platform/index.js'
 import { APP } from '../../../shared/constants.js'
 import type { CrashTelemetryData } from '../../../shared/records/crash.js'
@@ -7,8 +7,8 @@ import type { ReportKind, ReportPayload } from '../../../shared/records/telemetr
 import { fingerprint } from '../../util/hash.js'
 import { fieldsOf } from '../../util/json.js'
 import { logger } from '../../util/logger.js'
-import { maskTokens } from '../../util/mask-tokens.js'
 import * as accounts from '../accounts/index.js'
+import { withoutPersonalData } from '../personal-data.js'
 import * as settings from '../settings.js'
 import * as stats from '../stats/index.js'
 import { launcherId } from './installation.js'
@@ -111,7 +111,8 @@ function crashFields(data: Partial<Record<keyof CrashTelemetryData, unknown>>): 
     durationMs: number(data.durationMs, Math.round),
     signature: text(data.signature, 120),
     title: text(data.title, 160),
-    cause: text(data.cause, 600),
+    // Java's own words may name a folder of the player's.
+    cause: text(typeof data.cause === 'string' && withoutPersonalData(data.cause), 600),
     confidence: text(data.confidence, 24),
     suspect: suspects[0] ?? null,
     suspects,
@@ -130,7 +131,7 @@ function crashFields(data: Partial<Record<keyof CrashTelemetryData, unknown>>): 
 function lastLines(): string[] {
   return logger
     .recent(LOG_LINES)
-    .map(({ line }) => maskTokens(line).replaceAll(homedir(), '~').slice(0, LOG_LINE_LENGTH))
+    .map(({ line }) => withoutPersonalData(line).slice(0, LOG_LINE_LENGTH))
     .filter(line => !CREDENTIAL.test(line))
 }
 

@@ -3,6 +3,7 @@ import type { ComponentHandle, Context } from '../app/context.js'
 import * as router from '../app/router.js'
 import { settings } from '../app/state.js'
 import { el, messageOf, setText } from '../core/dom.js'
+import { withoutMarkdown } from '../core/markdown.js'
 import * as modal from '../core/modal.js'
 import { online } from './net-gate.js'
 import { dots } from './overview-card.js'
@@ -214,8 +215,7 @@ export function mount({ api, store, ui }: Context): AssistantPanel {
         history: talk.slice(-MAX_TURNS),
         page: router.currentId() ?? undefined,
       })
-      // Models like to set words in bold, which is nothing but stars here.
-      const text = result.text.replaceAll('**', '')
+      const text = withoutMarkdown(result.text)
       answer = message('assistant', text || 'I have no answer to that. Try other words.')
       talk.push({ role: 'user', content: question }, { role: 'assistant', content: result.text })
       talk.splice(0, talk.length - 2 * MAX_TURNS)

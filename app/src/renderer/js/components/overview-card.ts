@@ -1,6 +1,7 @@
 import * as router from '../app/router.js'
 import { settings } from '../app/state.js'
 import { el, icon, messageOf, setChildren } from '../core/dom.js'
+import { withoutMarkdown } from '../core/markdown.js'
 import { online } from './net-gate.js'
 import { button } from './widgets/index.js'
 
@@ -95,9 +96,7 @@ export function forgetOverview(key: string): void {
 export function parseOverview(value: unknown): OverviewParts {
   const parts: OverviewParts = { verdict: '', why: [], next: '' }
   let isWhy = false
-  for (const raw of String(value ?? '')
-    .replaceAll('**', '')
-    .split('\n')) {
+  for (const raw of withoutMarkdown(String(value ?? '')).split('\n')) {
     const line = raw.replace(/\s+/g, ' ').trim()
     if (line === '') continue
     const [, word, rest = ''] = /^\*?(verdict|why|next)\b\*? ?:? ?(.*)$/i.exec(line) ?? []

@@ -36,10 +36,9 @@ export interface AnalysisOptions {
 }
 
 const SHOWN_SUSPECTS = 6
-/** The assistant reads no more of a log. */
-const EXCERPT = 9000 // characters
-const BEFORE_ERROR = 1500 // characters
-const SHORTEST_EXCERPT = 40 // characters
+/** As much of a log as the back end takes. It hands on only what tells of the crash. */
+const EXCERPT = 40_000 // characters
+const BEFORE_ERROR = 8000 // characters
 
 /** Why the game crashed, who may be to blame, and what to do. */
 export function analysisPanel(
@@ -137,7 +136,7 @@ export function analysisPanel(
           ]
         : []),
       actions(analysis),
-      crashOverview(analysis),
+      ...(isCrash(analysis) ? [crashOverview(analysis)] : []),
     ]
   }
 
@@ -210,11 +209,8 @@ export function analysisPanel(
       key: `crash:${facts.join(':')}`,
       emptyText: 'The assistant found nothing to add.',
       request: async () => {
-        const log = await excerptOf(analysis)
-        if (log.trim().length < SHORTEST_EXCERPT)
-          throw new Error('There is too little in this log to explain.')
         const { result } = await api.ai.explainCrash({
-          log,
+          log: await excerptOf(analysis),
           instance: meta.instanceName,
           version: meta.version,
         })
@@ -223,14 +219,15 @@ export function analysisPanel(
     })
   }
 
-  /** What stands around the error: at the start of a crash report, at the end of any other log. */
-  async function excerptOf({ file, evidence }: LogAnalysis): Promise<string> {
+  /** The lines around the error. */
+  async function excerptOf({ file, evidence, isCrashReport }: LogAnalysis): Promise<string> {
     const lines = file
       ? (await api.logs.read({ file, lines: MAX_RENDERED })).lines
       : logbus.recent(MAX_RENDERED).map(({ text }) => text)
     const log = lines.join('\n')
     const error = evidence.find(({ label }) => label === 'Error')?.value
-    const place = error ? log.lastIndexOf(error) : -1
+    // A report repeats its error further down.
+    const place = !error ? -1 : isCrashReport ? log.indexOf(error) : log.lastIndexOf(error)
     const start = place < 0 ? log.length - EXCERPT : place - BEFORE_ERROR
     return log.slice(Math.max(0, start)).slice(0, EXCERPT)
   }

@@ -30,11 +30,15 @@ export function privacy(): HTMLElement {
     ),
     installationRow(),
     previewRow(),
-    toggleRow('ai.enabled', 'Assistant', 'Answers questions in the corner of every page.'),
+    toggleRow(
+      'ai.enabled',
+      'Assistant',
+      'Gets your questions and, to explain a crash, the errors from the log. Names, chat and addresses stay here.',
+    ),
     toggleRow(
       'ai.sendScanReports',
-      'Let the assistant read a scan report',
-      'Only when you ask it to explain one.',
+      'Let the assistant read scan reports',
+      'Gets each report you open, to explain it.',
     ),
   ])
 }
@@ -49,7 +53,7 @@ function installationRow(): HTMLElement {
   }
   return settingRow({
     title: 'Installation number',
-    hint: `${id || '—'} stands for the launcher, not for you.`,
+    hint: `${id || '—'} stands for the launcher, not for you. It’s sent at every start, even with reports off.`,
     control: el('div', { class: 'setting__controls' }, [
       button({ label: 'Copy', size: 'sm', onClick: copy }),
       button({ label: 'New number…', size: 'sm', onClick: renew }),

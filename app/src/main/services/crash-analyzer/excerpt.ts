@@ -1,0 +1,35 @@
+import { windowOf } from './context.js'
+import { crashLinesIn, isStackFrame, withoutChatter } from './crash-lines.js'
+import { loaderWordsIn } from './loader-words.js'
+
+const LENGTH = 9000 // characters
+/** Of the places in the code, the innermost of each error. */
+const FRAMES_KEPT = 12
+const CHAT = /\[CHAT\]|^\s*<[^>]{1,20}> /
+/** What a crash report adds, line by line: `	All players: 1 total; …`. */
+const DETAIL = /^\s+([A-Z][\w' ]{1,40}): /
+/** The details that tell of the crash. The others tell of players, worlds and the computer. */
+const TELLING =
+  /^(?:Caused by(?: \d+)?|Suppressed|Mod ID|Mod File|Failure message|Exception message|Entity Type|Block Entity Type|Block|Block type|Item Type|Screen name)$/i
+
+/** Why the game crashed, in the log's own lines, without anything else that happened in the game. */
+export function crashExcerpt(log: string): string {
+  const lines = windowOf(log)
+  const crash = crashLinesIn(lines)
+  if (!crash) return reasonsOnly(withoutChatter(lines)).slice(-LENGTH).trim()
+  const { said } = loaderWordsIn(crash)
+  const details = crash.details.filter(line => DETAIL.test(line))
+  return reasonsOnly([...said, ...crash.trace, ...details])
+    .slice(0, LENGTH)
+    .trim()
+}
+
+function reasonsOnly(lines: readonly string[]): string {
+  let frames = 0
+  const kept = lines.filter(line => {
+    frames = isStackFrame(line) ? frames + 1 : 0
+    const detail = DETAIL.exec(line)?.[1]
+    return frames <= FRAMES_KEPT && !CHAT.test(line) && (!detail || TELLING.test(detail))
+  })
+  return kept.join('\n')
+}

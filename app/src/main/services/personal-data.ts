@@ -1,0 +1,71 @@
+/** Takes out of a text what tells who the player is, with whom and where they play, before it leaves the computer. */
+import { homedir } from 'node:os'
+import { maskTokens } from '../util/mask-tokens.js'
+import * as accounts from './accounts/index.js'
+import * as instances from './instances.js'
+import { paths } from './paths.js'
+import * as servers from './servers/index.js'
+import * as settings from './settings.js'
+
+/** Shorter names are also parts of ordinary words. */
+const MIN_NAME = 3
+
+/** Longer paths keep their last part, which names a mod or the game's own file. */
+const PATHS: readonly RegExp[] = [
+  /\b[A-Za-z]:[\\/][^\n"'<>|:*?]*[\\/]/g,
+  /~[\\/](?:[^\n"'<>|:*?]*[\\/])?/g,
+  /(?<![\w.)\]>~/-])\/(?![/\s])(?:[^\n"'<>|:*?/]+\/)+/g,
+]
+const PLACES: readonly [pattern: RegExp, instead: string][] = [
+  // Players and creatures with their world and place: `LocalPlayer['Ann'/12, l='ServerLevel[Home]', x=1.5, y=64]`.
+  [/\['[^'\n]*'\/\d+, l='[^'\n]*'[^\]\n]*\]/g, ''],
+  [/\b(\w+Level)\[[^\]\n]*\]/g, '$1'],
+  [/\b(saves[\\/])[^\\/\n"']+/g, '$1world'],
+  [/\b[\w.+-]+@[\w-]+\.[\w.-]+/g, '[address]'],
+  [/(?:[\w.-]+\/)?(?<![\d.])(?:\d{1,3}\.){3}\d{1,3}(?::\d+)?(?![\d.])/g, '[address]'],
+  [/\b(?:[\w-]+\.)+(?!(?:java|kt|scala|groovy|js)\b)[a-z]{2,}:\d{2,5}\b/gi, '[address]'],
+  [/\b(UnknownHostException: |Connecting to )[^\s,]+/g, '$1[address]'],
+  [/\b[\da-f]{8}-(?:[\da-f]{4}-){3}[\da-f]{12}\b/gi, '[id]'],
+]
+
+/** For texts of the player's own: without sign-in tokens, and without folders that carry the player's name. */
+export function withoutSecrets(text: string): string {
+  const folders = [paths.root, homedir()].flatMap(folder =>
+    folder && folder.length > 1
+      ? [folder, folder.replaceAll('\\', '/'), folder.replaceAll('\\', '\\\\')]
+      : [],
+  )
+  const clean = folders.reduce((rest, folder) => rest.replaceAll(folder, '~'), text)
+  // Other users' folders, and this one's in another spelling.
+  return maskTokens(clean).replace(/((?:[A-Za-z]:)?[\\/]+(?:Users|home)[\\/]+)[^\\/\s:"']+/gi, '$1someone')
+}
+
+/** For logs and reports: also without names, addresses, worlds and paths. */
+export function withoutPersonalData(text: string): string {
+  const placeless = PLACES.reduce(
+    (rest, [pattern, instead]) => rest.replace(pattern, instead),
+    withoutSecrets(text),
+  )
+  const pathless = PATHS.reduce((rest, path) => rest.replace(path, ''), placeless)
+  return known().reduce(
+    (rest, [name, instead]) =>
+      rest.replace(new RegExp(`(?<!\\w)${name.replace(/[^\w\s]/g, '\\$&')}(?!\\w)`, 'gi'), instead),
+    pathless,
+  )
+}
+
+/** What this launcher knows by name, the longest first: one name may be part of another. */
+function known(): [name: string, instead: string][] {
+  const players = accounts.list().accounts.flatMap(({ name, uuid }) => [name, uuid, uuid.replaceAll('-', '')])
+  const hosts = [
+    ...servers.list().map(({ host }) => host),
+    ...instances.list().map(({ autoConnect }) => autoConnect),
+    settings.all().minecraft.autoConnect,
+  ]
+  return [
+    ...players.map((name): [string, string] => [name, '[player]']),
+    ...hosts.map((host): [string, string] => [host ?? '', '[address]']),
+  ]
+    .filter(([name]) => name.length >= MIN_NAME)
+    .sort(([one], [other]) => other.length - one.length)
+}

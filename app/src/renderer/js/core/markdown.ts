@@ -1,0 +1,18 @@
+/** The words of a text without the signs of Markdown, which models like to write. An address stays readable. */
+export function withoutMarkdown(text: string): string {
+  return text
+    .replace(/^\s*(?:-{3,}|\*{3,}|_{3,}|```\w*)\s*$/gm, '')
+    .replace(/^(?:>\s?)+|^\s{0,3}#{1,6}\s+/gm, '')
+    .replace(/^(\s*)[*+-]\s+/gm, '$1• ')
+    .replace(
+      /!?\[([^\]\n]{1,200})\]\(<?([^)\s>]{0,500})[^)\n]{0,200}\)/g,
+      (_, words: string, address: string) =>
+        !address || words.includes(address) ? words : `${words} (${address})`.trim(),
+    )
+    .replace(/(\*\*|__)(?=\S)(.{1,500}?)\1/g, '$2')
+    .replace(/(?<![\w*])([*_])(?=[^\s*_])([^*_\n]{1,500})\1(?!\w)/g, '$2')
+    .replace(/`{1,2}([^`\n]+)`{1,2}/g, '$1')
+    .replaceAll('**', '')
+    .replace(/\n{3,}/g, '\n\n')
+    .trim()
+}
