@@ -54,3 +54,58 @@ test('icons come from one sprite, and a missing sprite is reported', async () =>
   assert.match(result.failure, /icons.*404/)
   assert.deepEqual([result.sprites, result.drawn, result.copies], [1, true, 2])
 })
+
+test('a list that changes during a press lets the click count first, then shows the latest order', async () => {
+  await page.run(async () => {
+    const { arrange, el, setChildren } = await import('#app/renderer/js/core/dom.js')
+    const clicks: string[] = []
+    const list = el('div')
+    const row = (name: string) =>
+      el('button', { id: name, text: name, onClick: () => clicks.push(`${name} of ${list.textContent}`) })
+    const [a, b, c] = ['a', 'b', 'c'].map(row)
+    document.getElementById('stage')?.replaceChildren(list)
+    if (!a || !b || !c) return
+    list.append(a, b, c)
+    Object.assign(window, {
+      clicks,
+      list,
+      reorder: () => {
+        arrange(list, [b, a])
+        arrange(list, [c, a, b])
+      },
+      rebuild: () => setChildren(list, row('d')),
+    })
+  })
+  const act = (name: string) => page.run(name => Object(window)[name](), name)
+  const shown = () => page.run(() => [Object(window).clicks, Object(window).list.textContent])
+
+  await page.point('#b', 'press')
+  await act('reorder')
+  assert.deepEqual(await shown(), [[], 'abc'])
+  await page.point('#b', 'release')
+  await page.drawn()
+  assert.deepEqual(await shown(), [['b of abc'], 'cab'])
+
+  await page.point('#a', 'press')
+  await act('rebuild')
+  await page.point('#a', 'release')
+  await page.drawn()
+  assert.deepEqual(await shown(), [['b of abc', 'a of cab'], 'd'])
+})
+
+test('only what changes its place is taken out of a list', async () => {
+  const moved = await page.run(async () => {
+    const { arrange, el } = await import('#app/renderer/js/core/dom.js')
+    const rows = new Map([...'abcdef'].map(name => [name, el('i', { text: name })]))
+    const pick = (names: string) => [...names].flatMap(name => rows.get(name) ?? [])
+    const list = el('div', {}, pick('abcde'))
+    const observer = new MutationObserver(() => {})
+    observer.observe(list, { childList: true })
+    return ['ebcda', 'bcdea', 'abcdef', 'fdb', ''].map(order => {
+      arrange(list, pick(order))
+      const out = observer.takeRecords().flatMap(({ removedNodes }) => [...removedNodes])
+      return `${list.textContent}: ${out.map(node => node.textContent).join('')}`
+    })
+  })
+  assert.deepEqual(moved, ['ebcda: ae', 'bcdea: e', 'abcdef: a', 'fdb: acebd', ': fdb'])
+})

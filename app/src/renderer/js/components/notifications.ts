@@ -2,13 +2,15 @@
 import type { NotificationInput, NotificationItem } from '../app/context.js'
 import { openFor } from '../app/instances.js'
 import { getApi, patch, store } from '../app/state.js'
-import { el, formatRelative, setChildren } from '../core/dom.js'
+import { arrange, el, formatRelative, setAgeingText } from '../core/dom.js'
 import { kindIcon } from '../core/toast.js'
 import { button, emptyState } from './widgets/index.js'
 
 interface Tray {
   node: HTMLElement
   list: HTMLElement
+  /** By the item's id. */
+  rows: Map<string, HTMLElement>
   /** The bell. */
   anchor: HTMLElement
   listening: AbortController
@@ -25,10 +27,14 @@ let tray: Tray | null = null
 
 /** Keeps an item. One whose id is there already stays as it was. */
 export function pushNotification(item: NotificationInput): void {
+  keep(item, false)
+}
+
+function keep(item: NotificationInput, read: boolean): void {
   const items = stored()
   if (!item.id || !item.title || items.some(({ id }) => id === item.id)) return
   const { kind = 'info', at = Date.now(), icon = 'info' } = item
-  write([{ ...item, kind, at, icon, read: false }, ...items].slice(0, KEPT))
+  write([{ ...item, kind, at, icon, read }, ...items].slice(0, KEPT))
 }
 
 export function markAllRead(): void {
@@ -65,7 +71,7 @@ export function open(anchor: HTMLElement): void {
       list,
     ],
   )
-  tray = { node, list, anchor, listening: new AbortController() }
+  tray = { node, list, rows: new Map(), anchor, listening: new AbortController() }
   render()
   const bell = anchor.getBoundingClientRect()
   node.style.top = `${bell.bottom + GAP}px`
@@ -110,14 +116,17 @@ function listen({ node, anchor, listening: { signal } }: Tray): void {
   window.addEventListener('resize', close, { signal })
 }
 
-/** The news of the server, when there are any. An answer for a tray that has closed is dropped. */
+/**
+ * The news of the server, when there are any. The player has them in front of them, so they count as read. An answer
+ * for a tray that has closed is dropped.
+ */
 async function fetchAnnouncements(): Promise<void> {
   const reply = await getApi()
     ?.telemetry.announcements({ force: false })
     .catch(() => null)
   if (!tray || !Array.isArray(reply?.announcements)) return
   for (const { id, title, message, at } of reply.announcements.slice(0, ANNOUNCEMENTS)) {
-    if (id) pushNotification({ id: `announcement:${id}`, icon: ANNOUNCEMENT_ICON, title, message, at })
+    if (id) keep({ id: `announcement:${id}`, icon: ANNOUNCEMENT_ICON, title, message, at }, true)
   }
 }
 
@@ -132,9 +141,18 @@ function write(notifications: NotificationItem[]): void {
 
 function render(): void {
   if (!tray) return
-  const items = stored().slice(0, SHOWN)
-  if (items.length > 0) setChildren(tray.list, items.map(row))
-  else setChildren(tray.list, emptyState({ icon: 'bell', message: 'Nothing has happened yet.' }))
+  const { list, rows } = tray
+  const nodes = stored()
+    .slice(0, SHOWN)
+    .map(item => {
+      const node = rows.get(item.id) ?? row(item)
+      rows.set(item.id, node)
+      return node
+    })
+  arrange(
+    list,
+    nodes.length > 0 ? nodes : [emptyState({ icon: 'bell', message: 'Nothing has happened yet.' })],
+  )
 }
 
 function row({
@@ -147,12 +165,14 @@ function row({
   instance,
   params,
 }: NotificationItem): HTMLElement {
+  const age = el('small')
+  setAgeingText(age, () => formatRelative(at))
   const content = [
     kindIcon(kind, picture),
     el('div', { class: 'notification-tray__text' }, [
       el('strong', { text: title }),
       message ? el('div', { text: message }) : null,
-      el('small', { text: formatRelative(at) }),
+      age,
     ]),
   ]
   if (!page) return el('div', { class: 'setting', dataset: { kind } }, content)

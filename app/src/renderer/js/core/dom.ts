@@ -125,36 +125,78 @@ export function capitalize(value: unknown): string {
   return text.charAt(0).toUpperCase() + text.slice(1)
 }
 
+/** Changes that wait until a press is over, by the element whose content they change. */
+const held = new Map<Element, () => void>()
+let nextLook = 0
+
+/**
+ * Changes what an element holds: right away, or when the press is over if the mouse is down in it. A click only
+ * counts if both halves of it hit the same element, and nothing may move away from under the pointer. Of several
+ * changes that wait, the last one counts.
+ */
+export function whenReleased(parent: Element, change: () => void): void {
+  held.delete(parent)
+  if (parent.matches(':active')) {
+    held.set(parent, change)
+    nextLook ||= requestAnimationFrame(release)
+  } else change()
+}
+
+function release(): void {
+  nextLook = 0
+  for (const [parent, change] of held) {
+    if (parent.matches(':active')) continue
+    held.delete(parent)
+    change()
+  }
+  if (held.size > 0) nextLook ||= requestAnimationFrame(release)
+}
+
 /** Replaces whatever the node held by exactly these children. */
 export function setChildren<N extends Element>(
   node: N,
   ...children: readonly (Child | readonly Child[])[]
 ): N {
-  node.replaceChildren(...present(children.flat()))
+  whenReleased(node, () => node.replaceChildren(...present(children.flat())))
   return node
 }
 
 /**
- * Makes exactly these the node's children. Those that are there already stay untouched as long as none of them has
- * to move: an element put back in its place is styled and laid out anew. If one has, replacing all at once is much
- * faster for hundreds of cards than moving them one by one. What had the focus keeps it.
+ * Makes exactly these the node's children. Those that are there already stay untouched where they are, and as few as
+ * possible move around them: an element put back is styled and laid out again. What had the focus keeps it.
  */
 export function arrange(parent: Element, nodes: readonly Element[]): void {
-  const wanted = new Set(nodes)
-  const present = [...parent.children]
-  const kept = present.filter(child => wanted.has(child))
-  let inOrder = 0
-  for (const node of nodes) if (node === kept[inOrder]) inOrder += 1
-  if (inOrder < kept.length) {
-    keepFocus(parent, () => parent.replaceChildren(...nodes))
-    return
+  whenReleased(parent, () => keepFocus(parent, () => place(parent, nodes)))
+}
+
+function place(parent: Element, nodes: readonly Element[]): void {
+  const places = new Map(nodes.map((node, index) => [node, index]))
+  for (const child of [...parent.children]) if (!places.has(child)) child.remove()
+  const staying = longestInOrder([...parent.children], places)
+  let next: Element | null = null
+  for (const node of nodes.toReversed()) {
+    if (!staying.has(node)) parent.insertBefore(node, next)
+    next = node
   }
-  for (const child of present) if (!wanted.has(child)) child.remove()
-  let next = parent.firstElementChild
-  for (const node of nodes) {
-    if (node === next) next = node.nextElementSibling
-    else parent.insertBefore(node, next)
+}
+
+/** The most elements that follow each other as they should, whatever is between them. */
+function longestInOrder(
+  elements: readonly Element[],
+  places: ReadonlyMap<Element, number>,
+): ReadonlySet<Element> {
+  const placeOf = (element: Element) => places.get(element) ?? 0
+  /** For each length, the row that ends earliest: its last element. */
+  const ends: Element[] = []
+  const previous = new Map<Element, Element | undefined>()
+  for (const element of elements) {
+    const length = ends.findLastIndex(end => placeOf(end) < placeOf(element)) + 1
+    previous.set(element, ends[length - 1])
+    ends[length] = element
   }
+  const row = new Set<Element>()
+  for (let element = ends.at(-1); element; element = previous.get(element)) row.add(element)
+  return row
 }
 
 /** Moves elements about inside one. What had the focus has it again afterwards, if it is still there. */
@@ -169,24 +211,28 @@ export function keepFocus(parent: Element, move: () => void): void {
 /** Builds the node's content anew. A control in it that had the focus hands it on to the one in its place. */
 export function redraw<N extends Element>(node: N, ...children: readonly (Child | readonly Child[])[]): N {
   const controls = () => [...node.querySelectorAll('a, button, input, textarea, [tabindex]')]
-  const place = controls().indexOf(document.activeElement ?? node)
-  setChildren(node, ...children)
-  const successor = controls()[place]
-  if (successor instanceof HTMLElement) successor.focus({ preventScroll: true })
+  whenReleased(node, () => {
+    const place = controls().indexOf(document.activeElement ?? node)
+    setChildren(node, ...children)
+    const successor = controls()[place]
+    if (successor instanceof HTMLElement) successor.focus({ preventScroll: true })
+  })
   return node
 }
 
 /** What is built anew has the focus and the caret where the old had them. */
 export function keepPlace(parent: HTMLElement, draw: () => void): void {
-  const focused = document.activeElement
-  const place = focused ? [...parent.querySelectorAll(CONTROLS)].indexOf(focused) : -1
-  const caret = isText(focused) ? focused.selectionStart : null
-  draw()
-  if (place < 0) return
-  const next = [...parent.querySelectorAll<HTMLElement>(CONTROLS)][place]
-  if (next?.tagName !== focused?.tagName) return
-  next?.focus({ preventScroll: true })
-  if (caret !== null && next && isText(next)) next.setSelectionRange(caret, caret)
+  whenReleased(parent, () => {
+    const focused = document.activeElement
+    const place = focused ? [...parent.querySelectorAll(CONTROLS)].indexOf(focused) : -1
+    const caret = isText(focused) ? focused.selectionStart : null
+    draw()
+    if (place < 0) return
+    const next = [...parent.querySelectorAll<HTMLElement>(CONTROLS)][place]
+    if (next?.tagName !== focused?.tagName) return
+    next?.focus({ preventScroll: true })
+    if (caret !== null && next && isText(next)) next.setSelectionRange(caret, caret)
+  })
 }
 
 /** Writes the text only where it differs. */

@@ -1,5 +1,5 @@
 import type { ToastAction as PushedAction, ToastKind } from '../../../shared/records/shell.js'
-import { el, esc, icon, uniqueId } from './dom.js'
+import { arrange, el, esc, icon, uniqueId, whenReleased } from './dom.js'
 import { playNote } from './note.js'
 
 export interface ToastAction extends PushedAction {
@@ -59,6 +59,8 @@ const SHORTEST_REST = 400 // ms that a toast stays after the pointer has left it
 
 /** Toasts on screen that are not leaving yet, oldest first. */
 const live = new Map<string, ToastHandle>()
+/** Their elements, with those that are leaving. */
+const nodes = new Set<HTMLElement>()
 let container: HTMLElement | null = null
 let enabled = true
 let audible = false
@@ -141,7 +143,10 @@ export function show(options: ToastOptions = {}): ToastHandle {
       stopCounting()
       node.dataset.leaving = 'true'
       live.delete(id)
-      setTimeout(() => node.remove(), LEAVE_TIME)
+      setTimeout(() => {
+        nodes.delete(node)
+        place()
+      }, LEAVE_TIME)
     },
     pause() {
       if (timer === null) return
@@ -163,12 +168,12 @@ export function show(options: ToastOptions = {}): ToastHandle {
   // Whoever reaches it with the keyboard needs the time as well.
   node.addEventListener('focusin', () => handle.pause())
   node.addEventListener('focusout', () => handle.resume())
-  container?.append(node)
   if (audible && options.silent !== true) playNote()
   if (life > 0) countDown(life)
   for (const oldest of [...live.values()].slice(0, Math.max(0, live.size - MAX_VISIBLE + 1))) oldest.dismiss()
   live.set(id, handle)
-  makeRoom()
+  nodes.add(node)
+  place()
   return handle
 }
 
@@ -236,9 +241,18 @@ function actionRow(options: ToastOptions, dismiss: () => void): HTMLElement | nu
   )
 }
 
+/** Puts them on the screen, unless the player is just pressing one of them. */
+function place(): void {
+  const into = container
+  if (!into) return
+  whenReleased(into, () => {
+    arrange(into, [...nodes])
+    makeRoom(into)
+  })
+}
+
 /** Long messages leave no room for four: the oldest go until the newest is whole. */
-function makeRoom(): void {
-  if (!container) return
+function makeRoom(container: HTMLElement): void {
   const room = Number.parseFloat(getComputedStyle(container).maxHeight)
   const handles = [...live.values()]
   let height = handles.reduce((sum, { node }) => sum + (node?.offsetHeight ?? 0) + GAP, -GAP)

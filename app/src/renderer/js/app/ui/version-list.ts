@@ -1,6 +1,6 @@
 import type { VersionEntry } from '../../../../shared/records/versions.js'
 import { chip, el, icon } from '../../components/widgets/index.js'
-import { capitalize } from '../../core/dom.js'
+import { arrange, capitalize } from '../../core/dom.js'
 
 export interface VersionListState {
   entries: readonly VersionEntry[]
@@ -97,16 +97,13 @@ export function versionList(onPick: (id: string) => void, limit = DRAWN): Versio
       rest.textContent = next.length > 0 ? `${more} older ones are not shown. Search to find them.` : empty
       if (next.length !== drawn.length || next.some((row, at) => row !== drawn[at])) {
         drawn = next
-        const { scrollTop } = node
-        node.replaceChildren(...drawn)
-        node.scrollTop = scrollTop
         for (const row of drawn) row.tabIndex = -1
         const first = drawn.find(row => row === focused) ?? pressed() ?? drawn[0]
         if (first) first.tabIndex = 0
-        if (first && first === focused) first.focus({ preventScroll: true })
       }
-      if (more > 0 || drawn.length === 0) node.append(rest)
-      else rest.remove()
+      const { scrollTop } = node
+      arrange(node, more > 0 || drawn.length === 0 ? [...drawn, rest] : drawn)
+      node.scrollTop = scrollTop
     },
     reveal() {
       const row = pressed()

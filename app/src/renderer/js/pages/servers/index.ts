@@ -54,7 +54,7 @@ function mount(host: HTMLElement, context: PageContext): PageView {
     store.subscribe('instances', quick.update),
     store.subscribe('serverPings', () => {
       quick.update()
-      saved.update()
+      saved.update({ mayMove: false })
     }),
   ]
   return {

@@ -1,7 +1,16 @@
 import type { ServerView } from '../../../../shared/records/servers.js'
 import type { PageContext } from '../../app/context.js'
 import { button, emptyState, panel, searchField } from '../../components/widgets/index.js'
-import { arrange, el, formatCount, icon, keepFocus, setAttributes, setText } from '../../core/dom.js'
+import {
+  arrange,
+  el,
+  formatCount,
+  icon,
+  keepFocus,
+  setAttributes,
+  setText,
+  whenReleased,
+} from '../../core/dom.js'
 import { type ServerCard, serverCard } from './card.js'
 import { categoriseServers, type ServerGroup } from './groups.js'
 import type { SavedServers } from './saved.js'
@@ -19,9 +28,13 @@ const MANY = 6
 export function savedPanel(
   { store }: PageContext,
   servers: SavedServers,
-): { node: HTMLElement; update(): void } {
+): { node: HTMLElement; update(options?: { mayMove?: boolean }): void } {
   let query = ''
   let tag: string | null = null
+  /** The pointer moves over the cards. */
+  let isAimed = false
+  /** Their order is no longer that of the latest answers. */
+  let isLate = false
   const cards = new Map<string, ServerCard>()
   const sections = new Map<string, GroupSection>()
 
@@ -36,7 +49,16 @@ export function savedPanel(
   const chosenTag = button({ size: 'sm', tip: 'Show every tag again', onClick: () => toggleTag(tag) })
   chosenTag.append(icon('close'), tagName)
   const blurb = el('p', { class: 'panel__blurb', role: 'status' })
-  const groups = el('div', { class: 'server-groups' })
+  const groups = el('div', {
+    class: 'server-groups',
+    onPointerMove: () => {
+      isAimed = true
+    },
+    onPointerLeave: () => {
+      isAimed = false
+      if (isLate) update()
+    },
+  })
   const nothing = el('p', { class: 'section__text' })
   const list = panel({
     title: 'Saved servers',
@@ -59,7 +81,8 @@ export function savedPanel(
   })
   const node = el('div')
 
-  function update(): void {
+  /** `mayMove: false` leaves every card in its place as long as the pointer moves over them. */
+  function update({ mayMove = true } = {}): void {
     arrange(node, [servers.list.length === 0 ? empty : list])
     for (const id of cards.keys()) {
       if (!servers.list.some(server => server.id === id)) cards.delete(id)
@@ -84,12 +107,19 @@ export function savedPanel(
     chosenTag.hidden = tag === null
     setText(tagName, `#${tag ?? ''}`)
 
+    isLate = isAimed && !mayMove
+    if (isLate) {
+      for (const server of visible) cards.get(server.id)?.update(server, servers.pingOf(server), tag)
+      return
+    }
     const shown = categoriseServers(visible, serverPings, { tagOrder: stats.tags }).groups
     setText(nothing, `No saved server matches ${query.trim() ? `“${query.trim()}”` : `#${tag}`}.`)
-    const page = node.closest('.page')
-    const offset = page?.scrollTop ?? 0
-    keepFocus(groups, () => arrange(groups, shown.length > 0 ? shown.map(sectionOf) : [nothing]))
-    if (page && page.scrollTop !== offset) page.scrollTop = offset
+    whenReleased(groups, () => {
+      const page = node.closest('.page')
+      const offset = page?.scrollTop ?? 0
+      keepFocus(groups, () => arrange(groups, shown.length > 0 ? shown.map(sectionOf) : [nothing]))
+      if (page && page.scrollTop !== offset) page.scrollTop = offset
+    })
   }
 
   function sectionOf(group: ServerGroup): HTMLElement {
