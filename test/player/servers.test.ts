@@ -54,7 +54,7 @@ test('a server is added, comes online, becomes a favourite and is joined with on
   await launcher.waitFor(`document.activeElement.closest('${DIALOG}')`)
   await launcher.type(`https://127.0.0.1:${home.port}`)
   await launcher.press('Enter')
-  await reads(`${DIALOG} .modal__error`, 'Leave that out')
+  await reads(`${DIALOG} .modal__error`, 'Leave out')
   await launcher.evaluate(`document.activeElement.select()`)
   await launcher.type(`127.0.0.1:${home.port}`)
   await launcher.press('Enter')

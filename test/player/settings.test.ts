@@ -52,7 +52,7 @@ test('a search for "ram" finds the memory setting, and after a restart the game 
   await first.type('ram')
   await shown(first, '.setting-result', 'Maximum memory')
   await first.press('Enter')
-  await first.waitFor(`document.activeElement.closest('[data-flash="true"]')?.innerText.includes('Memory')`)
+  await first.waitFor(`document.activeElement.closest('[data-flash="true"]')?.innerText.includes('memory')`)
   // What the search for Java finds moves the rows below.
   await first.waitFor(`!document.querySelector('.listing__wait')`)
   await first.click('.choices > .btn')
@@ -203,7 +203,7 @@ test('the search knows the words of players, and wrong values are refused where 
   await launcher.press('Tab')
   await launcher.press('Control+a')
   await launcher.type('12.5')
-  await shown(launcher, '[role="alert"]', 'Width is a whole number of pixels')
+  await shown(launcher, '[role="alert"]', 'Width has to be a whole number')
   const { width } = (await launcher.ask('settings:getAll')).settings.minecraft
   assert.equal(width, 1280)
   await launcher.stop()
