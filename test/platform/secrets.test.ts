@@ -28,10 +28,11 @@ test('without a protected store nothing is sealed, and asking for it does no har
   const folder = mkdtempSync(join(tmpdir(), 'secrets-'))
   t.after(() => rmSync(folder, { recursive: true, force: true }))
   const program = `
-    const { isAvailable, seal } = await import(${secrets})
+    const { seal, unlock } = await import(${secrets})
+    const isOpen = await unlock()
     let refused = false
     try { seal('text') } catch { refused = true }
-    console.log(isAvailable(), refused)`
+    console.log(isOpen, refused)`
   const nowhere = { DBUS_SESSION_BUS_ADDRESS: `unix:path=${folder}/none` }
   assert.equal(runIn(folder, [process.execPath, '--input-type=module', '-e', program], nowhere), 'false true')
 })
@@ -42,10 +43,12 @@ test('a sealed text is opened again by a later run, and refused once it was chan
   const folder = mkdtempSync(join(tmpdir(), 'secrets-'))
   t.after(() => rmSync(folder, { recursive: true, force: true }))
   const sealing = `
-    const { seal } = await import(${secrets})
+    const { seal, unlock } = await import(${secrets})
+    await unlock()
     process.stdout.write(Buffer.from(seal('Grüße')).toString('base64'))`
   const opening = `
-    const { open } = await import(${secrets})
+    const { open, unlock } = await import(${secrets})
+    await unlock()
     const sealed = Buffer.from(process.argv[1], 'base64')
     console.log(open(sealed))
     sealed[sealed.length - 1] ^= 1

@@ -3,12 +3,12 @@
  * Windows Credential Store) holds one random key, and the texts themselves stay in the launcher's files.
  */
 
-import { spawnSync } from 'node:child_process'
+import { execFile } from 'node:child_process'
 import { createCipheriv, createDecipheriv, randomBytes } from 'node:crypto'
 import { fileURLToPath } from 'node:url'
 
-/** Time for the player to unlock the store when the system asks for its password. */
-const KEY_LIMIT_MS = 30_000
+/** Time for the player to type the store's password when the system asks for it. */
+const KEY_LIMIT_MS = 120_000
 
 /** Bytes of a key. */
 export const KEY_LENGTH = 32
@@ -19,13 +19,27 @@ const tagLength = 16
 /** The first byte of what `seal` returns, should the form ever change. */
 const version = 1
 
-/** Null when this computer has no store, undefined before the first question. */
-let userKey: Buffer | null | undefined
+/** Undefined until the store has given it. */
+let userKey: Buffer | undefined
+let asking: Promise<boolean> | undefined
+/** There is no store, or the player has refused its password. One that was only too slow is asked again. */
+let wasRefused = false
 
-/** The first call asks the system; it may show a question of its own. */
+/** Whether texts can be sealed and opened right now. Where the computer has a store, `unlock` makes it so. */
 export function isAvailable(): boolean {
-  if (userKey === undefined) userKey = readKey()
-  return userKey !== null
+  return userKey !== undefined
+}
+
+/**
+ * Asks the system's store for the key, unless it has given or refused it. The store may ask the player for a
+ * password, so the answer can take minutes. `again` also asks a store that has refused. Never rejects.
+ */
+export function unlock({ again = false } = {}): Promise<boolean> {
+  if (userKey || (wasRefused && !again)) return Promise.resolve(isAvailable())
+  asking ??= readKey().finally(() => {
+    asking = undefined
+  })
+  return asking
 }
 
 /** With the user's own key, unless the caller brings one. */
@@ -47,18 +61,22 @@ export function open(sealed: Uint8Array, key: Uint8Array = requireKey()): string
 }
 
 function requireKey(): Buffer {
-  if (!isAvailable() || !userKey) throw new Error('This computer has no protected storage')
+  if (!userKey) throw new Error('The protected storage of this computer is not open')
   return userKey
 }
 
-/** The store may keep its caller waiting without end, so a process of its own asks it. */
-function readKey(): Buffer | null {
+/** The store may keep its caller waiting for ever, so a separate process asks it. */
+function readKey(): Promise<boolean> {
   const program = fileURLToPath(new URL('print-key.js', import.meta.url))
-  const { status, stdout } = spawnSync(process.execPath, [program], {
-    stdio: ['ignore', 'pipe', 'ignore'],
-    timeout: KEY_LIMIT_MS,
-    killSignal: 'SIGKILL',
-    windowsHide: true,
+  const options = { encoding: 'buffer', timeout: KEY_LIMIT_MS, killSignal: 'SIGKILL' } as const
+  return new Promise(resolve => {
+    const end = () => child.kill('SIGKILL')
+    const child = execFile(process.execPath, [program], { ...options, windowsHide: true }, (error, key) => {
+      process.off('exit', end)
+      if (!error && key.length === KEY_LENGTH) userKey = key
+      wasRefused = !userKey && !error?.killed
+      resolve(isAvailable())
+    })
+    process.once('exit', end)
   })
-  return status === 0 && stdout.length === KEY_LENGTH ? stdout : null
 }

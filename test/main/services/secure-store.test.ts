@@ -2,9 +2,9 @@ import assert from 'node:assert/strict'
 import { mkdirSync, mkdtempSync, readFileSync, rmdirSync, rmSync, statSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import { after, beforeEach, test } from 'node:test'
+import { after, beforeEach, mock, test } from 'node:test'
 import { paths } from '#app/main/services/paths.js'
-import { holdsSecret, MARKER, SecureStore } from '#app/main/services/secure-store/index.js'
+import { MARKER, SecureStore } from '#app/main/services/secure-store/index.js'
 
 interface Entry {
   id: string
@@ -17,20 +17,20 @@ const file = join(folder, 'records.json')
 paths.init(folder)
 
 /** Stands in for the system's storage, which this test must neither need nor fill. */
-const system = { available: true, opened: 0 }
+const system = { available: true, unlock: async () => {} }
 SecureStore.register('os-protected', {
   available: () => system.available,
+  unlock: () => system.unlock(),
   encrypt: text => Buffer.from(text).reverse().toString('base64'),
   decrypt: sealed => {
     if (!system.available) throw new Error('locked')
-    system.opened += 1
     return Buffer.from(sealed, 'base64').reverse().toString()
   },
 })
 
 beforeEach(() => {
   rmSync(file, { force: true, recursive: true })
-  Object.assign(system, { available: true, opened: 0 })
+  Object.assign(system, { available: true, unlock: async () => {} })
 })
 after(() => rmSync(folder, { recursive: true }))
 
@@ -51,16 +51,6 @@ test('the file gives no secret away, and the next start reads them all', () => {
   assert.equal(text.split(MARKER).length - 1, 2)
   assertPrivate(file)
   assert.deepEqual(openStore().records, [entry, { id: 'b', token: null }])
-})
-
-test('secrets are opened when they are read, not when the file is', () => {
-  write({ id: 'a', token: 'secret' })
-  const [entry] = openStore().records
-  assert.ok(entry && holdsSecret(entry, 'token'))
-  assert.equal(system.opened, 0)
-  assert.equal(entry.token, 'secret')
-  assert.equal(entry.token, 'secret')
-  assert.equal(system.opened, 1)
 })
 
 // Before every other test without protected storage: a key that was written once is kept in memory.
@@ -109,6 +99,61 @@ test('a secret that cannot be opened today survives every change until it can', 
     openStore().records.map(({ token }) => token),
     ['secret', 'newer'],
   )
+})
+
+test('what is to be saved waits five seconds for a silent storage, and is sealed by it later', async () => {
+  write({ id: 'a', token: 'old secret' })
+  let answer = () => {}
+  const answered = new Promise<void>(resolve => {
+    answer = resolve
+  })
+  system.available = false
+  system.unlock = () => answered
+  const store = openStore()
+  const [entry] = store.records
+  assert.ok(entry && store.holds(entry, 'token') && store.isLocked(entry, 'token'))
+  assert.equal(entry.token, '')
+
+  mock.timers.enable({ apis: ['setTimeout'] })
+  try {
+    store.records = [{ ...entry }, { id: 'b', token: 'new secret' }]
+    const saved = store.save()
+    await new Promise(setImmediate)
+    assert.equal(stored().records.length, 1)
+    mock.timers.tick(5000)
+    assert.equal(await saved, true)
+    assert.deepEqual([stored().cipher, stored().records.length], ['key-file', 2])
+    const opened = store.unlock()
+    system.available = true
+    answer()
+    await opened
+    assert.deepEqual(
+      store.records.map(({ token }) => token),
+      ['old secret', 'new secret'],
+    )
+    await new Promise(setImmediate)
+    await store.saved()
+    assert.equal(stored().cipher, 'os-protected')
+    assert.doesNotMatch(readFileSync(file, 'utf8'), /key-file/)
+  } finally {
+    mock.timers.reset()
+  }
+})
+
+test('a file that was sealed the weaker way is sealed again soon after it is loaded', async () => {
+  system.available = false
+  write({ id: 'a', token: 'secret' })
+  system.available = true
+  mock.timers.enable({ apis: ['setTimeout'] })
+  try {
+    const store = openStore()
+    mock.timers.tick(5000)
+    await new Promise(setImmediate)
+    await store.saved()
+    assert.equal(stored().cipher, 'os-protected')
+  } finally {
+    mock.timers.reset()
+  }
 })
 
 test('a secret that was replaced before it could be opened never comes back', () => {
@@ -210,6 +255,6 @@ function write(...records: Entry[]): void {
   assert.equal(store.flush(), true)
 }
 
-function stored(): { cipher: string } {
+function stored(): { cipher: string; records: Entry[] } {
   return JSON.parse(readFileSync(file, 'utf8'))
 }

@@ -7,7 +7,10 @@ const MODELS_SHOWN = 60
 
 const log = logger.scope('ai')
 
-define('ai:status', () => ({ status: assistant.status() }))
+define('ai:status', async () => {
+  await assistant.unlock()
+  return { status: assistant.status() }
+})
 define('ai:chat', async request => ({ result: await assistant.chat(request) }))
 define('ai:setKey', ({ key }) => {
   const hint = assistant.setKey(key)
@@ -20,6 +23,7 @@ define('ai:clearKey', () => {
   return { status: assistant.status() }
 })
 define('ai:models', async ({ force }) => {
+  await assistant.unlock()
   const models = await assistant.models(force === true)
   return { models: models.slice(0, MODELS_SHOWN), total: models.length }
 })

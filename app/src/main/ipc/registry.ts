@@ -3,6 +3,7 @@ import type { RequestEvent } from '../../platform/index.js'
 import type { IpcReply, RequestArgs, RequestChannel, RequestReply } from '../../shared/channels.js'
 import { INVOKE } from '../../shared/channels.js'
 import { isTrustedSender } from '../page/push.js'
+import { watchChanges } from '../services/store-file.js'
 import { codeOf, messageOf, stackOf } from '../util/errors.js'
 import { diskTrouble } from '../util/files.js'
 import { logger } from '../util/logger.js'
@@ -35,6 +36,16 @@ export interface IpcCoverage {
 }
 
 const SLOW_MS = 500
+/**
+ * Clicks that the page shows by itself and confirms to nobody. What they change is written a moment later, several
+ * changes at once. Every other request is answered once all that it has changed is on the disk.
+ */
+const CLICKS: ReadonlySet<string> = new Set<RequestChannel>([
+  'settings:patch',
+  'window:setZoom',
+  'shell:setPage',
+  'instances:select',
+])
 const SELF_CHECK = process.env.PELTO_SMOKE === '1'
 
 const log = logger.scope('ipc')
@@ -81,7 +92,9 @@ export async function dispatch(channel: string, event: RequestEvent, sent: unkno
     const args = validate(channel, sent)
     try {
       if (SELF_CHECK) log.info(`${channel} …`)
+      const saved = CLICKS.has(channel) ? undefined : watchChanges()
       const result = await handler.answer(args, { event })
+      await saved?.()
       const elapsed = Math.round(performance.now() - started)
       if (SELF_CHECK || logsAll) log.info(`${channel} took ${elapsed} ms`)
       else if (elapsed > SLOW_MS) log.warn(`${channel} took ${elapsed} ms`)

@@ -58,6 +58,7 @@ export class JsonStore<T extends object> {
   }
   #data: T
   #dirty = false
+  #changes = 0
   #timer: NodeJS.Timeout | undefined
 
   constructor({ file, defaults, debounceMs = 250, onCorrupt }: JsonStoreOptions<T>) {
@@ -76,6 +77,11 @@ export class JsonStore<T extends object> {
   /** True while a change waits to be written. */
   get dirty(): boolean {
     return this.#dirty
+  }
+
+  /** How often the document has changed. */
+  get changes(): number {
+    return this.#changes
   }
 
   /** Never throws: an unreadable file is moved aside and the defaults take its place. */
@@ -160,6 +166,11 @@ export class JsonStore<T extends object> {
     return this.save()
   }
 
+  /** Where a request changes the document, this runs before its answer. */
+  saved(): void {
+    this.flush()
+  }
+
   on<Name extends keyof StoreEvents<T>>(
     event: Name,
     listener: (payload: StoreEvents<T>[Name]) => void,
@@ -177,6 +188,7 @@ export class JsonStore<T extends object> {
   /** Later changes don't move the write, so that a steady stream of them can't put it off for ever. */
   #schedule(): void {
     this.#dirty = true
+    this.#changes += 1
     this.#timer ??= setTimeout(() => {
       this.#timer = undefined
       this.save()

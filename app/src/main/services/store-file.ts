@@ -5,9 +5,18 @@ import { onceReleased, writeWholeSync } from '../util/files.js'
 import { Listeners } from '../util/listeners.js'
 import { logger } from '../util/logger.js'
 
+interface Store {
+  /** Counts the changes. Left out where losing them costs nothing. */
+  readonly changes?: number
+  /** Writes everything that is still only in memory, without waiting for anything. */
+  flush(): unknown
+  /** Writes it, too, but may take its time to do it better. */
+  saved?(): unknown
+}
+
 const log = logger.scope('store')
 const unsaved = new Listeners<Error>('store')
-const stores = new Set<{ flush(): unknown }>()
+const stores = new Set<Store>()
 const setAside: string[] = []
 
 /** Tells of each write that failed, whichever file it was for: the player can still make room for it. */
@@ -19,13 +28,25 @@ export function unreadable(): readonly string[] {
 }
 
 /** Every store calls this when it loads its file: what it still holds back is written when the program ends. */
-export function saveAtTheEnd(store: { flush(): unknown }): void {
+export function saveAtTheEnd(store: Store): void {
   stores.add(store)
 }
 
 /** Writes everything that is still only in memory. */
 export function saveAll(): void {
   for (const store of stores) store.flush()
+}
+
+/**
+ * For work whose result the player is told: call it before, and what it returns afterwards. That resolves once
+ * everything that has changed in between is on the disk, or its failure reported to `onUnsaved`.
+ */
+export function watchChanges(): () => Promise<void> {
+  const before = new Map([...stores].map(store => [store, store.changes]))
+  return async () => {
+    const changed = [...stores].filter(store => store.changes !== before.get(store))
+    await Promise.all(changed.map(store => store.saved?.()))
+  }
 }
 
 /** The JSON file behind a store. One that can't be read is moved aside, and never written over. */

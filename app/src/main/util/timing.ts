@@ -9,3 +9,15 @@ export function debounceTrailing<Args extends unknown[]>(
     timer = setTimeout(fn, ms, ...args).unref()
   }
 }
+
+/** Settles with the work, or without it when that takes longer. Never rejects, and keeps no process alive. */
+export function atMost(ms: number, work: Promise<unknown> | undefined): Promise<void> {
+  return new Promise(resolve => {
+    const timer = setTimeout(resolve, ms).unref()
+    const end = () => {
+      clearTimeout(timer)
+      resolve()
+    }
+    Promise.resolve(work).then(end, end)
+  })
+}

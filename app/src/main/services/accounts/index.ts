@@ -15,6 +15,7 @@ export {
   publicAccount,
   remove,
   setActive,
+  unlock,
 } from './store.js'
 export {
   type AccountToken,

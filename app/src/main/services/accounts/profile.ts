@@ -13,7 +13,7 @@ import { logger } from '../../util/logger.js'
 import { isPlainObject } from '../../util/objects.js'
 import { ask, type Reply, statusOf, textOf, withLimit } from './ask.js'
 import type { XboxTokens } from './signed-requests.js'
-import { avatarPath, avatarUrl, emit, publicAccount, upsertAccount } from './store.js'
+import { avatarPath, avatarUrl, emit, publicAccount, saved, upsertAccount } from './store.js'
 import { type IdTokenClaims, loginMinecraft } from './token-chain.js'
 import { readTokenClaims } from './token-claims.js'
 
@@ -67,6 +67,7 @@ export async function completeSignIn(
     lastLogin: now,
     source: 'microsoft',
   })
+  await saved()
   emit({ type: 'accounts' })
   log.info(`Signed in: ${record.name} (${record.id})`)
   return publicAccount(record)

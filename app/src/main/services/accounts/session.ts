@@ -10,12 +10,14 @@ import { ask, isTokenRefused, statusOf } from './ask.js'
 import * as clock from './clock.js'
 import { downloadAvatar, fetchProfile, profileFields } from './profile.js'
 import {
+  canRefresh,
   emit,
   endSignIn,
   get,
   init as openStore,
   playInstead,
   publicAccount,
+  saved,
   updateAccount,
   upsertAccount,
 } from './store.js'
@@ -43,22 +45,23 @@ export async function signInWithSession(text: string): Promise<PublicAccount> {
   const avatar = await downloadAvatar(profile)
   const stored = get(profile.id)
   // Microsoft's own token outlives the pasted one, unless it is the one that has ended.
-  const refreshToken = (!stored?.needsSignIn && stored?.refreshToken) || null
+  const lasting = stored && !stored.needsSignIn && canRefresh(stored) ? stored : undefined
   const now = Date.now()
   const record = upsertAccount({
     ...profileFields(profile),
     avatar,
     accessToken: token,
-    refreshToken,
+    refreshToken: lasting?.refreshToken ?? null,
     verifiedAt: now,
     sessionEndsAt: timeOf(readTokenClaims(token)?.exp) || null,
-    source: refreshToken ? (stored?.source ?? 'microsoft') : 'session',
+    source: lasting ? (lasting.source ?? 'microsoft') : 'session',
     tokenExpiresAt: null,
     msTokenExpiresAt: null,
     xuid: stored?.xuid ?? null,
     uhs: stored?.uhs ?? null,
     lastLogin: now,
   })
+  await saved()
   emit({ type: 'accounts' })
   playInstead(record.id)
   log.info(`Signed in with a session: ${record.name} (${record.id})`)

@@ -15,7 +15,7 @@ import { Listeners } from '../../util/listeners.js'
 import { logger } from '../../util/logger.js'
 import { isPlainObject } from '../../util/objects.js'
 import { paths } from '../paths.js'
-import { holdsSecret, SecureStore } from '../secure-store/index.js'
+import { SecureStore } from '../secure-store/index.js'
 
 interface AccountsMeta {
   activeId: string | null
@@ -58,6 +58,16 @@ export function init(): AccountsStore {
   store = opened.load()
   mkdirSync(avatarFolder(), { recursive: true })
   return store
+}
+
+/** Opens the tokens, for which the system may ask the player for a password. See `SecureStore.unlock`. */
+export function unlock(options?: { again: boolean }): Promise<void> {
+  return opened().unlock(options)
+}
+
+/** Resolves once every change is on the disk. */
+export function saved(): Promise<void> {
+  return opened().saved()
 }
 
 export function get(id: string): AccountRecord | null {
@@ -151,9 +161,19 @@ export function publicAccount(record: AccountRecord): PublicAccount {
     cape: record.cape ?? null,
     avatar: record.avatar ?? null,
     expiresAt: tokenExpiresAt ?? null,
-    needsRefresh: source === 'microsoft' && endsSoon && holdsSecret(record, 'refreshToken'),
+    needsRefresh: source === 'microsoft' && endsSoon && canRefresh(record),
     needsSignIn: record.needsSignIn === true,
   }
+}
+
+/** Also while the token is still sealed. */
+export function canRefresh(record: AccountRecord): boolean {
+  return opened().holds(record, 'refreshToken')
+}
+
+/** True when the token can't be read because the system's storage isn't open. */
+export function isLocked(record: AccountRecord): boolean {
+  return opened().isLocked(record, 'accessToken')
 }
 
 /** The picture of a player's skin. */

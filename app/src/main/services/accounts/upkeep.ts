@@ -6,7 +6,6 @@ import type { AccountRecord, PublicAccount, SkinChange } from '../../../shared/r
 import { CodedError, codeOf, messageOf } from '../../util/errors.js'
 import { HttpError } from '../../util/http/index.js'
 import { logger } from '../../util/logger.js'
-import { holdsSecret } from '../secure-store/index.js'
 import { ask, isTokenRefused, oauthErrorCode, postForm, textOf, withLimit } from './ask.js'
 import { requireMsClientId } from './client-id.js'
 import { completeSignIn, downloadAvatar, fetchProfile, type GameProfile } from './profile.js'
@@ -14,13 +13,16 @@ import { checkFailure, endOldSessions, verifySession } from './session.js'
 import {
   active,
   avatarPath,
+  canRefresh,
   EXPIRY_MARGIN_MS,
   emit,
   endSignIn,
   endsWithin,
   get,
+  isLocked,
   init as openStore,
   publicAccount,
+  unlock,
   updateAccount,
 } from './store.js'
 import { acquireXboxTokens } from './token-chain.js'
@@ -66,16 +68,14 @@ export function stopUpkeep(): void {
  * have been a store of secrets that stayed locked.
  */
 export async function accessTokenFor(id?: string): Promise<AccountToken> {
+  await unlock({ again: true })
   let account = id ? get(id) : active()
   if (!account) {
     throw new CodedError(FAILURES.account, 'Nobody is signed in. Sign in first, then press Play again.')
   }
   if (account.source === 'session') {
     if (account.accessToken) await verifySession(account)
-  } else if (
-    holdsSecret(account, 'refreshToken') &&
-    (account.needsSignIn || endsWithin(EXPIRY_MARGIN_MS, account))
-  ) {
+  } else if (canRefresh(account) && (account.needsSignIn || endsWithin(EXPIRY_MARGIN_MS, account))) {
     await refresh(account.id).catch(error => {
       if (codeOf(error) === FAILURES.account) throw error
       // There is still the old token: single player works with it, and the internet may be gone.
@@ -93,16 +93,14 @@ export function refresh(id?: string): Promise<PublicAccount> {
   const account = requireAccount(id)
   const running = refreshes.get(account.id)
   if (running) return running
-  const started = renew(account).finally(() => refreshes.delete(account.id))
+  const started = renew(account.id).finally(() => refreshes.delete(account.id))
   refreshes.set(account.id, started)
   return started
 }
 
 /** Renews what ends soon, one after the other, and tells how many accounts that were. Never rejects. */
 export async function refreshStale(): Promise<number> {
-  const due = openStore().records.filter(
-    record => holdsSecret(record, 'refreshToken') && endsWithin(LOOK_AHEAD_MS, record),
-  )
+  const due = openStore().records.filter(record => canRefresh(record) && endsWithin(LOOK_AHEAD_MS, record))
   for (const { id, name } of due) {
     await refresh(id).catch(error => {
       const words = messageOf(error)
@@ -149,7 +147,7 @@ export async function refreshSkin(id?: string): Promise<PublicAccount> {
     profile = await fetchProfile(token)
   } catch (error) {
     // A renewal reads the same, and finds out whether only this token has ended.
-    if (isTokenRefused(error) && holdsSecret(account, 'refreshToken')) return refresh(account.id)
+    if (isTokenRefused(error) && canRefresh(account)) return refresh(account.id)
     throw checkFailure(account, error)
   }
   const { name, skins, activeSkin } = profile
@@ -169,8 +167,10 @@ export async function restoreAvatars(): Promise<void> {
   }
 }
 
-async function renew(account: AccountRecord): Promise<PublicAccount> {
-  const { id, name, refreshToken, source } = account
+async function renew(id: string): Promise<PublicAccount> {
+  await unlock()
+  const account = requireAccount(id)
+  const { name, refreshToken, source } = account
   if (!refreshToken) {
     if (!account.accessToken) throw unreadable(account)
     throw new Error(
@@ -215,8 +215,12 @@ function endRenewals(account: AccountRecord, refreshToken: string, cause: unknow
   return new Error(`Microsoft no longer renews the sign-in of ${account.name}.`, { cause })
 }
 
-/** Another computer's file, or a system storage that stays locked. */
+/** Its file came from another computer, or the system's storage stays locked. */
 function unreadable(account: AccountRecord): Error {
+  if (isLocked(account)) {
+    const place = `The sign-in of ${account.name} is in your system’s password store, which didn’t open.`
+    return new Error(`${place} Unlock it and try again, or sign in again.`)
+  }
   return endSignIn(account, `The sign-in of ${account.name} can’t be read any more. Sign in again.`)
 }
 

@@ -21,7 +21,7 @@ import { chatPrompt, crashPrompt, scanPrompt } from './prompts.js'
 import * as service from './service.js'
 
 export { screen } from './guard.js'
-export { hint as keyHint } from './keys.js'
+export { hint as keyHint, unlock } from './keys.js'
 export { models } from './service.js'
 
 const MAX_PROMPT = 12_000
@@ -140,7 +140,7 @@ async function ask(
   messages: readonly service.Message[],
   options: Omit<service.Question, 'messages'> = {},
 ): Promise<CompletionResult> {
-  await ledger.take()
+  await Promise.all([ledger.take(), keys.unlock()])
   const within = messages.map(({ role, content }) => ({
     role,
     content: keys.masked(content).slice(0, MAX_PROMPT),

@@ -42,6 +42,12 @@ export function init(): void {
   resting.clear()
 }
 
+/** Opens the player's own key, which is unknown before. The system may ask them for a password. */
+export async function unlock(): Promise<void> {
+  await store?.unlock()
+  pool = undefined
+}
+
 /** The player's own key first. */
 export function all(): readonly string[] {
   pool ??= [
@@ -71,7 +77,6 @@ export function set(text: string): void {
     throw new Error('This is too short for a key. Copy all of it, then paste it again.')
   if (!store) throw new Error('The assistant is not ready yet.')
   store.records = [{ id: PLAYERS_KEY, key }]
-  store.flush()
   pool = undefined
   resting.clear()
 }
@@ -79,7 +84,6 @@ export function set(text: string): void {
 export function clear(): void {
   if (!store) return
   store.records = []
-  store.flush()
   pool = undefined
 }
 

@@ -10,8 +10,13 @@ import { paths } from '../paths.js'
 export interface Cipher {
   /** Files name the cipher that sealed them. */
   id: string
-  /** Whether it works on this computer now. */
+  /** Whether it can seal and open right now. */
   available(): boolean
+  /**
+   * Makes it available if it can be. That may take minutes, since the system may ask the player for a password;
+   * one that they have refused is only asked for `again` where they want something for which it is needed.
+   */
+  unlock?(options?: { again?: boolean }): Promise<unknown>
   /** Base64, or any other text without a colon. */
   encrypt(text: string): string
   /** Throws when the text was changed, or sealed elsewhere. */
@@ -25,6 +30,7 @@ let key: Buffer | undefined
 export const osCipher: Cipher = {
   id: 'os-protected',
   available: () => secrets.isAvailable(),
+  unlock: options => secrets.unlock(options),
   encrypt: text => toBase64(secrets.seal(text)),
   decrypt: sealed => secrets.open(Buffer.from(sealed, 'base64')),
 }

@@ -4,10 +4,12 @@
  */
 import { EventEmitter } from 'node:events'
 import { basename } from 'node:path'
+import { setImmediate } from 'node:timers/promises'
 import { asError, codeOf, messageOf } from '../../util/errors.js'
 import { OWNER_ONLY } from '../../util/files.js'
 import { logger } from '../../util/logger.js'
 import { isPlainObject } from '../../util/objects.js'
+import { atMost } from '../../util/timing.js'
 import { StoreFile, saveAtTheEnd } from '../store-file.js'
 import { type Cipher, ciphers, keyFileCipher, osCipher } from './ciphers.js'
 
@@ -41,20 +43,31 @@ interface StoreEvents {
 /** Begins every sealed text. Files carry it, so it never changes. */
 export const MARKER = 'sealed!'
 
+/**
+ * So long a new secret waits for the system's storage. After that it is sealed the weaker way first: the player
+ * may be typing a password, and what they were told is saved must be.
+ */
+const SEALING_PATIENCE_MS = 5000
+/** Time to type the password of the system's storage. */
+const OPENING_PATIENCE_MS = 30_000
+/** A launcher that has just started has better things to do than to look for the system's storage. */
+const REST_MS = 5000
+
 const log = logger.scope('secure-store')
 
 /**
- * Secrets are plain texts to the owner. Those from the file are opened when they are first read, since the
- * system's storage can take half a second to answer, or ask the player for a password.
+ * Secrets are plain texts to the owner. Those that the system's storage has sealed are empty until `unlock` has
+ * opened them: it can take half a second to answer, or ask the player for a password.
  */
 export class SecureStore<R extends { id: string }, M> extends EventEmitter<StoreEvents> {
   data: SecureDocument<R, M>
   readonly #file: StoreFile
   readonly #options: SecureStoreOptions<R, M>
-  /** Sealed texts that can't be opened today, by record and path. They go back into the file as they are. */
-  #unopened = new Map<string, string>()
+  /** Texts that nobody has opened yet, by record and path. They go back into the file as they are. */
+  #sealed = new Map<string, string>()
   #cipherId: string
   #dirty = false
+  #changes = 0
   #scheduled: Promise<boolean> | undefined
 
   /** Makes a cipher known to all stores, in place of an earlier one of that id. */
@@ -75,10 +88,15 @@ export class SecureStore<R extends { id: string }, M> extends EventEmitter<Store
     this.#cipherId = options.cipher ?? osCipher.id
   }
 
-  /** The cipher that seals: the chosen one where it works, else the one with a key file. */
+  /** The cipher that seals: the chosen one when it works, else the one with a key file. */
   get cipher(): Cipher {
     const chosen = ciphers.get(this.#cipherId)
     return chosen?.available() ? chosen : keyFileCipher
+  }
+
+  /** How often the records have changed. */
+  get changes(): number {
+    return this.#changes
   }
 
   /** The live list. Whoever changes a record in place calls `save`; a new list saves itself. */
@@ -95,6 +113,7 @@ export class SecureStore<R extends { id: string }, M> extends EventEmitter<Store
   load(): this {
     saveAtTheEnd(this)
     this.data = structuredClone(this.#options.defaults)
+    this.#sealed.clear()
     try {
       this.#read(this.#file.read())
     } catch (error) {
@@ -103,16 +122,39 @@ export class SecureStore<R extends { id: string }, M> extends EventEmitter<Store
     return this
   }
 
+  /**
+   * Opens the secrets that are still sealed. Those that can't be opened now stay sealed, and empty to the owner.
+   * `again` is for what the player has just asked for: see `Cipher`.
+   */
+  async unlock({ again = false } = {}): Promise<void> {
+    const ids = new Set([...this.#sealed.values()].map(sealed => cipherOf(sealed)))
+    const answers = [...ids].map(id => ciphers.get(id)?.unlock?.({ again }))
+    await atMost(OPENING_PATIENCE_MS, Promise.all(answers))
+    this.#open()
+  }
+
+  /** True when the record has this secret, opened or not. */
+  holds(record: R, path: string): boolean {
+    return textAt(record, path) !== '' || this.#sealed.has(keyOf(record, path))
+  }
+
+  /** True when the storage that has sealed this secret isn't open. */
+  isLocked(record: R, path: string): boolean {
+    const sealed = this.#sealed.get(keyOf(record, path))
+    return sealed !== undefined && ciphers.get(cipherOf(sealed))?.available() === false
+  }
+
   /** Writes soon, once for all changes of the moment. Tells whether the write succeeded. */
   save(): Promise<boolean> {
     this.#dirty = true
-    this.#scheduled ??= new Promise(resolve => {
-      setImmediate(() => {
-        this.#scheduled = undefined
-        resolve(this.flush())
-      })
-    })
+    this.#changes += 1
+    this.#scheduled ??= this.#saveSoon()
     return this.#scheduled
+  }
+
+  /** Resolves once nothing waits to be written any more. */
+  async saved(): Promise<void> {
+    await this.#scheduled
   }
 
   /** Writes unsaved changes now. True when a write completed; after a failed one the changes still wait. */
@@ -121,15 +163,30 @@ export class SecureStore<R extends { id: string }, M> extends EventEmitter<Store
     const error = this.#file.write(() => this.#sealedDocument())
     this.#dirty = error !== undefined
     if (error) this.emit('write-error', error)
+    else if (this.cipher.id !== this.#cipherId) void this.#sealBetter()
     return !error
   }
 
-  /** Seals everything anew with another cipher, at once. */
+  /** Seals everything again with another cipher, immediately. */
   setCipher(id: string): boolean {
     if (!ciphers.has(id)) throw new Error(`There is no cipher "${id}".`)
     this.#cipherId = id
     this.#dirty = true
     return this.flush()
+  }
+
+  async #saveSoon(): Promise<boolean> {
+    await setImmediate()
+    await atMost(SEALING_PATIENCE_MS, ciphers.get(this.#cipherId)?.unlock?.())
+    this.#scheduled = undefined
+    return this.flush()
+  }
+
+  /** What was sealed the weaker way is sealed again as soon as the chosen cipher works. */
+  async #sealBetter(): Promise<void> {
+    const chosen = ciphers.get(this.#cipherId)
+    await chosen?.unlock?.()
+    if (chosen?.available()) await this.save()
   }
 
   #read(content: unknown): void {
@@ -140,47 +197,48 @@ export class SecureStore<R extends { id: string }, M> extends EventEmitter<Store
     if (usable.length < records.length) {
       log.warn(`${basename(this.#file.path)}: ${records.length - usable.length} records make no sense`)
     }
-    for (const record of usable) {
-      for (const path of this.#options.secretPaths) this.#openLater(record, path, String(cipher))
-    }
     this.data.records = usable
     if (this.#options.isMeta(meta)) this.data.meta = meta
+    let isWeak = false
+    for (const [record, path, place] of this.#secrets(usable)) {
+      const text = textAt(record, path)
+      const sealed = text.startsWith(MARKER) ? withCipher(text, String(cipher)) : undefined
+      if (text !== '' && (!sealed || cipherOf(sealed) !== this.#cipherId)) isWeak = true
+      if (!sealed) continue
+      this.#sealed.set(keyOf(record, path), sealed)
+      place.parent[place.name] = ''
+    }
+    this.#open()
+    if (isWeak) setTimeout(() => this.#sealBetter(), REST_MS).unref()
   }
 
-  /** Puts a property in the sealed text's place that opens it when somebody reads it. */
-  #openLater(record: R, path: string, fileCipher: string): void {
-    const place = placeOf(record, path)
-    const value = place?.parent[place.name]
-    if (!place || typeof value !== 'string' || !value.startsWith(MARKER)) return
-    const { parent, name } = place
-    const settle = (secret: unknown) =>
-      Object.defineProperty(parent, name, { value: secret, writable: true, enumerable: true })
-    Object.defineProperty(parent, name, {
-      configurable: true,
-      enumerable: true,
-      get: () => {
-        const secret = this.#open(value.slice(MARKER.length), fileCipher, keyOf(record, path))
-        settle(secret)
-        return secret
-      },
-      set: settle,
-    })
+  /** Opens what can be opened without waiting. */
+  #open(): void {
+    for (const [record, path, { parent, name }] of this.#secrets(this.records)) {
+      const key = keyOf(record, path)
+      const sealed = this.#sealed.get(key)
+      if (sealed === undefined || parent[name] !== '') continue
+      const cipher = ciphers.get(cipherOf(sealed))
+      if (cipher?.available() === false) continue
+      try {
+        if (!cipher) throw new Error(`There is no cipher "${cipherOf(sealed)}".`)
+        parent[name] = cipher.decrypt(sealed.slice(sealed.indexOf(':') + 1))
+        this.#sealed.delete(key)
+      } catch (error) {
+        log.warn(`A secret in ${basename(this.#file.path)} can't be opened now and stays sealed`, {
+          reason: messageOf(error),
+        })
+      }
+    }
   }
 
-  /** Empty when it can't be opened; the owner then treats it as missing. */
-  #open(sealed: string, fileCipher: string, key: string): string {
-    // No cipher's text holds a colon, so one in here follows the id of a cipher that isn't the file's.
-    const [text = '', id = fileCipher] = sealed.split(':').reverse()
-    try {
-      const cipher = ciphers.get(id)
-      if (!cipher) throw new Error(`There is no cipher "${id}".`)
-      return cipher.decrypt(text)
-    } catch (error) {
-      log.warn(`A secret in ${basename(this.#file.path)} can't be opened now and stays sealed`, {
-        reason: messageOf(error),
-      })
-      this.#unopened.set(key, `${MARKER}${id}:${text}`)
-      return ''
+  /** Every place that may hold a secret. */
+  *#secrets(records: readonly R[]): Generator<[R, string, Place]> {
+    for (const record of records) {
+      for (const path of this.#options.secretPaths) {
+        const place = placeOf(record, path)
+        if (place) yield [record, path, place]
+      }
     }
   }
 
@@ -190,7 +248,7 @@ export class SecureStore<R extends { id: string }, M> extends EventEmitter<Store
     const kept = new Map<string, string>()
     const sealed = records.map(record => this.#seal(record, cipher, kept))
     // One that was replaced, or whose record has gone, must not come back for a later empty secret.
-    this.#unopened = kept
+    this.#sealed = kept
     return { cipher: cipher.id, version, records: sealed, meta }
   }
 
@@ -201,7 +259,7 @@ export class SecureStore<R extends { id: string }, M> extends EventEmitter<Store
       const secret = place?.parent[place.name]
       if (!place || typeof secret !== 'string') continue
       const key = keyOf(record, path)
-      const unopened = secret === '' ? this.#unopened.get(key) : undefined
+      const unopened = secret === '' ? this.#sealed.get(key) : undefined
       if (unopened) kept.set(key, unopened)
       place.parent[place.name] = unopened ?? (secret && MARKER + cipher.encrypt(secret))
     }
@@ -209,18 +267,13 @@ export class SecureStore<R extends { id: string }, M> extends EventEmitter<Store
   }
 }
 
-/** True when the record has this secret. Doesn't open it. */
-export function holdsSecret(record: object, path: string): boolean {
-  const place = placeOf(record, path)
-  const property = place && Object.getOwnPropertyDescriptor(place.parent, place.name)
-  return property?.get !== undefined || (typeof property?.value === 'string' && property.value !== '')
+interface Place {
+  parent: Record<string, unknown>
+  name: string
 }
 
 /** The object that has the path's last name as a member; undefined when the record doesn't reach that far. */
-function placeOf(
-  record: object,
-  path: string,
-): { parent: Record<string, unknown>; name: string } | undefined {
+function placeOf(record: object, path: string): Place | undefined {
   const names = path.split('.')
   const name = names.pop() ?? ''
   let parent: unknown = record
@@ -230,4 +283,20 @@ function placeOf(
 
 function keyOf({ id }: { id: string }, path: string): string {
   return `${id} ${path}`
+}
+
+/** Empty for a secret that is there in no form. */
+function textAt(record: object, path: string): string {
+  const place = placeOf(record, path)
+  const value = place?.parent[place.name]
+  return typeof value === 'string' ? value : ''
+}
+
+/** A sealed text with the cipher's id in front. No cipher's text holds a colon, so the file may leave the id out. */
+function withCipher(sealed: string, fileCipher: string): string {
+  return sealed.includes(':') ? sealed : `${MARKER}${fileCipher}:${sealed.slice(MARKER.length)}`
+}
+
+function cipherOf(sealed: string): string {
+  return sealed.slice(MARKER.length, sealed.indexOf(':'))
 }

@@ -70,6 +70,7 @@ before(async () => {
   launch.join({
     accounts: {
       active: () => (signedIn ? ANNA : null),
+      unlock: async () => {},
       accessTokenFor: async () => {
         if (!signedIn) throw new Error('Nobody is signed in.')
         return { account: ANNA, token: TOKEN }

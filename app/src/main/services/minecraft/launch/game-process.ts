@@ -124,6 +124,7 @@ export async function adoptLeftGame(): Promise<void> {
     noteGame(undefined)
     partners.stats?.endSession('exited')
   }
+  await partners.accounts?.unlock()
   await cleanLogs(left, partners.accounts?.active()?.accessToken ?? '')
 }
 

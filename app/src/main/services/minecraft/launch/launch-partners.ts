@@ -10,6 +10,8 @@ export interface LaunchPartners {
   /** Without it nobody is signed in, and only the demo can be played. */
   accounts: {
     active(): AccountRecord | null
+    /** The tokens of accounts are empty before it. */
+    unlock(): Promise<void>
     /** The account that plays, with a token that the game services accept. */
     accessTokenFor(): Promise<{ account: AccountRecord; token: string }>
   }

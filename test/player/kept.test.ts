@@ -1,0 +1,98 @@
+/** What the launcher has confirmed is there after it was killed in the same moment. */
+import assert from 'node:assert/strict'
+import { mkdtempSync, rmSync } from 'node:fs'
+import { createServer, type Socket } from 'node:net'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { after, afterEach, beforeEach, test } from 'node:test'
+import { setTimeout as sleep } from 'node:timers/promises'
+import { type Launcher, type LauncherOptions, startLauncher } from '../launcher.js'
+import { startWorld } from '../world/file-server.js'
+import { playSignIn } from '../world/sign-in.js'
+
+const folder = mkdtempSync(join(tmpdir(), 'pelto-kept-'))
+const dataDir = join(folder, 'data')
+const world = await startWorld()
+const signIn = playSignIn(world)
+const [alex] = signIn.players
+/** Accepts every caller and never answers, like a password store that waits for its own password. */
+const callers: Socket[] = []
+const silentStore = createServer(socket => callers.push(socket)).listen(join(folder, 'bus'))
+let launcher: Launcher
+
+const start = (options: LauncherOptions = {}) => {
+  const env = { DBUS_SESSION_BUS_ADDRESS: 'disabled:' }
+  return startLauncher({ dataDir, env, ...options })
+}
+
+beforeEach(async () => {
+  launcher = await start({ settings: { general: { wizardCompleted: true } } })
+})
+afterEach(async () => {
+  await launcher.stop()
+  rmSync(dataDir, { recursive: true, force: true })
+})
+after(async () => {
+  for (const caller of callers) caller.destroy()
+  silentStore.close()
+  await world.close()
+  rmSync(folder, { recursive: true, force: true })
+})
+
+/** The text of a file in the moment in which the page hears the answer. */
+function storedAfter(request: string, file: string): Promise<string> {
+  return launcher.run(
+    async ({ windows }, [script, path]) => {
+      await windows.all()[0]?.page.evaluate(script)
+      return process.getBuiltinModule('node:fs').readFileSync(path, 'utf8')
+    },
+    [request, join(dataDir, file)] as const,
+  )
+}
+
+test('every answer that confirms something comes once that is on the disk', async () => {
+  const token = signIn.game.tokenFor(alex)
+  const steps: [request: string, file: string, holds: string | RegExp][] = [
+    [`'accounts:addSession', '${token}'`, 'accounts.json', alex.name],
+    [`'accounts:remove', '${alex.id}'`, 'accounts.json', /"records": \[\]/],
+    [`'servers:add', { address: 'play.example.com' }`, 'servers.json', 'play.example.com'],
+    [`'instances:create', { name: 'Second' }`, 'instances.json', 'Second'],
+    [`'instances:remove', 'second', true`, 'instances.json', /"selected": "pelto-smp"/],
+    [`'app:completeWizard'`, 'settings.json', /"wizardCompleted": true/],
+    [`'ai:setKey', 'sk-0123456789abcdef0123'`, 'ai.json', /"id": "player"/],
+  ]
+  for (const [request, file, holds] of steps) {
+    const stored = await storedAfter(`pelto.invoke(${request})`, file)
+    assert.ok(
+      typeof holds === 'string' ? stored.includes(holds) : holds.test(stored),
+      `${request}: ${stored}`,
+    )
+  }
+})
+
+test('a password store that never answers holds up nothing, and costs nobody the sign-in', async () => {
+  // Only now: the browser wouldn't start without an answer.
+  const useSilentStore = () =>
+    launcher.run(
+      (_, path) => {
+        process.env.DBUS_SESSION_BUS_ADDRESS = `unix:path=${path}`
+      },
+      join(folder, 'bus'),
+    )
+  await useSilentStore()
+  const request = `pelto.invoke('accounts:addSession', '${signIn.game.tokenFor(alex)}')`
+  const signedIn = storedAfter(request, 'accounts.json')
+  let answers = 0
+  while ((await Promise.race([signedIn, sleep(20)])) === undefined) {
+    await launcher.ask('accounts:list')
+    if (callers.length > 0) answers += 1
+  }
+  assert.ok(answers > 2, 'other requests are answered while the store is asked')
+  assert.ok((await signedIn).includes(alex.name))
+  await launcher.kill()
+
+  launcher = await start()
+  await useSilentStore()
+  assert.equal((await launcher.ask('accounts:list')).active?.name, alex.name)
+  assert.equal((await launcher.ask('accounts:refreshSkin')).account.name, alex.name, 'the token can be read')
+})
