@@ -16,7 +16,7 @@ test('an answer in Markdown is shown in plain words, and nothing else in it chan
   ]
   for (const [answer, shown] of cases) assert.equal(withoutMarkdown(answer), shown)
   const started = performance.now()
-  for (const sign of ['[', '*', '**a', '`', '_', '[a](', '> ', '# ', ' ']) {
+  for (const sign of ['[', '*', '**a', '`', '_', '[a](', '> ', '\n', ' ']) {
     withoutMarkdown(sign.repeat(20_000 / sign.length))
   }
   assert.ok(performance.now() - started < 2000, 'an answer may hold anything')

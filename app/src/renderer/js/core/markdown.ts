@@ -1,11 +1,11 @@
 /** The words of a text without the signs of Markdown, which models like to write. An address stays readable. */
 export function withoutMarkdown(text: string): string {
   return text
-    .replace(/^\s*(?:-{3,}|\*{3,}|_{3,}|```\w*)\s*$/gm, '')
-    .replace(/^(?:>\s?)+|^\s{0,3}#{1,6}\s+/gm, '')
-    .replace(/^(\s*)[*+-]\s+/gm, '$1• ')
+    .replace(/^ *(?:-{3,}|\*{3,}|_{3,}|```\w*) *$/gm, '')
+    .replace(/^(?:> ?)+|^ {0,3}#{1,6} +/gm, '')
+    .replace(/^( *)[*+-] +/gm, '$1• ')
     .replace(
-      /!?\[([^\]\n]{1,200})\]\(<?([^)\s>]{0,500})[^)\n]{0,200}\)/g,
+      /!?\[([^\]\n]{0,200})\]\(<?([^)\s>]{0,500})(?:[\s>][^)\n]{0,200})?\)/g,
       (_, words: string, address: string) =>
         !address || words.includes(address) ? words : `${words} (${address})`.trim(),
     )
