@@ -66,7 +66,6 @@ export interface PresenceStatus {
 /** What a page's activity tells; the service finds missing members itself. */
 export interface PresenceContext {
   modCount?: number
-  accountName?: string
   version?: string
 }
 
@@ -74,7 +73,7 @@ export interface GamePresence {
   version?: string
   instanceName?: string
   loader?: string
-  /** Address the game joins. */
+  /** Name of the server that the game joins. */
   server?: string
   /** Milliseconds since the epoch. */
   startedAt: number

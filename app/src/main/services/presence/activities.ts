@@ -14,16 +14,16 @@ interface Activity {
 const TEXT_BYTES = 128
 const ASSETS = { large_image: 'launcher', large_text: 'PeltoLauncher' }
 
-/** Both lines for each page; the second may use what is known. */
+/** Both lines for each page; the second may use what is known. They name nobody: anyone on Discord can read them. */
 const PRESETS: Readonly<Record<PageId, (context: PresenceContext) => [string, string?]>> = {
-  home: ({ accountName }) => ['At home', accountName && `Signed in as ${accountName}`],
+  home: () => ['At home'],
   instances: ({ version }) => ['Choosing an instance', version && `Minecraft ${version}`],
   mods: ({ modCount = 0 }) => ['Looking after the mods', amount(modCount, 'mod')],
   servers: () => ['Looking for a server'],
   scanner: () => ['Checking a mod'],
   logs: () => ['Reading the log'],
   settings: () => ['Changing settings'],
-  profile: ({ accountName }) => ['Looking at the profile', accountName],
+  profile: () => ['Looking at the profile'],
 }
 
 export function pageActivity(page: string, context: PresenceContext): Activity {

@@ -3,7 +3,6 @@ import type { GamePresence, PresenceContext, PresenceStatus } from '../../../sha
 import { messageOf } from '../../util/errors.js'
 import { Listeners } from '../../util/listeners.js'
 import { logger } from '../../util/logger.js'
-import * as accounts from '../accounts/index.js'
 import * as discord from '../discord.js'
 import * as instances from '../instances.js'
 import * as settings from '../settings.js'
@@ -145,10 +144,8 @@ function show(): void {
 
 function known(): PresenceContext {
   const selected = instances.selected()
-  const accountName = accounts.active()?.name
   return {
     modCount: selected?.modCount ?? 0,
-    ...(accountName && { accountName }),
     ...(selected?.version && { version: selected.version }),
   }
 }

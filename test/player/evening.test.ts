@@ -1,0 +1,139 @@
+/** An evening with everything in it, and what the launcher sent to whom meanwhile. */
+import assert from 'node:assert/strict'
+import { mkdirSync, mkdtempSync, rmSync } from 'node:fs'
+import { hostname, tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { after, test } from 'node:test'
+import { API } from '#app/shared/constants.js'
+import { type Launcher, startLauncher } from '../launcher.js'
+import { crashReport, trace } from '../main/services/crash-analyzer/game-logs.js'
+import { playDiscord } from '../world/discord.js'
+import { startWorld } from '../world/file-server.js'
+import { playSignIn } from '../world/sign-in.js'
+import { type Order, order } from '../world/stand-in-game/game.js'
+import { playWholeGame } from '../world/whole-game.js'
+
+const LIMIT_MS = 60_000
+const PLAY = '.play__button[data-state="idle"]:not([data-busy="true"])'
+const DISCORD_APP = '123456789012345678'
+
+const folder = mkdtempSync(join(tmpdir(), 'pelto-evening-'))
+const home = join(folder, 'Astrid Lindqvist')
+const world = await startWorld()
+const signIn = playSignIn(world)
+const [player] = signIn.players
+const discord = await playDiscord(join(folder, 'discord-0'), DISCORD_APP)
+let launcher: Launcher | undefined
+
+playWholeGame(world)
+world.route(`${API.defaultBase}/*`, ({ path }) => {
+  if (path.includes('/v1/reports/')) return { status: 204 }
+  if (path.endsWith('/ai/models')) {
+    const pricing = { prompt: '0', completion: '0' }
+    return { body: { data: [{ id: 'any/small:free', context_length: 8000, pricing }] } }
+  }
+  return { body: { choices: [{ message: { content: 'VERDICT: Update the lantern.' } }] } }
+})
+
+after(async () => {
+  await launcher?.stop()
+  await discord.close()
+  await world.close()
+  rmSync(folder, { recursive: true, force: true })
+})
+
+/** What a player tells at most the services that sign them in. */
+const ACCOUNT = [player.name, player.id, player.email]
+const SERVER = 'smp.lindqvist.example'
+/** What leaves the computer for nobody. */
+const PRIVATE = [
+  'Lindqvist',
+  SERVER,
+  '192.168.178.20',
+  'BenTheBuilder',
+  'frozen lake',
+  'Saltkrokan',
+  '-7241.5',
+  `"hostName":"${hostname()}"`,
+]
+
+test('an evening tells the services nothing that the player has not agreed to', async () => {
+  launcher = await startLauncher({
+    dataDir: join(home, 'PeltoLauncher'),
+    settings: {
+      general: { wizardCompleted: true },
+      advanced: { discordClientId: DISCORD_APP },
+      privacy: {
+        identifyAccount: false,
+        anonymiseHostName: true,
+        shareLauncherLogs: true,
+        shareModList: true,
+      },
+    },
+    env: { DBUS_SESSION_BUS_ADDRESS: 'disabled:', PELTO_DISCORD_IPC_PREFIX: join(folder, 'discord-') },
+  })
+  await launcher.ask('accounts:beginLogin')
+  await signIn.page.signIn(player)
+  await launcher.waitFor(`pelto.invoke('accounts:list').then(({ active }) => active)`, LIMIT_MS)
+
+  const { selectedId, list } = await launcher.ask('instances:list')
+  const game = list[0]?.gameDir ?? ''
+  const address = `${SERVER}:25570`
+  await launcher.ask('servers:add', { address, name: 'Our evenings' })
+  await launcher.ask('instances:update', selectedId, { version: '26.2', autoConnect: address })
+  mkdirSync(game, { recursive: true })
+  const report = crashReport(
+    'Ticking entity',
+    trace(
+      `java.lang.IllegalStateException: LocalPlayer['${player.name}'/12, l='ServerLevel[Saltkrokan]', x=-7241.50, y=64.00, z=9.10] is lost`,
+      ['dev.lantern.Glow.on'],
+    ),
+    `\tAll players: 2 total; [LocalPlayer['BenTheBuilder'/13, l='ServerLevel[Saltkrokan]', x=-7241.50, y=64.00, z=9.10]]
+\tLevel name: Saltkrokan
+\tMod File: ${game}/mods/lantern.jar`,
+  )
+  const lines = [
+    `[20:00:00] [Render thread/INFO]: Connecting to ${address.replace(':', ', ')}`,
+    `[20:00:01] [Server thread/INFO]: BenTheBuilder[/192.168.178.20:25570] logged in with entity id 13 at ([Saltkrokan]-7241.5, 64.0, 9.1)`,
+    '[20:00:02] [Render thread/INFO]: [CHAT] <BenTheBuilder> meet me at the frozen lake',
+    `[20:00:03] [Render thread/ERROR]: Can't save ${game}/saves/Saltkrokan/level.dat`,
+    `[20:00:04] [Render thread/ERROR]: Connection refused: ${address}`,
+    ...report.split('\n'),
+  ]
+  order(game, ...lines.map((line): Order => `out ${line}`), 'exit 1')
+  await launcher.click(PLAY)
+  await launcher.reads('.toast', 'The game has crashed', LIMIT_MS)
+  await launcher.click('.toast .btn')
+  await launcher.waitFor(`document.querySelector('.modal:not([data-leaving]) .modal__foot')`)
+  await launcher.evaluate(
+    `[...document.querySelectorAll('.modal .btn')].find(node => node.innerText === 'Open the log').click()`,
+  )
+  await launcher.waitFor(`document.querySelector('.scan-ai[data-state="ready"]')`, LIMIT_MS)
+  await launcher.press('Control+i')
+  await launcher.type('Why did my lantern crash?')
+  await launcher.press('Enter')
+  await launcher.reads('.assistant__msg--assistant', 'Update the lantern', LIMIT_MS)
+  await launcher.stop()
+
+  const found: string[] = []
+  const search = (place: string, text: string, secrets: readonly string[]) => {
+    const told = secrets.filter(secret => text.toLowerCase().includes(secret.toLowerCase()))
+    found.push(...told.map(secret => `${place} was told ${secret}`))
+  }
+  const requests = world.requests.map(({ method, path, query, headers, body }) => {
+    const text = [path, query, JSON.stringify(headers), body].join(' ')
+    const isSignIn = /^\/(?:login|[a-z.]*auth\.xboxlive|api\.minecraftservices|textures)\b/.test(path)
+    const secrets = isSignIn ? PRIVATE : [...PRIVATE, ...ACCOUNT, ...signIn.ledger.secrets]
+    search(`${method} ${path}`, text, secrets)
+    return text
+  })
+  search('Discord', JSON.stringify(discord.activities), [...PRIVATE, ...ACCOUNT])
+  assert.deepEqual(found, [])
+  for (const sent of ['"launcherLog":[', 'dev.lantern.Glow', 'Why did my lantern crash?']) {
+    assert(
+      requests.some(text => text.includes(sent)),
+      `the search had ${sent} to look through`,
+    )
+  }
+  assert(discord.activities.some(activity => activity?.state === 'On Our evenings'))
+})
