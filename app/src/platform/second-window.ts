@@ -141,6 +141,8 @@ class OwnBrowserWindow implements SecondWindow {
     })
     adopted?.then(
       window => {
+        // The browser would show the page's address there, until the page has a name.
+        window.setTitle(title)
         window.setMinimumSize(minWidth, minHeight)
         return reveal(window, { ...place, width, height }, backgroundColour, ownerId)
       },

@@ -38,6 +38,7 @@ const atomNames = [
   '_MOTIF_WM_HINTS',
   '_NET_ACTIVE_WINDOW',
   '_NET_CURRENT_DESKTOP',
+  '_NET_WM_NAME',
   '_NET_WM_STATE',
   '_NET_WM_STATE_ABOVE',
   '_NET_WM_STATE_MAXIMIZED_HORZ',
@@ -46,6 +47,7 @@ const atomNames = [
   '_NET_WORKAREA',
   'ATOM',
   'RESOURCE_MANAGER',
+  'UTF8_STRING',
   'WINDOW',
   'WM_CLASS',
   'WM_NORMAL_HINTS',
@@ -162,6 +164,17 @@ export class X11Connection {
       opcode.changeProperty,
       replace,
       words(window, this.atom(property), this.atom(type), 32, values.length, ...values),
+    )
+  }
+
+  setText(window: number, property: AtomName, text: string): void {
+    const replace = 0
+    const bytes = Buffer.from(text)
+    this.send(
+      opcode.changeProperty,
+      replace,
+      words(window, this.atom(property), this.atom('UTF8_STRING'), 8, bytes.length),
+      bytes,
     )
   }
 

@@ -27,6 +27,8 @@ export interface X11Window {
   reveal(bounds: RevealBounds, maximised?: boolean): Promise<void>
   setFrameless(): void
   setMinimumSize(width: number, height: number): void
+  /** Stays, whatever the page calls itself. */
+  setTitle(title: string): void
   setAbove(value: boolean): void
   /** `#rrggbb`, seen where the page has not painted yet. */
   setBackground(colour: string): void
@@ -252,6 +254,7 @@ class AdoptedWindow implements X11Window {
   #above = false
   #modal = false
   #minimum = { width: 0, height: 0 }
+  #title: string | undefined
   /** Nothing is told before the window stands in its place. */
   #reporting = true
   #changedMeanwhile = false
@@ -329,6 +332,11 @@ class AdoptedWindow implements X11Window {
   setMinimumSize(width: number, height: number): void {
     this.#minimum = { width, height }
     void this.#writeSizeHints()
+  }
+
+  setTitle(title: string): void {
+    this.#title = title
+    this.#connection.setText(this.id, '_NET_WM_NAME', title)
   }
 
   setAbove(value: boolean): void {
@@ -425,6 +433,10 @@ class AdoptedWindow implements X11Window {
     }
     // The browser writes its hints anew now and then, as after a change of the system's theme.
     if (property === connection.atom('WM_NORMAL_HINTS')) await this.#writeSizeHints()
+    if (property === connection.atom('_NET_WM_NAME') && this.#title !== undefined) {
+      const [title = ''] = await connection.texts(this.id, '_NET_WM_NAME')
+      if (Buffer.from(title, 'latin1').toString() !== this.#title) this.setTitle(this.#title)
+    }
     if (property === connection.atom('_MOTIF_WM_HINTS') && this.#frameless) {
       const [, , decorations] = await connection.numbers(this.id, '_MOTIF_WM_HINTS')
       if (decorations !== 0) this.setFrameless()

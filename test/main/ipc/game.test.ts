@@ -160,8 +160,8 @@ test('another version needs another loader, the same one keeps it', async () => 
   // Older pre-releases have names like this one.
   await ask('versions:pick', '1.14 Pre-Release 1')
   assert.equal(await loaderOf(), null)
-  const { installed, version, ready } = await ask('versions:installed', 'no such instance')
-  assert.deepEqual([installed, version, ready], [[result.profile], '1.14 Pre-Release 1', false])
+  const { installed, games, version, ready } = await ask('versions:installed', 'no such instance')
+  assert.deepEqual([installed, games, version, ready], [[result.profile], [], '1.14 Pre-Release 1', false])
   assert.equal((await ask('settings:getAll')).settings.minecraft.version, '1.14 Pre-Release 1')
 })
 
@@ -201,7 +201,8 @@ test('an install can be cancelled, then done, then checked', async () => {
   assert.deepEqual(done.summary.failed, [])
   assert.deepEqual(phasesOf(done.jobId).slice(0, 3), ['plan', 'start', 'download'])
   assert.equal(phasesOf(done.jobId).at(-1), 'done')
-  assert.equal((await ask('versions:installed')).ready, true)
+  const { ready, games } = await ask('versions:installed')
+  assert.deepEqual([ready, new Set(games)], [true, new Set([VERSION])])
 
   const checks = await Promise.allSettled([ask('versions:verify'), ask('versions:verify')])
   assert.deepEqual(

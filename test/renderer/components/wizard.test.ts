@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
-import { answer, page, release, sent, texts, type } from '../app/ui/dialog-page.js'
+import { answer, INSTANCE, page, release, sent, texts, type } from '../app/ui/dialog-page.js'
 
 const GO_ON = '.wizard:not([data-leaving]) .wizard__foot > :last-child'
 const SKIP = '.wizard:not([data-leaving]) .wizard__foot > :first-child'
@@ -60,9 +60,16 @@ test('a second Microsoft window takes the place of the first', async () => {
   await page.point(SKIP, 'click')
 })
 
-test('new players get the newest release, and a version that was refused is not kept', async () => {
+test('only an instance without a version gets the newest one, and a refused one is not kept', async () => {
   await answer({ 'versions:manifest': VERSIONS })
-  await begin({ accounts: { accounts: [{ id: 'a', name: 'Alex' }] } })
+  const accounts = { accounts: [{ id: 'a', name: 'Alex' }] }
+  await begin({ accounts })
+  await page.until('.version-row[aria-pressed="true"]')
+  assert.deepEqual(await texts('.version-row[aria-pressed="true"] > :first-child'), ['1.21.4'])
+  assert.deepEqual(await sent('versions:pick'), [], 'an instance keeps the version that it has')
+  await page.point(SKIP, 'click')
+
+  await begin({ accounts, instances: { list: [{ ...INSTANCE, version: '' }] } })
   assert.match(String(await texts('.wizard__head')), /Step 3 of 6/, 'who is signed in goes on from there')
   await page.until('.version-row[aria-pressed="true"]')
   assert.deepEqual(await sent('versions:pick'), [['26.2']])

@@ -10,6 +10,7 @@ export type CursorStyle = 'snow' | 'system'
 export type MotionLevel = 'full' | 'reduced' | 'off'
 /** `short` writes 12.3k, `full` writes 12,345. */
 export type NumberStyle = 'short' | 'full'
+/** `minimal` is found in older settings and means the same as `default`. */
 export type JvmPreset = 'default' | 'performance' | 'low-latency' | 'minimal'
 export type GarbageCollector = 'auto' | 'g1' | 'zgc' | 'serial'
 export type AnimationQuality = 'high' | 'medium' | 'low'

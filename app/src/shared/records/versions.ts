@@ -294,7 +294,10 @@ export interface VersionPicked {
 }
 
 export interface InstalledVersions {
+  /** Versions and loader profiles that the instance has a document of. */
   installed: string[]
+  /** Game versions whose files are there, with a mod loader or without. */
+  games: string[]
   instanceId: string
   version: string
   loader: LoaderRecord | null

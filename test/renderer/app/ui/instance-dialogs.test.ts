@@ -72,7 +72,7 @@ test('an old answer never replaces a newer list of versions, nor what the player
   assert.match(await page.run(() => document.activeElement?.textContent ?? ''), /^1\.20/)
 })
 
-test('only a version that can be seen in the list is taken, and one typed whole is chosen', async () => {
+test('only a press on a version chooses it, whatever was searched for', async () => {
   await answer({ 'versions:manifest': listing('1.21.4', '1.16.5', '1.16.4') })
   await open('versionPicker')
   await type('.modal input', '1.16')
@@ -80,7 +80,16 @@ test('only a version that can be seen in the list is taken, and one typed whole 
   await sleep(60)
   assert.deepEqual(await texts('.modal__error'), ['Choose a version from the list first.'])
   assert.deepEqual(await sent('versions:pick'), [])
+  const chosen = () => texts('.version-row[aria-pressed="true"] > :first-child')
   await type('.modal input', '1.16.5')
+  await type('.modal input', '')
+  assert.deepEqual(await texts('.modal input'), [''])
+  assert.deepEqual(await chosen(), ['1.21.4'], 'the version of the instance')
+  await type('.modal input', '1.16')
+  await page.press('Enter')
+  assert.deepEqual(await chosen(), [])
+  await page.press('Enter')
+  assert.deepEqual(await chosen(), ['1.16.5'])
   await page.point(CONFIRM, 'click')
   await sleep(60)
   assert.deepEqual(await sent('versions:pick'), [['1.16.5']])

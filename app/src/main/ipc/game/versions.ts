@@ -5,6 +5,7 @@ import type {
   VersionPicked,
   VersionSuggestions,
 } from '../../../shared/records/versions.js'
+import { gameOf } from '../../../shared/version-name.js'
 import * as instances from '../../services/instances.js'
 import { presentVersion } from '../../services/minecraft/install/fabric.js'
 import { listVersions, searchVersions } from '../../services/minecraft/install/manifest.js'
@@ -49,8 +50,11 @@ async function installed(id: string | undefined): Promise<InstalledVersions> {
   const instance = namedOrSelected(id)
   const { id: instanceId, version, loader } = instance
   const entries = await readdir(paths.instanceVersions(instanceId), { withFileTypes: true }).catch(() => [])
+  const names = entries.filter(entry => entry.isDirectory()).map(({ name }) => name)
+  const present = await Promise.all(names.map(name => isInstalled(instanceId, name)))
   return {
-    installed: entries.filter(entry => entry.isDirectory()).map(({ name }) => name),
+    installed: names,
+    games: names.filter((_, index) => present[index]).map(gameOf),
     instanceId,
     version,
     loader,

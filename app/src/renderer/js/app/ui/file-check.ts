@@ -25,7 +25,7 @@ export async function checkFiles(instance?: InstanceView | null): Promise<void> 
   const news = toast.info('Checking the files', `Checking ${name}. You can follow it on the home page.`)
   try {
     const report = await context()
-      .api.versions.verify({ id: target.id, version: target.version })
+      .api.versions.verify({ id: target.id })
       .finally(() => news.dismiss())
     if (report.healthy) {
       toast.success('Everything is in place', `${files(report.checked)} of ${name} checked, all fine.`, {

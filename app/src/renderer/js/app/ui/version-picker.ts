@@ -120,20 +120,14 @@ function catalogue(instance: InstanceView) {
   const newest = button({ label: 'Newest', size: 'sm', tone2: 'versions__newest', onClick: chooseNewest })
   const search = searchField({
     placeholder: 'Search versions…',
-    onInput: text => {
-      // A version typed whole is a choice.
-      const wanted = text.trim().toLowerCase()
-      chosen = listing?.versions.find(({ id }) => id.toLowerCase() === wanted)?.id ?? chosen
+    onInput: () => {
       drawList()
       list.node.scrollTop = 0
     },
-    onEnter: () => {
-      chosen = matching()[0]?.id ?? chosen
-      drawList()
-    },
   })
   search.input.addEventListener('keydown', event => {
-    if (event.key !== 'ArrowDown') return
+    // Into the list, where the next Enter chooses.
+    if (event.key !== 'ArrowDown' && event.key !== 'Enter') return
     event.preventDefault()
     list.focus()
   })
@@ -242,7 +236,7 @@ function catalogue(instance: InstanceView) {
   void load()
   api.versions.installed({ id: instance.id }).then(
     reply => {
-      installed = new Set(reply.installed)
+      installed = new Set(reply.games)
       drawList()
     },
     () => {},

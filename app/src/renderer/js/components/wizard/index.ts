@@ -1,6 +1,6 @@
 /** The first steps: six short ones from an empty launcher to a game that is ready to start. */
 import type { Context } from '../../app/context.js'
-import { activeAccount, getApi, patch, settings, store } from '../../app/state.js'
+import { activeAccount, getApi, patch, playInstance, store } from '../../app/state.js'
 import { el, setText } from '../../core/dom.js'
 import * as toast from '../../core/toast.js'
 import { button, launcherMark, setLabel } from '../widgets/index.js'
@@ -158,7 +158,7 @@ export function open(_context?: Context): Promise<{ completed: boolean }> {
     // Whoever was interrupted after signing in goes on from there.
     const isResumed = store.get('shell.firstRun') === true && activeAccount() !== null
     state.index = STEPS.findIndex(({ id }) => id === (isResumed ? 'gameVersion' : 'welcome'))
-    state.version = settings('minecraft.version') || null
+    state.version = playInstance()?.version || null
     step.goOn = () => next.focus()
     for (const part of behind) part.inert = true
     document.body.append(overlay)

@@ -33,7 +33,7 @@ export function versionStep(): HTMLElement {
     setLabel(newest, `Use ${latest || 'the newest'}`)
     newest.hidden = latest === ''
     draw()
-    // New players have none yet, and this is the one they want.
+    // Only for an instance that has none yet: new players want this one.
     if (!state.version && body.isConnected) await choose(latest)
     list.reveal()
   }

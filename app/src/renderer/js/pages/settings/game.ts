@@ -141,7 +141,6 @@ function expertPanel(): HTMLElement {
       { value: 'default', label: 'Default' },
       { value: 'performance', label: 'Performance' },
       { value: 'low-latency', label: 'Smooth' },
-      { value: 'minimal', label: 'Nothing extra' },
     ]),
     textRow(
       'minecraft.customJvmArgs',

@@ -13,6 +13,7 @@ import { choiceRow, rangeRow, sectionPanel, textRow, toggleRow } from './rows.js
 const USUAL_MEMORY = 8192
 const MEMORY_LIMIT = 32_768
 const DEFAULT_MAJOR = 21
+const UNSETTLED = 'Choose one below. Until then, the launcher still chooses.'
 
 /** Of the last search: shown during the next one, so that nothing jumps under the pointer. */
 let lastFound: JavaDetection | null = null
@@ -48,11 +49,12 @@ function runtimePanel(): HTMLElement {
   }
 
   void fill()
+  const isUnsettled = settings('java.autoDetect') === false && !settings('java.javaPath')
   return sectionPanel(
     'Which Java',
     'Each game version needs a certain Java. The launcher finds or installs it.',
     [
-      toggleRow('java.autoDetect', 'Choose Java for me', undefined, {
+      toggleRow('java.autoDetect', 'Choose Java for me', isUnsettled ? UNSETTLED : undefined, {
         onChange: isOn => {
           // What was chosen by hand would still come first.
           if (isOn) void setSetting('java.javaPath', '', { immediate: true })
