@@ -64,7 +64,7 @@ test('dropped mods are there with picture and version, and whoever drops somethi
   writeFileSync(text, 'Not a mod')
   await launcher.drop(PAGE, ...jars, text)
   await launcher.reads('.toast', '10 mods installed')
-  await launcher.reads('.toast', 'notes.jar: This is not a mod')
+  await launcher.reads('.toast', 'notes.jar: This isn’t a working mod')
   await launcher.waitFor(`document.querySelectorAll('${CARD}').length === 10`)
   await launcher.waitFor(`[...document.querySelectorAll('${CARD} .mod-icon img')].every(
     ({ src, naturalWidth }) => src.includes('/mod-icons/') && naturalWidth > 0)`)
