@@ -73,7 +73,7 @@ test('a player whose game crashes is led to the mod behind it', async () => {
   await launcher.waitFor(`document.querySelector('.bisect .btn--primary:disabled')`)
   await new Promise(resolve => setTimeout(resolve, 2000))
   await launcher.ask('play:kill')
-  await launcher.reads('.bisect', 'How did this game go?')
+  await launcher.reads('.bisect', 'How did it go?')
   let rounds = 0
   for (let run = (await launcher.ask('mods:bisect')).run; run?.active; rounds += 1) {
     await play(ROUND)

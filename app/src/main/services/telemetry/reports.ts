@@ -129,9 +129,10 @@ function crashFields(data: Partial<Record<keyof CrashTelemetryData, unknown>>): 
 
 /** Without anything that tells who the player is. */
 function lastLines(): string[] {
-  return logger
-    .recent(LOG_LINES)
-    .map(({ line }) => withoutPersonalData(line).slice(0, LOG_LINE_LENGTH))
+  const lines = logger.recent(LOG_LINES).map(({ line }) => line.slice(0, 4 * LOG_LINE_LENGTH))
+  return withoutPersonalData(lines.join('\n'))
+    .split('\n')
+    .map(line => line.slice(0, LOG_LINE_LENGTH))
     .filter(line => !CREDENTIAL.test(line))
 }
 

@@ -37,7 +37,7 @@ export function privacy(): HTMLElement {
     ),
     toggleRow(
       'ai.sendScanReports',
-      'Let the assistant read scan reports',
+      'Let the assistant read a scan report',
       'Gets each report you open, to explain it.',
     ),
   ])
