@@ -4,7 +4,6 @@ import { mkdir, rm } from 'node:fs/promises'
 import { join } from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
 import { isDeepStrictEqual } from 'node:util'
-import { API } from '../../shared/constants.js'
 import type {
   BrandPayloadsStatus,
   ManifestModEntry,
@@ -15,16 +14,17 @@ import type {
   ResolvedRelease,
   ServerModRelease,
 } from '../../shared/records/server-mods.js'
-import { MOD_IDS, managedLabel, servesVersion } from '../../shared/server-mod-names.js'
+import { managedLabel, servesVersion } from '../../shared/server-mod-names.js'
 import { messageOf } from '../util/errors.js'
 import { hashFile } from '../util/hash.js'
-import { downloadFile, requestJson } from '../util/http/index.js'
-import { fieldsOf, listOf, mapOf, memberOf, numberOf, textOf, withoutGaps } from '../util/json.js'
+import { downloadFile } from '../util/http/index.js'
+import { fieldsOf, mapOf, memberOf, numberOf, textOf } from '../util/json.js'
 import { Listeners } from '../util/listeners.js'
 import { logger } from '../util/logger.js'
 import { JsonStore } from './json-store.js'
+import * as service from './network-service/index.js'
+import { readManifest } from './network-service/replies.js'
 import { paths } from './paths.js'
-import { serviceAddress } from './telemetry/service-address.js'
 
 export interface WantedRelease {
   /** Game version; without one, whatever the service thinks best. */
@@ -62,12 +62,10 @@ interface BrandPayloadsFile {
   announced: Record<string, string>
 }
 
-const MANIFEST_TIMEOUT_MS = 5000
 /** Every launch asks, and shouldn't wait for the same silence again. What still comes serves the next one. */
 const AWAY_PATIENCE_MS = 1000
 const LATE: RefreshResult = { ok: false, error: 'The service takes too long to answer.' }
 const JAR = { algorithm: 'sha256', timeout: 20_000, retries: 1 }
-const SHA256 = /^[0-9a-f]{64}$/
 const NAME_LENGTH = 80
 const REFRESH_AFTER_START_MS = 4000
 const DEFAULTS: BrandPayloadsFile = {
@@ -235,14 +233,7 @@ export function ensure(release: ServerModRelease): Promise<EnsureResult> {
 }
 
 async function refreshNow(wanted: WantedRelease): Promise<RefreshResult> {
-  const query = new URLSearchParams({ mc: wanted.mc ?? '', loader: wanted.loader ?? '' })
-  const manifest = readManifest(
-    await requestJson(serviceAddress(`${API.routes.serverMods}?${query}`), {
-      timeout: MANIFEST_TIMEOUT_MS,
-      retries: isAway ? 0 : 1,
-    }),
-  )
-  if (!manifest) throw new Error('The service sent no list of releases.')
+  const manifest = await service.serverMods(wanted, isAway)
   isAway = false
   const at = Date.now()
   const { manifests } = opened().data
@@ -299,7 +290,7 @@ async function ensureNow(release: ServerModRelease): Promise<EnsureResult> {
   await mkdir(folder, { recursive: true })
   const file = join(folder, `${clean(id)}-${clean(fileName ?? 'server-mod.jar').slice(-NAME_LENGTH)}`)
   try {
-    const { bytes } = await downloadFile(serviceAddress(path), file, { ...JAR, expectedHash: sha256 })
+    const { bytes } = await downloadFile(service.serviceAddress(path), file, { ...JAR, expectedHash: sha256 })
     const jar = { sha256, file, size: bytes || size, at: Date.now() }
     keep({ cache: { ...opened().data.cache, [id]: jar } })
   } catch (error) {
@@ -371,46 +362,6 @@ function readJar(value: unknown): CachedJar | undefined {
   const [sha256, file, size] = [textOf(fields?.sha256), textOf(fields?.file), numberOf(fields?.size)]
   if (!sha256 || !file || size === undefined) return undefined
   return { sha256, file, size, at: numberOf(fields?.at) ?? 0 }
-}
-
-/** Other mods than the network's own are none that the launcher would ever take out again. */
-function readManifest(value: unknown): ReleaseManifest | undefined {
-  const mods = fieldsOf(memberOf(value, 'mods'))
-  if (!mods) return undefined
-  const known = MOD_IDS.filter(id => fieldsOf(mods[id]))
-  return {
-    mods: Object.fromEntries(
-      known.map(id => [
-        id,
-        {
-          releases: listOf(memberOf(mods, id, 'releases'), readRelease) ?? [],
-          current: readRelease(memberOf(mods, id, 'current')) ?? null,
-        },
-      ]),
-    ),
-  }
-}
-
-function readRelease(value: unknown): ServerModRelease | undefined {
-  const fields = fieldsOf(value)
-  const id = textOf(fields?.id)
-  if (!fields || !id) return undefined
-  const sha256 = textOf(fields.sha256)?.toLowerCase() ?? ''
-  const path = textOf(fields.path)
-  return withoutGaps({
-    id,
-    fileName: textOf(fields.fileName),
-    channel: textOf(fields.channel),
-    note: textOf(fields.note),
-    uploadedAt: numberOf(fields.uploadedAt),
-    mcVersions: listOf(fields.mcVersions, textOf),
-    active: fields.active === true,
-    retiredAt: numberOf(fields.retiredAt),
-    sha256: SHA256.test(sha256) ? sha256 : undefined,
-    size: numberOf(fields.size),
-    // Anything else after the service's address could lead to another host.
-    path: path?.startsWith('/') ? path : undefined,
-  })
 }
 
 /** At once, so that a sudden end loses nothing. Each member is replaced whole. */

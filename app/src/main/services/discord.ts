@@ -12,17 +12,15 @@ import type {
 import type { Streak } from '../../shared/records/stats.js'
 import { messageOf } from '../util/errors.js'
 import { randomId } from '../util/hash.js'
-import { postJson, requestJson } from '../util/http/index.js'
-import { fieldsOf, listOf, numberOf, textOf } from '../util/json.js'
 import { Listeners } from '../util/listeners.js'
 import { logger } from '../util/logger.js'
 import * as accounts from './accounts/index.js'
 import { JsonStore } from './json-store.js'
+import * as service from './network-service/index.js'
 import { paths } from './paths.js'
 import * as settings from './settings.js'
 import * as stats from './stats/index.js'
 import * as telemetry from './telemetry/index.js'
-import { serviceAddress } from './telemetry/service-address.js'
 
 interface LinkFile {
   linked: DiscordLink | null
@@ -35,12 +33,10 @@ export interface RoleSyncInput {
   streak: Streak
 }
 
-const ROUTES = { link: '/discord/link', unlink: '/discord/unlink', roles: '/discord/roles' }
 const CODE_LENGTH = 12
 const POLL_MS = 2000
 /** Where the service doesn't say how long a code holds. */
 const LINK_MS = 10 * 60_000
-const REQUEST_MS = 8000
 const BADGES_SENT = 64
 const ENDS: readonly LinkStatus[] = ['expired', 'declined', 'cancelled']
 
@@ -95,14 +91,10 @@ export async function link(open: (address: string) => unknown): Promise<DiscordL
   pending = started
   try {
     const body = { code, launcherId: telemetry.launcherId(), mc }
-    const reply = fieldsOf(
-      await postJson(serviceAddress(ROUTES.link), body, { timeout: REQUEST_MS, retries: 1 }),
-    )
-    const url = textOf(reply?.url)
-    if (!url) throw new Error('The service gave no address.')
+    const { url, expiresAt } = await service.beginLink(body)
     started.url = url
     // With a clock that is ahead the link would end before it began. The service tells of its end, too.
-    started.expiresAt = Math.max(started.expiresAt, numberOf(reply?.expiresAt) ?? 0)
+    started.expiresAt = Math.max(started.expiresAt, expiresAt)
   } catch (cause) {
     if (pending === started) pending = null
     log.warn(`The link could not begin: ${messageOf(cause)}`)
@@ -132,9 +124,9 @@ export function unlink(): DiscordStatus {
   opened().flush()
   listeners.emit({ type: 'unlinked' })
   const body = { launcherId: telemetry.launcherId(), discordId: linked.id }
-  postJson(serviceAddress(ROUTES.unlink), body, { timeout: REQUEST_MS, retries: 1 }).catch(error =>
-    log.warn(`The service was not told that the link ended: ${messageOf(error)}`),
-  )
+  service
+    .endLink(body)
+    .catch(error => log.warn(`The service was not told that the link ended: ${messageOf(error)}`))
   return status()
 }
 
@@ -152,28 +144,11 @@ export async function syncRoles({ badges, streak }: RoleSyncInput): Promise<Role
       badges: badges.slice(0, BADGES_SENT),
       streak: streak.current,
     }
-    const reply = fieldsOf(
-      await postJson(serviceAddress(ROUTES.roles), body, { timeout: REQUEST_MS, retries: 1 }),
-    )
-    if (reply?.ok === false || !reply) {
-      const isStranger = reply?.reason === 'not-a-member'
-      return {
-        ok: false,
-        reason: isStranger ? 'not-a-member' : 'failed',
-        detail: textOf(reply?.detail) ?? null,
-        inviteUrl: textOf(reply?.inviteUrl) ?? null,
-      }
-    }
-    const roles = listOf(reply.roles, textOf) ?? []
+    const reply = await service.syncRoles(body)
     // Another account may have been linked meanwhile.
-    if (opened().data.linked?.id === linked.id)
-      opened().patch({ linked: { roles, rolesSyncedAt: Date.now() } })
-    return {
-      ok: true,
-      granted: listOf(reply.granted, textOf) ?? [],
-      revoked: listOf(reply.revoked, textOf) ?? [],
-      roles,
-    }
+    if (reply.ok && opened().data.linked?.id === linked.id)
+      opened().patch({ linked: { roles: reply.roles, rolesSyncedAt: Date.now() } })
+    return reply
   } catch (error) {
     log.warn(`The roles could not be brought up to date: ${messageOf(error)}`)
     return refused('failed', 'The launcher’s service can’t be reached. Try again later.')
@@ -201,24 +176,12 @@ async function poll(link: PendingLink, mc: DiscordLink['mc']): Promise<void> {
     end(link, 'expired')
     return
   }
-  const address = `${serviceAddress(ROUTES.link)}/${encodeURIComponent(link.code)}`
   // One that fails is skipped: the next one may get through.
-  const reply = fieldsOf(await requestJson(address, { timeout: REQUEST_MS, retries: 0 }).catch(() => null))
+  const reply = await service.linkStatus(link.code).catch(() => null)
   if (pending !== link) return
-  const user = fieldsOf(reply?.user)
-  const id = textOf(user?.id)
   const ended = ENDS.find(word => word === reply?.status)
-  if (reply?.status === 'linked' && id) {
-    await complete(link, {
-      id,
-      username: textOf(user?.username) ?? id,
-      discriminator: textOf(user?.discriminator) ?? null,
-      avatar: textOf(user?.avatar) ?? null,
-      linkedAt: Date.now(),
-      mc,
-      roles: [],
-      rolesSyncedAt: null,
-    })
+  if (reply?.status === 'linked' && reply.user) {
+    await complete(link, { ...reply.user, linkedAt: Date.now(), mc, roles: [], rolesSyncedAt: null })
   } else if (ended) end(link, ended)
   else pollLater(link, mc)
 }

@@ -3,18 +3,14 @@
  * launcher's own service decides; the flag changes no rights anywhere else.
  */
 import { application } from '../../platform/index.js'
-import { API, APP } from '../../shared/constants.js'
+import { APP } from '../../shared/constants.js'
 import type { EntitlementContext, EntitlementSnapshot } from '../../shared/records/accounts.js'
 import { messageOf } from '../util/errors.js'
-import { postJson } from '../util/http/index.js'
 import { Listeners } from '../util/listeners.js'
 import { logger } from '../util/logger.js'
-import { isPlainObject } from '../util/objects.js'
+import * as service from './network-service/index.js'
 import * as settings from './settings.js'
 import { launcherId } from './telemetry/index.js'
-import { serviceAddress } from './telemetry/service-address.js'
-
-const CHECK_MS = 4000
 
 const log = logger.scope('entitlements')
 const listeners = new Listeners<EntitlementSnapshot>('entitlements')
@@ -54,14 +50,9 @@ async function check(
   }
   try {
     const body = { launcherId: launcherId(), version: APP.version, platform: process.platform }
-    const reply = await postJson(serviceAddress(API.routes.entitlements), body, {
-      timeout: CHECK_MS,
-      retries: 0,
-    })
-    const { admin: answer, reason } = isPlainObject(reply) ? reply : {}
-    const admin = answer === true
+    const { admin, reason } = await service.isAdmin(body)
     const usual = admin ? 'This is an admin installation.' : 'This is an ordinary installation.'
-    return { admin, source: 'service', reason: typeof reason === 'string' && reason ? reason : usual }
+    return { admin, source: 'service', reason: reason ?? usual }
   } catch (error) {
     log.info(`The admin flag could not be checked: ${messageOf(error)}`)
     return { source: 'failed', reason: `No answer from ${api}: ${messageOf(error)}` }

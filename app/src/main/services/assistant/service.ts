@@ -4,8 +4,8 @@ import { messageOf } from '../../util/errors.js'
 import { CancelledError, HttpError, request } from '../../util/http/index.js'
 import { fieldsOf, listOf, memberOf, numberOf, parseJson, textOf } from '../../util/json.js'
 import { logger } from '../../util/logger.js'
+import { assistantAddress } from '../network-service/index.js'
 import * as settings from '../settings.js'
-import { serviceAddress } from '../telemetry/service-address.js'
 import * as keys from './keys.js'
 
 export interface Message {
@@ -42,7 +42,7 @@ let known: { at: number; models: ModelEntry[] } | undefined
 
 export function endpoint(): string {
   const own = process.env.PELTO_AI_ENDPOINT?.trim().replace(/\/+$/, '')
-  return own || serviceAddress('/ai')
+  return own || assistantAddress()
 }
 
 /** The launcher's own service takes questions without a key. */

@@ -1,19 +1,13 @@
 /** Servers that the player may want to know: found by the launcher's own service, else in a table of our own. */
-import { API } from '../../../shared/constants.js'
 import type { DirectoryEntry, ServerSearchResult } from '../../../shared/records/servers.js'
-import { DEFAULT_PORT, isPort, sanitiseHost } from '../../../shared/server-address.js'
+import { DEFAULT_PORT } from '../../../shared/server-address.js'
 import { messageOf } from '../../util/errors.js'
-import { requestJson } from '../../util/http/index.js'
 import { logger } from '../../util/logger.js'
-import { isPlainObject } from '../../util/objects.js'
 import { FEATURED } from '../minecraft/servers/servers-dat.js'
+import { searchServers } from '../network-service/index.js'
 import * as settings from '../settings.js'
-import { serviceAddress } from '../telemetry/service-address.js'
 
 const QUERY_LENGTH = 64
-const MAX_ROWS = 60
-const SEARCH_LIMIT_MS = 4000
-const TEXT_LENGTH = 60
 
 const log = logger.scope('servers')
 
@@ -36,7 +30,7 @@ export async function search(query: unknown = ''): Promise<ServerSearchResult> {
     .slice(0, QUERY_LENGTH)
   if (settings.all().developer.mockApi !== true) {
     try {
-      const found = read(await ask(text))
+      const found = await searchServers(text)
       if (found) return found
     } catch (error) {
       // The address in the message holds what the player typed.
@@ -48,40 +42,6 @@ export async function search(query: unknown = ''): Promise<ServerSearchResult> {
     [name.toLowerCase(), host, ...tags].some(words => words.includes(wanted)),
   )
   return { source: 'builtin', servers, total: servers.length }
-}
-
-function ask(text: string): Promise<unknown> {
-  const address = `${serviceAddress(API.routes.serverSearch)}?q=${encodeURIComponent(text)}`
-  return requestJson(address, { timeout: SEARCH_LIMIT_MS, retries: 0 })
-}
-
-function read(reply: unknown): ServerSearchResult | undefined {
-  if (!isPlainObject(reply) || !Array.isArray(reply.servers)) return undefined
-  const { servers, total } = reply
-  return {
-    source: 'backend',
-    servers: servers.slice(0, MAX_ROWS).flatMap(readRow),
-    total: typeof total === 'number' ? total : servers.length,
-  }
-}
-
-/** Rows without a name or a host are left out: nothing could be done with them. */
-function readRow(value: unknown): DirectoryEntry[] {
-  if (!isPlainObject(value) || typeof value.name !== 'string') return []
-  const { name, port, tags, players, featured } = value
-  const host = sanitiseHost(value.host)
-  if (host === '' || name.trim() === '') return []
-  const words = Array.isArray(tags) ? tags.filter(tag => typeof tag === 'string') : []
-  return [
-    {
-      name: name.slice(0, TEXT_LENGTH),
-      host,
-      port: isPort(port) ? Number(port) : DEFAULT_PORT,
-      tags: words.map(tag => tag.slice(0, TEXT_LENGTH)),
-      ...(typeof players === 'number' && { players }),
-      ...(featured === true && { featured }),
-    },
-  ]
 }
 
 function row(

@@ -1,5 +1,4 @@
 /** Reports to the launcher's own service, as far as the player allows them. */
-import { API } from '../../../shared/constants.js'
 import type {
   ReportKind,
   ReportPayload,
@@ -8,15 +7,13 @@ import type {
   TelemetryContext,
 } from '../../../shared/records/telemetry.js'
 import { messageOf } from '../../util/errors.js'
-import { request } from '../../util/http/index.js'
-import { fieldsOf, numberOf, parseJson, textOf } from '../../util/json.js'
 import { Listeners } from '../../util/listeners.js'
 import { logger } from '../../util/logger.js'
+import * as service from '../network-service/index.js'
 import * as settings from '../settings.js'
 import { launcherId } from './installation.js'
 import * as news from './news.js'
 import * as reports from './reports.js'
-import { serviceAddress } from './service-address.js'
 
 export { launcherId, regenerateId } from './installation.js'
 export { announcements, versionPolicy } from './news.js'
@@ -30,7 +27,6 @@ interface Waiting {
 
 const QUEUE_LENGTH = 200
 const ATTEMPTS = 3
-const SEND_MS = 8000
 
 const log = logger.scope('telemetry')
 const listeners = new Listeners<void>('telemetry')
@@ -119,12 +115,9 @@ async function sendAll(): Promise<{ drained: boolean; pending: number }> {
 async function send(report: Waiting): Promise<boolean> {
   report.attempts += 1
   try {
-    // The queue itself tries again.
-    const options = { method: 'POST', body: report.payload, timeout: SEND_MS, retries: 0 }
-    const reply = await request(serviceAddress(API.routes[report.kind]), options)
-    const told = fieldsOf(parseJson(await reply.text()))
-    known.installCount = numberOf(told?.installCount) ?? known.installCount
-    known.country = textOf(told?.country) ?? known.country
+    const told = await service.sendReport(report.kind, report.payload)
+    known.installCount = told.installCount ?? known.installCount
+    known.country = told.country ?? known.country
     return true
   } catch (error) {
     log.debug(`A report of the kind ${report.kind} was not taken: ${messageOf(error)}`)

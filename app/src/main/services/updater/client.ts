@@ -6,7 +6,6 @@ import { existsSync } from 'node:fs'
 import { chmod, cp, mkdir, open, readdir, rm } from 'node:fs/promises'
 import { basename, dirname, join } from 'node:path'
 import { application } from '../../../platform/index.js'
-import { API } from '../../../shared/constants.js'
 import type { UpdateProgress } from '../../../shared/records/updater.js'
 import { isInstalled, readVersions, versionFolder, writeVersions } from '../../../starter/versions.js'
 import { messageOf } from '../../util/errors.js'
@@ -15,7 +14,6 @@ import { downloadFile } from '../../util/http/index.js'
 import { logger } from '../../util/logger.js'
 import { extractZip } from '../../util/zip.js'
 import { buildInfo } from '../build-info.js'
-import { serviceAddress } from '../telemetry/service-address.js'
 import type { UpdateClient } from './index.js'
 import { fetchRelease, type Release } from './release.js'
 
@@ -35,8 +33,7 @@ export function createClient(restart: () => void): UpdateClient | undefined {
   let found: Release | null = null
   return {
     async check(channel, { again }) {
-      const address = serviceAddress(`${API.routes.releases}/${channel}/${PLATFORM}.json`)
-      const release = await fetchRelease(address, PLATFORM, updateKey)
+      const release = await fetchRelease(channel, PLATFORM, updateKey)
       // One that didn't work is only offered to a player who asks.
       const isWanted = release && (again || release.version !== readVersions(home).failed)
       found = isWanted ? release : null

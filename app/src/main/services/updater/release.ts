@@ -1,7 +1,7 @@
 /** What is published of a new version. Nothing of it counts before its signature has been checked. */
 import { createPublicKey, verify } from 'node:crypto'
-import { HttpError, requestJson } from '../../util/http/index.js'
 import { fieldsOf, numberOf, parseJson, textOf } from '../../util/json.js'
+import { newestRelease } from '../network-service/index.js'
 
 export interface ReleaseFile {
   url: string
@@ -20,23 +20,15 @@ export interface Release {
   runtime: ReleaseFile
 }
 
-const ANSWER_MS = 8000
 /** It becomes the name of a folder. */
 const VERSION = /^\d[\w.-]{0,40}$/
 
-/**
- * Reads the release at the address, whose files are named from there. The answer holds it as one text and the
- * signature of exactly this text. Null when nothing has been published.
- */
-export async function fetchRelease(address: string, platform: string, key: string): Promise<Release | null> {
-  const answer = await requestJson(address, { timeout: ANSWER_MS, retries: 1 }).catch(error => {
-    if (error instanceof HttpError && error.status === 404) return null
-    throw error
-  })
-  if (answer === null) return null
-  const fields = fieldsOf(answer)
-  const text = textOf(fields?.release) ?? ''
-  if (!isSigned(text, textOf(fields?.signature) ?? '', key)) {
+/** The newest release of a channel. Its files are named from its own address. Null when nothing has been published. */
+export async function fetchRelease(channel: string, platform: string, key: string): Promise<Release | null> {
+  const published = await newestRelease(channel, platform)
+  if (!published) return null
+  const { address, release: text, signature } = published
+  if (!isSigned(text, signature, key)) {
     throw new Error('The new version is not signed by the makers of this launcher, so it was left alone.')
   }
   const release = fieldsOf(parseJson(text))
