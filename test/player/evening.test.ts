@@ -42,10 +42,10 @@ after(async () => {
   rmSync(folder, { recursive: true, force: true })
 })
 
-/** What a player tells at most the services that sign them in. */
+/** Only the services that sign the player in may receive these. */
 const ACCOUNT = [player.name, player.id, player.email]
 const SERVER = 'smp.lindqvist.example'
-/** What leaves the computer for nobody. */
+/** No service may receive these. */
 const PRIVATE = [
   'Lindqvist',
   SERVER,

@@ -107,7 +107,8 @@ function entriesOf(lines: readonly string[]): string[][] {
   let isAfterChat = false
   for (const line of lines) {
     const entry = isAfterChat ? undefined : entries.at(-1)
-    const begins = ENTRY_START.test(line) || (line.startsWith('#') && !entry?.at(-1)?.startsWith('#'))
+    // Java's last words have a mark of their own. What follows them in its report describes the whole computer.
+    const begins = ENTRY_START.test(line) || line.startsWith('#') !== entry?.at(-1)?.startsWith('#')
     isAfterChat = line.includes(CHAT)
     if (isAfterChat) entries.push([''])
     else if (entry && !begins) entry.push(line)

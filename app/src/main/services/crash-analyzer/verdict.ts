@@ -45,7 +45,7 @@ const CLASSES: readonly [name: RegExp, rule: string][] = [
   [/^(?:java|jdk|sun)\b/, 'jvm-start-failure'],
   [/^net.optifine\b/, 'optifine-conflict'],
   [
-    /^(?:net.minecraft|com.mojang|net.minecraftforge|net.neoforged|cpw.mods|net.fabricmc.(?:api|loader))\b/,
+    /^(?:net.minecraft|com.mojang|net.minecraftforge|net.neoforged|cpw.mods|net.fabricmc.(?:api|loader)|org.lwjgl|org.joml|io.netty|com.google|org.apache|it.unimi)\b/,
     'mismatched-version',
   ],
 ]
