@@ -66,14 +66,18 @@ test('a player whose game crashes is led to the mod behind it', async () => {
   await launcher.click('.modal .entry .btn')
 
   await launcher.reads('.bisect', 'Round 1 of 4')
-  // Whoever stops a game that hangs has to say so.
+  // A player who stops a game that hangs has to tell how it went, also after a look at another page.
   order(game, 'wait 60000')
   await launcher.click(ROUND)
   await launcher.click(DEMO)
   await launcher.waitFor(`document.querySelector('.bisect .btn--primary:disabled')`)
+  await launcher.click('#sidebar .nav[aria-label^="Home"]')
   await new Promise(resolve => setTimeout(resolve, 2000))
   await launcher.ask('play:kill')
-  await launcher.reads('.bisect', 'How did it go?')
+  await launcher.click('#sidebar .nav[aria-label^="Logs"]')
+  await launcher.waitFor(
+    `[...document.querySelectorAll('.bisect .btn:enabled')].some(({ innerText }) => innerText === 'It worked')`,
+  )
   let rounds = 0
   for (let run = (await launcher.ask('mods:bisect')).run; run?.active; rounds += 1) {
     await play(ROUND)

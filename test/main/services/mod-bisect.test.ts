@@ -1,5 +1,5 @@
 import assert from 'node:assert/strict'
-import { mkdirSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { mkdirSync, readdirSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { test } from 'node:test'
 import * as instances from '#app/main/services/instances.js'
@@ -76,6 +76,24 @@ for (const count of [2, 3, 4, 5, 6, 7, 8, 9, 16, 17, 40]) {
   })
 }
 
+test('a mod is not blamed for one that it needs and that another one brings inside its jar', async () => {
+  const { id, dir } = emptyInstance()
+  const library = fabricMod('core', {}, { 'META-INF/jars/library.jar': fabricMod('library') })
+  const files = {
+    carrier: fabricMod('carrier', {}, { 'META-INF/jars/core.jar': library }),
+    addon: fabricMod('addon', { depends: { library: '*' } }),
+    boats: fabricMod('boats'),
+    chairs: fabricMod('chairs'),
+  }
+  for (const [name, file] of Object.entries(files)) writeFileSync(join(dir, `${name}.jar`), file)
+  const requires = new Map([['addon', ['carrier']]])
+  for (const culprit of Object.keys(files)) {
+    await modBisect.start(id)
+    assert.equal(search(dir, requires, [culprit]).culprit?.label, culprit)
+    mods.setEnabledBulk(id, true)
+  }
+})
+
 test('a search that finds no single culprit leaves every mod as it was', async () => {
   const { id, dir, requires } = modsIn(6)
   writeFileSync(join(dir, 'off.jar.disabled'), fabricMod('off'))
@@ -108,10 +126,10 @@ test('a launcher that ends in the middle of a round goes on with it and loses no
   modBisect.init().flush()
   assert.deepEqual(modBisect.status(), round)
 
-  // Ended between two of the files.
+  // Killed between two of the files.
   const file = paths.files.modBisect
   const stored = JSON.parse(readFileSync(file, 'utf8'))
-  stored.run.awaiting = false
+  stored.run.switching = true
   writeFileSync(file, JSON.stringify(stored))
   mods.setEnabled(id, `${probe[0]}.jar`, false)
   modBisect.init()
@@ -119,6 +137,43 @@ test('a launcher that ends in the middle of a round goes on with it and loses no
   assert.deepEqual(enabledIn(dir), probe)
   modBisect.cancel()
   assert.deepEqual(readdirSync(dir), before)
+})
+
+test('a launcher that is killed while a search ends completes it, and each mod keeps its name', async () => {
+  const { id, dir } = modsIn(4)
+  writeFileSync(join(dir, 'm00.jar.disabled'), 'an older version')
+  const before = readdirSync(dir)
+  const store = modBisect.init()
+  await modBisect.start(id)
+  const off = readdirSync(dir)
+  modBisect.cancel()
+  assert.deepEqual(readdirSync(dir), before)
+
+  // What is on the disk while the mods are switched, and two of them not yet.
+  const notes = readFileSync(paths.files.modBisect)
+  store.flush()
+  writeFileSync(paths.files.modBisect, notes)
+  for (const name of ['m00', 'm02']) {
+    const offName = off.find(file => file !== 'm00.jar.disabled' && file.startsWith(name)) ?? ''
+    renameSync(join(dir, `${name}.jar`), join(dir, offName))
+  }
+  modBisect.init()
+  assert.equal(modBisect.status()?.outcome, 'cancelled')
+  assert.deepEqual(readdirSync(dir), before)
+  assert.equal(readFileSync(join(dir, 'm00.jar.disabled'), 'utf8'), 'an older version')
+})
+
+test('a round can be judged once a game has been started in it, also after a restart', async () => {
+  const { id } = modsIn(4)
+  await modBisect.start(id)
+  assert.equal(modBisect.status()?.played, false)
+  modBisect.noteGame('another')
+  assert.equal(modBisect.status()?.played, false)
+  modBisect.noteGame(id)
+  modBisect.init().flush()
+  assert.equal(modBisect.status()?.played, true)
+  assert.equal(modBisect.report(false)?.played, false)
+  modBisect.cancel()
 })
 
 test('a search gives the mods back when the game moves to another folder', async () => {

@@ -15,9 +15,11 @@ import { messageOf } from '../util/errors.js'
 import { Listeners } from '../util/listeners.js'
 import { logger } from '../util/logger.js'
 import { isPlainObject } from '../util/objects.js'
+import { mapLimit } from '../util/pool.js'
 import * as instances from './instances.js'
 import { JsonStore } from './json-store.js'
 import * as mods from './mods/index.js'
+import { arrange, type Requirements, requirementsOf, withDependents } from './mods/needs.js'
 import { paths } from './paths.js'
 
 /** Mods are known by the file names that they had at the start. */
@@ -33,14 +35,19 @@ interface BisectRun {
   suspect: string[]
   /** Those that are on for the current game. */
   probe: string[]
-  /** The file names as they are now. */
-  ids: Record<string, string>
+  /** What each file is called while it is off. */
+  offNames: Record<string, string>
   labels: Record<string, string>
-  /** All other candidates that each can't run without. */
+  /** All other candidates that are on whenever this one is. */
   needs: Record<string, string[]>
+  /** The others that meet each requirement; one of them is enough. */
+  requirements: Record<string, readonly (readonly string[])[]>
   round: number
   maxRounds: number
-  awaiting: boolean
+  /** The mods are being switched. After a launcher that was killed meanwhile, the next one does it again. */
+  switching: boolean
+  /** A game has been started in this round. */
+  played: boolean
   /** What the player has said of the game that still runs. */
   answer: boolean | null
   culprit: string | null
@@ -71,6 +78,7 @@ const NOTES = {
 }
 /** Until the last change of a mods folder has been noticed, also on a busy computer. */
 const NOTICED_MS = 5000
+const READ_AT_ONCE = 4
 const ANSWERED = 'Got it. Close the game to continue.'
 const UNANSWERED = 'How did it go? Answer below, or play this round again.'
 
@@ -96,18 +104,22 @@ export function init(): JsonStore<BisectFile> {
     log.warn('The search for a broken mod can not go on, its notes are incomplete')
     store.patch({ run: null })
   }
-  const run = activeRun()
-  if (!run) return store
-  log.info(`The search for a broken mod in ${run.instanceName} goes on with round ${run.round}`)
-  // The last launcher ended while it switched the mods.
-  if (!run.awaiting) playRound(run)
+  const run = storedRun()
+  if (run?.phase === 'done') {
+    if (run.switching) settle(run)
+  } else if (run) {
+    log.info(`The search for a broken mod in ${run.instanceName} continues with round ${run.round}`)
+    if (run.switching) playRound(run)
+  }
   return store
 }
 
 /** A broken one would keep the launcher from opening. */
-function isWhole({ candidates, suspect, probe, history, ids, labels, needs }: BisectRun): boolean {
+function isWhole(run: BisectRun): boolean {
+  const { candidates, suspect, probe, history, offNames, labels, needs, requirements } = run
   return (
-    [candidates, suspect, probe, history].every(Array.isArray) && [ids, labels, needs].every(isPlainObject)
+    [candidates, suspect, probe, history].every(Array.isArray) &&
+    [offNames, labels, needs, requirements].every(isPlainObject)
   )
 }
 
@@ -121,7 +133,7 @@ export function status(): BisectStatus | null {
   if (!run) return null
   const refs = (files: readonly string[]): BisectModRef[] =>
     files.map(file => ({ file, label: labelOf(run, file) }))
-  const { instanceId, startedAt, phase, outcome, note, awaiting, round, maxRounds, culprit, history } = run
+  const { instanceId, startedAt, phase, outcome, note, played, round, maxRounds, culprit, history } = run
   return {
     instanceId,
     startedAt,
@@ -129,7 +141,8 @@ export function status(): BisectStatus | null {
     outcome,
     note,
     active: phase !== 'done',
-    awaiting,
+    awaiting: isWaiting(run),
+    played,
     round,
     maxRounds,
     roundsLeft: roundsLeftOf(run),
@@ -143,7 +156,8 @@ export function status(): BisectStatus | null {
 
 /** Whether the next game of this instance counts for a search. */
 export function owns(instanceId: string): boolean {
-  return busy(instanceId) && activeRun()?.awaiting === true
+  const run = activeRun()
+  return run?.instanceId === instanceId && isWaiting(run)
 }
 
 /** Whether a search switches the mods of this instance. */
@@ -161,17 +175,18 @@ export async function start(instanceId: string): Promise<BisectStatus | null> {
   const instance = instances.requireInstance(instanceId)
   refuseSecond(instanceId)
   const { mods: listed } = await mods.list(instanceId)
+  const enabled = listed.filter(mod => mod.enabled)
+  // Most other mods need it, and the launcher looks after it.
+  const isApi = ({ fileName }: ListedMod) => fileName === instance.loader?.apiFile
+  const found = enabled.filter(mod => !isApi(mod))
+  if (found.length < 2) throw new Error('The search needs at least two mods that are switched on.')
+  const requirements = await requirementsIn(found, enabled.filter(isApi))
   // Another start may have been quicker.
   refuseSecond(instanceId)
   if (instances.isPlaying(instanceId)) throw new Error('Close the game first, then start the search.')
-  // Most other mods need it, and the launcher looks after it.
-  const found = listed.filter(({ enabled, fileName }) => enabled && fileName !== instance.loader?.apiFile)
-  if (found.length < 2) throw new Error('The search needs at least two mods that are switched on.')
 
-  const needs = needsOf(found)
-  // Whatever needs a mod needs all that this one needs, too, and so comes later.
-  const count = (name: string) => needs.get(name)?.length ?? 0
-  const candidates = found.map(({ fileName }) => fileName).sort((one, other) => count(one) - count(other))
+  const needs = arrange(requirements)
+  const candidates = [...needs.keys()]
   const run: BisectRun = {
     instanceId,
     instanceName: instance.name,
@@ -182,12 +197,14 @@ export async function start(instanceId: string): Promise<BisectStatus | null> {
     candidates,
     suspect: candidates,
     probe: [],
-    ids: Object.fromEntries(candidates.map(name => [name, name])),
+    offNames: offNamesFor(candidates, listed),
     labels: Object.fromEntries(found.map(({ fileName, displayName }) => [fileName, displayName || fileName])),
     needs: Object.fromEntries(needs),
+    requirements: Object.fromEntries(requirements),
     round: 1,
     maxRounds: estimateRounds(candidates.length),
-    awaiting: false,
+    switching: true,
+    played: false,
     answer: null,
     culprit: null,
     history: [],
@@ -209,6 +226,14 @@ export async function start(instanceId: string): Promise<BisectStatus | null> {
   return goOn(applied)
 }
 
+/** Call when a game has started: from now on the player can tell how the round went. */
+export function noteGame(instanceId: string): void {
+  const run = activeRun()
+  if (!run || !owns(instanceId) || run.played) return
+  tellStep({ ...run, played: true })
+  store?.flush()
+}
+
 /**
  * The result of the game just played; undefined when nobody saw how it ended. What the player says while it still
  * runs waits for its end.
@@ -216,7 +241,7 @@ export async function start(instanceId: string): Promise<BisectStatus | null> {
 export function report(crashed?: boolean): BisectStatus | null {
   const run = activeRun()
   if (!run) throw new Error('No search for a broken mod is under way.')
-  if (!run.awaiting) throw new Error('The search is not waiting for a result.')
+  if (!isWaiting(run)) throw new Error('The search is not waiting for a result.')
   const result = run.answer ?? crashed
   if (result === undefined) return tellStep({ ...run, note: UNANSWERED })
   if (instances.isPlaying(run.instanceId)) {
@@ -225,7 +250,7 @@ export function report(crashed?: boolean): BisectStatus | null {
 
   const { round, phase, probe, suspect } = run
   const history = [...run.history, { round, phase, tested: probe, enabled: probe.length, crashed: result }]
-  const next: BisectRun = { ...run, awaiting: false, answer: null, history }
+  const next: BisectRun = { ...run, answer: null, history }
   if (phase === 'bare') {
     if (result) return finish(next, 'not-mods', NOTES['not-mods'])
     return nextRound({ ...next, suspect: suspect.filter(name => !hasTwinBefore(run, name)) })
@@ -280,7 +305,8 @@ function nextRound(run: BisectRun): BisectStatus | null {
   })
 }
 
-function playRound(run: BisectRun): BisectStatus | null {
+function playRound(round: BisectRun): BisectStatus | null {
+  const run = { ...round, switching: true, played: false }
   save(run)
   const applied = applyProbe(run)
   const [failure] = applied.lastApply.failed
@@ -290,7 +316,7 @@ function playRound(run: BisectRun): BisectStatus | null {
 }
 
 function goOn(run: BisectRun): BisectStatus | null {
-  return tellStep({ ...run, awaiting: true, note: roundNote(run) })
+  return tellStep({ ...run, switching: false, note: roundNote(run) })
 }
 
 function tellStep(run: BisectRun): BisectStatus | null {
@@ -302,14 +328,19 @@ function tellStep(run: BisectRun): BisectStatus | null {
 
 function finish(run: BisectRun, outcome: BisectOutcome, note: string): BisectStatus | null {
   const { candidates, culprit } = run
-  const off = culprit === null ? [] : needing(run, culprit)
+  const off = culprit === null ? [] : withDependentsOf(run, culprit)
   const probe = candidates.filter(name => !off.includes(name))
-  const applied = applyProbe({ ...run, phase: 'done', outcome, probe })
-  const rest = leftoverNote(run, applied)
-  keep({ ...applied, note: note + rest, awaiting: false, answer: null })
-  log.info(`The search for a broken mod has ended: ${outcome}`)
+  return settle({ ...run, phase: 'done', outcome, note, probe, answer: null, switching: true })
+}
+
+/** Leaves the mods as the finished search wants them. */
+function settle(run: BisectRun): BisectStatus | null {
+  save(run)
+  const applied = applyProbe(run)
+  keep({ ...applied, note: (run.note ?? '') + leftoverNote(run, applied), switching: false })
+  log.info(`The search for a broken mod has ended: ${run.outcome}`)
   const now = status()
-  if (now) listeners.emit({ type: 'ended', outcome, run: now })
+  if (now && run.outcome) listeners.emit({ type: 'ended', outcome: run.outcome, run: now })
   return now
 }
 
@@ -324,41 +355,48 @@ function leftoverNote(before: BisectRun, { lastApply }: AppliedRun): string {
 
 /** Switches each candidate as the run wants it; also those that the player has switched meanwhile. */
 function applyProbe(run: BisectRun): AppliedRun {
-  const { instanceId, candidates, probe } = run
-  const ids = { ...run.ids }
+  const { instanceId, candidates, probe, offNames } = run
   const lastApply: ApplyResult = { enabled: [], disabled: [], failed: [] }
   const wanted = new Set(probe)
   for (const name of candidates) {
     const enabled = wanted.has(name)
+    const off = offNames[name] ?? mods.disabledForm(name)
     try {
-      const { id, changed } = mods.setEnabled(instanceId, ids[name] ?? name, enabled)
-      ids[name] = id
+      const { changed } = mods.switchBetween(instanceId, { on: name, off }, enabled)
       if (changed) lastApply[enabled ? 'enabled' : 'disabled'].push(name)
     } catch (error) {
       lastApply.failed.push({ name, reason: messageOf(error) })
     }
   }
-  return { ...run, ids, appliedAt: Date.now(), lastApply }
+  return { ...run, appliedAt: Date.now(), lastApply }
 }
 
-/** All others that each mod can't run without, those that these need included. */
-function needsOf(found: readonly ListedMod[]): Map<string, string[]> {
-  const providers = new Map<string, string[]>()
-  for (const { fileName, modId, provides = [] } of found) {
-    for (const id of [modId, ...provides]) {
-      if (id) providers.set(id, [...(providers.get(id) ?? []), fileName])
-    }
-  }
-  const required = new Map(
-    found.map(({ fileName, requires = [] }) => [fileName, requires.flatMap(id => providers.get(id) ?? [])]),
-  )
-  return new Map(
-    found.map(({ fileName }) => {
-      const all = new Set([fileName])
-      // A set also visits what is added on the way.
-      for (const name of all) for (const needed of required.get(name) ?? []) all.add(needed)
-      all.delete(fileName)
-      return [fileName, [...all]]
+/** What the mods need of one another; those of `always` stay on. */
+async function requirementsIn(
+  found: readonly ListedMod[],
+  always: readonly ListedMod[],
+): Promise<Requirements> {
+  const { results } = await mapLimit([...found, ...always], READ_AT_ONCE, async mod => ({
+    name: mod.fileName,
+    ids: [...(mod.modId ? [mod.modId] : []), ...(mod.provides ?? [])],
+    inner: mod.file ? await mods.readInnerMods(mod.file) : [],
+    requires: mod.requires ?? [],
+  }))
+  const read = results.filter(mod => mod !== undefined)
+  const present = read
+    .slice(found.length)
+    .flatMap(({ ids, inner }) => [...ids, ...inner.flatMap(mod => mod.ids)])
+  return requirementsOf(read.slice(0, found.length), new Set(present))
+}
+
+/** Names that no other file has: each mod must come back under its own, also after a launcher that was killed. */
+function offNamesFor(candidates: readonly string[], listed: readonly ListedMod[]): Record<string, string> {
+  const taken = new Set(listed.map(({ fileName }) => fileName.toLowerCase()))
+  return Object.fromEntries(
+    candidates.map(name => {
+      const off = mods.freeName(mods.disabledForm(name), other => taken.has(other.toLowerCase()))
+      taken.add(off.toLowerCase())
+      return [name, off]
     }),
   )
 }
@@ -369,9 +407,10 @@ function withNeeded({ candidates, needs }: BisectRun, names: readonly string[]):
   return candidates.filter(name => all.has(name))
 }
 
-/** A mod with all that can't run without it. */
-function needing({ candidates, needs }: BisectRun, culprit: string): string[] {
-  return candidates.filter(name => name === culprit || needs[name]?.includes(culprit))
+/** A mod with all that can't run without it, in the order of the candidates. */
+function withDependentsOf({ candidates, requirements }: BisectRun, culprit: string): string[] {
+  const off = withDependents(new Map(Object.entries(requirements)), [culprit])
+  return candidates.filter(name => off.has(name))
 }
 
 /** Mods that need one another can't be told apart: the first stands for all of them. */
@@ -404,7 +443,7 @@ function roundNote(run: BisectRun): string {
 }
 
 function culpritNote(run: BisectRun, culprit: string): string {
-  const others = needing(run, culprit).filter(name => name !== culprit)
+  const others = withDependentsOf(run, culprit).filter(name => name !== culprit)
   const names = others.map(name => labelOf(run, name)).join(', ')
   const rest = names ? ` ${names} can’t run without it and stays off, too.` : ''
   return `${labelOf(run, culprit)} makes the game crash and stays off.${rest} All other mods are on again.`
@@ -412,6 +451,10 @@ function culpritNote(run: BisectRun, culprit: string): string {
 
 function labelOf({ labels }: BisectRun, name: string): string {
   return labels[name] ?? name
+}
+
+function isWaiting({ phase, switching }: BisectRun): boolean {
+  return phase !== 'done' && !switching
 }
 
 function activeRun(): BisectRun | null {

@@ -32,6 +32,8 @@ export interface BisectStatus {
   active: boolean
   /** The next game run of the instance counts. */
   awaiting: boolean
+  /** A game has been started in this round, so there is something to tell of it. */
+  played: boolean
   /** Counted from 1. */
   round: number
   maxRounds: number

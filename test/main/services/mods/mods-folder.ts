@@ -35,6 +35,10 @@ export function startLibrary(): { root: string; emptyInstance: () => { id: strin
   }
 }
 
-export function fabricMod(id: string, more: object = {}, files: Record<string, string> = {}): Buffer {
+export function fabricMod(
+  id: string,
+  more: object = {},
+  files: Record<string, Buffer | string> = {},
+): Buffer {
   return jar({ 'fabric.mod.json': JSON.stringify({ id, name: id, version: '1', ...more }), ...files })
 }

@@ -44,6 +44,7 @@ function onLaunchEvent(event: LaunchEvent): void {
   }
   send('event:gameState', event)
   showInDiscord(event)
+  if (event.state === 'running') modBisect.noteGame(event.instanceId)
   if (event.state !== 'stopped') return
   if (modBisect.owns(event.instanceId)) goOnSearching(event)
   else if (event.crashed) void tellOfCrash(event)

@@ -9,10 +9,20 @@ import { clearStaging } from './staging.js'
 import { unwatchAll, watch } from './watching.js'
 
 export { ICON_DIR } from './icons.js'
+export { type InnerMod, readInnerMods } from './inner-mods.js'
 export { type InstallSource, install, sanitizeInstallName } from './install.js'
 export { describe, hasSame, list, on, onCounted, overview } from './library.js'
+export { disabledForm, freeName } from './names.js'
 export { stagingFolder } from './staging.js'
-export { capacity, inspect, remove, resolveModFile, setEnabled, setEnabledBulk } from './switching.js'
+export {
+  capacity,
+  inspect,
+  remove,
+  resolveModFile,
+  setEnabled,
+  setEnabledBulk,
+  switchBetween,
+} from './switching.js'
 export { unwatch, unwatchAll, watch } from './watching.js'
 
 const log = logger.scope('mods')

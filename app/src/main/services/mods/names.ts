@@ -40,9 +40,16 @@ export function withMark(name: string, mark: string, maxBytes = MAX_NAME_BYTES):
 
 /** The path for a file of this name, or of the first numbered one that is still free. */
 export function freePath(folder: string, name: string): string {
-  let path = join(folder, withMark(name, ''))
-  for (let n = 1; existsSync(path); n += 1) path = join(folder, withMark(name, `.${n}`))
-  return path
+  return join(
+    folder,
+    freeName(name, other => existsSync(join(folder, other))),
+  )
+}
+
+export function freeName(name: string, isTaken: (name: string) => boolean): string {
+  let free = withMark(name, '')
+  for (let n = 1; isTaken(free); n += 1) free = withMark(name, `.${n}`)
+  return free
 }
 
 /** The longest beginning of whole characters that fits. */

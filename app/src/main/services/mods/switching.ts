@@ -54,16 +54,43 @@ export function capacity(instanceId: string): ModCapacity {
 
 /** Either form of the name will do. The file moves before this returns, so that nothing comes between. */
 export function setEnabled(instanceId: string, file: string, enabled: boolean): ModToggleResult {
-  const dir = instances.modsPath(instanceId)
   const name = fileNameOf(file)
   const otherForm = isDisabled(name) ? enabledForm(name) : disabledForm(name)
-  const current = [name, otherForm].find(form => existsSync(join(dir, form)))
-  if (current === undefined) throw new Error(NOT_THERE)
+  const current = present(instanceId, [name, otherForm])
   if (isManagedName(name)) throw managedError(name)
   const wanted = enabled ? enabledForm(current) : disabledForm(current)
   if (wanted === current) return { id: current, changed: false }
+  return { id: rename(instanceId, current, wanted), previous: name, changed: true }
+}
 
-  const flag = enabled ? flagOf(instanceId, join(dir, current)) : null
+/**
+ * For a mod that keeps two names of its own while it is switched again and again. A mod installed meanwhile under
+ * one of them takes its place.
+ */
+export function switchBetween(
+  instanceId: string,
+  { on, off }: { on: string; off: string },
+  enabled: boolean,
+): ModToggleResult {
+  const [wanted, other] = enabled ? [on, off] : [off, on]
+  // The last one is what a player makes of the second one by hand.
+  const current = present(instanceId, [wanted, other, enabledForm(off)])
+  if (current === wanted) return { id: current, changed: false }
+  return { id: rename(instanceId, current, wanted), previous: current, changed: true }
+}
+
+/** The first of these files that is there. */
+function present(instanceId: string, names: readonly string[]): string {
+  const dir = instances.modsPath(instanceId)
+  const current = names.find(name => existsSync(join(dir, name)))
+  if (current === undefined) throw new Error(NOT_THERE)
+  return current
+}
+
+/** The new name: another one than asked for where that is taken. */
+function rename(instanceId: string, current: string, wanted: string): string {
+  const dir = instances.modsPath(instanceId)
+  const flag = isDisabled(wanted) ? null : flagOf(instanceId, join(dir, current))
   if (flag && isBlocking(flag)) {
     throw new Error(
       `${flag.label} can’t be switched on: this file was recognised by "${flag.evidence}", and such clients are not allowed here.`,
@@ -75,7 +102,7 @@ export function setEnabled(instanceId: string, file: string, enabled: boolean): 
   } catch (error) {
     throw fileError(error, instanceId, current)
   }
-  return { id: basename(target), previous: name, changed: true }
+  return basename(target)
 }
 
 /** Files that can't be switched don't keep the others from it. */

@@ -18,14 +18,11 @@ const SHOWN_CHIPS = 12
 
 /** Leads the player through the search for the mod that breaks the game: one game for each round. */
 export function bisectPanel(state: LogsPageState, { api, go, store, ui }: PageContext): BisectPanel {
-  /** The round that a game has been started for. Before that there is nothing to tell of it. */
-  let played = ''
   let isReporting = false
   const node = el('div', { class: 'bisect' })
 
   function renderBisect(): void {
     const run = state.bisect
-    if (run && isPlaying(run)) played = roundOf(run)
     keepPlace(node, () => setChildren(node, run && panelOf(run)))
   }
 
@@ -58,7 +55,7 @@ export function bisectPanel(state: LogsPageState, { api, go, store, ui }: PageCo
   }
 
   function roundButtons(run: BisectStatus): HTMLElement {
-    const isOver = played !== roundOf(run) || isReporting
+    const isLocked = !run.played || isReporting
     const start = button({
       label: 'Start this round',
       icon: 'play',
@@ -71,8 +68,8 @@ export function bisectPanel(state: LogsPageState, { api, go, store, ui }: PageCo
       start,
       el('hr'),
       el('span', { class: 'row__label', text: 'How did it go?' }),
-      button({ label: 'It crashed', disabled: isOver, onClick: () => reportBisect(true) }),
-      button({ label: 'It worked', disabled: isOver, onClick: () => reportBisect(false) }),
+      button({ label: 'It crashed', disabled: isLocked, onClick: () => reportBisect(true) }),
+      button({ label: 'It worked', disabled: isLocked, onClick: () => reportBisect(false) }),
       el('span', { class: 'spacer' }),
       button({ label: 'Cancel', tone: 'quiet', onClick: cancelBisect }),
     ])
@@ -140,16 +137,7 @@ export function bisectPanel(state: LogsPageState, { api, go, store, ui }: PageCo
     return store.state.instances.list.find(({ id }) => id === instanceId)
   }
 
-  function isPlaying({ instanceId }: BisectStatus): boolean {
-    const { running, instanceId: playing } = store.state.play
-    return running && playing === instanceId
-  }
-
   return { node, renderBisect, startBisect }
-}
-
-function roundOf({ startedAt, round }: BisectStatus): string {
-  return `${startedAt}:${round}`
 }
 
 function roundTitle({ phase, suspect }: BisectStatus): string {

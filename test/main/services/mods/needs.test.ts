@@ -1,0 +1,46 @@
+import assert from 'node:assert/strict'
+import { test } from 'node:test'
+import { arrange, type Needing, requirementsOf, withDependents } from '#app/main/services/mods/needs.js'
+
+/** A mod of that name and id, with copies of other mods inside, as in `lib 2`. */
+function mod(name: string, requires: string[] = [], ...copies: string[]): Needing {
+  const inner = copies.map(copy => {
+    const [id = '', version = ''] = copy.split(' ')
+    return { ids: [id], version, requires: [] }
+  })
+  return { name, ids: [name], requires, inner }
+}
+
+test('a mod needs what nothing else brings, and comes after it', () => {
+  const cases: [why: string, mods: Needing[], needs: Record<string, string[]>][] = [
+    [
+      'in a file of its own',
+      [mod('a', ['lib']), mod('lib'), mod('b', [], 'lib 9')],
+      { lib: [], a: ['lib'], b: [] },
+    ],
+    ['its own copy is enough', [mod('a', ['lib'], 'lib 1'), mod('lib')], { a: [], lib: [] }],
+    [
+      'the newest copy, as the loader takes',
+      [mod('a', ['lib']), mod('b', [], 'lib 1.9'), mod('c', [], 'lib 1.10')],
+      { b: [], c: [], a: ['c'] },
+    ],
+    ['always there, or nowhere', [mod('a', ['api', 'none'])], { a: [] }],
+    [
+      'a chain, and two that need each other',
+      [mod('a', ['b']), mod('b', ['c']), mod('c', ['d']), mod('d', ['c'])],
+      { c: ['d'], d: ['c'], b: ['c', 'd'], a: ['b', 'c', 'd'] },
+    ],
+  ]
+  for (const [why, mods, expected] of cases) {
+    const arranged = arrange(requirementsOf(mods, new Set(['api'])))
+    const sorted = [...arranged].map(([name, needs]) => [name, needs.toSorted()])
+    assert.deepEqual(sorted, Object.entries(expected), why)
+  }
+})
+
+test('a mod runs on for as long as one of those is left that bring what it needs', () => {
+  const mods = [mod('a', ['lib']), mod('b', [], 'lib 1'), mod('c', [], 'lib 1'), mod('d', ['a'])]
+  const requirements = requirementsOf(mods, new Set())
+  assert.deepEqual([...withDependents(requirements, ['b'])], ['b'])
+  assert.deepEqual([...withDependents(requirements, ['b', 'c'])].sort(), ['a', 'b', 'c', 'd'])
+})
