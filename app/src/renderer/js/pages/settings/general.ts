@@ -1,0 +1,45 @@
+import { button, settingRow } from '../../components/widgets/index.js'
+import { pageContext } from './open-page.js'
+import { choiceRow, sectionPanel, toggleRow } from './rows.js'
+
+export function general(): HTMLElement {
+  return sectionPanel('Opening and closing', 'How the launcher comes and goes.', [
+    choiceRow('general.startPage', 'First page', 'What you see when the launcher opens.', [
+      { value: 'last', label: 'Where I left off' },
+      { value: 'home', label: 'Home' },
+      { value: 'instances', label: 'Instances' },
+      { value: 'servers', label: 'Servers' },
+    ]),
+    toggleRow('general.launchOnStartup', 'Start with the computer'),
+    toggleRow(
+      'general.minimizeToTray',
+      'Leave the taskbar when minimised',
+      'To get the window back, start the launcher again.',
+    ),
+    toggleRow(
+      'general.closeToTray',
+      'Keep running in the background when closed',
+      'Downloads and the game go on. To see the window or to quit, start the launcher again.',
+    ),
+    toggleRow(
+      'general.discordRichPresence',
+      'Show what I’m playing on Discord',
+      'Friends also see the version.',
+    ),
+    toggleRow('general.checkUpdatesOnStartup', 'Check for updates at startup'),
+    settingRow({
+      title: 'Setup',
+      hint: 'Set the launcher up again, one question at a time.',
+      control: button({
+        label: 'Run setup again…',
+        size: 'sm',
+        onClick: openFirstSteps,
+      }),
+    }),
+  ])
+}
+
+async function openFirstSteps(): Promise<void> {
+  const { open } = await import('../../components/wizard/index.js')
+  void open(pageContext())
+}
