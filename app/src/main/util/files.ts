@@ -16,6 +16,8 @@ import { randomId } from './hash.js'
 
 /** Permissions of a file that nobody but its owner may read. */
 export const OWNER_ONLY = 0o600
+/** Follows the name of a file that is still on its way. */
+export const PARTIAL_SUFFIX = '.part'
 
 /**
  * How long a file may be held by a program that only looks into it, in ms. The second is for calls that

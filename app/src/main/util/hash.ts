@@ -1,5 +1,5 @@
 import { createHash, randomBytes } from 'node:crypto'
-import { open, stat } from 'node:fs/promises'
+import { type FileHandle, open, stat } from 'node:fs/promises'
 
 export interface CachedDigest {
   /** Size and modification time of the file when it was read. */
@@ -19,20 +19,26 @@ const DEFAULT_ALGORITHM = 'sha1'
 const ID_LETTERS = '0123456789abcdefghjkmnpqrstvwxyz'
 
 /** Digest of a file's bytes in lower-case hexadecimal, reading at most 1 MiB at a time. */
-export async function hashFile(path: string, algorithm = DEFAULT_ALGORITHM): Promise<string> {
-  const digest = createHash(algorithm)
+export async function hashFile(path: string, algorithm?: string): Promise<string> {
   const file = await open(path)
   try {
-    const { size } = await file.stat()
-    // One byte more than the file, so that the usual small file is read whole by the first call.
-    const chunk = Buffer.allocUnsafe(Math.min(size + 1, CHUNK_BYTES))
-    for (;;) {
-      const { bytesRead } = await file.read(chunk, 0, chunk.length)
-      if (bytesRead === 0) return digest.digest('hex')
-      digest.update(chunk.subarray(0, bytesRead))
-    }
+    return await digestOf(file, algorithm)
   } finally {
     await file.close()
+  }
+}
+
+/** As `hashFile`, for a file that is open already, from its beginning. */
+export async function digestOf(file: FileHandle, algorithm = DEFAULT_ALGORITHM): Promise<string> {
+  const digest = createHash(algorithm)
+  const { size } = await file.stat()
+  // One byte more than the file, so that the usual small file is read whole by the first call.
+  const chunk = Buffer.allocUnsafe(Math.min(size + 1, CHUNK_BYTES))
+  for (let place = 0; ; ) {
+    const { bytesRead } = await file.read(chunk, 0, chunk.length, place)
+    if (bytesRead === 0) return digest.digest('hex')
+    digest.update(chunk.subarray(0, bytesRead))
+    place += bytesRead
   }
 }
 

@@ -32,7 +32,7 @@ export async function ask(url: string, options: AskOptions = {}): Promise<Reply>
       headers: { accept: JSON_TYPE, ...cookies, ...headers },
     })
     clock.learn(reply.headers.get('date'))
-    const given = reply.response.headers['set-cookie'] ?? []
+    const given = [reply.response.headers['set-cookie'] ?? []].flat()
     if (session && given.length > 0) session.cookie = given.map(text => text.split(';')[0]).join('; ')
     return parseReply(await reply.text())
   } catch (error) {

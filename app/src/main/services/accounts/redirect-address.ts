@@ -3,6 +3,7 @@
  * and says so on the page that it would show the player. So each candidate's page is looked at first.
  */
 import { messageOf } from '../../util/errors.js'
+import { send } from '../../util/http/index.js'
 import { logger } from '../../util/logger.js'
 import * as settings from '../settings.js'
 import { buildAuthorizeUrl } from './authorize.js'
@@ -50,8 +51,8 @@ async function probe(clientId: string, redirectUri: string): Promise<Verdict> {
   try {
     const signal = AbortSignal.timeout(PROBE_MS)
     // Whatever the status, the page's text decides.
-    const reply = await fetch(url, { headers: { accept: 'text/html' }, signal })
-    return judge((await reply.text()).slice(0, PAGE_CHARACTERS))
+    const { body } = await send(url, { headers: { accept: 'text/html' } }, { signal })
+    return judge((await body.text()).slice(0, PAGE_CHARACTERS))
   } catch (error) {
     throw new Error(`Microsoft’s sign-in page can’t be reached: ${messageOf(error)}`, { cause: error })
   }

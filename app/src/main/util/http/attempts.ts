@@ -1,9 +1,13 @@
 /** How long a request may take, and how often it is tried. */
 import { messageOf } from '../errors.js'
 import { logger } from '../logger.js'
-import { CancelledError, HttpError, inPlainWords, isRetryable } from './failures.js'
+import { hasArrivedSince } from './client.js'
+import { CancelledError, HttpError, inPlainWords, isGone, isRetryable } from './failures.js'
 
 export const RETRIES = 3
+/** How long an install waits for a network that has just gone, and how often it looks for it. */
+const PATIENCE_MS = 60_000
+const LOOK_MS = 2000
 const RECORD_EVERY_MS = 600_000
 
 const log = logger.scope('http')
@@ -33,60 +37,58 @@ export function sleep(ms: number, signal?: AbortSignal): Promise<void> {
   })
 }
 
-/** Ends an attempt from outside, by the caller's signal or when its time is up, and remembers why. */
-export class Guard {
-  reason: Error | undefined
-  readonly #timer: NodeJS.Timeout
-  readonly #signal: AbortSignal | undefined
-  readonly #cancel = () => this.#end(new CancelledError())
-  #stop: ((reason: Error) => void) | undefined
+export interface Limit {
+  signal: AbortSignal
+  release(): void
+}
 
-  constructor(signal: AbortSignal | undefined, ms: number, timeoutError: () => Error) {
-    this.#signal = signal
-    this.#timer = setTimeout(() => this.#end(timeoutError()), ms)
-    signal?.addEventListener('abort', this.#cancel, { once: true })
-    if (signal?.aborted) this.#cancel()
+/** Ends an attempt when the caller's signal does, or when its time is up. */
+export function limited(caller: AbortSignal | undefined, ms: number, late: () => Error): Limit {
+  const end = new AbortController()
+  const cancel = () => end.abort(new CancelledError())
+  const timer = setTimeout(() => end.abort(late()), ms)
+  caller?.addEventListener('abort', cancel, { once: true })
+  if (caller?.aborted) cancel()
+  return {
+    signal: end.signal,
+    release() {
+      clearTimeout(timer)
+      caller?.removeEventListener('abort', cancel)
+    },
   }
+}
 
-  /** Says how to stop what runs now; it replaces what ran before. */
-  readonly watch = (stop: (reason: Error) => void): void => {
-    this.#stop = stop
-    if (this.reason) stop(this.reason)
-  }
-
-  /** Starts the full time again. */
-  restart(): void {
-    this.#timer.refresh()
-  }
-
-  release(): void {
-    clearTimeout(this.#timer)
-    this.#signal?.removeEventListener('abort', this.#cancel)
-  }
-
-  #end(reason: Error): void {
-    if (this.reason) return
-    this.reason = reason
-    this.#stop?.(reason)
-  }
+export interface Attempts {
+  /** Further attempts after the first. */
+  retries: number
+  signal?: AbortSignal | undefined
+  /** Waits when the network goes while something is arriving. One that was never there isn't waited for. */
+  isPatient?: boolean | undefined
 }
 
 export async function retrying<T>(
   url: string,
-  retries: number,
-  signal: AbortSignal | undefined,
+  { retries, signal, isPatient = false }: Attempts,
   attempt: (number: number) => Promise<T>,
 ): Promise<T> {
-  for (let number = 0; ; number += 1) {
+  for (let number = 0; ; ) {
+    const started = performance.now()
     try {
       return await attempt(number)
     } catch (error) {
       if (signal?.aborted) throw new CancelledError()
+      // Nothing comes from anywhere any more, so it isn't this server's fault.
+      const wentJustNow = !hasArrivedSince(started) && hasArrivedSince(performance.now() - PATIENCE_MS)
+      if (isPatient && wentJustNow && isGone(error)) {
+        await sleep(LOOK_MS, signal)
+        continue
+      }
       if (number >= retries || !isRetryable(error)) {
         record(url, error)
         throw inPlainWords(error)
       }
       await sleep(backoffDelay(number), signal)
+      number += 1
     }
   }
 }

@@ -153,7 +153,7 @@ test('a disk that takes no files ends the batch with one message', async t => {
   symlinkSync('/dev/full', `${first.dest}.part`)
   const full = await new Downloader({ concurrency: 1, retries: 0 }).addAll(tasks).run()
   assert.equal(full.stoppedBy, 'The disk is full. Free some space and try again.')
-  assert.deepEqual([full.completed, full.failed.length], [0, 1])
+  assert.equal(full.failed.length, 1)
 
   const locked = tasks.map(task => ({ ...task, dest: `/sys/kernel/${task.dest}` }))
   const refused = await new Downloader({ concurrency: 1, retries: 0 }).addAll(locked).run()

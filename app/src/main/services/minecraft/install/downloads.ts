@@ -1,5 +1,6 @@
 /** Fetches many files at once, with one progress for all of them. */
 
+import { setMaxListeners } from 'node:events'
 import { basename } from 'node:path'
 import { setImmediate } from 'node:timers/promises'
 import type {
@@ -9,11 +10,16 @@ import type {
   DownloadTask,
 } from '../../../../shared/records/versions.js'
 import { messageOf } from '../../../util/errors.js'
-import { FileThreads, type SmallFile } from '../../../util/file-threads.js'
+import { FileThread } from '../../../util/file-thread.js'
 import { diskTrouble, sizeOf } from '../../../util/files.js'
-import { CancelledError, downloadFile, HttpError, isRetryable } from '../../../util/http/index.js'
+import {
+  CancelledError,
+  downloadFile,
+  HttpError,
+  isRetryable,
+  REQUESTS_PER_LINE,
+} from '../../../util/http/index.js'
 import { logger } from '../../../util/logger.js'
-import { mapLimit } from '../../../util/pool.js'
 import type { DownloadSummary } from '../types.js'
 
 export interface DownloaderOptions {
@@ -26,8 +32,6 @@ export interface DownloaderOptions {
   /** Further attempts for each file. */
   retries?: number
   onProgress?: (progress: DownloadProgress) => void
-  /** For many small files; they are closed at the end. Without them the batch starts its own. */
-  threads?: FileThreads | undefined
 }
 
 const DEFAULT_CONCURRENCY = 8
@@ -39,17 +43,11 @@ const TELLING_MS = 3000
 /** So many files in a row without an answer: the rest would only fail as slowly. */
 const HOPELESS_AFTER = 8
 /**
- * Files up to this size are fetched by threads, when there are more of them than the libraries of a version,
- * which are there at most launches.
+ * Files up to this size come one after the other on a connection, without a pause. Asked for one by one, each of the
+ * thousands would wait for the way to the server and back.
  */
 const SMALL_BYTES = 512 * 1024
-const MANY_FILES = 300
-/** Small enough for the progress to keep moving on a slow connection. */
-const BATCH_BYTES = 512 * 1024
-const BATCH_FILES = 32
 const UNITS = ['B', 'KB', 'MB', 'GB', 'TB']
-
-type SmallTask = DownloadTask & SmallFile
 
 const log = logger.scope('downloads')
 
@@ -57,16 +55,18 @@ const log = logger.scope('downloads')
 export class Downloader {
   readonly #label: string
   readonly #concurrency: number
-  readonly #signal: AbortSignal | undefined
+  readonly #cancel: AbortSignal | undefined
   readonly #verify: boolean
   readonly #retries: number
   readonly #onProgress: (progress: DownloadProgress) => void
-  readonly #threads: FileThreads | undefined
   readonly #tasks = new Map<string, DownloadTask>()
   readonly #groups = new Map<string, DownloadGroup>()
   readonly #failed: DownloadFailure[] = []
   readonly #bytes = { received: 0, total: 0 }
+  readonly #thread = new FileThread()
   readonly #giveUp = new AbortController()
+  /** Cancelled or given up. */
+  readonly #end: AbortSignal
   #stoppedBy: string | undefined
   #failuresInRow = 0
   #cached = 0
@@ -78,11 +78,13 @@ export class Downloader {
     const { concurrency = DEFAULT_CONCURRENCY } = options
     this.#label = options.label ?? 'Downloading files'
     this.#concurrency = Math.max(1, Math.min(concurrency, MAX_CONCURRENCY))
-    this.#signal = options.signal
+    this.#cancel = options.signal
+    this.#end = AbortSignal.any([this.#giveUp.signal, ...(options.signal ? [options.signal] : [])])
+    // Every download listens to it.
+    setMaxListeners(0, this.#end)
     this.#verify = options.verify !== false
     this.#retries = options.retries ?? 3
     this.#onProgress = options.onProgress ?? (() => {})
-    this.#threads = options.threads
   }
 
   /** Number of files, and the sum of their declared sizes. */
@@ -115,72 +117,25 @@ export class Downloader {
     this.#report()
     // Adding thousands of files took a while already.
     await setImmediate()
-    const giveUp = this.#giveUp.signal
-    const signal = this.#signal ? AbortSignal.any([this.#signal, giveUp]) : giveUp
     const tasks = [...this.#tasks.values()]
-    const small = this.#verify ? tasks.filter(isSmall) : []
-    if (small.length < MANY_FILES)
-      await mapLimit(tasks, this.#concurrency, task => this.#runTask(task, signal))
-    else
-      await this.#runWithBatches(
-        tasks.filter(task => !isSmall(task)),
-        small,
-        signal,
-      )
+    const large = tasks.filter(task => !isSmall(task)).values()
+    const small = tasks.filter(isSmall).values()
+    const download = async (line: number) => {
+      for (const task of large) await this.#runTask(task)
+      const requests = Array.from({ length: REQUESTS_PER_LINE }, async () => {
+        for (const task of small) await this.#runTask(task, line)
+      })
+      await Promise.all(requests)
+    }
+    // All of them take from the same files.
+    await Promise.all(Array.from({ length: this.#concurrency }, (_, line) => download(line)))
+    await this.#thread.close()
     this.#report()
     return this.#summary()
   }
 
-  /** Small files in batches, beside the others. */
-  async #runWithBatches(
-    others: readonly DownloadTask[],
-    small: readonly SmallTask[],
-    signal: AbortSignal,
-  ): Promise<void> {
-    const threads = this.#threads ?? new FileThreads()
-    const stop = () => threads.close()
-    signal.addEventListener('abort', stop, { once: true })
-    // The threads take the small ones, the main thread the others: both need work from the start.
-    const jobs = interleave(
-      others
-        .toSorted((one, other) => (other.size ?? 0) - (one.size ?? 0))
-        .map(task => () => this.#runTask(task, signal)),
-      batchesOf(small).map(batch => () => this.#runBatch(batch, threads, signal)),
-    )
-    await mapLimit(jobs, this.#concurrency, job => job())
-    signal.removeEventListener('abort', stop)
-    await threads.close()
-  }
-
-  async #runBatch(batch: readonly SmallTask[], threads: FileThreads, signal: AbortSignal): Promise<void> {
-    if (signal.aborted) return
-    let known = 0
-    const { left, cached } = await threads.fetch(batch, received => {
-      this.#bytes.received += received - known
-      known = received
-      this.#reportSoon()
-    })
-    this.#bytes.received -= known
-    this.#cached += cached
-    const missing = new Set(left)
-    for (const [position, task] of batch.entries()) {
-      if (missing.has(position)) continue
-      const group = this.#groupOf(task)
-      group.completed += 1
-      group.received += task.size
-      this.#bytes.received += task.size
-      this.#failuresInRow = 0
-    }
-    this.#reportSoon()
-    // One by one these are tried again, and tell why they fail.
-    for (const position of left) {
-      const task = batch[position]
-      if (task) await this.#runTask(task, signal)
-    }
-  }
-
-  async #runTask(task: DownloadTask, signal: AbortSignal): Promise<void> {
-    if (signal.aborted) return
+  async #runTask(task: DownloadTask, line?: number): Promise<void> {
+    if (this.#end.aborted) return
     const group = this.#groupOf(task)
     let known = 0
     const receive = (received: number) => {
@@ -194,12 +149,12 @@ export class Downloader {
       this.#reportSoon()
     }
     try {
-      const cached = await this.#fetch(task, signal, receive)
+      const cached = await this.#fetch(task, receive, line)
       group.completed += 1
       if (cached) this.#cached += 1
       this.#failuresInRow = 0
     } catch (error) {
-      if (signal.aborted || error instanceof CancelledError) return
+      if (this.#end.aborted || error instanceof CancelledError) return
       group.failed += 1
       this.#fail(task, error)
     }
@@ -208,8 +163,8 @@ export class Downloader {
   /** True when the file was there already. */
   async #fetch(
     { url, dest, sha1, size }: DownloadTask,
-    signal: AbortSignal,
     receive: (received: number) => void,
+    line: number | undefined,
   ): Promise<boolean> {
     const expectedHash = this.#verify ? sha1 : undefined
     if (!expectedHash) {
@@ -222,7 +177,8 @@ export class Downloader {
     }
     const { cached } = await downloadFile(url, dest, {
       ...(expectedHash && { expectedHash }),
-      signal,
+      ...(line !== undefined && { batch: { line, thread: this.#thread } }),
+      signal: this.#end,
       retries: this.#retries,
       timeout: IDLE_MS,
       onProgress: ({ received }) => receive(received),
@@ -307,7 +263,7 @@ export class Downloader {
       failed: this.#failed,
       bytes: this.#bytes.received,
       elapsedMs: Math.round(performance.now() - this.#started),
-      cancelled: this.#signal?.aborted ?? false,
+      cancelled: this.#cancel?.aborted ?? false,
       ...(this.#stoppedBy && { stoppedBy: this.#stoppedBy }),
     }
   }
@@ -331,31 +287,8 @@ export function formatDuration(ms: number): string {
   return `${Math.floor(minutes / 60)}h ${minutes % 60}m`
 }
 
-function isSmall(task: DownloadTask): task is SmallTask {
-  const { sha1, size = 0 } = task
-  return Boolean(sha1) && size > 0 && size <= SMALL_BYTES
-}
-
-function batchesOf(tasks: readonly SmallTask[]): SmallTask[][] {
-  const batches: SmallTask[][] = []
-  let current: SmallTask[] = []
-  let bytes = 0
-  for (const task of tasks) {
-    if (current.length === BATCH_FILES || bytes + task.size > BATCH_BYTES) {
-      batches.push(current)
-      current = []
-      bytes = 0
-    }
-    current.push(task)
-    bytes += task.size
-  }
-  return current.length > 0 ? [...batches, current] : batches
-}
-
-/** Spreads both evenly over the whole, each in its order. */
-function interleave<T>(...lists: readonly T[][]): T[] {
-  const placed = lists.flatMap(list => list.map((item, index) => ({ item, place: index / list.length })))
-  return placed.sort((one, other) => one.place - other.place).map(({ item }) => item)
+function isSmall({ size = 0 }: DownloadTask): boolean {
+  return size > 0 && size <= SMALL_BYTES
 }
 
 function percentOf(part: number, whole: number): number {

@@ -6,7 +6,6 @@ import { dirname, join } from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
 import type { InstallResult, InstallSummary } from '../../../../shared/records/versions.js'
 import { gameOf, versionName } from '../../../../shared/version-name.js'
-import { FileThreads } from '../../../util/file-threads.js'
 import { copyWhole, diskTrouble, writeWhole } from '../../../util/files.js'
 import { CancelledError } from '../../../util/http/index.js'
 import { logger } from '../../../util/logger.js'
@@ -54,18 +53,12 @@ export async function install(
   versionId: string,
   options: InstallOptions = {},
 ): Promise<InstallResult> {
-  // A version that is new here may need thousands of files. The threads for them start while it is being
-  // planned.
-  const isNew = !existsSync(documentPath(paths.instanceVersions(instanceId), versionId))
-  const threads = isNew ? new FileThreads() : undefined
   try {
-    return await installOrThrow(instanceId, versionId, options, threads)
+    return await installOrThrow(instanceId, versionId, options)
   } catch (error) {
     if (options.signal?.aborted) return { cancelled: true, version: versionId }
     const trouble = diskTrouble(error)
     throw trouble ? new Error(trouble, { cause: error }) : error
-  } finally {
-    await threads?.close()
   }
 }
 
@@ -73,7 +66,6 @@ async function installOrThrow(
   instanceId: string,
   versionId: string,
   options: InstallOptions,
-  threads: FileThreads | undefined,
 ): Promise<InstallSummary> {
   const {
     onProgress,
@@ -100,7 +92,6 @@ async function installOrThrow(
   const downloads = new Downloader({
     label: `Downloading ${versionName(versionId)}`,
     verify: recheck || verifyChecksums !== false,
-    threads,
     onProgress: ({ done, ...progress }) => report({ phase: 'download', queueComplete: done, ...progress }),
     ...(signal && { signal }),
     ...(concurrency && { concurrency }),

@@ -5,7 +5,8 @@ import { readFile } from 'node:fs/promises'
 import { basename, join } from 'node:path'
 import type { VerifyCount, VerifyIssue, VerifyReport } from '../../../../shared/records/versions.js'
 import { amount } from '../../../util/amount.js'
-import { type FileState, FileThreads } from '../../../util/file-threads.js'
+import { codeOf, messageOf } from '../../../util/errors.js'
+import { FileThread } from '../../../util/file-thread.js'
 import { mapLimit } from '../../../util/pool.js'
 import { paths } from '../../paths.js'
 import type { PlannedFile, VerifyProgress } from '../types.js'
@@ -22,9 +23,8 @@ export interface VerifyOptions extends PlanOptions {
 
 type Finding = { kind: 'missing' | 'corrupt'; issue: VerifyIssue }
 
-const BATCH_FILES = 64
-/** Enough to keep every thread busy. */
-const BATCHES_AT_ONCE = 6
+/** Enough to keep the thread busy. */
+const FILES_AT_ONCE = 64
 const MAX_SAMPLE = 20
 
 export async function verify(
@@ -88,37 +88,36 @@ export async function isInstalled(instanceId: string, versionId: string): Promis
 }
 
 async function findBroken(files: PlannedFile[], report: (completed: number) => void): Promise<Finding[]> {
-  const threads = new FileThreads()
-  const batches = Array.from({ length: Math.ceil(files.length / BATCH_FILES) }, (_, index) =>
-    files.slice(index * BATCH_FILES, (index + 1) * BATCH_FILES),
+  const thread = new FileThread()
+  const { results } = await mapLimit(
+    files,
+    FILES_AT_ONCE,
+    file => examine(file, thread),
+    done => done % FILES_AT_ONCE === 0 && report(done),
   )
-  let completed = 0
-  try {
-    const { results, errors, ok } = await mapLimit(batches, BATCHES_AT_ONCE, async batch => {
-      const states = await threads.examine(batch.map(({ dest }) => dest))
-      completed += batch.length
-      if (completed < files.length) report(completed)
-      return batch.flatMap((file, index) => judge(file, states[index]) ?? [])
-    })
-    if (!ok) throw errors.find(error => error !== undefined)
-    return results.flatMap(found => found ?? [])
-  } finally {
-    await threads.close()
-  }
+  await thread.close()
+  return results.filter(found => found !== undefined)
 }
 
 /** Undefined for a file that is as it should be. */
-function judge(file: PlannedFile, state: FileState = {}): Finding | undefined {
-  const { dest, group, size = 0 } = file
+async function examine(file: PlannedFile, thread: FileThread): Promise<Finding | undefined> {
+  const { dest, group, sha1, size = 0 } = file
   const finding = (kind: Finding['kind'], reason: string): Finding => ({
     kind,
     issue: { file: dest, name: basename(dest), group, size, reason },
   })
-  if (state.error !== undefined) return finding('missing', `The file can’t be read (${state.error})`)
-  if (state.size === undefined) return finding('missing', 'The file is missing.')
-  if (state.size === 0) return finding('missing', 'The file is empty.')
-  if (!file.sha1 || file.sha1 === state.sha1) return undefined
-  return finding('corrupt', 'The contents differ from the published file.')
+  try {
+    const state = await thread.read(dest)
+    if (state.size === 0) return finding('missing', 'The file is empty.')
+    if (!sha1 || sha1 === state.hash) return undefined
+    return finding('corrupt', 'The contents differ from the published file.')
+  } catch (error) {
+    const isMissing = codeOf(error) === 'ENOENT'
+    return finding(
+      'missing',
+      isMissing ? 'The file is missing.' : `The file can’t be read (${messageOf(error)})`,
+    )
+  }
 }
 
 function countOf(issues: readonly VerifyIssue[]): VerifyCount {

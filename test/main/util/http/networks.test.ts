@@ -1,0 +1,116 @@
+import assert from 'node:assert/strict'
+import { randomBytes } from 'node:crypto'
+import { once } from 'node:events'
+import { mkdtemp, readFile, rm } from 'node:fs/promises'
+import { createServer } from 'node:http'
+import { connect, type Socket } from 'node:net'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { after, test } from 'node:test'
+import { hashBuffer } from '#app/main/util/hash.js'
+import { downloadFile, dropConnections, HttpError, request, requestJson } from '#app/main/util/http/index.js'
+import { startWorld } from '../../../world/file-server.js'
+
+const world = await startWorld()
+after(() => world.close())
+const folder = await mkdtemp(join(tmpdir(), 'pelto-networks-'))
+after(() => rm(folder, { recursive: true }))
+const dest = join(folder, 'file')
+
+const textOf = async (url: string) => (await request(url, { timeout: 2000, retries: 0 })).text()
+
+test('large files arrive whole over a secure connection, several at a time', async () => {
+  const files = [1, 4, 30].map(megabytes => randomBytes(megabytes * 1_000_000))
+  const work = [...files, ...files].map(async (body, index) => {
+    const url = `https://files.example/${index}`
+    world.route(url, { body })
+    const { path } = await downloadFile(url, `${dest}-${index}`, { retries: 0 })
+    assert.ok(body.equals(await readFile(path)), `${body.length} bytes`)
+  })
+  await Promise.all(work)
+})
+
+test('a server whose certificate nobody vouches for gets no request', async () => {
+  const stranger = await startWorld({ isTrusted: false })
+  stranger.route('https://stranger.example/', { body: 'hello' })
+  await assert.rejects(request('https://stranger.example/'), /blocking the secure connection/)
+  assert.equal(stranger.requests.length, 0)
+  await stranger.close()
+})
+
+test('a download waits for a network that goes meanwhile', async () => {
+  const body = randomBytes(3_000_000)
+  world.route('https://files.example/slow', { body, pace: { bytes: 200_000, everyMs: 20 } })
+  let isGone = false
+  const { bytes } = await downloadFile('https://files.example/slow', dest, {
+    expectedHash: hashBuffer(body),
+    retries: 1,
+    onProgress({ received }) {
+      if (isGone || received < 1_000_000) return
+      isGone = true
+      world.setOnline(false)
+      setTimeout(() => world.setOnline(true), 4000)
+    },
+  })
+  assert.deepEqual([bytes, isGone], [body.length, true])
+})
+
+test('what a network answers in place of the server is not taken for the server’s answer', async () => {
+  const portal = 'https://portal.example/login'
+  world.route('https://api.example/mod', { status: 302, headers: { location: portal } })
+  for (const answer of [{ status: 404, body: '<html>' }, { body: '<html>' }]) {
+    world.route(portal, answer)
+    await assert.rejects(requestJson('https://api.example/mod'), error => {
+      assert.ok(error instanceof HttpError)
+      assert.equal(error.status, undefined)
+      assert.match(error.message, /sign-in page/)
+      return true
+    })
+  }
+})
+
+test('connections that died with a sleep or another network are not used again', async () => {
+  const url = 'https://files.example/now'
+  world.route(url, { body: 'now' })
+  const line = await world.addLine()
+  dropConnections()
+  await textOf(url)
+  line.isSilent = true
+  await assert.rejects(textOf(url), HttpError)
+  line.isSilent = false
+  dropConnections()
+  assert.equal(await textOf(url), 'now')
+})
+
+test('a proxy is used where the computer asks for one', async t => {
+  const asked: unknown[] = []
+  const sockets: Socket[] = []
+  const proxy = createServer().on('connect', ({ url, headers }, near: Socket) => {
+    asked.push(url, headers['proxy-authorization'])
+    const far = connect({ host: 'files.example', port: 443 })
+    sockets.push(near, far)
+    for (const socket of [near, far]) socket.on('error', () => undefined)
+    far.once('connect', () => {
+      near.write('HTTP/1.1 200 OK\r\n\r\n')
+      near.pipe(far).pipe(near)
+    })
+  })
+  await once(proxy.listen(0, '127.0.0.1'), 'listening')
+  t.after(() => {
+    delete process.env.HTTPS_PROXY
+    delete process.env.NO_PROXY
+    for (const socket of sockets) socket.destroy()
+    proxy.close()
+    dropConnections()
+  })
+  const address = proxy.address()
+  assert.ok(address && typeof address === 'object')
+  process.env.HTTPS_PROXY = `me:secret@127.0.0.1:${address.port}`
+  process.env.NO_PROXY = 'api.example'
+  dropConnections()
+  world.route('https://files.example/far', { body: 'far' })
+  world.route('https://api.example/near', { body: 'near' })
+  assert.equal(await textOf('https://files.example/far'), 'far')
+  assert.equal(await textOf('https://api.example/near'), 'near')
+  assert.deepEqual(asked, ['files.example:443', `Basic ${Buffer.from('me:secret').toString('base64')}`])
+})
