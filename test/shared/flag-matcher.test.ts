@@ -63,6 +63,13 @@ test('clients are recognised by whichever part of their jar still gives them awa
     [{ fileName: 'thesalhack.jar' }, 'salhack'],
     [{ fileName: 'LiquidBounce.jar' }, 'liquidbounce'],
     [{ fileName: 'a.jar', entryNames: ['com/matt/forgehax/Helper.class'] }, 'forgehax'],
+    [{ fileName: 'a.jar', entryNames: ['assets/meteor-client/icon.png'] }, 'meteor'],
+    // Ordinary words that happen to follow one another in a path.
+    [
+      { fileName: 'a.jar', entryNames: ['net/meteor/client/Main.class', 'dev/boze/client/A.class'] },
+      undefined,
+    ],
+    [{ fileName: 'a.jar', entryNames: ['net/meteor/A.class', 'client/meteor/A.class'] }, undefined],
     [{ fileName: 'a.jar', entryNames: ['a/b/c/forgehax/Helper.class'] }, undefined],
     [{ fileName: 'a.jar', entryNames: Array(3000).fill('x/A.class').concat('salhack/A.class') }, undefined],
     [{ fileName: 'advanced-xray-fabric.jar' }, 'xray'],
@@ -82,6 +89,7 @@ test('a word must be whole or carry one of the usual additions; two words may st
     ['abcghost', 'abc', false],
     ['abcd', 'abc', false],
     ['xab-cdy', 'ab cd', true],
+    ['ab/cd', 'ab cd', false],
     ['abcd', 'ab cd', false],
     ['a-b', 'a-b', false],
     ['abc', ' ', false],

@@ -46,7 +46,10 @@ export function detectFlagged(rows: readonly FlaggedClient[], haystack: string):
   return null
 }
 
-/** One text of a jar's names and the folders in it, down to the third level. */
+/**
+ * One text of a jar's names and the folders in it, down to the third level. The slashes stay: the names of two
+ * folders are no name of two words.
+ */
 export function buildHaystack({ fileName, modId, modName, authors = [], entryNames = [] }: JarNames): string {
   const names = [fileName, modId, modName, ...authors].filter(Boolean)
   const folders = new Set<string>()
@@ -58,7 +61,7 @@ export function buildHaystack({ fileName, modId, modName, authors = [], entryNam
     if (fourth !== undefined) folders.add(`${first}/${second}/${third}`)
     if (folders.size > MAX_FOLDERS) break
   }
-  return [...names, ...folders].join(' ')
+  return [...names, ...[...folders].map(folder => `${folder}/`)].join(' ')
 }
 
 /** The runs of letters a to z and digits in a text, in lower case. */
@@ -108,9 +111,8 @@ class TokenText {
   readonly #text: string
 
   constructor(haystack: string) {
-    const tokens = tokenize(haystack)
-    this.#tokens = new Set(tokens)
-    this.#text = tokens.join(' ')
+    this.#tokens = new Set(tokenize(haystack))
+    this.#text = haystack.toLowerCase().replace(/[^a-z0-9/]+/g, ' ')
   }
 
   /** A single word must be a whole token, alone or with one of the usual words grown onto it. */

@@ -8,6 +8,7 @@ import * as serverMods from '#app/main/services/brand-mods/index.js'
 import * as brandPayloads from '#app/main/services/brand-payloads.js'
 import * as instances from '#app/main/services/instances.js'
 import { paths } from '#app/main/services/paths.js'
+import * as stats from '#app/main/services/stats/index.js'
 import type { LoaderRecord } from '#app/shared/records/loader.js'
 import type { BrandModsEvent, ReleaseEvent } from '#app/shared/records/server-mods.js'
 import { startWorld } from '../../world/file-server.js'
@@ -96,6 +97,14 @@ test("an instance gets the mods of its game version, and the player's own mods a
   assert.deepEqual(readdirSync(dir), ['fabric-api-1.jar', 'pelto-maps.jar'])
 })
 
+test('a client that is not allowed is switched off before a game starts, whoever copied it in', async () => {
+  const { id, dir } = fabricInstance('1.21.4')
+  await serverMods.sync(id)
+  writeFileSync(join(dir, 'aristois.jar'), 'a client')
+  await serverMods.sync(id)
+  assert.ok(readdirSync(dir).includes('aristois.jar.disabled'))
+})
+
 test("a mods folder that can't be written keeps nobody from playing", async () => {
   const { id, dir } = emptyInstance()
   instances.update(id, { version: '1.21.4' })
@@ -172,6 +181,20 @@ for (const [why, text, blamed] of BLAMED) {
     assert.equal(serverMods.blameFor(text), blamed)
   })
 }
+
+test('a badge waits for a game with a server mod, and reaches that one only once', () => {
+  stats.init()
+  stats.recordPeak('mods', 10)
+  stats.evaluate()
+  const { id, dir } = emptyInstance()
+  assert.equal(serverMods.publishBadges(id).published, 0)
+  mkdirSync(dir, { recursive: true })
+  writeFileSync(join(dir, BRAND), '')
+  const { published } = serverMods.publishBadges(id)
+  assert.ok(published > 0)
+  assert.equal(readFileSync(serverMods.inboxPath(id), 'utf8').split('\n').length, published + 1)
+  assert.equal(serverMods.publishBadges(id).published, 0)
+})
 
 test('an unlock reaches the game as one line, whatever its texts hold', () => {
   const { id } = emptyInstance()

@@ -77,7 +77,7 @@ export function writeWholeSync(path: string, data: string | Uint8Array, mode = 0
 }
 
 /**
- * Deletes temporary files that `writeWholeSync` left when its process was killed; they may hold secrets.
+ * Deletes temporary files of the functions above whose process was killed; they may hold secrets.
  * Files of a process that still runs stay, since it may be writing them.
  */
 export function clearLeftovers(folder: string): void {
@@ -166,7 +166,7 @@ export function diskTrouble(error: unknown): string | undefined {
 }
 
 async function viaTemporary(path: string, fill: (temporary: string) => Promise<void>): Promise<void> {
-  const temporary = `${path}.${randomId(8)}.tmp`
+  const temporary = join(dirname(path), `.${basename(path)}.${randomId(8)}.${process.pid}.tmp`)
   try {
     await fill(temporary)
     await replace(temporary, path)

@@ -53,16 +53,16 @@ for (const { why, files, expected } of DESCRIBED_MODS) {
 }
 
 test('descriptions made to hold the launcher up are read or refused quickly', () => {
-  const much = 500_000
+  const much = 1_000_000
   const worst = ['"', '/*', '"\\', ' ', '\n', '[', '{a:', "'", '#', '=', 'a.', 'a=[', '[[a]]\n', 'a="""'].map(
     part => Buffer.from(part.repeat(much / part.length)),
   )
-  const started = performance.now()
   for (const text of worst) {
+    const started = performance.now()
     parseLenientJson(text)
     parseToml(text)
+    assert(performance.now() - started < 3000, text.toString('utf8', 0, 10))
   }
-  assert(performance.now() - started < 30_000)
 })
 
 test('a jar is read again only when it has changed, also after it was switched and after a restart', async () => {
@@ -91,6 +91,16 @@ test('a jar is read again only when it has changed, also after it was switched a
   const icon = (await mods.list(id)).mods[0]?.icon?.replace('app://cache', paths.cache)
   assert.ok(icon && existsSync(icon))
   assert.equal(await nameNow(), 'two')
+})
+
+test('pictures that a killed launcher was writing are cleared away', () => {
+  const folder = join(paths.cache, 'mod-icons')
+  mkdirSync(folder, { recursive: true })
+  // No process has so high a number.
+  const left = join(folder, '.0123456789abcdef.png.x1y2z3a4.4194305.tmp')
+  writeFileSync(left, '')
+  mods.init()
+  assert.equal(existsSync(left), false)
 })
 
 test('files that are no mods, or none that the game could load, are listed with the reason', async () => {

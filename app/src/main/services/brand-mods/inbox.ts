@@ -2,8 +2,9 @@
  * Hands unlocked badges to the game: one line for each in a file of the game's folder, which the network's own mod
  * reads. Its fields are kind, title and detail, with a tab between them.
  */
-import { appendFileSync, writeFileSync } from 'node:fs'
+import { appendFileSync, readdirSync, writeFileSync } from 'node:fs'
 import { dirname, join } from 'node:path'
+import { isManagedName } from '../../../shared/server-mod-names.js'
 import { messageOf } from '../../util/errors.js'
 import { makeFolder } from '../../util/files.js'
 import { logger } from '../../util/logger.js'
@@ -64,8 +65,12 @@ export function appendUnlock(instanceId: string, { kind, title, detail }: Unlock
   }
 }
 
-/** Each badge reaches the game once, whichever instance is played. */
+/**
+ * Each badge reaches the game once, whichever instance is played. Without a server mod nothing reads the file, and
+ * the badges wait for a game that has one.
+ */
 export function publishBadges(instanceId: string): BadgePublishResult {
+  if (!hasServerMod(instanceId)) return { published: 0 }
   const waiting = stats.badgeList().filter(({ id, unlockedAt }) => unlockedAt && !isDelivered(id))
   if (waiting.length === 0) return { published: 0 }
   const ids = waiting
@@ -92,6 +97,16 @@ export function startLive(instanceId: string): void {
 export function stopLive(): void {
   clearInterval(liveTimer)
   liveTimer = undefined
+}
+
+function hasServerMod(instanceId: string): boolean {
+  try {
+    return readdirSync(instances.modsPath(instanceId)).some(
+      name => isManagedName(name) && /\.jar$/i.test(name),
+    )
+  } catch {
+    return false
+  }
 }
 
 function clipField(value = '', length: number): string {

@@ -38,8 +38,9 @@ const log = logger.scope('server mods')
 
 export async function sync(instanceId: string): Promise<BrandSyncResult> {
   const result = await bringUpToDate(instanceId)
-  // Now, or the watched folder would be taken for one that the player has changed.
-  if (result.installed?.length || result.removed) await countMods(instanceId)
+  // Now, or the watched folder would be taken for one that the player has changed. Besides, this switches off
+  // clients that aren't allowed, also those copied in while nobody was looking.
+  if (instances.get(instanceId)) await countMods(instanceId)
   return result
 }
 

@@ -6,9 +6,13 @@ import { isPlainObject } from '../../util/objects.js'
 /** Both may lack their end, so that none of them is searched for twice. */
 const STRING_OR_COMMENT = /"[^"\\]*(?:\\(?:.|$)[^"\\]*)*(?:"|$)|\/\/[^\n]*|\/\*.*?(?:\*\/|$)/gs
 
+/** Far deeper than any description. A text of nothing but brackets takes the parsers seconds. */
+const MAX_DEPTH = 100
+
 /** Also with comments, bare names, a comma too many and line breaks inside texts. Undefined when unreadable. */
 export function parseLenientJson(data: Buffer): unknown {
   const text = decode(data)
+  if (isTooDeep(text)) return undefined
   try {
     return JSON.parse(text)
   } catch {
@@ -43,6 +47,16 @@ export function manifestValue(data: Buffer, name: string): string | undefined {
 
 function decode(data: Buffer): string {
   return data.toString('utf8').replace(/^\uFEFF/, '')
+}
+
+function isTooDeep(text: string): boolean {
+  let depth = 0
+  for (const [bracket] of text.matchAll(/[[\]{}]/g)) {
+    if (bracket === '[' || bracket === '{') depth += 1
+    else if (depth > 0) depth -= 1
+    if (depth > MAX_DEPTH) return true
+  }
+  return false
 }
 
 function escapeLineBreaks(part: string): string {

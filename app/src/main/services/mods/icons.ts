@@ -3,7 +3,7 @@ import { existsSync, readdirSync } from 'node:fs'
 import { mkdir } from 'node:fs/promises'
 import { basename, join } from 'node:path'
 import { messageOf } from '../../util/errors.js'
-import { writeWhole } from '../../util/files.js'
+import { clearLeftovers, writeWhole } from '../../util/files.js'
 import { shortId } from '../../util/hash.js'
 import { logger } from '../../util/logger.js'
 import type { ZipArchive } from '../../util/zip.js'
@@ -18,6 +18,12 @@ const MAX_ICON_BYTES = 4 * 1024 * 1024
 const MAX_ENTRY_NAME = 160
 
 const log = logger.scope('mods')
+
+/** Removes pictures that a launcher had only half written when it was killed. */
+export function clearHalfWritten(): void {
+  const folder = join(paths.cache, ICON_DIR)
+  if (existsSync(folder)) clearLeftovers(folder)
+}
 
 /** The entry that looks most like the mod's logo. */
 export function findLogoEntry(entryNames: readonly string[], modId: string | null): string | null {

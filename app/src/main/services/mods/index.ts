@@ -3,6 +3,7 @@ import { messageOf } from '../../util/errors.js'
 import { logger } from '../../util/logger.js'
 import * as instances from '../instances.js'
 import * as settings from '../settings.js'
+import { clearHalfWritten } from './icons.js'
 import { list, overview } from './library.js'
 import * as index from './mod-index.js'
 import { clearStaging } from './staging.js'
@@ -30,6 +31,11 @@ const log = logger.scope('mods')
 /** After the instances. */
 export function init(): void {
   index.load()
+  try {
+    clearHalfWritten()
+  } catch (error) {
+    log.warn(`Half written pictures could not be removed: ${messageOf(error)}`)
+  }
   clearStaging().catch(error => log.warn(`Half installed mods could not be removed: ${messageOf(error)}`))
   settings.get().on('change', () => {
     if (!settings.performanceProfile().watchFilesystem) unwatchAll()

@@ -29,6 +29,8 @@ interface Entry extends Stamp {
 }
 
 const VERSION = 3
+/** Raise it when the same tables lead to another judgement. */
+const JUDGEMENT = 2
 const WRITE_DELAY_MS = 800
 
 const log = logger.scope('mods')
@@ -133,7 +135,7 @@ function serialise(): string {
 
 /** Another one after every change of the tables, since each record holds their judgement. */
 function tablesId(): string {
-  return shortId(JSON.stringify([FLAGGED_CLIENTS, TRUSTED_PACKAGES]))
+  return shortId(JSON.stringify([JUDGEMENT, FLAGGED_CLIENTS, TRUSTED_PACKAGES]))
 }
 
 function isEntry(value: unknown): value is Entry {
