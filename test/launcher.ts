@@ -21,7 +21,10 @@ export type Platform = typeof import('#app/platform/index.js')
 export interface LauncherOptions {
   /** Default: a new folder that goes when the launcher ends. */
   dataDir?: string
-  /** What the player has set already. In a new folder they are through with the first steps, unless it says no. */
+  /**
+   * What the player has set already. In a new folder they are through with the first steps, unless it says no.
+   * Effects are off: they take most of the time where no graphics card draws. Tests of the look ask for them.
+   */
   settings?: SettingsPatch
   env?: Record<string, string>
   args?: string[]
@@ -101,7 +104,9 @@ export class Launcher {
     const general = { ...(dataDir ? {} : { wizardCompleted: true }), ...settings?.general }
     if (settings || !dataDir) {
       mkdirSync(this.dataDir, { recursive: true })
-      writeFileSync(join(this.dataDir, 'settings.json'), JSON.stringify({ ...settings, general }))
+      const appearance = { motion: 'off', ...settings?.appearance }
+      const stored = JSON.stringify({ ...settings, general, appearance })
+      writeFileSync(join(this.dataDir, 'settings.json'), stored)
     }
     const socket = join(this.#folder, 'inside')
     this.#server = createServer(connection => this.#connected(connection))

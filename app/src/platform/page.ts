@@ -147,7 +147,8 @@ export class BrowserPage implements Page {
   }
 
   reload(): void {
-    if (this.#crashed) {
+    // A document that is still on its way would give way to the one before it.
+    if (this.#crashed || this.#replacing) {
       this.load(this.#url)
       return
     }
