@@ -9,6 +9,7 @@ import { join, resolve } from 'node:path'
 import { judgeTiming } from '#app/main/inspect/feature-phase.js'
 import { MARKER as INSPECTION } from '#app/main/inspect/outcome.js'
 import { MARKER as CHECK } from '#app/main/smoke/index.js'
+import { confirmed, type Findings, NO_RESULT } from './findings.js'
 import { Launcher } from './launcher.js'
 import { startWorld } from './world/file-server.js'
 import { playGame } from './world/game-services.js'
@@ -18,9 +19,6 @@ interface Result {
   failures: string[]
   [reading: string]: unknown
 }
-
-/** What was looked at, with what is wrong there. */
-type Findings = Map<string, string[]>
 
 /** Only a launcher that hangs needs longer, however busy the computer is. */
 const LIMIT_MS = 480_000
@@ -81,35 +79,25 @@ function isRunning(pid: number): boolean {
   }
 }
 
-/** What a first look finds counts only when a second one finds it again. */
 async function lookTwice(look: (attempt: number) => Promise<Findings>): Promise<Findings> {
   const first = await look(0)
   if ([...first.values()].every(failures => failures.length === 0)) return first
-  const again = new Set([...(await look(1)).values()].flat().map(alike))
-  for (const [area, failures] of first) {
-    const [lasting, once] = [true, false].map(lasts =>
-      failures.filter(text => again.has(alike(text)) === lasts),
-    )
-    if (once?.length) console.log(`Seen only once, so it doesn't count:\n${inLines(once)}`)
-    first.set(area, lasting ?? [])
-  }
-  return first
-}
-
-/** The same fault measured a second time may differ by some pixels. */
-function alike(failure: string): string {
-  return failure.replace(/[\d.]+/g, '0')
+  const { lasting, once } = confirmed(first, await look(1))
+  if (once.length > 0) console.log(`Seen only once, so it doesn't count:\n${inLines(once)}`)
+  return lasting
 }
 
 async function checkStart(attempt: number): Promise<Findings> {
-  const { failures } = await run({ PELTO_SMOKE: '1', PELTO_SMOKE_MS: String(START_MS[attempt]) }, CHECK)
-  return new Map([['start', failures]])
+  const result = await run({ PELTO_SMOKE: '1', PELTO_SMOKE_MS: String(START_MS[attempt]) }, CHECK)
+  return typeof result === 'string' ? new Map([[NO_RESULT, [result]]]) : new Map([['start', result.failures]])
 }
 
 async function inspect(): Promise<Findings> {
   const env: Record<string, string> = { PELTO_INSPECT: '1', PELTO_INSPECT_SIZE: '1280x800' }
   if (shots) env.PELTO_INSPECT_SHOTS = resolve(shots)
-  const { failures, ...report } = await run(env, INSPECTION)
+  const result = await run(env, INSPECTION)
+  if (typeof result === 'string') return new Map([[NO_RESULT, [result]]])
+  const { failures, ...report } = result
   // How long something takes depends on the computer.
   const slow = judgeTiming(report.pageTiming)
   const open = new Set(failures.filter(failure => !slow.includes(failure)))
@@ -130,7 +118,8 @@ async function inspect(): Promise<Findings> {
   return found
 }
 
-async function run(env: Record<string, string>, marker: string): Promise<Result> {
+/** The launcher's report, or what it said when it ended without one. */
+async function run(env: Record<string, string>, marker: string): Promise<Result | string> {
   const data = mkdtempSync(join(folder, 'data-'))
   for (const [name, content] of Object.entries(belongings())) {
     writeFileSync(join(data, name), JSON.stringify(content))
@@ -140,14 +129,23 @@ async function run(env: Record<string, string>, marker: string): Promise<Result>
   })
   // After the launcher's own: they run in this order.
   process.off('exit', clearUp).once('exit', clearUp)
-  const timer = setTimeout(() => launcher.kill(), LIMIT_MS)
+  let isLate = false
+  const timer = setTimeout(() => {
+    isLate = true
+    launcher.kill()
+  }, LIMIT_MS)
   const { output } = await launcher.ended
   clearTimeout(timer)
   const start = output.indexOf(marker)
-  if (start < 0) return { failures: [`The launcher ended without a result:\n${output}`] }
   const report = output.slice(start + marker.length).trim()
   const end = report.startsWith('{\n') ? report.indexOf('\n}') + 2 : report.indexOf('\n')
-  return JSON.parse(end > 1 ? report.slice(0, end) : report)
+  try {
+    if (start >= 0) return JSON.parse(end > 1 ? report.slice(0, end) : report)
+  } catch {
+    // It ended in the middle of its report.
+  }
+  const why = isLate ? `did not end within ${LIMIT_MS / 1000} s` : 'ended without a result'
+  return `The launcher ${why}:\n${output}`
 }
 
 /** Of somebody who has played for a while. Long names are where pages break. */

@@ -58,10 +58,10 @@ export interface End {
 const ROOT = dirname(dirname(dirname(fileURLToPath(import.meta.url))))
 const PROGRAM = join(ROOT, 'app', 'dist', 'main', 'index.js')
 const INSIDE = new URL('launcher-inside.js', import.meta.url).href
-/** Generous, for machines that are busy with other things. */
-const START_LIMIT_MS = 60_000
-const WAIT_LIMIT_MS = 10_000
-const STOP_LIMIT_MS = 20_000
+/** Ten times what is usual: only what hangs takes longer, however busy the computer is. */
+const START_LIMIT_MS = 120_000
+const WAIT_LIMIT_MS = 60_000
+const STOP_LIMIT_MS = 60_000
 
 /** Starts the launcher and waits until the page has started, or has given up. */
 export async function startLauncher(options: LauncherOptions = {}): Promise<Launcher> {

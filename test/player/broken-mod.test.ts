@@ -9,7 +9,7 @@ import { startWorld } from '../world/file-server.js'
 import { playGame } from '../world/game-services.js'
 import { jar } from '../world/jar.js'
 import { playJava } from '../world/java-services.js'
-import { compileGame, order } from '../world/stand-in-game/game.js'
+import { compileGame, howStarted, order } from '../world/stand-in-game/game.js'
 
 const NAMES = ['Boats', 'Ghosts', 'Hats', 'Lamps']
 const DEMO = '.modal:not([data-leaving]) .modal__foot .btn:not(.btn--primary)'
@@ -54,6 +54,7 @@ async function play(button: string): Promise<void> {
   await launcher.click(button)
   await launcher.click(DEMO)
   while (ended() === before) await new Promise(resolve => setTimeout(resolve, 20))
+  await howStarted(game)
 }
 
 test('a player whose game crashes is led to the mod behind it', async () => {
@@ -71,6 +72,7 @@ test('a player whose game crashes is led to the mod behind it', async () => {
   await launcher.click(ROUND)
   await launcher.click(DEMO)
   await launcher.waitFor(`document.querySelector('.bisect .btn--primary:disabled')`)
+<<<<<<< HEAD
   await launcher.click('#sidebar .nav[aria-label^="Home"]')
   await new Promise(resolve => setTimeout(resolve, 2000))
   await launcher.ask('play:kill')
@@ -78,6 +80,11 @@ test('a player whose game crashes is led to the mod behind it', async () => {
   await launcher.waitFor(
     `[...document.querySelectorAll('.bisect .btn:enabled')].some(({ innerText }) => innerText === 'It worked')`,
   )
+=======
+  await howStarted(game)
+  await launcher.ask('play:kill')
+  await launcher.reads('.bisect', 'How did it go?')
+>>>>>>> ca9afb6 (Draw no effects in most tests, lose no finding of an inspection, and load a page again while it loads)
   let rounds = 0
   for (let run = (await launcher.ask('mods:bisect')).run; run?.active; rounds += 1) {
     await play(ROUND)

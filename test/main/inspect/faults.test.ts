@@ -111,7 +111,10 @@ let launcher: Launcher
 before(async () => {
   const instance = { id: 'evenings', name: 'Evenings', version: '1.21.11', loader: { type: 'fabric' } }
   writeFileSync(join(folder, 'instances.json'), JSON.stringify({ list: [instance], selected: instance.id }))
-  launcher = await startLauncher({ dataDir: folder, settings: { general: { wizardCompleted: true } } })
+  launcher = await startLauncher({
+    dataDir: folder,
+    settings: { general: { wizardCompleted: true }, appearance: { motion: 'full' } },
+  })
   const demoMods = import.meta.resolve('#app/main/inspect/demo-mods.js')
   await launcher.run(async (_, url) => (await import(url)).seedDemoMods(), demoMods)
 })

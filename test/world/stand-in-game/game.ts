@@ -1,7 +1,16 @@
 /** A small game for Java: compiled once for the client jars of the world, told by a file what to do. */
 import { execFileSync } from 'node:child_process'
-import { chmodSync, existsSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
-import { tmpdir } from 'node:os'
+import { createHash } from 'node:crypto'
+import {
+  chmodSync,
+  existsSync,
+  mkdtempSync,
+  readdirSync,
+  readFileSync,
+  renameSync,
+  rmSync,
+  writeFileSync,
+} from 'node:fs'
 import { join, relative, sep } from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
 import { fileURLToPath } from 'node:url'
@@ -36,7 +45,7 @@ export interface StandInGame {
 }
 
 /** A busy computer takes its time to start Java. */
-const START_LIMIT_MS = 20_000
+const START_LIMIT_MS = 120_000
 
 const SOURCES = fileURLToPath(new URL('../../../world/stand-in-game/java', import.meta.url))
 const SCRIPT = fileURLToPath(new URL('without-java.js', import.meta.url))
@@ -48,22 +57,34 @@ export function compileGame(): StandInGame {
     const run = `exec '${process.execPath}' '${SCRIPT}' "$@"`
     return { isJava: false, classes: {}, javaProgram: version => javaScript(version, run) }
   }
-  const target = mkdtempSync(join(tmpdir(), 'pelto-stand-in-'))
+  const folder = compiled()
+  const classes = filesBelow(folder).map(file => [
+    relative(folder, file).split(sep).join('/'),
+    readFileSync(file),
+  ])
+  return {
+    isJava: true,
+    classes: Object.fromEntries(classes),
+    javaProgram: version => javaScript(version, `exec '${java}' "$@"`),
+  }
+}
+
+/** The folder of the compiled classes. They are kept beside the compiled tests until their sources change. */
+function compiled(): string {
+  const sources = filesBelow(SOURCES)
+  const digest = createHash('sha1')
+  for (const file of sources) digest.update(readFileSync(file))
+  const kept = fileURLToPath(new URL(`classes-${digest.digest('hex')}`, import.meta.url))
+  if (existsSync(kept)) return kept
+  const target = mkdtempSync(`${kept}-`)
+  execFileSync('javac', ['-nowarn', '-Xlint:-options', '--release', '8', '-d', target, ...sources])
   try {
-    const sources = filesBelow(SOURCES)
-    execFileSync('javac', ['-nowarn', '-Xlint:-options', '--release', '8', '-d', target, ...sources])
-    const classes = filesBelow(target).map(file => [
-      relative(target, file).split(sep).join('/'),
-      readFileSync(file),
-    ])
-    return {
-      isJava: true,
-      classes: Object.fromEntries(classes),
-      javaProgram: version => javaScript(version, `exec '${java}' "$@"`),
-    }
-  } finally {
+    renameSync(target, kept)
+  } catch {
+    // Another test file was faster.
     rmSync(target, { recursive: true })
   }
+  return kept
 }
 
 export function writeExecutable(path: string, text: string): string {
