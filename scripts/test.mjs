@@ -1,8 +1,14 @@
 // `npm test`: builds, checks the style and runs every test. Words after `--` keep only matching test files.
-import { readdirSync } from 'node:fs'
+import { existsSync, readdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
+import { run as runTests } from 'node:test'
 import { ensureBrowser } from './browser.mjs'
 import { build, ensurePackages, root, run } from './prepare.mjs'
+import report from './report.mjs'
+
+/** Only a file that hangs needs longer, however busy the computer is. */
+const FILE_LIMIT_MS = 20 * 60_000
+const TIMES = join(root, 'test/dist/.times.json')
 
 const words = process.argv.slice(2)
 
@@ -17,17 +23,28 @@ if (words.length === 0) {
 const files = readdirSync(join(root, 'test'), { recursive: true })
   .filter(name => name.endsWith('.test.ts'))
   .filter(name => words.length === 0 || words.some(word => name.includes(word)))
-  .map(name => join('test', 'dist', name.replace(/ts$/, 'js')))
-  .sort()
+  .map(name => join(root, 'test', 'dist', name.replace(/ts$/, 'js')))
 if (files.length === 0) {
   console.error(`No test file has ${words.join(' or ')} in its name.`)
   process.exit(1)
 }
 console.log(`Test files to run: ${files.length}. What fails is told again at the end.\n`)
-run(process.execPath, [
-  '--enable-source-maps',
-  '--test',
-  '--test-timeout=240000',
-  '--test-reporter=./scripts/report.mjs',
-  ...files,
-])
+const times = existsSync(TIMES) ? JSON.parse(readFileSync(TIMES, 'utf8')) : {}
+// The processes of the test files take these over.
+process.execArgv.push('--enable-source-maps')
+const results = runTests({ files: longestFirst(files), concurrency: true, timeout: FILE_LIMIT_MS })
+const took = {}
+for (const kind of ['test:pass', 'test:fail']) {
+  results.on(kind, ({ file, nesting, details, todo }) => {
+    if (nesting === 0 && file) took[file] = (took[file] ?? 0) + details.duration_ms
+    if (kind === 'test:fail' && !todo) process.exitCode = 1
+  })
+}
+results.on('end', () => writeFileSync(TIMES, JSON.stringify({ ...times, ...took })))
+results.compose(report).pipe(process.stdout)
+
+/** A long file that begins last would keep everybody waiting. Before the first run, those that start the launcher count as long. */
+function longestFirst(files) {
+  const timeOf = file => times[file] ?? (/launcher\.js'/.test(readFileSync(file, 'utf8')) ? 60_000 : 0)
+  return files.sort().sort((one, other) => timeOf(other) - timeOf(one))
+}

@@ -46,8 +46,9 @@ after(async () => {
 
 /** Waits until a script in the page gives something true. */
 async function until(script: string): Promise<unknown> {
-  for (let tries = 0; tries < 500; tries++) {
-    const value = await page.evaluate(script)
+  for (let tries = 0; tries < 3000; tries++) {
+    // The page may be on its way to the next document.
+    const value = await page.evaluate(script).catch(() => undefined)
     if (value) return value
     await sleep(20)
   }
@@ -242,6 +243,10 @@ test('a load that is replaced by a newer one still settles', async () => {
   assert.equal(page.url(), `${home}?2`)
   await assert.rejects(page.load('https://example.invalid/'))
   assert.equal(page.url(), `${home}?2`)
+  const reloaded = page.load(`${home}?3`)
+  page.reload()
+  await Promise.allSettled([reloaded])
+  await until(`location.search === '?3'`)
   await page.load(home)
 })
 

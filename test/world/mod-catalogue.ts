@@ -3,6 +3,7 @@ import { createHash } from 'node:crypto'
 import type { Answer, World } from './file-server.js'
 import { sha1Of } from './game-files.js'
 import { jar } from './jar.js'
+import { skinPicture } from './sign-in/skin.js'
 
 export const CATALOGUE = 'https://api.modrinth.com'
 export const CATALOGUE_FILES = 'https://cdn.modrinth.com'
@@ -52,7 +53,13 @@ export function playCatalogue(world: World, offered: readonly CatalogueMod[]): v
     const fits = query.get('loaders') === `["${loader}"]` && query.get('game_versions') === `["${game}"]`
     return limited(fits ? [versionOf(mod)] : [])
   })
-  for (const mod of offered) world.route(addressOf(mod), { body: jarOf(mod) })
+  for (const mod of offered) {
+    world.route(addressOf(mod), { body: jarOf(mod) })
+    world.route(iconOf(mod), {
+      headers: { 'content-type': 'image/png', 'access-control-allow-origin': '*' },
+      body: skinPicture(mod.title),
+    })
+  }
 }
 
 /** What a client gets that asks too much. */
@@ -67,7 +74,12 @@ function limited(body: unknown): Answer {
   return { headers, body }
 }
 
-function hitOf({ id, title, loader = 'fabric' }: CatalogueMod): object {
+function iconOf({ id }: CatalogueMod): string {
+  return `${CATALOGUE_FILES}/data/${id}/icon_96.webp`
+}
+
+function hitOf(mod: CatalogueMod): object {
+  const { id, title, loader = 'fabric' } = mod
   const categories = ['adventure', loader, 'decoration', 'magic', 'storage', 'utility']
   return {
     project_id: id,
@@ -81,7 +93,7 @@ function hitOf({ id, title, loader = 'fabric' }: CatalogueMod): object {
     display_categories: categories,
     downloads: 19_099_176,
     follows: 6414,
-    icon_url: `${CATALOGUE_FILES}/data/${id}/icon_96.webp`,
+    icon_url: iconOf(mod),
     date_created: '2021-04-04T21:18:30.574917+00:00',
     date_modified: '2026-07-23T04:22:27.486544+00:00',
     gallery: [],

@@ -45,6 +45,8 @@ export function browserSwitches(): [name: string, value: string][] {
   return [
     ['host-resolver-rules', [...rules, 'MAP * ~NOTFOUND', 'EXCLUDE localhost', 'EXCLUDE 127.0.0.1'].join()],
     ['ignore-certificate-errors-spki-list', keys.join()],
+    // A page from outside may otherwise ask for nothing on this computer.
+    ['disable-features', 'LocalNetworkAccessChecks'],
   ]
 }
 

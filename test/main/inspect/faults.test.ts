@@ -13,7 +13,9 @@ import { judgePages } from '#app/main/inspect/page-rules.js'
 import { judgeAudit, judgeClicks } from '#app/main/inspect/page-walk.js'
 import { openPageScript } from '#app/main/inspect/scripts/page.js'
 import { readPageScript } from '#app/main/inspect/scripts/probe.js'
+import { LIST_KINDS, tryScript } from '#app/main/inspect/scripts/tries.js'
 import { PAGE_AUDIT, pressScript } from '#app/main/inspect/scripts/walk.js'
+import { judgeTries, type Tried } from '#app/main/inspect/tries.js'
 import { judgeLayout, measureLayout } from '#app/main/inspect/window-size.js'
 import type { PageId } from '#app/shared/records/shell.js'
 import { type Launcher, startLauncher } from '../../launcher.js'
@@ -223,4 +225,24 @@ test('controls that jump, change their place or ignore the pointer are found', a
     /moves 20 px right and covers/,
   ]
   expectOnly(await whileBroken(faults, hover), found, faults)
+})
+
+test('search fields and buttons that nobody answers are found on any page', async () => {
+  await open('instances')
+  const dead = async (): Promise<string[]> => {
+    const kinds = await launcher.evaluate(LIST_KINDS)
+    const wanted = (Array.isArray(kinds) ? kinds : []).filter(kind => /Search|Edit/.test(kind))
+    const tried: Tried[] = []
+    for (const kind of wanted)
+      tried.push(fieldsOf(await launcher.evaluate(tryScript(kind))) as unknown as Tried)
+    assert.equal(tried.length, 2)
+    return judgeTries('instances', tried)
+  }
+  assert.deepEqual(await dead(), [])
+  const deaf = `(() => {
+    const stop = event => event.stopImmediatePropagation()
+    for (const type of ['click', 'input']) addEventListener(type, stop, true)
+    return () => { for (const type of ['click', 'input']) removeEventListener(type, stop, true) }
+  })()`
+  expectOnly(await whileBroken(deaf, dead), [/types into "Search/, /a press of "Edit/], deaf)
 })

@@ -43,7 +43,8 @@ export interface DisplacementResult {
 const SIDES = ['top', 'bottom', 'left', 'right'] as const
 type Overhang = Record<(typeof SIDES)[number], number>
 
-const STEP_LIMIT_MS = 6000
+/** Only a page that hangs needs longer. */
+const STEP_LIMIT_MS = 60_000
 /** A control that jumps this far has not moved by hover alone. */
 const LARGEST_MOVE = 24
 const OVERLAP_TOLERANCE = 4

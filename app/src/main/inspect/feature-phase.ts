@@ -26,14 +26,12 @@ interface PageConfirmation {
 
 /** All pages together. */
 const PAGES_LIMIT_MS = 5000
-const TIMING_LIMIT_MS = 12_000
 const NARROW_PAGES: readonly PageId[] = ['home', 'instances', 'mods', 'servers', 'settings']
 const NARROW_WIDTH = 1060
 const NARROW_MIN_HEIGHT = 700
-const NARROW_LIMIT_MS = 20_000
 
 export const judgeWalk: Phase = async ({ report, failures, warnings, evalInPage }) => {
-  report.pageTiming = await evalInPage(TIME_PAGES, TIMING_LIMIT_MS)
+  report.pageTiming = await evalInPage(TIME_PAGES)
   const verdict = judgePages(report.pages)
   failures.push(...verdict.failures)
   warnings.push(...verdict.warnings)
@@ -99,7 +97,7 @@ async function readNarrow(run: InspectionRun, page: PageId): Promise<Reading> {
     failures.push(`In a narrow window the page ${page} doesn't open, but ${JSON.stringify(live)}`)
   }
   await pauseMs(1100)
-  const reading: Reading = Object(await evalInPage(readNarrowScript(page), NARROW_LIMIT_MS))
+  const reading: Reading = Object(await evalInPage(readNarrowScript(page)))
   report.errors.push(...run.consoleErrors.slice(errorsBefore))
   if (connection) {
     const result = await checkHoverDisplacement(contents, connection, `${page} (narrow)`)

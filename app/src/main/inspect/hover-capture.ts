@@ -1,6 +1,5 @@
 /** How the controls of the page look at rest and under the pointer, without a pointer being moved. */
 import type { Inspector, Page } from '../../platform/index.js'
-import { pauseMs } from './kit.js'
 import { CAPTURE_SELECTOR, END_CAPTURE, FIND_CONTROLS, READ_STYLES } from './scripts/hover.js'
 
 /** As the page computes it; which names there are is up to `READ_STYLES`. */
@@ -13,14 +12,9 @@ export interface HoverCapture {
   hovered: StyleSnapshot
 }
 
-const REST_MS = 120
-/** Longer than any hover transition may take. */
-const HOVER_MS = 520
-
 /** The connection is attached, and knows documents and styles. Fails with the first step that does. */
 export async function captureHoverStates(page: Page, connection: Inspector): Promise<HoverCapture> {
   const keys = await page.evaluate(FIND_CONTROLS)
-  await pauseMs(REST_MS)
   const rest = snapshot(await page.evaluate(READ_STYLES))
   const { root } = Object(await connection.send('DOM.getDocument', { depth: 1 }))
   const found = await connection.send('DOM.querySelectorAll', {
@@ -30,7 +24,6 @@ export async function captureHoverStates(page: Page, connection: Inspector): Pro
   for (const nodeId of Object(found).nodeIds) {
     await connection.send('CSS.forcePseudoState', { nodeId, forcedPseudoClasses: ['hover'] })
   }
-  await pauseMs(HOVER_MS)
   const hovered = snapshot(await page.evaluate(READ_STYLES))
   await page.evaluate(END_CAPTURE)
   // Nodes asked for a second time get new ids: this lets go of all that are still hovered under old ones.

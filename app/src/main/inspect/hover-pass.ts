@@ -10,7 +10,7 @@ import { isSame, launchSizeOf, restoreWindowSize, sizeOf, sizeText } from './win
 const SETTLE_MS = 260
 
 export const hoverPass: Phase = async run => {
-  const { window, contents, options, report, failures, evalInPage, pauseMs } = run
+  const { window, contents, options, report, failures, warnings, evalInPage, pauseMs } = run
   const connection = contents.inspect()
   run.connection = connection
   try {
@@ -26,6 +26,8 @@ export const hoverPass: Phase = async run => {
   const audit = await auditHoverChanges(contents, connection)
   report.hover = audit
   failures.push(...(audit.problems ?? []))
+  if (!audit.available)
+    warnings.push(`How controls answer the pointer could not be measured: ${audit.reason}`)
   await pauseMs(SETTLE_MS)
   report.busyAfterHover = await waitForIdle(evalInPage, pauseMs)
   if (options.hoverOnly) {

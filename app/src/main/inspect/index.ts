@@ -6,7 +6,7 @@ import { mkdirSync } from 'node:fs'
 import { resolve } from 'node:path'
 import type { DesktopWindow } from '../../platform/index.js'
 import { messageOf } from '../util/errors.js'
-import { evaluatorOf, namesIn, pauseMs, selectedPages } from './kit.js'
+import { evaluatorOf, namesIn, pauseFor, pauseMs, selectedPages } from './kit.js'
 import { emitReport } from './outcome.js'
 import { PHASES } from './phases.js'
 import type { Evaluate, InspectionOptions, InspectionRun } from './types.js'
@@ -42,6 +42,7 @@ export function run({ window, dwellMs = 700, readyMs = 3200 }: RunOptions = {}):
     emitReport({ ok: false, failures: ['There is no window to inspect'] })
     return
   }
+  const evalInPage = evaluatorOf(window.page)
   const state: InspectionRun = {
     window,
     contents: window.page,
@@ -52,8 +53,8 @@ export function run({ window, dwellMs = 700, readyMs = 3200 }: RunOptions = {}):
     notes: [],
     animation: { measured: false, forever: [], blurred: [], problems: [] },
     consoleErrors: [],
-    evalInPage: evaluatorOf(window.page),
-    pauseMs,
+    evalInPage,
+    pauseMs: pauseFor(evalInPage),
     connection: null,
     pageLabel: 'start',
     walkPages: selectedPages(),
@@ -76,15 +77,15 @@ export function run({ window, dwellMs = 700, readyMs = 3200 }: RunOptions = {}):
 }
 
 async function inspect(state: InspectionRun, readyMs: number): Promise<void> {
-  const { window, options, failures, report, evalInPage } = state
+  const { window, options, failures, report, evalInPage, pauseMs: settle } = state
   await pauseMs(readyMs)
   await waitForStart(evalInPage)
   await evalInPage(CLOSE_TOASTS)
-  await pauseMs(SETTLE_MS)
+  await settle(SETTLE_MS)
   if (options.size) {
     if (window.isMaximised()) window.unmaximise()
     window.setBounds({ ...window.bounds(), ...options.size })
-    await pauseMs(RESIZE_MS)
+    await settle(RESIZE_MS)
   }
   if (options.dir) mkdirSync(options.dir, { recursive: true })
   for (const phase of PHASES) {

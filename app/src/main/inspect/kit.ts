@@ -3,9 +3,11 @@ import { setTimeout as sleep } from 'node:timers/promises'
 import type { Page } from '../../platform/index.js'
 import type { PageId } from '../../shared/records/shell.js'
 import { messageOf } from '../util/errors.js'
+import { AT_REST } from './scripts/page.js'
 import type { CheckResult, Evaluate, InspectionRun, Pause, Reading } from './types.js'
 
-const EVALUATION_LIMIT_MS = 8000
+/** Only a page that hangs needs longer. */
+const EVALUATION_LIMIT_MS = 60_000
 
 /** In walking order. */
 export const PAGES: readonly PageId[] = [
@@ -37,6 +39,14 @@ export function namesIn(text = ''): string[] {
 
 export const pauseMs: Pause = ms => sleep(ms)
 
+/** Also waits until the page is at rest: on a busy computer it draws later than usual. */
+export function pauseFor(evaluate: Evaluate): Pause {
+  return async ms => {
+    await sleep(ms)
+    await evaluate(AT_REST)
+  }
+}
+
 /** Never fails, and never waits longer than the limit: a value that comes later is dropped. */
 export function evaluatorOf(page: Page): Evaluate {
   return async (script, limitMs = EVALUATION_LIMIT_MS) => {
@@ -59,6 +69,11 @@ export function evaluatorOf(page: Page): Evaluate {
 export function isFailed(reading: unknown): boolean {
   const { __timeout, __error } = Object(reading)
   return __timeout === true || __error !== undefined
+}
+
+/** Leaves a warning when a page script has given nothing, so that nobody takes silence for a good result. */
+export function warnWithout(reading: unknown, what: string, run: Pick<InspectionRun, 'warnings'>): void {
+  if (!reading || isFailed(reading)) run.warnings.push(`${what} could not be measured`)
 }
 
 /** A reading's fields; none when there is no usable reading. */

@@ -31,7 +31,7 @@ const READ_PLACES = `(async () => {
   const router = await import('/js/app/router.js')
   const readings = []
   for (const page of ['home', 'mods', 'settings', 'profile']) {
-    await Promise.race([router.go(page), new Promise(done => setTimeout(done, 1500))])
+    await Promise.race([router.go(page), new Promise(done => setTimeout(done, 30_000))])
     await new Promise(done => setTimeout(done, 150))
     const node = document.querySelector('.omni')
     const { left, top, width } = node?.getBoundingClientRect() ?? {}

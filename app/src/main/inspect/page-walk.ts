@@ -11,7 +11,7 @@ import { checkOverlay } from './checks/overlay.js'
 import { checkWallpaper } from './checks/wallpaper.js'
 import { seedDemoMods } from './demo-mods.js'
 import { checkHoverDisplacement } from './displacement.js'
-import { dwellByPage, fieldsOf, file, isFailed } from './kit.js'
+import { dwellByPage, fieldsOf, file, isFailed, warnWithout } from './kit.js'
 import { CLOSE_LAYERS } from './scripts/page.js'
 import { PROBE } from './scripts/probe.js'
 import { LIST_VIEW, PAGE_AUDIT, pressScript } from './scripts/walk.js'
@@ -26,8 +26,6 @@ interface Click {
   landed: string | null
 }
 
-const PROBE_LIMIT_MS = 16_000
-const AUDIT_LIMIT_MS = 9000
 const PAGES_WITH_BADGES: readonly string[] = ['home', 'profile']
 const PAGE_WITH_LIST_VIEW = 'mods'
 
@@ -59,7 +57,7 @@ async function visit(run: InspectionRun, page: PageId): Promise<void> {
   if (page === 'mods') report.demoMods = seedDemoMods()
   run.pageLabel = page
   const errorsBefore = run.consoleErrors.length
-  const answer = await evalInPage(PROBE(page, dwellByPage[page] ?? options.dwellMs), PROBE_LIMIT_MS)
+  const answer = await evalInPage(PROBE(page, dwellByPage[page] ?? options.dwellMs))
   if (options.dir !== null) {
     report.shots.push(...(await shootPage(run, options.dir, page)))
     if (options.perTheme && (await restoreTheme(run))) await pauseMs(500)
@@ -87,6 +85,7 @@ async function visit(run: InspectionRun, page: PageId): Promise<void> {
   }
 
   const moving = await probeAnimationBlur(evalInPage)
+  if (!moving.measured) run.warnings.push(`${page}: what moves could not be measured`)
   collectMoving(run, page, moving)
   if (connection) {
     const { problems, ...displacement } = await checkHoverDisplacement(contents, connection, page)
@@ -109,8 +108,10 @@ async function visit(run: InspectionRun, page: PageId): Promise<void> {
   }
 }
 
-async function auditPage({ report, failures, evalInPage }: InspectionRun, page: string): Promise<void> {
-  const audit = (await evalInPage(PAGE_AUDIT, AUDIT_LIMIT_MS)) ?? { failed: true }
+async function auditPage(run: InspectionRun, page: string): Promise<void> {
+  const { report, failures, evalInPage } = run
+  const audit = (await evalInPage(PAGE_AUDIT)) ?? { failed: true }
+  warnWithout(audit, `${page}: what can be focused`, run)
   report.pageAudits = { ...fieldsOf(report.pageAudits), [page]: audit }
   failures.push(...judgeAudit(page, audit))
 }
@@ -127,8 +128,11 @@ export function judgeAudit(page: string, audit: unknown): string[] {
  * Presses the controls that say they can be pressed without harm; each must do something that can be seen. Returns
  * those that led to another page.
  */
-async function clickPage({ report, failures, evalInPage }: InspectionRun, page: PageId): Promise<Click[]> {
-  const answer = fieldsOf(await evalInPage(pressScript(page)))
+async function clickPage(run: InspectionRun, page: PageId): Promise<Click[]> {
+  const { report, failures, evalInPage } = run
+  const reading = await evalInPage(pressScript(page))
+  warnWithout(reading, `${page}: what its controls do`, run)
+  const answer = fieldsOf(reading)
   const clicks = clicksIn(answer)
   const odd = clicks.filter(({ worked }) => worked === null)
   report.clickSummary[page] = answer.summary ?? null

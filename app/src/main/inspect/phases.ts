@@ -4,6 +4,7 @@ import { hoverPass } from './hover-pass.js'
 import { ownReadings } from './own-readings.js'
 import { pageWalk } from './page-walk.js'
 import { shotsOnly } from './shots.js'
+import { tries } from './tries.js'
 import type { Phase } from './types.js'
 import { shrinkTest } from './window-size.js'
 
@@ -17,4 +18,5 @@ export const PHASES: readonly Phase[] = [
   features,
   narrowWalk,
   adminGate,
+  tries,
 ]

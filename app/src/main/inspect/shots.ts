@@ -24,8 +24,6 @@ export interface ShotOptions {
   notes: ShotNote[]
 }
 
-const SWITCH_LIMIT_MS = 12_000
-const NAVIGATION_LIMIT_MS = 14_000
 const DWELL_MS = 1200
 
 const FIND_SCROLLED = `[...document.querySelectorAll('${LIVE_PAGE}, ${LIVE_PAGE} *')]
@@ -49,7 +47,7 @@ export async function capturePageShots(options: ShotOptions): Promise<ShotEntry[
   const listOf = (reading: unknown): unknown[] => (Array.isArray(reading) ? reading : [])
   for (const theme of themes) {
     if (theme !== null) {
-      const result = await inspect(themeSwitchScript(theme), SWITCH_LIMIT_MS)
+      const result = await inspect(themeSwitchScript(theme))
       if (!result || isFailed(result)) {
         problems.push(`${page}: no picture in the theme ${theme} (${Object(result).__error ?? 'no answer'})`)
         continue
@@ -106,7 +104,7 @@ export async function restoreTheme(run: InspectionRun): Promise<boolean> {
   if (typeof startTheme !== 'string') return false
   const theme = await run.evalInPage(READ_THEME)
   if (typeof theme !== 'string' || theme === startTheme) return false
-  await run.evalInPage(themeSwitchScript(startTheme), SWITCH_LIMIT_MS)
+  await run.evalInPage(themeSwitchScript(startTheme))
   return true
 }
 
@@ -132,10 +130,10 @@ export const shotsOnly: Phase = async run => {
   for (const page of run.walkPages) {
     if (page === 'mods') report.demoMods = seedDemoMods()
     run.pageLabel = page
-    const { landedPage } = Object(await evalInPage(openPageScript(page), NAVIGATION_LIMIT_MS))
+    const { landedPage } = Object(await evalInPage(openPageScript(page)))
     if (landedPage !== page) failures.push(`The page ${page} did not open, but "${landedPage ?? 'none'}"`)
     await pauseMs(dwellByPage[page] ?? DWELL_MS)
-    readings[page] = await evalInPage(READ_PAGE, SWITCH_LIMIT_MS)
+    readings[page] = await evalInPage(READ_PAGE)
     report.pageReadings = readings
     report.shots.push(...(await shootPage(run, dir, page)))
   }

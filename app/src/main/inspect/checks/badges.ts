@@ -76,7 +76,7 @@ export async function checkBadges(
     tiles.length === rest.length && tiles.every(({ id }, place) => id === rest[place]?.id)
   try {
     const pass = async (): Promise<Tile[]> => {
-      const { value, count } = await hoverAll(connection, '.badge-tile', () => evaluate(READ), pause)
+      const { value, count } = await hoverAll(connection, '.badge-tile', READ, evaluate)
       hover.forced = count
       return tilesIn(value)
     }

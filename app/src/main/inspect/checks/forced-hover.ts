@@ -1,15 +1,13 @@
 import type { Inspector } from '../../../platform/index.js'
-import type { Pause } from '../types.js'
-
-/** Longer than any hover transition may take. */
-const HOVER_MS = 460
+import { END_TRANSITIONS } from '../scripts/page.js'
+import type { Evaluate } from '../types.js'
 
 /** Reads the page while everything that the selector finds is hovered; the pointer stays where it is. */
 export async function hoverAll(
   connection: Inspector,
   selector: string,
-  read: () => Promise<unknown>,
-  pause: Pause,
+  script: string,
+  evaluate: Evaluate,
 ): Promise<{ value: unknown; count: number }> {
   const { root } = Object(await connection.send('DOM.getDocument', { depth: 1 }))
   const found = Object(await connection.send('DOM.querySelectorAll', { nodeId: root.nodeId, selector }))
@@ -17,8 +15,8 @@ export async function hoverAll(
   for (const nodeId of nodeIds) {
     await connection.send('CSS.forcePseudoState', { nodeId, forcedPseudoClasses: ['hover'] })
   }
-  await pause(HOVER_MS)
-  const value = await read()
+  await evaluate(END_TRANSITIONS)
+  const value = await evaluate(script)
   for (const nodeId of nodeIds) {
     await connection.send('CSS.forcePseudoState', { nodeId, forcedPseudoClasses: [] }).catch(() => {})
   }

@@ -10,7 +10,6 @@ import { LIVE_PAGE } from '../scripts/page.js'
 import { buildStoredZip } from '../stored-zip.js'
 import type { CheckResult, Evaluate, Pause, Reading } from '../types.js'
 
-const PROBE_LIMIT_MS = 24_000
 const MIN_SCORE = 85
 const SAMPLE_FAMILY = 'webhook-stealer'
 
@@ -141,7 +140,7 @@ export async function checkScanner(evaluate: Evaluate, _pause: Pause): Promise<C
   else if (!/no longer|not there/i.test(String(refusal.refusal ?? ''))) {
     problems.push(`A missing file is refused with: ${refusal.refusal ?? 'nothing'}`)
   }
-  const page = await evaluate(showReport(basename(sample)), PROBE_LIMIT_MS)
+  const page = await evaluate(showReport(basename(sample)))
   const isRead = Boolean(page) && !isFailed(page)
   if (isRead) problems.push(...judgeReportPage(Object(page), scanned.score, basename(sample)))
   else problems.push('The report could not be read on the page of the scanner')

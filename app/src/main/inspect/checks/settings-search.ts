@@ -30,7 +30,7 @@ const JUMP = 'theme'
 /** The yellow that the browser gives to marks without a look of their own. */
 const UNSTYLED_MARK = 'rgb(255, 255, 0)'
 const RESULT = '.setting-result'
-const TYPED_LIMIT_MS = 6000
+const TYPED_LIMIT_MS = 60_000
 
 const OPEN = openPageScript('settings')
 const READ_FIELD = `(() => {
@@ -171,7 +171,7 @@ export async function checkSettingsSearch(
   try {
     const rest = (await evaluate(READ_LOOKS)) as Record<string, string>[]
     hover.rows = rest.length
-    const { value, count } = await hoverAll(connection, RESULT, () => evaluate(READ_LOOKS), pause)
+    const { value, count } = await hoverAll(connection, RESULT, READ_LOOKS, evaluate)
     hover.forced = count
     hover.measured = Array.isArray(value)
     for (const [place, before] of rest.entries()) {

@@ -1,4 +1,5 @@
 /** What the page is asked while its controls are hovered one after the other. */
+import { END_TRANSITIONS } from './page.js'
 
 export const MARK_ATTRIBUTE = 'data-inspect-mark'
 
@@ -50,13 +51,6 @@ const MEASURE = `
     const { left, top, right, bottom } = node.getBoundingClientRect()
     return { x: left, y: top, right, bottom }
   }
-  // Transitions are brought to their end instead of being waited for.
-  const settle = () => {
-    getComputedStyle(document.body).opacity
-    for (const animation of document.getAnimations()) {
-      if (animation.effect?.getComputedTiming().endTime !== Infinity) animation.finish()
-    }
-  }
   const clips = node => {
     const { overflowX, overflowY } = getComputedStyle(node)
     return overflowX !== 'visible' || overflowY !== 'visible'
@@ -85,7 +79,7 @@ const MEASURE = `
 export function baselineScript(): string {
   return `(() => {
     ${MEASURE}
-    settle()
+    ${END_TRANSITIONS}
     return [...document.querySelectorAll('[${MARK_ATTRIBUTE}]')].map(measure)
   })()`
 }
@@ -95,7 +89,7 @@ export function hoveredScript(index: number): string {
     ${MEASURE}
     const node = document.querySelector('[${MARK_ATTRIBUTE}="${index}"]')
     if (!node) return null
-    settle()
+    ${END_TRANSITIONS}
     const neighbours = [...(node.parentElement?.children ?? [])].filter(other => {
       if (other === node) return false
       const { width, height } = other.getBoundingClientRect()

@@ -1,4 +1,5 @@
 /** What the page is asked to find out how its controls look under the pointer. */
+import { END_TRANSITIONS } from './page.js'
 
 const MARK = 'data-inspect-hover'
 export const CAPTURE_SELECTOR = `[${MARK}]`
@@ -34,6 +35,7 @@ export const FIND_CONTROLS = `(() => {
 })()`
 
 export const READ_STYLES = `(() => {
+  ${END_TRANSITIONS}
   const moving = style => {
     const names = style.transitionProperty.split(',').map(name => name.trim())
     const times = style.transitionDuration.split(',').map(parseFloat)
@@ -83,10 +85,7 @@ export function themeSwitchScript(theme: string): string {
     for (let tries = 0; tries < 20 && document.documentElement.dataset.theme !== ${JSON.stringify(theme)}; tries++) {
       await new Promise(done => setTimeout(done, 50))
     }
-    getComputedStyle(document.body).color
-    for (const animation of document.getAnimations()) {
-      if (animation.effect?.getComputedTiming().endTime !== Infinity) animation.finish()
-    }
+    ${END_TRANSITIONS}
     return { changed: before !== document.documentElement.dataset.theme, before }
   })()`
 }

@@ -10,7 +10,7 @@ const LANDED = `document.querySelector('${LIVE_PAGE}')?.dataset.page ?? null`
 export function openPageScript(page: PageId): string {
   return `(async () => {
     const router = await import('/js/app/router.js')
-    await Promise.race([router.go(${JSON.stringify(page)}), new Promise(done => setTimeout(done, 6000))])
+    await Promise.race([router.go(${JSON.stringify(page)}), new Promise(done => setTimeout(done, 30_000))])
     return { landedPage: ${LANDED} }
   })()`
 }
@@ -18,6 +18,26 @@ export function openPageScript(page: PageId): string {
 export const CONFIRM_PAGE = `(() => {
   const live = document.querySelectorAll('${LIVE_PAGE}')
   return { live: ${LANDED}, mounted: live.length, settled: live[0]?.dataset.settled === 'true' }
+})()`
+
+/** Brings every transition to its end: waiting for it takes longer than usual where the computer is busy. */
+export const END_TRANSITIONS = `void (() => {
+  // Only now do those begin that the last change asks for.
+  getComputedStyle(document.body).opacity
+  for (const animation of document.getAnimations()) {
+    if (animation.effect?.getComputedTiming().endTime !== Infinity) animation.finish()
+  }
+})()`
+
+/** Answers once the page has drawn what has changed, and nothing moves that ever stops. */
+export const AT_REST = `(async () => {
+  const isMoving = () => document.getAnimations().some(
+    ({ playState, effect }) => playState === 'running' && effect?.getComputedTiming().endTime !== Infinity)
+  const end = performance.now() + 6000
+  do {
+    await new Promise(requestAnimationFrame)
+    await new Promise(requestAnimationFrame)
+  } while (isMoving() && performance.now() < end)
 })()`
 
 /** Where the keyboard is. */

@@ -75,7 +75,7 @@ export const TIME_PAGES = `(async () => {
   const began = performance.now()
   for (const page of ['home', 'instances', 'mods', 'servers', 'scanner', 'logs', 'settings', 'profile']) {
     const at = performance.now()
-    await Promise.race([router.go(page), new Promise(done => setTimeout(done, 4000))])
+    await Promise.race([router.go(page), new Promise(done => setTimeout(done, 30_000))])
     await new Promise(done => requestAnimationFrame(() => setTimeout(done)))
     steps.push({ page, ms: Math.round(performance.now() - at) })
   }

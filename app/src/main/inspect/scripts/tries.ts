@@ -1,0 +1,78 @@
+/** Types into the search fields of a page and presses its buttons, and looks whether anything answers. */
+import { CLOSE_LAYERS, LIVE_PAGE } from './page.js'
+
+/** What leaves the launcher, starts something that lasts, or ends the launcher. Whatever else a page offers may be tried. */
+const NOT_TRIED =
+  /\b(play|launch|start|stop|join|connect|install|download|update|updates|sign|restart|quit|folder|website|page|browser|report|export|send|scan)\b/i
+const NONSENSE = 'qqxyzzy'
+
+/** Controls have no lasting place: a page may draw itself anew after each press. So they are found by what they are. */
+const FIND_CONTROLS = `
+  const nameOf = node => (node.getAttribute('aria-label') || node.placeholder || node.innerText || '').trim().replace(/\\s+/g, ' ').slice(0, 40)
+  const CHOSEN = '[aria-current], [aria-pressed="true"], [role="radio"][aria-checked="true"], [role="tab"][aria-selected="true"]'
+  const findControls = () => {
+    const found = new Map()
+    for (const node of document.querySelectorAll('${LIVE_PAGE} :is(button, input)')) {
+      const name = nameOf(node)
+      const isSearch = node.matches('input') && /search|find|filter/i.test(node.type + node.className + name)
+      if (!isSearch && (!node.matches('button') || ${NOT_TRIED}.test(name) || node.matches(CHOSEN))) continue
+      if (node.disabled || node.closest('[inert], [aria-disabled="true"]') || !node.checkVisibility({ visibilityProperty: true })) continue
+      // One of a kind stands for all: "Edit this", "Edit that".
+      const kind = [node.className, name.split(' ')[0]].join()
+      if (!found.has(kind)) found.set(kind, { node, name, isSearch })
+    }
+    return found
+  }`
+
+/** What can be seen, but for what is written in the fields. */
+const LOOK = `
+  // A busy computer draws seldom, so time alone says little.
+  const drawn = () => new Promise(done => requestAnimationFrame(() => setTimeout(done, 40)))
+  const look = () => [...document.querySelectorAll('#stage *, .menu, .menu *, .modal, .modal *, .palette, .toast')].map(
+    node => [...node.attributes].filter(({ name }) => name !== 'style').map(({ value }) => value).join()
+  ).join() + document.body.innerText + document.activeElement?.className
+  const whenStill = async () => {
+    let last = look()
+    for (let tries = 0; tries < 50; tries++) {
+      await drawn()
+      const next = look()
+      if (next === last) break
+      last = next
+    }
+    return last
+  }
+  const changesFrom = async before => {
+    for (let tries = 0; tries < 40; tries++) {
+      if (look() !== before) return true
+      await drawn()
+    }
+    return false
+  }`
+
+export const LIST_KINDS = `(() => {
+  ${FIND_CONTROLS}
+  return [...findControls().keys()]
+})()`
+
+/** Null when there is no such control any more. */
+export function tryScript(kind: string): string {
+  return `(async () => {
+    ${LOOK}
+    await ${CLOSE_LAYERS}
+    const before = await whenStill()
+    ${FIND_CONTROLS}
+    const control = findControls().get(${JSON.stringify(kind)})
+    if (!control) return null
+    const { node, name, isSearch } = control
+    const type = text => {
+      node.value = text
+      node.dispatchEvent(new Event('input', { bubbles: true }))
+    }
+    if (isSearch) type('${NONSENSE}')
+    else node.click()
+    const answered = await changesFrom(before)
+    if (isSearch) type('')
+    await ${CLOSE_LAYERS}
+    return { name, isSearch, answered }
+  })()`
+}

@@ -1,0 +1,58 @@
+/** Tries whatever the pages offer that can do no harm, and says where nothing answers. */
+import type { PageId } from '../../shared/records/shell.js'
+import { coverage } from '../ipc/registry.js'
+import { fieldsOf, isFailed, warnWithout } from './kit.js'
+import { openPageScript } from './scripts/page.js'
+import { LIST_KINDS, tryScript } from './scripts/tries.js'
+import type { Evaluate, Phase } from './types.js'
+
+export interface Tried {
+  name: string
+  isSearch: boolean
+  answered: boolean
+}
+
+/** Near the end of an inspection: pressing changes what the pages show. */
+export const tries: Phase = async run => {
+  const { report, failures, evalInPage, walkPages } = run
+  const tried: Record<string, number> = {}
+  report.tried = tried
+  for (const page of walkPages) {
+    run.pageLabel = `${page} (every control)`
+    await evalInPage(openPageScript(page))
+    await run.pauseMs(0)
+    const kinds = await evalInPage(LIST_KINDS)
+    warnWithout(kinds, `${page}: what its controls do`, run)
+    const found: Tried[] = []
+    for (const kind of Array.isArray(kinds) ? kinds : []) {
+      const reading = await tryControl(evalInPage, page, kind)
+      if (isFailed(reading)) run.warnings.push(`${page}: "${kind}" could not be tried`)
+      else if (reading) found.push(reading as Tried)
+    }
+    tried[page] = found.length
+    failures.push(...judgeTries(page, found))
+  }
+  return undefined
+}
+
+/** Null when there is no such control any more. */
+export async function tryControl(evaluate: Evaluate, page: PageId, kind: string): Promise<unknown> {
+  // The press before may have led elsewhere.
+  await evaluate(openPageScript(page))
+  const { calls } = coverage().stats
+  const reading = await evaluate(tryScript(kind))
+  const { isSearch, answered } = fieldsOf(reading)
+  // Some buttons only ask the back end for something, as for a file dialog.
+  const hasAsked = answered === false && !isSearch && coverage().stats.calls > calls
+  return hasAsked ? { ...Object(reading), answered: true } : reading
+}
+
+export function judgeTries(page: string, tried: readonly Tried[]): string[] {
+  return tried
+    .filter(({ answered }) => !answered)
+    .map(({ name, isSearch }) =>
+      isSearch
+        ? `${page}: nothing changes when somebody types into "${name}"`
+        : `${page}: nothing happens on a press of "${name}"`,
+    )
+}
