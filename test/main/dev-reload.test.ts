@@ -5,6 +5,7 @@ import { join } from 'node:path'
 import { after, test } from 'node:test'
 import { setTimeout as sleep } from 'node:timers/promises'
 import { watchTree } from '#app/main/dev-reload.js'
+import { until } from '../until.js'
 
 const folder = mkdtempSync(join(tmpdir(), 'pelto-watch-'))
 after(() => rmSync(folder, { recursive: true, force: true }))
@@ -19,7 +20,7 @@ test('a burst of changes causes one reaction, files that editors and logs write 
   await sleep(500)
   assert.deepEqual(changes, [])
   for (const name of ['one.js', 'two.js', 'pages/three.js']) writeFileSync(join(folder, name), 'x')
-  for (let tries = 0; changes.length === 0 && tries < 100; tries++) await sleep(50)
+  await until(() => changes.length > 0)
   await sleep(400)
   assert.equal(changes.length, 1)
 })

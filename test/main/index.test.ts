@@ -201,7 +201,9 @@ describe('a start', { concurrency: 4 }, () => {
   test('a self-check run never touches the data of the player', async () => {
     const dataDir = join(folder, 'own')
     const checked = join(folder, 'checked')
-    const launcher = await startLauncher({ dataDir, env: { PELTO_SMOKE: '1', PELTO_SMOKE_DIR: checked } })
+    // It would end by itself.
+    const env = { PELTO_SMOKE: '1', PELTO_SMOKE_MS: '3600000', PELTO_SMOKE_DIR: checked }
+    const launcher = await startLauncher({ dataDir, env })
     assert.equal((await launcher.ask('app:info')).dataDir, checked)
     await launcher.stop()
     assert.throws(() => readdirSync(dataDir), { code: 'ENOENT' })

@@ -72,19 +72,13 @@ test('a player whose game crashes is led to the mod behind it', async () => {
   await launcher.click(ROUND)
   await launcher.click(DEMO)
   await launcher.waitFor(`document.querySelector('.bisect .btn--primary:disabled')`)
-<<<<<<< HEAD
   await launcher.click('#sidebar .nav[aria-label^="Home"]')
-  await new Promise(resolve => setTimeout(resolve, 2000))
+  await howStarted(game)
   await launcher.ask('play:kill')
   await launcher.click('#sidebar .nav[aria-label^="Logs"]')
   await launcher.waitFor(
     `[...document.querySelectorAll('.bisect .btn:enabled')].some(({ innerText }) => innerText === 'It worked')`,
   )
-=======
-  await howStarted(game)
-  await launcher.ask('play:kill')
-  await launcher.reads('.bisect', 'How did it go?')
->>>>>>> ca9afb6 (Draw no effects in most tests, lose no finding of an inspection, and load a page again while it loads)
   let rounds = 0
   for (let run = (await launcher.ask('mods:bisect')).run; run?.active; rounds += 1) {
     await play(ROUND)

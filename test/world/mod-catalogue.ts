@@ -3,7 +3,7 @@ import { createHash } from 'node:crypto'
 import type { Answer, World } from './file-server.js'
 import { sha1Of } from './game-files.js'
 import { jar } from './jar.js'
-import { skinPicture } from './sign-in/skin.js'
+import { skinPicture } from './sign-in/skin-picture.js'
 
 export const CATALOGUE = 'https://api.modrinth.com'
 export const CATALOGUE_FILES = 'https://cdn.modrinth.com'

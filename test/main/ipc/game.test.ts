@@ -5,6 +5,7 @@ import { join } from 'node:path'
 import { after, before, test } from 'node:test'
 import { setTimeout as sleep } from 'node:timers/promises'
 import { type Launcher, startLauncher } from '../../launcher.js'
+import { until } from '../../until.js'
 import { startWorld } from '../../world/file-server.js'
 import { type GameServices, playGame } from '../../world/game-services.js'
 import { javaScript, playJava } from '../../world/java-services.js'
@@ -50,15 +51,6 @@ function phasesOf(jobId: string): unknown[] {
     .told('event:download')
     .flatMap(event => (event.jobId === jobId ? [event.phase] : []))
   return phases.filter((phase, index) => phase !== phases[index - 1])
-}
-
-async function until<T>(find: () => T | undefined): Promise<T> {
-  for (let tries = 0; tries < 500; tries++) {
-    const found = find()
-    if (found !== undefined) return found
-    await sleep(20)
-  }
-  throw new Error('It never happened')
 }
 
 function shownSelection(): unknown {

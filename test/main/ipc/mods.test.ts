@@ -3,8 +3,8 @@ import { mkdirSync, mkdtempSync, readdirSync, rmSync, writeFileSync } from 'node
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { after, test } from 'node:test'
-import { setTimeout as sleep } from 'node:timers/promises'
 import { startLauncher } from '../../launcher.js'
+import { until } from '../../until.js'
 import { jar } from '../../world/jar.js'
 import { fabricMod } from '../services/mods/mods-folder.js'
 
@@ -20,13 +20,6 @@ after(async () => {
   await launcher.stop()
   rmSync(folder, { recursive: true, force: true })
 })
-
-async function until(test: () => unknown): Promise<void> {
-  for (let tries = 0; !test(); tries += 1) {
-    assert(tries < 400, 'It never happened')
-    await sleep(50)
-  }
-}
 
 const put = (name: string, content: Buffer | string) => {
   writeFileSync(join(folder, name), content)

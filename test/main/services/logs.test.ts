@@ -19,6 +19,7 @@ import * as logs from '#app/main/services/logs/index.js'
 import { paths } from '#app/main/services/paths.js'
 import * as settings from '#app/main/services/settings.js'
 import type { LogEvent } from '#app/shared/records/logs.js'
+import { until } from '../../until.js'
 import { MODS } from './crash-analyzer/game-logs.js'
 
 describe('the game logs', () => {
@@ -185,7 +186,7 @@ describe('the game logs', () => {
     logs.startTail('another')
     assert.deepEqual(logs.startTail(id), { tailing: true, file: latest })
     const expect = async (...lines: string[]) => {
-      for (let tries = 0; tries < 60 && texts().length < lines.length; tries += 1) await wait(50)
+      await until(() => texts().length >= lines.length)
       assert.deepEqual(texts(), lines)
     }
     appendFileSync(latest, Buffer.from('one\nhalf é').subarray(0, -1))
@@ -212,7 +213,7 @@ describe('the game logs', () => {
     await expect('after')
 
     appendFileSync(latest, `${'flood\n'.repeat(500_000)}last\n`)
-    for (let tries = 0; tries < 60 && texts().at(-1) !== 'last'; tries += 1) await wait(50)
+    await until(() => texts().at(-1) === 'last')
     assert.deepEqual([...new Set(texts())].sort(), ['flood', 'last'])
   })
 

@@ -8,6 +8,7 @@ import * as accounts from '#app/main/services/accounts/index.js'
 import * as instances from '#app/main/services/instances.js'
 import * as presence from '#app/main/services/presence/index.js'
 import * as settings from '#app/main/services/settings.js'
+import { until } from '../../until.js'
 import { playDiscord } from '../../world/discord.js'
 
 const ID = '123456789012345678'
@@ -21,14 +22,6 @@ after(async () => {
   await presence.shutdown()
   rmSync(folder, { recursive: true, force: true })
 })
-
-async function until(found: () => boolean): Promise<void> {
-  for (let tries = 0; tries < 300; tries++) {
-    if (found()) return
-    await sleep(20)
-  }
-  throw new Error('It never happened')
-}
 
 test('without an application of its own, or with the switch off, Discord is left alone', async () => {
   assert.deepEqual(presence.init().status.configured, false)

@@ -85,7 +85,7 @@ test('only the card of the running game can stop it, and a card keeps the keyboa
       const { store } = await import('/js/app/state.js')
       const { list } = store.state.instances
       store.patch(${change})
-      await new Promise(resolve => setTimeout(resolve, 100))
+      for (let frames = 0; frames < 3; frames++) await new Promise(requestAnimationFrame)
     })()`)
   const controls = () =>
     launcher.evaluate(

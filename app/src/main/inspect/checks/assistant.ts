@@ -107,7 +107,7 @@ export async function checkAssistant(evaluate: Evaluate, pause: Pause): Promise<
   if (own) expect(own.on, 'The assistant is switched off')
   else problems.push(`The assistant has no switch: ${titles}`)
   expect(
-    rows.some(({ title }) => /read a scan report/i.test(title)),
+    rows.some(({ title }) => /read (a )?scan report/i.test(title)),
     'Whether the assistant may read scan reports has no switch',
   )
   expect(!pane.broken, 'The settings of the assistant show a wrong value')
