@@ -1,4 +1,4 @@
-import type { SettingsDocument, SettingsSection, Theme } from './records/settings.js'
+import type { SettingsDocument, SettingsSection } from './records/settings.js'
 
 /** The complete settings document; also the format of the settings file. */
 export const SETTINGS_DEFAULTS: Readonly<SettingsDocument> = {
@@ -165,73 +165,6 @@ export const SETTINGS_SECTIONS: readonly SettingsSection[] = [
 export function visibleSettingsSections(admin?: unknown): SettingsSection[] {
   return SETTINGS_SECTIONS.filter(section => !section.adminOnly || admin === true)
 }
-
-/** The first theme is the default one. */
-export const THEMES: readonly Theme[] = [
-  {
-    id: 'frost',
-    label: 'Frost',
-    kind: 'dark',
-    blurb: 'Blue hour, one lamp lit',
-    swatch: ['#0b1220', '#8cbbee', '#ffd9a3'],
-    particles: 'flakes',
-    season: 'winter',
-  },
-  {
-    id: 'aurora',
-    label: 'Aurora',
-    kind: 'dark',
-    blurb: 'Green light over a long night',
-    swatch: ['#07151a', '#7fdcb4', '#8fbdf0'],
-    particles: 'motes',
-    season: null,
-  },
-  {
-    id: 'dusk',
-    label: 'Dusk',
-    kind: 'dark',
-    blurb: 'Pink sky over blue snow',
-    swatch: ['#131526', '#f2a9b6', '#9dbcf2'],
-    particles: 'flakes',
-    season: null,
-  },
-  {
-    id: 'midnight',
-    label: 'Midnight',
-    kind: 'dark',
-    blurb: 'Nearly black, for tired eyes',
-    swatch: ['#060708', '#93a7bd', '#f3f5f7'],
-    particles: 'motes',
-    season: null,
-  },
-  {
-    id: 'autumn',
-    label: 'Autumn',
-    kind: 'dark',
-    blurb: 'Rust, rowan and a low sun',
-    swatch: ['#17100e', '#f0a86b', '#d8c373'],
-    particles: 'leaves',
-    season: 'autumn',
-  },
-  {
-    id: 'daylight',
-    label: 'Daylight',
-    kind: 'light',
-    blurb: 'Clear sky on fresh snow',
-    swatch: ['#eef2f9', '#1f66b5', '#ffd68f'],
-    particles: 'flakes',
-    season: null,
-  },
-  {
-    id: 'meadow',
-    label: 'Meadow',
-    kind: 'light',
-    blurb: 'Rye paper and June green',
-    swatch: ['#f2f0e4', '#35703a', '#a3541c'],
-    particles: 'motes',
-    season: null,
-  },
-]
 
 /** Memory sizes offered for an instance, in MB. */
 export const RAM_PRESETS: readonly number[] = [2048, 4096, 6144, 8192, 12288, 16384]

@@ -8,7 +8,7 @@ import {
   paletteOf,
   rgbToHsl,
 } from '#app/renderer/js/core/palette.js'
-import { themeById } from '#app/renderer/js/core/themes.js'
+import { themeById } from '#app/shared/themes.js'
 
 const DARK = [11, 18, 32] as const
 const LIGHT = [238, 242, 249] as const

@@ -1,6 +1,7 @@
 /** Does a control answer the pointer in every theme? */
+
 import type { Inspector, Page } from '../../platform/index.js'
-import { THEMES } from '../../shared/defaults.js'
+import { THEMES } from '../../shared/themes.js'
 import { captureHoverStates, isTransparent } from './hover-capture.js'
 import { READ_ACCENT, READ_THEME, SAMPLE_CONTROL, themeSwitchScript } from './scripts/hover.js'
 

@@ -2,6 +2,7 @@
  * The launcher's only window: reopens where it was, stays on a screen, and keeps its page from navigating
  * away.
  */
+
 import { join } from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
 import {
@@ -13,9 +14,9 @@ import {
   windows,
 } from '../../platform/index.js'
 import { APP } from '../../shared/constants.js'
-import { THEMES } from '../../shared/defaults.js'
 import type { Theme } from '../../shared/records/settings.js'
 import type { OpenExternalResult } from '../../shared/records/shell.js'
+import { THEMES } from '../../shared/themes.js'
 import * as settings from '../services/settings.js'
 import * as state from '../services/state.js'
 import { messageOf } from '../util/errors.js'

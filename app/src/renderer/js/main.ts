@@ -1,4 +1,5 @@
 /** Brings the window to life: the first state, the look, the parts of the window, the first page. */
+
 import type { Context } from './app/context.js'
 import { createToastActionHandler, showConnection, wire } from './app/events.js'
 import { parts } from './app/parts.js'
@@ -14,11 +15,11 @@ import {
   store,
 } from './app/state.js'
 import ui, { init as initUi } from './app/ui/index.js'
+import { applyAppearance } from './core/appearance.js'
 import * as contextMenu from './core/contextmenu.js'
 import { el, installIcons, messageOf } from './core/dom.js'
 import { bootstrap, env, getPathForFile } from './core/ipc.js'
 import * as modal from './core/modal.js'
-import { applyAppearance } from './core/theme.js'
 import * as toast from './core/toast.js'
 import * as tooltip from './core/tooltip.js'
 import { PAGES } from './pages/index.js'

@@ -1,6 +1,7 @@
 /** Everything that the command palette offers, made afresh from the present state each time it opens. */
-import { THEMES } from '../../../shared/defaults.js'
+
 import type { ServerEntry } from '../../../shared/records/servers.js'
+import { THEMES } from '../../../shared/themes.js'
 import { esc, formatCount } from '../core/dom.js'
 import {
   clearCaches,

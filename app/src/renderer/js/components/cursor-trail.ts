@@ -1,8 +1,8 @@
 /** Sparkles that follow the pointer, sink and go out. */
+import { themeById } from '../../../shared/themes.js'
 import type { ComponentHandle } from '../app/context.js'
 import { isLowMemory, settings, store } from '../app/state.js'
 import { el } from '../core/dom.js'
-import { themeById } from '../core/themes.js'
 import { frameAfter, framePause } from './ambient/graphics.js'
 
 interface Particle {

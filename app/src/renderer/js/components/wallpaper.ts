@@ -1,9 +1,10 @@
 /** Shows the current wallpaper behind everything, and takes the window's colours from it. */
+
 import type { WallpaperState } from '../../../shared/records/wallpaper.js'
 import type { ComponentHandle } from '../app/context.js'
 import { settings, store } from '../app/state.js'
+import { applyAppearance, currentThemeId } from '../core/appearance.js'
 import { paletteFor, setCurrentPalette, type WallpaperPalette } from '../core/palette.js'
-import { applyAppearance, currentThemeId } from '../core/theme.js'
 
 /** Two layers on top of each other: a new picture fades in on the one that is dark. */
 const LAYERS = ['ambientWallpaperA', 'ambientWallpaperB'] as const

@@ -1,4 +1,4 @@
-import { themeById } from './themes.js'
+import { themeById } from '../../../shared/themes.js'
 
 export interface WallpaperPalette {
   /** Colour of the hue that most of the picture has, tuned until it can be read. */

@@ -9,10 +9,10 @@ import {
   statusLine,
   textField,
 } from '../../components/widgets/index.js'
+import { accentPresets } from '../../core/appearance.js'
 import { confirmOnEnter } from '../../core/confirm-on-enter.js'
 import { clamp, esc, formatMemory } from '../../core/dom.js'
 import * as modal from '../../core/modal.js'
-import { accentPresets } from '../../core/theme.js'
 import * as toast from '../../core/toast.js'
 import { memoryOf } from '../instances.js'
 import { attempt, instance as instanceOf, patch, settings, store } from '../state.js'

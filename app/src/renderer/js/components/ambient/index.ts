@@ -3,10 +3,10 @@
  * player is active, and stops some time after the last input. If the machine can't keep up, the page does without
  * it and without its blur.
  */
+import { themeById } from '../../../../shared/themes.js'
 import type { ComponentHandle } from '../../app/context.js'
 import { isLowMemory, settings, store } from '../../app/state.js'
 import { clamp, icon, rafThrottle } from '../../core/dom.js'
-import { themeById } from '../../core/themes.js'
 import { fpsMeter } from './fps-meter.js'
 import { frameAfter, framePause, isSoftwareDrawn } from './graphics.js'
 import { advance, budget, draw, type Particle, spawn } from './particles.js'

@@ -1,7 +1,6 @@
-import { THEMES } from '../../../../shared/defaults.js'
 import type { ThemeId } from '../../../../shared/records/settings.js'
+import { THEMES, themeById } from '../../../../shared/themes.js'
 import { el, icon } from '../../core/dom.js'
-import { themeById } from '../../core/themes.js'
 
 export interface ThemeCardsOptions {
   /** A theme's id; without one the first is pressed. */

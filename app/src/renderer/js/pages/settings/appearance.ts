@@ -1,9 +1,9 @@
-import { THEMES } from '../../../../shared/defaults.js'
 import type { AccentMode } from '../../../../shared/records/settings.js'
+import { THEMES } from '../../../../shared/themes.js'
 import { attempt, setSetting, setSettings, settings } from '../../app/state.js'
 import { button, dropdown, segmented, settingRow, themeCards } from '../../components/widgets/index.js'
+import { accentPresets } from '../../core/appearance.js'
 import { el, formatCount } from '../../core/dom.js'
-import { accentPresets } from '../../core/theme.js'
 import { pageContext, redrawSection } from './open-page.js'
 import { following, rangeRow, sectionPanel, settingToggle, toggleRow } from './rows.js'
 

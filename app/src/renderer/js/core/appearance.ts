@@ -1,6 +1,6 @@
 import type { DeepPartial } from '../../../shared/deep-partial.js'
-import { THEMES } from '../../../shared/defaults.js'
 import type { SettingsDocument, Theme } from '../../../shared/records/settings.js'
+import { THEMES, themeById } from '../../../shared/themes.js'
 import { clamp } from './dom.js'
 import { currentPalette, rgba, type WallpaperPalette } from './palette.js'
 
@@ -39,7 +39,7 @@ export function applyAppearance({ appearance = {}, performance = {} }: LookSetti
   const { dataset, style } = document.documentElement
   const lowMemory = Boolean(performance.lowMemoryMode)
 
-  const theme = THEMES.find(row => row.id === appearance.theme)?.id ?? 'frost'
+  const theme = themeById(appearance.theme).id
   const motion = appearance.motion ?? 'full'
   dataset.theme = theme
   dataset.motion = lowMemory && motion === 'full' ? 'reduced' : motion
