@@ -127,6 +127,7 @@ class OwnBrowserWindow implements SecondWindow {
     const className = `pelto-second-${randomUUID()}`
     const place = options.parent ? centredOn(options.parent.bounds(), width, height) : {}
     const x11 = isHeadless() ? undefined : await connectX11()
+    const scale = x11?.scale ?? 1
     const adopted = x11?.adopt(className)
     const engine = launchBrowser({
       profileFolder: this.#profile,
@@ -143,7 +144,7 @@ class OwnBrowserWindow implements SecondWindow {
       window => {
         // The browser would show the page's address there, until the page has a name.
         window.setTitle(title)
-        window.setMinimumSize(minWidth, minHeight)
+        window.setMinimumSize(minWidth * scale, minHeight * scale)
         return reveal(window, { ...place, width, height }, backgroundColour, ownerId)
       },
       () => undefined,

@@ -34,9 +34,10 @@ export interface WindowOptions {
   title: string
   width: number
   height: number
-  /** Absent: the system places the window. */
+  /** Absent: in the middle of the first screen. */
   x?: number
   y?: number
+  /** On a screen with less room, that room is the smallest size. */
   minWidth: number
   minHeight: number
   backgroundColour: string

@@ -14,7 +14,7 @@ import { browserFolder } from './folders.js'
 import type { WindowGrip } from './in-page/protocol.js'
 import { isQuitting, lastWindowClosed } from './life.js'
 import { BrowserPage } from './page.js'
-import { displayMatching, displays } from './screens.js'
+import { displayMatching, displays, onChange } from './screens.js'
 import type { DesktopWindow, Rectangle, Unsubscribe, WindowEvents, WindowOptions } from './types.js'
 import { connectX11, type X11Window } from './x11.js'
 
@@ -98,6 +98,10 @@ export class BrowserWindow implements DesktopWindow {
       gripped: grip => this.#follow(grip),
       mayClose: () => this.#mayClose(),
     })
+    this.on(
+      'closed',
+      onChange(() => this.#screensChanged()),
+    )
     this.#start().catch(error => this.#failed(error))
   }
 
@@ -228,12 +232,29 @@ export class BrowserWindow implements DesktopWindow {
   #dress(): void {
     const system = this.#system
     if (!system) return
-    const { backgroundColour, minWidth, minHeight } = this.#options
     system.setFrameless()
-    system.setBackground(backgroundColour)
-    system.setMinimumSize(minWidth, minHeight)
+    system.setBackground(this.#options.backgroundColour)
+    this.#limitSize()
     if (this.#above) system.setAbove(true)
     system.onConfigure(() => this.#look())
+  }
+
+  /** The window manager's own limit. It must let the window onto every screen. */
+  #limitSize(): void {
+    const sizes = displays().map(({ workArea, scaleFactor }) => {
+      const { width, height } = this.#smallest(workArea)
+      return { width: width * scaleFactor, height: height * scaleFactor }
+    })
+    this.#system?.setMinimumSize(
+      Math.min(...sizes.map(({ width }) => width)),
+      Math.min(...sizes.map(({ height }) => height)),
+    )
+  }
+
+  #screensChanged(): void {
+    this.#limitSize()
+    // The first start has to guess the screen until the browser knows it.
+    if (this.#options.x === undefined && !this.#readyTold) this.setBounds(placeFor(this.#options))
   }
 
   #failed(error: unknown): void {
@@ -441,11 +462,11 @@ export class BrowserWindow implements DesktopWindow {
   }
 
   #resized(from: Rectangle, edges: string, right: number, down: number): Rectangle {
-    const { minWidth, minHeight } = this.#options
+    const smallest = this.#smallest(from)
     const wider = edges.includes('e') ? right : edges.includes('w') ? -right : 0
     const higher = edges.includes('s') ? down : edges.includes('n') ? -down : 0
-    const width = Math.max(minWidth, from.width + wider)
-    const height = Math.max(minHeight, from.height + higher)
+    const width = Math.max(smallest.width, from.width + wider)
+    const height = Math.max(smallest.height, from.height + higher)
     // The opposite edge stays where it is.
     return {
       x: edges.includes('w') ? from.x + from.width - width : from.x,
@@ -455,14 +476,21 @@ export class BrowserWindow implements DesktopWindow {
     }
   }
 
-  #fitting({ x, y, width, height }: Rectangle): Rectangle {
-    const { minWidth, minHeight } = this.#options
+  #fitting(bounds: Rectangle): Rectangle {
+    const smallest = this.#smallest(bounds)
     return {
-      x: Math.round(x),
-      y: Math.round(y),
-      width: Math.round(Math.max(width, minWidth)),
-      height: Math.round(Math.max(height, minHeight)),
+      x: Math.round(bounds.x),
+      y: Math.round(bounds.y),
+      width: Math.round(Math.max(bounds.width, smallest.width)),
+      height: Math.round(Math.max(bounds.height, smallest.height)),
     }
+  }
+
+  /** What the page needs, or all there is of a small screen whose contents are enlarged. */
+  #smallest(place: Rectangle): { width: number; height: number } {
+    const { workArea } = displayMatching(place)
+    const { minWidth, minHeight } = this.#options
+    return { width: Math.min(minWidth, workArea.width), height: Math.min(minHeight, workArea.height) }
   }
 }
 

@@ -26,6 +26,7 @@ export interface X11Window {
   /** Shows the window; without `x` and `y` the window manager places it. */
   reveal(bounds: RevealBounds, maximised?: boolean): Promise<void>
   setFrameless(): void
+  /** In screen pixels. */
   setMinimumSize(width: number, height: number): void
   /** Stays, whatever the page calls itself. */
   setTitle(title: string): void
@@ -404,8 +405,8 @@ class AdoptedWindow implements X11Window {
     if (keepsPlace !== undefined) flags = keepsPlace ? flags | place : flags & ~place
     if (this.#minimum.width > 0) {
       flags |= sizeHints.minimumSize
-      next[sizeHints.minWidth] = Math.round(this.#minimum.width * this.#client.scale)
-      next[sizeHints.minHeight] = Math.round(this.#minimum.height * this.#client.scale)
+      next[sizeHints.minWidth] = Math.round(this.#minimum.width)
+      next[sizeHints.minHeight] = Math.round(this.#minimum.height)
     }
     next[0] = flags
     if (next.some((value, i) => value !== hints[i])) {

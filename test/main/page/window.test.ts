@@ -69,6 +69,40 @@ test('a window that stands outside every screen comes back', async () => {
   ])
 })
 
+test('the whole window stays on a screen that shrinks or enlarges its contents', async () => {
+  const changes = [
+    { screen: { width: 1280, height: 800 }, expected: { x: 280, y: 100, width: 1000, height: 700 } },
+    {
+      screen: { width: 1366, height: 768, devicePixelRatio: 1.5 },
+      expected: { x: 0, y: 0, width: 911, height: 512 },
+    },
+    {
+      screen: { width: 1600, height: 1000 },
+      expected: { x: 0, y: 0, width: 940, height: 620 },
+    },
+  ]
+  await launcher.run(({ windows }) =>
+    windows.all()[0]?.setBounds({ x: 500, y: 250, width: 1000, height: 700 }),
+  )
+  for (const { screen, expected } of changes) {
+    const bounds = await launcher.run(
+      async ({ windows }, [screen, expected]) => {
+        const window = windows.all()[0]
+        const inspector = window?.page.inspect()
+        await inspector?.attach()
+        const { screenInfos } = Object(await inspector?.send('Emulation.getScreenInfos'))
+        await inspector?.send('Emulation.updateScreen', { screenId: screenInfos[0].id, ...screen })
+        await inspector?.detach()
+        for (let tries = 0; tries < 400 && JSON.stringify(window?.bounds()) !== expected; tries += 1)
+          await new Promise(resolve => setTimeout(resolve, 20))
+        return window?.bounds()
+      },
+      [screen, JSON.stringify(expected)] as const,
+    )
+    assert.deepEqual(bounds, expected)
+  }
+})
+
 const escapes: [string, string][] = [
   ['by going elsewhere', `location.href = 'ftp://example.org/'`],
   ['by a new window', `void open('ftp://example.org/')`],
@@ -195,4 +229,16 @@ test('a window from a larger screen is fitted to the current one, and reopens af
   assert.equal(dialogs.length, 1, 'one message')
   // An orderly end would take a running game along.
   assert.doesNotMatch(readFileSync(join(dataDir, 'logs', 'launcher.log'), 'utf8'), /Goodbye/)
+})
+
+test('a launcher that was closed to the background a moment ago opens its window again', async t => {
+  const own = await startLauncher({ settings: { general: { closeToTray: true } } })
+  t.after(() => own.stop())
+  await own.run(async ({ application, windows }) => {
+    const page = await import(`${application.applicationFolder()}/dist/main/page/window.js`)
+    page.requestClose()
+    page.showOrReopen()
+    while (!windows.all()[0]?.isVisible()) await new Promise(resolve => setTimeout(resolve, 20))
+  })
+  await own.waitFor('peltoBoot.done', 30_000)
 })

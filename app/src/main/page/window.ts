@@ -27,11 +27,6 @@ import { holdToasts, send } from './push.js'
 
 const MIN_WIDTH = 940
 const MIN_HEIGHT = 620
-/** Part of the window's top left corner that stays inside a work area. */
-const VISIBLE_WIDTH = 200
-const VISIBLE_HEIGHT = 120
-/** A window of which less can be seen is brought in whole. */
-const VISIBLE_SHARE = 0.5
 /** How long the page may take to say that it can ask the player. */
 const ASK_LIMIT_MS = 2000
 const MIN_ZOOM = 0.8
@@ -68,15 +63,13 @@ export function init(surroundings: LauncherHooks): void {
 /** Opens the window, still hidden and empty. */
 export function createWindow(): DesktopWindow {
   const { width, height, x, y, maximized } = state.windowBounds()
-  const { workArea } = screens.displayMatching({ x: x ?? 0, y: y ?? 0, width, height })
   const window = windows.open({
     title: APP.name,
     width,
     height,
     ...(x !== null && y !== null ? { x, y } : {}),
-    // A small screen whose contents are enlarged can have less room than that.
-    minWidth: Math.min(MIN_WIDTH, workArea.width),
-    minHeight: Math.min(MIN_HEIGHT, workArea.height),
+    minWidth: MIN_WIDTH,
+    minHeight: MIN_HEIGHT,
     // Shown until the page has painted.
     backgroundColour: theme()?.swatch[0] ?? '#000000',
     page: {
@@ -88,11 +81,12 @@ export function createWindow(): DesktopWindow {
   })
   current = window
   withdrawn = false
-  // Last time there may have been another screen, or a larger one, and the close button is at the far end.
-  if (visibleShare(window.normalBounds()) < 1) bringOnScreen(window, { whole: true })
+  ensureOnScreen()
   if (maximized) window.maximise()
   const shown = window.on('ready', () => {
     shown()
+    // By now the browser has told of the real screens.
+    ensureOnScreen()
     window.show()
     if (settings.all().developer.devToolsOnStart) window.page.openDeveloperTools()
   })
@@ -146,7 +140,8 @@ export function isWithdrawn(): boolean {
 
 /** Brings the window to the front, or opens a new one if there is none. */
 export function showOrReopen(): void {
-  if (!current) {
+  // One that was closed a moment ago can still be on its way out.
+  if (!current || current.isDestroyed()) {
     createWindow()
     loadPage()
     return
@@ -211,30 +206,27 @@ export function saveBounds(): void {
   if (current) state.saveWindowBounds(current.normalBounds(), current.isMaximised())
 }
 
-/** Brings the window back after its display was unplugged or became smaller. */
+/**
+ * Brings the whole window back, after its display was unplugged or has less room than before: Close is in one corner,
+ * and what leads on is in another.
+ */
 export function ensureOnScreen(): void {
   if (!current || current.isDestroyed() || current.isMinimised()) return
-  bringOnScreen(current, { whole: visibleShare(current.normalBounds()) < VISIBLE_SHARE })
+  const bounds = current.normalBounds()
+  // It may also be on two screens at once. A larger screen may ask for a larger window.
+  current.setBounds(visibleShare(bounds) < 1 ? broughtIn(bounds) : bounds)
 }
 
-function bringOnScreen(window: DesktopWindow, { whole }: { whole: boolean }): void {
-  const bounds = window.normalBounds()
+function broughtIn(bounds: Rectangle): Rectangle {
   const { workArea } = screens.displayMatching(bounds)
-  const [visibleWidth, visibleHeight] = whole
-    ? [bounds.width, bounds.height]
-    : [VISIBLE_WIDTH, VISIBLE_HEIGHT]
-  const [x, width] = fit(bounds.x, bounds.width, workArea.x, workArea.width, visibleWidth)
-  const [y, height] = fit(bounds.y, bounds.height, workArea.y, workArea.height, visibleHeight)
-  window.setBounds({ x, y, width, height })
-}
-
-/**
- * Start and length of one side of the window: all of it where it fills the area, else its first part at
- * least.
- */
-function fit(start: number, length: number, from: number, available: number, visible: number) {
-  if (length >= available) return [from, available] as const
-  return [Math.max(from, Math.min(start, from + available - visible)), length] as const
+  const [width, height] = [Math.min(bounds.width, workArea.width), Math.min(bounds.height, workArea.height)]
+  const within = (start: number, from: number, room: number) => Math.max(from, Math.min(start, from + room))
+  return {
+    x: within(bounds.x, workArea.x, workArea.width - width),
+    y: within(bounds.y, workArea.y, workArea.height - height),
+    width,
+    height,
+  }
 }
 
 function visibleShare({ x, y, width, height }: Rectangle): number {
@@ -326,6 +318,7 @@ function follow(window: DesktopWindow): void {
     saveSoon()
     send('event:shell', { maximized: window.isMaximised() })
   }
+  window.on('restore', ensureOnScreen)
   window.on('resize', saveSoon)
   window.on('move', saveSoon)
   window.on('maximise', tellState)
