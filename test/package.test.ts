@@ -1,10 +1,11 @@
 /** Two real packages: one is installed, and updates itself to the other. */
 import assert from 'node:assert/strict'
-import { spawnSync } from 'node:child_process'
+import { spawn, spawnSync } from 'node:child_process'
 import { createPrivateKey, generateKeyPairSync, sign } from 'node:crypto'
+import { once } from 'node:events'
 import { existsSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
-import { join } from 'node:path'
+import { dirname, join } from 'node:path'
 import { after, before, beforeEach, test } from 'node:test'
 import { setTimeout as sleep } from 'node:timers/promises'
 import { type Launcher, startLauncher } from './launcher.js'
@@ -147,32 +148,103 @@ test('nothing that was changed on its way is installed', { skip }, async () => {
   }
 })
 
-test('a new version that doesn’t show its window gives way to the one before', { skip }, async () => {
-  publish({ version: NEWEST })
-  const launcher = await start()
-  try {
-    await launcher.ask('updater:check', false)
-    await launcher.ask('updater:download')
-    const browserFinder = join(home, 'versions', NEWEST, 'app/dist/platform/find-browser.js')
-    writeFileSync(browserFinder, 'export function findBrowser() {}')
-    launcher.ask('updater:install').catch(() => {})
-    await launcher.restarted(3)
-    assert.equal(await versionOf(launcher), OLD)
-    assert.deepEqual(launcher.shownDialogs(), [], 'it went without a word')
-    await launcher.waitFor(`document.querySelector('.toast')?.innerText.includes('${NEWEST} didn’t start')`)
-    assert.equal(
-      (await launcher.ask('updater:check', true)).status,
-      'current',
-      'nobody is pressed to try it again',
-    )
-    assert.equal((await launcher.ask('updater:check', false)).status, 'available')
-  } finally {
-    await launcher.stop()
+/** Makes an installed version fail, each in its own way. */
+const BREAKS = {
+  'without a browser': version =>
+    rewrite(version, 'platform/find-browser.js', () => 'export function findBrowser() {}'),
+  'with a page that fails': version =>
+    rewrite(version, 'renderer/js/main.js', code =>
+      code.replace('function mountParts() {', '$& throw new Error("broken")'),
+    ),
+  'that doesn’t notice it': version =>
+    rewrite(version, 'main/page/window.js', code =>
+      code.replace('function pageWorks() {', '$& return undefined'),
+    ),
+} satisfies Record<string, (version: string) => void>
+
+function rewrite(version: string, file: string, change: (code: string) => string): void {
+  const path = join(home, 'versions', version, 'app/dist', file)
+  const code = readFileSync(path, 'utf8')
+  assert.notEqual(change(code), code)
+  // Other installations may share the file.
+  rmSync(path)
+  writeFileSync(path, change(code))
+}
+
+for (const how of ['without a browser', 'with a page that fails'] as const) {
+  test(`a new version ${how} gives way to the one before, which tells of it`, { skip }, async () => {
+    publish({ version: NEWEST })
+    const launcher = await start()
+    try {
+      await launcher.ask('updater:check', false)
+      await launcher.ask('updater:download')
+      BREAKS[how](NEWEST)
+      launcher.ask('updater:install').catch(() => {})
+      await launcher.restarted(3)
+      assert.equal(await versionOf(launcher), OLD)
+      assert.deepEqual(launcher.shownDialogs(), [], 'it went without a word')
+      await launcher.waitFor(`document.querySelector('.toast')?.innerText.includes('${NEWEST} didn’t start')`)
+      const asked = (silent: boolean) => launcher.ask('updater:check', silent)
+      assert.equal((await asked(true)).status, 'current', 'nobody is pressed to try it again')
+      assert.equal((await asked(false)).status, 'available')
+    } finally {
+      await launcher.stop()
+    }
+  })
+}
+
+const dataDir = join(folder, 'data', 'PeltoLauncher')
+/** For starts that no test drives. */
+const env = { ...process.env, XDG_DATA_HOME: dirname(dataDir), DISPLAY: '', WAYLAND_DISPLAY: '' }
+
+/** Starts the launcher as often as its page fails, and closes it each time as the player would. */
+async function startsUntilOneWorks(): Promise<number> {
+  mkdirSync(dataDir, { recursive: true })
+  for (let starts = 1; ; starts++) {
+    const launcher = await start(dataDir)
+    try {
+      if (await launcher.evaluate('peltoBoot.done')) {
+        assert.equal(await versionOf(launcher), OLD)
+        return starts
+      }
+      // A second press on its icon only brings the window to the front.
+      assert.equal(spawnSync(program, { env }).status, 0)
+      // The answer may be lost with the window.
+      await launcher.click('.boot__actions .btn:last-child').catch(() => {})
+      await launcher.ended
+    } finally {
+      await launcher.stop()
+    }
   }
+}
+
+test('a launcher whose page fails goes back by itself, whatever else is wrong with it', {
+  skip,
+}, async () => {
+  run('unzip', ['-q', join(published, `${NEW}-${PLATFORM}.zip`), '-d', join(home, 'versions', NEW)])
+  BREAKS['with a page that fails'](NEW)
+  BREAKS['that doesn’t notice it'](NEW)
+  const choose = (choice: object) => writeFileSync(join(home, 'versions.json'), JSON.stringify(choice))
+  choose({ current: OLD, next: NEW })
+  assert.equal(await startsUntilOneWorks(), 3, 'a new version is tried twice')
+  assert.deepEqual(choice(), { current: OLD, next: null, tries: 0, failed: NEW })
+
+  run('unzip', ['-q', join(published, `${NEW}-${PLATFORM}.zip`), '-d', join(home, 'versions', NEW)])
+  BREAKS['with a page that fails'](NEW)
+  choose({ current: NEW })
+  assert.equal(await startsUntilOneWorks(), 4, 'one that has worked before gets another chance')
+
+  run('unzip', ['-q', join(published, `${NEW}-${PLATFORM}.zip`), '-d', join(home, 'versions', NEW)])
+  rmSync(join(home, 'versions', NEW, 'app/dist/main/page/scheme.js'))
+  choose({ current: NEW })
+  const launcher = spawn(program, { env, stdio: 'ignore' })
+  const isBack = () => choice().current === OLD && choice().tries === 0
+  for (const end = Date.now() + 60_000; !isBack(); await sleep(50)) assert.ok(Date.now() < end)
+  launcher.kill()
+  await once(launcher, 'exit')
 })
 
 test('an update that is cut off at any moment leaves a launcher that starts', { skip }, async () => {
-  const dataDir = join(folder, 'data', 'PeltoLauncher')
   mkdirSync(dataDir, { recursive: true })
   for (const sign of ['.new/download.zip.part', '.new/program/app']) {
     const launcher = await start(dataDir)

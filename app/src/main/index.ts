@@ -13,6 +13,7 @@ import * as mainWindow from './page/window.js'
 import { paths } from './services/paths.js'
 import * as settings from './services/settings.js'
 import * as state from './services/state.js'
+import { isOnTrial, nothingToShow } from './services/updater/starter.js'
 import { messageOf, stackOf } from './util/errors.js'
 import { clearLeftovers, diskTrouble } from './util/files.js'
 import { logger } from './util/logger.js'
@@ -46,6 +47,7 @@ async function start(): Promise<void> {
   // Before any file is opened: a refused second start must not touch the running launcher's files.
   if (!isOnlyInstance()) {
     console.log(`${APP.name} is open already. Its window comes to the front.`)
+    await nothingToShow()
     application.quit()
     return
   }
@@ -72,6 +74,7 @@ async function installsRuntimes(): Promise<boolean> {
   const provisioning = await import('./provisioning.js')
   const majors = provisioning.parse(application.arguments())
   if (!majors) return false
+  await nothingToShow()
   try {
     settings.init(application.dataFolder())
     logger.init(paths.files.log, settings.all().advanced.logLevel)
@@ -149,7 +152,13 @@ async function onReady(): Promise<void> {
   register()
   wire()
   // Its first requests find their handlers, and the first report knows the browser.
-  void mainWindow.loadPage().then(services.reportStart)
+  void mainWindow.loadPage().then(async () => {
+    lifeCycle.reportStart()
+    const works = await mainWindow.pageWorks()
+    // The version before starts in its place.
+    if (works === false && isOnTrial()) leave()
+    lifeCycle.afterPageStart(works)
+  })
   screens.onChange(debounceTrailing(mainWindow.ensureOnScreen, DISPLAY_CHANGE_MS))
   power.onResume(services.wakeUp)
   if (mainWindow.isDev() && !selfCheck && !selfInspection && !process.env.PELTO_NO_RELOAD) watchSources()
@@ -220,7 +229,7 @@ function onUnhandledRejection(reason: unknown): void {
 
 /** A new version on trial shows no message: the previous one starts in its place. */
 function tellAtEnd(title: string, text: string): void {
-  if (!process.env.PELTO_ON_TRIAL) dialogs.errorBox(title, text)
+  if (!isOnTrial()) dialogs.errorBox(title, text)
 }
 
 /** Nothing where there is no log yet, as in a data folder that can't be written. */

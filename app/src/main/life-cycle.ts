@@ -148,6 +148,12 @@ export function reportStart(): void {
   } else if (checkUpdatesOnStartup) void updater.check({ silent: true })
 }
 
+/** Undefined when the window was closed before anybody could tell. */
+export function afterPageStart(works: boolean | undefined): void {
+  if (works) updater.pageOpened()
+  else if (works === false) void updater.fetchUnasked()
+}
+
 /** After a sleep the network may be another one, and sign-ins may have run out. */
 export function wakeUp(): void {
   log.info('The computer has woken up')

@@ -1,8 +1,10 @@
 /**
- * Starts the installed launcher. A new version is tried out first: if it doesn't show its window, the one before
- * starts in its place. Runs before anything else is there and is never updated: only Node's own modules.
+ * Starts the installed launcher. A new version is tried out first: if it doesn't show a page that works, the one
+ * before starts in its place, and so it does for a version that has stopped working. Runs before anything else is
+ * there and is never updated: only Node's own modules.
  */
-import { type ChildProcess, spawn } from 'node:child_process'
+import { type ChildProcess, spawn, spawnSync } from 'node:child_process'
+import { once } from 'node:events'
 import module from 'node:module'
 import { dirname, join } from 'node:path'
 import { pathToFileURL } from 'node:url'
@@ -11,33 +13,91 @@ import {
   isInstalled,
   readVersions,
   runtimeOf,
+  spareVersion,
   type Versions,
   versionFolder,
   writeVersions,
 } from './versions.js'
 
-/** A computer may lose its power during the first one. */
+/** A computer may lose its power during the first one, or the player close the window too soon. */
 const TRIES = 2
-/** Generous: virus scanners read every file of a new program. */
-const WINDOW_LIMIT_MS = 90_000
+/** It has worked before, so the reason may lie elsewhere. */
+const TRIES_OF_CURRENT = 3
+/** Generous: virus scanners read every file of a new program, and a slow computer must get its updates, too. */
+const PAGE_LIMIT_MS = 180_000
 
 const home = dirname(import.meta.dirname)
-const versions = readVersions(home)
-if (!versions.next || !(await worksOut(versions.next, versions))) await start(readVersions(home).current)
+// Of the launcher that has started this one.
+delete process.env.PELTO_ON_TRIAL
+delete process.env.PELTO_FAILED_VERSION
+if (!(await tryNext())) await startCurrent()
 
-async function start(version: string): Promise<void> {
-  if (!isInstalled(home, version)) {
-    console.error('This launcher is not complete. Unpack it again; your worlds and settings stay.')
-    process.exit(1)
+/** True when nothing more is to be started. */
+async function tryNext(): Promise<boolean> {
+  const { next, tries } = readVersions(home)
+  if (!next) return false
+  if (tries < TRIES) {
+    // Without the note, a version that doesn't work would be tried out for ever.
+    if (!note({ tries: tries + 1 })) return false
+    const program = run(next, { PELTO_ON_TRIAL: '1' }, ['ipc'])
+    if (await succeeds(program)) return true
+    program.kill('SIGKILL')
   }
+  giveUp(next, { next: null })
+  return false
+}
+
+/**
+ * The new version says "window" once the player sees a page that works, or "done" when there was nothing to show: it
+ * has brought the open launcher to the front, or does what its command line asks. A start that ends well without
+ * either was ended by the player, and remains a try.
+ */
+function succeeds(program: ChildProcess): Promise<boolean> {
+  return new Promise(resolve => {
+    program.once('message', word => {
+      if (word === 'done') program.once('exit', code => process.exit(code ?? 1))
+      else program.unref()
+      program.disconnect()
+      resolve(true)
+    })
+    program.once('error', () => resolve(false))
+    program.once('exit', code => resolve(code === 0))
+    setTimeout(resolve, PAGE_LIMIT_MS, false).unref()
+  })
+}
+
+async function startCurrent(): Promise<void> {
+  const { current, tries } = readVersions(home)
+  const spare = spareVersion(home)
+  if (tries < TRIES_OF_CURRENT || !spare) {
+    note({ tries: tries + 1 })
+    if (await starts(current)) return
+  }
+  if (spare) giveUp(current, { current: spare })
+  if (spare && (await starts(spare))) return
+  tell('This launcher is not complete. Unpack it again; your worlds and settings stay.')
+  process.exit(1)
+}
+
+/** False when a part of the version is missing. */
+async function starts(version: string): Promise<boolean> {
+  if (!isInstalled(home, version)) return false
   keepCompiledCode(join(versionFolder(home, version), '.cache'))
-  if (runtimeOf(home, version) !== process.execPath) {
-    run(version).unref()
-    return
-  }
   const entry = entryOf(home, version)
-  process.argv[1] = entry
-  await import(pathToFileURL(entry).href)
+  try {
+    if (runtimeOf(home, version) === process.execPath) {
+      process.argv[1] = entry
+      await import(pathToFileURL(entry).href)
+    } else {
+      const program = run(version)
+      await once(program, 'spawn')
+      program.unref()
+    }
+    return true
+  } catch (error) {
+    console.error(error)
+    return false
+  }
 }
 
 /** Later starts are faster by it. It lies beside the version and goes with it. */
@@ -45,37 +105,6 @@ function keepCompiledCode(folder: string): void {
   // Only newer runtimes have it.
   const keep: unknown = Reflect.get(module, 'enableCompileCache')
   if (typeof keep === 'function') Reflect.apply(keep, module, [folder])
-}
-
-/** True when nothing more is to be started. */
-async function worksOut(version: string, before: Versions): Promise<boolean> {
-  if (before.tries < TRIES) {
-    note({ tries: before.tries + 1 })
-    const program = run(version, { PELTO_ON_TRIAL: '1' }, ['ipc'])
-    const end = await firstWord(program)
-    if (end === 'nothing to do') note({ tries: before.tries })
-    if (end !== 'failure') {
-      program.unref()
-      if (program.connected) program.disconnect()
-      return true
-    }
-    program.kill('SIGKILL')
-  }
-  note({ next: null, tries: 0, failed: version })
-  // The one that starts in its place tells the player.
-  process.env.PELTO_FAILED_VERSION = version
-  return false
-}
-
-/** The new version sends a word once it has shown its window. */
-function firstWord(program: ChildProcess): Promise<'window' | 'nothing to do' | 'failure'> {
-  return new Promise(resolve => {
-    program.once('message', () => resolve('window'))
-    program.once('error', () => resolve('failure'))
-    // It may only have brought the open launcher to the front, or done what its command line asks.
-    program.once('exit', code => resolve(code === 0 ? 'nothing to do' : 'failure'))
-    setTimeout(resolve, WINDOW_LIMIT_MS, 'failure').unref()
-  })
 }
 
 function run(version: string, env: NodeJS.ProcessEnv = {}, channel: 'ipc'[] = []): ChildProcess {
@@ -87,9 +116,39 @@ function run(version: string, env: NodeJS.ProcessEnv = {}, channel: 'ipc'[] = []
   })
 }
 
-/** In a folder that can't be written every start tries anew. */
-function note(change: Partial<Versions>): void {
+function giveUp(version: string, change: Partial<Versions>): void {
+  note({ ...change, tries: 0, failed: version })
+  // The one that starts in its place tells the player.
+  process.env.PELTO_FAILED_VERSION = version
+}
+
+/** False in a folder that can't be written, and on a full disk. */
+function note(change: Partial<Versions>): boolean {
   try {
     writeVersions(home, change)
-  } catch {}
+    return true
+  } catch {
+    return false
+  }
+}
+
+/** Few players start programs from a terminal, so the first of these that is there shows a window. */
+function tell(text: string): void {
+  console.error(text)
+  const windows = join(
+    process.env.SystemRoot ?? 'C:\\Windows',
+    'System32/WindowsPowerShell/v1.0/powershell.exe',
+  )
+  const script = `Add-Type -AssemblyName System.Windows.Forms
+    [void][System.Windows.Forms.MessageBox]::Show($env:PELTO_TEXT, 'PeltoLauncher')`
+  const programs: [string, ...string[]][] = [
+    [windows, '-NoProfile', '-Command', script],
+    ['zenity', '--error', '--title=PeltoLauncher', `--text=${text}`],
+    ['kdialog', '--title', 'PeltoLauncher', '--error', text],
+    ['xmessage', text],
+  ]
+  for (const [program, ...args] of programs) {
+    const { error } = spawnSync(program, args, { env: { ...process.env, PELTO_TEXT: text }, stdio: 'ignore' })
+    if (!error) return
+  }
 }

@@ -12,15 +12,18 @@ import { existsSync, readdirSync, readFileSync, renameSync, writeFileSync } from
 import { basename, join } from 'node:path'
 
 export interface Versions {
-  /** Has shown its window before. */
+  /** Has shown its page before. */
   current: string
   /** Has been downloaded and is tried out at the next start. */
   next: string | null
-  /** Starts of `next` that came to no end. */
+  /** Starts in a row, of `next` or else of `current`, that haven't shown a page yet. */
   tries: number
-  /** Was tried out and didn't show its window. */
+  /** The last version that was given up because it showed no page. */
   failed: string | null
 }
+
+/** In each version's `runtime`, whatever the player has called the program they start. */
+export const RUNTIME = process.platform === 'win32' ? 'PeltoLauncher.exe' : 'node'
 
 export function versionFolder(home: string, version: string): string {
   return join(home, 'versions', version)
@@ -37,7 +40,7 @@ export function isInstalled(home: string, version: unknown): version is string {
 
 /** A version can bring a Node.js of its own; the others share the starter's. */
 export function runtimeOf(home: string, version: string): string {
-  const own = join(versionFolder(home, version), 'runtime', basename(process.execPath))
+  const own = join(versionFolder(home, version), 'runtime', RUNTIME)
   return existsSync(own) ? own : process.execPath
 }
 
@@ -51,7 +54,13 @@ export function readVersions(home: string): Versions {
   }
 }
 
-/** Even a power cut leaves the old choice or the new one. `replace` may be more patient than the system's own. */
+/** What starts when `current` has stopped working: the newest of the others that wasn't given up. */
+export function spareVersion(home: string): string | undefined {
+  const { current, next, failed } = readVersions(home)
+  return installed(home).findLast(version => ![current, next, failed].includes(version))
+}
+
+/** Leaves the old choice or the new one. `replace` may be more patient than the system's own. */
 export function writeVersions(
   home: string,
   change: Partial<Versions>,
@@ -59,7 +68,10 @@ export function writeVersions(
 ): void {
   const file = join(home, 'versions.json')
   const temporary = `${file}.tmp`
-  writeFileSync(temporary, JSON.stringify({ ...readVersions(home), ...change }), { flush: true })
+  const before = readVersions(home)
+  // The disk takes its time. Only losing the tries of a version that has worked before costs nothing.
+  const flush = before.next !== null || Object.keys(change).some(name => name !== 'tries')
+  writeFileSync(temporary, JSON.stringify({ ...before, ...change }), { flush })
   replace(temporary, file)
 }
 

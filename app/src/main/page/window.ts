@@ -32,6 +32,7 @@ const ASK_LIMIT_MS = 2000
 const MIN_ZOOM = 0.8
 const MAX_ZOOM = 1.4
 const SAVE_BOUNDS_MS = 400
+const LOOK_MS = 50
 /** If a page or window crashes again within this time, reopening it won't help. */
 const RETRY_MS = 10_000
 /** Anything else could start programs or open files on the player's computer. */
@@ -107,6 +108,21 @@ export async function loadPage(): Promise<void> {
     // Closed while it was being filled, it needs no page.
     if (!window.isDestroyed()) log.error(`The page could not be loaded: ${messageOf(error)}`)
   })
+}
+
+/** Whether the page has come up, or shows only why it didn't. Undefined when the window was closed before. */
+export async function pageWorks(): Promise<boolean | undefined> {
+  const outcome = `new Promise(resolve => {
+    const look = () => {
+      // Its own script may not even have been loaded.
+      const { done, failed } = globalThis.peltoBoot ?? { failed: true }
+      if (done || failed) resolve(done === true)
+      else setTimeout(look, ${LOOK_MS})
+    }
+    look()
+  })`
+  const answer = await current?.page.evaluate(outcome).catch(() => undefined)
+  return typeof answer === 'boolean' ? answer : undefined
 }
 
 export function get(): DesktopWindow | null {

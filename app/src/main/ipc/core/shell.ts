@@ -8,7 +8,6 @@ import { paths } from '../../services/paths.js'
 import * as presence from '../../services/presence/index.js'
 import * as state from '../../services/state.js'
 import * as telemetry from '../../services/telemetry/index.js'
-import * as updater from '../../services/updater/index.js'
 import { currentInstanceId } from '../current-instance.js'
 import { requireSelectedInstance } from '../game/instance-list.js'
 import { define } from '../registry.js'
@@ -46,7 +45,6 @@ define('shell:setPage', ({ page }) => {
   presence.setPage(page)
   // A page that is on show listens.
   releaseToasts()
-  updater.pageOpened()
   return { page }
 })
 

@@ -4,10 +4,17 @@
  */
 import { existsSync } from 'node:fs'
 import { chmod, cp, mkdir, open, readdir, rm } from 'node:fs/promises'
-import { basename, dirname, join } from 'node:path'
+import { join } from 'node:path'
 import { application } from '../../../platform/index.js'
 import type { UpdateProgress } from '../../../shared/records/updater.js'
-import { isInstalled, readVersions, versionFolder, writeVersions } from '../../../starter/versions.js'
+import {
+  isInstalled,
+  RUNTIME,
+  readVersions,
+  spareVersion,
+  versionFolder,
+  writeVersions,
+} from '../../../starter/versions.js'
 import { messageOf } from '../../util/errors.js'
 import { diskTrouble, replace, replaceSync } from '../../util/files.js'
 import { downloadFile } from '../../util/http/index.js'
@@ -16,6 +23,7 @@ import { extractZip } from '../../util/zip.js'
 import { buildInfo } from '../build-info.js'
 import type { UpdateClient } from './index.js'
 import { fetchRelease, type Release } from './release.js'
+import { pageWorks, runningVersion } from './starter.js'
 
 /** In the folder of versions, but none of them. */
 const UNFINISHED = '.new'
@@ -55,29 +63,18 @@ export function createClient(restart: () => void): UpdateClient | undefined {
   }
 }
 
-/** This version has shown itself, so from now on it is the one that starts. */
 function confirm(home: string): string | null {
-  // The starter waits for this word. Should it be gone, nobody does.
-  process.send?.('window', undefined, undefined, () => {})
   const failed = process.env.PELTO_FAILED_VERSION ?? null
   // Neither concerns the programs that the launcher starts.
   delete process.env.PELTO_FAILED_VERSION
   delete process.env.PELTO_ON_TRIAL
-  const running = runningVersion()
-  const { current, next } = readVersions(home)
-  if (current !== running) {
-    writeVersions(home, { current: running, next: null, tries: 0 }, replaceSync)
-  }
-  // The one before stays until the next start.
-  void removeOthers(home, [running, current, next])
+  pageWorks(home)
+  // The one before stays, should this one stop working.
+  void removeOthers(home, [runningVersion(), readVersions(home).next, spareVersion(home)])
   return failed
 }
 
-function runningVersion(): string {
-  return basename(dirname(application.applicationFolder()))
-}
-
-async function removeOthers(home: string, kept: readonly (string | null)[]): Promise<void> {
+async function removeOthers(home: string, kept: readonly (string | null | undefined)[]): Promise<void> {
   for (const name of await readdir(join(home, 'versions'))) {
     if (kept.includes(name)) continue
     await rm(join(home, 'versions', name), WHOLE_FOLDER).catch(error =>
@@ -131,7 +128,7 @@ async function settle(folder: string): Promise<void> {
     if (!entry.isFile()) continue
     const path = join(entry.parentPath, entry.name)
     // Archives don't tell which file is the program.
-    if (entry.name === basename(process.execPath)) await chmod(path, 0o755)
+    if (entry.name === RUNTIME) await chmod(path, 0o755)
     const file = await open(path, 'r+')
     await file.sync().finally(() => file.close())
   }

@@ -31,7 +31,6 @@ const log = logger.scope('updater')
 const listeners = new Listeners<UpdaterState>('updater')
 const reverted = new Listeners<string>('updater')
 let client: UpdateClient | undefined
-let confirmed = false
 let downloading: Promise<UpdaterState> | undefined
 let state: UpdaterState = {
   status: 'idle',
@@ -102,10 +101,17 @@ export function install(): { installing: true } {
   return { installing: true }
 }
 
-/** Called whenever a page has opened. */
+/**
+ * For a version whose page doesn't work: nobody can press a button for it, so an update that mends it is ready at
+ * the next start.
+ */
+export async function fetchUnasked(): Promise<void> {
+  const { status } = await check({ silent: true, force: true })
+  if (status === 'available') await download().catch(() => {})
+}
+
+/** Called once, when the player sees a page that works. */
 export function pageOpened(): void {
-  if (confirmed) return
-  confirmed = true
   try {
     const failed = client?.confirm?.()
     if (failed) reverted.emit(failed)
