@@ -1,13 +1,16 @@
 /** Small actions offered in several places. Each rejects with the reason if it fails. */
 import { APP } from '../../../shared/constants.js'
+import type { ToastPayload } from '../../../shared/records/shell.js'
 import type { UpdaterState } from '../../../shared/records/updater.js'
 import { esc, formatBytes, formatCount } from '../core/dom.js'
 import * as toast from '../core/toast.js'
 import type { Context } from './context.js'
 import { settings } from './state.js'
 
-const UPDATE_READY_LIFE = 12_000 // ms
+const UPDATE_LIFE = 12_000 // ms
 const MODS_NAMED = 4
+
+type UpdateState = Partial<Pick<UpdaterState, 'status' | 'update'>>
 
 /** It counts as failed when some of it could not be cleared. */
 export async function clearCaches({ api }: Pick<Context, 'api'>): Promise<void> {
@@ -71,20 +74,25 @@ export async function lookForUpdates({ api }: Pick<Context, 'api'>): Promise<voi
 }
 
 /** Tells of a new version, with the button for the next step. */
-export function offerUpdate(
-  { status, update }: Pick<UpdaterState, 'status' | 'update'>,
-  options: { force?: boolean } = {},
-): void {
+export function offerUpdate(state: UpdateState, options: { force?: boolean } = {}): void {
+  const news = updateNews(state)
+  if (news) toast.show({ ...news, message: esc(news.message), life: UPDATE_LIFE, ...options })
+}
+
+/** Undefined when there is none. */
+export function updateNews({ status, update }: UpdateState): ToastPayload | undefined {
   if (status === 'available' && update?.version) {
-    toast.info('Update available', `PeltoLauncher ${esc(update.version)} can be downloaded now.`, {
-      ...options,
+    return {
+      title: 'Update available',
+      message: `PeltoLauncher ${update.version} can be downloaded now.`,
       actions: [{ id: 'update:download', label: 'Download' }],
-    })
-  } else if (status === 'downloaded') {
-    toast.success('Update ready', 'Restart to use the new version.', {
-      ...options,
-      life: UPDATE_READY_LIFE,
-      actions: [{ id: 'update:install', label: 'Restart now' }],
-    })
+    }
+  }
+  if (status !== 'downloaded') return undefined
+  return {
+    kind: 'success',
+    title: 'Update ready',
+    message: 'Restart to use the new version.',
+    actions: [{ id: 'update:install', label: 'Restart now' }],
   }
 }

@@ -110,6 +110,8 @@ export interface NotificationInput {
   icon?: string
   /** Where a click leads. */
   page?: PageId
+  /** What a click does instead. */
+  action?: toast.ToastAction
   params?: PageParams
   /** What the page is opened for. */
   instance?: Pick<InstanceView, 'id' | 'name'>

@@ -4,10 +4,11 @@ import { isPlainObject } from '../../../shared/objects.js'
 import type { LogLine } from '../../../shared/records/logs.js'
 import type { PingResult, ServerEvent } from '../../../shared/records/servers.js'
 import type { ToastPayload } from '../../../shared/records/shell.js'
+import type { UpdaterState } from '../../../shared/records/updater.js'
 import { esc, formatCount } from '../core/dom.js'
 import { on } from '../core/ipc.js'
 import * as toast from '../core/toast.js'
-import { offerUpdate } from './common-actions.js'
+import { offerUpdate, updateNews } from './common-actions.js'
 import type { Context } from './context.js'
 import { openFor } from './instances.js'
 import * as jobs from './jobs.js'
@@ -89,8 +90,10 @@ export function wire(context: Context): () => void {
   listen('event:updater', payload => {
     const before = store.state.updater.status
     patch({ updater: payload })
-    if (payload.status !== before) announceUpdate(payload, before === 'downloading')
+    if (payload.status !== before) announceUpdate(payload, before === 'downloading', context)
   })
+  // Found before this page listened.
+  announceUpdate(store.state.updater, false, context)
   listen('event:telemetry', payload => {
     patch({ lastTelemetry: payload })
     if (settings('developer.enabled') && settings('developer.mockApi')) console.info('Telemetry', payload)
@@ -148,8 +151,10 @@ function showPushed(payload: ToastPayload, context: Context): void {
   })
 }
 
-function announceUpdate(state: Events['event:updater'], wasDownloading: boolean): void {
+function announceUpdate(state: Partial<UpdaterState>, wasDownloading: boolean, { ui }: Context): void {
   if (settings('notifications.updaterAlerts') === false) return
+  const news = updateNews(state)
+  if (news) ui.notifyDurable(news)
   offerUpdate(state)
   if (state.status === 'error' && wasDownloading) {
     toast.error('The update wasn’t downloaded', state.error ?? 'Try again later.')

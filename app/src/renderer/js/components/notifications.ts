@@ -3,7 +3,7 @@ import type { NotificationInput, NotificationItem } from '../app/context.js'
 import { openFor } from '../app/instances.js'
 import { getApi, patch, store } from '../app/state.js'
 import { arrange, el, formatRelative, setAgeingText } from '../core/dom.js'
-import { kindIcon } from '../core/toast.js'
+import { act, kindIcon } from '../core/toast.js'
 import { button, emptyState } from './widgets/index.js'
 
 interface Tray {
@@ -162,6 +162,7 @@ function row({
   at,
   icon: picture,
   page,
+  action,
   instance,
   params,
 }: NotificationItem): HTMLElement {
@@ -175,10 +176,11 @@ function row({
       age,
     ]),
   ]
-  if (!page) return el('div', { class: 'setting', dataset: { kind } }, content)
+  if (!page && !action) return el('div', { class: 'setting', dataset: { kind } }, content)
   const open = (): void => {
     close()
-    openFor(instance, page, params).catch(console.error)
+    if (action) act(action)
+    else if (page) openFor(instance, page, params).catch(console.error)
   }
   return el('button', { type: 'button', class: 'setting', dataset: { kind }, onClick: open }, content)
 }

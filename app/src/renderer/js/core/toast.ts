@@ -197,6 +197,11 @@ export function error(title: string, message?: string, options: ToastOptions = {
   return show({ kind: 'error', title, message: esc(message), force: true, ...options })
 }
 
+/** Does what the button of a toast does. */
+export function act(action: ToastAction, options: ToastOptions = {}): void {
+  onAction?.(action, options)
+}
+
 export function clear(): void {
   for (const handle of [...live.values()]) handle.dismiss()
 }
@@ -231,7 +236,7 @@ function actionRow(options: ToastOptions, dismiss: () => void): HTMLElement | nu
           class: 'btn btn--sm',
           onClick: event => {
             event.stopPropagation()
-            onAction?.(action, options)
+            act(action, options)
             if (action.keepOpen !== true) dismiss()
           },
         },

@@ -51,6 +51,7 @@ const ui: UiFacade = {
       celebrate: celebrate === true,
       icon: ICONS[kind] ?? 'info',
       page: router.pageOfAction(action?.id)?.id,
+      action: action ? undefined : actions[0],
       instance: action?.instance,
     })
   },
