@@ -16,6 +16,7 @@ import {
   writeFileSync,
 } from 'node:fs'
 import { basename, join, resolve } from 'node:path'
+import { pathToFileURL } from 'node:url'
 import { parseArgs } from 'node:util'
 import { makeProgram } from './package/windows-program.mjs'
 import { build, ensurePackages, root } from './prepare.mjs'
@@ -59,6 +60,12 @@ for (const [name, system] of Object.entries(SYSTEMS)) {
   if (isAsked) makePackage(name, system)
 }
 if (!key) console.log('\nWithout a key in PELTO_SIGNING_KEY these packages can’t update themselves.')
+const { API } = await import(pathToFileURL(join(root, 'app/dist/shared/constants.js')).href)
+if (new URL(API.defaultBase).hostname.endsWith('.invalid')) {
+  console.log(
+    `\nThese packages ask ${API.defaultBase} for updates and news, which doesn’t exist. Put the address of your network’s service into app/src/shared/constants.ts (defaultBase), then package again.`,
+  )
+}
 
 function makePackage(name, { id, os, node, program }) {
   console.log(`Packaging for ${name} …`)

@@ -79,8 +79,8 @@ function publish(change: object, signature?: string): void {
   writeFileSync(join(published, `${PLATFORM}.json`), JSON.stringify({ release, signature }))
 }
 
-const start = (dataDir?: string): Promise<Launcher> => {
-  const general = { wizardCompleted: true, checkUpdatesOnStartup: false }
+const start = (dataDir?: string, checkUpdatesOnStartup = false): Promise<Launcher> => {
+  const general = { wizardCompleted: true, checkUpdatesOnStartup }
   const settings = { general, advanced: { apiBaseUrl: world.origin } }
   return startLauncher({ program, settings, ...(dataDir && { dataDir }) })
 }
@@ -92,23 +92,37 @@ test('an installed launcher updates itself, and its menu entry leads to the new 
 }, async () => {
   // With a Node.js of its own.
   publish({ node: '99.0.0' })
-  const launcher = await start()
+  const launcher = await start(undefined, true)
+  /** Among the notifications, where it stays however late the player comes. */
+  const chooseNews = async (title: string) => {
+    const news = `[...document.querySelectorAll('.notification-tray button.setting')].find(node =>
+      node.innerText.includes('${title}'))`
+    await launcher.waitFor(
+      `{
+      if (!document.querySelector('.notification-tray')) document.querySelector('.winbtn--hub').click()
+      Boolean(${news})
+    }`,
+      60_000,
+    )
+    await launcher.evaluate(`${news}.click()`)
+  }
   try {
     const { version, packaged, isDev, builtAt } = await launcher.ask('app:info')
     assert.deepEqual([version, packaged, isDev, typeof builtAt], [OLD, true, false, 'string'])
-    const { status, update } = await launcher.ask('updater:check', false)
-    assert.deepEqual([status, update], ['available', { version: NEW, notes: 'Warmer.' }])
-    await launcher.click('.toast:not([data-leaving]) .toast__actions .btn')
+    await launcher.waitFor(`document.querySelector('.toast')?.innerText.includes('${NEW} can be downloaded')`)
+    await chooseNews('Update available')
     await launcher.waitFor(
       'document.querySelector(".toast:last-child")?.innerText.includes("Restart now")',
       60_000,
     )
+    const { update } = await launcher.ask('updater:check', false)
+    assert.deepEqual(update, { version: NEW, notes: 'Warmer.' })
     const progress = launcher.events.filter(
       ({ name, detail }) => name === 'event:updater' && Object(detail).progress,
     )
     assert.ok(progress.length > 1)
     // Its end may come before the answer.
-    await launcher.click('.toast:last-child .toast__actions .btn').catch(() => {})
+    await chooseNews('Update ready').catch(() => {})
     await launcher.restarted()
     assert.equal(await versionOf(launcher), NEW)
     await launcher.waitFor('document.querySelector(".page[data-settled]")')
@@ -138,6 +152,9 @@ test('nothing that was changed on its way is installed', { skip }, async () => {
     publish({ version: '0.0.1' })
     assert.equal((await launcher.ask('updater:check', false)).status, 'current', 'never an older one')
     const { program } = JSON.parse(packaged().release)
+    publish({ program: { ...program, size: program.size / 2 } })
+    await launcher.ask('updater:check', false)
+    await assert.rejects(launcher.ask('updater:download'), /something else than the update/)
     publish({ program: { ...program, sha256: '0'.repeat(64) } })
     assert.equal((await launcher.ask('updater:check', false)).status, 'available')
     await assert.rejects(launcher.ask('updater:download'))

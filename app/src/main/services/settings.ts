@@ -18,6 +18,8 @@ const EARLIER_ADDRESSES = new Set([
   'https://pelto.invalid/api',
   'https://launcher.pelto.invalid',
   'https://launcher-api.pelto.invalid',
+  // Stands for an address in builds that were made before there was one.
+  'https://api.pelto.invalid',
 ])
 
 const log = logger.scope('settings')
@@ -150,6 +152,7 @@ function cleaned(partial: SettingsPatch): SettingsPatch {
 
 function updateServiceAddress(settings: JsonStore<SettingsDocument>): void {
   const address = settings.data.advanced.apiBaseUrl
+  if (address === API.defaultBase) return
   if (address === '') {
     settings.patch({ advanced: { apiBaseUrl: API.defaultBase } })
   } else if (EARLIER_ADDRESSES.has(address.replace(/\/+$/, ''))) {

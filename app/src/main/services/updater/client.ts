@@ -97,13 +97,19 @@ async function install(
   let before = 0
   for (const { file, folder } of files) {
     const archive = join(unfinished, 'download.zip')
+    const tooLong = new AbortController()
     await downloadFile(file.url, archive, {
       expectedHash: file.sha256,
       algorithm: 'sha256',
-      onProgress: ({ received, bytesPerSecond }) => {
+      signal: tooLong.signal,
+      onProgress: ({ received, total: announced, bytesPerSecond }) => {
+        if (Math.max(received, announced) > file.size) tooLong.abort()
         const transferred = before + received
         onProgress({ percent: (transferred / total) * 100, bytesPerSecond, transferred, total })
       },
+    }).catch(error => {
+      if (!tooLong.signal.aborted) throw error
+      throw new Error('The server sent something else than the update. Try again later.', { cause: error })
     })
     await extractZip(archive, join(unfinished, 'program', folder))
     await rm(archive, WHOLE_FOLDER)
