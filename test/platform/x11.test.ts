@@ -86,6 +86,12 @@ describe('the X server', { skip: missing && `${missing} on this machine` }, () =
       drawn = answer?.result.value
     }
     assert.equal(drawn, '800,600')
+    window.setTitle('Sign in – Microsoft')
+    const rename = { expression: 'document.title = "A page"' }
+    await browser.send('Runtime.evaluate', rename, sessionId)
+    const titleNow = () => String(spawnSync('xdotool', ['getwindowname', String(window.id)]).stdout).trim()
+    await new Promise(resolve => setTimeout(resolve, 500))
+    if (hasTool) assert.equal(titleNow(), 'Sign in – Microsoft', 'whatever the page calls itself')
     assert.deepEqual(changes.at(-1), { x: 60, y: 40, width: 800, height: 600 })
   })
 })

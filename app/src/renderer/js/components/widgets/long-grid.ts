@@ -32,7 +32,7 @@ interface Group<T> {
 const GROUP_SIZE = 60
 const REACH = '800px' // how far out of sight items are ready
 /** Items that a list begins with at once. */
-const FIRST_SIGHT = 24
+const FIRST_SIGHT = 12
 /** Building in one frame; laying out what was built takes twice as long. */
 const SLICE_MS = 2
 
@@ -103,16 +103,22 @@ export function longGrid<T extends { readonly id: string }>(options: LongGridOpt
 
   function growLater(group: Group<T>): void {
     growing.add(group)
-    frame ||= requestAnimationFrame(grow)
+    // The next frame shows what there is. It would come later with more in it.
+    frame ||= requestAnimationFrame(() => {
+      frame = requestAnimationFrame(grow)
+    })
   }
 
   function grow(): void {
-    frame = 0
+    frame = requestAnimationFrame(grow)
     const end = performance.now() + SLICE_MS
     for (const group of growing) {
       fill(group, () => performance.now() < end)
       if (performance.now() >= end) return
     }
+    if (growing.size > 0) return
+    cancelAnimationFrame(frame)
+    frame = 0
   }
 
   function show(items: readonly T[]): void {
