@@ -18,7 +18,7 @@ import { after, before, test } from 'node:test'
 import { type Launcher, startLauncher } from '../launcher.js'
 import { startWorld } from '../world/file-server.js'
 import { jar } from '../world/jar.js'
-import { playCatalogue } from '../world/mod-catalogue.js'
+import { CATALOGUE_FILES, playCatalogue } from '../world/mod-catalogue.js'
 
 const PAGE = '.page[data-page="mods"]:not([data-state="exiting"])'
 const CARD = `${PAGE} .mod-card`
@@ -42,11 +42,14 @@ before(async () => {
     const text = JSON.stringify({ ...about, icon: 'icon.png' })
     writeFileSync(file, jar({ 'fabric.mod.json': text, 'icon.png': icon }))
   }
+  const sled = jar({ 'fabric.mod.json': JSON.stringify({ id: 'sled', name: 'Sled', version: '2.0' }) })
   playCatalogue(world, [
-    { id: 'sled', title: 'Sled', requires: ['rope'] },
+    { id: 'sled', title: 'Sled', requires: ['rope'], jar: sled },
     { id: 'rope', title: 'Rope' },
     { id: 'lamp', title: 'Lamp' },
   ])
+  const file = `${CATALOGUE_FILES}/data/sled/versions/vsled/${encodeURIComponent('sled-2.0+mc1.21.11.jar')}`
+  world.route(file, { delayMs: 1500, body: sled })
   launcher = await startLauncher({ settings: { general: { wizardCompleted: true } } })
   await launcher.waitFor('!document.getElementById("boot")')
   await launcher.ask('instances:update', 'pelto-smp', { version: '1.21.11' })
@@ -71,12 +74,12 @@ test('dropped mods are there with picture and version, and whoever drops somethi
   await launcher.reads(CARD, 'Snow <i>7\n1.7')
 })
 
-test('a mod from the catalogue comes with the one it needs', async () => {
+test('a mod from the catalogue comes with the one it needs, also when the player searches on meanwhile', async () => {
   await launcher.click(`${PAGE} .btn--primary`)
   await launcher.reads(HIT, 'Lamp')
+  await launcher.click(`${HIT} .btn`)
   await launcher.type('sled')
   await launcher.waitFor(`document.querySelectorAll('${HIT}').length === 1`)
-  await launcher.click(`${HIT} .btn`)
   await launcher.reads(HIT, 'Installed')
   await launcher.waitFor(`${cardOf('Sled')} && ${cardOf('Rope')}`)
   await launcher.press('Escape')

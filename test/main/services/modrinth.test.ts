@@ -83,7 +83,9 @@ test('a mod comes with the mods it requires, and never with a second one of what
   writeFileSync(join(dir, 'old.jar.disabled'), fabricMod('older', { provides: ['have'] }))
   const result = await modrinth.install(id, { projectId: 'MAIN' })
   const names = ['lib-a', 'lib-b', 'main'].map(name => `${name}-2.0+mc1.21.11.jar`)
-  assert.deepEqual(readdirSync(dir).sort(), [...names, 'old.jar.disabled'])
+  // It is needed, and would be missing in the game.
+  assert.deepEqual(readdirSync(dir).sort(), [...names, 'old.jar'])
+  assert.deepEqual(result.switchedOn, ['older'])
   assert.deepEqual(result.installed.map(({ name }) => name).sort(), names)
   assert.deepEqual(result.failed, [{ source: 'GONE', reason: 'This mod is no longer in the catalogue.' }])
   assert.deepEqual([result.project.id, result.version.number], ['MAIN', '2.0+mc1.21.11'])

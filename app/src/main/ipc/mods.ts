@@ -2,7 +2,7 @@
 
 import { basename, join } from 'node:path'
 import { system } from '../../platform/index.js'
-import type { FlagNotice, ModProgressEvent, WithModStats } from '../../shared/records/mods.js'
+import type { FlagNotice, ModListResult, ModProgressEvent, WithModStats } from '../../shared/records/mods.js'
 import { send } from '../page/push.js'
 import * as instances from '../services/instances.js'
 import * as modrinth from '../services/modrinth.js'
@@ -19,14 +19,8 @@ const MAX_PATH_LENGTH = 4096
 
 const log = logger.scope('mods')
 
-define('mods:list', async () => {
-  const id = currentInstanceId()
-  const listing = await mods.list(id)
-  if (settings.performanceProfile().watchFilesystem) mods.watch(id)
-  return listing
-})
-
-define('mods:refresh', () => mods.list(currentInstanceId()))
+define('mods:list', listAndWatch)
+define('mods:refresh', listAndWatch)
 
 define('mods:setEnabled', ({ id, enabled }) => {
   const instanceId = currentInstanceId()
@@ -97,6 +91,13 @@ define('mods:install', async ({ payload }) => {
     send('event:modProgress', { ...last, phase: 'done' })
   }
 })
+
+async function listAndWatch(): Promise<ModListResult> {
+  const id = currentInstanceId()
+  const listing = await mods.list(id)
+  if (settings.performanceProfile().watchFilesystem) mods.watch(id)
+  return listing
+}
 
 async function withStats<T extends object>(instanceId: string, result: T): Promise<WithModStats<T>> {
   const { stats } = await mods.list(instanceId)

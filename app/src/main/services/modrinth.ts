@@ -109,7 +109,7 @@ export async function install(
   if (!target.gameVersion) throw new Error('Choose a game version for this instance first.')
 
   const choice = await choose(project, wanted, target)
-  const result = await fetchInto(instanceId, choice)
+  const result = { ...(await fetchInto(instanceId, choice)), switchedOn: [] }
   const [failed] = result.failed
   if (failed) throw new Error(failed.reason)
   if (result.installed.length + result.duplicates.length === 0) throw new Error('Nothing was installed.')
@@ -235,20 +235,27 @@ async function fetchInto(
 
 /**
  * Adds the mods that a mod can't do without, and those that they need in turn. One that the instance has
- * already, in whatever version, stays as it is: two of the same would keep the game from starting.
+ * already, in whatever version, is only switched on: two of the same would keep the game from starting.
  */
 async function addRequired(
   instanceId: string,
   first: Choice,
   target: ModrinthTarget,
-  result: ModInstallResult,
+  result: ModInstallResult & Pick<ModrinthInstallResult, 'switchedOn'>,
 ): Promise<void> {
   const seen = new Set([first.projectId, ...first.requires])
   const waiting = [...first.requires]
   for (let next = waiting.shift(); next && seen.size <= MAX_REQUIRED; next = waiting.shift()) {
     try {
       const choice = await choose(next, undefined, target)
-      const added = await fetchInto(instanceId, choice, async path => !(await mods.hasSame(instanceId, path)))
+      const added = await fetchInto(instanceId, choice, async path => {
+        const same = await mods.findSame(instanceId, path)
+        if (same && !same.enabled) {
+          mods.setEnabled(instanceId, same.fileName, true)
+          result.switchedOn.push(same.displayName)
+        }
+        return !same
+      })
       result.installed.push(...added.installed)
       result.flagged.push(...added.flagged)
       result.failed.push(...added.failed)

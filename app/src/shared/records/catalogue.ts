@@ -48,6 +48,8 @@ export interface ModrinthInstallRequest {
 }
 
 export interface ModrinthInstallResult extends ModInstallResult {
+  /** Names of the mods that were there but off, and that the new one needs. */
+  switchedOn: string[]
   /** `name` is the title of the installed version. */
   project: { id: string; name: string }
   version: { id: string; number: string; file: string; url: string }

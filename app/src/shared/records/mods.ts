@@ -111,6 +111,8 @@ export type ListedMod = Pick<ModRecord, AlwaysListed> & Partial<Omit<ModRecord, 
 /** Counts of the listed mods; the server's own mods are in none of them but `managedCount`. */
 export interface ModStats {
   count: number
+  /** Another text whenever a file has come, gone, changed or got another name. */
+  files: string
   enabled: number
   disabled: number
   bytes: number
@@ -163,6 +165,8 @@ export interface BulkToggleResult {
   /** Mods that stayed switched off although they were to be enabled. */
   blocked: number
   blockedNames: string[]
+  /** Mods whose files could not be renamed, also among those above. */
+  failed: { name: string; reason: string }[]
 }
 
 export interface ModRemoveResult {

@@ -1,9 +1,10 @@
 import assert from 'node:assert/strict'
-import {
+import fs, {
   existsSync,
   mkdirSync,
   readdirSync,
   readFileSync,
+  renameSync,
   rmSync,
   statSync,
   symlinkSync,
@@ -11,6 +12,7 @@ import {
   utimesSync,
   writeFileSync,
 } from 'node:fs'
+import { syncBuiltinESMExports } from 'node:module'
 import { join } from 'node:path'
 import { test } from 'node:test'
 import { setTimeout as sleep } from 'node:timers/promises'
@@ -206,6 +208,28 @@ test('switching moves one file of the mods folder and never onto another', () =>
   assert.throws(() => mods.setEnabled(id, 'none.jar', true), /no longer/)
 })
 
+test('mods that can not be switched all at once are named with the reason', t => {
+  const { id, dir } = emptyInstance()
+  writeFileSync(join(dir, 'a.jar'), '')
+  writeFileSync(join(dir, 'b.jar.disabled'), '')
+  const refuse = (path: string) => {
+    throw Object.assign(new Error('read-only'), { code: 'EROFS', path })
+  }
+  t.mock.method(fs, 'renameSync', refuse)
+  syncBuiltinESMExports()
+  const results = [false, true].map(enabled => mods.setEnabledBulk(id, enabled))
+  t.mock.restoreAll()
+  syncBuiltinESMExports()
+  assert.deepEqual(
+    results.map(({ changed, failed }) => [changed, failed.map(({ name }) => name)]),
+    [
+      [0, ['a.jar']],
+      [0, ['b.jar.disabled']],
+    ],
+  )
+  assert.match(results[0]?.failed[0]?.reason ?? '', /can’t write to .*mods/)
+})
+
 test("the server network's own mods are counted and left alone", async () => {
   const { id, dir } = emptyInstance()
   const own = 'Pelto-Brand-1.0.0+mc1.21.jar'
@@ -331,6 +355,36 @@ test('installs at the same time never write over each other, and bring the same 
   const names = (await mods.list(id)).mods.map(({ modId }) => modId)
   assert.deepEqual(names.sort(), ['four', 'one', 'three', 'two'])
   assert.equal(readdirSync(dir).length, 4)
+})
+
+test('a mods folder is watched on after it was replaced, or taken away and put back', async () => {
+  const { id, dir } = emptyInstance()
+  mods.watch(id)
+  const noticed = async (name: string, change: () => void) => {
+    let files: string[] = []
+    const end = mods.on(async () => {
+      files = (await mods.list(id)).mods.map(({ fileName }) => fileName)
+    })
+    change()
+    for (let tries = 0; !files.includes(name); tries += 1) {
+      assert(tries < 400, `${name} was not noticed`)
+      await sleep(50)
+    }
+    end()
+  }
+  await noticed('one.jar', () => {
+    renameSync(dir, `${dir}-old`)
+    mkdirSync(dir)
+    writeFileSync(join(dir, 'one.jar'), fabricMod('one'))
+  })
+  await noticed('two.jar', () => renameSync(join(dir, 'one.jar'), join(dir, 'two.jar')))
+  rmSync(dir, { recursive: true })
+  await sleep(1000)
+  await noticed('three.jar', () => {
+    mkdirSync(dir)
+    writeFileSync(join(dir, 'three.jar'), fabricMod('three'))
+  })
+  await noticed('four.jar', () => renameSync(join(dir, 'three.jar'), join(dir, 'four.jar')))
 })
 
 test('a jar copied in by hand is noticed within a second, and never read before it is whole', async () => {

@@ -12,7 +12,7 @@ import { unwatchAll, watch } from './watching.js'
 export { ICON_DIR } from './icons.js'
 export { type InnerMod, readInnerMods } from './inner-mods.js'
 export { type InstallSource, install, sanitizeInstallName } from './install.js'
-export { describe, hasSame, list, on, onCounted, overview } from './library.js'
+export { describe, findSame, list, on, onCounted, overview } from './library.js'
 export { disabledForm, freeName } from './names.js'
 export { stagingFolder } from './staging.js'
 export {

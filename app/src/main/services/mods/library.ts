@@ -1,4 +1,5 @@
 /** Describes the jars of an instance's mods folder, and switches off those that must not be used. */
+import { createHash } from 'node:crypto'
 import { closeSync, openSync, readSync, renameSync, statSync } from 'node:fs'
 import { readdir, stat } from 'node:fs/promises'
 import { basename, dirname, join } from 'node:path'
@@ -307,7 +308,9 @@ function failedRecord(name: string, error: string): ListedMod {
 
 function computeModStats(records: readonly ListedMod[], dir: string): ModStats {
   const stats: ModStats = emptyModStats(dir)
-  for (const { size, enabled, flagged, loader, file } of records) {
+  const files = createHash('sha1')
+  for (const { fileName, size, modified, enabled, flagged, loader, file } of records) {
+    files.update(`${fileName}/${size}/${modified}/`)
     stats.count += 1
     stats.bytes += size
     stats[enabled ? 'enabled' : 'disabled'] += 1
@@ -316,12 +319,14 @@ function computeModStats(records: readonly ListedMod[], dir: string): ModStats {
     if (file && unfinished.has(file)) stats.unfinished += 1
     stats.byLoader[loader] = (stats.byLoader[loader] ?? 0) + 1
   }
+  stats.files = files.digest('base64url')
   return stats
 }
 
 function emptyModStats(dir: string): ModStats {
   return {
     dir,
+    files: '',
     count: 0,
     enabled: 0,
     disabled: 0,
@@ -357,10 +362,11 @@ function displayNameFromFile(name: string): string {
     .trim()
 }
 
-/** Whether an instance has the mod of a jar already, whichever version and switched on or not. */
-export async function hasSame(instanceId: string, jarPath: string): Promise<boolean> {
+/** The mod of a jar where an instance has it already, in whatever version. One that is on comes first. */
+export async function findSame(instanceId: string, jarPath: string): Promise<ListedMod | undefined> {
   const { id } = lookInto(jarPath, readModMetadata)
-  if (!id) return false
+  if (!id) return undefined
   const { mods } = await list(instanceId)
-  return mods.some(({ modId, provides }) => modId === id || provides?.includes(id))
+  const same = mods.filter(({ modId, provides }) => modId === id || provides?.includes(id))
+  return same.find(({ enabled }) => enabled) ?? same[0]
 }

@@ -36,6 +36,9 @@ import {
 const MAX_TOP_LEVEL = 60
 const NOT_THERE = 'This mod is no longer in the mods folder.'
 
+/** A client that isn't allowed was to be switched on. */
+class BlockedError extends Error {}
+
 const log = logger.scope('mods')
 let lastRemoval = 0
 
@@ -92,7 +95,7 @@ function rename(instanceId: string, current: string, wanted: string): string {
   const dir = instances.modsPath(instanceId)
   const flag = isDisabled(wanted) ? null : flagOf(instanceId, join(dir, current))
   if (flag && isBlocking(flag)) {
-    throw new Error(
+    throw new BlockedError(
       `${flag.label} can’t be switched on: this file was recognised by "${flag.evidence}", and such clients are not allowed here.`,
     )
   }
@@ -109,17 +112,20 @@ function rename(instanceId: string, current: string, wanted: string): string {
 export function setEnabledBulk(instanceId: string, enabled: boolean): BulkToggleResult {
   const dir = instances.modsPath(instanceId)
   const blockedNames: string[] = []
+  const failed: BulkToggleResult['failed'] = []
   let changed = 0
   for (const name of modFiles(dir)) {
     if (isManagedName(name) || isDisabled(name) !== enabled) continue
     try {
       if (setEnabled(instanceId, name, enabled).changed) changed += 1
     } catch (error) {
-      log.warn(`${name} stays as it is: ${messageOf(error)}`)
+      const reason = messageOf(error)
+      log.warn(`${name} stays as it is: ${reason}`)
       if (enabled) blockedNames.push(name)
+      if (!(error instanceof BlockedError)) failed.push({ name, reason })
     }
   }
-  return { changed, blocked: blockedNames.length, blockedNames }
+  return { changed, blocked: blockedNames.length, blockedNames, failed }
 }
 
 /** Moves the file into the trash folder, from which nothing is ever deleted. */

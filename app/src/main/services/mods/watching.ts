@@ -1,5 +1,5 @@
 /** Notices what happens in the mods folders behind the launcher's back. */
-import { type FSWatcher, watch as watchFolder } from 'node:fs'
+import { type FSWatcher, statSync, watch as watchFolder } from 'node:fs'
 import { isDeepStrictEqual } from 'node:util'
 import { messageOf } from '../../util/errors.js'
 import { makeFolder } from '../../util/files.js'
@@ -9,6 +9,8 @@ import { list, overview, tell } from './library.js'
 
 interface Watch {
   dir: string
+  /** Tells the folder from another one that takes its place. */
+  identity: string | undefined
   watcher: FSWatcher
   timer?: NodeJS.Timeout
 }
@@ -17,6 +19,8 @@ interface Watch {
 const QUIET_MS = 400
 /** Until the next look at a folder in which a jar is still being copied. */
 const UNFINISHED_MS = 1000
+/** Until the next look for a folder that was taken away. */
+const AWAY_MS = 2000
 
 const log = logger.scope('mods')
 const watches = new Map<string, Watch>()
@@ -25,17 +29,19 @@ const watches = new Map<string, Watch>()
 export function watch(instanceId: string): void {
   if (!instances.get(instanceId)) return
   const dir = instances.modsPath(instanceId)
-  if (watches.get(instanceId)?.dir === dir) return
-  // The player may have given the instance another game folder.
+  const known = watches.get(instanceId)
+  if (known?.dir === dir && known.identity !== undefined && known.identity === identityOf(dir)) return
+  // The player may have given the instance another game folder, or replaced this one.
   unwatch(instanceId)
   try {
     makeFolder(dir)
     const watcher = watchFolder(dir, { persistent: false }, () => lookSoon(instanceId, QUIET_MS))
+    const entry: Watch = { dir, identity: identityOf(dir), watcher }
     watcher.on('error', error => {
       log.warn(`${dir} can't be watched any more: ${messageOf(error)}`)
-      unwatch(instanceId)
+      if (watches.get(instanceId) === entry) waitFor(instanceId, entry)
     })
-    watches.set(instanceId, { dir, watcher })
+    watches.set(instanceId, entry)
   } catch (error) {
     log.warn(`${dir} can't be watched: ${messageOf(error)}`)
   }
@@ -55,6 +61,23 @@ export function unwatch(instanceId: string): boolean {
   return true
 }
 
+/** A folder that was deleted sends no more news, even when it comes back. Some systems keep one that is watched. */
+function waitFor(instanceId: string, entry: Watch): void {
+  entry.watcher.close()
+  entry.identity = undefined
+  lookSoon(instanceId, AWAY_MS)
+}
+
+function identityOf(dir: string): string | undefined {
+  try {
+    const { ino, birthtimeMs } = statSync(dir)
+    // The number alone may be given to the next folder.
+    return `${ino} ${birthtimeMs}`
+  } catch {
+    return undefined
+  }
+}
+
 function lookSoon(instanceId: string, delayMs: number): void {
   const entry = watches.get(instanceId)
   if (!entry) return
@@ -65,9 +88,13 @@ function lookSoon(instanceId: string, delayMs: number): void {
 async function look(instanceId: string): Promise<void> {
   try {
     const known = overview(instanceId)
+    const entry = watches.get(instanceId)
     const { mods, stats, missing } = await list(instanceId)
-    // A folder that was deleted sends no more news, even when it comes back.
-    if (missing) unwatch(instanceId)
+    if (!entry || entry !== watches.get(instanceId)) return
+    if (missing) waitFor(instanceId, entry)
+    else watch(instanceId)
+    // Files may have come between the listing and the new watch.
+    if (entry !== watches.get(instanceId)) lookSoon(instanceId, QUIET_MS)
     // What the launcher itself changes is counted when it happens.
     if (!isDeepStrictEqual(known, stats)) {
       tell({ type: 'folder', instanceId, stats, count: mods.length })

@@ -47,8 +47,15 @@ export async function importSettings({ api }: Pick<Context, 'api'>): Promise<boo
 
 /** Of the selected instance. Some may have to stay off. */
 export async function switchAllMods({ api }: Pick<Context, 'api'>, enabled: boolean): Promise<void> {
-  const { changed, blocked, blockedNames } = await api.mods.setEnabledBulk({ enabled })
+  const { changed, blocked, blockedNames, failed } = await api.mods.setEnabledBulk({ enabled })
   const title = `${formatCount(changed, 'mod')} switched ${enabled ? 'on' : 'off'}`
+  const [first] = failed
+  if (first) {
+    const count = formatCount(failed.length, 'mod')
+    const others = changed > 0 ? `${title}. ` : ''
+    toast.error(`Couldn’t switch ${enabled ? 'on' : 'off'} ${count}`, others + esc(first.reason))
+    return
+  }
   if (blocked === 0) {
     toast.success(title)
     return

@@ -31,6 +31,7 @@ export interface BrowserEvents {
 
 interface Row {
   readonly node: HTMLElement
+  readonly install: HTMLButtonElement
   readonly hit: HitView
 }
 
@@ -46,7 +47,8 @@ export async function openModBrowser(context: PageContext, events: BrowserEvents
   let latest = 0
   let isAppending = false
   const installed = new Set<string>()
-  const installing = new Set<string>()
+  /** The running installs by project. */
+  const installing = new Map<string, Promise<void>>()
 
   const scheduled = debounce(() => {
     if (query !== searched) void search()
@@ -63,19 +65,19 @@ export async function openModBrowser(context: PageContext, events: BrowserEvents
   const scope = el('p', { class: 'mod-browser__scope' })
   const list = el('div', { class: 'mod-browser__list', tabindex: 0, role: 'group', 'aria-label': 'Mods' })
   const count = el('span', { role: 'status' })
-  const more = button({
-    label: 'Show more',
-    size: 'sm',
-    tone: 'quiet',
-    busy: true,
-    onClick: showMore,
-  })
+  const newMoreButton = () =>
+    button({ label: 'Show more', size: 'sm', tone: 'quiet', busy: true, onClick: showMore })
+  let more = newMoreButton()
   const foot = el('div', { class: 'mod-browser__foot' }, [count, el('span', { class: 'spacer' }), more])
 
   async function search(): Promise<void> {
     const request = ++latest
     searched = query
     isAppending = false
+    // The old one may still be busy with the search before.
+    const next = newMoreButton()
+    more.replaceWith(next)
+    more = next
     tell('search', 'Searching…')
     try {
       const answer = await api.mods.browse({ query, offset: 0 })
@@ -141,7 +143,7 @@ export async function openModBrowser(context: PageContext, events: BrowserEvents
       icon: 'download',
       size: 'sm',
       busy: true,
-      onClick: () => installHit(hit, node, install),
+      onClick: () => installHit(hit),
     })
     install.setAttribute('aria-label', `Install ${hit.title}`)
     const facts = [
@@ -163,17 +165,26 @@ export async function openModBrowser(context: PageContext, events: BrowserEvents
       ]),
       install,
     ])
-    if (installed.has(hit.id)) showInstalled(hit, node, install)
-    return { node, hit }
+    const row = { node, install, hit }
+    if (installed.has(hit.id)) showInstalled(row)
+    // Shows that it's busy, and for how long.
+    else if (installing.has(hit.id)) install.click()
+    return row
   }
 
-  async function installHit(hit: HitView, node: HTMLElement, install: HTMLButtonElement): Promise<void> {
-    if (installing.has(hit.id) || installed.has(hit.id)) return
-    installing.add(hit.id)
+  function installHit(hit: HitView): Promise<void> | undefined {
+    if (installed.has(hit.id)) return undefined
+    const running = installing.get(hit.id) ?? installNow(hit)
+    installing.set(hit.id, running)
+    return running
+  }
+
+  async function installNow(hit: HitView): Promise<void> {
     try {
       const result = await api.mods.installProject({ projectId: hit.id })
       installed.add(hit.id)
-      showInstalled(hit, node, install)
+      // A new search may have drawn its row again.
+      for (const row of rows) if (row.hit.id === hit.id) showInstalled(row)
       tellInstalled(hit, result)
       if (result.flagged.length > 0) events.flagged?.(result.flagged)
       await events.installed?.()
@@ -214,7 +225,7 @@ export async function openModBrowser(context: PageContext, events: BrowserEvents
   searched = query
 }
 
-function showInstalled({ title }: HitView, node: HTMLElement, install: HTMLButtonElement): void {
+function showInstalled({ node, install, hit: { title } }: Row): void {
   node.dataset.installed = 'true'
   // Really disabled it would lose the focus, and the keyboard its place in the list.
   setAttributes(install, { 'aria-disabled': 'true', 'aria-label': `${title} is installed` })
@@ -224,7 +235,7 @@ function showInstalled({ title }: HitView, node: HTMLElement, install: HTMLButto
 
 function tellInstalled(
   { title }: HitView,
-  { installed, flagged, failed, duplicates }: ModrinthInstallResult,
+  { installed, flagged, failed, duplicates, switchedOn }: ModrinthInstallResult,
 ) {
   const name = esc(title)
   const [missing] = failed
@@ -236,6 +247,9 @@ function tellInstalled(
       'Something is missing',
       `${name} is installed, but a mod it needs isn’t: ${esc(missing.reason)}`,
     )
+  } else if (switchedOn.length > 0) {
+    const others = esc(switchedOn.join(', '))
+    announceDownload('Installed', `${name} loads next time you play. Also switched on for it: ${others}.`)
   } else if (installed.length === 0 && duplicates.length > 0) toast.info('Already installed', name)
   else if (extra > 0)
     announceDownload('Installed', `${name}, with ${formatCount(extra, 'mod')} that it needs.`)

@@ -31,8 +31,8 @@ export interface InstalledMods {
 }
 
 const UNDO_LIFE = 7000 // ms to find out that it was the wrong mod
-/** Counts that tell whether the folder is as the page shows it. */
-const COMPARED = ['count', 'enabled', 'bytes', 'unfinished'] as const
+/** What tells whether the folder is as the page shows it. */
+const COMPARED = ['files', 'unfinished'] as const
 
 /** What the dialog about flagged mods needs to know of one. */
 export function noticeOf({ fileName, displayName, flagged, blocked }: ListedMod): FlagNotice[] {
@@ -150,6 +150,8 @@ export function installedMods({ api, store }: PageContext, changed: () => void):
     } catch (error) {
       const name = find(id)?.displayName ?? 'The mod'
       toast.error(`${name} wasn’t switched`, messageOf(error, 'Close the game if it runs, and try again.'))
+      // The folder may be another one than the page shows.
+      void load()
     } finally {
       if (instance === instanceId) wishes.delete(id)
       if (!isOver) changed()
