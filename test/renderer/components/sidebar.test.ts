@@ -55,7 +55,8 @@ after(() => page.close())
 
 test('notes come and go with what happens in the launcher', async () => {
   const notes = () => shown('.nav__meta')
-  assert.deepEqual(await notes(), ['2'])
+  const always = ['Not linked', 'Ctrl ,']
+  assert.deepEqual(await notes(), ['2', ...always])
   await patch({
     stats: { streak: { current: 2 } },
     mods: { count: 1 },
@@ -63,7 +64,7 @@ test('notes come and go with what happens in the launcher', async () => {
     scanProgress: { phase: 'reading' },
     play: { running: true, instanceId: 'b' },
   })
-  assert.deepEqual(await notes(), ['2', '2', '1', 'Scanning', 'Live'])
+  assert.deepEqual(await notes(), ['2', '2', '1', 'Scanning', 'Live', ...always])
   assert.deepEqual(await shown('.instance-card__running'), [])
   // A report that was there already ends a scan as well.
   await patch({
@@ -71,7 +72,7 @@ test('notes come and go with what happens in the launcher', async () => {
     scanProgress: { phase: 'cached' },
     play: { instanceId: 'a' },
   })
-  assert.deepEqual(await notes(), ['2', '1', 'Live'])
+  assert.deepEqual(await notes(), ['2', '1', 'Live', ...always])
   assert.deepEqual(await shown('.instance-card__running'), ['Starting…'])
   await patch({ play: { running: false } })
 })

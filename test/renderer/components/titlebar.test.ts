@@ -117,7 +117,8 @@ test('news is counted until the tray has been opened, and told once', async () =
   await page.point('.winbtn--hub', 'click')
   await announce()
   assert.deepEqual(await text('.notification-tray__text > div'), ['<i>Tonight</i>'])
-  assert.equal(await unread(), '1')
+  // The player has it in front of them.
+  assert.equal(await unread(), '')
   await page.point('.winbtn--hub', 'click')
   assert.deepEqual(await text('.notification-tray'), [])
 })

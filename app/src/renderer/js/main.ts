@@ -2,8 +2,8 @@
 
 import type { Context } from './app/context.js'
 import { createToastActionHandler, showConnection, wire } from './app/events.js'
-import { parts } from './app/parts.js'
 import * as router from './app/router.js'
+import { installShortcuts } from './app/shortcuts.js'
 import {
   bindApi,
   flushSettings,
@@ -15,6 +15,14 @@ import {
   store,
 } from './app/state.js'
 import ui, { init as initUi } from './app/ui/index.js'
+import { mount as mountAmbient } from './components/ambient/index.js'
+import { mount as mountAssistant } from './components/assistant.js'
+import * as palette from './components/command-palette.js'
+import { mount as mountCursorTrail } from './components/cursor-trail.js'
+import { mount as mountDropzone } from './components/dropzone.js'
+import { mount as mountSidebar } from './components/sidebar/index.js'
+import { mount as mountTitlebar } from './components/titlebar.js'
+import { mount as mountWallpaper } from './components/wallpaper.js'
 import { applyAppearance } from './core/appearance.js'
 import * as contextMenu from './core/contextmenu.js'
 import { el, installIcons, messageOf } from './core/dom.js'
@@ -104,7 +112,7 @@ async function boot(): Promise<Context> {
 
   status('Checking for news…')
   wire(context)
-  parts.installShortcuts?.(context)
+  installShortcuts(context)
   watchSettings()
   // A day ends without anybody telling. Whoever comes back to the window the next morning has not played
   // today.
@@ -143,22 +151,22 @@ function mountParts(): void {
   contextMenu.init(document.getElementById('menuLayer'))
 
   const titlebar = document.getElementById('titlebar')
-  if (titlebar && parts.titlebar) {
-    parts.titlebar(titlebar, context)
+  if (titlebar) {
+    mountTitlebar(titlebar, context)
     frame.abort()
   }
   const sidebar = document.getElementById('sidebar')
-  if (sidebar) parts.sidebar?.(sidebar, context)
+  if (sidebar) mountSidebar(sidebar, context)
 
   for (const page of PAGES) router.register(page)
   router.init({ container: document.getElementById('pageStack'), context })
 
-  parts.palette?.init(document.getElementById('paletteLayer'), context)
-  parts.dropzone?.(context)
-  parts.assistant?.(context)
+  palette.init(document.getElementById('paletteLayer'), context)
+  mountDropzone(context)
+  mountAssistant(context)
   document.getElementById('ambient')?.removeAttribute('hidden')
-  parts.wallpaper?.(context)
-  parts.ambient?.(context)
+  mountWallpaper()
+  mountAmbient()
   showTrail()
 }
 
@@ -167,7 +175,7 @@ function showTrail(): void {
   if (hasTrail || !settings('appearance.cursorTrail', true) || settings('appearance.motion') === 'off') return
   hasTrail = true
   try {
-    parts.cursorTrail?.(context)
+    mountCursorTrail()
   } catch (error) {
     console.error('The pointer goes without its sparkles', error)
   }

@@ -104,21 +104,22 @@ function sections({ go }: Context): Command[] {
 
 function account({ ui, toast }: Context): Command[] {
   const group = 'Account'
-  const { signIn, accountSwitcher, skinChanger, signOut } = ui
   const active = activeAccount()
   if (!active) {
-    const command = {
-      id: 'sign-in',
-      group,
-      label: 'Sign in',
-      detail: 'With your Microsoft account',
-      icon: 'user',
-      keywords: 'login account microsoft',
-    }
-    return signIn ? [{ ...command, run: () => signIn() }] : []
+    return [
+      {
+        id: 'sign-in',
+        group,
+        label: 'Sign in',
+        detail: 'With your Microsoft account',
+        icon: 'user',
+        keywords: 'login account microsoft',
+        run: () => ui.signIn(),
+      },
+    ]
   }
   const { id, name, uuid } = active
-  return offered([
+  return [
     {
       id: 'copy-uuid',
       group,
@@ -130,42 +131,41 @@ function account({ ui, toast }: Context): Command[] {
         toast.success('Copied', `The id of ${esc(name)} is in the clipboard.`)
       },
     },
-    accountSwitcher && {
+    {
       id: 'switch-account',
       group,
       label: 'Switch account',
       detail: 'Play as somebody else, or add an account',
       icon: 'user',
       keywords: 'change profile login',
-      run: () => accountSwitcher(),
+      run: () => ui.accountSwitcher(),
     },
-    skinChanger && {
+    {
       id: 'skin',
       group,
       label: 'Change skin',
       detail: 'Choose how others see you',
       icon: 'palette',
       keywords: 'look cape picture',
-      run: () => skinChanger(),
+      run: () => ui.skinChanger(),
     },
-    signOut && {
+    {
       id: 'sign-out',
       group,
       label: 'Sign out',
       icon: 'logout',
       keywords: 'logout account remove',
       tone: 'danger',
-      run: () => signOut(id),
+      run: () => ui.signOut(id),
     },
-  ])
+  ]
 }
 
 function instances({ ui }: Context): Command[] {
   const group = 'Instances'
   const { list, selectedId } = store.state.instances
-  const { instanceCreator } = ui
   const others = list.filter(({ id }) => id !== selectedId)
-  return offered([
+  return [
     ...others.map(({ id, name, version, modCount }) => ({
       id: `instance:${id}`,
       group,
@@ -175,21 +175,20 @@ function instances({ ui }: Context): Command[] {
       keywords: `instance switch ${id}`,
       run: () => selectInstance({ id, name }),
     })),
-    instanceCreator && {
+    {
       id: 'new-instance',
       group,
       label: 'New instance',
       detail: 'With its own version, mods and worlds',
       icon: 'plus',
       keywords: 'create add profile',
-      run: () => instanceCreator(),
+      run: () => ui.instanceCreator(),
     },
-  ])
+  ]
 }
 
 function game({ api, go, ui }: Context): Command[] {
   const group = 'Game'
-  const { togglePlay, versionPicker } = ui
   const next = playInstance()
   return offered([
     store.state.play.running && {
@@ -202,23 +201,22 @@ function game({ api, go, ui }: Context): Command[] {
       run: () => api.play.kill(),
     },
     !store.state.play.running &&
-      next &&
-      togglePlay && {
+      next && {
         id: 'play',
         group,
         label: `Play ${next.name}`,
         detail: next.version ? `Minecraft ${next.version}` : 'No version chosen yet',
         icon: 'play',
         keywords: 'start launch run minecraft',
-        run: () => togglePlay(),
+        run: () => ui.togglePlay(),
       },
-    versionPicker && {
+    {
       id: 'version',
       group,
       label: 'Change the game version',
       icon: 'download',
       keywords: 'minecraft release snapshot install update',
-      run: () => versionPicker(),
+      run: () => ui.versionPicker(),
     },
     {
       id: 'java',
@@ -275,8 +273,7 @@ function mods({ api, toast }: Context): Command[] {
 
 function serverCommands({ api, go, ui, toast }: Context, saved: readonly ServerEntry[]): Command[] {
   const group = 'Servers'
-  const { quickConnect } = ui
-  return offered([
+  return [
     {
       id: 'add-server',
       group,
@@ -296,19 +293,16 @@ function serverCommands({ api, go, ui, toast }: Context, saved: readonly ServerE
         toast.info('Servers asked', 'The list shows who is online.')
       },
     },
-    ...saved.map(
-      server =>
-        quickConnect && {
-          id: `server:${server.id}`,
-          group,
-          label: `Join ${server.name}`,
-          detail: server.port && server.port !== DEFAULT_PORT ? `${server.host}:${server.port}` : server.host,
-          icon: 'server',
-          keywords: 'connect play',
-          run: () => quickConnect(server),
-        },
-    ),
-  ])
+    ...saved.map(server => ({
+      id: `server:${server.id}`,
+      group,
+      label: `Join ${server.name}`,
+      detail: server.port && server.port !== DEFAULT_PORT ? `${server.host}:${server.port}` : server.host,
+      icon: 'server',
+      keywords: 'connect play',
+      run: () => ui.quickConnect(server),
+    })),
+  ]
 }
 
 function logs({ api, go }: Context): Command[] {

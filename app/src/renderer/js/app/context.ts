@@ -10,7 +10,6 @@ import type { esc } from '../core/dom.js'
 import type { BridgeApi } from '../core/ipc.js'
 import type { Store } from '../core/store.js'
 import type * as toast from '../core/toast.js'
-import type * as router from './router.js'
 import type { ClientState, patch, setSetting, settings } from './state.js'
 
 export type { PageId }
@@ -25,10 +24,10 @@ export interface Context {
   readonly patch: typeof patch
   readonly env: Partial<BridgeEnvironment>
   readonly getPathForFile: (file: File) => string | null
-  readonly go: typeof router.go
+  readonly go: Router['go']
   readonly ui: UiFacade
   readonly toast: typeof toast
-  readonly router: typeof router
+  readonly router: Router
   /** Tells what the start-up is doing. */
   readonly status: (text: string) => void
 }
@@ -82,6 +81,13 @@ export interface NavigateOptions {
   keepScroll?: boolean
 }
 
+/** What pages and dialogs use of `router.ts`. */
+export interface Router {
+  go(id: PageId, params?: PageParams, options?: NavigateOptions): Promise<ActivePage | null>
+  currentId(): PageId | null
+  setParams(id: PageId, params?: PageParams, options?: { replace?: boolean }): PageParams | null
+}
+
 // ---------------------------------------------------------------- parts of the window
 
 /** What a part of the window returns when it is mounted. */
@@ -127,14 +133,6 @@ export interface NotificationItem extends NotificationInput {
   read: boolean
 }
 
-export interface NotificationCentre {
-  /** Opens the tray under the anchor, or closes the open one. */
-  toggle(anchor: HTMLElement): void
-  close(): void
-  isOpen(): boolean
-  pushNotification(item: NotificationInput): void
-}
-
 // ---------------------------------------------------------------- facade
 
 /**
@@ -163,10 +161,10 @@ export interface Dialogs {
   about(): Promise<void>
 }
 
-/** A dialog that isn't there yet is missing here, and its button is left out: `ui.about && button(…)`. */
-export interface UiFacade extends Partial<Dialogs> {
-  readonly palette?: CommandPalette
+export interface UiFacade extends Dialogs {
+  readonly palette: CommandPalette
   readonly notifications: {
+    /** Opens the tray under the anchor, or closes the open one. */
     toggle(anchor: HTMLElement): void
     close(): void
     push(item: NotificationInput): void

@@ -36,7 +36,7 @@ function handle(event: KeyboardEvent, context: Context): boolean {
   const key = event.key.toLowerCase()
   const modifier = event.ctrlKey || event.metaKey
   if (modifier && key === 'k') {
-    ui.palette?.toggle()
+    ui.palette.toggle()
     return true
   }
   if (!modifier) {

@@ -95,7 +95,7 @@ export function mount({ api, store, ui, getPathForFile }: Context): DropZone {
       const result = await api.mods.install({ paths })
       shown.dismiss()
       tellResult(result, ignored)
-      if (result.flagged.length > 0) ui.flagSummary?.(result.flagged)
+      if (result.flagged.length > 0) ui.flagSummary(result.flagged)
     } catch (error) {
       shown.dismiss()
       toast.error('Nothing was installed', messageOf(error, 'Try it again with fewer files.'))

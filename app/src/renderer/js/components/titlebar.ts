@@ -1,5 +1,5 @@
 import type { ServiceHealth } from '../../../shared/records/telemetry.js'
-import type { ComponentHandle, Context } from '../app/context.js'
+import type { CommandPalette, ComponentHandle, Context } from '../app/context.js'
 import { settings, store } from '../app/state.js'
 import * as menu from '../core/contextmenu.js'
 import { el, formatCount, formatDate, icon } from '../core/dom.js'
@@ -26,7 +26,7 @@ export function mount(container: HTMLElement, context: Context): ComponentHandle
       version.node,
       status,
     ]),
-    ...(ui.palette ? [paletteButton(ui.palette)] : []),
+    paletteButton(ui.palette),
     el('div', { class: 'titlebar__controls' }, [
       bell.node,
       windowButton('minimize', 'Minimise', () => api.window.minimize()),
@@ -54,10 +54,12 @@ export function mount(container: HTMLElement, context: Context): ComponentHandle
 }
 
 function homeMark({ go, ui }: Context): HTMLElement {
-  const pages: menu.MenuItems = [
+  const entries: menu.MenuItems = [
     { id: 'servers', label: 'Servers', icon: 'server', onSelect: () => go('servers') },
     { id: 'mods', label: 'Mods', icon: 'package', onSelect: () => go('mods') },
     { id: 'settings', label: 'Settings', icon: 'sliders', onSelect: () => go('settings') },
+    { separator: true },
+    { id: 'about', label: 'About PeltoLauncher', icon: 'info', onSelect: () => ui.about() },
   ]
   return el(
     'button',
@@ -67,14 +69,7 @@ function homeMark({ go, ui }: Context): HTMLElement {
       'data-tip': 'Home',
       'aria-label': 'Go to Home',
       onClick: () => go('home'),
-      onContextMenu: event => {
-        const { about } = ui
-        const last = about && [
-          { separator: true },
-          { id: 'about', label: 'About PeltoLauncher', icon: 'info', onSelect: () => about() },
-        ]
-        menu.openAtEvent(event, [...pages, ...(last ?? [])])
-      },
+      onContextMenu: event => menu.openAtEvent(event, entries),
     },
     el('img', { src: LAUNCHER_MARK_SRC, alt: '', draggable: 'false' }),
   )
@@ -138,7 +133,7 @@ function statusPill({ api }: Context): HTMLElement {
   return node
 }
 
-function paletteButton(palette: NonNullable<Context['ui']['palette']>): HTMLElement {
+function paletteButton(palette: CommandPalette): HTMLElement {
   return el(
     'button',
     {

@@ -17,7 +17,7 @@ import { signIn } from './sign-in.js'
 import { skinChanger } from './skin-changer.js'
 import { versionPicker } from './version-picker.js'
 
-export const dialogs: Partial<Dialogs> = {
+export const dialogs: Dialogs = {
   signIn,
   signOut,
   accountSwitcher,

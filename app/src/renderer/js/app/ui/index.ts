@@ -1,12 +1,13 @@
 /** The dialogs and the few actions that every page, component and command reaches as `context.ui`. */
 import type { ToastKind, ToastPayload } from '../../../../shared/records/shell.js'
+import * as palette from '../../components/command-palette.js'
+import * as notifications from '../../components/notifications.js'
 import { progress } from '../../components/widgets/index.js'
 import * as contextMenu from '../../core/contextmenu.js'
 import { esc } from '../../core/dom.js'
 import * as modal from '../../core/modal.js'
 import * as toast from '../../core/toast.js'
 import type { Context, UiFacade } from '../context.js'
-import { parts } from '../parts.js'
 import * as router from '../router.js'
 import { getApi, patch, refresh, settings } from '../state.js'
 import { remember } from './current.js'
@@ -20,11 +21,11 @@ const ICONS: Partial<Record<ToastKind, string>> = { warn: 'alert', error: 'alert
 
 const ui: UiFacade = {
   ...dialogs,
-  palette: parts.palette,
+  palette,
   notifications: {
-    toggle: anchor => parts.notifications?.toggle(anchor),
-    close: () => parts.notifications?.close(),
-    push: item => parts.notifications?.pushNotification(item),
+    toggle: notifications.toggle,
+    close: notifications.close,
+    push: notifications.pushNotification,
   },
 
   onPageChanged(id) {
@@ -63,7 +64,7 @@ const ui: UiFacade = {
   focusSearch() {
     const field = document.querySelector<HTMLInputElement>(SEARCH_FIELD)
     if (!field) {
-      parts.palette?.show()
+      palette.show()
       return false
     }
     field.focus()
@@ -72,8 +73,8 @@ const ui: UiFacade = {
   },
 
   closeTopLayer() {
-    for (const layer of [contextMenu, parts.palette, parts.notifications]) {
-      if (!layer?.isOpen()) continue
+    for (const layer of [contextMenu, palette, notifications]) {
+      if (!layer.isOpen()) continue
       layer.close()
       return true
     }

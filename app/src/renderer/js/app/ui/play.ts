@@ -89,8 +89,7 @@ async function start(instance: InstanceView | null): Promise<void> {
     return versionPicker({ instance })
   }
   const demo = !activeAccount()
-  const { signIn } = context().ui
-  if (demo && signIn && (await wantsToSignIn())) return signIn()
+  if (demo && (await wantsToSignIn())) return context().ui.signIn()
 
   try {
     const { demoIgnored } = await context().api.play.launch({
@@ -143,7 +142,7 @@ async function explain(error: unknown, instance: InstanceView): Promise<void> {
       tone: 'primary',
       confirmLabel: 'Sign in again…',
     })
-    if (agreed) await context().ui.signIn?.()
+    if (agreed) await context().ui.signIn()
     return
   }
   const title = 'The game did not start'

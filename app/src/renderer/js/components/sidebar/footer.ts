@@ -11,25 +11,20 @@ import { navItem, pressable } from './parts.js'
 export function footer(context: Context) {
   const { go, ui } = context
   const chip = accountChip(context)
-  const discord = navItem({ label: 'Discord', icon: 'discord', onOpen: () => ui.discordPanel?.() })
+  const discord = navItem({ label: 'Discord', icon: 'discord', onOpen: () => ui.discordPanel() })
   const settings = navItem({
     label: 'Settings',
     icon: 'sliders',
     onOpen: () => go('settings'),
     drawNote: text => el('kbd', { class: 'kbd', text }),
   })
-  const node = el('div', { class: 'sidebar__section' }, [
-    chip.node,
-    ui.discordPanel && discord.node,
-    settings.node,
-  ])
+  const node = el('div', { class: 'sidebar__section' }, [chip.node, discord.node, settings.node])
 
   function render(): void {
     const { collapsed, page } = store.state.shell
     chip.render()
     discord.update({ collapsed, note: store.state.discord.linked ? 'Linked' : 'Not linked' })
-    // The keyboard shortcuts and the palette are there together.
-    settings.update({ collapsed, current: page === 'settings', note: ui.palette ? 'Ctrl ,' : null })
+    settings.update({ collapsed, current: page === 'settings', note: 'Ctrl ,' })
   }
 
   return { node, render }
@@ -81,7 +76,6 @@ function accountChip({ api, go, ui }: Context) {
 
   function entries(): menu.MenuItems {
     const { accounts } = store.state.accounts
-    const { signIn, signOut, accountSwitcher } = ui
     const current = account
     return [
       { header: accounts.length > 1 ? 'Accounts' : 'Account' },
@@ -93,28 +87,25 @@ function accountChip({ api, go, ui }: Context) {
       })),
       { separator: true },
       current && { id: 'profile', label: 'Open profile', icon: 'user', onSelect: () => go('profile') },
-      (!current || current.needsSignIn) &&
-        signIn && {
-          id: 'sign-in',
-          label: current ? 'Sign in again…' : 'Sign in…',
-          icon: 'key',
-          onSelect: () => signIn(),
-        },
-      current &&
-        accountSwitcher && {
-          id: 'accounts',
-          label: 'Manage accounts…',
-          icon: 'list',
-          onSelect: () => accountSwitcher(),
-        },
-      current &&
-        signOut && {
-          id: 'sign-out',
-          label: 'Sign out…',
-          icon: 'logout',
-          tone: 'danger',
-          onSelect: () => signOut(current.id),
-        },
+      (!current || current.needsSignIn) && {
+        id: 'sign-in',
+        label: current ? 'Sign in again…' : 'Sign in…',
+        icon: 'key',
+        onSelect: () => ui.signIn(),
+      },
+      current && {
+        id: 'accounts',
+        label: 'Manage accounts…',
+        icon: 'list',
+        onSelect: () => ui.accountSwitcher(),
+      },
+      current && {
+        id: 'sign-out',
+        label: 'Sign out…',
+        icon: 'logout',
+        tone: 'danger',
+        onSelect: () => ui.signOut(current.id),
+      },
     ]
   }
 

@@ -47,7 +47,7 @@ export function instanceSection({ go, ui }: Context) {
       'aria-label': 'New instance',
       'data-tip': 'New instance',
       'data-tip-detail': 'Choose a game version, and Play starts it.',
-      onClick: () => ui.instanceCreator?.(),
+      onClick: () => ui.instanceCreator(),
     },
     [icon('plus'), el('span', { text: 'New instance' })],
   )
@@ -88,7 +88,6 @@ export function instanceSection({ go, ui }: Context) {
 
   function entries(): menu.MenuItems {
     const { list, selectedId } = store.state.instances
-    const { instanceCreator, instanceManager } = ui
     return [
       { header: 'Switch instance' },
       ...list.map(instance => ({
@@ -100,19 +99,19 @@ export function instanceSection({ go, ui }: Context) {
       })),
       { separator: true },
       { id: 'instances', label: 'All instances', icon: 'grid', onSelect: () => go('instances') },
-      instanceCreator && {
+      {
         id: 'new',
         label: 'New instance…',
         icon: 'plus',
-        onSelect: () => instanceCreator(),
+        onSelect: () => ui.instanceCreator(),
       },
-      instanceManager && {
+      {
         id: 'manage',
         label: 'Edit this instance…',
         icon: 'sliders',
         onSelect: () => {
           const instance = playInstance()
-          if (instance) instanceManager(instance)
+          if (instance) ui.instanceManager(instance)
         },
       },
     ]

@@ -6,7 +6,6 @@ import { el, redraw } from '../../core/dom.js'
 import type { Region } from '../region.js'
 
 export function badges({ ui }: PageContext): Region {
-  const { discordPanel } = ui
   const node = el('section', { class: 'glass panel' })
 
   function renderBadges(): void {
@@ -15,15 +14,13 @@ export function badges({ ui }: PageContext): Region {
       redraw(node, el('p', { class: 'note', text: 'Your badges are not here yet.' }))
       return
     }
-    const action =
-      discordPanel &&
-      button({
-        label: store.state.discord.linked ? 'Your roles…' : 'Link Discord…',
-        icon: 'discord',
-        tone: 'quiet',
-        size: 'sm',
-        onClick: () => discordPanel(),
-      })
+    const action = button({
+      label: store.state.discord.linked ? 'Your roles…' : 'Link Discord…',
+      icon: 'discord',
+      tone: 'quiet',
+      size: 'sm',
+      onClick: () => ui.discordPanel(),
+    })
     redraw(node, badgeWall(rows, { blurb: 'Some badges give you a role on the server’s Discord.', action }))
   }
 

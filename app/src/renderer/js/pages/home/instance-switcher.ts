@@ -15,7 +15,6 @@ import type { Region } from '../region.js'
 
 /** Every instance as a tile: a press makes it the one that Play starts. */
 export function instanceSwitcher({ ui }: PageContext): Region {
-  const { instanceCreator } = ui
   const list = longGrid<InstanceView>({
     className: 'switcher',
     create: instance => createTile(instance, edit),
@@ -28,14 +27,12 @@ export function instanceSwitcher({ ui }: PageContext): Region {
   const node = panel({
     title: 'Instances',
     blurb: 'Choose what Play starts',
-    actions: [
-      instanceCreator && button({ label: 'New', icon: 'plus', size: 'sm', onClick: () => instanceCreator() }),
-    ],
+    actions: [button({ label: 'New', icon: 'plus', size: 'sm', onClick: () => ui.instanceCreator() })],
     body: [list.node, hint],
   })
 
   function edit(instance: InstanceView): void {
-    void ui.instanceManager?.(instance)
+    void ui.instanceManager(instance)
   }
 
   return {

@@ -10,13 +10,13 @@ const SECOND = 1000 // ms
 
 /** Shows what Play starts, and the button that starts and stops it. */
 export function playCard({ go, ui }: PageContext): Region {
-  const playButton = createPlayButton(() => ui.togglePlay?.({ instance: playInstance() }))
+  const playButton = createPlayButton(() => ui.togglePlay({ instance: playInstance() }))
   const signIn = button({
     label: 'Sign in',
     icon: 'user',
     tone: 'primary',
     size: 'sm',
-    onClick: () => ui.signIn?.(),
+    onClick: () => ui.signIn(),
   })
 
   const clock = tipWhenCut(el('span', { class: 'statusline__item statusline__item--ok' }))
@@ -36,7 +36,7 @@ export function playCard({ go, ui }: PageContext): Region {
     label: 'Change version',
     icon: 'download',
     size: 'sm',
-    onClick: () => ui.versionPicker?.({ instance: playInstance() }),
+    onClick: () => ui.versionPicker({ instance: playInstance() }),
   })
   const manage = button({
     label: 'Manage',
@@ -44,7 +44,7 @@ export function playCard({ go, ui }: PageContext): Region {
     size: 'sm',
     onClick: () => {
       const instance = playInstance()
-      return instance ? ui.instanceManager?.(instance) : ui.instanceCreator?.()
+      return instance ? ui.instanceManager(instance) : ui.instanceCreator()
     },
   })
   manage.dataset.probe = 'click'

@@ -17,7 +17,7 @@ export function progressStrip({ api, ui }: PageContext): Region {
   const node = el('div', { class: 'work' })
   /** What is on show, by what it shows. */
   const panels = new Map<string, WorkPanel>()
-  const prompt = installPrompt(() => ui.versionPicker?.({ instance: playInstance() }))
+  const prompt = installPrompt(() => ui.versionPicker({ instance: playInstance() }))
   let renders = 0
 
   function render(): void {

@@ -5,21 +5,18 @@ import type { Region } from '../region.js'
 
 /** Greets a player who has no instance yet, and goes once there is one. */
 export function welcome({ ui }: PageContext): Region {
-  const { instanceCreator } = ui
   const node = panel({
     className: 'home-welcome',
     body: emptyState({
       icon: 'cube',
       title: 'No instance yet',
       message: 'An instance is a game version with its own worlds and mods. Create one, and Play starts it.',
-      action: instanceCreator
-        ? button({
-            label: 'New instance…',
-            icon: 'plus',
-            tone: 'primary',
-            onClick: () => instanceCreator(),
-          })
-        : null,
+      action: button({
+        label: 'New instance…',
+        icon: 'plus',
+        tone: 'primary',
+        onClick: () => ui.instanceCreator(),
+      }),
     }),
   })
   return {

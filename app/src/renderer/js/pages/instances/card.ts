@@ -52,7 +52,7 @@ export function instanceCard(first: InstanceView, context: PageContext): Instanc
     size: 'sm',
     tone: 'quiet',
     tone2: 'inst-card__edit',
-    onClick: () => ui.instanceManager?.(instance),
+    onClick: () => ui.instanceManager(instance),
   })
   const more = moreButton(() => entries(instance, context))
   const actions = el('div', { class: 'inst-card__actions' }, [playButton, held, edit, more])
@@ -137,7 +137,7 @@ export function instanceCard(first: InstanceView, context: PageContext): Instanc
   async function togglePlay(): Promise<void> {
     isStarting = true
     try {
-      await ui.togglePlay?.({ instance })
+      await ui.togglePlay({ instance })
     } finally {
       isStarting = false
       showGame()
@@ -149,26 +149,25 @@ export function instanceCard(first: InstanceView, context: PageContext): Instanc
 }
 
 function entries(instance: InstanceView, { api, go, ui }: PageContext): MenuItems {
-  const { instanceManager, versionPicker, checkFiles, instanceDelete } = ui
   return [
     { id: 'select', label: 'Select', icon: 'check', onSelect: () => selectInstance(instance) },
-    instanceManager && {
+    {
       id: 'edit',
       label: 'Edit…',
       icon: 'sliders',
-      onSelect: () => instanceManager(instance),
+      onSelect: () => ui.instanceManager(instance),
     },
-    versionPicker && {
+    {
       id: 'version',
       label: 'Change version…',
       icon: 'download',
-      onSelect: () => versionPicker({ instance }),
+      onSelect: () => ui.versionPicker({ instance }),
     },
-    checkFiles && {
+    {
       id: 'check',
       label: 'Check game files…',
       icon: 'badge-check',
-      onSelect: () => checkFiles(instance),
+      onSelect: () => ui.checkFiles(instance),
     },
     {
       id: 'mods',
@@ -185,12 +184,12 @@ function entries(instance: InstanceView, { api, go, ui }: PageContext): MenuItem
       onSelect: () =>
         attempt(api.app.openPath({ target: instance.gameDir ?? '' }), { title: 'The folder didn’t open' }),
     },
-    instanceDelete && {
+    {
       id: 'delete',
       label: 'Delete…',
       icon: 'trash',
       tone: 'danger',
-      onSelect: () => instanceDelete(instance),
+      onSelect: () => ui.instanceDelete(instance),
     },
   ]
 }

@@ -150,10 +150,8 @@ function mount(host: HTMLElement, context: PageContext): PageView {
     )
   }
 
-  function createButton(label: string, tone?: 'primary'): HTMLElement | null {
-    const { instanceCreator } = ui
-    if (!instanceCreator) return null
-    const create = button({ label, icon: 'plus', tone, onClick: () => instanceCreator() })
+  function createButton(label: string, tone?: 'primary'): HTMLElement {
+    const create = button({ label, icon: 'plus', tone, onClick: () => ui.instanceCreator() })
     create.setAttribute('aria-label', 'New instance')
     return create
   }

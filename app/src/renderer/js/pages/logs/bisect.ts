@@ -86,7 +86,7 @@ export function bisectPanel(state: LogsPageState, { api, go, store, ui }: PageCo
 
   async function launch(run: BisectStatus): Promise<void> {
     const instance = instanceOf(run)
-    if (instance) await ui.togglePlay?.({ instance })
+    if (instance) await ui.togglePlay({ instance })
   }
 
   /** The player may have gone on with another instance meanwhile. */

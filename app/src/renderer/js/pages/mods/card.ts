@@ -141,7 +141,7 @@ export function modCard(
   }
 
   function explainFlag(): void {
-    context.ui.flagSummary?.(noticeOf(mod))
+    context.ui.flagSummary(noticeOf(mod))
   }
   function showDetails(): Promise<void> {
     return showModDetails(mod, context)

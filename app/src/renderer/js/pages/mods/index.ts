@@ -44,7 +44,7 @@ function mount(host: HTMLElement, context: PageContext): PageView {
     tip: 'Edit this instance',
     onClick: () => {
       const selected = instance()
-      if (selected) return ui.instanceManager?.(selected)
+      if (selected) return ui.instanceManager(selected)
     },
   })
   const installing = el('div', { class: 'mods__installing' })

@@ -80,44 +80,48 @@ function skinPreview(): (account: PublicAccount) => HTMLCanvasElement {
 }
 
 function nobody({ ui, go }: PageContext): HTMLElement {
-  const { signIn } = ui
-  const open = signIn && button({ label: 'Sign in…', tone: 'primary', onClick: () => signIn() })
-  if (open) open.dataset.probe = 'click'
+  const open = button({ label: 'Sign in…', tone: 'primary', onClick: () => ui.signIn() })
+  open.dataset.probe = 'click'
   return emptyState({
     icon: 'user',
     title: 'Nobody is signed in',
     message: 'Sign in to see your skin here and to join servers.',
-    action: open ? netGate(open, { label: 'Signing in' }) : null,
+    action: netGate(open, { label: 'Signing in' }),
     secondary: button({ label: 'Account settings', onClick: () => go('settings', { section: 'accounts' }) }),
   })
 }
 
 function actions({ id, needsSignIn }: PublicAccount, { api, ui, toast }: PageContext): Child[] {
-  const { signIn, skinChanger, accountSwitcher, signOut } = ui
   const refresh = async () => {
     const { ok } = await attempt(api.accounts.refreshSkin({ id }), { title: 'The skin wasn’t refreshed' })
     if (ok) toast.success('Skin refreshed', 'This is what other players see.')
   }
-  const change =
-    skinChanger &&
-    button({ label: 'Change skin…', icon: 'palette', tone: 'primary', onClick: () => skinChanger() })
-  // Nobody but the game services knows the skin, and they would refuse to answer.
-  const again =
-    needsSignIn &&
-    signIn &&
-    button({ label: 'Sign in again…', icon: 'key', tone: 'primary', onClick: () => signIn() })
-  const skin = again
-    ? [netGate(again, { label: 'Signing in' })]
+  const skin = needsSignIn
+    ? // Nobody but the game services knows the skin, and they would refuse to answer.
+      [
+        netGate(
+          button({ label: 'Sign in again…', icon: 'key', tone: 'primary', onClick: () => ui.signIn() }),
+          { label: 'Signing in' },
+        ),
+      ]
     : [
-        change && netGate(change, { label: 'Changing your skin' }),
+        netGate(
+          button({
+            label: 'Change skin…',
+            icon: 'palette',
+            tone: 'primary',
+            onClick: () => ui.skinChanger(),
+          }),
+          { label: 'Changing your skin' },
+        ),
         netGate(button({ label: 'Refresh skin', icon: 'refresh', busy: true, onClick: refresh }), {
           label: 'Refreshing your skin',
         }),
       ]
   return [
     ...skin,
-    accountSwitcher && button({ label: 'Switch account…', onClick: () => accountSwitcher() }),
-    signOut && button({ label: 'Sign out…', tone: 'quiet', onClick: () => signOut(id) }),
+    button({ label: 'Switch account…', onClick: () => ui.accountSwitcher() }),
+    button({ label: 'Sign out…', tone: 'quiet', onClick: () => ui.signOut(id) }),
   ]
 }
 

@@ -7,14 +7,11 @@ import type { Region } from '../region.js'
 
 /** Everybody who is signed in. Without anybody there is nothing to see. */
 export function accountsPanel({ api, ui, toast }: PageContext): Region {
-  const { signIn } = ui
   const list = el('div', { class: 'listing' })
   const node = panel({
     title: 'Accounts',
     blurb: 'Each one keeps its own skin and its own place on servers.',
-    actions: [
-      signIn && button({ label: 'Add an account…', icon: 'plus', size: 'sm', onClick: () => signIn() }),
-    ],
+    actions: [button({ label: 'Add an account…', icon: 'plus', size: 'sm', onClick: () => ui.signIn() })],
     body: list,
   })
 

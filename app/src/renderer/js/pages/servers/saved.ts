@@ -146,7 +146,7 @@ export function savedServers({ api, store, toast, ui }: PageContext, changed: ()
   }
 
   async function connect(server: ServerView): Promise<void> {
-    await ui.quickConnect?.(server)
+    await ui.quickConnect(server)
     await load()
   }
 

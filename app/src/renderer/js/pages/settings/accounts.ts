@@ -21,12 +21,12 @@ export function accounts(): HTMLElement {
         icon: 'plus',
         size: 'sm',
         onClick: async () => {
-          await ui.signIn?.()
+          await ui.signIn()
           redrawSection()
         },
       }),
       button({ label: 'Refresh', icon: 'refresh', size: 'sm', busy: true, onClick: refresh }),
-      button({ label: 'Switch…', size: 'sm', onClick: () => ui.accountSwitcher?.() }),
+      button({ label: 'Switch…', size: 'sm', onClick: () => ui.accountSwitcher() }),
     ]),
   })
   const list =
@@ -40,7 +40,7 @@ export function accounts(): HTMLElement {
           icon: 'user',
           title: 'Nobody is signed in',
           message: 'Sign in with Microsoft to play on servers and to keep your skin.',
-          action: button({ label: 'Sign in…', tone: 'primary', onClick: () => ui.signIn?.() }),
+          action: button({ label: 'Sign in…', tone: 'primary', onClick: () => ui.signIn() }),
         })
   return el('div', { class: 'grid' }, [
     sectionPanel('Signed in', 'Each account keeps its own skin.', [toolbar, list]),
@@ -73,13 +73,13 @@ function accountRow(account: PublicAccount, isActive: boolean): HTMLElement {
       }),
     ]),
     isActive ? chip('In use', 'ok') : button({ label: 'Use', size: 'sm', busy: true, onClick: use }),
-    button({ label: 'Skin…', tone: 'quiet', size: 'sm', onClick: () => ui.skinChanger?.(id) }),
+    button({ label: 'Skin…', tone: 'quiet', size: 'sm', onClick: () => ui.skinChanger(id) }),
     button({
       label: 'Sign out…',
       tone: 'quiet',
       size: 'sm',
       onClick: async () => {
-        await ui.signOut?.(id)
+        await ui.signOut(id)
         redrawSection()
       },
     }),

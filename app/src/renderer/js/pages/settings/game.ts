@@ -37,9 +37,9 @@ function instancePanel(): HTMLElement {
         button({
           label: 'Edit…',
           size: 'sm',
-          onClick: () => selected && ui.instanceManager?.(selected),
+          onClick: () => selected && ui.instanceManager(selected),
         }),
-        button({ label: 'New…', size: 'sm', onClick: () => ui.instanceCreator?.() }),
+        button({ label: 'New…', size: 'sm', onClick: () => ui.instanceCreator() }),
       ]),
     }),
     settingRow({
@@ -48,7 +48,7 @@ function instancePanel(): HTMLElement {
       control: button({
         label: version ? `Change version (${version})…` : 'Choose a version…',
         size: 'sm',
-        onClick: () => ui.versionPicker?.(),
+        onClick: () => ui.versionPicker(),
       }),
     }),
     toggleRow(
