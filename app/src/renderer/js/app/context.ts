@@ -4,13 +4,13 @@ import type { InstanceView } from '../../../shared/records/instances.js'
 import type { LogAnalysis } from '../../../shared/records/logs.js'
 import type { FlagNotice } from '../../../shared/records/mods.js'
 import type { ServerEntry } from '../../../shared/records/servers.js'
-import type { PageId, ToastKind, ToastPayload } from '../../../shared/records/shell.js'
+import type { PageId, ToastPayload } from '../../../shared/records/shell.js'
 import type { progress } from '../components/widgets/index.js'
 import type { esc } from '../core/dom.js'
 import type { BridgeApi } from '../core/ipc.js'
 import type { Store } from '../core/store.js'
 import type * as toast from '../core/toast.js'
-import type { ClientState, patch, setSetting, settings } from './state.js'
+import type { ClientState, NotificationInput, patch, setSetting, settings } from './state.js'
 
 export type { PageId }
 
@@ -102,35 +102,6 @@ export interface CommandPalette {
   close(): void
   toggle(): void
   isOpen(): boolean
-}
-
-export interface NotificationInput {
-  /** One that is there already stays as it is. */
-  id: string
-  kind?: ToastKind
-  title: string
-  /** Plain text. */
-  message?: string
-  /** ms since the epoch, now by default. */
-  at?: number
-  icon?: string
-  /** Where a click leads. */
-  page?: PageId
-  /** What a click does instead. */
-  action?: toast.ToastAction
-  params?: PageParams
-  /** What the page is opened for. */
-  instance?: Pick<InstanceView, 'id' | 'name'>
-  celebrate?: boolean
-}
-
-/** As the notification centre keeps it. */
-export interface NotificationItem extends NotificationInput {
-  kind: ToastKind
-  at: number
-  icon: string
-  /** The player has had the tray open since. */
-  read: boolean
 }
 
 // ---------------------------------------------------------------- facade

@@ -14,7 +14,14 @@ import type {
   SettingsPatch,
   SettingsSection,
 } from '../../../shared/records/settings.js'
-import type { AppInfo, ModsRoot, ShellRoot, ShellState } from '../../../shared/records/shell.js'
+import type {
+  AppInfo,
+  ModsRoot,
+  PageId,
+  ShellRoot,
+  ShellState,
+  ToastKind,
+} from '../../../shared/records/shell.js'
 import type { BadgeRow, StatsSummary } from '../../../shared/records/stats.js'
 import type { TelemetryContext } from '../../../shared/records/telemetry.js'
 import type { UpdaterSnapshot } from '../../../shared/records/updater.js'
@@ -22,9 +29,8 @@ import type { DownloadEvent } from '../../../shared/records/versions.js'
 import type { WallpaperState } from '../../../shared/records/wallpaper.js'
 import type { BridgeApi } from '../core/ipc.js'
 import { Store, type StorePatch, type ValueAt } from '../core/store.js'
-import { error as errorToast } from '../core/toast.js'
+import { error as errorToast, type ToastAction } from '../core/toast.js'
 import { messageOf, setPath } from '../core/util.js'
-import type { NotificationItem } from './context.js'
 
 export { debounce as debounced } from '../core/util.js'
 
@@ -46,6 +52,35 @@ export interface DownloadJob extends DownloadEvent {
   at: number
   /** None has come for a while. */
   waits?: boolean
+}
+
+export interface NotificationInput {
+  /** One that is there already stays as it is. */
+  id: string
+  kind?: ToastKind
+  title: string
+  /** Plain text. */
+  message?: string
+  /** ms since the epoch, now by default. */
+  at?: number
+  icon?: string
+  /** Where a click leads. */
+  page?: PageId
+  /** What a click does instead. */
+  action?: ToastAction
+  params?: Readonly<Record<string, unknown>>
+  /** What the page is opened for. */
+  instance?: Pick<InstanceView, 'id' | 'name'>
+  celebrate?: boolean
+}
+
+/** As the notification centre keeps it. */
+export interface NotificationItem extends NotificationInput {
+  kind: ToastKind
+  at: number
+  icon: string
+  /** The player has had the tray open since. */
+  read: boolean
 }
 
 /** Everything the page knows. Roots without a value yet are empty records. */

@@ -1,7 +1,6 @@
 /** What happened since the start of the window, in a tray under the title bar's bell. */
-import type { NotificationInput, NotificationItem } from '../app/context.js'
 import { openFor } from '../app/instances.js'
-import { getApi, patch, store } from '../app/state.js'
+import { getApi, type NotificationInput, type NotificationItem, patch, store } from '../app/state.js'
 import { arrange, el, formatRelative, setAgeingText } from '../core/dom.js'
 import { act, kindIcon } from '../core/toast.js'
 import { button, emptyState } from './widgets/index.js'
