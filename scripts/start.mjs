@@ -1,18 +1,29 @@
 // Starts the launcher: `npm start`, with the program's own arguments after `--`.
 import { spawn } from 'node:child_process'
+import { existsSync } from 'node:fs'
 import { join } from 'node:path'
+import * as tls from 'node:tls'
 import { ensureBrowser } from './browser.mjs'
 import { build, ensurePackages, root } from './prepare.mjs'
 
-/** Antivirus programs and schools sign web pages anew: whom the system trusts, the launcher trusts. */
-const TRUST = { NODE_USE_SYSTEM_CA: '1' }
+/**
+ * Antivirus programs, schools and companies sign every connection again. From version 22.19 on the launcher asks the
+ * system whom it trusts; before that, Node.js only takes a list, which Linux keeps in one of these places.
+ */
+const list = [
+  '/etc/ssl/certs/ca-certificates.crt',
+  '/etc/pki/tls/certs/ca-bundle.crt',
+  '/etc/ssl/ca-bundle.pem',
+  '/etc/ssl/cert.pem',
+].find(existsSync)
+const trust = list && !tls.setDefaultCACertificates ? { NODE_EXTRA_CA_CERTS: list } : {}
 
 ensurePackages()
 build()
 await ensureBrowser()
 const child = spawn(process.execPath, [join(root, 'app/dist/main/index.js'), ...process.argv.slice(2)], {
   stdio: 'inherit',
-  env: { ...TRUST, ...process.env },
+  env: { ...trust, ...process.env },
 })
 for (const signal of ['SIGINT', 'SIGTERM']) process.on(signal, () => child.kill(signal))
 child.on('exit', (code, signal) => process.exit(signal ? 1 : (code ?? 0)))

@@ -157,7 +157,7 @@ export function afterPageStart(works: boolean | undefined): void {
 /** After a sleep the network may be another one, and sign-ins may have run out. */
 export function wakeUp(): void {
   log.info('The computer has woken up')
-  void network.check()
+  void network.reconnect()
   void accounts.refreshStale()
 }
 

@@ -111,8 +111,7 @@ function run(version: string, env: NodeJS.ProcessEnv = {}, channel: 'ipc'[] = []
   return spawn(runtimeOf(home, version), [entryOf(home, version), ...process.argv.slice(2)], {
     detached: true,
     stdio: ['inherit', 'inherit', 'inherit', ...channel],
-    // Antivirus programs and schools sign web pages anew: whom the system trusts, the launcher trusts.
-    env: { NODE_USE_SYSTEM_CA: '1', ...process.env, ...env },
+    env: { ...process.env, ...env },
   })
 }
 

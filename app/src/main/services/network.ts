@@ -1,7 +1,8 @@
+import { networkInterfaces } from 'node:os'
 import { MOJANG } from '../../shared/constants.js'
 import type { NetStatus } from '../../shared/records/network.js'
 import { messageOf } from '../util/errors.js'
-import { HttpError, request } from '../util/http/index.js'
+import { dropConnections, HttpError, request } from '../util/http/index.js'
 import { Listeners } from '../util/listeners.js'
 import { logger } from '../util/logger.js'
 
@@ -12,24 +13,37 @@ export const POLL_MS = 45_000
 const OFFLINE_POLL_MS = 5_000
 const PROBE_MS = 4_000
 const FIRST_PROBE_MS = 1_500
+/** Between two looks at the computer's own addresses. */
+const LOOK_MS = 5_000
 
 const log = logger.scope('network')
 const listeners = new Listeners<NetStatus>('network')
 let current: NetStatus = { online: true, checkedAt: 0, since: Date.now(), latencyMs: null }
 let running: Promise<NetStatus> | undefined
 let timer: NodeJS.Timeout | undefined
+let watch: NodeJS.Timeout | undefined
+let addresses = ownAddresses()
 let stopped = false
 
 /** Starts to watch the network. */
 export function init(): NetStatus {
   stopped = false
   schedule(FIRST_PROBE_MS)
+  clearInterval(watch)
+  watch = setInterval(lookForChange, LOOK_MS).unref()
   return status()
 }
 
 export function shutdown(): void {
   stopped = true
   clearTimeout(timer)
+  clearInterval(watch)
+}
+
+/** After a sleep, or in another network: no connection from before works any more. */
+export function reconnect(): Promise<NetStatus> {
+  dropConnections()
+  return check()
 }
 
 /** Tells of every change between online and offline. */
@@ -73,6 +87,18 @@ async function isReachable(): Promise<boolean> {
     if (current.online) log.warn('The network probe got no answer', { reason: messageOf(error) })
     return false
   }
+}
+
+/** The system doesn't tell when the computer joins or leaves a network. */
+function lookForChange(): void {
+  const before = addresses
+  addresses = ownAddresses()
+  if (before.some(address => !addresses.includes(address))) void reconnect()
+  else if (addresses.length > before.length) void check()
+}
+
+function ownAddresses(): string[] {
+  return Object.values(networkInterfaces()).flatMap(list => list?.map(({ address }) => address) ?? [])
 }
 
 function schedule(delay: number): void {

@@ -46,7 +46,7 @@ interface RuntimeFile {
 
 /** With the number of the process that downloads it. */
 const TEMPORARY = /^java-(\d+)-/
-const LIST_MS = 20_000
+const LIST = { timeout: 20_000, isPatient: true }
 const IDLE_MS = 60_000
 const ONLY_X64: readonly string[] = ['jre-legacy', 'java-runtime-alpha', 'java-runtime-beta']
 const ROSETTA =
@@ -116,7 +116,7 @@ export function install(
 }
 
 async function findOffer(component: string, major: number, platform: string): Promise<Offer> {
-  const list = await requestJson(MOJANG.javaRuntimeManifest, { timeout: LIST_MS }).catch(cause => {
+  const list = await requestJson(MOJANG.javaRuntimeManifest, LIST).catch(cause => {
     throw new Error(`The list of runtimes could not be downloaded. ${messageOf(cause)}`, { cause })
   })
   for (const name of [component, componentForMajor(major)]) {
@@ -135,7 +135,7 @@ async function findOffer(component: string, major: number, platform: string): Pr
 
 /** The files of a runtime. Those that would land outside its folder are left out. */
 async function readFiles({ url, sha1 }: Offer, root: string): Promise<RuntimeFile[]> {
-  const body = await (await request(url, { timeout: LIST_MS })).buffer()
+  const body = await (await request(url, LIST)).buffer()
   if (hashBuffer(body) !== sha1) throw new Error('Its list of files arrived damaged. Try again later.')
   const entries = memberOf(JSON.parse(String(body)), 'files')
   if (!isPlainObject(entries)) throw new Error('Its list of files is empty.')

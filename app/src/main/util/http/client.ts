@@ -5,7 +5,7 @@
 import * as tls from 'node:tls'
 import type { Dispatcher } from 'undici'
 import '../connect-timeout.js'
-import { isUnknownIssuer } from './failures.js'
+import { isDropped, isSilence, isUnknownIssuer } from './failures.js'
 
 export interface Message {
   method?: string
@@ -38,6 +38,8 @@ interface NewerTls {
   setDefaultCACertificates?(certificates: readonly string[]): void
 }
 
+/** Requests that do no harm when the server gets them twice. */
+const REPEATABLE: readonly string[] = ['GET', 'HEAD']
 /** Less than the 5 s after which common servers close an idle connection, even if one offers to keep it longer. */
 const KEEP_MS = 4000
 const MAX_REDIRECTS = 20
@@ -48,6 +50,7 @@ const READ_AHEAD_BYTES = 1024 * 1024
 let library: Promise<Library> | undefined
 /** By line. Requests without one get connections to themselves. */
 const agents = new Map<number | undefined, Dispatcher>()
+let requestsAtOnce = REQUESTS_PER_LINE
 let trustsSystem = false
 let arrivedAt = Number.NEGATIVE_INFINITY
 
@@ -57,6 +60,7 @@ export async function send(url: string, message: Message, options: SendOptions =
   try {
     return await ask(url, message, options)
   } catch (error) {
+    if (isDropped(error) && REPEATABLE.includes(message.method ?? 'GET')) return ask(url, message, options)
     // Antivirus programs, schools and companies sign every connection again. Asking the system whom it trusts takes a
     // while, so only a player who needs it waits for it.
     if (trustedSystem || !isUnknownIssuer(error)) throw error
@@ -81,12 +85,14 @@ export function noteArrival(): void {
 
 /**
  * Closes all connections. After a sleep, and when the computer has left a network, they are dead without a sign. What
- * still uses one fails as if it had broken.
+ * still waits for an answer asks again; the rest fails as on a connection that breaks.
  */
 export function dropConnections(): void {
-  const old = [...agents.values()]
-  agents.clear()
-  for (const agent of old) void agent.destroy()
+  requestsAtOnce = REQUESTS_PER_LINE
+  for (const [line, agent] of agents) {
+    agents.delete(line)
+    void agent.destroy()
+  }
 }
 
 /** The work's own outcome, or the signal's reason if that comes first. */
@@ -123,14 +129,26 @@ async function ask(url: string, message: Message, options: SendOptions): Promise
   return Object.assign(reply, { isFromHome: originOf(reply) === origin })
 }
 
-function agentFor({ EnvHttpProxyAgent, interceptors }: Library, line: number | undefined): Dispatcher {
+function agentFor(
+  { Client, EnvHttpProxyAgent, interceptors }: Library,
+  line: number | undefined,
+): Dispatcher {
   const known = agents.get(line)
   if (known) return known
+  const connectLine = (origin: string | URL, options: object) => {
+    const client = new Client(origin, { ...options, pipelining: requestsAtOnce })
+    return client.on('disconnect', (_origin, _targets, error) => {
+      if (!isSilence(error)) return
+      // Some antivirus programs and proxies answer only the first of several requests.
+      requestsAtOnce = 1
+      client.pipelining = 1
+    })
+  }
   const agent = new EnvHttpProxyAgent({
     keepAliveTimeout: KEEP_MS,
     keepAliveMaxTimeout: KEEP_MS,
     ...proxy(),
-    ...(line !== undefined && { connections: 1, pipelining: REQUESTS_PER_LINE }),
+    ...(line !== undefined && { factory: connectLine }),
   }).compose(interceptors.redirect({ maxRedirections: MAX_REDIRECTS }))
   agents.set(line, agent)
   return agent

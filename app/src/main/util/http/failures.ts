@@ -141,6 +141,11 @@ export function isGone(error: unknown): boolean {
   return isUnreachable(error) && codeOf(error) !== 'ECONNREFUSED'
 }
 
+/** Whether `dropConnections` ended it. */
+export function isDropped(error: unknown): boolean {
+  return codeOf(error) === 'UND_ERR_DESTROYED'
+}
+
 /** Whether a connection fell silent. */
 export function isSilence(error: unknown): boolean {
   return SILENT.has(codeOf(error))

@@ -40,7 +40,12 @@ export async function loadAssetIndex(
   if (known) return { id, file, index: known, cached: true }
 
   const url = assetIndex?.url ?? `${MOJANG.pistonBase}mc/assets/${encodeURIComponent(id)}.json`
-  const response = await request(url, { timeout: 30_000, retries: 2, ...(signal && { signal }) })
+  const response = await request(url, {
+    timeout: 30_000,
+    retries: 2,
+    isPatient: true,
+    ...(signal && { signal }),
+  })
   const body = await response.buffer()
   const index = await readIndex(body, assetIndex?.sha1)
   if (!index) throw new Error('The list of assets arrived damaged. Try again in a few minutes.')

@@ -63,7 +63,9 @@ export async function loaderVersions(
 /** The version document that starts a game version with a loader version. */
 export async function loaderProfile(gameVersion: string, loaderVersion: string): Promise<VersionDocument> {
   const path = `${encodeURIComponent(gameVersion)}/${encodeURIComponent(loaderVersion)}/profile/json`
-  const document = readVersionDocument(await requestJson(FABRIC.loaderVersions + path, REQUEST))
+  const document = readVersionDocument(
+    await requestJson(FABRIC.loaderVersions + path, { ...REQUEST, isPatient: true }),
+  )
   if (!document?.mainClass || /[\\/]/.test(document.id)) {
     throw new Error(`Fabric ${loaderVersion} sent no usable profile for version ${gameVersion}.`)
   }

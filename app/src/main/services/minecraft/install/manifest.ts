@@ -299,7 +299,7 @@ async function isReplaced({ id, sourceSha1 }: VersionDocument): Promise<boolean>
 
 async function fetchDocument(name: string, url?: string): Promise<VersionDocument> {
   const entry = url ? { url, sha1: '' } : await findEntry(name)
-  const response = await request(entry.url, REQUEST)
+  const response = await request(entry.url, { ...REQUEST, isPatient: true })
   const body = await response.buffer()
   const sha1 = hashBuffer(body)
   if (entry.sha1 && entry.sha1 !== sha1) {
