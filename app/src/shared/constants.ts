@@ -122,19 +122,6 @@ export const MS_OAUTH = {
   skinApi: 'https://api.minecraftservices.com/minecraft/profile/skins',
 }
 
-export const LIMITS = {
-  /** JSON size of a request argument. */
-  ipcPayloadBytes: 512 * 1024,
-  logTailLines: 5000,
-  maxModJarBytes: 512 * 1024 * 1024,
-  maxConcurrentDownloads: 16,
-  pingTimeoutMs: 5000,
-  baseRamMb: 2048,
-  maxRamMb: 32768,
-}
-
-export type Limits = typeof LIMITS
-
 /** True for ids of the game's own launcher application; ids that begin like a GUID belong to Entra. */
 export function msUsesLauncherApp(clientId: unknown): boolean {
   return !/^[0-9a-f]{8}-[0-9a-f]{4}-/i.test(String(clientId ?? ''))
@@ -144,3 +131,5 @@ export function msUsesLauncherApp(clientId: unknown): boolean {
 export function msEndpoints(clientId: unknown): MicrosoftEndpoints {
   return msUsesLauncherApp(clientId) ? MS_OAUTH.live : MS_OAUTH.entra
 }
+
+export { LIMITS } from './limits.js'

@@ -1,5 +1,5 @@
-import type { Limits } from '../constants.js'
 import type { DeepPartial } from '../deep-partial.js'
+import type { Limits } from '../limits.js'
 import type { AccountList, EntitlementContext } from './accounts.js'
 import type { DiscordStatusReply } from './discord.js'
 import type { InstanceList } from './instances.js'
