@@ -18,7 +18,8 @@ import { build, ensurePackages, installPrograms, root, run } from './prepare.mjs
 
 /** What test files use that can't be run there: neither a browser nor Java works under Wine. */
 const OUT_OF_REACH = /[\\/](launcher|browser|java-tools|fixtures[\\/]page|stand-in-game[\\/]game)\.js$/
-const FILE_LIMIT_MS = 240_000
+/** Only a file that hangs needs longer, however busy the computer is. */
+const FILE_LIMIT_MS = 20 * 60_000
 const IMPORT = /^(?:import|export) .*?from '(\.[^']+)'/gm
 
 const words = process.argv.slice(2)
@@ -70,7 +71,11 @@ async function test(file) {
     env,
     stdio: ['ignore', output, output],
   })
-  const timer = setTimeout(() => child.kill('SIGKILL'), FILE_LIMIT_MS)
+  let isLate = false
+  const timer = setTimeout(() => {
+    isLate = true
+    child.kill('SIGKILL')
+  }, FILE_LIMIT_MS)
   const code = await new Promise(done => child.on('close', done))
   clearTimeout(timer)
   closeSync(output)
@@ -81,7 +86,8 @@ async function test(file) {
   total.fail += failed
   total.skipped += count('skipped')
   const seconds = ((performance.now() - began) / 1000).toFixed(1)
-  console.log(`${failed ? '✖' : '✔'} ${name} (${seconds} s)`)
+  const end = isLate ? `did not end and was stopped after ${seconds} s` : `${seconds} s`
+  console.log(`${failed ? '✖' : '✔'} ${name} (${end})`)
   if (failed) console.log(text.split('\n').filter(tellsOfFailure).slice(0, 400).join('\n'))
 }
 

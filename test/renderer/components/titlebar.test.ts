@@ -1,5 +1,6 @@
 import assert from 'node:assert/strict'
 import { after, before, test } from 'node:test'
+import { until } from '../../until.js'
 import { openPage, type TestPage } from '../browser.js'
 
 let page: TestPage
@@ -100,7 +101,7 @@ test('news is counted until the tray has been opened, and told once', async () =
     { id: 'a', title: 'Again' },
     { id: 'b', title: 'Second' },
   ])
-  assert.equal(await unread(), '2')
+  await until(async () => (await unread()) === '2')
   await page.point('.winbtn--hub', 'click')
   assert.deepEqual(await text('.notification-tray strong'), ['Notifications', 'Second', 'First'])
   await page.run(() => new Promise(requestAnimationFrame))

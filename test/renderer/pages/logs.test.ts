@@ -132,6 +132,11 @@ test('the search for a broken mod takes an answer only for a round that was play
   assert.equal(existsSync(join(game, 'mods', 'sounds-1.0.0.jar')), false)
   assert.deepEqual([await canPress('Start this round'), await canPress('It worked')], [true, false])
 
+  const search = import.meta.resolve('#app/main/services/mod-bisect.js')
+  await launcher.run(async (_, [url, id]) => (await import(url)).noteGame(id), [
+    search,
+    list[0]?.id ?? '',
+  ] as const)
   await play('running')
   await launcher.waitFor(`document.querySelectorAll('.bisect .btn:disabled').length === 1`)
   await play('stopped')
