@@ -18,6 +18,7 @@ import { build, ensurePackages, installPrograms, root, run } from './prepare.mjs
 
 /** What test files use that can't be run there: neither a browser nor Java works under Wine. */
 const OUT_OF_REACH = /[\\/](launcher|browser|java-tools|fixtures[\\/]page|stand-in-game[\\/]game)\.js$/
+const OPTIONS = ['--enable-source-maps', '--import=./scripts/wine.mjs', '--test-reporter=tap']
 /** Only a file that hangs needs longer, however busy the computer is. */
 const FILE_LIMIT_MS = 20 * 60_000
 const IMPORT = /^(?:import|export) .*?from '(\.[^']+)'/gm
@@ -66,7 +67,7 @@ async function test(file) {
   const report = join(reports, `${name.replaceAll('/', '.')}.txt`)
   const output = openSync(report, 'w')
   const began = performance.now()
-  const child = spawn('wine', [node, '--enable-source-maps', '--test-reporter=tap', file], {
+  const child = spawn('wine', [node, ...OPTIONS, file], {
     cwd: root,
     env,
     stdio: ['ignore', output, output],
