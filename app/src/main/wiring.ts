@@ -3,19 +3,16 @@
  * until the program exits.
  */
 
-import { basename } from 'node:path'
-import { application } from '../platform/index.js'
 import type { AccountEvent } from '../shared/records/accounts.js'
-import type { BisectEvent } from '../shared/records/bisect.js'
-import type { LinkEvent } from '../shared/records/discord.js'
-import type { ModEvent } from '../shared/records/mods.js'
-import type { BrandModsEvent, ReleaseEvent } from '../shared/records/server-mods.js'
+import type { GameStateEvent, GameStoppedEvent, LaunchEvent } from '../shared/records/launch.js'
 import type { StatsEvent } from '../shared/records/stats.js'
+import { parseAddress } from '../shared/server-address.js'
+import { gameOf } from '../shared/version-name.js'
 import { hideDuringGame } from './background.js'
-import * as game from './ipc/game/index.js'
 import { logEveryRequest } from './ipc/registry.js'
 import { forward, send } from './page/push.js'
 import * as pageState from './page/state.js'
+import * as toasts from './page/toasts.js'
 import * as accounts from './services/accounts/index.js'
 import * as autostart from './services/autostart.js'
 import * as serverMods from './services/brand-mods/index.js'
@@ -34,11 +31,10 @@ import * as scanner from './services/scanner/index.js'
 import * as servers from './services/servers/index.js'
 import * as settings from './services/settings.js'
 import * as stats from './services/stats/index.js'
-import { onUnsaved, unreadable } from './services/store-file.js'
+import { onUnsaved } from './services/store-file.js'
 import * as telemetry from './services/telemetry/index.js'
 import * as updater from './services/updater/index.js'
-import { amount } from './util/amount.js'
-import { diskTrouble } from './util/files.js'
+import { messageOf } from './util/errors.js'
 import { logger } from './util/logger.js'
 
 /** What Discord shows depends on them. */
@@ -59,41 +55,40 @@ export function wire(): void {
   servers.on(forward('event:serverPing'))
   scanner.on(forward('event:scanProgress'))
   jobs.on(forward('event:download'))
-  game.wire()
+  launch.on(onLaunchEvent)
   launch.on(event => {
     if (event.type === 'status') hideDuringGame(event)
   })
-  serverMods.on(tellOfServerMods)
-  brandPayloads.on(tellOfRelease)
-  mods.on(tellOfMods)
+  serverMods.on(toasts.tellOfServerMods)
+  brandPayloads.on(toasts.tellOfRelease)
+  mods.on(toasts.tellOfMods)
   mods.onCounted(countForBadges)
-  modBisect.on(tellOfSearch)
-  onUnsaved(warnOfUnsaved)
-  tellOfUnreadable()
-  remindOfSearch()
-  autostart.onRefused(reason =>
-    send('event:toast', { kind: 'error', title: 'The launcher will not start by itself', message: reason }),
-  )
+  modBisect.on(event => {
+    send('event:modBisect', { run: 'run' in event ? event.run : null })
+    toasts.tellOfSearch(event)
+  })
+  onUnsaved(toasts.warnOfUnsaved)
+  toasts.tellOfUnreadable()
+  toasts.remindOfSearch()
+  autostart.onRefused(toasts.tellOfAutostart)
   stats.setSources(() => ({
     instances: instances.list().length,
     servers: servers.list().length,
     scans: scanner.history().scans.length,
   }))
-  stats.on(celebrate)
-  discord.on(tellOfDiscord)
+  stats.on(toasts.celebrate)
+  stats.on(noteBadges)
+  discord.on(forward('event:discord'))
+  discord.on(toasts.tellOfDiscord)
   updater.on(forward('event:updater'))
-  updater.onReverted(version =>
-    send('event:toast', {
-      kind: 'warn',
-      title: `PeltoLauncher ${version} didn’t start`,
-      message: 'The previous version is back. To try again, search for “updates” in the bar at the top.',
-      sticky: true,
-    }),
-  )
+  updater.onReverted(toasts.tellOfRevert)
   settings.get().on('change', ({ changed }) => {
     if (changed.some(path => PRESENCE_SETTINGS.includes(path))) presence.reconfigure()
     if (changed.includes('advanced.verboseIpc')) logEveryRequest(settings.all().advanced.verboseIpc)
+    if (changed.includes('minecraft.instanceId')) selectAsSet()
   })
+  // The files may have been edited, or one of them lost.
+  selectAsSet()
   logEveryRequest(settings.all().advanced.verboseIpc)
 }
 
@@ -114,154 +109,66 @@ function countForBadges(instanceId: string): void {
   stats.evaluate()
 }
 
-function celebrate(event: StatsEvent): void {
-  if (event.type === 'badge') {
-    const { id: badge, label: title, blurb: message } = event.badge
-    if (settings.all().notifications.badgeUnlocks) {
-      send('event:toast', { kind: 'badge', celebrate: true, title, message })
-    }
-    telemetry.report('badge', { badge })
-  } else if (event.type === 'streak' && event.streak.current > 1) {
-    const title = `${event.streak.current} days in a row`
-    const message = 'Come back tomorrow to keep it going.'
-    send('event:toast', { kind: 'badge', silent: true, title, message })
-  } else if (event.type === 'session-end' && event.badges.newly.length > 0) {
-    log.info(`Badges earned: ${event.badges.newly.map(({ id }) => id).join(', ')}`)
-  }
+function noteBadges(event: StatsEvent): void {
+  if (event.type === 'badge') telemetry.report('badge', { badge: event.badge.id })
+  if (event.type !== 'session-end' || event.badges.newly.length === 0) return
+  log.info(`Badges earned: ${event.badges.newly.map(({ id }) => id).join(', ')}`)
 }
 
-function tellOfDiscord(event: LinkEvent): void {
-  send('event:discord', event)
-  if (event.type === 'link' && event.status === 'linked') {
-    const message = `${event.user.username} is linked with this launcher.`
-    send('event:toast', { kind: 'success', title: 'Discord is linked', message })
-  } else if (event.type === 'link' && event.status !== 'started') {
-    const message =
-      event.status === 'expired' ? 'The link was not confirmed in time. Start again.' : 'Nothing was linked.'
-    send('event:toast', { silent: true, title: 'Discord', message })
-  } else if (event.type === 'roles' && !event.ok && event.reason === 'not-a-member') {
-    const message = event.detail ?? 'Join the Discord server of Pelto SMP to get your roles.'
-    send('event:toast', { silent: true, title: 'No roles yet', message })
-  }
-}
-
-function tellOfMods(event: ModEvent): void {
-  const { instanceId: id } = event
-  const name = instances.get(id)?.name ?? 'this instance'
-  if (event.type === 'flagged') {
-    send('event:toast', {
-      kind: 'warn',
-      title: `${event.flag.label} was switched off`,
-      message: `${event.replaces} isn’t allowed on the servers. It’s still in the mods folder of ${name}, as ${event.name}.`,
-      sticky: true,
-      actions: [{ id: 'open:mods', label: 'Show mods', instance: { id, name } }],
-    })
+function onLaunchEvent(event: LaunchEvent): void {
+  if (event.type !== 'status') {
+    send('event:download', event)
     return
   }
-  // Each round of a search switches mods, and so does its end.
-  if (modBisect.owns(id) || modBisect.hasJustSwitched(id)) return
-  send('event:toast', {
-    id: 'mods-folder',
-    silent: true,
-    title: 'Mods folder changed',
-    message: `${amount(event.count, 'mod')} in ${name}.`,
-  })
+  send('event:gameState', event)
+  showInDiscord(event)
+  if (event.state === 'running') modBisect.noteGame(event.instanceId)
+  if (event.state !== 'stopped') return
+  if (modBisect.owns(event.instanceId)) goOnSearching(event)
+  else if (event.crashed) void toasts.tellOfCrash(event)
+  else if (event.killed) toasts.tellOfKill()
 }
 
-function tellOfServerMods(event: BrandModsEvent): void {
-  if (event.type !== 'switched-off') return
-  send('event:toast', {
-    kind: 'warn',
-    title: 'The server mods are off',
-    message: `${event.reason} You can switch them on again in the settings.`,
-    sticky: true,
-    actions: [{ id: 'open:settings', label: 'Open settings', payload: { section: 'launcher' } }],
-  })
-}
-
-function tellOfRelease({ modId }: ReleaseEvent): void {
-  send('event:toast', {
-    kind: 'info',
-    title: `${brandPayloads.label(modId)} has a new version`,
-    message: 'It is ready for the next start of the game.',
-    // Long enough to reach its button.
-    life: 8000,
-    actions: [{ id: 'open:settings', label: 'Show versions', payload: { section: 'launcher' } }],
-  })
-}
-
-function tellOfSearch(event: BisectEvent): void {
-  const run = 'run' in event ? event.run : null
-  send('event:modBisect', { run })
-  if (event.type !== 'ended') return
-  const { outcome } = event
-  const { instanceId: id } = event.run
-  const name = instances.get(id)?.name ?? 'this instance'
-  const note = event.run.note ?? 'The search for a broken mod has ended.'
-  if (outcome === 'culprit') {
-    send('event:toast', {
-      kind: 'success',
-      title: `Found: ${event.run.culprit?.label ?? 'the broken mod'}`,
-      message: note,
-      // Whoever has just closed the game may still be on the way to this window.
-      sticky: true,
-      actions: [{ id: 'open:mods', label: 'Show mods', instance: { id, name } }],
-    })
-  } else if (outcome === 'error') {
-    send('event:toast', {
-      kind: 'error',
-      title: 'The search for a broken mod has ended',
-      message: note,
-      actions: [{ id: 'open:logs', label: 'Show search' }],
-    })
+/** The search for a broken mod hears of the crash in place of the player. */
+function goOnSearching({ crashed, code }: GameStoppedEvent): void {
+  // A game that was stopped, perhaps because it hung, says nothing by its end: the player has to.
+  const isKnown = crashed || code === 0
+  try {
+    modBisect.report(isKnown ? crashed : undefined)
+  } catch (error) {
+    log.warn(`The search for a broken mod could not go on: ${messageOf(error)}`)
   }
 }
 
-/**
- * Reminds the player of a search left open in an earlier session: until it ends, some of their mods are off.
- */
-function remindOfSearch(): void {
-  const run = modBisect.status()
-  if (!run?.active) return
-  send('event:toast', {
-    kind: 'warn',
-    title: 'Some of your mods are switched off',
-    message: `You’re still looking for the broken mod in ${instances.get(run.instanceId)?.name ?? 'an instance'}. Your mods come back on at the end.`,
-    sticky: true,
-    actions: [{ id: 'open:logs', label: 'Go on' }],
+function showInDiscord(event: GameStateEvent): void {
+  if (event.state === 'stopped' || event.state === 'failed') presence.setGame({ running: false })
+  if (event.state !== 'starting' && event.state !== 'running') return
+  const started = event.state === 'running' ? event : undefined
+  const instance = started ? instances.get(started.instanceId) : instances.selected()
+  const version = started ? gameOf(started.versionId) : instance?.version
+  const server = nameOfServer(instance?.autoConnect || settings.all().minecraft.autoConnect)
+  presence.setGame({
+    ...(version && { version }),
+    ...(instance && { instanceName: instance.name }),
+    ...(instance?.loader && { loader: instance.loader.type }),
+    ...(server && { server }),
+    startedAt: started?.startedAt ?? Date.now(),
   })
 }
 
-/** What players would miss, by the file that holds it. */
-const BELONGINGS = new Map([
-  ['settings.json', 'settings'],
-  ['accounts.json', 'accounts'],
-  ['instances.json', 'instances'],
-  ['servers.json', 'servers'],
-  ['stats.json', 'play time'],
-])
-
-/** Of files that a crash of the computer has damaged, for example. */
-function tellOfUnreadable(): void {
-  const missing = unreadable().flatMap(
-    file => BELONGINGS.get(basename(file).replace(/\.corrupt-\d+$/, '')) ?? [],
-  )
-  if (missing.length === 0) return
-  send('event:toast', {
-    kind: 'warn',
-    title: `Your ${new Intl.ListFormat('en-GB').format(missing)} could not be read`,
-    message: 'What can’t be found again starts afresh. The old files still lie in the launcher’s folder.',
-    sticky: true,
-    actions: [{ id: 'open-folder', label: 'Open folder', path: application.dataFolder() }],
-  })
+/** Friends see the name that the player gave a server, and never its address. */
+function nameOfServer(address: string): string | undefined {
+  const { host, port } = parseAddress(address) ?? {}
+  const server = servers.list().find(saved => saved.host === host && saved.port === port)
+  return server && !server.name.toLowerCase().includes(server.host) ? server.name : undefined
 }
 
-/** Otherwise the pages show changes that would be gone with the launcher's end. */
-function warnOfUnsaved(error: Error): void {
-  send('event:toast', {
-    id: 'unsaved',
-    kind: 'error',
-    title: 'Your changes can’t be saved',
-    message: diskTrouble(error) ?? error.message,
-  })
+/** The setting can be changed without the instances: by the settings page, or by an import. */
+function selectAsSet(): void {
+  const { instanceId } = settings.all().minecraft
+  const selected = instances.selected()
+  if (!instanceId || !selected || selected.id === instanceId) return
+  if (instances.get(instanceId)) instances.select(instanceId)
+  // Settings of another computer name an instance that this one doesn't have.
+  else settings.patch({ minecraft: { instanceId: selected.id } })
 }

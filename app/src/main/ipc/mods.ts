@@ -1,9 +1,10 @@
 /** The requests about the mods of the current instance. */
 
-import { basename, join } from 'node:path'
+import { basename } from 'node:path'
 import { system } from '../../platform/index.js'
-import type { FlagNotice, ModListResult, ModProgressEvent, WithModStats } from '../../shared/records/mods.js'
+import type { ModListResult, ModProgressEvent, WithModStats } from '../../shared/records/mods.js'
 import { send } from '../page/push.js'
+import { warnOfFlag } from '../page/toasts.js'
 import * as instances from '../services/instances.js'
 import * as modrinth from '../services/modrinth.js'
 import * as mods from '../services/mods/index.js'
@@ -102,17 +103,4 @@ async function listAndWatch(): Promise<ModListResult> {
 async function withStats<T extends object>(instanceId: string, result: T): Promise<WithModStats<T>> {
   const { stats } = await mods.list(instanceId)
   return { ...result, stats }
-}
-
-function warnOfFlag(dir: string, { name, flag, blocked }: FlagNotice): void {
-  send('event:toast', {
-    kind: 'warn',
-    title: blocked ? `${flag.label} stays switched off` : `${flag.label} was recognised`,
-    message: blocked
-      ? `${name} isn’t allowed on the servers, so it’s installed but switched off.`
-      : `${name} is installed. Some servers don’t allow it: ask before you use it there.`,
-    shake: true,
-    sticky: true,
-    actions: [{ id: 'flagged-mod', label: 'Show file', path: join(dir, name) }],
-  })
 }

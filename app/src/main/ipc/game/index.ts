@@ -4,6 +4,5 @@ import './instances.js'
 import './java.js'
 import './jobs.js'
 import './loader.js'
+import './play.js'
 import './versions.js'
-
-export { wire } from './play.js'

@@ -1,0 +1,228 @@
+/** What the back end tells the player in a toast, whatever page is open. */
+import { basename, join } from 'node:path'
+import { application } from '../../platform/index.js'
+import type { BisectEvent } from '../../shared/records/bisect.js'
+import type { LinkEvent } from '../../shared/records/discord.js'
+import type { GameStoppedEvent } from '../../shared/records/launch.js'
+import type { LogAnalysis } from '../../shared/records/logs.js'
+import type { FlagNotice, ModEvent } from '../../shared/records/mods.js'
+import type { BrandModsEvent, ReleaseEvent } from '../../shared/records/server-mods.js'
+import type { StatsEvent } from '../../shared/records/stats.js'
+import * as brandPayloads from '../services/brand-payloads.js'
+import * as instances from '../services/instances.js'
+import * as logs from '../services/logs/index.js'
+import * as modBisect from '../services/mod-bisect.js'
+import * as settings from '../services/settings.js'
+import { unreadable } from '../services/store-file.js'
+import { amount } from '../util/amount.js'
+import { diskTrouble } from '../util/files.js'
+import { send } from './push.js'
+
+export async function tellOfCrash({ instanceId, captureFile }: GameStoppedEvent): Promise<void> {
+  const analysis = await logs.analyse(instanceId, captureFile, { hasCrashed: true }).catch(() => undefined)
+  const name = instances.get(instanceId)?.name ?? 'The game'
+  send('event:toast', {
+    kind: 'error',
+    title: 'The game has crashed',
+    message: analysis ? inShort(analysis) : `${name} closed unexpectedly. The log may say why.`,
+    sticky: true,
+    shake: true,
+    actions: [
+      {
+        id: 'crash:analyse',
+        label: analysis ? 'What to try' : 'Find the cause',
+        instance: { id: instanceId, name },
+        file: captureFile,
+        analysis,
+      },
+    ],
+  })
+}
+
+/** The system ends the game when memory runs out. */
+export function tellOfKill(): void {
+  send('event:toast', {
+    kind: 'warn',
+    title: 'Your system closed the game',
+    message:
+      'The computer probably ran out of memory. Close other programs, or give the game less memory in the settings.',
+    sticky: true,
+    actions: [{ id: 'open:settings', label: 'Open settings', payload: { section: 'java' } }],
+  })
+}
+
+function inShort({ title, cause, evidence, suspects: [suspect] }: LogAnalysis): string {
+  const said = evidence.find(({ label }) => label === 'The mod loader says')?.value
+  return `${title}. ${said ?? (suspect?.score ? `The likely cause is ${suspect.name}.` : cause)}`
+}
+
+export function tellOfMods(event: ModEvent): void {
+  const { instanceId: id } = event
+  const name = instances.get(id)?.name ?? 'this instance'
+  if (event.type === 'flagged') {
+    send('event:toast', {
+      kind: 'warn',
+      title: `${event.flag.label} was switched off`,
+      message: `${event.replaces} isn’t allowed on the servers. It’s still in the mods folder of ${name}, as ${event.name}.`,
+      sticky: true,
+      actions: [{ id: 'open:mods', label: 'Show mods', instance: { id, name } }],
+    })
+    return
+  }
+  // Each round of a search switches mods, and so does its end.
+  if (modBisect.owns(id) || modBisect.hasJustSwitched(id)) return
+  send('event:toast', {
+    id: 'mods-folder',
+    silent: true,
+    title: 'Mods folder changed',
+    message: `${amount(event.count, 'mod')} in ${name}.`,
+  })
+}
+
+/** Of a mod that has just been installed. */
+export function warnOfFlag(dir: string, { name, flag, blocked }: FlagNotice): void {
+  send('event:toast', {
+    kind: 'warn',
+    title: blocked ? `${flag.label} stays switched off` : `${flag.label} was recognised`,
+    message: blocked
+      ? `${name} isn’t allowed on the servers, so it’s installed but switched off.`
+      : `${name} is installed. Some servers don’t allow it: ask before you use it there.`,
+    shake: true,
+    sticky: true,
+    actions: [{ id: 'flagged-mod', label: 'Show file', path: join(dir, name) }],
+  })
+}
+
+export function tellOfServerMods(event: BrandModsEvent): void {
+  if (event.type !== 'switched-off') return
+  send('event:toast', {
+    kind: 'warn',
+    title: 'The server mods are off',
+    message: `${event.reason} You can switch them on again in the settings.`,
+    sticky: true,
+    actions: [{ id: 'open:settings', label: 'Open settings', payload: { section: 'launcher' } }],
+  })
+}
+
+export function tellOfRelease({ modId }: ReleaseEvent): void {
+  send('event:toast', {
+    kind: 'info',
+    title: `${brandPayloads.label(modId)} has a new version`,
+    message: 'It is ready for the next start of the game.',
+    // Long enough to reach its button.
+    life: 8000,
+    actions: [{ id: 'open:settings', label: 'Show versions', payload: { section: 'launcher' } }],
+  })
+}
+
+export function tellOfSearch(event: BisectEvent): void {
+  if (event.type !== 'ended') return
+  const { outcome } = event
+  const { instanceId: id } = event.run
+  const name = instances.get(id)?.name ?? 'this instance'
+  const note = event.run.note ?? 'The search for a broken mod has ended.'
+  if (outcome === 'culprit') {
+    send('event:toast', {
+      kind: 'success',
+      title: `Found: ${event.run.culprit?.label ?? 'the broken mod'}`,
+      message: note,
+      // Whoever has just closed the game may still be on the way to this window.
+      sticky: true,
+      actions: [{ id: 'open:mods', label: 'Show mods', instance: { id, name } }],
+    })
+  } else if (outcome === 'error') {
+    send('event:toast', {
+      kind: 'error',
+      title: 'The search for a broken mod has ended',
+      message: note,
+      actions: [{ id: 'open:logs', label: 'Show search' }],
+    })
+  }
+}
+
+/**
+ * Reminds the player of a search left open in an earlier session: until it ends, some of their mods are off.
+ */
+export function remindOfSearch(): void {
+  const run = modBisect.status()
+  if (!run?.active) return
+  send('event:toast', {
+    kind: 'warn',
+    title: 'Some of your mods are switched off',
+    message: `You’re still looking for the broken mod in ${instances.get(run.instanceId)?.name ?? 'an instance'}. Your mods come back on at the end.`,
+    sticky: true,
+    actions: [{ id: 'open:logs', label: 'Go on' }],
+  })
+}
+
+export function celebrate(event: StatsEvent): void {
+  if (event.type === 'badge' && settings.all().notifications.badgeUnlocks) {
+    const { label: title, blurb: message } = event.badge
+    send('event:toast', { kind: 'badge', celebrate: true, title, message })
+  } else if (event.type === 'streak' && event.streak.current > 1) {
+    const title = `${event.streak.current} days in a row`
+    const message = 'Come back tomorrow to keep it going.'
+    send('event:toast', { kind: 'badge', silent: true, title, message })
+  }
+}
+
+export function tellOfDiscord(event: LinkEvent): void {
+  if (event.type === 'link' && event.status === 'linked') {
+    const message = `${event.user.username} is linked with this launcher.`
+    send('event:toast', { kind: 'success', title: 'Discord is linked', message })
+  } else if (event.type === 'link' && event.status !== 'started') {
+    const message =
+      event.status === 'expired' ? 'The link was not confirmed in time. Start again.' : 'Nothing was linked.'
+    send('event:toast', { silent: true, title: 'Discord', message })
+  } else if (event.type === 'roles' && !event.ok && event.reason === 'not-a-member') {
+    const message = event.detail ?? 'Join the Discord server of Pelto SMP to get your roles.'
+    send('event:toast', { silent: true, title: 'No roles yet', message })
+  }
+}
+
+/** What players would miss, by the file that holds it. */
+const BELONGINGS = new Map([
+  ['settings.json', 'settings'],
+  ['accounts.json', 'accounts'],
+  ['instances.json', 'instances'],
+  ['servers.json', 'servers'],
+  ['stats.json', 'play time'],
+])
+
+/** Of files that a crash of the computer has damaged, for example. */
+export function tellOfUnreadable(): void {
+  const missing = unreadable().flatMap(
+    file => BELONGINGS.get(basename(file).replace(/\.corrupt-\d+$/, '')) ?? [],
+  )
+  if (missing.length === 0) return
+  send('event:toast', {
+    kind: 'warn',
+    title: `Your ${new Intl.ListFormat('en-GB').format(missing)} could not be read`,
+    message: 'What can’t be found again starts afresh. The old files still lie in the launcher’s folder.',
+    sticky: true,
+    actions: [{ id: 'open-folder', label: 'Open folder', path: application.dataFolder() }],
+  })
+}
+
+/** Otherwise the pages show changes that would be gone with the launcher's end. */
+export function warnOfUnsaved(error: Error): void {
+  send('event:toast', {
+    id: 'unsaved',
+    kind: 'error',
+    title: 'Your changes can’t be saved',
+    message: diskTrouble(error) ?? error.message,
+  })
+}
+
+export function tellOfAutostart(reason: string): void {
+  send('event:toast', { kind: 'error', title: 'The launcher will not start by itself', message: reason })
+}
+
+export function tellOfRevert(version: string): void {
+  send('event:toast', {
+    kind: 'warn',
+    title: `PeltoLauncher ${version} didn’t start`,
+    message: 'The previous version is back. To try again, search for “updates” in the bar at the top.',
+    sticky: true,
+  })
+}
