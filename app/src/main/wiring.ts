@@ -1,6 +1,6 @@
 /**
- * Turns service events into messages for the pages. Each line of `wire` is one subscription, which lasts
- * until the program exits.
+ * Passes on what services tell: to the pages, where it isn't state, and to other services. Each line of `wire` is one
+ * subscription, which lasts until the program exits.
  */
 
 import type { AccountEvent } from '../shared/records/accounts.js'
@@ -18,7 +18,6 @@ import * as autostart from './services/autostart.js'
 import * as serverMods from './services/brand-mods/index.js'
 import * as brandPayloads from './services/brand-payloads.js'
 import * as discord from './services/discord.js'
-import * as entitlements from './services/entitlements.js'
 import * as instances from './services/instances.js'
 import * as jobs from './services/jobs.js'
 import * as logs from './services/logs/index.js'
@@ -45,9 +44,7 @@ const log = logger.scope('wiring')
 /** Called once, before the window opens. */
 export function wire(): void {
   pageState.follow()
-  settings.get().on('change', ({ data }) => send('event:settings', data))
   network.on(forward('event:net'))
-  entitlements.on(forward('event:entitlements'))
   logs.on(event => {
     if (event.type !== 'line' || settings.all().minecraft.showGameLog) send('event:gameLog', event)
   })
@@ -80,7 +77,6 @@ export function wire(): void {
   stats.on(noteBadges)
   discord.on(forward('event:discord'))
   discord.on(toasts.tellOfDiscord)
-  updater.on(forward('event:updater'))
   updater.onReverted(toasts.tellOfRevert)
   settings.get().on('change', ({ changed }) => {
     if (changed.some(path => PRESENCE_SETTINGS.includes(path))) presence.reconfigure()

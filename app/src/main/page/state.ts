@@ -1,6 +1,7 @@
 /**
  * The back end's state as the pages see it. Each part has one entry: how to read it, and which events change it.
- * A new page gets every part; after that each change pushes its own part, so request handlers never have to.
+ * A new page gets every part; after that each change pushes its own part, so request handlers never have to. Some parts
+ * also have an event of their own, which comes first.
  */
 import { APP } from '../../shared/constants.js'
 import { visibleSettingsSections } from '../../shared/defaults.js'
@@ -22,7 +23,7 @@ import * as updater from '../services/updater/index.js'
 import * as wallpaper from '../services/wallpaper.js'
 import { messageOf } from '../util/errors.js'
 import { logger } from '../util/logger.js'
-import { pushState } from './push.js'
+import { forward, pushState, send } from './push.js'
 import * as mainWindow from './window.js'
 
 type Part = keyof ShellState
@@ -48,6 +49,7 @@ const PARTS: { readonly [P in Part]: Entry<P> } = {
     read: () => settings.all(),
     follow: changed =>
       settings.get().on('change', change => {
+        send('event:settings', change.data)
         changedSettings.push(...change.changed)
         changed()
       }),
@@ -79,7 +81,13 @@ const PARTS: { readonly [P in Part]: Entry<P> } = {
     },
   },
   servers: { read: () => servers.counts(), follow: changed => servers.onChange(changed) },
-  updater: { read: () => updater.current(), follow: changed => updater.on(changed) },
+  updater: {
+    read: () => updater.current(),
+    follow: changed => {
+      updater.on(forward('event:updater'))
+      updater.on(changed)
+    },
+  },
   discord: {
     read: () => ({ ...discord.status(), presence: presence.status() }),
     follow: changed => {
@@ -101,7 +109,10 @@ const PARTS: { readonly [P in Part]: Entry<P> } = {
   },
   entitlements: {
     read: () => entitlements.context(),
-    follow: changed => entitlements.on(changed),
+    follow: changed => {
+      entitlements.on(forward('event:entitlements'))
+      entitlements.on(changed)
+    },
   },
   wallpaper: { read: () => wallpaper.state(), follow: changed => wallpaper.on(changed) },
   api: { read: () => ({ base: settings.apiBase() }), follow: onSettings },
