@@ -1,7 +1,7 @@
 import { accessSync, constants } from 'node:fs'
-import { lstat, readdir } from 'node:fs/promises'
 import { join, resolve, sep } from 'node:path'
 import { makeFolder } from '../util/files.js'
+import { folderSizes } from '../util/folder-sizes.js'
 
 /** The files the launcher keeps its own records in, as absolute paths. */
 export interface DataFileMap {
@@ -171,20 +171,7 @@ export class Paths {
 
   /** Bytes below a folder. What can't be read counts nothing; links are not entered. */
   async dirSize(dir: string): Promise<number> {
-    let total = 0
-    const pending = [dir]
-    for (let folder = pending.pop(); folder !== undefined; folder = pending.pop()) {
-      for (const entry of await readdir(folder, { withFileTypes: true }).catch(() => [])) {
-        const path = join(folder, entry.name)
-        if (entry.isDirectory()) pending.push(path)
-        else
-          total += await lstat(path).then(
-            status => status.size,
-            () => 0,
-          )
-      }
-    }
-    return total
+    return (await folderSizes(dir, { dir })).dir
   }
 
   #path(...parts: string[]): string {

@@ -1,7 +1,7 @@
 /** Measures folders with thousands of files in a thread of its own, where nobody waits for the disk. */
 import { lstatSync, readdirSync } from 'node:fs'
 import { join } from 'node:path'
-import { isMainThread, parentPort, Worker, workerData } from 'node:worker_threads'
+import { parentPort, Worker, workerData } from 'node:worker_threads'
 
 type Folders<Name extends string> = Readonly<Record<Name, string>>
 
@@ -49,4 +49,5 @@ function orNothing<T>(read: () => T): T | undefined {
   }
 }
 
-if (!isMainThread) parentPort?.postMessage(measure(workerData))
+// Other threads may load this module, too.
+if (workerData?.folders) parentPort?.postMessage(measure(workerData))
