@@ -1,5 +1,24 @@
 /** Works on plain data, as JSON holds it. */
 
+/**
+ * `overlay` laid over `base`, object by object; anything else replaces what was there, and a member that is undefined is
+ * removed. Changes neither; what the overlay leaves out is shared.
+ */
+export function deepMerge<T>(base: T, overlay: unknown): T
+export function deepMerge(base: unknown, overlay: unknown): unknown {
+  if (overlay === undefined) return base
+  if (!isPlainObject(overlay)) return overlay
+  const result = isPlainObject(base) ? { ...base } : {}
+  for (const [name, value] of Object.entries(overlay)) {
+    // Assigning this name would change the object's prototype instead of adding a member.
+    if (name === '__proto__') continue
+    const current = Object.hasOwn(result, name) ? result[name] : undefined
+    if (value === undefined) delete result[name]
+    else result[name] = isPlainObject(value) && isPlainObject(current) ? deepMerge(current, value) : value
+  }
+  return result
+}
+
 /** Dotted paths of the values that differ. A path that holds an object on both sides is never listed itself. */
 export function diffPaths(before: unknown, after: unknown, prefix = ''): Set<string> {
   const paths = new Set<string>()

@@ -1,5 +1,6 @@
 import type { DeepPartial } from '../../shared/deep-partial.js'
 import { asError, codeOf } from '../util/errors.js'
+import { memberOf } from '../util/json.js'
 import { Listeners } from '../util/listeners.js'
 import { deepMerge, diffPaths, isPlainObject, keepMatchingTypes, losesData } from '../util/objects.js'
 import { StoreFile, saveAtTheEnd } from './store-file.js'
@@ -119,10 +120,7 @@ export class JsonStore<T extends object> {
   get<Path extends string>(path: Path): ValueAt<T, Path>
   get<Path extends string, F>(path: Path, fallback: F): Exclude<ValueAt<T, Path>, undefined> | F
   get(path: string, fallback?: unknown): unknown {
-    let value: unknown = this.#data
-    for (const name of path.split('.')) {
-      value = isPlainObject(value) && Object.hasOwn(value, name) ? value[name] : undefined
-    }
+    const value = memberOf(this.#data, ...path.split('.'))
     return value === undefined ? fallback : value
   }
 

@@ -1,23 +1,7 @@
 /** Works on plain data, as JSON holds it. */
 import { isPlainObject } from '../../shared/objects.js'
 
-export { diffPaths, isPlainObject } from '../../shared/objects.js'
-
-/** `overlay` laid over `base`, object by object; anything else replaces what was there. Changes neither. */
-export function deepMerge<T>(base: T, overlay: unknown): T
-export function deepMerge(base: unknown, overlay: unknown): unknown {
-  if (overlay === undefined) return base
-  if (!isPlainObject(overlay)) return overlay
-  const result = isPlainObject(base) ? { ...base } : {}
-  for (const [name, value] of Object.entries(overlay)) {
-    // Assigning this name would change the object's prototype instead of adding a member.
-    if (name === '__proto__') continue
-    const current = Object.hasOwn(result, name) ? result[name] : undefined
-    if (value === undefined) delete result[name]
-    else result[name] = isPlainObject(value) && isPlainObject(current) ? deepMerge(current, value) : value
-  }
-  return result
-}
+export { deepMerge, diffPaths, isPlainObject } from '../../shared/objects.js'
 
 /**
  * The members of `value` that are of the same kind as in `model`, at any depth, so that a text where a

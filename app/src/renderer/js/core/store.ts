@@ -1,4 +1,4 @@
-import { diffPaths, isPlainObject } from '../../../shared/objects.js'
+import { deepMerge, diffPaths } from '../../../shared/objects.js'
 import { walk } from './util.js'
 
 /** Part of a tree. Null clears a value; lists are replaced whole. */
@@ -126,18 +126,6 @@ export class Store<T extends object> {
 
 export function createStore<T extends object>(initial: T): Store<T> {
   return new Store(initial)
-}
-
-/** Never deletes a key and never changes its arguments; whatever the patch leaves out is shared. */
-export function deepMerge<T>(base: T, patch: unknown): T
-export function deepMerge(base: unknown, patch: unknown): unknown {
-  if (!isPlainObject(patch)) return patch === undefined ? base : patch
-  const merged = new Map(isPlainObject(base) ? Object.entries(base) : [])
-  for (const [key, value] of Object.entries(patch)) {
-    const current = merged.get(key)
-    merged.set(key, isPlainObject(value) && isPlainObject(current) ? deepMerge(current, value) : value)
-  }
-  return Object.fromEntries(merged)
 }
 
 function touches(watched: string, changed: ReadonlySet<string>): boolean {
