@@ -1,7 +1,16 @@
 import assert from 'node:assert/strict'
 import { spawn } from 'node:child_process'
 import { once } from 'node:events'
-import { existsSync, readdirSync, readFileSync, rmSync, statSync, truncateSync, writeFileSync } from 'node:fs'
+import {
+  existsSync,
+  readdirSync,
+  readFileSync,
+  rmSync,
+  statSync,
+  truncateSync,
+  utimesSync,
+  writeFileSync,
+} from 'node:fs'
 import { basename, dirname, join } from 'node:path'
 import { test } from 'node:test'
 import * as instances from '#app/main/services/instances.js'
@@ -56,6 +65,19 @@ test('a version is installed once; the second time no request is sent and nothin
   assert.deepEqual([second.fetched, second.natives.extracted, world.requests.length], [0, 0, 0])
   assert.equal(second.reused, second.files)
   assert.equal(statSync(native).mtimeMs, before)
+})
+
+test('only a file that was written to is read again, and that whatever its size and date', async () => {
+  const { id } = restart({ versions: ['1.20.4'] })
+  await installed(id, '1.20.4')
+  const jar = join(paths.versions, '1.20.4/1.20.4.jar')
+  const whole = readFileSync(jar)
+  const { atime, mtime } = statSync(jar)
+  writeFileSync(jar, Buffer.alloc(whole.length, 'x'))
+  utimesSync(jar, atime, mtime)
+  const { fetched, files, reused } = await installed(id, '1.20.4')
+  assert.deepEqual([fetched, files - reused], [1, 1])
+  assert.deepEqual(readFileSync(jar), whole)
 })
 
 test('a game that was installed with a mod loader starts without a connection when it is played alone', async () => {

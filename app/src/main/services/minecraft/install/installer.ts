@@ -1,12 +1,13 @@
 /** Makes a version ready to run in an instance. */
 
-import { existsSync } from 'node:fs'
-import { mkdir, readdir, rm } from 'node:fs/promises'
+import { existsSync, statSync } from 'node:fs'
+import { mkdir, readdir, readFile, rm } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
 import type { InstallResult, InstallSummary } from '../../../../shared/records/versions.js'
 import { gameOf, versionName } from '../../../../shared/version-name.js'
 import { copyWhole, diskTrouble, writeWhole } from '../../../util/files.js'
+import { fingerprint } from '../../../util/hash.js'
 import { CancelledError } from '../../../util/http/index.js'
 import { logger } from '../../../util/logger.js'
 import { Semaphore } from '../../../util/pool.js'
@@ -36,6 +37,11 @@ export interface InstallOptions extends PlanOptions {
   recheck?: boolean
 }
 
+/**
+ * Beside the document of a version: what its files looked like when their digests were compared. Reading all of them
+ * again before each game would take longer than everything else.
+ */
+const STAMP = 'compared-files'
 /** Between two looks at the connection, in ms. */
 const WAIT_MS = 10_000
 
@@ -88,16 +94,20 @@ async function installOrThrow(
   const index = await loadAssetIndex(version, signal && { signal })
   const assets = index ? await (recheck ? [...assetTasks(index)] : missingAssets(index)) : []
   stopWhenCancelled(signal)
+  const planned = plannedFiles(plan)
+  const stampFile = join(instanceVersionDir(instanceId, versionId), STAMP)
+  const isUntouched = !recheck && (await readFile(stampFile, 'utf8').catch(() => '')) === stampOf(planned)
+  const verify = recheck || verifyChecksums !== false
 
   const downloads = new Downloader({
     label: `Downloading ${versionName(versionId)}`,
-    verify: recheck || verifyChecksums !== false,
+    verify,
     onProgress: ({ done, ...progress }) => report({ phase: 'download', queueComplete: done, ...progress }),
     ...(signal && { signal }),
     ...(concurrency && { concurrency }),
     ...(retries !== undefined && { retries }),
   })
-  downloads.addAll(plannedFiles(plan)).addAll(assets)
+  downloads.addAll(isUntouched ? [] : planned).addAll(assets)
   const { totalBytes } = downloads
   report({
     phase: 'start',
@@ -111,7 +121,7 @@ async function installOrThrow(
       assets: assets.length,
     },
   })
-  const isWaiting = assets.length > 0 || plannedFiles(plan).some(({ dest }) => !existsSync(dest))
+  const isWaiting = assets.length > 0 || planned.some(({ dest }) => !existsSync(dest))
   while (isWaiting && (await mustWait?.())) {
     report({ phase: 'plan', label: 'Waiting for a connection that isn’t metered', version: versionId })
     await sleep(WAIT_MS, undefined, signal && { signal }).catch(() => stopWhenCancelled(signal))
@@ -144,9 +154,11 @@ async function installOrThrow(
     report({ phase: 'profile', label: 'Finishing' })
     // The document marks the version as installed, so it is written last and only when nothing is missing.
     if (failed.length === 0) await saveDocument(instanceId, versionId, plan)
+    if (verify && !isUntouched && fetched.failed.length === 0) await writeWhole(stampFile, stampOf(planned))
     return { natives, legacyAssets }
   })
 
+  const untouched = isUntouched ? planned.length : 0
   const summary: InstallSummary = {
     version: versionId,
     jarId: plan.jarId,
@@ -156,9 +168,9 @@ async function installOrThrow(
     ...prepared,
     nativeCount: nativeLibraries.length,
     skippedNatives: plan.skippedNatives,
-    files: fetched.total,
-    downloaded: fetched.completed,
-    reused: fetched.cached,
+    files: fetched.total + untouched,
+    downloaded: fetched.completed + untouched,
+    reused: fetched.cached + untouched,
     fetched: fetched.fetched,
     failed,
     optionalFailed: fetched.failed.length - failed.length,
@@ -174,6 +186,16 @@ async function installOrThrow(
     )
   report({ phase: 'done', summary })
   return summary
+}
+
+/** Differs once one of the files was written to, or is meant to hold something else. */
+function stampOf(files: readonly PlannedFile[]): string {
+  return fingerprint(
+    files.flatMap(({ dest, sha1 }) => {
+      const { size, mtimeMs, ctimeMs } = statSync(dest, { throwIfNoEntry: false }) ?? {}
+      return [dest, sha1, size, mtimeMs, ctimeMs]
+    }),
+  )
 }
 
 /** All files of a plan but the assets. */
