@@ -15,7 +15,7 @@ const BRACKETED = /^\[([^\]]+)\](?::(\d{1,5}))?$/
 
 /** A host in lower case, without what a web address has around it. */
 export function sanitiseHost(value: unknown): string {
-  return textOf(value)
+  return trimmed(value)
     .toLowerCase()
     .replace(/^[a-z]+:\/\//, '')
     .replace(/[/\\?#\s]/g, '')
@@ -24,7 +24,7 @@ export function sanitiseHost(value: unknown): string {
 
 /** Null for an empty text. Whether the address can be right is for `addressProblem` to say. */
 export function parseAddress(value: unknown): ServerAddress | null {
-  const text = textOf(value)
+  const text = trimmed(value)
   if (text === '') return null
   const [, literal, literalPort] = BRACKETED.exec(text) ?? []
   if (literal) return { host: literal, port: Number(literalPort ?? DEFAULT_PORT) }
@@ -35,7 +35,7 @@ export function parseAddress(value: unknown): ServerAddress | null {
 
 /** What keeps a text from being the address of a server, as a sentence for the player. */
 export function addressProblem(value: unknown): string | undefined {
-  const text = textOf(value)
+  const text = trimmed(value)
   if (text === '') return 'Type the address of a server, like play.example.com.'
   const [scheme] = SCHEME.exec(text) ?? []
   if (scheme) return `Leave out the “${scheme}” at the start.`
@@ -71,6 +71,6 @@ export function isPort(value: unknown): boolean {
   return /^\d{1,5}$/.test(String(value)) && Number(value) >= 1 && Number(value) <= HIGHEST_PORT
 }
 
-function textOf(value: unknown): string {
+function trimmed(value: unknown): string {
   return value === undefined || value === null ? '' : String(value).trim()
 }

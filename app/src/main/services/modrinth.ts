@@ -143,13 +143,13 @@ export function targetOf(instance: Pick<InstanceRecord, 'loader' | 'version'> | 
 export function hitView(value: unknown): HitView {
   const hit: Document = isPlainObject(value) ? value : {}
   const shown = listOf(hit.display_categories)
-  const icon = textOf(hit.icon_url)
+  const icon = asText(hit.icon_url)
   return {
-    id: textOf(hit.project_id) || textOf(hit.id),
-    slug: textOf(hit.slug),
-    title: textOf(hit.title) || 'Mod without a name',
-    description: textOf(hit.description).slice(0, DESCRIPTION_LENGTH),
-    author: textOf(hit.author),
+    id: asText(hit.project_id) || asText(hit.id),
+    slug: asText(hit.slug),
+    title: asText(hit.title) || 'Mod without a name',
+    description: asText(hit.description).slice(0, DESCRIPTION_LENGTH),
+    author: asText(hit.author),
     icon: icon.startsWith('https://') ? icon : null,
     downloads: Number(hit.downloads) || 0,
     follows: Number(hit.follows) || 0,
@@ -157,7 +157,7 @@ export function hitView(value: unknown): HitView {
       .map(String)
       .filter(name => !IGNORED_CATEGORIES.has(name.toLowerCase()))
       .slice(0, MAX_CATEGORIES),
-    updated: Date.parse(textOf(hit.date_modified)) || 0,
+    updated: Date.parse(asText(hit.date_modified)) || 0,
   }
 }
 
@@ -165,13 +165,13 @@ export function hitView(value: unknown): HitView {
 export function pickFile(version: unknown): Document | null {
   const files = listOf(isPlainObject(version) ? version.files : undefined)
     .filter(isPlainObject)
-    .filter(({ url, filename }) => Boolean(url) && /\.jar$/i.test(textOf(filename)))
+    .filter(({ url, filename }) => Boolean(url) && /\.jar$/i.test(asText(filename)))
   return files.find(({ primary }) => primary === true) ?? files[0] ?? null
 }
 
 /** The address, when a mod may be downloaded from there. */
 export function assertTrustedFileUrl(value: unknown): URL {
-  const address = textOf(value)
+  const address = asText(value)
   if (!URL.canParse(address)) throw new Error('The catalogue gave no valid address for this file.')
   const url = new URL(address)
   if (url.protocol !== 'https:') throw new Error('Mods are only downloaded over a secure connection.')
@@ -201,15 +201,15 @@ async function choose(
   return {
     projectId,
     id: assertCatalogueId(version.id, 'version'),
-    name: textOf(version.name),
-    number: textOf(version.version_number),
-    file: textOf(file.filename).split(/[\\/]/).at(-1) ?? '',
+    name: asText(version.name),
+    number: asText(version.version_number),
+    file: asText(file.filename).split(/[\\/]/).at(-1) ?? '',
     url: assertTrustedFileUrl(file.url),
     digest,
     requires: listOf(version.dependencies)
       .filter(isPlainObject)
       .filter(({ dependency_type }) => dependency_type === 'required')
-      .map(({ project_id }) => textOf(project_id))
+      .map(({ project_id }) => asText(project_id))
       .filter(id => CATALOGUE_ID.test(id)),
   }
 }
@@ -302,21 +302,21 @@ function catalogueError(error: unknown): unknown {
 }
 
 function assertCatalogueId(value: unknown, kind: 'project' | 'version'): string {
-  const id = textOf(value).trim()
+  const id = asText(value).trim()
   if (!CATALOGUE_ID.test(id)) throw new Error(`"${id.slice(0, 40)}" is not the id of a ${kind}.`)
   return id
 }
 
 function digestOf({ hashes }: Document): Choice['digest'] | null {
   const known: Document = isPlainObject(hashes) ? hashes : {}
-  const algorithm = ['sha512', 'sha1'].find(name => textOf(known[name]) !== '')
-  return algorithm ? { expectedHash: textOf(known[algorithm]).toLowerCase(), algorithm } : null
+  const algorithm = ['sha512', 'sha1'].find(name => asText(known[name]) !== '')
+  return algorithm ? { expectedHash: asText(known[algorithm]).toLowerCase(), algorithm } : null
 }
 
 function listOf(value: unknown): unknown[] {
   return Array.isArray(value) ? value : []
 }
 
-function textOf(value: unknown): string {
+function asText(value: unknown): string {
   return typeof value === 'string' || typeof value === 'number' ? String(value) : ''
 }

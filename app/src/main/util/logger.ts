@@ -77,7 +77,7 @@ export class Logger {
   log(level: LogLevel, scope: string, message?: unknown, meta?: unknown): void {
     if (WEIGHTS[level] < WEIGHTS[this.#minimum]) return
     const time = Date.now()
-    const text = textOf(message)
+    const text = printable(message)
     const json = meta === undefined ? undefined : jsonOf(meta)
     const suffix = json === undefined ? '' : ` ${typeof meta === 'string' ? meta : json}`
     const line = `${new Date(time).toISOString()} ${level.toUpperCase().padEnd(5)} [${scope}] ${text}${suffix}`
@@ -164,7 +164,7 @@ function isMinimumLevel(name: string): name is MinimumLevel {
   return Object.hasOwn(WEIGHTS, name)
 }
 
-function textOf(value: unknown): string {
+function printable(value: unknown): string {
   try {
     return String(value ?? '')
   } catch {

@@ -59,7 +59,7 @@ export function parseReply(text = ''): Reply {
   return fieldsOf(parseJson(text)) ?? {}
 }
 
-export function textOf(value: unknown): string {
+export function textOrEmpty(value: unknown): string {
   return typeof value === 'string' ? value : ''
 }
 
@@ -75,7 +75,7 @@ export function isTokenRefused(error: unknown): boolean {
 
 /** The code that Microsoft gives for a refusal, as `authorization_pending`. */
 export function oauthErrorCode(error: unknown): string {
-  return error instanceof HttpError ? textOf(parseReply(error.body).error) : ''
+  return error instanceof HttpError ? textOrEmpty(parseReply(error.body).error) : ''
 }
 
 /** Gives a piece of work a limit; the player is told when it runs out. */

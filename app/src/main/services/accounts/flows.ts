@@ -2,7 +2,7 @@
 import type { LoginMode, PublicAccount, PublicLoginFlow } from '../../../shared/records/accounts.js'
 import { messageOf } from '../../util/errors.js'
 import { logger } from '../../util/logger.js'
-import { type Reply, textOf, withLimit } from './ask.js'
+import { type Reply, textOrEmpty, withLimit } from './ask.js'
 import { completeSignIn } from './profile.js'
 import { emit, playInstead } from './store.js'
 import { acquireXboxTokens } from './token-chain.js'
@@ -51,7 +51,7 @@ export async function finishFlow(
   const account = await withLimit(EXCHANGE_MS, flow.signal, async signal => {
     updateFlow(flow, { status: 'exchanging' })
     const tokens = await getTokens(signal)
-    const accessToken = textOf(tokens.access_token)
+    const accessToken = textOrEmpty(tokens.access_token)
     if (!accessToken) throw new Error('Microsoft didn’t confirm the sign-in. Try again.')
     const xbox = await acquireXboxTokens(accessToken, signal)
     updateFlow(flow, { status: 'finishing' })

@@ -10,7 +10,7 @@ import type {
 import { messageOf } from '../../util/errors.js'
 import { HttpError, sleep } from '../../util/http/index.js'
 import { logger } from '../../util/logger.js'
-import { oauthErrorCode, postForm, type Reply, statusOf, textOf } from './ask.js'
+import { oauthErrorCode, postForm, type Reply, statusOf, textOrEmpty } from './ask.js'
 import { buildAuthorizeUrl, describeAuthorizeError, parseRedirect, pkce } from './authorize.js'
 import { requireMsClientId } from './client-id.js'
 import { endFlow, failFlow, finishFlow, type LoginFlow, startFlow, updateFlow } from './flows.js'
@@ -103,10 +103,10 @@ async function beginDeviceCodeLogin(): Promise<DeviceLoginStart> {
     endFlow(flow)
     throw explained(error)
   })
-  const message = textOf(reply.message)
+  const message = textOrEmpty(reply.message)
   const start = {
-    userCode: textOf(reply.user_code),
-    verificationUri: textOf(reply.verification_uri) || DEVICE_PAGE,
+    userCode: textOrEmpty(reply.user_code),
+    verificationUri: textOrEmpty(reply.verification_uri) || DEVICE_PAGE,
     expiresAt: Date.now() + 1000 * (Number(reply.expires_in) || DEFAULT_LIFETIME_S),
     intervalMs: 1000 * Math.max(MIN_INTERVAL_S, Number(reply.interval) || DEFAULT_INTERVAL_S),
     ...(message ? { message } : {}),
@@ -117,7 +117,7 @@ async function beginDeviceCodeLogin(): Promise<DeviceLoginStart> {
     client_id: clientId,
     scope,
     grant_type: 'urn:ietf:params:oauth:grant-type:device_code',
-    device_code: textOf(reply.device_code),
+    device_code: textOrEmpty(reply.device_code),
   }
   // The code may be on its way while the connection is lost for a moment.
   const ask = () => postForm(token, poll, { retries: 2, session, signal: flow.signal })

@@ -11,7 +11,7 @@ import { messageOf } from '../../util/errors.js'
 import { CancelledError, downloadFile } from '../../util/http/index.js'
 import { logger } from '../../util/logger.js'
 import { isPlainObject } from '../../util/objects.js'
-import { ask, type Reply, statusOf, textOf, withLimit } from './ask.js'
+import { ask, type Reply, statusOf, textOrEmpty, withLimit } from './ask.js'
 import type { XboxTokens } from './signed-requests.js'
 import { avatarPath, avatarUrl, emit, publicAccount, saved, upsertAccount } from './store.js'
 import { type IdTokenClaims, loginMinecraft } from './token-chain.js'
@@ -50,7 +50,7 @@ export async function completeSignIn(
   { refreshToken = null, signal, isWanted }: CompletionOptions,
 ): Promise<PublicAccount> {
   const login = await loginMinecraft(xbox, readIdTokenClaims(tokens), signal)
-  const accessToken = textOf(login.access_token)
+  const accessToken = textOrEmpty(login.access_token)
   const profile = await fetchProfile(accessToken, signal)
   const avatar = await downloadAvatar(profile, signal)
   if (!isWanted(profile.id)) throw new CancelledError('The sign-in was cancelled.')
@@ -59,7 +59,7 @@ export async function completeSignIn(
     ...profileFields(profile),
     avatar,
     accessToken,
-    refreshToken: textOf(tokens.refresh_token) || refreshToken,
+    refreshToken: textOrEmpty(tokens.refresh_token) || refreshToken,
     tokenExpiresAt: now + secondsOf(login.expires_in, DAY_S) * 1000,
     msTokenExpiresAt: now + secondsOf(tokens.expires_in, HOUR_S) * 1000,
     xuid: xbox.xuid,
@@ -93,7 +93,9 @@ export async function fetchProfile(accessToken: string, signal?: AbortSignal): P
     name,
     skins,
     activeSkin: skins.find(({ state }) => state === WORN) ?? skins[0] ?? null,
-    cape: cape ? { id: textOf(cape.id), url: securely(textOf(cape.url)), alias: textOf(cape.alias) } : null,
+    cape: cape
+      ? { id: textOrEmpty(cape.id), url: securely(textOrEmpty(cape.url)), alias: textOrEmpty(cape.alias) }
+      : null,
   }
 }
 
@@ -128,14 +130,19 @@ export async function downloadAvatar(
 
 /** Who signed in, if Microsoft says so. */
 export function readIdTokenClaims({ id_token: token }: Reply): IdTokenClaims | null {
-  const claims = readTokenClaims(textOf(token)) ?? {}
+  const claims = readTokenClaims(textOrEmpty(token)) ?? {}
   const email = claims.preferred_username ?? claims.email ?? claims.upn
   if (typeof email !== 'string' || email === '') return null
   return { email, name: typeof claims.name === 'string' ? claims.name : null }
 }
 
 function toSkin({ id, state, url, variant }: Reply): SkinEntry {
-  return { id: textOf(id), state: textOf(state), url: securely(textOf(url)), variant: textOf(variant) }
+  return {
+    id: textOrEmpty(id),
+    state: textOrEmpty(state),
+    url: securely(textOrEmpty(url)),
+    variant: textOrEmpty(variant),
+  }
 }
 
 /** The game services give plain addresses, but the same pictures are there over https. */

@@ -7,7 +7,7 @@ import { MS_OAUTH } from '../../../shared/constants.js'
 import { HttpError } from '../../util/http/index.js'
 import { logger } from '../../util/logger.js'
 import { isPlainObject } from '../../util/objects.js'
-import { ask, parseReply, type Reply, textOf } from './ask.js'
+import { ask, parseReply, type Reply, textOrEmpty } from './ask.js'
 import * as clock from './clock.js'
 
 export interface XboxTokens {
@@ -69,7 +69,7 @@ export async function acquireTitleXboxTokens(
     key,
     { headers: { 'x-xbl-contract-version': '1' }, signal },
   )
-  const deviceToken = textOf(device.Token)
+  const deviceToken = textOrEmpty(device.Token)
   if (!deviceToken) throw new Error('Xbox Live didn’t accept this computer. Try again in a few minutes.')
   const reply = await signedPost(
     MS_OAUTH.sisu,
@@ -86,7 +86,7 @@ export async function acquireTitleXboxTokens(
     { signal },
   )
   const authorization = isPlainObject(reply.AuthorizationToken) ? reply.AuthorizationToken : {}
-  const xstsToken = textOf(authorization.Token)
+  const xstsToken = textOrEmpty(authorization.Token)
   const { uhs, xuid } = firstUser(authorization)
   if (!xstsToken || !uhs) throw new Error('Xbox Live didn’t let you in. Try again in a few minutes.')
   log.info(`Xbox Live has answered after ${Math.round(performance.now() - started)} ms`)
@@ -128,7 +128,7 @@ export function xboxErrorCode(error: unknown): number {
 export function firstUser({ DisplayClaims: claims }: Reply): { uhs: string; xuid: string | null } {
   const users = isPlainObject(claims) && Array.isArray(claims.xui) ? claims.xui : []
   const user = isPlainObject(users[0]) ? users[0] : {}
-  return { uhs: textOf(user.uhs), xuid: textOf(user.xid) || null }
+  return { uhs: textOrEmpty(user.uhs), xuid: textOrEmpty(user.xid) || null }
 }
 
 function signedPost(

@@ -6,7 +6,7 @@ import { MS_OAUTH } from '../../../shared/constants.js'
 import { CancelledError, HttpError } from '../../util/http/index.js'
 import { logger } from '../../util/logger.js'
 import { maskTokens } from '../../util/mask-tokens.js'
-import { parseReply, post, type Reply, statusOf, textOf } from './ask.js'
+import { parseReply, post, type Reply, statusOf, textOrEmpty } from './ask.js'
 import { requireMsClientId, usesLauncherApp } from './client-id.js'
 import {
   acquireTitleXboxTokens,
@@ -76,7 +76,7 @@ async function acquireUserXboxTokens(microsoftToken: string, signal?: AbortSigna
     },
     options,
   )
-  const userToken = textOf(user.Token)
+  const userToken = textOrEmpty(user.Token)
   const { uhs } = firstUser(user)
   if (!userToken || !uhs) throw new Error('Xbox Live doesn’t know this account. Try again in a few minutes.')
   const xsts = await post(
@@ -92,7 +92,7 @@ async function acquireUserXboxTokens(microsoftToken: string, signal?: AbortSigna
     const refused = error instanceof HttpError && [400, 401, 403].includes(error.status ?? 0)
     throw refused ? new Error(describeXstsError(xboxErrorCode(error)), { cause: error }) : error
   })
-  const xstsToken = textOf(xsts.Token)
+  const xstsToken = textOrEmpty(xsts.Token)
   if (!xstsToken) throw new Error(describeXstsError(Number(xsts.XErr)))
   return { xstsToken, uhs, xuid: firstUser(xsts).xuid }
 }
@@ -119,7 +119,7 @@ export async function loginMinecraft(
     const refusal = `Minecraft didn’t accept ${who}. Check at minecraft.net that it owns the game, then sign in again.`
     throw new Error(describeMinecraftRefusal(body) ?? refusal, { cause: error })
   })
-  if (!textOf(reply.access_token)) {
+  if (!textOrEmpty(reply.access_token)) {
     throw new Error('Minecraft’s sign-in isn’t working right now. Try again in a few minutes.')
   }
   return reply
@@ -144,7 +144,7 @@ export function describeMinecraftRefusal(body: unknown): string | null {
 /** Why Microsoft gave no token. */
 export function describeTokenError({ body }: HttpError): string {
   const { error, error_description: description } = parseReply(body)
-  const text = `${textOf(error)} ${textOf(description)}`
+  const text = `${textOrEmpty(error)} ${textOrEmpty(description)}`
   const session = 'Sign in with a game session instead.'
   if (/AADSTS70002|marked as 'mobile'/i.test(text)) {
     return `This launcher isn’t set up for signing in with a code. ${session}`

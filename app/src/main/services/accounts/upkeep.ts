@@ -6,7 +6,7 @@ import type { AccountRecord, PublicAccount, SkinChange } from '../../../shared/r
 import { CodedError, codeOf, messageOf } from '../../util/errors.js'
 import { HttpError } from '../../util/http/index.js'
 import { logger } from '../../util/logger.js'
-import { ask, isTokenRefused, oauthErrorCode, postForm, textOf, withLimit } from './ask.js'
+import { ask, isTokenRefused, oauthErrorCode, postForm, textOrEmpty, withLimit } from './ask.js'
 import { requireMsClientId } from './client-id.js'
 import { completeSignIn, downloadAvatar, fetchProfile, type GameProfile } from './profile.js'
 import { checkFailure, endOldSessions, verifySession } from './session.js'
@@ -114,8 +114,8 @@ export async function refreshStale(): Promise<number> {
 /** Without an address the worn skin is sent again, which changes the arms alone. */
 export async function setSkin(id: string | undefined, change: SkinChange): Promise<PublicAccount> {
   const account = requireAccount(id)
-  const url = textOf(change.url)
-  const variant = textOf(change.variant).toLowerCase() === 'slim' ? 'slim' : 'classic'
+  const url = textOrEmpty(change.url)
+  const variant = textOrEmpty(change.variant).toLowerCase() === 'slim' ? 'slim' : 'classic'
   if (url && !/^https:\/\//i.test(url)) {
     throw new Error('The address of a skin has to begin with https://. Check it and try again.')
   }
@@ -188,10 +188,10 @@ async function renew(id: string): Promise<PublicAccount> {
         ? endRenewals(account, refreshToken, error)
         : error
     })
-    const accessToken = textOf(reply.access_token)
+    const accessToken = textOrEmpty(reply.access_token)
     if (!accessToken) throw new Error('Microsoft didn’t confirm the sign-in. Try again.')
     // The old one may be worth nothing from now on, whatever comes of the steps after this.
-    const next = textOf(reply.refresh_token) || refreshToken
+    const next = textOrEmpty(reply.refresh_token) || refreshToken
     updateAccount({ id, refreshToken: next })
     const xbox = await acquireXboxTokens(accessToken, signal)
     return completeSignIn(reply, xbox, {

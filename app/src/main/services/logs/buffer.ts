@@ -30,7 +30,7 @@ export const on = listeners.add
 
 /** Adds one line. Sign-in tokens in it are masked. */
 export function pushGameLine(line: unknown, source: LogSource = 'game'): LogLine {
-  const stored = lineOf(textOf(line), source, Date.now())
+  const stored = lineOf(withoutReturns(line), source, Date.now())
   add([stored], source)
   return stored
 }
@@ -40,7 +40,7 @@ export function pushGameLine(line: unknown, source: LogSource = 'game'): LogLine
  * line, so output that arrives in chunks goes through a `LineDecoder` first.
  */
 export function pushLines(text: unknown, source: LogSource = 'game'): LogLine[] {
-  const pieces = textOf(text).split('\n')
+  const pieces = withoutReturns(text).split('\n')
   if (pieces.at(-1) === '') pieces.pop()
   const time = Date.now()
   const lines = pieces.map(piece => lineOf(piece, source, time))
@@ -72,7 +72,7 @@ function levelOf(text: string): LogLevel {
   return LEVEL_RULES.find(([, pattern]) => pattern.test(text))?.[0] ?? 'info'
 }
 
-function textOf(value: unknown): string {
+function withoutReturns(value: unknown): string {
   return String(value ?? '').replaceAll('\r', '')
 }
 

@@ -131,15 +131,15 @@ function describeFrom(archive: ZipArchive, entryNames: string[]): Fields & { loa
 function fromFabric(document: Document): Fields {
   const depends = recordOf(document.depends ?? document.requires)
   return {
-    id: textOf(document.id),
-    name: filled(document.name) ?? textOf(document.id),
+    id: trimmed(document.id),
+    name: filled(document.name) ?? trimmed(document.id),
     version: filled(document.version),
     description: proseOf(document.description),
     authors: peopleOf(document.authors ?? document.contributors),
     logoPath: iconOf(document.icon),
     mcVersions: gameVersionsOf(depends.minecraft),
     requires: modIds(Object.keys(depends)),
-    provides: modIds(listOf(document.provides).map(textOf)),
+    provides: modIds(listOf(document.provides).map(trimmed)),
   }
 }
 
@@ -149,16 +149,16 @@ function fromQuilt(document: Document): Fields {
   const depends = listOf(quilt.depends).map(entry => (isPlainObject(entry) ? entry : { id: entry }))
   const { contributors } = metadata
   return {
-    id: textOf(quilt.id),
-    name: filled(metadata.name) ?? textOf(quilt.id),
+    id: trimmed(quilt.id),
+    name: filled(metadata.name) ?? trimmed(quilt.id),
     version: filled(quilt.version),
     description: proseOf(metadata.description),
     // A record from each person to the part they had.
     authors: peopleOf(isPlainObject(contributors) ? Object.keys(contributors) : contributors),
     logoPath: iconOf(metadata.icon),
     mcVersions: gameVersionsOf(depends.find(({ id }) => id === 'minecraft')?.versions),
-    requires: modIds(depends.filter(({ optional }) => optional !== true).map(({ id }) => textOf(id))),
-    provides: modIds(listOf(quilt.provides).map(entry => textOf(isPlainObject(entry) ? entry.id : entry))),
+    requires: modIds(depends.filter(({ optional }) => optional !== true).map(({ id }) => trimmed(id))),
+    provides: modIds(listOf(quilt.provides).map(entry => trimmed(isPlainObject(entry) ? entry.id : entry))),
   }
 }
 
@@ -170,22 +170,22 @@ function fromForge(
   const mods = listOf(document.mods).filter(isPlainObject).map(foldNames)
   // Some write the authors and the logo above the list of mods.
   const mod = { ...foldNames(document), ...mods[0] }
-  const id = textOf(mod.modid)
+  const id = trimmed(mod.modid)
   const needs = needsOf(document.dependencies, id)
-  const version = textOf(mod.version)
+  const version = trimmed(mod.version)
   const madeForNeo =
-    isNeo || /neoforge/i.test(textOf(mod.loaderversion) ?? '') || needs.some(need => need.id === 'neoforge')
+    isNeo || /neoforge/i.test(trimmed(mod.loaderversion) ?? '') || needs.some(need => need.id === 'neoforge')
   return {
     loader: madeForNeo ? 'neoforge' : 'forge',
     id,
     name: filled(mod.displayname) ?? id,
     version: filled(BUILT_VERSION.test(version ?? '') ? builtVersion() : version),
     description: proseOf(mod.description),
-    authors: Array.isArray(mod.authors) ? peopleOf(mod.authors) : namesIn(textOf(mod.authors)),
-    logoPath: textOf(mod.logofile ?? mod.logo ?? mod.icon),
+    authors: Array.isArray(mod.authors) ? peopleOf(mod.authors) : namesIn(trimmed(mod.authors)),
+    logoPath: trimmed(mod.logofile ?? mod.logo ?? mod.icon),
     mcVersions: gameVersionsOf(needs.find(need => need.id === 'minecraft')?.range),
     requires: modIds(needs.filter(need => need.isRequired).map(need => need.id)),
-    provides: modIds(mods.slice(1).map(other => textOf(other.modid))),
+    provides: modIds(mods.slice(1).map(other => trimmed(other.modid))),
   }
 }
 
@@ -201,11 +201,11 @@ function needsOf(
     .filter(isPlainObject)
     .map(foldNames)
     .map(({ modid, versionrange, mandatory, required, type }) => ({
-      id: textOf(modid)?.toLowerCase() ?? null,
+      id: trimmed(modid)?.toLowerCase() ?? null,
       range: versionrange,
       isRequired:
         (mandatory ?? required) === undefined
-          ? (textOf(type) ?? 'required').toLowerCase() === 'required'
+          ? (trimmed(type) ?? 'required').toLowerCase() === 'required'
           : (mandatory ?? required) === true,
     }))
 }
@@ -216,21 +216,21 @@ function fromLegacy(document: unknown): Fields | undefined {
   if (!mod) return undefined
   const needs = [...listOf(mod.requiredMods), ...listOf(mod.dependencies)].flatMap(idsIn)
   return {
-    id: textOf(mod.modid),
-    name: filled(mod.name) ?? textOf(mod.modid),
+    id: trimmed(mod.modid),
+    name: filled(mod.name) ?? trimmed(mod.modid),
     version: filled(mod.version),
     description: proseOf(mod.description),
     authors: peopleOf(mod.authorList ?? mod.authors ?? mod.author),
-    logoPath: textOf(mod.logoFile),
+    logoPath: trimmed(mod.logoFile),
     mcVersions: gameVersionsOf(mod.mcversion ?? mod.acceptedMinecraftVersions),
     requires: modIds(needs),
-    provides: modIds(others.map(other => textOf(other.modid))),
+    provides: modIds(others.map(other => trimmed(other.modid))),
   }
 }
 
 /** From a text such as `required-after:Forge@[10,),CoFHCore`. */
 function idsIn(value: unknown): string[] {
-  const text = (textOf(value) ?? '').slice(0, 1000)
+  const text = (trimmed(value) ?? '').slice(0, 1000)
   return text
     .replace(/@[[(][^\])]*[\])]?/g, '')
     .split(/[,;]/)
@@ -238,19 +238,19 @@ function idsIn(value: unknown): string[] {
     .filter(id => !OLD_FORGE.test(id))
 }
 
-function textOf(value: unknown): string | null {
+function trimmed(value: unknown): string | null {
   if (typeof value === 'string') return value.trim() === '' ? null : value.trim()
   return typeof value === 'number' ? String(value) : null
 }
 
 function filled(value: unknown): string | null {
-  const text = textOf(value)
+  const text = trimmed(value)
   return text !== null && UNFILLED.test(text.slice(0, 200)) ? null : text
 }
 
 /** A list holds the lines. */
 function proseOf(value: unknown): string {
-  return Array.isArray(value) ? value.map(textOf).join(' ') : (textOf(value) ?? '')
+  return Array.isArray(value) ? value.map(trimmed).join(' ') : (trimmed(value) ?? '')
 }
 
 function recordOf(value: unknown): Document {
@@ -268,7 +268,7 @@ function foldNames(table: Document): Document {
 
 function peopleOf(value: unknown): string[] {
   return listOf(value)
-    .map(person => textOf(isPlainObject(person) ? (person.name ?? person.id) : person))
+    .map(person => trimmed(isPlainObject(person) ? (person.name ?? person.id) : person))
     .filter(name => name !== null)
     .slice(0, MAX_PEOPLE)
 }
@@ -283,9 +283,9 @@ function namesIn(text: string | null): string[] {
 
 /** One entry, or one for each size. */
 function iconOf(value: unknown): string | null {
-  if (typeof value !== 'object' || value === null) return textOf(value)
+  if (typeof value !== 'object' || value === null) return trimmed(value)
   const sizes = new Map<string, unknown>(Object.entries(value))
-  return textOf(sizes.get(PREFERRED_ICON)) ?? [...sizes.values()].map(textOf).find(Boolean) ?? null
+  return trimmed(sizes.get(PREFERRED_ICON)) ?? [...sizes.values()].map(trimmed).find(Boolean) ?? null
 }
 
 /** A mod for any version names none. */
