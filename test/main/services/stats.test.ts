@@ -1,5 +1,5 @@
 import assert from 'node:assert/strict'
-import { mkdtempSync, readFileSync, rmSync } from 'node:fs'
+import { mkdtempSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { after, mock, test } from 'node:test'
@@ -82,12 +82,17 @@ test('a game that ends at once counts as a start, but not as time', () => {
   assert.deepEqual([after.totalPlaytimeMs, after.launches], [totalPlaytimeMs, launches + 1])
 })
 
-test('what was played before the launcher was killed is on the disk', () => {
+test('what was played before the launcher was killed counts at the next start, whatever the clock did', async () => {
+  const right = Date.now()
+  mock.timers.setTime(right - 365 * 86_400_000)
   stats.startSession('a.b')
-  pass(10 * MINUTE)
+  pass(5 * MINUTE)
+  mock.timers.setTime(right)
+  pass(5 * MINUTE)
   saveAll()
-  const { open } = JSON.parse(readFileSync(paths.files.stats, 'utf8'))
-  assert.equal(open.seenAt - open.startedAt, 10 * MINUTE)
+  const next: typeof stats = await import(`${import.meta.resolve('#app/main/services/stats/index.js')}?next`)
+  next.init()
+  assert.equal(next.endSession('exited')?.ms, 10 * MINUTE)
   stats.endSession('exited')
 })
 

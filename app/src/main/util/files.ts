@@ -59,9 +59,15 @@ export function copyWhole(from: string, to: string): Promise<void> {
 
 /**
  * As `writeWhole`, for small files that matter: at once, so that even a power cut leaves the old or the new one. A
- * link stays one: some players share files between their games that way.
+ * link stays one: some players share files between their games that way. `check` runs right before the file is
+ * replaced, and may still throw.
  */
-export function writeWholeSync(path: string, data: string | Uint8Array, mode = 0o666): void {
+export function writeWholeSync(
+  path: string,
+  data: string | Uint8Array,
+  mode = 0o666,
+  check: () => void = () => {},
+): void {
   makeFolder(dirname(path))
   const target = existsSync(path) ? realpathSync(path) : path
   const temporary = join(dirname(target), `.${basename(target)}.${process.pid}.tmp`)
@@ -69,6 +75,7 @@ export function writeWholeSync(path: string, data: string | Uint8Array, mode = 0
     // A left-over of that name would keep its own permissions.
     rmSync(temporary, { force: true })
     writeFileSync(temporary, data, { flush: true, mode })
+    check()
     replaceSync(temporary, target)
   } catch (error) {
     rmSync(temporary, { force: true })

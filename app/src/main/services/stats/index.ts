@@ -1,4 +1,6 @@
 /** Counts what the player plays: sessions, days in a row, and the badges earned by them. */
+
+import { uptime } from 'node:os'
 import { BADGES } from '../../../shared/badges.js'
 import type {
   BadgeRow,
@@ -39,8 +41,11 @@ interface StatsFile {
   instances: Record<string, Playtime>
   /** Oldest first. */
   sessions: PlaySession[]
-  /** The game that runs. `seenAt` is the last time at which it surely did. */
-  open: { instanceId: string; startedAt: number; seenAt: number } | null
+  /**
+   * The game that runs. `seenAt` is the last time at which it surely did, and `playedMs` how long it had run by then:
+   * the two times may come from a clock that was set in between.
+   */
+  open: { instanceId: string; startedAt: number; seenAt: number; playedMs: number } | null
   peaks: Record<PeakKey, number>
   /** When each badge was earned, by its id. */
   unlocked: Record<string, number>
@@ -84,7 +89,7 @@ let sources: () => StatsSources = () => ({})
 let sourcesFailed = false
 let evaluating = false
 let noting: NodeJS.Timeout | undefined
-/** Of the open session, if this launcher has started it: a clock that the player sets changes nothing here. */
+/** When the open session began, by a clock that nobody can set. Undefined when its game doesn't run any more. */
 let startedTick: number | undefined
 
 export const on = listeners.add
@@ -124,7 +129,7 @@ export function startSession(instanceId: string): OpenSession {
   const { launches, lateSessions, earlySessions, days, instances, unlocked } = data()
   startedTick = performance.now()
   opened().patch({
-    open: { instanceId, startedAt: now, seenAt: now },
+    open: { instanceId, startedAt: now, seenAt: now, playedMs: 0 },
     launches: launches + 1,
     lastLaunchAt: now,
     lateSessions: lateSessions + Number(hour < 4),
@@ -145,6 +150,9 @@ export function startSession(instanceId: string): OpenSession {
 export function continueSession(): void {
   const { open } = data()
   if (!open) return
+  // Nobody has seen it meanwhile, but it can't have run for longer than the computer.
+  const unseenMs = Math.min(Math.max(0, Date.now() - open.seenAt), uptime() * 1000)
+  startedTick = performance.now() - playedMs() - unseenMs
   noteSession()
   noting ??= setInterval(noteSession, NOTE_MS).unref()
 }
@@ -156,7 +164,7 @@ export function endSession(reason: SessionEndReason): PlaySession | null {
   const { instanceId, startedAt } = open
   // Left by a launcher that was killed, and nobody has seen its game since.
   const endedAt = noting ? Date.now() : open.seenAt
-  const ms = Math.max(0, Math.round(startedTick ? performance.now() - startedTick : endedAt - startedAt))
+  const ms = playedMs()
   clearInterval(noting)
   noting = undefined
   startedTick = undefined
@@ -195,7 +203,7 @@ export function summary(): StatsSummary {
     session: open && {
       instanceId: open.instanceId,
       startedAt: open.startedAt,
-      runningMs: now - open.startedAt,
+      runningMs: playedMs(),
     },
     badges: badgeList(),
     version: data().version,
@@ -284,7 +292,14 @@ function count(session: PlaySession): void {
 }
 
 function noteSession(): void {
-  if (data().open) opened().patch({ open: { seenAt: Date.now() } })
+  if (data().open) opened().patch({ open: { seenAt: Date.now(), playedMs: playedMs() } })
+}
+
+/** Of the open session. */
+function playedMs(): number {
+  return Math.round(
+    startedTick === undefined ? Number(data().open?.playedMs) || 0 : performance.now() - startedTick,
+  )
 }
 
 function unlock(ids: readonly string[]): BadgeUpdate {

@@ -52,19 +52,19 @@ describe("the game's server list", () => {
     return list.value.map(entry => entry.type === nbt.TAG.COMPOUND && nbt.asString(entry.value.get('ip')))
   }
 
-  it('is made for a new instance, once', () => {
-    assert.deepEqual(ensure(game), { file, entries: 1, changed: true })
+  it('is made for a new instance, once', async () => {
+    assert.deepEqual(await ensure(game), { file, entries: 1, changed: true })
     assert.deepEqual(addresses(), [FEATURED.ip])
     const bytes = readFileSync(file)
-    assert.deepEqual(ensure(game), { file, entries: 1, changed: false, reason: 'listed' })
+    assert.deepEqual(await ensure(game), { file, entries: 1, changed: false, reason: 'listed' })
     assert.deepEqual(readFileSync(file), bytes)
   })
 
-  it('keeps everything the player has in it', () => {
+  it('keeps everything the player has in it', async () => {
     const own = [server('one.example'), server('two.example:25566'), server('three.example')]
     const extra: [string, nbt.NbtTag] = ['other', { type: nbt.TAG.LONG, value: 1n << 60n }]
     store(extra, ['servers', nbt.list(nbt.TAG.COMPOUND, own)])
-    assert.deepEqual(ensure(game), { file, entries: 4, changed: true })
+    assert.deepEqual(await ensure(game), { file, entries: 4, changed: true })
     const { name, root } = stored()
     const list = root.value.get('servers')
     assert.equal(name, 'kept')
@@ -75,18 +75,18 @@ describe("the game's server list", () => {
 
   it('stays shared when the player has linked it from another game', {
     skip: unixOnly('needs links'),
-  }, () => {
+  }, async () => {
     const shared = join(game, '..', 'shared.dat')
     store(['servers', nbt.list(nbt.TAG.COMPOUND, [server('one.example')])])
     renameSync(file, shared)
     symlinkSync(shared, file)
-    assert.equal(ensure(game).changed, true)
+    assert.equal((await ensure(game)).changed, true)
     assert.deepEqual(addresses(), ['one.example', FEATURED.ip])
     assert.deepEqual(readFileSync(shared), readFileSync(file))
     assert.ok(lstatSync(file).isSymbolicLink())
   })
 
-  it('gets the server also where it was emptied or holds no list', () => {
+  it('gets the server also where it was emptied or holds no list', async () => {
     const stores: [string, nbt.NbtTag][][] = [
       [['servers', nbt.list(nbt.TAG.END, [])]],
       [['servers', nbt.string('?')]],
@@ -94,44 +94,59 @@ describe("the game's server list", () => {
     ]
     for (const members of stores) {
       store(...members)
-      assert.equal(ensure(game).changed, true)
+      assert.equal((await ensure(game)).changed, true)
       assert.deepEqual(addresses(), [FEATURED.ip])
     }
     writeFileSync(file, '')
-    assert.equal(ensure(game).entries, 1)
+    assert.equal((await ensure(game)).entries, 1)
   })
 
-  it('keeps its entries when something follows them, which the game never reads', () => {
+  it('keeps its entries when something follows them, which the game never reads', async () => {
     store(['servers', nbt.list(nbt.TAG.COMPOUND, [server('one.example')])])
     appendFileSync(file, 'left over')
-    assert.equal(ensure(game).changed, true)
+    assert.equal((await ensure(game)).changed, true)
     assert.deepEqual(addresses(), ['one.example', FEATURED.ip])
   })
 
-  it('is made anew when it is damaged, with the damaged one beside it', () => {
+  it('is made anew when it is damaged, with the damaged one beside it', async () => {
     store(['servers', nbt.list(nbt.TAG.COMPOUND, [server('one.example')])])
     const damaged = readFileSync(file).subarray(0, -30)
     writeFileSync(file, damaged)
-    assert.equal(ensure(game, { enabled: false }).changed, false)
+    assert.equal((await ensure(game, { enabled: false })).changed, false)
     assert.deepEqual(readFileSync(file), damaged)
-    assert.deepEqual(ensure(game), { file, entries: 1, changed: true })
+    assert.deepEqual(await ensure(game), { file, entries: 1, changed: true })
     const [copy = ''] = readdirSync(game).filter(name => name !== FILE_NAME)
     assert.match(copy, /^servers\.dat\.corrupt-\d+$/)
     assert.deepEqual(readFileSync(join(game, copy)), damaged)
-    assert.equal(ensure(game).reason, 'listed')
+    assert.equal((await ensure(game)).reason, 'listed')
   })
 
-  it('is left alone when it can be neither read nor written', () => {
+  it('keeps what another program is just saving', async () => {
+    store(['servers', nbt.list(nbt.TAG.COMPOUND, [server('one.example')])])
+    const saved = readFileSync(file)
+    writeFileSync(file, '')
+    const steps = [saved.subarray(0, 100), saved.subarray(100)]
+    const saving = setInterval(() => {
+      const step = steps.shift()
+      if (step) appendFileSync(file, step)
+      else clearInterval(saving)
+    }, 20)
+    assert.deepEqual(await ensure(game), { file, entries: 2, changed: true })
+    assert.deepEqual(addresses(), ['one.example', FEATURED.ip])
+    assert.deepEqual(readdirSync(game), [FILE_NAME])
+  })
+
+  it('is left alone when it can be neither read nor written', async () => {
     mkdirSync(file, { recursive: true })
-    assert.deepEqual(ensure(game), { file, entries: 0, changed: false, reason: 'unreadable' })
+    assert.deepEqual(await ensure(game), { file, entries: 0, changed: false, reason: 'unreadable' })
     rmSync(file, { recursive: true })
     // Stands in the way of the new file, for an administrator too.
     mkdirSync(join(game, `.${FILE_NAME}.${process.pid}.tmp`))
-    assert.deepEqual(ensure(game), { file, entries: 1, changed: false, reason: 'write-failed' })
+    assert.deepEqual(await ensure(game), { file, entries: 1, changed: false, reason: 'write-failed' })
     assert.ok(!existsSync(file))
   })
 
-  it('knows the featured server under every way to write its address', () => {
+  it('knows the featured server under every way to write its address', async () => {
     const cases: [unknown, boolean][] = [
       [FEATURED.ip, true],
       [` ${FEATURED.ip.toUpperCase()}.:25570 `, true],

@@ -120,7 +120,7 @@ export async function buildLaunchSpec(
     args: [...jvm, version.mainClass, ...game],
     demo,
     demoIgnored,
-    featuredServer: ensureFeaturedServer(gameDirectory, { enabled: serverModsAreOn() }),
+    featuredServer: await ensureFeaturedServer(gameDirectory, { enabled: serverModsAreOn() }),
   }
 }
 

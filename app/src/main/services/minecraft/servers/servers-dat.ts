@@ -1,6 +1,7 @@
 /** The server list of the game's own multiplayer screen. The launcher only ever adds the network's server to it. */
-import { copyFileSync, readFileSync } from 'node:fs'
+import { copyFileSync, readFileSync, statSync } from 'node:fs'
 import { join } from 'node:path'
+import { setTimeout as sleep } from 'node:timers/promises'
 import type { ServersDatResult } from '../../../../shared/records/servers.js'
 import { codeOf, messageOf } from '../../../util/errors.js'
 import { writeWholeSync } from '../../../util/files.js'
@@ -14,43 +15,61 @@ export const EQUIVALENT_HOSTS: readonly string[] = ['play.pelto.invalid', 'pelto
 export const FILE_NAME = 'servers.dat'
 
 const LIST = 'servers'
+/** Another program may be saving the list right now: what it hasn't written yet looks like damage. */
+const SAVING_MS = 250
+const LOOK_AGAIN_MS = 25
+/** So often in a row another program can have saved the list before the launcher has. */
+const TRIES = 10
+
+class OvertakenError extends Error {}
+
 const log = logger.scope('servers')
 
-/** Puts the featured server at the end of the list unless it is there already. Never throws. */
-export function ensure(
+/** Puts the featured server at the end of the list unless it is there already. Never rejects. */
+export async function ensure(
   gameFolder: string,
-  {
-    name = FEATURED.name,
-    ip = FEATURED.ip,
-    enabled = true,
-  }: { name?: string; ip?: string; enabled?: boolean } = {},
-): ServersDatResult {
+  { enabled = true, ...server }: { name?: string; ip?: string; enabled?: boolean } = {},
+): Promise<ServersDatResult> {
   const file = join(gameFolder, FILE_NAME)
   if (!enabled) return { file, entries: 0, changed: false, reason: 'disabled' }
-  const document = read(file) ?? startAfresh(file)
-  if (!document) return { file, entries: 0, changed: false, reason: 'unreadable' }
+  for (let tries = 1; ; tries += 1) {
+    const before = stampOf(file)
+    const document = (await readSaved(file)) ?? startAfresh(file)
+    if (!document) return { file, entries: 0, changed: false, reason: 'unreadable' }
+    const { entries, isNew } = add(document, { ...FEATURED, ...server })
+    if (!isNew) return { file, entries, changed: false, reason: 'listed' }
+    try {
+      writeWholeSync(file, nbt.write(document), undefined, () => {
+        if (stampOf(file) !== before) throw new OvertakenError('Another program keeps saving it.')
+      })
+      log.info(`${server.name ?? FEATURED.name} was added to the game's server list`)
+      return { file, entries, changed: true }
+    } catch (error) {
+      if (error instanceof OvertakenError && tries < TRIES) continue
+      log.warn(`${FILE_NAME} could not be written: ${messageOf(error)}`)
+      return { file, entries, changed: false, reason: 'write-failed' }
+    }
+  }
+}
 
-  const { root } = document
+function add({ root }: nbt.NbtDocument, { name, ip }: typeof FEATURED): { entries: number; isNew: boolean } {
   const stored = root.value.get(LIST)
   const servers = stored?.type === nbt.TAG.LIST ? stored.value : []
-  if (servers.some(isFeatured)) return { file, entries: servers.length, changed: false, reason: 'listed' }
-
+  if (servers.some(isFeatured)) return { entries: servers.length, isNew: false }
   // Nothing about resource packs: the game then asks the player, as for every new server.
   const entry = nbt.compound([
     ['name', nbt.string(name)],
     ['ip', nbt.string(ip)],
     ['hidden', nbt.byte(false)],
   ])
-  const entries = servers.length + 1
   root.value.set(LIST, nbt.list(nbt.TAG.COMPOUND, [...servers, entry]))
-  try {
-    writeWholeSync(file, nbt.write(document))
-  } catch (error) {
-    log.warn(`${FILE_NAME} could not be written: ${messageOf(error)}`)
-    return { file, entries, changed: false, reason: 'write-failed' }
-  }
-  log.info(`${name} was added to the game's server list`)
-  return { file, entries, changed: true }
+  return { entries: servers.length + 1, isNew: true }
+}
+
+/** Another text after every change of the file. */
+function stampOf(file: string): string {
+  const { ino, size, mtimeNs } = statSync(file, { bigint: true, throwIfNoEntry: false }) ?? {}
+  return `${ino} ${size} ${mtimeNs}`
 }
 
 /** Whatever port and letter case the address has. */
@@ -65,14 +84,19 @@ function isFeatured(server: nbt.NbtTag): boolean {
 }
 
 /** An empty document where there is no list yet; undefined for a file that can't be read. */
-function read(file: string): nbt.NbtDocument | undefined {
-  try {
-    const bytes = readFileSync(file)
-    return bytes.length === 0 ? { root: nbt.compound() } : nbt.parse(bytes, { allowTrailingBytes: true })
-  } catch (error) {
-    if (codeOf(error) === 'ENOENT') return { root: nbt.compound() }
-    log.warn(`${FILE_NAME} could not be read: ${messageOf(error)}`)
-    return undefined
+async function readSaved(file: string): Promise<nbt.NbtDocument | undefined> {
+  for (const end = performance.now() + SAVING_MS; ; await sleep(LOOK_AGAIN_MS)) {
+    const isLast = performance.now() > end
+    try {
+      const bytes = readFileSync(file)
+      if (bytes.length > 0) return nbt.parse(bytes, { allowTrailingBytes: true })
+      if (isLast) return { root: nbt.compound() }
+    } catch (error) {
+      if (codeOf(error) === 'ENOENT') return { root: nbt.compound() }
+      if (!isLast) continue
+      log.warn(`${FILE_NAME} could not be read: ${messageOf(error)}`)
+      return undefined
+    }
   }
 }
 
