@@ -1,6 +1,7 @@
 /** What the launcher has confirmed is there after it was killed in the same moment. */
 import assert from 'node:assert/strict'
-import { mkdtempSync, rmSync } from 'node:fs'
+import { spawn } from 'node:child_process'
+import { appendFileSync, copyFileSync, mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs'
 import { createServer, type Socket } from 'node:net'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
@@ -95,4 +96,37 @@ test('a password store that never answers holds up nothing, and costs nobody the
   await useSilentStore()
   assert.equal((await launcher.ask('accounts:list')).active?.name, alex.name)
   assert.equal((await launcher.ask('accounts:refreshSkin')).account.name, alex.name, 'the token can be read')
+})
+
+test('a game that has outlived its launcher is followed, and no window makes room for it again', {
+  skip: process.platform === 'win32' && 'needs a program that sleeps',
+}, async t => {
+  await launcher.stop()
+  const logs = join(dataDir, 'instances', 'pelto-smp', 'game', 'logs')
+  mkdirSync(logs, { recursive: true })
+  // Java to whoever asks for the program's name.
+  copyFileSync('/bin/sleep', join(folder, 'java'))
+  const game = spawn(join(folder, 'java'), ['600'])
+  t.after(() => game.kill('SIGKILL'))
+  const captureFile = join(logs, 'out.log')
+  const running = {
+    pid: game.pid,
+    startedAt: Date.now(),
+    instanceId: 'pelto-smp',
+    versionId: '1.21',
+    captureFile,
+  }
+  writeFileSync(join(dataDir, 'launches.json'), JSON.stringify({ running }))
+  launcher = await start({
+    settings: { general: { wizardCompleted: true }, minecraft: { closeLauncherOnLaunch: true } },
+  })
+  await launcher.waitFor(`pelto.invoke('play:status').then(({ running }) => running)`)
+  await launcher.ask('logs:liveStart')
+  const told = () => JSON.stringify(launcher.told('event:gameLog'))
+  for (const end = Date.now() + 20_000; !told().includes('still here'); await sleep(100)) {
+    assert.ok(Date.now() < end, told())
+    appendFileSync(join(logs, 'latest.log'), 'still here\n')
+  }
+  game.kill('SIGKILL')
+  await launcher.waitFor(`pelto.invoke('play:status').then(({ running }) => !running)`)
 })

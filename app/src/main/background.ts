@@ -9,6 +9,8 @@ import * as settings from './services/settings.js'
 import { logger } from './util/logger.js'
 
 const log = logger.scope('window')
+/** A game of this launcher, not one that an earlier launcher has left running. */
+let isOurs = false
 /** The window made room for a game and comes back after it. */
 let isAway = false
 
@@ -25,13 +27,15 @@ export function stayOrQuit(): void {
  */
 export function hideDuringGame({ state }: GameStateEvent): void {
   const { minecraft, advanced } = settings.all()
-  if (state === 'running' && minecraft.closeLauncherOnLaunch && mainWindow.get()) {
+  if (state === 'starting') isOurs = true
+  if (state === 'running' && isOurs && minecraft.closeLauncherOnLaunch && mainWindow.get()) {
     log.info('The window makes room for the game')
     isAway = true
     mainWindow.closeToBackground()
   }
   if (state !== 'stopped' && state !== 'failed') return
   const wasAway = isAway && !mainWindow.get()
+  isOurs = false
   isAway = false
   if (!wasAway) return
   if (advanced.keepLauncherOpen) mainWindow.showOrReopen()

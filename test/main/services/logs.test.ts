@@ -218,14 +218,16 @@ describe('the game logs', () => {
   })
 
   it('repeat nothing that the running game has already told', async () => {
-    let playing = true
-    instances.protectRunning(() => playing)
+    // The game of another instance that shares the folder.
+    const other = instances.create({ name: 'Other' })
+    instances.update(other.id, { gameDirOverride: game })
+    logs.hearGame(other.id)
     logs.startTail(id)
     logs.pushLines('told\n')
     writeFileSync(latest, 'told\n')
     await wait(600)
     appendFileSync(latest, 'last words\n')
-    playing = false
+    logs.hearGame()
     await wait(600)
     appendFileSync(latest, 'from a game started elsewhere\n')
     await wait(600)

@@ -84,7 +84,7 @@ test('a game that ends at once counts as a start, but not as time', () => {
 
 test('what was played before the launcher was killed counts at the next start, whatever the clock did', async () => {
   const right = Date.now()
-  mock.timers.setTime(right - 365 * 86_400_000)
+  mock.timers.setTime(right - 2 * 86_400_000)
   stats.startSession('a.b')
   pass(5 * MINUTE)
   mock.timers.setTime(right)

@@ -49,6 +49,8 @@ const log = logger.scope('logs')
 /** Logs of games that are known to have crashed, though they may just break off. */
 const ofCrashes = new Set<string>()
 let tail: FileTail | undefined
+/** What the running game writes into this log arrives directly as well. */
+let heard: string | undefined
 let listMods: (instanceId: string) => Promise<readonly SuspectMod[]> = async () => []
 
 /** The size of the live log follows its setting from here on, and from each time it is cleared. */
@@ -76,6 +78,11 @@ export async function read(instanceId: string, file?: string, count = 500): Prom
   return { file: newest, lines: await readTelling(newest.path, count).catch(() => []), files }
 }
 
+/** Call it with the instance whose game is about to write here, and without one when that has ended. */
+export function hearGame(instanceId?: string): void {
+  heard = instanceId === undefined ? undefined : currentLog(instanceId)
+}
+
 /** Adds what the game writes into its log from now on to the live log. There is one such view at a time. */
 export function startTail(instanceId: string): LogTailReply {
   stopTail()
@@ -83,7 +90,8 @@ export function startTail(instanceId: string): LogTailReply {
   tail = new FileTail(
     file,
     lines => buffer.pushLines(lines, 'file'),
-    () => instances.isPlaying(instanceId),
+    // By the file: instances may share a game folder, and an earlier launcher's game is only heard there.
+    () => file === heard,
   )
   return { tailing: true, file }
 }

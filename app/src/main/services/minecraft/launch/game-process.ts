@@ -88,6 +88,7 @@ export async function startGame(spec: LaunchSpec): Promise<GameStart> {
   const { pid = 0 } = child
   const start: GameStart = { pid, instanceId, versionId, captureFile }
   const game = lookAfter({ ...start, startedAt }, child)
+  logs.hearGame(instanceId)
   noteGame({ ...start, startedAt })
   void identityOf(pid).then(mark => {
     if (running === game && mark) noteGame({ ...start, startedAt, mark })
@@ -292,6 +293,7 @@ function onEnd(game: RunningGame, output: GameOutput | undefined, end: End): voi
   const { instanceId, captureFile } = game
   const { code, signal, durationMs } = end
   running = undefined
+  logs.hearGame()
   noteGame(undefined)
   partners.serverMods?.stopLive()
   const session = countPlayTime(game, signal, durationMs)
