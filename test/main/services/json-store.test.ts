@@ -101,14 +101,20 @@ describe('a document kept in a file', () => {
     ['an empty file', () => writeFileSync(file, '')],
     ['half a document', () => writeFileSync(file, '{"barn":{"height":')],
     ['a list', () => writeFileSync(file, '[1]')],
-    ['endless nesting', () => writeFileSync(file, `${'{"a":'.repeat(50_000)}1${'}'.repeat(50_000)}`)],
+    ['endless nesting', () => writeFileSync(file, `${'{"a":'.repeat(2500)}1${'}'.repeat(2500)}`)],
+    ['a trap for whoever reads it', () => writeFileSync(file, '{"barn":{"keeper":{"toString":1}}}')],
+    ['one that its owner can’t cope with', () => writeFileSync(file, '{"name":"trouble"}')],
     ['a folder', () => mkdirSync(join(file, 'inside'), { recursive: true })],
   ]
   for (const [what, make] of unreadable) {
     it(`is moved aside and starts afresh when the file is ${what}`, () => {
       make()
       const reports: string[] = []
-      const store = open({ onCorrupt: backup => reports.push(backup) })
+      const clean = (document: typeof defaults) => {
+        if (document.name === 'trouble') throw new Error('trouble')
+        return document
+      }
+      const store = open({ clean, onCorrupt: backup => reports.push(backup) })
       assert.deepEqual(store.data, defaults)
       assert.equal(reports.length, 1)
       assert.match(reports[0] ?? '', /farm\.json\.corrupt-\d+$/)

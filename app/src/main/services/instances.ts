@@ -90,17 +90,17 @@ export function init(): JsonStore<InstancesFile> {
   const opened = new JsonStore<InstancesFile>({
     file: paths.files.instances,
     defaults: { list: [], selected: DEFAULT_ID },
+    clean: ({ list, selected }) => ({ list: readList(list), selected }),
     onCorrupt: (backup, error) =>
       log.warn('The list of instances could not be read and is made anew from their folders.', {
         reason: error.message,
         backup,
       }),
   })
-  const known = readList(opened.load().list)
+  const known = opened.load().list
   store = opened
   opened.on('change', () => listeners.emit())
-  if (known.length > 0) opened.patch({ list: known })
-  else opened.patch({ list: firstInstances(), selected: DEFAULT_ID })
+  if (known.length === 0) opened.patch({ list: firstInstances(), selected: DEFAULT_ID })
   finishDeletions()
   // So that the first page finds the numbers there.
   list()
@@ -319,9 +319,7 @@ export function iconTextFor(name: string): string {
 
 /** Only pictures that the launcher keeps itself or that come over a secure connection; else empty. */
 export function sanitizeIcon(value: unknown): string {
-  const address = String(value ?? '')
-    .trim()
-    .slice(0, ICON_LENGTH)
+  const address = (text(value) ?? '').trim().slice(0, ICON_LENGTH)
   if (address.startsWith(PICTURES)) {
     const name = basename(address.slice(PICTURES.length))
     return /^(?!\.+$)[\w.-]{1,80}$/.test(name) ? PICTURES + name : ''
@@ -331,7 +329,7 @@ export function sanitizeIcon(value: unknown): string {
 
 /** Three or six hexadecimal digits after a hash sign; else empty. */
 export function sanitizeColor(value: unknown): string {
-  const color = String(value ?? '').trim()
+  const color = (text(value) ?? '').trim()
   return /^#[0-9a-f]{3}([0-9a-f]{3})?$/i.test(color) ? color.toLowerCase() : ''
 }
 

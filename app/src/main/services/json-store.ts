@@ -2,7 +2,14 @@ import type { DeepPartial } from '../../shared/deep-partial.js'
 import { asError, codeOf } from '../util/errors.js'
 import { memberOf } from '../util/json.js'
 import { Listeners } from '../util/listeners.js'
-import { deepMerge, diffPaths, isPlainObject, keepMatchingTypes, losesData } from '../util/objects.js'
+import {
+  deepMerge,
+  diffPaths,
+  isHarmless,
+  isPlainObject,
+  keepMatchingTypes,
+  losesData,
+} from '../util/objects.js'
 import { StoreFile, saveAtTheEnd } from './store-file.js'
 
 export interface JsonStoreOptions<T extends object> {
@@ -11,6 +18,8 @@ export interface JsonStoreOptions<T extends object> {
   defaults: T
   /** From the first unsaved change to the write. */
   debounceMs?: number
+  /** Makes sense of what the file held. One that it can't cope with counts as unreadable. */
+  clean?: (document: T) => T
   /** Told once when the file could not be read and was moved to `backup`. */
   onCorrupt?: (backup: string, error: Error) => void
 }
@@ -52,6 +61,7 @@ export class JsonStore<T extends object> {
   readonly #file: StoreFile
   readonly #defaults: T
   readonly #debounceMs: number
+  readonly #clean: (document: T) => T
   readonly #onCorrupt: JsonStoreOptions<T>['onCorrupt']
   readonly #listeners: { [Name in keyof StoreEvents<T>]: Listeners<StoreEvents<T>[Name]> } = {
     change: new Listeners('store'),
@@ -62,10 +72,17 @@ export class JsonStore<T extends object> {
   #changes = 0
   #timer: NodeJS.Timeout | undefined
 
-  constructor({ file, defaults, debounceMs = 250, onCorrupt }: JsonStoreOptions<T>) {
+  constructor({
+    file,
+    defaults,
+    debounceMs = 250,
+    clean = document => document,
+    onCorrupt,
+  }: JsonStoreOptions<T>) {
     this.#file = new StoreFile(file)
     this.#defaults = defaults
     this.#debounceMs = debounceMs
+    this.#clean = clean
     this.#onCorrupt = onCorrupt
     this.#data = structuredClone(defaults)
   }
@@ -92,11 +109,9 @@ export class JsonStore<T extends object> {
     try {
       const content = this.#file.read()
       if (!isPlainObject(content)) throw new Error('The file holds no JSON object.')
+      if (!isHarmless(content)) throw new Error('The file holds what no launcher has written.')
       const usable = keepMatchingTypes(this.#defaults, content)
-      const document = deepMerge(this.#data, usable)
-      // Nested too deeply to be written again, it would keep every later change from the disk.
-      JSON.stringify(document)
-      this.#data = document
+      this.#data = this.#clean(deepMerge(this.#data, usable))
       if (losesData(content, usable)) {
         this.#setAside(new Error('A part of the file is of the wrong kind. The others are kept.'))
         this.#dirty = true
@@ -196,5 +211,6 @@ export class JsonStore<T extends object> {
 
 function requireObject<V>(value: V): V {
   if (!isPlainObject(value)) throw new TypeError('A change to a document must be an object.')
+  if (!isHarmless(value)) throw new TypeError('This change can’t be stored.')
   return value
 }

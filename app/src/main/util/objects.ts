@@ -24,6 +24,17 @@ export function keepMatchingTypes(model: object, value: Record<string, unknown>)
   return result
 }
 
+/** Each level is written with a larger indent, so a small file of thousands would become one of many megabytes. */
+const MAX_LEVELS = 50
+
+/** False for JSON that breaks whoever works with it: nested too deeply, or with records that can't become a text. */
+export function isHarmless(value: unknown, levels = MAX_LEVELS): boolean {
+  if (typeof value !== 'object' || value === null) return true
+  if (levels === 0 || typeof value.toString !== 'function' || typeof value.valueOf !== 'function')
+    return false
+  return Object.values(value).every(member => isHarmless(member, levels - 1))
+}
+
 /** Whether `rest`, which was left of `value`, lacks a list or a record that had something in it. */
 export function losesData(value: Record<string, unknown>, rest: Record<string, unknown>): boolean {
   return Object.entries(value).some(([name, member]) => {

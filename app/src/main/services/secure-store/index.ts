@@ -8,7 +8,7 @@ import { setImmediate } from 'node:timers/promises'
 import { asError, codeOf, messageOf } from '../../util/errors.js'
 import { OWNER_ONLY } from '../../util/files.js'
 import { logger } from '../../util/logger.js'
-import { isPlainObject } from '../../util/objects.js'
+import { isHarmless, isPlainObject } from '../../util/objects.js'
 import { atMost } from '../../util/timing.js'
 import { StoreFile, saveAtTheEnd } from '../store-file.js'
 import { type Cipher, ciphers, keyFileCipher, osCipher } from './ciphers.js'
@@ -190,7 +190,8 @@ export class SecureStore<R extends { id: string }, M> extends EventEmitter<Store
   }
 
   #read(content: unknown): void {
-    if (!isPlainObject(content)) throw new Error('The file holds no JSON object.')
+    if (!isPlainObject(content) || !isHarmless(content))
+      throw new Error('The file holds no accounts or keys.')
     const { cipher = '', records = [], meta } = content
     if (!Array.isArray(records)) throw new Error('The file holds no list of records.')
     const usable = records.filter(this.#options.isRecord)

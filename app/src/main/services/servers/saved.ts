@@ -35,11 +35,10 @@ export function init(): JsonStore<ServersFile> {
   const opened = new JsonStore<ServersFile>({
     file: paths.files.servers,
     defaults: { list: [], recent: [], version: 1 },
+    clean: document => ({ ...document, list: document.list.flatMap(readEntry) }),
     onCorrupt: backup => log.warn(`The list of servers could not be read and was moved to ${backup}`),
   })
-  const { list } = opened.load()
-  const readable = list.flatMap(readEntry)
-  if (JSON.stringify(readable) !== JSON.stringify(list)) opened.patch({ list: readable })
+  opened.load()
   store = opened
   return opened
 }

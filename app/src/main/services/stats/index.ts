@@ -99,14 +99,13 @@ export function init(): JsonStore<StatsFile> {
   const opened = new JsonStore<StatsFile>({
     file: paths.files.stats,
     defaults: DEFAULTS,
+    // A broken one would keep the first page from opening.
+    clean: document => ({ ...document, sessions: document.sessions.filter(isSession) }),
     onCorrupt: (backup, error) =>
       log.warn('The statistics could not be read and start afresh', { reason: error.message, backup }),
   })
-  const { sessions } = opened.load()
+  opened.load()
   store = opened
-  // A broken one would keep the first page from opening.
-  const readable = sessions.filter(isSession)
-  if (readable.length < sessions.length) opened.patch({ sessions: readable })
   if (!opened.data.firstSeen) opened.patch({ firstSeen: Date.now() })
   evaluate()
   return opened
