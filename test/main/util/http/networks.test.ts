@@ -66,14 +66,19 @@ test('a download waits for a network that goes meanwhile', async () => {
 test('what a network answers in place of the server is not taken for the server’s answer', async () => {
   const portal = 'https://portal.example/login'
   world.route('https://api.example/mod', { status: 302, headers: { location: portal } })
-  for (const answer of [{ status: 404, body: '<html>' }, { body: '<html>' }]) {
-    world.route(portal, answer)
-    await assert.rejects(requestJson('https://api.example/mod'), error => {
-      assert.ok(error instanceof HttpError)
-      assert.equal(error.status, undefined)
-      assert.match(error.message, /sign-in page/)
-      return true
-    })
+  for (const status of [200, 404]) {
+    world.route(portal, { status, body: '<html>', headers: { 'content-type': 'text/html' } })
+    for (const work of [
+      requestJson('https://api.example/mod'),
+      downloadFile('https://api.example/mod', dest, { expectedHash: 'x' }),
+    ]) {
+      await assert.rejects(work, error => {
+        assert.ok(error instanceof HttpError)
+        assert.equal(error.status, undefined)
+        assert.match(error.message, /sign-in page/)
+        return true
+      })
+    }
   }
 })
 
@@ -111,7 +116,7 @@ test('files that share a connection all arrive, though something on the way answ
     }),
   )
   const answers = outcomes.map(outcome => (outcome.status === 'fulfilled' ? outcome.value : 'none'))
-  assert.deepEqual(answers, ['/0', 'none', '/2', '/3', '/4', '/5', '/6', '/7'])
+  assert.deepEqual(answers, ['/0', 'none', '/2', 'none', '/4', '/5', '/6', '/7'])
 })
 
 test('a proxy is used where the computer asks for one', async t => {

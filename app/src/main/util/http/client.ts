@@ -25,8 +25,9 @@ export interface SendOptions {
 }
 
 export type Reply = Dispatcher.ResponseData & {
-  /** False when a redirect led to another server. */
-  isFromHome: boolean
+  isPage: boolean
+  /** A web page to which a redirect led, on another server: a Wi-Fi's sign-in or a notice of the network's owner. */
+  isForeignPage: boolean
 }
 
 type Library = typeof import('undici')
@@ -126,7 +127,8 @@ async function ask(url: string, message: Message, options: SendOptions): Promise
   // The library itself lets a request go only once it has a connection, which can take its time.
   const reply = await orCancelled(asked, signal)
   noteArrival()
-  return Object.assign(reply, { isFromHome: originOf(reply) === origin })
+  const isPage = /^text\/html\b/i.test(String(reply.headers['content-type']))
+  return Object.assign(reply, { isPage, isForeignPage: isPage && originOf(reply) !== origin })
 }
 
 function agentFor(
@@ -137,11 +139,13 @@ function agentFor(
   if (known) return known
   const connectLine = (origin: string | URL, options: object) => {
     const client = new Client(origin, { ...options, pipelining: requestsAtOnce })
+    let wasSilent = false
     return client.on('disconnect', (_origin, _targets, error) => {
       if (!isSilence(error)) return
-      // Some antivirus programs and proxies answer only the first of several requests.
-      requestsAtOnce = 1
-      client.pipelining = 1
+      // Once it can be the network. But some antivirus programs and proxies answer only the first of several requests.
+      if (wasSilent) requestsAtOnce = 1
+      wasSilent = true
+      client.pipelining = requestsAtOnce
     })
   }
   const agent = new EnvHttpProxyAgent({

@@ -64,7 +64,7 @@ export interface DownloadResult {
 
 const IDLE_MS = 60_000
 /** Silence after which a new connection usually helps. Only the last attempt waits for as long as the caller says. */
-const NEW_CONNECTION_MS = 15_000
+const NEW_CONNECTION_MS = 10_000
 const REPORT_EVERY_MS = 120
 /** No mod and no file of the game comes near it; one that has no end would fill the disk. */
 const MAX_FILE_BYTES = 1024 ** 3
@@ -158,13 +158,13 @@ async function receive(
 }
 
 function failureOf(reply: Reply, url: string): HttpError | undefined {
-  const { statusCode: status, headers } = reply
+  const { statusCode: status, isPage, isForeignPage } = reply
+  // No file that the launcher downloads is a web page.
+  if (isForeignPage || (isPage && isSuccess(status))) return intercepted(url)
   if (!isSuccess(status)) return refusal(status, url)
   if (status === 204 || status === 205)
     return new HttpError(UNREADABLE, { url, problem: 'the answer holds no file' })
-  if (lengthOf(reply) > MAX_FILE_BYTES) return tooLong()
-  // No file that the launcher downloads is a web page.
-  return /^text\/html\b/i.test(String(headers['content-type'])) ? intercepted(url) : undefined
+  return lengthOf(reply) > MAX_FILE_BYTES ? tooLong() : undefined
 }
 
 /** 0 when the reply declares none. */

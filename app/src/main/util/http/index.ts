@@ -77,7 +77,7 @@ export async function request(url: string, options: RequestOptions = {}): Promis
       const status = reply.statusCode
       if (!isSuccess(status)) {
         const body = await readAll(reply).then(String, () => '')
-        if (!reply.isFromHome) throw intercepted(url)
+        if (reply.isForeignPage) throw intercepted(url)
         throw refusal(status, url, body.slice(0, STATUS_BODY_CHARACTERS), headersOf(reply))
       }
       if (options.expectJson) return parseJson(textOf(await readAll(reply)), reply, url)
@@ -130,11 +130,11 @@ function textOf(body: Buffer): string {
   return String(body).replace(/^\uFEFF/, '')
 }
 
-function parseJson(text: string, { statusCode: status, isFromHome }: Reply, url: string): unknown {
+function parseJson(text: string, { statusCode: status, isForeignPage }: Reply, url: string): unknown {
   try {
     return JSON.parse(text)
   } catch {
-    if (!isFromHome) throw intercepted(url)
+    if (isForeignPage) throw intercepted(url)
     const body = text.slice(0, JSON_BODY_CHARACTERS)
     throw new HttpError(UNREADABLE, { status, url, body, problem: 'the answer is not valid JSON' })
   }
