@@ -34,7 +34,7 @@ test('what is no address gets a sentence of its own', () => {
     ['play.example:', /1 to 65535/],
     ['a:b:c', /1 to 65535/],
     ['[play.example]:1', /brackets/],
-    ['play.example/map', /name and perhaps a port/],
+    ['play.example/map', /looks like play\.example/],
     ['<img src=x>', /no spaces/],
     ['..example', /looks like/],
     ['a'.repeat(100_000), /looks like/],
