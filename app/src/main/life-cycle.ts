@@ -64,11 +64,7 @@ const STARTS: readonly Step[] = [
   },
   {
     name: 'play',
-    run: () => {
-      // First: a game that an earlier launcher has started is taken over at once.
-      launch.join({ accounts, serverMods, stats, telemetry })
-      launch.init()
-    },
+    run: () => launch.init(),
   },
   { name: 'mods', run: () => mods.init() },
   { name: 'search for a broken mod', run: () => modBisect.init() },

@@ -1,28 +1,34 @@
 import assert from 'node:assert/strict'
-import { existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { existsSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { basename, delimiter, join } from 'node:path'
 import { after, before, beforeEach, describe, it } from 'node:test'
 import { setTimeout as sleep } from 'node:timers/promises'
+import * as accounts from '#app/main/services/accounts/index.js'
+import { type SignedInAccount, upsertAccount } from '#app/main/services/accounts/store.js'
+import * as serverMods from '#app/main/services/brand-mods/index.js'
+import * as brandPayloads from '#app/main/services/brand-payloads.js'
 import * as instances from '#app/main/services/instances.js'
 import * as java from '#app/main/services/java/index.js'
 import * as jobs from '#app/main/services/jobs.js'
 import * as launch from '#app/main/services/minecraft/launch/launch.js'
 import { paths } from '#app/main/services/paths.js'
 import * as settings from '#app/main/services/settings.js'
-import type { AccountRecord } from '#app/shared/records/accounts.js'
+import * as stats from '#app/main/services/stats/index.js'
 import type { GameStoppedEvent, LaunchEvent } from '#app/shared/records/launch.js'
+import { isManagedName } from '#app/shared/server-mod-names.js'
 import { startWorld } from '../../../../world/file-server.js'
 import { type GameServices, playGame } from '../../../../world/game-services.js'
 import { playJava } from '../../../../world/java-services.js'
 import { compileGame, howStarted, order } from '../../../../world/stand-in-game/game.js'
 
 const TOKEN = 'eyJhbGciOiJIUzI1NiJ9.eyJwbGF5ZXIiOjF9.c2lnbmF0dXJl'
-const ANNA: AccountRecord = {
+const ANNA: SignedInAccount = {
+  source: 'microsoft',
   id: '0123456789abcdef0123456789abcdef',
   uuid: '01234567-89ab-cdef-0123-456789abcdef',
   name: 'Anna',
-  accessToken: 'an older token',
+  accessToken: TOKEN,
   refreshToken: null,
   tokenExpiresAt: null,
   msTokenExpiresAt: null,
@@ -33,7 +39,6 @@ const ANNA: AccountRecord = {
   cape: null,
   avatar: null,
   lastLogin: 0,
-  addedAt: 0,
 }
 
 /** Newer than any that this computer may have, so that the launcher has to install it. */
@@ -43,14 +48,15 @@ const root = mkdtempSync(join(tmpdir(), 'pelto spiele für anna '))
 const world = await startWorld()
 const events: LaunchEvent[] = []
 const installs: string[] = []
-const synced: string[] = []
 let services: GameServices
-let serverMods = true
-let signedIn = true
 
 before(async () => {
   settings.init(join(root, 'data'))
   instances.init()
+  accounts.init()
+  stats.init()
+  serverMods.init()
+  brandPayloads.init()
   launch.init()
   const game = compileGame()
   services = playGame(world, { versions: ['1.21.11', '1.16.5', '1.8.9'], clientFiles: game.classes })
@@ -67,35 +73,11 @@ before(async () => {
   })
   launch.on(event => events.push(event))
   jobs.on(event => installs.push(`${event.type} ${event.phase}`))
-  launch.join({
-    accounts: {
-      active: () => (signedIn ? ANNA : null),
-      unlock: async () => {},
-      accessTokenFor: async () => {
-        if (!signedIn) throw new Error('Nobody is signed in.')
-        return { account: ANNA, token: TOKEN }
-      },
-    },
-    serverMods: {
-      status: () => ({ disabled: !serverMods }),
-      sync: async instance => {
-        synced.push(instance)
-        throw new Error('The service is asleep')
-      },
-      resetInbox: () => {},
-      publishBadges: () => {},
-      startLive: () => {},
-      stopLive: () => {},
-      blameFor: () => null,
-      disable: () => {},
-    },
-  })
 })
 beforeEach(() => {
   events.length = 0
-  synced.length = 0
-  serverMods = true
-  signedIn = true
+  serverMods.enable()
+  upsertAccount(ANNA)
   settings.resetAll()
   java.invalidate()
 })
@@ -141,7 +123,7 @@ describe('Play', () => {
       await assert.rejects(launch.launch(request), message)
       assert.deepEqual(states(), ['preparing'])
     }
-    signedIn = false
+    accounts.remove(ANNA.id)
     await assert.rejects(launch.launch({ version: '1.8.9' }), /Sign in/)
     const [first, second] = await Promise.allSettled([launch.launch({ version: '1.8.9' }), launch.launch()])
     assert.match(String(first.status === 'rejected' && first.reason), /Sign in/)
@@ -149,8 +131,8 @@ describe('Play', () => {
   })
 
   it('starts the demo of an old version on a server, safe from what others write into the chat', async () => {
-    serverMods = false
-    signedIn = false
+    serverMods.disable()
+    accounts.remove(ANNA.id)
     const { id } = instances.create({ name: 'Old', version: '1.8.9' })
     const game = instances.gamePath(id)
     settings.patch({ minecraft: { demo: true, fullscreen: true } })
@@ -211,7 +193,7 @@ describe('Play', () => {
   })
 
   it('gives an instance the loader that the mods in it need, also while the server mods are off', async () => {
-    serverMods = false
+    serverMods.disable()
     const { id } = instances.create({ name: 'Own mods', version: '1.21.11' })
     const mods = instances.modsPath(id)
     mkdirSync(mods, { recursive: true })
@@ -221,7 +203,7 @@ describe('Play', () => {
   })
 
   it('starts no game after the launcher was closed', async () => {
-    serverMods = false
+    serverMods.disable()
     const { id } = instances.create({ name: 'Too late', version: '1.16.5' })
     const launched = launch.launch({ instanceId: id })
     await Promise.all([launch.shutdown(), assert.rejects(launched, /cancelled/)])
@@ -248,7 +230,7 @@ describe('Play', () => {
     const downloads = events.flatMap(event => (event.type === 'status' ? [] : `${event.type} ${event.phase}`))
     for (const phase of ['java start', 'java java', 'java done']) assert.ok(downloads.includes(phase), phase)
     assert.equal(installs.at(-1), 'versionInstall done')
-    assert.deepEqual(synced, [id], 'a failing service does not stop the game')
+    assert.ok(readdirSync(instances.modsPath(id)).some(isManagedName), 'the server mods are there')
 
     const started = await howStarted(game)
     assert.equal(started.manifest, id)

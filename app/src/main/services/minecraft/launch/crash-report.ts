@@ -6,7 +6,7 @@ import { logger } from '../../../util/logger.js'
 import { analyse } from '../../crash-analyzer/index.js'
 import * as instances from '../../instances.js'
 import * as settings from '../../settings.js'
-import { partners } from './launch-partners.js'
+import * as telemetry from '../../telemetry/index.js'
 
 export interface CrashedRun {
   instanceId: string
@@ -24,8 +24,6 @@ const log = logger.scope('launch')
 /** Never throws: a report that fails must not disturb what follows a crash. */
 export function sendCrashReport(run: CrashedRun): void {
   const { instanceId, instance, outputTail, exitCode, durationMs, blamed } = run
-  const { telemetry } = partners
-  if (!telemetry) return
   try {
     const modFiles = listMods(instanceId)
     const { signature, title, cause, confidence, suspects } = analyse(outputTail, [], { hasCrashed: true })

@@ -13,14 +13,16 @@ import { versionName } from '../../../../shared/version-name.js'
 import { codeOf, messageOf } from '../../../util/errors.js'
 import { diskTrouble, makeFolder } from '../../../util/files.js'
 import { logger } from '../../../util/logger.js'
+import * as accounts from '../../accounts/index.js'
+import * as serverMods from '../../brand-mods/index.js'
 import { tellsOfCrash } from '../../crash-analyzer/index.js'
 import * as instances from '../../instances.js'
 import * as logs from '../../logs/index.js'
+import * as stats from '../../stats/index.js'
 import type { LaunchSpec } from '../types.js'
 import { sendCrashReport } from './crash-report.js'
 import { GameOutput, hideSecretInFile } from './game-output.js'
 import { emitLaunchEvent } from './launch-events.js'
-import { partners, serverModsAreOn } from './launch-partners.js'
 import { identityOf, isSameProcess, type NotedGame, noteGame, readNote, stillRuns } from './orphaned-game.js'
 
 interface RunningGame extends NotedGame {
@@ -95,8 +97,8 @@ export async function startGame(spec: LaunchSpec): Promise<GameStart> {
   })
   const end = watch(game, child, output)
   game.ended = end.then(() => cleanLogs(game, account.accessToken))
-  partners.stats?.startSession(instanceId)
-  if (serverModsAreOn()) partners.serverMods?.startLive(instanceId)
+  stats.startSession(instanceId)
+  if (!serverMods.isDisabled()) serverMods.startLive(instanceId)
   logs.pushGameLine(`${versionName(versionId)} has started (${instance.name})`, 'launcher')
   log.info(`The game has started as process ${pid}`)
   tellRunning()
@@ -110,23 +112,23 @@ export async function adoptLeftGame(): Promise<void> {
   const left = readNote()
   if (!left) {
     // Counted up to the last moment at which anybody saw it run.
-    partners.stats?.endSession('exited')
+    stats.endSession('exited')
     return
   }
   leftGameRuns = isSameProcess(left).then(isSame => isSame && stillRuns(left))
   if (await leftGameRuns) {
     log.info(`The game of an earlier launcher still runs as process ${left.pid}`)
-    partners.stats?.continueSession()
+    stats.continueSession()
     const game = lookAfter(left)
     game.ended = watchLeftGame(game)
     tellRunning()
     await game.ended
   } else {
     noteGame(undefined)
-    partners.stats?.endSession('exited')
+    stats.endSession('exited')
   }
-  await partners.accounts?.unlock()
-  await cleanLogs(left, partners.accounts?.active()?.accessToken ?? '')
+  await accounts.unlock()
+  await cleanLogs(left, accounts.active()?.accessToken ?? '')
 }
 
 export function status(): GameStatus {
@@ -295,7 +297,7 @@ function onEnd(game: RunningGame, output: GameOutput | undefined, end: End): voi
   running = undefined
   logs.hearGame()
   noteGame(undefined)
-  partners.serverMods?.stopLive()
+  serverMods.stopLive()
   const session = countPlayTime(game, signal, durationMs)
   const seconds = Math.round(durationMs / 1000)
   const ending = signal ? `${code ?? 'none'} (${signal})` : (code ?? 'none')
@@ -335,7 +337,7 @@ function onEnd(game: RunningGame, output: GameOutput | undefined, end: End): voi
 /** Both `endGame` and `onEnd` call this; each game is counted once. */
 function countPlayTime(game: RunningGame, signal: string | null, durationMs: number): PlaySession | null {
   if (game.session === undefined) {
-    game.session = partners.stats?.endSession(signal ? 'signal' : 'exited') ?? null
+    game.session = stats.endSession(signal ? 'signal' : 'exited')
     // The session's time leaves out a sleep of the computer, and doesn't follow a clock that was set.
     instances.recordLaunch(game.instanceId, game.session?.ms ?? durationMs)
   }
@@ -354,9 +356,9 @@ function hasCrashed(game: RunningGame, output: GameOutput, { code, signal, durat
 
 /** Switches the server mods off when one of them seems to be the reason. */
 function blameServerMod(text: string): string | null {
-  const blamed = partners.serverMods?.blameFor(text) ?? null
+  const blamed = serverMods.blameFor(text)
   if (blamed) {
-    partners.serverMods?.disable(`The game crashed, and ${blamed} seems to be the reason.`)
+    serverMods.disable(`The game crashed, and ${blamed} seems to be the reason.`)
     logs.pushGameLine(
       `${blamed} seems to be the reason for this crash, so the server mods are switched off`,
       'launcher',

@@ -9,6 +9,8 @@ import type { LaunchRequest } from '../../../../shared/records/launch.js'
 import type { SettingsDocument } from '../../../../shared/records/settings.js'
 import { CodedError } from '../../../util/errors.js'
 import { logger } from '../../../util/logger.js'
+import * as accounts from '../../accounts/index.js'
+import * as serverMods from '../../brand-mods/index.js'
 import * as instances from '../../instances.js'
 import * as logs from '../../logs/index.js'
 import { paths } from '../../paths.js'
@@ -29,7 +31,6 @@ import {
   setFullscreen,
   substitute,
 } from './launch-arguments.js'
-import { partners, serverModsAreOn } from './launch-partners.js'
 
 const MIN_HEAP_FLOOR_MB = 256
 const MAX_HEAP_FLOOR_MB = 512
@@ -120,7 +121,7 @@ export async function buildLaunchSpec(
     args: [...jvm, version.mainClass, ...game],
     demo,
     demoIgnored,
-    featuredServer: await ensureFeaturedServer(gameDirectory, { enabled: serverModsAreOn() }),
+    featuredServer: await ensureFeaturedServer(gameDirectory, { enabled: !serverMods.isDisabled() }),
   }
 }
 
@@ -173,13 +174,13 @@ function heapOf(instance: InstanceRecord, java: SettingsDocument['java']): Launc
 /** Who plays; nobody in the demo of a player who hasn't signed in. */
 export async function accountFor(demoWanted: boolean): Promise<LaunchSpec['account']> {
   try {
-    if (!partners.accounts?.active()) {
+    if (!accounts.active()) {
       throw new CodedError(
         FAILURES.account,
         'Sign in with your Microsoft account first, then press Play again.',
       )
     }
-    const { account, token } = await partners.accounts.accessTokenFor()
+    const { account, token } = await accounts.accessTokenFor()
     return { ...account, accessToken: token }
   } catch (error) {
     if (!demoWanted) throw error

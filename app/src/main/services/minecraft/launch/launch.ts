@@ -8,6 +8,7 @@ import { amount } from '../../../util/amount.js'
 import { CodedError, messageOf } from '../../../util/errors.js'
 import { CancelledError } from '../../../util/http/index.js'
 import { logger } from '../../../util/logger.js'
+import * as serverMods from '../../brand-mods/index.js'
 import * as instances from '../../instances.js'
 import * as java from '../../java/index.js'
 import * as settings from '../../settings.js'
@@ -18,11 +19,9 @@ import type { PreparedLaunch } from '../types.js'
 import { adoptLeftGame, endGame, startGame, status } from './game-process.js'
 import { accountFor, buildLaunchSpec, wantsDemo } from './launch-description.js'
 import { emitLaunchEvent } from './launch-events.js'
-import { partners, serverModsAreOn } from './launch-partners.js'
 
 export { kill, status } from './game-process.js'
 export { on } from './launch-events.js'
-export { join } from './launch-partners.js'
 
 const CANCELLED = 'The start was cancelled.'
 /** Of a download after which the account's token may have ended. */
@@ -118,17 +117,17 @@ async function launchNow(request: LaunchRequest): Promise<LaunchResult> {
   if (!isPlain) refuseOtherVersion(prepared)
   const loader = isPlain ? null : await installLoader(prepared)
   if (!isPlain) await updateFabricApi(instanceId)
-  await attempt('The server mods could not be updated', () => partners.serverMods?.sync(instanceId))
+  await attempt('The server mods could not be updated', () => serverMods.sync(instanceId))
 
   const ready = isPlain ? prepared : await withCurrentLoader(prepared, loader)
   // A player who cancels the install that this start waits for doesn't want the start either.
   const summary = await joined?.catch(() => undefined)
   if (summary?.cancelled) throw new CancelledError(CANCELLED)
   await installGame(ready)
-  if (isFabric(ready.instance) && serverModsAreOn()) {
+  if (isFabric(ready.instance) && !serverMods.isDisabled()) {
     await attempt('The badges could not be handed to the game', async () => {
-      await partners.serverMods?.resetInbox(instanceId)
-      await partners.serverMods?.publishBadges(instanceId)
+      await serverMods.resetInbox(instanceId)
+      await serverMods.publishBadges(instanceId)
     })
   }
 
@@ -171,7 +170,7 @@ async function installLoader({
 }: PreparedLaunch): Promise<Exclude<LaunchResult['loader'], { type: unknown }> | null> {
   const { needed, foreign } = fabric.plan(instance)
   if (!needed || foreign) return null
-  if (!serverModsAreOn() && !instance.loader && !fabric.hasOwnMods(instanceId)) return null
+  if (serverMods.isDisabled() && !instance.loader && !fabric.hasOwnMods(instanceId)) return null
   const { version } = instance
   emitLaunchEvent({
     type: 'progress',
