@@ -15,7 +15,7 @@ export interface ReadOptions {
   maxCodeBytes?: number
   /**
    * For reading many classes: their texts are kept there, and each record does without the lists that only
-   * matter for a single class (`utf8`, `handles` and all of `refs` but the methods).
+   * matter for a single class (`utf8`, `handles`, the classes in `refs` and its own fields there).
    */
   texts?: TextTable
 }
@@ -29,6 +29,32 @@ export interface CallSite {
   /** Place of the called method in the constant pool. */
   index: number
   kind: MethodCall['kind']
+}
+
+/** The code of one method. Its constants are there only until the next class is read. */
+export interface MethodCode {
+  method: MethodSummary
+  bytes: Buffer
+  /** Where its instructions begin and end. */
+  start: number
+  end: number
+  locals: number
+  stack: number
+  /** Places counted from the start of the code, as in jumps. */
+  handlers: { from: number; to: number; at: number }[]
+}
+
+export interface Constants {
+  /** What a constant says that is a text; undefined for any other. */
+  text(index: number): string | undefined
+  className(index: number): string
+  member(index: number): MethodCall | undefined
+  /** A call whose target is only found when it runs, with the constants that lead there. */
+  dynamic(index: number): (Omit<MethodCall, 'owner'> & { parts: number[] }) | undefined
+  /** A text with a mark for each value that is put into it. */
+  recipe(index: number): string | undefined
+  /** The method that a handle leads to. */
+  handle(index: number): MethodCall | undefined
 }
 
 export const TAG = {
@@ -86,6 +112,10 @@ for (const opcode of [LDC, LDC_W, IASTORE, BASTORE, CASTORE, ...INVOKE_KINDS.key
 /** Max stack, max locals and the length stand in front of the code. */
 const CODE_HEADER_BYTES = 8
 
+/** Kinds of handles: those before lead to fields. */
+const FIRST_CALL_HANDLE = 5
+const STATIC_HANDLE = 6
+
 const MAX_INTERFACES = 20
 const MAX_CLASS_REFS = 2000
 const MAX_METHOD_REFS = 4000
@@ -107,6 +137,13 @@ export function readClass(bytes: Buffer, options: ReadOptions = {}): ClassRecord
   return new ClassReader(bytes, options).read()
 }
 
+/** Tells of the code of every method. Nothing comes of a damaged class but what stands before the damage. */
+export function readCode(bytes: Buffer, tell: (code: MethodCode, constants: Constants) => void): void {
+  if (bytes.length < MIN_CLASS_BYTES || bytes.readUInt16BE(8) === 0) return
+  const all = { maxStrings: MAX_POOL, maxMethods: MAX_POOL, maxCodeBytes: 0 }
+  new ClassReader(bytes, { ...all, texts: new TextTable() }).tellCode(tell)
+}
+
 /** The calls in the body of a code attribute, in code order. */
 export function callsInCode(body: Buffer): CallSite[] {
   if (!Buffer.isBuffer(body) || body.length < CODE_HEADER_BYTES) return []
@@ -119,11 +156,17 @@ export function callsInCode(body: Buffer): CallSite[] {
   return sites
 }
 
+/** Undefined where the instruction reaches past the end of the code. */
+export function instructionLength(bytes: Buffer, at: number, start: number, end: number): number | undefined {
+  const opcode = bytes[at] ?? 0
+  return OP_LENGTH[opcode] || operandLength(bytes, opcode, at, start, end)
+}
+
 /** Tells of every whole instruction that `TOLD` marks, in code order. */
 function walk(bytes: Buffer, start: number, end: number, tell: (opcode: number, at: number) => void): void {
   for (let at = start; at < end; ) {
     const opcode = bytes[at] ?? 0
-    const length = OP_LENGTH[opcode] || operandLength(bytes, opcode, at, start, end)
+    const length = instructionLength(bytes, at, start, end)
     if (length === undefined) return
     if (TOLD[opcode]) {
       if (at + length > end) return
@@ -133,7 +176,6 @@ function walk(bytes: Buffer, start: number, end: number, tell: (opcode: number, 
   }
 }
 
-/** Undefined where the instruction reaches past the end of the code. */
 function operandLength(
   bytes: Buffer,
   opcode: number,
@@ -191,6 +233,9 @@ class ClassReader {
   readonly #isOneOfMany: boolean
   readonly #built: string[] = []
   readonly #builder = new TextBuilder()
+  /** Where the code of each method begins, while somebody asks for it. */
+  #bodies: { method: MethodSummary; body: number; length: number }[] | undefined
+  #bootstraps: number[] = []
 
   constructor(bytes: Buffer, options: ReadOptions) {
     this.#bytes = bytes
@@ -229,6 +274,7 @@ class ClassReader {
       built: this.#built,
       uncalled: [],
       bootstrapMethods: 0,
+      changes: [],
       truncated: false,
       callsTruncated: false,
     }
@@ -342,7 +388,7 @@ class ClassReader {
     }
     record.fields = this.#skipFields()
     record.methods = this.#readMethods()
-    this.#listMethods(record)
+    this.#listMembers(record)
     const attributes = this.#u2()
     for (let i = 0; i < attributes; i += 1) {
       const name = this.#u2()
@@ -350,7 +396,101 @@ class ClassReader {
       const body = this.#skip(length)
       if (length < 2) continue
       if (this.#isNamed(name, 'SourceFile')) record.sourceFile = this.#text(this.#bytes.readUInt16BE(body))
-      if (this.#isNamed(name, 'BootstrapMethods')) record.bootstrapMethods = this.#bytes.readUInt16BE(body)
+      if (this.#isNamed(name, 'RuntimeInvisibleAnnotations'))
+        record.changes = this.#changed(body, body + length)
+      if (this.#isNamed(name, 'BootstrapMethods')) {
+        record.bootstrapMethods = this.#bytes.readUInt16BE(body)
+        if (this.#bodies) this.#bootstraps = this.#readBootstraps(body + 2, record.bootstrapMethods)
+      }
+    }
+  }
+
+  /** The classes of the game that this one is mixed into, as its annotations name them. */
+  #changed(start: number, end: number): string[] {
+    const bytes = this.#bytes
+    const changed: string[] = []
+    let at = start + 2
+    for (let annotations = u2(bytes, start); annotations > 0; annotations -= 1) {
+      const isMixin = this.#text(u2(bytes, at)) === 'Lorg/spongepowered/asm/mixin/Mixin;'
+      let values = u2(bytes, at + 2)
+      at += 4
+      for (; values > 0 && at + 5 <= end; values -= 1) {
+        const isList = bytes[at + 2] === 0x5b
+        at += isList ? 5 : 2
+        for (let items = isList ? u2(bytes, at - 2) : 1; items > 0 && at + 3 <= end; items -= 1) {
+          const tag = String.fromCharCode(bytes[at] ?? 0)
+          // Annotations within annotations: none of those that matter here has any.
+          if (tag === '@' || tag === '[') return changed
+          const text = this.#text(u2(bytes, at + 1)) ?? ''
+          if (isMixin && (tag === 'c' || tag === 's'))
+            changed.push(text.replace(/^L|;$/g, '').replaceAll('.', '/'))
+          at += tag === 'e' ? 5 : 3
+        }
+      }
+    }
+    return changed
+  }
+
+  tellCode(tell: (code: MethodCode, constants: Constants) => void): void {
+    this.#bodies = []
+    this.read()
+    const bytes = this.#bytes
+    const constants: Constants = {
+      text: index => (this.#tags[index] === TAG.STRING ? (this.#text(index) ?? '') : undefined),
+      className: index => this.#text(index) ?? '',
+      member: index => (this.#calls[index] ??= this.#reference(index, 'virtual')),
+      dynamic: index => this.#dynamic(index),
+      recipe: index => {
+        const place = this.#first[index] ?? 0
+        if (this.#tags[index] !== TAG.STRING || this.#tags[place] !== TAG.UTF8) return undefined
+        return bytes.toString('utf8', this.#first[place], this.#second[place])
+      },
+      handle: index => {
+        const kind = this.#first[index] ?? 0
+        if (this.#tags[index] !== TAG.METHOD_HANDLE || kind < FIRST_CALL_HANDLE) return undefined
+        return this.#reference(this.#second[index] ?? 0, kind === STATIC_HANDLE ? 'static' : 'virtual')
+      },
+    }
+    for (const { method, body, length } of this.#bodies) {
+      const header = this.#codeHeader
+      if (length < header) continue
+      const start = body + header
+      const size = header === CODE_HEADER_BYTES ? bytes.readUInt32BE(body + 4) : bytes.readUInt16BE(body + 2)
+      const end = Math.min(start + size, body + length)
+      const isWide = header === CODE_HEADER_BYTES
+      const stack = isWide ? u2(bytes, body) : (bytes[body] ?? 0)
+      const locals = isWide ? u2(bytes, body + 2) : (bytes[body + 1] ?? 0)
+      tell(
+        { method, bytes, start, end, locals, stack, handlers: handlersAt(bytes, end, body + length) },
+        constants,
+      )
+    }
+  }
+
+  /** The very first classes have shorter numbers there, and Java still runs them. */
+  get #codeHeader(): number {
+    return this.#bytes.readUInt16BE(6) === 45 && this.#bytes.readUInt16BE(4) <= 2 ? 4 : CODE_HEADER_BYTES
+  }
+
+  #readBootstraps(start: number, count: number): number[] {
+    const places: number[] = []
+    for (let i = 0, at = start; i < count && at + 4 <= this.#bytes.length; i += 1) {
+      places.push(at)
+      at += 4 + 2 * u2(this.#bytes, at + 2)
+    }
+    return places
+  }
+
+  #dynamic(index: number): ReturnType<Constants['dynamic']> {
+    const pair = this.#second[index] ?? 0
+    const place = this.#bootstraps[this.#first[index] ?? 0]
+    if (this.#tags[index] !== TAG.INVOKE_DYNAMIC || place === undefined) return undefined
+    const count = u2(this.#bytes, place + 2)
+    return {
+      name: this.#text(this.#first[pair] ?? 0) ?? '',
+      descriptor: this.#text(this.#second[pair] ?? 0) ?? '',
+      kind: 'dynamic',
+      parts: Array.from({ length: Math.min(count, 255) }, (_, i) => u2(this.#bytes, place + 4 + 2 * i)),
     }
   }
 
@@ -392,6 +532,7 @@ class ClassReader {
         const body = this.#skip(length)
         if (!this.#isNamed(name, 'Code')) continue
         method.hasCode = true
+        this.#bodies?.push({ method, body, length })
         method.codeSize = length
         codeBytes += length
         if (codeBytes > this.#maxCodeBytes || method.callsRead) continue
@@ -405,12 +546,10 @@ class ClassReader {
 
   #callsIn(body: number, length: number): MethodCall[] {
     const bytes = this.#bytes
-    // The very first classes have shorter numbers there, and Java still runs them.
-    const isOldest = bytes.readUInt16BE(6) === 45 && bytes.readUInt16BE(4) <= 2
-    const header = isOldest ? 4 : CODE_HEADER_BYTES
+    const header = this.#codeHeader
     if (length < header) return NO_CALLS
     const start = body + header
-    const codeLength = isOldest ? bytes.readUInt16BE(body + 2) : bytes.readUInt32BE(body + 4)
+    const codeLength = header === 4 ? bytes.readUInt16BE(body + 2) : bytes.readUInt32BE(body + 4)
     const calls = scratch.method
     const texts = this.#builder
     let count = 0
@@ -441,8 +580,12 @@ class ClassReader {
   }
 
   /** Lists what the class refers to, once the calls in its code are known. */
-  #listMethods({ refs, uncalled }: ClassRecord): void {
+  #listMembers({ name, refs, uncalled }: ClassRecord): void {
     for (let index = 1; index < this.#count; index += 1) {
+      if (this.#tags[index] === TAG.FIELDREF && this.#isOneOfMany) {
+        const field = this.#reference(index, 'virtual')
+        if (field && field.owner !== name) refs.fields.push(field)
+      }
       if (this.#tags[index] !== TAG.METHODREF && this.#tags[index] !== TAG.INTERFACE_METHODREF) continue
       const called = this.#calls[index]
       const method = called ?? this.#call(index, 'dynamic')
@@ -497,6 +640,15 @@ class ClassReader {
 /** Faster than the buffer's own way, which checks the place again each time. */
 function u2(bytes: Buffer, at: number): number {
   return ((bytes[at] ?? 0) << 8) | (bytes[at + 1] ?? 0)
+}
+
+function handlersAt(bytes: Buffer, start: number, end: number): MethodCode['handlers'] {
+  const count = start + 2 <= end ? u2(bytes, start) : 0
+  const handlers: MethodCode['handlers'] = []
+  for (let at = start + 2; handlers.length < count && at + 8 <= end; at += 8) {
+    handlers.push({ from: u2(bytes, at), to: u2(bytes, at + 2), at: u2(bytes, at + 4) })
+  }
+  return handlers
 }
 
 /** The value that an instruction stores, where the one in front of it is a constant; 0 otherwise. */

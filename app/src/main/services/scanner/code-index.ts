@@ -2,6 +2,7 @@ import { LIBRARY_NAMESPACES } from './rules/tables.js'
 import { chooseFrom } from './text-search.js'
 import type { CallMatcher, CallRecord, ClassRecord, MethodCall, MethodPair } from './types.js'
 
+const SESSION = /^net\/minecraft\/(?:util\/Session|client\/User|client\/util\/Session|class_320)$/
 const DEFAULT_LIMIT = 6
 /** Stands for the calling method where only the class is known. */
 export const BY_REFERENCE = '(reference)'
@@ -14,6 +15,10 @@ export class CodeIndex {
   /** By what was asked for: several rules ask the same. */
   readonly #users = new Map<CallMatcher, ReadonlyMap<string, CallRecord>>()
   #knownFamilies: ReadonlyMap<string, ClassRecord[]> | undefined
+  #knownNames: ReadonlyMap<string, ClassRecord[]> | undefined
+  #knownFieldUsers: ReadonlyMap<string, ClassRecord[]> | undefined
+  #knownExtenders: ReadonlyMap<string, ClassRecord[]> | undefined
+  #knownInSession: readonly ClassRecord[] | undefined
 
   constructor(classes: readonly ClassRecord[]) {
     this.#classes = classes
@@ -71,6 +76,72 @@ export class CodeIndex {
     return users
   }
 
+  /** Those that call such a method, hand it on or use such a field of another class. */
+  using({ ownerRe, nameRe }: CallMatcher): readonly ClassRecord[] {
+    const { callers } = this.#prepare({ ownerRe, nameRe })
+    const calling = callers.filter(({ refs }) =>
+      refs.methods.some(({ owner, name }) => (ownerRe?.test(owner) ?? true) && (nameRe?.test(name) ?? true)),
+    )
+    const fields = [...this.#fieldUsers].filter(([key]) => {
+      const dot = key.lastIndexOf('.')
+      return (ownerRe?.test(key.slice(0, dot)) ?? true) && (nameRe?.test(key.slice(dot + 1)) ?? true)
+    })
+    return [...calling, ...fields.flatMap(([, users]) => users)]
+  }
+
+  /** Those that know a field, named `owner.name`. */
+  usingField(key: string): readonly ClassRecord[] {
+    const own = this.#named.get(key.slice(0, key.lastIndexOf('.'))) ?? []
+    return [...own, ...(this.#fieldUsers.get(key) ?? [])]
+  }
+
+  saying(pattern: RegExp): readonly ClassRecord[] {
+    return this.#classes.filter(({ literals }) => literals.some(text => pattern.test(text)))
+  }
+
+  /** Those in which a text ends like this. */
+  naming(ending: string): readonly ClassRecord[] {
+    return this.#classes.filter(({ literals }) => literals.some(text => text.endsWith(ending)))
+  }
+
+  /** Those that are mixed into the game's session, and so get at its key from inside. */
+  get inSession(): readonly ClassRecord[] {
+    this.#knownInSession ??= this.#classes.filter(({ changes = [] }) =>
+      changes.some(name => SESSION.test(name)),
+    )
+    return this.#knownInSession
+  }
+
+  callersOf(classes: readonly ClassRecord[]): readonly ClassRecord[] {
+    const names = new Set(classes.map(({ name }) => name ?? ''))
+    return this.#owners.ofAll(names).flatMap(place => this.#classes[place] ?? [])
+  }
+
+  /** The class, what it extends and what they extend, as far as the jar holds them. */
+  ancestorsOf(className: string): readonly (readonly ClassRecord[])[] {
+    const names = new Set([className])
+    const found: (readonly ClassRecord[])[] = []
+    for (const name of names) {
+      const records = this.#named.get(name)
+      if (!records) continue
+      found.push(records)
+      for (const { superName, interfaces = [] } of records) {
+        for (const above of [superName, ...interfaces]) if (above) names.add(above)
+      }
+    }
+    return found
+  }
+
+  descendantsOf(className: string): readonly ClassRecord[] {
+    this.#knownExtenders ??= grouped(this.#classes, ({ superName, interfaces = [] }) =>
+      [superName, ...interfaces].flatMap(name => name ?? []),
+    )
+    const found = new Set(this.#knownExtenders.get(className))
+    for (const { name } of found)
+      for (const record of this.#knownExtenders.get(name ?? '') ?? []) found.add(record)
+    return [...found]
+  }
+
   textsIn(className: string): readonly string[] {
     return this.#family(className).flatMap(({ literals }) => literals)
   }
@@ -94,8 +165,20 @@ export class CodeIndex {
   }
 
   get #families(): ReadonlyMap<string, ClassRecord[]> {
-    this.#knownFamilies ??= familiesIn(this.#classes)
+    this.#knownFamilies ??= grouped(this.#classes, ({ name }) => [outermost(name)])
     return this.#knownFamilies
+  }
+
+  get #named(): ReadonlyMap<string, ClassRecord[]> {
+    this.#knownNames ??= grouped(this.#classes, ({ name }) => [name ?? ''])
+    return this.#knownNames
+  }
+
+  get #fieldUsers(): ReadonlyMap<string, ClassRecord[]> {
+    this.#knownFieldUsers ??= grouped(this.#classes, ({ refs }) =>
+      refs.fields.map(({ owner, name }) => `${owner}.${name}`),
+    )
+    return this.#knownFieldUsers
   }
 
   /** The classes that may make such a call, in their order, and the test for a call. */
@@ -159,15 +242,20 @@ export function outermost(className: string | null | undefined): string {
   return end < 0 ? className : className.slice(0, end)
 }
 
-function familiesIn(classes: readonly ClassRecord[]): Map<string, ClassRecord[]> {
-  const families = new Map<string, ClassRecord[]>()
+/** The classes by each of their keys. */
+function grouped(
+  classes: readonly ClassRecord[],
+  keysOf: (record: ClassRecord) => readonly string[],
+): Map<string, ClassRecord[]> {
+  const groups = new Map<string, ClassRecord[]>()
   for (const record of classes) {
-    const name = outermost(record.name)
-    const family = families.get(name)
-    if (family) family.push(record)
-    else families.set(name, [record])
+    for (const key of keysOf(record)) {
+      const group = groups.get(key)
+      if (group) group.push(record)
+      else groups.set(key, [record])
+    }
   }
-  return families
+  return groups
 }
 
 function callersIn(

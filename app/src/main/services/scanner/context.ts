@@ -1,6 +1,7 @@
 /** What a rule may ask about a jar. */
 
 import { CodeIndex, isLibrary } from './code-index.js'
+import { Flows } from './flow/index.js'
 import { searchIn } from './text-search.js'
 import type { ClassRecord, JarDigest, RuleContext } from './types.js'
 
@@ -14,6 +15,7 @@ const IN_PIECES = ' (hidden in pieces)'
 export function makeContext(digest: Partial<JarDigest>): RuleContext {
   const classes: ClassRecord[] = digest.classes ?? []
   const code = new CodeIndex(classes)
+  const flows = new Flows(code)
   const entryNames = (digest.entries ?? []).map(({ name }) => name).filter(name => name !== '')
   const entries = searchIn(entryNames)
   const plain = searchIn(usefulTexts([...(digest.literals ?? []), ...(digest.strings ?? [])]))
@@ -46,8 +48,9 @@ export function makeContext(digest: Partial<JarDigest>): RuleContext {
     calls: (matcher, limit) => code.calls(matcher, limit),
     sameMethod: (first, second, limit) => code.sameMethod(first, second, limit),
     users: matcher => code.users(matcher),
+    flows: (secret, exit) => flows.find(secret, exit),
+    isCut: () => flows.isCut,
     textsIn: className => code.textsIn(className),
-    neighbours: className => code.neighbours(className),
   }
 }
 

@@ -174,7 +174,7 @@ class Reading {
     else if (TEXT_ENTRY.test(name)) this.#readText(name, data)
     const inner = archiveIn(data)
     if (inner) this.#readInner(inner, name, depth)
-    this.#unmask(name, data, inner && inner.entryList.length > 0 ? ARCHIVE : kind)
+    this.#unmask(name, data, inner && inner.entryList.length > 0 ? ARCHIVE : kind, inner)
   }
 
   /** No further class is taken in. */
@@ -198,13 +198,13 @@ class Reading {
     const record = readClass(data, { ...ALL_OF_IT, texts: this.#table })
     if (!record.ok || record.truncated || record.callsTruncated) this.#unresolved.push(name)
     if (record.ok) {
-      this.#keepClass(record, name)
+      this.#keepClass(record, name, data)
     } else {
       for (const text of printableStrings(data)) this.#addText(this.#strings, text)
     }
   }
 
-  #keepClass(record: ClassRecord, entryName: string): void {
+  #keepClass(record: ClassRecord, entryName: string, data: Buffer): void {
     for (const text of record.literals) {
       this.#addText(this.#literals, text)
       const plain = decoded(text)
@@ -212,7 +212,7 @@ class Reading {
     }
     for (const text of record.built) this.#addText(this.#built, text)
     record.built = []
-    this.#classes.push(Object.assign(record, { entryName }))
+    this.#classes.push(Object.assign(record, { entryName, data }))
   }
 
   #readText(name: string, data: Buffer): void {
@@ -239,10 +239,12 @@ class Reading {
   }
 
   /** Notes an entry whose content is not what its name says. */
-  #unmask(name: string, data: Buffer, kind: FileKind | null): void {
+  #unmask(name: string, data: Buffer, kind: FileKind | null, inner?: ZipArchive): void {
     if (!kind || kind.id === 'text') return
     const type = FILE_TYPES.find(({ re }) => re.test(name))
-    const dangerous = isProgram(kind)
+    // A picture can carry what belongs to it, packed.
+    const isHarmless = inner && !inner.names().some(entry => EXECUTABLE_NAME.test(entry.replace(/\/$/, '')))
+    const dangerous = isProgram(kind) && !isHarmless
     const isHidden = type
       ? !type.ids.includes(kind.id) && (dangerous || MEDIA_NAME.test(name))
       : kind.id === ARCHIVE.id && PROGRAM_NAME.test(name)

@@ -19,6 +19,8 @@ import type {
   Severity,
   TopContributor,
 } from '../../../shared/records/scan.js'
+import type { Exit, Secret } from './flow/calls.js'
+import type { Flow } from './flow/index.js'
 
 export interface MethodCall {
   /** Internal class name, parts separated by "/". */
@@ -79,10 +81,14 @@ export interface ClassRecord {
   uncalled: MethodCall[]
   /** A count. */
   bootstrapMethods: number
+  /** Classes of the game that it is mixed into. */
+  changes: string[]
   /** Reading stopped before the end of the class. */
   truncated: boolean
   /** Some code was not searched for calls. */
   callsTruncated: boolean
+  /** The class itself, to look at its code more closely. */
+  data?: Buffer
 }
 
 export interface DigestMeta {
@@ -182,8 +188,10 @@ export interface RuleContext {
   users: (matcher: CallMatcher) => ReadonlyMap<string, CallRecord>
   /** All that a class and those inside it say. */
   textsIn: (className: string) => readonly string[]
-  /** The classes of the jar that it calls or that call it. */
-  neighbours: (className: string) => readonly string[]
+  /** Where such a secret leaves this way. */
+  flows: (secret: Secret, exit: Exit) => readonly Flow[]
+  /** The way of an account through the code was too long to be followed to its end. */
+  isCut: () => boolean
 }
 
 export interface ScanRule {

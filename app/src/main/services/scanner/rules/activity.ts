@@ -1,12 +1,8 @@
 /** Network, files, input, autostart and hiding. */
 import type { CallMatcher, ScanRule } from '../types.js'
-import { codeInPictures, inOneClass } from './combined.js'
-import { DEFINE, dotted, faint, harmful, LOAD_JAR, place, SEND, shortCall, sure } from './evidence.js'
+import { dotted, faint, harmful, place, shortCall, sure } from './evidence.js'
+import { codeInPictures, hostOf, linesOf } from './trails.js'
 
-const CLIPBOARD_READ: CallMatcher = {
-  ownerRe: /^java\/awt\/datatransfer\/(?:Clipboard|Transferable)$/,
-  nameRe: /^(?:getData|getContents|getTransferData)$/,
-}
 const CLIPBOARD_WRITE: CallMatcher = {
   ownerRe: /^java\/awt\/datatransfer\/Clipboard$/,
   nameRe: /^setContents$/,
@@ -14,7 +10,7 @@ const CLIPBOARD_WRITE: CallMatcher = {
 const CIPHER: CallMatcher = { ownerRe: /^javax\/crypto\/(?:Cipher|SecretKeySpec|IvParameterSpec)$/ }
 /** How the addresses of digital money look: whoever swaps them has to tell them from other texts. */
 const MONEY_ADDRESS =
-  /\[13\]\[a-km-zA-HJ-NP-Z1-9\]|\^?bc1|0x\[a-fA-F0-9\]|\bT\[A-Za-z1-9\]\{33\}|\b0x[0-9a-fA-F]{40}\b|\bbc1[a-z0-9]{25,}/g
+  /\[13\]\[a-km-zA-HJ-NP-Z1-9\]|(?<![\w\\])bc1(?=[[(|\\])|0x\[a-fA-F0-9\]|\bT\[A-Za-z1-9\]\{33\}|\b0x[0-9a-fA-F]{40}\b|\bbc1[a-z0-9]{25,}/g
 
 export const ACTIVITY_RULES: readonly ScanRule[] = [
   {
@@ -121,17 +117,14 @@ export const ACTIVITY_RULES: readonly ScanRule[] = [
     kind: 'suspicious',
     why: 'What you copied can be a password or where to send money.',
     test: context => {
-      const { calls, marks } = context
-      const swaps = marks(MONEY_ADDRESS, 1) ? inOneClass(context, CLIPBOARD_READ, CLIPBOARD_WRITE) : []
-      if (swaps.length > 0)
-        return harmful(swaps.map(([read]) => `${place(read)} waits for something to swap`))
-      const sent = inOneClass(context, CLIPBOARD_READ, SEND)
-      if (sent.length > 0) {
-        const evidence = sent.map(
-          ([read, send]) => `${place(read)} reads it, ${place(send)} sends something out`,
-        )
-        return { evidence, cap: 'theft' }
-      }
+      const { calls, marks, flows } = context
+      const swaps = marks(MONEY_ADDRESS, 1)
+        ? linesOf(flows('clipboard', 'clipboard'), 'puts something there')
+        : []
+      if (swaps.length > 0) return harmful(swaps)
+      // Where the address is what was copied, the player has pasted it.
+      const sent = flows('clipboard', 'out').filter(({ to, isSeen }) => !isSeen || hostOf(to) !== '')
+      if (sent.length > 0) return { evidence: linesOf(sent, 'sends something out'), cap: 'theft' }
       // Text fields need this to paste, and copy buttons ask for the clipboard too.
       const evidence = calls({
         ownerRe: /^java\/awt\/(?:Toolkit|datatransfer\/(?:Clipboard|Transferable))$/,
@@ -148,9 +141,9 @@ export const ACTIVITY_RULES: readonly ScanRule[] = [
     confidence: 'medium',
     kind: 'suspicious',
     why: 'If you copy a crypto address to pay someone, it pastes the thief’s address instead.',
-    test: ({ calls, marks }) => {
+    test: ({ calls, marks, flows }) => {
       const writes = calls(CLIPBOARD_WRITE).map(call => `${place(call)} copies something else`)
-      const addresses = writes.length > 0 ? marks(MONEY_ADDRESS, 2) : null
+      const addresses = flows('clipboard', 'clipboard').length > 0 ? marks(MONEY_ADDRESS, 2) : null
       if (addresses) return harmful([...writes.slice(0, 3), ...addresses])
       return faint(writes.slice(0, 3), 'Can copy something', 'Every copy button does this.')
     },
@@ -294,20 +287,12 @@ export const ACTIVITY_RULES: readonly ScanRule[] = [
     confidence: 'low',
     kind: 'suspicious',
     why: 'Files that delete themselves can’t be looked into later. Some honest mods clean up after themselves like this.',
-    test: ({ strings, sameMethod }) => {
+    test: ({ strings, flows }) => {
       const evidence =
         strings(
           /deleteOnExit|del\s+\/f\s+\/q|Remove-Item\s+-Force|File\.delete\(\s*getProtectionDomain|\.delete\(\)\s*;\s*\/\/\s*cleanup/gi,
           3,
-        ) ??
-        sameMethod(
-          {
-            ownerRe: /^java\/(?:lang\/Class|security\/CodeSource)$/,
-            nameRe: /^get(?:ProtectionDomain|Location)$/,
-          },
-          { ownerRe: /^java\/(?:io\/File|nio\/file\/Files)$/, nameRe: /^delete/ },
-          3,
-        ).map(pair => `${place(pair)} deletes files beside the mod’s own`)
+        ) ?? linesOf(flows('self', 'removal'), 'deletes it').slice(0, 3)
       return evidence.every(text => /^deleteOnExit$/i.test(text))
         ? faint(evidence, 'Removes its temporary files', 'Many mods tidy up like this.')
         : evidence
@@ -322,7 +307,7 @@ export const ACTIVITY_RULES: readonly ScanRule[] = [
     kind: 'suspicious',
     why: 'Chat mods lock messages this way. Malware locks its own texts, so that nobody can read them.',
     test: context => {
-      const { calls, strings } = context
+      const { calls, strings, flows } = context
       const pictures = codeInPictures(context)
       if (pictures.length > 0) return { ...harmful(pictures), severity: 'critical' }
       const ciphers = calls(CIPHER).map(call => `${place(call)} uses ${shortCall(call)}`)
@@ -332,11 +317,8 @@ export const ACTIVITY_RULES: readonly ScanRule[] = [
           { ownerRe: /(?:^|\/)Base64(?:\$Decoder)?$/, nameRe: /^(?:getDecoder|decode|decodeBase64)$/ },
           2,
         ).map(call => `${place(call)} uses ${shortCall(call)}`)
-      const code = [DEFINE, LOAD_JAR].flatMap(next => inOneClass(context, CIPHER, next))
-      if (code.length > 0) {
-        const evidence = code.map(([unlock, run]) => `${place(unlock)} unlocks data, ${place(run)} runs code`)
-        return { evidence, severity: 'high', confidence: 'medium' }
-      }
+      const code = linesOf(flows('locked', 'code'), 'makes code out of it')
+      if (code.length > 0) return { evidence: code, severity: 'high', confidence: 'medium' }
       return ciphers.length > 0 && decoding.length > 0 ? [...ciphers.slice(0, 2), ...decoding] : null
     },
   },

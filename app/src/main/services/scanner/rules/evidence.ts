@@ -3,23 +3,6 @@
 import { BY_REFERENCE } from '../code-index.js'
 import type { CallMatcher, CallRecord, RuleEvidence } from '../types.js'
 
-const HTTP =
-  'java/net/(?:URL|URLConnection|HttpURLConnection|http/HttpClient)$|javax/net/ssl/HttpsURLConnection$|okhttp3/(?:Call|OkHttpClient)$|org/apache/(?:http|hc)/.*HttpClient$|org/apache/commons/io/FileUtils$'
-
-/** Fetching something from the web, by Java's own means or by the usual libraries. */
-export const FETCH: CallMatcher = {
-  ownerRe: new RegExp(`^(?:${HTTP})`),
-  nameRe:
-    /^(?:openStream|openConnection|getInputStream|getContent|send|sendAsync|newCall|execute|enqueue|copyURLToFile)$/,
-}
-
-/** Anything that leaves the computer: a request can carry what was taken in its address alone. */
-export const SEND: CallMatcher = {
-  ownerRe: new RegExp(`^(?:${HTTP}|java/net/(?:Socket|DatagramSocket|http/WebSocket(?:\\$Builder)?)$)`),
-  nameRe:
-    /^(?:openStream|openConnection|getOutputStream|send|sendAsync|newCall|execute|enqueue|buildAsync|sendText|sendBinary)$/,
-}
-
 export const WRITE_FILE: CallMatcher = {
   ownerRe:
     /^(?:java\/(?:io\/(?:FileOutputStream|FileWriter|RandomAccessFile)|nio\/file\/Files|nio\/channels\/FileChannel|net\/http\/HttpResponse\$BodyHandlers)|org\/apache\/commons\/io\/FileUtils)$/,
@@ -41,8 +24,6 @@ export const LOAD_JAR: CallMatcher = {
   nameRe: /^(?:<init>|newInstance)$/,
 }
 
-export const HTTP_ADDRESS = /https?:\/\//i
-
 export function dotted(name: string): string {
   return name.replaceAll('/', '.')
 }
@@ -57,9 +38,9 @@ export function shortCall({ owner, name }: Pick<CallRecord, 'owner' | 'name'>): 
   return `${owner.slice(owner.lastIndexOf('/') + 1)}.${name}`
 }
 
-/** For what honest mods do just as often: it is listed in calm words and hardly weighs anything. */
+/** For what honest mods do just as often: it is listed in calm words and weighs nothing. */
 export function faint(evidence: string[], name: string, why: string): RuleEvidence {
-  return { evidence, severity: 'low', confidence: 'low', kind: 'informational', name, why }
+  return { evidence, severity: 'info', confidence: 'low', kind: 'informational', name, why }
 }
 
 /** For what fits nothing else than what the rule is named for. */

@@ -1,72 +1,8 @@
 /** Rules about single packages and pairs of calls; they run after all others. */
-import type { CallMatcher, RuleContext, ScanRule } from '../types.js'
-import { inOneClass, leaksIn } from './combined.js'
-import { dotted, faint, place, SEND, START, shortCall, sure } from './evidence.js'
+import type { RuleContext, ScanRule } from '../types.js'
+import { dotted, faint, place, shortCall, sure } from './evidence.js'
 import { locksTexts } from './hiding.js'
-import { PROCESS_API } from './tables.js'
-
-interface CallPair {
-  id: string
-  /** Takes something in. */
-  read?: CallMatcher
-  /** Passes something on. */
-  write?: CallMatcher
-  /** Acts on the computer. */
-  act: CallMatcher
-  label: string
-}
-
-const SOCKET_COMMAND = {
-  id: 'socket-command',
-  read: {
-    ownerRe:
-      /^java\/(?:net\/(?:Socket|SocketChannel)|io\/(?:BufferedReader|InputStreamReader|Scanner|DataInputStream)|util\/Scanner)$/,
-  },
-  act: PROCESS_API,
-  label: 'reads something and starts a program',
-}
-
-/** Harmless code does both as well, to ask the system a question or to copy a file. */
-export const REMOTE_CONTROL_PAIRS: readonly CallPair[] = [
-  SOCKET_COMMAND,
-  {
-    id: 'identity-beacon',
-    write: {
-      ownerRe:
-        /^java\/(?:io\/(?:OutputStream|PrintWriter|DataOutputStream|BufferedWriter)|net\/(?:Socket|URL|HttpURLConnection))$/,
-      nameRe: /write|print|openConnection|getOutputStream|connect/,
-    },
-    act: {
-      ownerRe:
-        /^java\/(?:net\/(?:NetworkInterface|InetAddress)|lang\/System|security\/MessageDigest|util\/Base64)$/,
-      nameRe: /getHardwareAddress|getHostName|getProperty|getRuntimeMXBean|getSerialNumber|digest|encode/,
-    },
-    label: 'asks something and writes something',
-  },
-  {
-    id: 'file-exfiltration',
-    write: { ownerRe: /^java\/io\/(?:OutputStream|PrintWriter|DataOutputStream|BufferedWriter)$/ },
-    act: {
-      ownerRe: /^java\/(?:io\/(?:FileInputStream|RandomAccessFile)|nio\/file\/Files)$/,
-      nameRe: /readAllBytes|readAllLines|readString|newInputStream|^read$|^readLine$/,
-    },
-    label: 'reads a file and writes something',
-  },
-]
-
-const SOCKET: CallMatcher = {
-  ownerRe: /^java\/(?:net\/(?:Socket|ServerSocket)|nio\/channels\/(?:Server)?SocketChannel)$/,
-}
-const TALK: CallMatcher = { ownerRe: /^java\/net\/Socket$/, nameRe: /^get(?:In|Out)putStream$/ }
-const READ_FILE: CallMatcher = {
-  ownerRe: /^java\/(?:io\/(?:FileInputStream|FileReader|RandomAccessFile)|nio\/file\/Files)$/,
-  nameRe: /^(?:<init>|readAllBytes|readAllLines|readString|lines|newInputStream|newBufferedReader)$/,
-}
-const UPLOAD: CallMatcher = {
-  ownerRe: /^java\/net\/(?:HttpURLConnection|URLConnection|Socket|http\/HttpRequest\$Builder)$/,
-  nameRe: /^(?:getOutputStream|POST|PUT)$/,
-}
-const HARDWARE: CallMatcher = { ownerRe: /^java\/net\/NetworkInterface$/, nameRe: /^getHardwareAddress$/ }
+import { hostOf, leaksIn, linesOf, runsIt } from './trails.js'
 
 /** Marks of one kind of remote control; they were never confirmed by a published analysis. */
 export const SILENTNET_SIGNATURES = {
@@ -132,40 +68,27 @@ export const PACKAGE_RULES: readonly ScanRule[] = [
     kind: 'suspicious',
     why: 'The same code could pass on your files, or let somebody else start programs. Shared logs travel like this too.',
     test: context => {
-      const { calls, sameMethod, analysedClasses } = context
+      const { analysedClasses, flows } = context
       const leaks = leaksIn(context)
-      const near = leaks.filter(({ isFar }) => !isFar)
-      if (near.length > 0) {
+      if (leaks.length > 0) {
         return {
-          ...sure(near.map(({ line }) => line)),
+          ...sure(leaks.map(({ line }) => line)),
           why: 'It takes something that belongs to you, and the same code sends something out.',
         }
       }
-      const starts = calls({ ...START, library: true }, 1000)
-      const talkers = new Set(calls({ ...SOCKET, library: true }, 1000).map(({ className }) => className))
-      const uploads = sameMethod(READ_FILE, UPLOAD)
-      const evidence = [
-        ...leaks.map(({ line }) => line),
-        ...starts
-          .filter(({ className }) => talkers.has(className))
-          .map(start => `${place(start)} starts programs next to an open line`),
-        ...uploads.slice(0, 2).map(pair => `${place(pair)} reads files and sends them`),
-      ]
-      const shells = sameMethod(TALK, START).map(pair => `${place(pair)} lets somebody else start programs`)
-      if (shells.length > 0) return sure([...shells, ...evidence])
+      const orders = flows('web', 'start').filter(
+        flow =>
+          typeof flow.start.from === 'object' && flow.start.from.owner === 'java/net/Socket' && runsIt(flow),
+      )
+      if (orders.length > 0) return sure(linesOf(orders, 'starts what it is told'))
+      // The address itself can stand in a file that the player has written.
+      const uploads = flows('file', 'out').filter(({ to }) => hostOf(to) !== '')
+      const evidence = linesOf(uploads, 'sends it out')
       // Web servers do so too, but openly.
       const isHidden = analysedClasses.some(
-        record => uploads.some(({ className }) => className === record.name) && locksTexts(record),
+        record => uploads.some(({ start }) => start.className === record.name) && locksTexts(record),
       )
-      if (isHidden) return { evidence, confidence: 'medium' }
-      if (evidence.length > 0) return evidence
-      return faint(
-        REMOTE_CONTROL_PAIRS.flatMap(({ read, write, act, label }) =>
-          sameMethod(read ?? write ?? {}, act, 3).map(pair => `${place(pair)} ${label}`),
-        ).slice(0, 4),
-        'Reads something and passes it on',
-        'Even copying a file looks like this.',
-      )
+      return isHidden ? { evidence, confidence: 'medium' } : { evidence, severity: 'medium' }
     },
   },
   {
@@ -177,7 +100,7 @@ export const PACKAGE_RULES: readonly ScanRule[] = [
     kind: 'suspicious',
     why: 'Paid mods check their licence like this, statistics count players. Malware keeps track of its victims.',
     test: context => {
-      const { calls, strings } = context
+      const { calls, strings, flows } = context
       const identity = calls({
         ownerRe:
           /^java\/(?:net\/NetworkInterface|net\/InetAddress|lang\/System|lang\/management\/ManagementFactory)$/,
@@ -194,7 +117,7 @@ export const PACKAGE_RULES: readonly ScanRule[] = [
         ...identity.slice(0, 2).map(call => `${place(call)} asks ${shortCall(call)}`),
         ...words,
       ]
-      const isSerious = words.length > 0 || inOneClass(context, HARDWARE, SEND).length > 0
+      const isSerious = words.length > 0 || flows('computer', 'out').length > 0
       return isSerious
         ? evidence.slice(0, 4)
         : faint(evidence, 'Asks about your computer', 'Nearly all programs ask for the name of the system.')
@@ -228,7 +151,7 @@ export const PACKAGE_RULES: readonly ScanRule[] = [
     confidence: 'low',
     kind: 'suspicious',
     why: 'This kind of malware waits for orders and carries them out. Some of its signs are also found in honest code.',
-    test: ({ classes, entries, strings, sameMethod }) => {
+    test: ({ classes, entries, strings, flows }) => {
       const { packages, brands, strings: marks } = SILENTNET_SIGNATURES
       const named = [
         ...(classes(packages, 3) ?? []).map(name => `package ${dotted(name)}`),
@@ -236,9 +159,7 @@ export const PACKAGE_RULES: readonly ScanRule[] = [
         ...(entries(packages, 2) ?? []).map(name => `file ${name}`),
       ]
       const words = (strings(marks, 3) ?? []).map(text => `text ${text}`)
-      const methods = sameMethod(SOCKET_COMMAND.read, SOCKET_COMMAND.act, 2).map(
-        pair => `${place(pair)} ${SOCKET_COMMAND.label}`,
-      )
+      const methods = linesOf(flows('web', 'start'), 'starts a program').slice(0, 2)
       const evidence = [...named, ...words, ...methods].slice(0, 4)
       if (named.length > 0) return { evidence, confidence: 'high' }
       return words.length > 1

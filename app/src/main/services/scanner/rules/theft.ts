@@ -1,33 +1,10 @@
 /** Places where accounts are stored, and ways to act on the computer. */
 
-import { outermost } from '../code-index.js'
-import type { CallMatcher, RuleAnswer, RuleContext, RuleEvidence, ScanRule } from '../types.js'
-import {
-  ACCOUNT_NAME,
-  codeInPictures,
-  fetchedPrograms,
-  inOneClass,
-  leaksIn,
-  namesProgram,
-  SESSION_KEY,
-  SESSION_KEY_NAMES,
-} from './combined.js'
-import {
-  DEFINE,
-  dotted,
-  FETCH,
-  faint,
-  harmful,
-  LOAD_JAR,
-  place,
-  SEND,
-  START,
-  shortCall,
-  sure,
-  WRITE_FILE,
-} from './evidence.js'
+import type { RuleAnswer, RuleContext, RuleEvidence, ScanRule } from '../types.js'
+import { DEFINE, dotted, faint, harmful, LOAD_JAR, place, START, shortCall, sure } from './evidence.js'
 import { avoidsPlainCalls, hidesLookups } from './hiding.js'
 import { PROCESS_API, SHELL_COMMAND } from './tables.js'
+import { codeInPictures, fetchedPrograms, leaksIn, linesOf, unnamedPrograms } from './trails.js'
 
 /** Orders that only make sense for an attack: these bring in a program … */
 const FETCHING_ORDER =
@@ -40,10 +17,24 @@ const HARMFUL_ORDER =
 const PART_OF_JAVA =
   /java\.(?:lang\.(?:Runtime|ProcessBuilder)|net\.(?:URL|HttpURLConnection|Socket|http)|nio\.file\.Files|io\.File|awt\.(?:Toolkit|Robot|datatransfer|image))/g
 
-const CAPTURE: CallMatcher = { ownerRe: /^java\/awt\/Robot$/, nameRe: /^createScreenCapture$/ }
-/** Places from which programs start with the computer. */
-const STARTUP_PLACE =
-  /Startup[\\/][\w.]+\.(?:jar|exe|bat|vbs|lnk)|Programs[\\/]Startup|\.config[\\/]autostart|LaunchAgents|systemd[\\/]user/
+/** The game's own names for the key of the session: they differ with the loader and the version. */
+const SESSION_KEY = {
+  ownerRe: /^net\/minecraft\/(?:util\/Session|client\/User|class_320)$/,
+  nameRe:
+    /^(?:func_148254_d|func_111286_b|m_92547_|method_1674|method_1675|getToken|getAccessToken|getSessionI[dD])$/,
+}
+/** Those that stand for nothing else, so that a text alone tells what is looked up by name. */
+const SESSION_KEY_NAMES = [
+  'func_148254_d',
+  'field_148258_c',
+  'm_92547_',
+  'f_92536_',
+  'method_1674',
+  'field_1983',
+]
+const SESSION_KEY_NAME = new RegExp(`(?<![a-z_])(?:${SESSION_KEY_NAMES.join('|')})(?!\\d)`)
+
+const BROWSERS = ['Chrome', 'Edge', 'Brave-Browser', 'Vivaldi', 'Chromium', 'Opera Stable']
 
 export const THEFT_RULES: readonly ScanRule[] = [
   {
@@ -55,7 +46,7 @@ export const THEFT_RULES: readonly ScanRule[] = [
     kind: 'suspicious',
     why: 'With the key of your session anyone can play as you until you sign in anew.',
     test: context => {
-      const sent = leaksIn(context).filter(({ what, isFar }) => what === 'account' && !isFar)
+      const sent = leaksIn(context).filter(({ what }) => what === 'account')
       if (sent.length > 0) return sure(sent.map(({ line }) => line))
       return sessionKey(context) ?? accountFiles(context)
     },
@@ -68,7 +59,13 @@ export const THEFT_RULES: readonly ScanRule[] = [
     confidence: 'medium',
     kind: 'suspicious',
     why: 'The passwords and logins of all your websites lie in these files. No mod needs them.',
-    test: ({ marks }) => {
+    test: ({ marks, analysedClasses }) => {
+      const builders = analysedClasses.filter(
+        ({ literals }) => literals.includes('User Data') && BROWSERS.some(name => literals.includes(name)),
+      )
+      if (builders.length > 0) {
+        return sure(builders.map(({ name }) => `${dotted(name ?? '')} puts together the way to saved logins`))
+      }
       const stores = marks(
         /(?:Login Data|cookies\.sqlite|Network[\\/]Cookies|Local State|Web Data|key[34]\.db|logins\.json|places\.sqlite)/g,
       )
@@ -162,14 +159,9 @@ export const THEFT_RULES: readonly ScanRule[] = [
     kind: 'suspicious',
     why: 'A screenshot mod needs the picture of the game. This sees all your windows.',
     test: context => {
-      const { calls } = context
-      const sent = inOneClass(context, CAPTURE, SEND)
-      if (sent.length > 0) {
-        const evidence = sent.map(
-          ([capture, send]) => `${place(capture)} takes one, ${place(send)} sends something out`,
-        )
-        return { ...harmful(evidence), severity: 'critical' }
-      }
+      const { calls, flows } = context
+      const sent = linesOf(flows('screen', 'out'), 'sends something out')
+      if (sent.length > 0) return { ...harmful(sent), severity: 'critical' }
       const evidence = [
         ...calls({ ownerRe: /^java\/awt\/(?:Robot|GraphicsEnvironment)$/, library: true }, 3).map(
           call => `${place(call)} uses ${shortCall(call)}`,
@@ -178,7 +170,7 @@ export const THEFT_RULES: readonly ScanRule[] = [
           call => `${place(call)} saves pictures`,
         ),
       ]
-      return calls({ ...CAPTURE, library: true }, 1).length > 0
+      return calls({ ownerRe: /^java\/awt\/Robot$/, nameRe: /ScreenCapture$/, library: true }, 1).length > 0
         ? evidence
         : faint(
             evidence,
@@ -260,25 +252,12 @@ export const THEFT_RULES: readonly ScanRule[] = [
     test: context => {
       const orders = context.marks(FETCHING_ORDER, 3)
       if (orders) return harmful(orders)
-      const programs = fetchedPrograms(context)
-      for (const certainty of ['sure', 'likely', 'vague'] as const) {
-        const evidence = programs.filter(program => program.certainty === certainty).map(({ line }) => line)
-        if (evidence.length === 0) continue
-        if (certainty === 'sure') return harmful(evidence)
-        return certainty === 'likely' ? { evidence, confidence: 'medium' } : evidence
+      const programs = [...fetchedPrograms(context, 'start'), ...fetchedPrograms(context, 'code')]
+      for (const confidence of ['high', 'medium', 'low'] as const) {
+        const evidence = programs.filter(program => program.confidence === confidence).map(({ line }) => line)
+        if (evidence.length > 0) return confidence === 'high' ? harmful(evidence) : { evidence, confidence }
       }
-      const evidence = context
-        .sameMethod(FETCH, {
-          ownerRe:
-            /^java\/(?:lang\/(?:Runtime|ProcessBuilder)|io\/(?:FileOutputStream|FileWriter|RandomAccessFile)|nio\/file\/Files)$/,
-          nameRe: /exec|start|write|newOutputStream|newByteChannel|copy|createFile/,
-        })
-        .map(pair => `${place(pair)} fetches a file from the web`)
-      return faint(
-        evidence.slice(0, 3),
-        'Fetches files from the web',
-        'New versions, pictures and packs come this way.',
-      )
+      return unnamedPrograms(context)
     },
   },
   {
@@ -290,22 +269,18 @@ export const THEFT_RULES: readonly ScanRule[] = [
     kind: 'suspicious',
     cap: 'theft',
     why: 'This is how a mod puts a second, hidden program on your computer.',
-    test: ({ sameMethod, users, textsIn }) => {
-      const lasting = [...users(WRITE_FILE)].filter(([name]) =>
-        textsIn(name).some(text => STARTUP_PLACE.test(text)),
+    test: context => {
+      const { flows } = context
+      const lasting = linesOf(flows('startup', 'file'), 'puts a file there')
+      const fetched = fetchedPrograms(context, 'start').filter(({ confidence }) => confidence === 'high')
+      const certain = [...lasting, ...fetched.map(({ line }) => line)]
+      if (certain.length > 0) return harmful(certain)
+      const written = flows('script', 'file')
+      const started = flows('script', 'start').filter(({ start }) =>
+        written.some(({ start: other }) => other.from === start.from),
       )
-      if (lasting.length > 0) {
-        return harmful(
-          lasting.map(([, call]) => `${place(call)} puts a file where programs start by themselves`),
-        )
-      }
-      const pairs = sameMethod(
-        { ...WRITE_FILE, nameRe: /write|newOutputStream|copy|createFile|^ofFile/ },
-        START,
-      )
-      const evidence = pairs.slice(0, 3).map(pair => `${place(pair)} writes a file and starts a program`)
-      const isProgram = pairs.some(({ className }) => namesProgram(textsIn(outermost(className))))
-      return isProgram ? { evidence, confidence: 'medium' } : evidence
+      const evidence = linesOf(started, 'starts what was written there')
+      return evidence.length > 0 ? { evidence, confidence: 'medium' } : null
     },
   },
   {
@@ -334,9 +309,7 @@ export const THEFT_RULES: readonly ScanRule[] = [
     test: context => {
       const { calls, strings, hidden, disguised } = context
       const spelled = hidden(/java\.net\.URLClassLoader/g, 2) ?? []
-      const fetched = fetchedPrograms(context).filter(
-        ({ certainty, isCode }) => isCode && certainty === 'sure',
-      )
+      const fetched = fetchedPrograms(context, 'code').filter(({ confidence }) => confidence === 'high')
       const strange = [...spelled, ...codeInPictures(context), ...fetched.map(({ line }) => line)]
       if (strange.length > 0) return { ...harmful(strange), severity: 'critical' }
       const defining = [
@@ -434,10 +407,17 @@ function hiding(evidence: string[]): RuleEvidence {
 
 function sessionKey({ calls, pools, marks }: RuleContext): RuleAnswer {
   const readers = calls({ ...SESSION_KEY, library: true }, 3).map(call => `${place(call)} reads the key`)
-  const names = pools(SESSION_KEY_NAMES) ?? marks(ACCOUNT_NAME) ?? []
+  const names = pools(SESSION_KEY_NAMES) ?? marks(SESSION_KEY_NAME) ?? []
   const evidence = [...readers, ...names]
   // Whoever tries the names of several loaders wants the key wherever it is.
-  return names.length > 2 ? sure(evidence) : evidence.length > 0 ? evidence : null
+  if (names.length > 2) return sure(evidence)
+  return evidence.length > 0
+    ? faint(
+        evidence,
+        'Uses your game session',
+        'Servers ask for it, and nothing shows that it goes anywhere else.',
+      )
+    : null
 }
 
 function accountFiles({ marks }: RuleContext): RuleAnswer {
@@ -447,10 +427,5 @@ function accountFiles({ marks }: RuleContext): RuleAnswer {
   if (files)
     return files.some(file => file.includes('accounts')) ? files : { evidence: files, confidence: 'low' }
   const words = marks(/\baccessToken\b|\brefresh_token\b|\bclientToken\b/g)
-  return (
-    words && {
-      ...faint(words, 'Speaks of a login', 'Every login by way of a web page uses these words.'),
-      severity: 'medium',
-    }
-  )
+  return words && faint(words, 'Speaks of a login', 'Every login by way of a web page uses these words.')
 }

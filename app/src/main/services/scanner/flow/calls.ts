@@ -1,0 +1,311 @@
+/** Where secrets come from, where they leave, and what calls outside of the jar do with what they are given. */
+
+import { isLibrary } from '../code-index.js'
+import type { MethodCall } from '../types.js'
+
+/** What is followed. From `mailbox` on they are no secrets, but can do harm where they arrive. */
+export type Secret =
+  /** The key of the game session. */
+  | 'account'
+  /** Files in which other programs keep what signs you in. */
+  | 'store'
+  | 'person'
+  | 'computer'
+  | 'clipboard'
+  | 'screen'
+  | 'file'
+  /** A chat channel of the mod's author. */
+  | 'mailbox'
+  | 'web'
+  /** The address of a program. */
+  | 'program'
+  /** An address of any kind. */
+  | 'address'
+  /** The name of a file that the system runs. */
+  | 'script'
+  /** A place from which programs start with the computer. */
+  | 'startup'
+  | 'picture'
+  | 'locked'
+  /** The mod's own file. */
+  | 'self'
+
+/**
+ * Out of the computer, into a program that is started, into code that the game runs, into the clipboard, into the
+ * writing or the removal of a file.
+ */
+export type Exit = 'out' | 'start' | 'code' | 'clipboard' | 'file' | 'removal'
+
+export interface Source {
+  secret: Secret
+  ownerRe: RegExp
+  /** Of the method or field. */
+  nameRe: RegExp
+}
+
+export interface Way {
+  exit: Exit
+  ownerRe?: RegExp
+  nameRe: RegExp
+  /** What has to hold the secret: the object that the call is made on, or what the call is given. */
+  by: 'object' | 'given'
+  /** The operand that knows the address, or which program is started; the object is the first. */
+  address?: number
+}
+
+const SESSION = /^net\/minecraft\/(?:util\/Session|client\/User|client\/util\/Session|class_320)$/
+const WEB_LINE = /^(?:java\/net\/(?:Http|Jar)?URLConnection|javax\/net\/ssl\/HttpsURLConnection)$/
+const HTTP_CLIENT =
+  /^(?:java\/net\/http\/HttpClient|okhttp3\/(?:OkHttpClient|Call)|org\/apache\/(?:http|hc)\/.*HttpClient)$/
+
+/** The game's own names for the key: they differ with the loader and the version. */
+const KEY_METHODS =
+  'func_148254_d|func_111286_b|m_92547_|method_1674|method_1675|getToken|getAccessToken|getSessionI[dD]'
+const KEY_FIELDS = 'accessToken|field_1983|f_92536_|field_148258_c|token'
+
+export const SOURCES: readonly Source[] = [
+  { secret: 'account', ownerRe: SESSION, nameRe: new RegExp(`^(?:${KEY_METHODS}|${KEY_FIELDS})$`) },
+  // The key stands in the command with which the game was started.
+  { secret: 'account', ownerRe: /(?:Fabric|Quilt)Loader(?:Impl)?$/, nameRe: /^getLaunchArguments$/ },
+  { secret: 'account', ownerRe: /^java\/lang\/ProcessHandle\$Info$/, nameRe: /^(?:commandLine|arguments)$/ },
+  {
+    secret: 'clipboard',
+    ownerRe: /^java\/awt\/datatransfer\/(?:Clipboard|Transferable)$/,
+    nameRe: /^(?:getData|getContents|getTransferData)$/,
+  },
+  { secret: 'screen', ownerRe: /^java\/awt\/Robot$/, nameRe: /^create(?:MultiResolution)?ScreenCapture$/ },
+  { secret: 'computer', ownerRe: /^java\/net\/NetworkInterface$/, nameRe: /^getHardwareAddress$/ },
+  {
+    secret: 'file',
+    ownerRe: /^java\/nio\/file\/Files$/,
+    nameRe: /^(?:readAllBytes|readAllLines|readString|lines|newInputStream|newBufferedReader)$/,
+  },
+  { secret: 'file', ownerRe: /^java\/io\/File(?:InputStream|Reader)$/, nameRe: /^<init>$/ },
+  { secret: 'address', ownerRe: /^java\/net\/URL$/, nameRe: /^<init>$/ },
+  { secret: 'web', ownerRe: /^java\/net\/URL$/, nameRe: /^(?:openStream|getContent)$/ },
+  { secret: 'web', ownerRe: WEB_LINE, nameRe: /^(?:getInputStream|getContent)$/ },
+  { secret: 'web', ownerRe: /^java\/net\/Socket$/, nameRe: /^getInputStream$/ },
+  { secret: 'web', ownerRe: HTTP_CLIENT, nameRe: /^(?:send|sendAsync|execute)$/ },
+  {
+    secret: 'picture',
+    ownerRe: /^java\/awt\/image\/(?:BufferedImage|Raster|WritableRaster|DataBuffer\w*)$/,
+    nameRe: /^get(?:RGB|Pixels?|DataElements|Data)$/,
+  },
+  {
+    secret: 'self',
+    ownerRe: /^java\/(?:lang\/Class|security\/CodeSource)$/,
+    nameRe: /^get(?:ProtectionDomain|Location)$/,
+  },
+  { secret: 'locked', ownerRe: /^javax\/crypto\/Cipher$/, nameRe: /^(?:doFinal|update)$/ },
+]
+
+const STARTUP =
+  /Startup[\\/][\w.]+\.(?:jar|exe|bat|vbs|lnk)|Programs[\\/]Startup|\.config[\\/]autostart|LaunchAgents|systemd[\\/]user/
+
+/** Texts that lead to a secret, or are one. */
+const TEXTS: readonly [Secret, RegExp][] = [
+  [
+    'account',
+    /(?<![a-z_])(?:func_148254_d|field_148258_c|m_92547_|f_92536_|method_1674|field_1983)(?!\d)|launcher_accounts|^sun\.java\.command$|^\/proc\/self\/cmdline$/,
+  ],
+  [
+    'store',
+    /(?:^|[\\/])(?:Login Data|Local Storage|User Data)(?:$|[\\/])|Network[\\/]Cookies|cookies\.sqlite|key[34]\.db|logins\.json|[\\/]tdata\b|wallet\.dat/,
+  ],
+  [
+    'mailbox',
+    /\bdiscord(?:app)?\.com\/api\/(?:v\d+\/)?webhooks\/\d{17,20}\/[\w-]{60,}|api\.telegram\.org\/bot\d{6,}:[\w-]{30,}/i,
+  ],
+  [
+    'person',
+    /^(?:user\.name|USERNAME|COMPUTERNAME)$|\b(?:ipify\.org|checkip\.amazonaws\.com|ip-api\.com|ipinfo\.io|icanhazip\.com|ifconfig\.me)\b/,
+  ],
+  ['program', /^https?:\/\/\S{1,300}\.(?:jar|exe|bat|cmd|ps1|vbs|scr|msi)\b/i],
+  ['script', /[\w-]\.(?:exe|bat|cmd|ps1|vbs|scr|msi)$/i],
+  ['startup', STARTUP],
+  ['picture', /\.(?:png|jpe?g|gif|bmp|ogg|wav|mp3|ttf)$/i],
+]
+
+export const WAYS: readonly Way[] = [
+  {
+    exit: 'out',
+    ownerRe: /^java\/net\/URL$/,
+    nameRe: /^(?:openStream|openConnection|getContent)$/,
+    by: 'object',
+  },
+  {
+    exit: 'out',
+    ownerRe: WEB_LINE,
+    nameRe: /^(?:connect|getOutputStream|getInputStream|getResponseCode|getContent)$/,
+    by: 'object',
+  },
+  {
+    exit: 'out',
+    ownerRe: HTTP_CLIENT,
+    nameRe: /^(?:send|sendAsync|newCall|execute)$/,
+    by: 'given',
+    address: 1,
+  },
+  { exit: 'out', ownerRe: /^java\/net\/(?:SSL)?Socket$/, nameRe: /^getOutputStream$/, by: 'object' },
+  {
+    exit: 'out',
+    ownerRe: /^java\/net\/(?:Socket|InetSocketAddress)$/,
+    nameRe: /^(?:<init>|connect)$/,
+    by: 'given',
+  },
+  { exit: 'out', ownerRe: /^java\/net\/DatagramSocket$/, nameRe: /^send$/, by: 'given' },
+  {
+    exit: 'out',
+    ownerRe: /^java\/nio\/channels\/(?:Asynchronous)?(?:Socket|Datagram)Channel$/,
+    nameRe: /^(?:write|send)$/,
+    by: 'given',
+  },
+  // The question for a name can hold anything, and reaches whoever owns the domain.
+  { exit: 'out', ownerRe: /^java\/net\/InetAddress$/, nameRe: /^get(?:AllByName|ByName)$/, by: 'given' },
+  {
+    exit: 'out',
+    ownerRe: /^(?:java\/net\/http\/WebSocket|okhttp3\/WebSocket|org\/java_websocket\/.*)$/,
+    nameRe: /^send(?:Text|Binary)?$/,
+    by: 'given',
+  },
+  { exit: 'out', ownerRe: /^io\/netty\/channel\//, nameRe: /^write(?:AndFlush)?$/, by: 'given' },
+  {
+    exit: 'out',
+    ownerRe: /^org\/apache\/commons\/io\/FileUtils$/,
+    nameRe: /^copyURLToFile$/,
+    by: 'given',
+    address: 0,
+  },
+  { exit: 'out', ownerRe: /^java\/awt\/Desktop$/, nameRe: /^(?:browse|mail)$/, by: 'given', address: 1 },
+  // The game's own ways to open a web page, to ask a web service and to talk to the server.
+  {
+    exit: 'out',
+    ownerRe: /^net\/minecraft\/(?:class_156\$class_158|Util\$OS|util\/Util\$OperatingSystem)$/,
+    nameRe: /^(?:method_67\d|open\w*|m_1376[24][68]_)$/,
+    by: 'given',
+    address: 1,
+  },
+  {
+    exit: 'out',
+    ownerRe: /^com\/mojang\/authlib\/(?:HttpAuthenticationService|minecraft\/client\/MinecraftClient)$/,
+    nameRe: /^(?:get|post|perform(?:Get|Post)Request)$/,
+    by: 'given',
+    address: 1,
+  },
+  {
+    exit: 'out',
+    ownerRe:
+      /^net\/(?:minecraft\/(?:class_634|class_2535|class_746|client\/(?:network\/ClientPlayNetworkHandler|multiplayer\/ClientPacketListener|player\/LocalPlayer|entity\/EntityPlayerSP)|network\/(?:Connection|ClientConnection|NetworkManager))|fabricmc\/fabric\/api\/.*ClientPlayNetworking)$/,
+    nameRe:
+      /^(?:send\w*|chat|method_(?:2883|10743|3142|44096|44099|45729|45730)|func_(?:71165_d|147297_a|179290_a)|m_(?:104955|129512|108739)_)$/,
+    by: 'given',
+  },
+  { exit: 'start', ownerRe: /^java\/lang\/Runtime$/, nameRe: /^exec$/, by: 'given', address: 1 },
+  {
+    exit: 'start',
+    ownerRe: /^java\/lang\/ProcessBuilder$/,
+    nameRe: /^(?:<init>|command)$/,
+    by: 'given',
+    address: 1,
+  },
+  { exit: 'start', ownerRe: /^java\/lang\/ProcessBuilder$/, nameRe: /^start$/, by: 'object' },
+  { exit: 'start', ownerRe: /^java\/awt\/Desktop$/, nameRe: /^open$/, by: 'given' },
+  // Calls of the system itself, by way of native code.
+  { exit: 'start', nameRe: /^(?:WinExec|ShellExecute\w*|CreateProcess\w*|system|popen)$/, by: 'given' },
+  { exit: 'code', nameRe: /^define(?:Hidden|Anonymous)?Class$/, by: 'given' },
+  { exit: 'code', ownerRe: /^java\/net\/URLClassLoader$/, nameRe: /^(?:<init>|newInstance)$/, by: 'given' },
+  { exit: 'code', nameRe: /^addURL$/, by: 'given' },
+  { exit: 'code', ownerRe: /^javax\/script\/ScriptEngine$/, nameRe: /^eval$/, by: 'given' },
+  {
+    exit: 'file',
+    ownerRe: /^java\/io\/(?:File(?:OutputStream|Writer)|PrintWriter|RandomAccessFile)$/,
+    nameRe: /^<init>$/,
+    by: 'given',
+  },
+  {
+    exit: 'file',
+    ownerRe: /^java\/nio\/file\/Files$/,
+    nameRe: /^(?:write\w*|copy|move|newOutputStream|newBufferedWriter|newByteChannel)$/,
+    by: 'given',
+  },
+  { exit: 'removal', ownerRe: /^java\/io\/File$/, nameRe: /^delete/, by: 'object' },
+  { exit: 'removal', ownerRe: /^java\/nio\/file\/Files$/, nameRe: /^delete/, by: 'given' },
+  {
+    exit: 'clipboard',
+    ownerRe: /^java\/awt\/datatransfer\/Clipboard$/,
+    nameRe: /^setContents$/,
+    by: 'given',
+  },
+]
+
+export function secretsIn(text: string): Secret[] {
+  return TEXTS.flatMap(([secret, pattern]) => (pattern.test(text) ? secret : []))
+}
+
+/** What a text has to hold to lead to such a secret. */
+export function textOf(secret: Secret): RegExp | undefined {
+  return TEXTS.find(([other]) => other === secret)?.[1]
+}
+
+/** What is known of a method or field by its name. */
+export interface Habits {
+  secrets: readonly Secret[]
+  ways: readonly Way[]
+  /** Its class belongs to the game or a well-known library, or it is one of those above. */
+  isKnown: boolean
+  /** The game knows everything, and gives away only what it is asked for. */
+  isGame: boolean
+  /** Looks for something or takes it out, so that the answer doesn't hold it. */
+  isSearch: boolean
+  /** Only tells how much there is. */
+  isCount: boolean
+  /** Reads into what it is given, or makes something that writes there. */
+  reads: boolean
+  /** What it returns is a part of the object, or the object itself. */
+  givesParts: boolean
+  setsAddress: boolean
+  addsText: boolean
+  namesFile: boolean
+}
+
+const GAME = /^(?:net\/minecraft|com\/mojang)\/(?!class_2540$|network\/(?:PacketByteBuf|FriendlyByteBuf)$)/
+const PARTS = /^(?:javax?\/(?!nio\/file)|okhttp3\/|org\/apache\/(?:http|hc)\/|io\/netty\/)/
+const READS =
+  /^(?:<init>$|read|get|copy|arraycopy|transfer|toArray|writeTo|doFinal|update|inflate|deflate|digest|receive|fill)/
+const SEARCHES =
+  /^java\/(?:lang\/String\.(?:replace|split|contains|indexOf|lastIndexOf|startsWith|endsWith|equals|compareTo|matches)|util\/regex\/Pattern\.|util\/\w*(?:Map|Properties)\.(?:get|remove))/
+const COUNTS =
+  /^(?:length|size|hashCode|indexOf|lastIndexOf|compareTo\w*|available|position|remaining|limit|capacity|count|getResponseCode|lastModified)$/
+const NAMES_FILE =
+  /^java\/(?:io\/(?:File(?:InputStream|OutputStream|Reader|Writer)?|RandomAccessFile|PrintWriter)\.<init>|nio\/file\/Paths?\.(?:get|of|resolve))$/
+const MAX_KNOWN = 50_000
+
+const known = new Map<string, Habits>()
+
+/** The same few calls are made again and again. */
+export function habitsOf({ owner, name }: Pick<MethodCall, 'owner' | 'name'>): Habits {
+  const key = `${owner}.${name}`
+  const found = known.get(key)
+  if (found) return found
+  const secrets = SOURCES.filter(({ ownerRe, nameRe }) => ownerRe.test(owner) && nameRe.test(name))
+  const ways = WAYS.filter(
+    ({ ownerRe, nameRe }) => nameRe.test(name) && (ownerRe?.test(owner) ?? !owner.startsWith('java/lang/')),
+  )
+  const namesFile = NAMES_FILE.test(key)
+  const habits = {
+    secrets: secrets.map(({ secret }) => secret),
+    ways,
+    isKnown: secrets.length > 0 || ways.length > 0 || isLibrary(owner),
+    isGame: GAME.test(owner),
+    isSearch: SEARCHES.test(key),
+    isCount: COUNTS.test(name),
+    reads: READS.test(name) && !namesFile,
+    givesParts: PARTS.test(owner),
+    setsAddress: /^(?:ur[il]|setUR[IL]|setUr[il]|target|endpoint)$/.test(name),
+    addsText: /^(?:append|concat|insert|add)$/.test(name),
+    namesFile,
+  }
+  if (known.size >= MAX_KNOWN) known.clear()
+  known.set(key, habits)
+  return habits
+}

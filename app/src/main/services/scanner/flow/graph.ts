@@ -1,0 +1,630 @@
+/** Which way values take through the code of one method. */
+
+import { type Constants, instructionLength, type MethodCode } from '../class-file.js'
+import type { MethodCall } from '../types.js'
+import { type Exit, type Habits, habitsOf, type Secret, secretsIn } from './calls.js'
+import { KINDS, LEAVES, PASSES, PUTS, TAKES, targetsOf } from './instructions.js'
+import { isWide, type Signature, signatureOf } from './signature.js'
+
+/** A call to code within the jar. */
+export interface OwnCall {
+  called: MethodCall
+  /** The object it is made on first, where there is one. */
+  operands: readonly number[]
+  result: number
+}
+
+export interface Start {
+  secret: Secret
+  node: number
+  /** The text, or the call or field, that it comes from. */
+  from: string | Pick<MethodCall, 'owner' | 'name' | 'descriptor'>
+  /** How the address begins from which it was read. */
+  address: Said
+}
+
+export interface End {
+  exit: Exit
+  call: MethodCall
+  /** Where the call is made. */
+  className: string
+  method: string
+  /** How the address begins to which it goes. */
+  address: Said
+}
+
+/**
+ * How a text begins, as far as the code tells: a constant, or whatever is handed in, held by a field or returned by
+ * a call. `unknown` is anything else, and undefined nothing yet.
+ */
+export type Said =
+  { text: string } | { argument: number } | { field: string } | { call: OwnCall } | 'unknown' | undefined
+
+export const NOTHING = 0
+
+/**
+ * Every place where the method can hold a value has a number: each variable, field and result of a call. An edge
+ * leads from one to another where the value is put there or becomes a part of what is there.
+ */
+export interface MethodGraph {
+  id: number
+  className: string
+  method: string
+  descriptor: string
+  next: (number[] | undefined)[]
+  /** The places of what is handed in, the object itself first. */
+  arguments: number[]
+  returned: number
+  calls: OwnCall[]
+  /** The calls that are handed what is at a place, and as which operand. */
+  uses: Map<number, [call: OwnCall, operand: number][]>
+  /** Places that other methods see as well: fields, files and system properties, by their names. */
+  shared: Map<number, string>
+  starts: Start[]
+  ends: Map<number, End[]>
+  /** What is there was used for something. */
+  isUsed: boolean[]
+  /** What is there was kept and never used. */
+  dropped: Set<number>
+  said: Said[]
+  /** Steps it took to read the method. */
+  size: number
+}
+
+/** What is remembered for all jumps of a method; where it would be more, its variables never change places. */
+const MAX_REMEMBERED = 200_000
+
+/** What can be put into the thing at a place: nothing into a text or number, data into a buffer or file. */
+const CLOSED = 0
+const OPEN = 1
+const BUFFER = 2
+/** A piece of code that is handed on. What is put into it is what it gets when it is called. */
+const CODE = 3
+
+/** Things that are made to hold data. What else an object knows is in its fields. */
+const OPEN_TYPE =
+  /^L(?:java\/(?:util\/(?!logging|regex|Locale|ResourceBundle|Timer|concurrent\/locks)|lang\/(?:StringBu|Appendable|Iterable|ProcessBuilder|ThreadLocal)|net\/(?!UR[IL];|Inet))|javax\/net\/|okhttp3\/|org\/(?:apache\/(?:http|hc)|json)\/|com\/(?:google\/gson|fasterxml\/jackson)\/)/
+const BUFFER_TYPE = /^(?:\[|L(?:java\/(?:io|nio)\/|io\/netty\/buffer\/))/
+const MAX_TYPES = 20_000
+
+const PROGRAM_NAME = /(?<=^|[\\/ ])[\w.-]*\w\.(?:exe|bat|cmd|ps1|vbs|scr|msi|jar)$/i
+
+let nextId = 0
+
+interface Frame {
+  stack: number[]
+  locals: number[]
+}
+
+/** What the reading of a method has to know of the rest of the jar. */
+export interface Surroundings {
+  /** Whether the jar holds the code of such a method. */
+  isOwn: (call: MethodCall) => boolean
+  /** Whether the class changes the game's session, so that the key is in it. */
+  isInSession: (className: string) => boolean
+}
+
+export function graphOf(
+  className: string,
+  code: MethodCode,
+  constants: Constants,
+  around: Surroundings,
+): MethodGraph {
+  return new Reader(className, code, constants, around).read()
+}
+
+class Reader {
+  readonly #code: MethodCode
+  readonly #constants: Constants
+  readonly #around: Surroundings
+  readonly #graph: MethodGraph
+  readonly #holds: number[] = [CLOSED]
+  /** How a text ends, as far as that is a constant. */
+  readonly #endings: (string | undefined)[] = [undefined]
+  readonly #kept = new Set<number>()
+  /** The places of fields, files and properties, by their names. */
+  readonly #shared = new Map<string, number>()
+  /** Places where several values can arrive. */
+  readonly #joints = new Set<number>()
+  /** What can be where when a place in the code is reached by a jump. */
+  readonly #frames = new Map<number, Frame>()
+  /** Places that are jumped to, and whether from behind. */
+  readonly #targets = new Map<number, boolean>()
+  #stack: number[] = []
+  #locals: number[] = []
+  /** The instruction before never leads on to the next one. */
+  #hasLeft = false
+  #isHuge = false
+
+  constructor(className: string, code: MethodCode, constants: Constants, around: Surroundings) {
+    this.#code = code
+    this.#constants = constants
+    this.#around = around
+    const { name, descriptor, isStatic } = code.method
+    this.#graph = {
+      id: nextId++,
+      className,
+      method: name,
+      descriptor,
+      next: [undefined],
+      arguments: [],
+      returned: NOTHING,
+      calls: [],
+      uses: new Map(),
+      shared: new Map(),
+      starts: [],
+      ends: new Map(),
+      isUsed: [true],
+      dropped: new Set(),
+      said: [undefined],
+      size: code.end - code.start,
+    }
+    const { parameters } = signatureOf(descriptor)
+    if (!isStatic) this.#addArgument(`L${className};`)
+    // Code that is put into the making of the session gets the key handed in.
+    const isTold = around.isInSession(className) && parameters.some(type => type.includes('/CallbackInfo'))
+    for (const type of parameters) {
+      const node = this.#addArgument(type)
+      if (isTold && type === 'Ljava/lang/String;')
+        this.#start('account', node, { owner: className, name, descriptor })
+    }
+    this.#graph.returned = this.#node('Ljava/lang/Object;')
+    this.#graph.isUsed[this.#graph.returned] = true
+  }
+
+  #addArgument(type: string): number {
+    const node = this.#node(type, { argument: this.#graph.arguments.length })
+    this.#graph.arguments.push(node)
+    this.#kept.add(node)
+    this.#locals.push(node)
+    if (isWide(type)) this.#locals.push(NOTHING)
+    return node
+  }
+
+  read(): MethodGraph {
+    const { bytes, start, end, handlers, locals, stack } = this.#code
+    this.#isHuge = this.#findTargets() * (locals + stack) > MAX_REMEMBERED
+    for (let at = start; at < end; ) {
+      const length = instructionLength(bytes, at, start, end)
+      if (length === undefined || at + length > end) break
+      if (!this.#isHuge) this.#arrive(at - start, handlers)
+      this.#step(at, length)
+      at += length
+    }
+    for (const node of this.#kept) if (!this.#isNeeded(node)) this.#graph.dropped.add(node)
+    return this.#graph
+  }
+
+  /** Also when it is used under the number of a joint. */
+  #isNeeded(node: number): boolean {
+    const places = new Set([node])
+    for (const place of places) {
+      if (this.#graph.isUsed[place]) return true
+      for (const next of this.#graph.next[place] ?? []) if (this.#joints.has(next)) places.add(next)
+    }
+    return false
+  }
+
+  /** How often it jumps. */
+  #findTargets(): number {
+    const { bytes, start, end, handlers } = this.#code
+    let jumps = 2 * handlers.length
+    for (let at = start; at < end; ) {
+      const length = instructionLength(bytes, at, start, end)
+      if (length === undefined) break
+      for (const target of targetsOf(bytes, at, start, length)) {
+        this.#targets.set(target, this.#targets.get(target) || target <= at - start)
+        jumps += 1
+      }
+      at += length
+    }
+    for (const { at } of handlers) if (!this.#targets.has(at)) this.#targets.set(at, false)
+    return jumps
+  }
+
+  /** Brings together what the instruction before has left and what jumps have brought. */
+  #arrive(place: number, handlers: MethodCode['handlers']): void {
+    const isFromBehind = this.#targets.get(place)
+    if (isFromBehind !== undefined) {
+      if (!this.#hasLeft) this.#jump(place)
+      const frame = this.#frames.get(place)
+      if (frame) {
+        this.#stack = [...frame.stack]
+        this.#locals = [...frame.locals]
+      }
+      if (isFromBehind) {
+        // What a later jump brings needs places of its own.
+        this.#locals = this.#locals.map(node => this.#joint(node))
+        this.#frames.set(place, { stack: [...this.#stack], locals: [...this.#locals] })
+      }
+    }
+    this.#hasLeft = false
+    for (const { from, to, at } of handlers) if (from === place || to === place) this.#jump(at, [NOTHING])
+  }
+
+  #jump(place: number, stack: readonly number[] = this.#stack): void {
+    const frame = this.#frames.get(place)
+    if (!frame) {
+      this.#frames.set(place, { stack: [...stack], locals: [...this.#locals] })
+      return
+    }
+    const merge = (known: number[], added: readonly number[]): void => {
+      for (const [place, node] of added.entries()) {
+        const other = known[place] ?? NOTHING
+        if (node === other || node === NOTHING) continue
+        known[place] = this.#joint(other)
+        this.#flowInto(node, known[place])
+      }
+    }
+    merge(frame.stack, stack)
+    merge(frame.locals, this.#locals)
+  }
+
+  /** A place for what is there and for what else can arrive. */
+  #joint(node: number): number {
+    if (this.#joints.has(node)) return node
+    const joint = this.#node()
+    this.#joints.add(joint)
+    this.#flowInto(node, joint)
+    return joint
+  }
+
+  #flowInto(node: number, joint: number): void {
+    if (node === NOTHING) return
+    const { said } = this.#graph
+    const isFirst = said[joint] === undefined && !this.#holds[joint]
+    said[joint] = isFirst || isSame(said[joint], said[node]) ? said[node] : 'unknown'
+    this.#endings[joint] = this.#endings[node]
+    this.#holds[joint] ||= this.#holds[node] ?? CLOSED
+    this.#flow(node, joint)
+    // What is put into the one is in the other, since they are the same thing.
+    if (this.#holds[node]) this.#flow(joint, node)
+  }
+
+  #node(type = '', said?: Said): number {
+    const { next } = this.#graph
+    next.push(undefined)
+    this.#holds.push(holdsOf(type))
+    this.#endings.push(undefined)
+    this.#graph.isUsed.push(false)
+    this.#graph.said.push(said)
+    return next.length - 1
+  }
+
+  #flow(from: number, to: number): void {
+    if (from === NOTHING || to === NOTHING || from === to) return
+    const list = this.#graph.next[from]
+    if (!list) this.#graph.next[from] = [to]
+    // Going a way twice does no harm, and looking through long lists would take for ever.
+    else if (list.length > 50 || !list.includes(to)) list.push(to)
+  }
+
+  #start(secret: Secret, node: number, from: Start['from'], address?: Said): void {
+    this.#graph.starts.push({ secret, node, from, address })
+  }
+
+  #take(): number {
+    const node = this.#stack.pop() ?? NOTHING
+    this.#graph.isUsed[node] = true
+    return node
+  }
+
+  #put(node: number, type = ''): void {
+    if (type === 'V') return
+    this.#stack.push(node)
+    if (isWide(type)) this.#stack.push(NOTHING)
+  }
+
+  #store(slot: number, isWide: boolean): void {
+    if (isWide) this.#stack.pop()
+    const node = this.#stack.pop() ?? NOTHING
+    if (node !== NOTHING) this.#kept.add(node)
+    while (this.#locals.length < slot) this.#locals.push(NOTHING)
+    const old = this.#locals[slot] ?? NOTHING
+    this.#locals[slot] = this.#isHuge ? this.#joint(old) : node
+    if (this.#isHuge) this.#flowInto(node, this.#locals[slot])
+  }
+
+  #step(at: number, length: number): void {
+    const { bytes, start } = this.#code
+    const opcode = bytes[at] ?? 0
+    const stack = this.#stack
+    // Behind `wide` stands an instruction with a longer operand.
+    const isLong = opcode === 196
+    const real = isLong ? (bytes[at + 1] ?? 0) : opcode
+    const short = length === 2 ? bytes[at + 1] : undefined
+    const operand = short ?? (length > 2 ? bytes.readUInt16BE(isLong ? at + 2 : at + 1) : 0)
+    if (real === 18 || real === 19) this.#loadConstant(operand)
+    else if (real >= 21 && real <= 45) {
+      // Five instructions with the variable as an operand, then four for each kind of value.
+      const kind = real <= 25 ? real - 21 : (real - 26) >> 2
+      this.#put(this.#locals[real <= 25 ? operand : (real - 26) & 3] ?? NOTHING, KINDS[kind])
+    } else if (real >= 54 && real <= 78) {
+      const kind = real <= 58 ? real - 54 : (real - 59) >> 2
+      this.#store(real <= 58 ? operand : (real - 59) & 3, isWide(KINDS[kind] ?? ''))
+    } else if (real >= 46 && real <= 53) {
+      this.#take()
+      // What is in an array counts as the array itself.
+      this.#put(this.#take(), KINDS[real - 46])
+    } else if (real >= 79 && real <= 86) {
+      if (isWide(KINDS[real - 79] ?? '')) stack.pop()
+      const [value] = [this.#take(), this.#take()]
+      // That something is put into it doesn't mean that it is used.
+      const array = stack.pop() ?? NOTHING
+      this.#flow(value, array)
+      if (array !== NOTHING) this.#graph.said[array] ??= this.#graph.said[value]
+      this.#endings[array] = this.#endings[value]
+    } else if (real >= 87 && real <= 95) this.#rearrange(real)
+    else if (real >= 172 && real <= 176) {
+      if (isWide(KINDS[real - 172] ?? '')) stack.pop()
+      this.#flowInto(this.#take(), this.#graph.returned)
+    } else if (real >= 178 && real <= 181) this.#useField(real, operand)
+    else if (real === 186) this.#callLater(operand)
+    else if (real >= 182 && real <= 185) this.#call(real === 184, operand, bytes[at - 1] === 4)
+    else if (real === 187) this.#put(this.#node(`L${this.#constants.className(operand)};`))
+    else if (real === 188 || real === 189 || real === 197) {
+      for (let sizes = real === 197 ? (bytes[at + 3] ?? 0) : 1; sizes > 0; sizes -= 1) this.#take()
+      this.#put(this.#node('['))
+    } else this.#calculate(real)
+    if (this.#isHuge) return
+    for (const target of targetsOf(bytes, at, start, length)) this.#jump(target)
+    if (!LEAVES.has(real)) return
+    this.#hasLeft = true
+    this.#stack = []
+  }
+
+  #calculate(opcode: number): void {
+    const taken = new Set<number>()
+    for (let i = TAKES[opcode] ?? 0; i > 0; i -= 1) taken.add(this.#take())
+    const puts = PUTS[opcode] ?? 0
+    if (puts > 0) this.#put(PASSES[opcode] ? this.#mix(taken) : NOTHING)
+    if (puts > 1) this.#put(NOTHING)
+  }
+
+  #mix(values: Set<number>): number {
+    values.delete(NOTHING)
+    const [only = NOTHING] = values
+    if (values.size < 2) return only
+    const node = this.#node()
+    for (const value of values) this.#flow(value, node)
+    return node
+  }
+
+  #rearrange(opcode: number): void {
+    const stack = this.#stack
+    if (opcode === 87) stack.pop()
+    else if (opcode === 88) stack.splice(-2)
+    else if (opcode === 95) stack.push(stack.pop() ?? NOTHING, stack.pop() ?? NOTHING)
+    else {
+      // Three instructions copy one slot, three copy two, and put the copy below none, one or two others.
+      const count = opcode < 92 ? 1 : 2
+      const below = (opcode - 89) % 3
+      stack.splice(Math.max(0, stack.length - count - below), 0, ...stack.slice(-count))
+    }
+  }
+
+  #loadConstant(index: number): void {
+    const text = this.#constants.text(index)
+    this.#put(text === undefined ? NOTHING : this.#textNode(text))
+  }
+
+  #textNode(text: string): number {
+    const node = this.#node('Ljava/lang/String;', { text })
+    this.#endings[node] = text
+    for (const secret of secretsIn(text)) this.#start(secret, node, text)
+    // Programs are started by their names alone.
+    const name = PROGRAM_NAME.exec(text)?.[0]
+    if (name) this.#graph.shared.set(node, `file ${name}`)
+    return node
+  }
+
+  #useField(opcode: number, index: number): void {
+    const field = this.#constants.member(index)
+    const type = field?.descriptor ?? 'I'
+    const isWritten = opcode === 179 || opcode === 181
+    if (isWritten && isWide(type)) this.#stack.pop()
+    const value = isWritten ? this.#take() : NOTHING
+    if (opcode >= 180) this.#take()
+    const node = field ? this.#fieldNode(field) : NOTHING
+    if (!isWritten) {
+      this.#put(node, type)
+      return
+    }
+    const said = this.#graph.said[node]
+    if (typeof said === 'object' && 'field' in said) this.#graph.said[node] = undefined
+    this.#flowInto(value, node)
+    this.#graph.said[node] ??= 'unknown'
+  }
+
+  #fieldNode(field: MethodCall): number {
+    const { owner, name, descriptor } = field
+    // Such as the console, to which everybody writes.
+    if (/^javax?\//.test(owner)) return this.#node()
+    const node = this.#sharedNode(`${owner}.${name}`, descriptor)
+    if (this.#graph.said[node] !== undefined) return node
+    this.#graph.said[node] = { field: `${owner}.${name}` }
+    const isKey = this.#around.isInSession(owner) && descriptor === 'Ljava/lang/String;'
+    const { secrets } = habitsOf(isKey ? { owner: 'net/minecraft/class_320', name } : field)
+    for (const secret of secrets) this.#start(secret, node, field)
+    return node
+  }
+
+  #sharedNode(key: string, type: string): number {
+    const node = this.#shared.get(key) ?? this.#node(type)
+    this.#shared.set(key, node)
+    this.#graph.shared.set(node, key)
+    this.#graph.isUsed[node] = true
+    return node
+  }
+
+  #call(isStatic: boolean, index: number, isTrue: boolean): void {
+    const called = this.#constants.member(index)
+    if (!called) return
+    const signature = signatureOf(called.descriptor)
+    const operands = this.#takeOperands(signature)
+    if (!isStatic) operands.unshift(this.#take())
+    const { result: type } = signature
+    const isEmpty = type === 'V' || type === 'Z' || (type.length === 1 && habitsOf(called).isCount)
+    const result = isEmpty ? NOTHING : this.#node(type)
+    this.#connect({ ...called, kind: isStatic ? 'static' : 'virtual' }, operands, result, isTrue)
+    this.#put(result, type)
+  }
+
+  #takeOperands({ parameters }: Signature): number[] {
+    const operands: number[] = []
+    for (const type of parameters.toReversed()) {
+      if (isWide(type)) this.#stack.pop()
+      operands.unshift(this.#take())
+    }
+    return operands
+  }
+
+  /** Joins texts, or makes a piece of code that is called later. */
+  #callLater(index: number): void {
+    const call = this.#constants.dynamic(index)
+    if (!call) return
+    const signature = signatureOf(call.descriptor)
+    const operands = this.#takeOperands(signature)
+    const recipe = this.#constants.recipe(call.parts[0] ?? 0)
+    if (recipe === undefined) this.#put(this.#codeNode(operands, call.parts), signature.result)
+    else this.#put(this.#joined(recipe, operands))
+  }
+
+  #joined(recipe: string, operands: readonly number[]): number {
+    const parts = recipe.split('\u0001')
+    const [first = ''] = parts
+    const last = parts[parts.length - 1]
+    const { said } = this.#graph
+    const node = this.#textNode(parts.join(''))
+    said[node] = first === '' ? (said[operands[0] ?? NOTHING] ?? 'unknown') : { text: first }
+    this.#endings[node] = last === '' ? this.#endings[operands[operands.length - 1] ?? NOTHING] : last
+    for (const operand of operands) this.#flow(operand, node)
+    return node
+  }
+
+  #codeNode(captured: readonly number[], parts: readonly number[]): number {
+    const node = this.#node('Ljava/lang/Object;')
+    this.#holds[node] = CODE
+    const called = parts.flatMap(part => this.#constants.handle(part) ?? [])[0]
+    if (!called) return node
+    const given = signatureOf(called.descriptor).parameters.length + (called.kind === 'static' ? 0 : 1)
+    const later = Array.from({ length: Math.max(0, given - captured.length) }, () => node)
+    this.#connect(called, [...captured, ...later], node, false)
+    return node
+  }
+
+  #connect(called: MethodCall, operands: readonly number[], result: number, isTrue: boolean): void {
+    const graph = this.#graph
+    const isOwn = this.#around.isOwn(called)
+    if (isOwn) {
+      const call = { called, operands, result }
+      graph.calls.push(call)
+      if (result !== NOTHING) graph.said[result] = { call }
+      for (const [place, node] of operands.entries()) {
+        const uses = graph.uses.get(node)
+        if (uses) uses.push([call, place])
+        else if (node !== NOTHING) graph.uses.set(node, [[call, place]])
+      }
+    }
+    const habits = habitsOf(called)
+    const { ways, secrets } = habits
+    // What a well-known library does is known, even where its code is in the jar and too long to follow.
+    if (!isOwn || habits.isKnown) this.#pass(called, habits, operands, result)
+    if (!isOwn) this.#say(called, habits, operands, result)
+    const object = operands[0] ?? NOTHING
+    for (const secret of secrets) {
+      // It leaves the key out when asked to.
+      if (called.name === 'getLaunchArguments' && isTrue) continue
+      this.#start(secret, called.name === '<init>' ? object : result, called, graph.said[object])
+    }
+    for (const { exit, by, address = 0 } of ways) {
+      const { className, method } = graph
+      const end: End = {
+        exit,
+        call: called,
+        className,
+        method,
+        address: graph.said[operands[address] ?? NOTHING],
+      }
+      const given = called.kind === 'static' ? operands : operands.slice(1)
+      for (const node of by === 'object' ? [object] : given) {
+        const known = graph.ends.get(node)
+        if (known) known.push(end)
+        else if (node !== NOTHING) graph.ends.set(node, [end])
+      }
+    }
+  }
+
+  /** What a call outside of the jar is given counts as being in all that it could put it into. */
+  #pass({ name, kind }: MethodCall, habits: Habits, operands: readonly number[], result: number): void {
+    const isStatic = kind === 'static'
+    const object = isStatic ? NOTHING : (operands[0] ?? NOTHING)
+    // A constructor called on the object itself is that of the class it extends.
+    const isMade = name === '<init>' && object !== this.#graph.arguments[0]
+    const isFilled = isMade || (this.#holds[object] && !habits.isGame)
+    for (const [place, value] of operands.entries()) {
+      if (value === NOTHING || (!isStatic && place === 0)) continue
+      if (habits.isSearch && place === (isStatic ? 0 : 1)) continue
+      this.#flow(value, result)
+      if (isFilled) this.#flow(value, object)
+      // It copies from one to the other, or hands the one to the other when that is called.
+      const isCopied = this.#holds[value] === BUFFER && habits.reads
+      if (!isCopied && this.#holds[value] !== CODE) continue
+      for (const other of operands) this.#flow(other, value)
+    }
+    if (!habits.isGame) this.#flow(object, result)
+    if (this.#holds[result] && habits.givesParts) this.#flow(result, object)
+  }
+
+  /** Follows how addresses begin, and what files and properties are called. */
+  #say({ owner, name, kind }: MethodCall, habits: Habits, operands: readonly number[], result: number): void {
+    const { said, shared } = this.#graph
+    const isMade = name === '<init>'
+    const object = kind === 'static' ? NOTHING : (operands[0] ?? NOTHING)
+    const given = kind === 'static' ? operands : operands.slice(1)
+    const first = given.find(node => node !== NOTHING)
+    const last = given[given.length - 1] ?? NOTHING
+    const target = isMade ? object : result
+    if (isMade || kind === 'static') {
+      if (target !== NOTHING && first !== undefined) said[target] = said[first] ?? 'unknown'
+    } else {
+      const isFirst = said[object] === undefined
+      if (first !== undefined && (habits.setsAddress || (habits.addsText && isFirst))) {
+        said[object] = isFirst ? (said[first] ?? 'unknown') : 'unknown'
+      }
+      said[result] = said[object]
+    }
+    this.#endings[target] = this.#endings[last] ?? this.#endings[object]
+    if (habits.addsText) this.#endings[object] = this.#endings[last]
+    if (habits.namesFile) {
+      const ending = this.#endings[target]?.split(/[\\/]/).pop() ?? ''
+      if (/^[\w-]{2,}\.\w+$/.test(ending)) shared.set(target, `file ${ending}`)
+    }
+    if (owner !== 'java/lang/System' || !name.endsWith('Property')) return
+    const key = said[operands[0] ?? NOTHING]
+    if (typeof key !== 'object' || !('text' in key)) return
+    const property = this.#sharedNode(`property ${key.text}`, 'Ljava/lang/String;')
+    this.#flow(property, result)
+    if (name === 'setProperty') this.#flow(operands[1] ?? NOTHING, property)
+  }
+}
+
+/** Types are few, and asked for at every step. */
+const kinds = new Map<string, number>()
+
+function holdsOf(type: string): number {
+  const known = kinds.get(type)
+  if (known !== undefined) return known
+  const kind = BUFFER_TYPE.test(type) ? BUFFER : OPEN_TYPE.test(type) ? OPEN : CLOSED
+  if (kinds.size > MAX_TYPES) kinds.clear()
+  kinds.set(type, kind)
+  return kind
+}
+
+function isSame(one: Said, other: Said): boolean {
+  if (one === other) return true
+  if (typeof one !== 'object' || typeof other !== 'object') return false
+  if ('text' in one) return 'text' in other && one.text === other.text
+  if ('field' in one) return 'field' in other && one.field === other.field
+  return 'argument' in one && 'argument' in other && one.argument === other.argument
+}

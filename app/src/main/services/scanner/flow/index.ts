@@ -1,0 +1,348 @@
+/**
+ * Follows what a jar could steal or run, from where it comes to where it leaves.
+ *
+ * A value is followed through the method that gets it (see `graph.ts`). From there it goes on
+ * - into the methods that it is handed to: what each of them does with an argument is found out once;
+ * - back to the callers, when it is returned or put into something that they have handed in;
+ * - by way of fields, files and system properties to all methods that use the same.
+ * It has arrived where it reaches one of the ways out (see `calls.ts`). Who takes a secret and then seems to do
+ * nothing with it hides the rest: then whatever leaves nearby counts.
+ */
+
+import { type CodeIndex, outermost } from '../code-index.js'
+import { type Exit, type Secret, WAYS } from './calls.js'
+import { type End, type MethodGraph, NOTHING, type OwnCall, type Said, type Start } from './graph.js'
+import { Methods } from './methods.js'
+
+export interface Flow {
+  secret: Secret
+  start: Start & { className: string; method: string }
+  end: Pick<End, 'className' | 'method' | 'call'>
+  /** How the address begins that it was read from, and the one it goes to; undefined where that is not known. */
+  from: string | undefined
+  to: string | undefined
+  /** False where it was taken and not used, and something leaves nearby. */
+  isSeen: boolean
+}
+
+/** What becomes of a value that a method gets. */
+type Fate =
+  | { to: 'return' }
+  | { to: 'argument'; place: number }
+  | { to: 'shared'; name: string }
+  | { to: 'dropped'; className: string }
+  | { to: 'use' }
+  | { to: 'end'; end: End; address: Said }
+
+interface Journey {
+  graph: MethodGraph
+  start: number
+  /** How many calls further in it may still go. */
+  left: number
+  reached: Set<number>
+  fates: Map<string, Fate>
+  /** Those who have handed in the value. */
+  callers: [Journey, OwnCall][]
+}
+
+interface Stage {
+  graph: MethodGraph
+  node: number
+  from: Said
+  /** Steps from where it was taken, each to a caller or by way of a field or file. */
+  depth: number
+}
+
+const MAX_FATES = 300
+const PROGRAM = /^file .*\.(?:exe|bat|cmd|ps1|vbs|scr|msi|jar)$/i
+/**
+ * How far each is followed: into calls within calls, to callers or by way of fields and files, and steps in all. What
+ * programs use every day soon comes to all of their code, and a thief takes the short way.
+ */
+interface Limit {
+  calls: number
+  stages: number
+  steps: number
+}
+const FAR: Limit = { calls: 12, stages: 8, steps: 8_000_000 }
+const NEAR: Limit = { calls: 3, stages: 2, steps: 100_000 }
+const LIMITS: Readonly<Partial<Record<Secret, Limit>>> = {
+  account: FAR,
+  store: FAR,
+  person: { calls: 6, stages: 4, steps: 1_000_000 },
+  mailbox: { calls: 6, stages: 4, steps: 1_000_000 },
+  computer: { calls: 6, stages: 4, steps: 1_000_000 },
+  file: { ...NEAR, stages: 0 },
+  picture: { ...NEAR, calls: 2, stages: 1 },
+  clipboard: { ...NEAR, stages: 1 },
+  script: { ...NEAR, calls: 1, stages: 1 },
+  address: { ...NEAR, calls: 0, stages: 0 },
+}
+/** How many places are asked for the beginning of a text. */
+const MAX_ASKED = 30
+
+export class Flows {
+  readonly #code: CodeIndex
+  readonly #methods: Methods
+  readonly #journeys = new Map<MethodGraph, Map<number, Journey>>()
+  readonly #todo: [Journey, number][] = []
+  readonly #answers = new Map<string, Flow[]>()
+  #steps = 0
+  #limit = NEAR
+  #lastStep = 0
+  #isCut = false
+
+  constructor(code: CodeIndex) {
+    this.#code = code
+    this.#methods = new Methods(code, steps => {
+      this.#steps += steps
+    })
+  }
+
+  /** The way of an account through the code was too long to be followed to its end. */
+  get isCut(): boolean {
+    return this.#isCut
+  }
+
+  find(secret: Secret, exit: Exit): Flow[] {
+    const known = this.#answers.get(`${secret} ${exit}`)
+    if (known) return known
+    const leaving = new Set(
+      WAYS.filter(way => way.exit === exit).flatMap(way => [...this.#code.users(way).keys()]),
+    )
+    const flows = leaving.size > 0 ? this.#follow(secret, exit, leaving) : []
+    this.#answers.set(`${secret} ${exit}`, flows)
+    return flows
+  }
+
+  #follow(secret: Secret, exit: Exit, leaving: ReadonlySet<string>): Flow[] {
+    const flows: Flow[] = []
+    const isClose = (name: string): boolean =>
+      leaving.has(name) || this.#code.neighbours(name).some(next => leaving.has(next))
+    const taking = this.#methods.classesThatTake(secret)
+    // Those nearby come first, as long as there is time for the others.
+    const close = taking.filter(({ name }) => isClose(outermost(name)))
+    this.#limit = LIMITS[secret] ?? NEAR
+    this.#lastStep = this.#steps + this.#limit.steps
+    for (const [place, record] of [...new Set([...close, ...taking])].entries()) {
+      if (this.#isSpent) {
+        // What was only followed in part must not pass for the whole.
+        this.#journeys.clear()
+        this.#todo.length = 0
+        this.#isCut ||= place <= close.length || this.#limit === FAR
+        break
+      }
+      for (const graph of this.#methods.in(record)) {
+        for (const start of graph.starts) {
+          if (start.secret === secret) flows.push(...this.#followOne(graph, start, exit))
+        }
+      }
+    }
+    return flows
+  }
+
+  get #isSpent(): boolean {
+    return this.#steps > this.#lastStep
+  }
+
+  #followOne(graph: MethodGraph, start: Start, exit: Exit): Flow[] {
+    const { className, method } = graph
+    const flow = { secret: start.secret, start: { ...start, className, method } }
+    const flows = new Map<string, Flow>()
+    const stages = new Map<string, Stage>()
+    const go = (graph: MethodGraph, node: number, from: Said, depth: number): void => {
+      const key = `${graph.id} ${node} ${keyOf(from)}`
+      if (!stages.has(key) && depth <= this.#limit.stages) stages.set(key, { graph, node, from, depth })
+    }
+    go(graph, start.node, start.address, 0)
+    let isUsed = false
+    let droppedIn: string | undefined
+    // What is added meanwhile is visited as well.
+    for (const { graph, node, from, depth } of stages.values()) {
+      for (const fate of this.#fatesOf(graph, node)) {
+        if (fate.to === 'end') {
+          const { end } = fate
+          // Fetching from an address or writing to a file is only the way to what is asked for.
+          isUsed ||= end.exit === exit || (end.exit !== 'file' && end.exit !== 'out')
+          if (end.exit !== exit) continue
+          const [source] = this.#textsOf(graph, from)
+          for (const to of this.#textsOf(graph, fate.address)) {
+            flows.set(`${end.className}.${end.method} ${to}`, {
+              ...flow,
+              end,
+              from: source,
+              to,
+              isSeen: true,
+            })
+          }
+        } else if (fate.to === 'use') isUsed = true
+        else if (fate.to === 'dropped') droppedIn ??= fate.className
+        else if (fate.to === 'shared') {
+          const [text] = this.#textsOf(graph, from)
+          const source: Said = text === undefined ? 'unknown' : { text }
+          const places = this.#methods.sharing(fate.name)
+          for (const [other, place] of places) go(other, place, source, depth + 1)
+          // A program that is put on the disk, and nothing shows what for.
+          if (PROGRAM.test(fate.name) && places.every(([other]) => other === graph))
+            droppedIn ??= graph.className
+        } else {
+          for (const [caller, call] of this.#methods.callsOf(graph)) {
+            const place = fate.to === 'return' ? call.result : (call.operands[fate.place] ?? NOTHING)
+            go(caller, place, seenFrom(caller, call, from), depth + 1)
+          }
+        }
+      }
+      if (this.#isSpent) break
+    }
+    const end = !isUsed && droppedIn !== undefined ? this.#nearest(droppedIn, exit) : undefined
+    return end ? [{ ...flow, end, from: undefined, to: undefined, isSeen: false }] : [...flows.values()]
+  }
+
+  #fatesOf(graph: MethodGraph, node: number): Iterable<Fate> {
+    const journey = this.#journeyOf(graph, node, this.#limit.calls)
+    for (let next = this.#todo.pop(); next && !this.#isSpent; next = this.#todo.pop()) this.#goOn(...next)
+    return journey.fates.values()
+  }
+
+  #journeyOf(graph: MethodGraph, node: number, left: number): Journey {
+    const known = this.#journeys.get(graph) ?? new Map<number, Journey>()
+    this.#journeys.set(graph, known)
+    const found = known.get(node)
+    if (found) {
+      if (found.left < left) {
+        found.left = left
+        for (const place of found.reached) this.#todo.push([found, place])
+      }
+      return found
+    }
+    const journey: Journey = { graph, start: node, left, reached: new Set(), fates: new Map(), callers: [] }
+    known.set(node, journey)
+    this.#reach(journey, node)
+    return journey
+  }
+
+  #reach(journey: Journey, node: number): void {
+    if (node === NOTHING || journey.reached.has(node)) return
+    journey.reached.add(node)
+    this.#todo.push([journey, node])
+  }
+
+  /** What happens to a value at one place of a method. */
+  #goOn(journey: Journey, node: number): void {
+    const { graph, start } = journey
+    const next = graph.next[node] ?? []
+    this.#steps += 1 + next.length
+    for (const place of next) this.#reach(journey, place)
+    const name = graph.shared.get(node)
+    if (name !== undefined) this.#end(journey, { to: 'shared', name })
+    if (node === graph.returned) this.#end(journey, { to: 'return' })
+    const place = graph.arguments.indexOf(node)
+    if (place >= 0 && node !== start) this.#end(journey, { to: 'argument', place })
+    const isLast = next.length === 0 && name === undefined && !graph.ends.has(node) && !graph.uses.has(node)
+    if (graph.dropped.has(node)) this.#end(journey, { to: 'dropped', className: graph.className })
+    else if (isLast && graph.isUsed[node]) this.#end(journey, { to: 'use' })
+    for (const end of graph.ends.get(node) ?? []) {
+      this.#end(journey, { to: 'end', end, address: end.address })
+    }
+    for (const [call, operand] of journey.left > 0 ? (graph.uses.get(node) ?? []) : []) {
+      for (const called of this.#methods.calledBy(call)) {
+        const argument = called.arguments[operand]
+        if (argument === undefined) continue
+        const inside = this.#journeyOf(called, argument, journey.left - 1)
+        if (!inside.callers.some(([, known]) => known === call)) inside.callers.push([journey, call])
+        for (const fate of inside.fates.values()) this.#comeBack(journey, call, fate)
+      }
+    }
+  }
+
+  #end(journey: Journey, fate: Fate): void {
+    const key = fateKey(fate)
+    if (journey.fates.has(key) || journey.fates.size >= MAX_FATES) return
+    journey.fates.set(key, fate)
+    for (const [caller, call] of journey.callers) this.#comeBack(caller, call, fate)
+  }
+
+  /** What a called method did with the value, as its caller sees it. */
+  #comeBack(caller: Journey, call: OwnCall, fate: Fate): void {
+    this.#steps += 1
+    if (fate.to === 'return') this.#reach(caller, call.result)
+    else if (fate.to === 'argument') this.#reach(caller, call.operands[fate.place] ?? NOTHING)
+    else if (fate.to === 'end') {
+      this.#end(caller, { ...fate, address: seenFrom(caller.graph, call, fate.address) })
+    } else this.#end(caller, fate)
+  }
+
+  /** What a text can begin with; undefined stands for anything. */
+  #textsOf(graph: MethodGraph, said: Said): readonly (string | undefined)[] {
+    const found = new Set<string | undefined>()
+    const asked = new Map<string, [MethodGraph, Said]>()
+    const ask = (graph: MethodGraph, said: Said): void => {
+      if (said === undefined || said === 'unknown' || asked.size >= MAX_ASKED) found.add(undefined)
+      else if ('text' in said) found.add(said.text)
+      else asked.set(`${graph.id} ${keyOf(said)}`, [graph, said])
+    }
+    ask(graph, said)
+    // What is added meanwhile is asked as well.
+    for (const [graph, said] of asked.values()) {
+      if (typeof said !== 'object' || 'text' in said) continue
+      this.#steps += 1
+      if ('argument' in said) {
+        for (const [caller, call] of this.#methods.callsOf(graph)) ask(caller, seenFrom(caller, call, said))
+      } else if ('call' in said) {
+        for (const called of this.#methods.calledBy(said.call)) {
+          const answer = called.said[called.returned]
+          if (typeof answer === 'object' && 'argument' in answer)
+            ask(graph, seenFrom(graph, said.call, answer))
+          else ask(called, answer)
+        }
+      } else {
+        for (const [other, place] of this.#methods.sharing(said.field)) {
+          const value = other.said[place]
+          // Where it is only read, it says nothing but its own name.
+          if (typeof value !== 'object' || !('field' in value) || value.field !== said.field)
+            ask(other, value)
+        }
+      }
+    }
+    return found.size > 0 ? [...found] : [undefined]
+  }
+
+  #nearest(className: string, exit: Exit): Flow['end'] | undefined {
+    const own = outermost(className)
+    for (const name of this.#limit === FAR ? [own, ...this.#code.neighbours(own)] : [own]) {
+      for (const way of WAYS) {
+        const call = way.exit === exit ? this.#code.users(way).get(name) : undefined
+        if (call) return { className: call.className, method: call.method, call }
+      }
+    }
+    return undefined
+  }
+}
+
+/** What is said of an argument, in the words of the caller. */
+function seenFrom(caller: MethodGraph, call: OwnCall, said: Said): Said {
+  if (typeof said !== 'object' || 'text' in said || 'field' in said) return said
+  return 'argument' in said ? caller.said[call.operands[said.argument] ?? NOTHING] : 'unknown'
+}
+
+function keyOf(said: Said): string {
+  if (typeof said !== 'object') return said ?? ''
+  if ('text' in said) return `"${said.text}`
+  if ('argument' in said) return `#${said.argument}`
+  return 'field' in said
+    ? said.field
+    : `${said.call.called.owner}.${said.call.called.name} ${said.call.result}`
+}
+
+function fateKey(fate: Fate): string {
+  if (fate.to === 'end') {
+    const { exit, call, className, method } = fate.end
+    return `${exit} ${className}.${method} ${call.owner}.${call.name} ${keyOf(fate.address)}`
+  }
+  if (fate.to === 'argument') return `argument ${fate.place}`
+  return fate.to === 'shared'
+    ? `shared ${fate.name}`
+    : fate.to === 'dropped'
+      ? `dropped ${fate.className}`
+      : 'return'
+}
