@@ -36,12 +36,17 @@ export function analyze(
   if (errors.length > 0) found.push(failedRules(errors))
   const families = nameFamilies(found, kinds)
   const meta = digest.meta
+  const incomplete = [
+    ...(meta?.incomplete ? [meta.incomplete] : []),
+    ...(errors.length > 0 ? ['some checks failed'] : []),
+    ...(context.isCut() ? ['it has too much code to see where everything goes'] : []),
+  ]
   const result = score({
     findings: found,
     families,
     meta: {
       unreadable: meta?.unreadable ?? null,
-      incomplete: meta?.incomplete ?? (errors.length > 0 ? 'some checks failed' : null),
+      incomplete: incomplete.length > 0 ? incomplete.join('; ') : null,
       unresolvedClasses: meta?.unresolvedClasses ?? 0,
       verified: null,
     },
@@ -87,6 +92,8 @@ function runRule(rule: ScanRule, context: RuleContext, errors: RuleError[]): Rul
         ...weak,
         confidence: 'low',
         kind: weak.kind === 'confirmed' ? 'suspicious' : weak.kind,
+        // All of these together count as much as the strongest.
+        cap: 'context',
         detail: 'Only classes that carry the name of a well-known library do this.',
       }
     )

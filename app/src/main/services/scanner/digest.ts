@@ -13,6 +13,7 @@ import { readClass } from './class-file.js'
 import { archiveIn, FILE_TYPES, type FileKind, isProgram, magicOf } from './file-kinds.js'
 import { inventory } from './inventory.js'
 import { findLibraries, type MavenCoordinate, mavenCoordinate } from './libraries.js'
+import { codedIn, unlocked, unpacked } from './packed.js'
 import { decoded, longestEncodedRun, MAX_TEXT_LENGTH, piecesOf, printableStrings } from './plain-text.js'
 import { TEXT_ENTRY } from './rules/tables.js'
 import { TextTable } from './text-table.js'
@@ -103,6 +104,8 @@ class Reading {
   #bytesRead = 0
   #unpacked = 0
   #inspected = 0
+  /** Pictures, sounds and fonts that are nothing of the kind. */
+  readonly #unknown: string[] = []
   /** Entries other than classes that could not be read. */
   #unread = 0
   #longestRun = 0
@@ -170,11 +173,28 @@ class Reading {
     const kind = magicOf(data)
     this.#hash(name, data)
     // Java finds classes by their names only, but code of the mod's own can load one from anywhere.
-    if (isClass || kind?.id === 'classfile') this.#readClass(name, data, isClass)
-    else if (TEXT_ENTRY.test(name)) this.#readText(name, data)
+    if (isClass || kind?.id === 'classfile') this.#readClass(name, data, isClass, depth)
+    else if (TEXT_ENTRY.test(name)) this.#readText(name, data, depth)
     const inner = archiveIn(data)
     if (inner) this.#readInner(inner, name, depth)
-    this.#unmask(name, data, inner && inner.entryList.length > 0 ? ARCHIVE : kind, inner)
+    const packed = unpacked(data, MAX_ENTRY_BYTES)
+    if (packed) this.#readHidden(packed, name, depth)
+    const program = kind || !MEDIA_NAME.test(name) ? undefined : unlocked(data)
+    if (program) this.#readHidden(program, name, depth)
+    if (!kind && !program && MEDIA_NAME.test(name)) this.#unknown.push(name)
+    this.#unmask(name, data, program ? LOCKED : inner && inner.entryList.length > 0 ? ARCHIVE : kind, inner)
+  }
+
+  /** Code that was packed, locked or written as text. */
+  #readHidden(data: Buffer, name: string, depth: number): void {
+    this.#unpacked += data.length
+    const isTooMuch = depth > MAX_DEPTH || this.#unpacked > MAX_UNPACKED_BYTES || this.#isSpent()
+    const inner = isTooMuch ? undefined : archiveIn(data)
+    const packed = isTooMuch || inner ? undefined : unpacked(data, MAX_ENTRY_BYTES)
+    if (inner) this.#readInner(inner, name, depth)
+    else if (packed) this.#readHidden(packed, name, depth + 1)
+    else if (magicOf(data)?.id === 'classfile' && !isTooMuch) this.#readClass(`${name}!/`, data, false, depth)
+    else this.#unread += 1
   }
 
   /** No further class is taken in. */
@@ -192,21 +212,22 @@ class Reading {
     this.#hashes[name] = { sha256: hashBuffer(data, 'sha256'), size: data.length }
   }
 
-  #readClass(name: string, data: Buffer, isEntry: boolean): void {
+  #readClass(name: string, data: Buffer, isEntry: boolean, depth: number): void {
     if (!isEntry) this.#classEntries += 1
     this.#bytesRead += data.length
     const record = readClass(data, { ...ALL_OF_IT, texts: this.#table })
     if (!record.ok || record.truncated || record.callsTruncated) this.#unresolved.push(name)
     if (record.ok) {
-      this.#keepClass(record, name, data)
+      this.#keepClass(record, name, data, depth)
     } else {
       for (const text of printableStrings(data)) this.#addText(this.#strings, text)
     }
   }
 
-  #keepClass(record: ClassRecord, entryName: string, data: Buffer): void {
+  #keepClass(record: ClassRecord, entryName: string, data: Buffer, depth: number): void {
     for (const text of record.literals) {
       this.#addText(this.#literals, text)
+      for (const code of codedIn(text)) this.#readHidden(code, entryName, depth + 1)
       const plain = decoded(text)
       if (plain) this.#addText(this.#built, plain)
     }
@@ -215,7 +236,7 @@ class Reading {
     this.#classes.push(Object.assign(record, { entryName, data }))
   }
 
-  #readText(name: string, data: Buffer): void {
+  #readText(name: string, data: Buffer, depth: number): void {
     const isSpent = this.#textEntries >= LIMITS.MAX_ENTRIES_READ || this.#bytesRead >= LIMITS.MAX_TOTAL_BYTES
     if (isSpent || data.length > MAX_TEXT_BYTES) {
       this.#unread += 1
@@ -227,6 +248,7 @@ class Reading {
     // Mods have thousands of short texts, and searching their lines as well would find nothing more.
     if (text.length <= MAX_TEXT_LENGTH) this.#addText(this.#strings, text)
     else for (const line of text.split(/[\r\n]+/)) this.#addText(this.#literals, line)
+    for (const code of codedIn(text)) this.#readHidden(code, name, depth + 1)
     if (/^meta-inf\/manifest\.mf$/i.test(name)) this.#manifest ??= parseManifest(text)
     const coordinate = mavenCoordinate(name, text)
     if (coordinate) this.#maven.push(coordinate)
@@ -244,7 +266,7 @@ class Reading {
     const type = FILE_TYPES.find(({ re }) => re.test(name))
     // A picture can carry what belongs to it, packed.
     const isHarmless = inner && !inner.names().some(entry => EXECUTABLE_NAME.test(entry.replace(/\/$/, '')))
-    const dangerous = isProgram(kind) && !isHarmless
+    const dangerous = kind === LOCKED || (isProgram(kind) && !isHarmless)
     const isHidden = type
       ? !type.ids.includes(kind.id) && (dangerous || MEDIA_NAME.test(name))
       : kind.id === ARCHIVE.id && PROGRAM_NAME.test(name)
@@ -330,11 +352,16 @@ class Reading {
     if (this.#unread > 0) {
       reasons.push(`${this.#unread} of the files in it ${this.#unread === 1 ? 'was' : 'were'} not readable`)
     }
+    if (this.#unknown.length > 0) {
+      const [first = ''] = this.#unknown
+      reasons.push(`nobody can say what is in ${first.slice(first.lastIndexOf('/') + 1)}`)
+    }
     return reasons.length > 0 ? reasons.join('; ') : null
   }
 }
 
 const ARCHIVE: FileKind = { id: 'zip', label: 'ZIP or jar archive' }
+const LOCKED: FileKind = { id: 'locked', label: 'locked program' }
 
 function describe(name: string, names: readonly string[]): NestedArchive {
   const matching = (pattern: RegExp): string[] => names.filter(inner => pattern.test(inner))

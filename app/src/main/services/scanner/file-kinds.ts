@@ -32,7 +32,16 @@ const HARMLESS: readonly (FileKind & { bytes: readonly number[] })[] = [
   { id: 'id3', bytes: [0x49, 0x44, 0x33], label: 'MP3 sound' },
   { id: 'ogg', bytes: [0x4f, 0x67, 0x67, 0x53], label: 'Ogg sound' },
   { id: 'riff', bytes: [0x52, 0x49, 0x46, 0x46], label: 'WebP picture or WAV sound' },
+  { id: 'png', bytes: [0x47, 0x49, 0x46, 0x38], label: 'GIF picture' },
+  { id: 'png', bytes: [0x42, 0x4d], label: 'BMP picture' },
+  { id: 'png', bytes: [0x00, 0x00, 0x01, 0x00], label: 'icon' },
+  { id: 'png', bytes: [0x49, 0x49, 0x2a, 0x00], label: 'TIFF picture' },
+  { id: 'png', bytes: [0x4d, 0x4d, 0x00, 0x2a], label: 'TIFF picture' },
+  { id: 'id3', bytes: [0xff, 0xfb], label: 'MP3 sound' },
+  { id: 'id3', bytes: [0xff, 0xf3], label: 'MP3 sound' },
+  { id: 'id3', bytes: [0x66, 0x4c, 0x61, 0x43], label: 'FLAC sound' },
   { id: 'font', bytes: [0x4f, 0x54, 0x54, 0x4f], label: 'font' },
+  { id: 'font', bytes: [0x74, 0x74, 0x63, 0x66], label: 'font' },
   { id: 'font', bytes: [0x00, 0x01], label: 'font' },
 ]
 const SIGNATURES = [...MAGIC, ...HARMLESS]

@@ -10,6 +10,7 @@
  */
 
 import { type CodeIndex, outermost } from '../code-index.js'
+import type { ClassRecord } from '../types.js'
 import { type Exit, type Secret, WAYS } from './calls.js'
 import { type End, type MethodGraph, NOTHING, type OwnCall, type Said, type Start } from './graph.js'
 import { Methods } from './methods.js'
@@ -63,8 +64,10 @@ interface Limit {
   calls: number
   stages: number
   steps: number
+  /** The report has to say when it wasn't followed to the end. */
+  isNeeded?: boolean
 }
-const FAR: Limit = { calls: 12, stages: 8, steps: 8_000_000 }
+const FAR: Limit = { calls: 12, stages: 8, steps: 8_000_000, isNeeded: true }
 const NEAR: Limit = { calls: 3, stages: 2, steps: 100_000 }
 const LIMITS: Readonly<Partial<Record<Secret, Limit>>> = {
   account: FAR,
@@ -72,6 +75,8 @@ const LIMITS: Readonly<Partial<Record<Secret, Limit>>> = {
   person: { calls: 6, stages: 4, steps: 1_000_000 },
   mailbox: { calls: 6, stages: 4, steps: 1_000_000 },
   computer: { calls: 6, stages: 4, steps: 1_000_000 },
+  web: { ...NEAR, steps: 1_000_000, isNeeded: true },
+  program: { ...NEAR, steps: 1_000_000, isNeeded: true },
   file: { ...NEAR, stages: 0 },
   picture: { ...NEAR, calls: 2, stages: 1 },
   clipboard: { ...NEAR, stages: 1 },
@@ -120,24 +125,32 @@ export class Flows {
     const isClose = (name: string): boolean =>
       leaving.has(name) || this.#code.neighbours(name).some(next => leaving.has(next))
     const taking = this.#methods.classesThatTake(secret)
-    // Those nearby come first, as long as there is time for the others.
     const close = taking.filter(({ name }) => isClose(outermost(name)))
     this.#limit = LIMITS[secret] ?? NEAR
-    this.#lastStep = this.#steps + this.#limit.steps
-    for (const [place, record] of [...new Set([...close, ...taking])].entries()) {
-      if (this.#isSpent) {
+    const follow = (classes: readonly ClassRecord[], steps: number): boolean => {
+      this.#lastStep = this.#steps + steps
+      for (const record of classes) {
+        for (const graph of this.#methods.in(record)) {
+          for (const start of graph.starts) {
+            if (start.secret === secret) flows.push(...this.#followOne(graph, start, exit))
+          }
+        }
+        if (!this.#isSpent) continue
         // What was only followed in part must not pass for the whole.
         this.#journeys.clear()
         this.#todo.length = 0
-        this.#isCut ||= place <= close.length || this.#limit === FAR
-        break
+        return false
       }
-      for (const graph of this.#methods.in(record)) {
-        for (const start of graph.starts) {
-          if (start.secret === secret) flows.push(...this.#followOne(graph, start, exit))
-        }
-      }
+      return true
     }
+    const isWhole = follow(close, this.#limit.steps)
+    // The others are followed as long as that is soon done.
+    const isAll = follow(
+      taking.filter(record => !close.includes(record)),
+      this.#limit === FAR ? FAR.steps : NEAR.steps,
+    )
+    this.#isCut ||=
+      this.#limit.isNeeded === true && exit !== 'file' && !(isWhole && (isAll || this.#limit !== FAR))
     return flows
   }
 

@@ -6,9 +6,10 @@ import { DEFINE, dotted, faint, harmful, START } from './evidence.js'
 import { locksTexts } from './hiding.js'
 
 const MIN_BLOB = 2048
-/** How a jar, a class or a Windows program begins when it is written as text. */
+/** How a jar or a Windows program begins when it is written as text. */
 const CODED_PROGRAM =
-  /(?<![A-Za-z0-9+/])(?:UEsDB[A-Za-z0-9+/]|yv66vg|TVqQAA|cafebabe0000|504b0304|4d5a9000)[A-Za-z0-9+/]{200}/g
+  /(?<![A-Za-z0-9+/])(?:UEsDB[A-Za-z0-9+/]|TVqQAA|504b0304|4d5a9000)(?:[A-Za-z0-9+/]|\\?[\r\n]|\\n){200}/g
+const CODED_CLASS = /(?<![A-Za-z0-9+/])(?:yv66vg|cafebabe0000)[A-Za-z0-9+/]{40}/g
 
 export const OBFUSCATION_RULES: readonly ScanRule[] = [
   {
@@ -64,6 +65,14 @@ export const OBFUSCATION_RULES: readonly ScanRule[] = [
     test: ({ counts, strings }) => {
       const programs = strings(CODED_PROGRAM, 2)
       if (programs) return { ...harmful(programs.map(text => `${text.slice(0, 40)}…`)), severity: 'critical' }
+      const classes = strings(CODED_CLASS, 2)
+      if (classes) {
+        return faint(
+          classes.map(text => `${text.slice(0, 40)}…`),
+          'Holds code written as text',
+          'It was read like all other code. Some mods change the game with it.',
+        )
+      }
       const { largestEncodedBlob = 0 } = counts
       return faint(
         largestEncodedBlob >= MIN_BLOB ? [`${(largestEncodedBlob / 1024).toFixed(1)} KB in one piece`] : [],
