@@ -6,7 +6,6 @@ import { existsSync } from 'node:fs'
 import { dirname, join } from 'node:path'
 import { application, dialogs, power, screens, windows } from '../platform/index.js'
 import { APP } from '../shared/constants.js'
-import { stayOrQuit } from './background.js'
 import { emptyCheckFolder, useCheckFolder } from './check-folder.js'
 import * as scheme from './page/scheme.js'
 import * as mainWindow from './page/window.js'
@@ -58,7 +57,7 @@ async function start(): Promise<void> {
   chooseEngineSwitches()
   application.on('secondInstance', onSecondInstance)
   application.on('aboutToQuit', onQuit)
-  application.on('allWindowsClosed', stayOrQuit)
+  application.on('allWindowsClosed', mainWindow.stayOrQuit)
   application.on('activate', () => {
     if (windows.all().length === 0) mainWindow.showOrReopen()
   })
@@ -132,7 +131,7 @@ async function onReady(): Promise<void> {
     cache: paths.cache,
     branding: paths.branding,
   }
-  scheme.install(roots, () => mainWindow.theme()?.id)
+  scheme.install(roots, () => mainWindow.theme().id)
   state.init()
   const { startPage } = settings.all().general
   if (startPage !== 'last') state.setLastPage(startPage)

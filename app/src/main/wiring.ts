@@ -8,11 +8,11 @@ import type { GameStateEvent, GameStoppedEvent, LaunchEvent } from '../shared/re
 import type { StatsEvent } from '../shared/records/stats.js'
 import { parseAddress } from '../shared/server-address.js'
 import { gameOf } from '../shared/version-name.js'
-import { hideDuringGame } from './background.js'
 import { logEveryRequest } from './ipc/registry.js'
 import { forward, send } from './page/push.js'
 import * as pageState from './page/state.js'
 import * as toasts from './page/toasts.js'
+import * as mainWindow from './page/window.js'
 import * as accounts from './services/accounts/index.js'
 import * as autostart from './services/autostart.js'
 import * as serverMods from './services/brand-mods/index.js'
@@ -54,7 +54,7 @@ export function wire(): void {
   jobs.on(forward('event:download'))
   launch.on(onLaunchEvent)
   launch.on(event => {
-    if (event.type === 'status') hideDuringGame(event)
+    if (event.type === 'status') mainWindow.hideDuringGame(event)
   })
   serverMods.on(toasts.tellOfServerMods)
   brandPayloads.on(toasts.tellOfRelease)

@@ -1,6 +1,7 @@
 /**
- * The launcher's only window: reopens where it was, stays on a screen, and keeps its page from navigating
- * away.
+ * The launcher's only window: reopens where it was, stays on a screen, keeps its page from navigating away, and leaves
+ * the launcher running when it closes if the player wants that. Then downloads continue, the game is still watched, and
+ * starting the launcher again brings the window back.
  */
 
 import { join } from 'node:path'
@@ -14,9 +15,10 @@ import {
   windows,
 } from '../../platform/index.js'
 import { APP } from '../../shared/constants.js'
+import type { GameStateEvent } from '../../shared/records/launch.js'
 import type { Theme } from '../../shared/records/settings.js'
 import type { OpenExternalResult } from '../../shared/records/shell.js'
-import { THEMES } from '../../shared/themes.js'
+import { themeById } from '../../shared/themes.js'
 import * as settings from '../services/settings.js'
 import * as state from '../services/state.js'
 import { messageOf } from '../util/errors.js'
@@ -51,6 +53,10 @@ let around: LauncherHooks | undefined
 let current: DesktopWindow | null = null
 /** Its end isn't the launcher's. */
 let withdrawn = false
+/** A game of this launcher runs, not one that an earlier launcher has left. */
+let isOurs = false
+/** The window made room for a game and comes back after it. */
+let isAway = false
 /** When the page or the window last ended by itself. */
 let lastEnd = Number.NEGATIVE_INFINITY
 
@@ -72,7 +78,7 @@ export function createWindow(): DesktopWindow {
     minWidth: MIN_WIDTH,
     minHeight: MIN_HEIGHT,
     // Shown until the page has painted.
-    backgroundColour: theme()?.swatch[0] ?? '#000000',
+    backgroundColour: theme().swatch[0],
     page: {
       bridgeFile: join(application.applicationFolder(), 'dist', 'preload', 'bridge.js'),
       bridgeGlobal: 'pelto',
@@ -96,8 +102,8 @@ export function createWindow(): DesktopWindow {
   return window
 }
 
-export function theme(): Theme | undefined {
-  return THEMES.find(({ id }) => id === settings.all().appearance.theme) ?? THEMES[0]
+export function theme(): Theme {
+  return themeById(settings.all().appearance.theme)
 }
 
 /** Fills the window, in the size that the player has chosen. Resolves once the page is there, or can't be. */
@@ -144,14 +150,10 @@ export function close(): void {
 }
 
 /** Closes it and leaves the launcher running, until it comes back. */
-export function closeToBackground(): void {
+function closeToBackground(): void {
   withdrawn = true
   holdToasts()
   close()
-}
-
-export function isWithdrawn(): boolean {
-  return withdrawn
 }
 
 /** Brings the window to the front, or opens a new one if there is none. */
@@ -176,6 +178,33 @@ export function requestClose(): { closed: boolean } {
   if (current && keepsOpen(current)) return { closed: false }
   close()
   return { closed: true }
+}
+
+/**
+ * Closes the window while a game runs, if the player has chosen that. Afterwards it reopens the window or quits, as
+ * set.
+ */
+export function hideDuringGame({ state }: GameStateEvent): void {
+  const { minecraft, advanced } = settings.all()
+  if (state === 'starting') isOurs = true
+  if (state === 'running' && isOurs && minecraft.closeLauncherOnLaunch && current) {
+    log.info('The window makes room for the game')
+    isAway = true
+    closeToBackground()
+  }
+  if (state !== 'stopped' && state !== 'failed') return
+  const wasAway = isAway && !current
+  isOurs = false
+  isAway = false
+  if (!wasAway) return
+  if (advanced.keepLauncherOpen) showOrReopen()
+  else application.quit()
+}
+
+/** Called when the last window has gone. */
+export function stayOrQuit(): void {
+  // On this platform programs stay open without a window.
+  if (!withdrawn && process.platform !== 'darwin') application.quit()
 }
 
 export function toggleMaximize(): { maximized: boolean } {
