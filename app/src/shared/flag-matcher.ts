@@ -53,9 +53,14 @@ export function detectFlagged(rows: readonly FlaggedClient[], haystack: string):
 export function buildHaystack({ fileName, modId, modName, authors = [], entryNames = [] }: JarNames): string {
   const names = [fileName, modId, modName, ...authors].filter(Boolean)
   const folders = new Set<string>()
+  let last = ''
   for (const entry of entryNames.slice(0, MAX_ENTRIES)) {
-    const [first = '', second, third, fourth] = entry.split('/', 4)
-    if (second === undefined || entry.length > 4 * MAX_NAME_LENGTH) continue
+    const folder = entry.slice(0, entry.lastIndexOf('/') + 1)
+    // Most entries are in the folder of the one before.
+    if (folder === last || entry.length > 4 * MAX_NAME_LENGTH) continue
+    last = folder
+    const [first = '', second, third, fourth] = folder.split('/', 4)
+    if (second === undefined) continue
     folders.add(first)
     if (third !== undefined) folders.add(`${first}/${second}`)
     if (fourth !== undefined) folders.add(`${first}/${second}/${third}`)

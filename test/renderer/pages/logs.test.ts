@@ -119,12 +119,13 @@ test('a crash opens with reason, suspect and remedy, and its log without secrets
 
 test('the search for a broken mod takes an answer only for a round that was played', async () => {
   const { list } = await launcher.ask('instances:list')
+  const tell = (channel: string, detail: object) =>
+    launcher.run(({ windows }, message) => windows.all()[0]?.page.send(...message), [
+      channel,
+      detail,
+    ] as const)
   const play = (state: 'running' | 'stopped') =>
-    launcher.run(({ windows }, detail) => windows.all()[0]?.page.send('event:gameState', detail), {
-      type: 'status',
-      state,
-      instanceId: list[0]?.id,
-    })
+    tell('event:gameState', { type: 'status', state, instanceId: list[0]?.id })
   await press('Find the broken mod')
   await launcher.waitFor(
     `document.querySelector('.bisect h3')?.textContent === 'First without any of your mods'`,
@@ -138,6 +139,8 @@ test('the search for a broken mod takes an answer only for a round that was play
     list[0]?.id ?? '',
   ] as const)
   await play('running')
+  const { run } = await launcher.ask('mods:bisect')
+  await tell('event:modBisect', { run: { ...run, played: true } })
   await launcher.waitFor(`document.querySelectorAll('.bisect .btn:disabled').length === 1`)
   await play('stopped')
   await launcher.waitFor(`document.querySelectorAll('.bisect .btn:disabled').length === 0`)

@@ -1,9 +1,8 @@
 /** The mods' own pictures, taken out of their jars for the page. */
 import { existsSync, readdirSync } from 'node:fs'
-import { mkdir } from 'node:fs/promises'
 import { basename, join } from 'node:path'
 import { messageOf } from '../../util/errors.js'
-import { clearLeftovers, writeWhole } from '../../util/files.js'
+import { clearLeftovers, makeFolder, writeWhole } from '../../util/files.js'
 import { shortId } from '../../util/hash.js'
 import { logger } from '../../util/logger.js'
 import type { ZipArchive } from '../../util/zip.js'
@@ -78,7 +77,7 @@ function hasIcon(address: string): boolean {
 async function keep(address: string, picture: Buffer): Promise<boolean> {
   const folder = join(paths.cache, ICON_DIR)
   try {
-    await mkdir(folder, { recursive: true })
+    makeFolder(folder)
     await writeWhole(join(folder, basename(address)), picture)
     return true
   } catch (error) {

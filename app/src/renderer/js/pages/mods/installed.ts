@@ -34,6 +34,10 @@ const UNDO_LIFE = 7000 // ms to find out that it was the wrong mod
 /** What tells whether the folder is as the page shows it. */
 const COMPARED = ['files', 'unfinished'] as const
 
+/** What the last visit of the page has shown. The next one starts with it, and hears meanwhile what has changed. */
+let lastShown: { instanceId: string | undefined; list: readonly InstalledMod[]; stats: ModStats } | null =
+  null
+
 /** What the dialog about flagged mods needs to know of one. */
 export function noticeOf({ fileName, displayName, flagged, blocked }: ListedMod): FlagNotice[] {
   if (!flagged) return []
@@ -43,10 +47,11 @@ export function noticeOf({ fileName, displayName, flagged, blocked }: ListedMod)
 
 /** The mods of the selected instance as the page knows them. `changed` is called after every change. */
 export function installedMods({ api, store }: PageContext, changed: () => void): InstalledMods {
-  let list: readonly InstalledMod[] | null = null
-  let stats: ModStats | null = null
   let failure: string | null = null
   let instanceId = store.state.mods.instanceId
+  const known = lastShown?.instanceId === instanceId ? lastShown : null
+  let list: readonly InstalledMod[] | null = known?.list ?? null
+  let stats: ModStats | null = known?.stats ?? null
 
   /** The running read, and whether it has to be followed by another one. */
   let reading: Promise<void> | null = null
@@ -74,8 +79,7 @@ export function installedMods({ api, store }: PageContext, changed: () => void):
       const before = changes
       const wanted = instanceId
       try {
-        // The first look at an instance also begins to watch its folder.
-        const reply = await (list ? api.mods.refresh() : api.mods.list())
+        const reply = await api.mods.refresh()
         if (before !== changes || wanted !== instanceId) isStale = true
         else show(reply)
       } catch (error) {
@@ -87,6 +91,10 @@ export function installedMods({ api, store }: PageContext, changed: () => void):
   }
 
   function show(reply: ModListResult): void {
+    const isSame = list && isKnown(reply.stats)
+    stats = reply.stats
+    failure = null
+    if (isSame) return
     const ids = new Set<string>()
     list = reply.mods.map(mod => {
       // Both forms of a name may lie in the folder.
@@ -94,8 +102,10 @@ export function installedMods({ api, store }: PageContext, changed: () => void):
       ids.add(id)
       return { id, mod }
     })
-    stats = reply.stats
-    failure = null
+  }
+
+  function isKnown(counts: Partial<ModStats>): boolean {
+    return COMPARED.every(name => stats?.[name] === counts[name])
   }
 
   /** Takes over the counts that came with a change. They also tell of files that came or went beside it. */
@@ -224,9 +234,8 @@ export function installedMods({ api, store }: PageContext, changed: () => void):
       return
     }
     hasNews = reading !== null
-    const isKnown = COMPARED.every(name => stats?.[name] === counts[name])
     // What an own change does to the counts comes with its answer.
-    if (!isKnown && wishes.size === 0 && !reading) void load()
+    if (!isKnown(counts) && wishes.size === 0 && !reading) void load()
   }
 
   return {
@@ -250,6 +259,7 @@ export function installedMods({ api, store }: PageContext, changed: () => void):
     follow,
     destroy() {
       isOver = true
+      lastShown = list && stats && { instanceId, list, stats }
     },
   }
 }
