@@ -77,6 +77,16 @@ test('notes come and go with what happens in the launcher', async () => {
   await patch({ play: { running: false } })
 })
 
+test('the account says when only a new sign-in helps, and a renewal is no such thing', async () => {
+  const account = { id: 'a', name: 'Alex', avatar: null, needsRefresh: true, needsSignIn: false }
+  const show = (active: object) => patch({ accounts: { accounts: [active], activeId: 'a', active } })
+  await show(account)
+  assert.deepEqual(await shown('.account-chip__meta'), ['Renews on Play'])
+  await show({ ...account, needsSignIn: true })
+  assert.deepEqual(await shown('.account-chip__meta'), ['Sign in again'])
+  await patch({ accounts: { accounts: [], activeId: null, active: null } })
+})
+
 test('a press reaches its button while the sidebar is being redrawn', async () => {
   await page.point('.nav:nth-child(3)', 'press')
   await patch({ mods: { count: 7 }, instances: { lastPlayedId: 'b' } })

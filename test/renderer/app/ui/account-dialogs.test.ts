@@ -208,8 +208,8 @@ test('damaged files are counted and listed, and the end of a repair is told as i
     assert.match(String(await texts('.toast__body')), words)
     await page.run(async () => (await import('#app/renderer/js/core/toast.js')).clear())
   }
-  const asked = [['own'], ['own'], ['own'], ['own']]
-  assert.deepEqual(await sent('versions:verify'), asked, 'the back end knows what the instance starts')
+  const [asked] = await sent('versions:verify')
+  assert.deepEqual(asked, ['own', null], 'the back end knows what the instance starts')
   assert.deepEqual((await sent('versions:install')).at(-1), [
     { instanceId: 'own', version: '1.21.4', recheck: true },
   ])

@@ -64,8 +64,8 @@ export function stopUpkeep(): void {
 
 /**
  * The token that a launch hands to the game; the active account's without an id. Rejects with the code
- * `FAILURES.account` when only a new sign-in helps. An account that is known to need one is tried anyway: it may
- * have been a store of secrets that stayed locked.
+ * `FAILURES.account` when a new sign-in helps. An account that is known to need one is tried anyway: without a
+ * connection it still plays alone.
  */
 export async function accessTokenFor(id?: string): Promise<AccountToken> {
   await unlock({ again: true })
@@ -219,7 +219,7 @@ function endRenewals(account: AccountRecord, refreshToken: string, cause: unknow
 function unreadable(account: AccountRecord): Error {
   if (isLocked(account)) {
     const place = `The sign-in of ${account.name} is in your system’s password store, which didn’t open.`
-    return new Error(`${place} Unlock it and try again, or sign in again.`)
+    return new CodedError(FAILURES.account, `${place} Unlock it and try again, or sign in again.`)
   }
   return endSignIn(account, `The sign-in of ${account.name} can’t be read any more. Sign in again.`)
 }

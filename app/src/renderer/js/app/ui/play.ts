@@ -136,7 +136,7 @@ async function explain(error: unknown, instance: InstanceView): Promise<void> {
   if (failureCode(error) === FAILURES.account) {
     const agreed = await modal.confirm({
       name: 'sign-in-again',
-      title: 'Your sign-in has ended',
+      title: 'Sign in again?',
       icon: 'user',
       message: esc(reason),
       tone: 'primary',
