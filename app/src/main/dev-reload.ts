@@ -1,6 +1,6 @@
 /** For development: reloads the page or restarts the launcher when its build changes. */
 import { watch } from 'node:fs'
-import { restart } from './life-cycle.js'
+import { restart } from './page/restart.js'
 import * as mainWindow from './page/window.js'
 import { messageOf } from './util/errors.js'
 import { logger } from './util/logger.js'

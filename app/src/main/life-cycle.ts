@@ -5,7 +5,7 @@
 import { join } from 'node:path'
 import { application } from '../platform/index.js'
 import { APP } from '../shared/constants.js'
-import * as mainWindow from './page/window.js'
+import { restart, saveAll } from './page/restart.js'
 import * as accounts from './services/accounts/index.js'
 import * as assistant from './services/assistant/index.js'
 import * as autostart from './services/autostart.js'
@@ -26,13 +26,14 @@ import * as servers from './services/servers/index.js'
 import * as settings from './services/settings.js'
 import * as state from './services/state.js'
 import * as stats from './services/stats/index.js'
-import { saveAll as saveStores } from './services/store-file.js'
 import * as telemetry from './services/telemetry/index.js'
 import { createClient } from './services/updater/client.js'
 import * as updater from './services/updater/index.js'
 import * as wallpaper from './services/wallpaper.js'
 import { messageOf } from './util/errors.js'
 import { logger } from './util/logger.js'
+
+export { saveAll }
 
 interface Step {
   name: string
@@ -112,12 +113,6 @@ const SHUTDOWNS: readonly Step[] = [
   { name: 'scanner', run: () => scanner.shutdown() },
 ]
 
-/** In this order: the window's place goes into a store, too. */
-const SAVES: readonly Step[] = [
-  { name: 'window', run: () => mainWindow.saveBounds() },
-  { name: 'stores', run: () => saveStores() },
-]
-
 const log = logger.scope('main')
 
 /** The first failure ends the start. */
@@ -162,20 +157,8 @@ export async function stopServices(): Promise<void> {
   saveAll()
 }
 
-/** Writes everything that is still only in memory; for ends that leave no time for an orderly quit. */
-export function saveAll(): void {
-  for (const step of SAVES) attempt(step)
-}
-
 export function gameRuns(): boolean {
   return launch.status().running
-}
-
-/** At once and without an orderly quit: a running game goes on, and the next start finds it again. */
-export function restart(): never {
-  saveAll()
-  application.relaunch()
-  application.exit(0)
 }
 
 function chooseGameFolder(): void {

@@ -1,7 +1,7 @@
 /** How a diagnostic run ends: its result on standard output, everything saved, and the process with it. */
 import { application } from '../../platform/index.js'
 import { removeCheckFolder } from '../check-folder.js'
-import { saveAll } from '../life-cycle.js'
+import { saveAll } from '../page/restart.js'
 import { logger } from '../util/logger.js'
 
 export const MARKER = 'PELTO-INSPECTION'
