@@ -10,7 +10,7 @@ import * as accounts from './services/accounts/index.js'
 import * as assistant from './services/assistant/index.js'
 import * as autostart from './services/autostart.js'
 import * as serverMods from './services/brand-mods/index.js'
-import * as brandPayloads from './services/brand-payloads.js'
+import * as serverModReleases from './services/brand-payloads.js'
 import * as discord from './services/discord.js'
 import * as entitlements from './services/entitlements.js'
 import * as instances from './services/instances.js'
@@ -60,7 +60,7 @@ const STARTS: readonly Step[] = [
     name: 'server mods',
     run: () => {
       serverMods.init()
-      brandPayloads.init()
+      serverModReleases.init()
     },
   },
   {
@@ -131,7 +131,7 @@ export function startServices(): void {
 export function reportStart(): void {
   const { wizardCompleted, checkUpdatesOnStartup } = settings.all().general
   void entitlements.refresh()
-  brandPayloads.refreshSoon()
+  serverModReleases.refreshSoon()
   telemetry.report('session')
   if (!wizardCompleted) {
     telemetry.report('install')

@@ -16,7 +16,7 @@ import * as mainWindow from './page/window.js'
 import * as accounts from './services/accounts/index.js'
 import * as autostart from './services/autostart.js'
 import * as serverMods from './services/brand-mods/index.js'
-import * as brandPayloads from './services/brand-payloads.js'
+import * as serverModReleases from './services/brand-payloads.js'
 import * as discord from './services/discord.js'
 import * as instances from './services/instances.js'
 import * as jobs from './services/jobs.js'
@@ -57,7 +57,7 @@ export function wire(): void {
     if (event.type === 'status') mainWindow.hideDuringGame(event)
   })
   serverMods.on(toasts.tellOfServerMods)
-  brandPayloads.on(toasts.tellOfRelease)
+  serverModReleases.on(toasts.tellOfRelease)
   mods.on(toasts.tellOfMods)
   mods.onCounted(countForBadges)
   modBisect.on(event => {

@@ -8,7 +8,7 @@ import type { LogAnalysis } from '../../shared/records/logs.js'
 import type { FlagNotice, ModEvent } from '../../shared/records/mods.js'
 import type { BrandModsEvent, ReleaseEvent } from '../../shared/records/server-mods.js'
 import type { StatsEvent } from '../../shared/records/stats.js'
-import * as brandPayloads from '../services/brand-payloads.js'
+import * as serverModReleases from '../services/brand-payloads.js'
 import * as instances from '../services/instances.js'
 import * as logs from '../services/logs/index.js'
 import * as modBisect from '../services/mod-bisect.js'
@@ -107,7 +107,7 @@ export function tellOfServerMods(event: BrandModsEvent): void {
 export function tellOfRelease({ modId }: ReleaseEvent): void {
   send('event:toast', {
     kind: 'info',
-    title: `${brandPayloads.label(modId)} has a new version`,
+    title: `${serverModReleases.label(modId)} has a new version`,
     message: 'It is ready for the next start of the game.',
     // Long enough to reach its button.
     life: 8000,

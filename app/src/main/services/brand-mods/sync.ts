@@ -9,7 +9,7 @@ import { messageOf } from '../../util/errors.js'
 import { copyWhole, makeFolder, moveFile, sizeOf } from '../../util/files.js'
 import { hashFile } from '../../util/hash.js'
 import { logger } from '../../util/logger.js'
-import * as brandPayloads from '../brand-payloads.js'
+import * as serverModReleases from '../brand-payloads.js'
 import * as instances from '../instances.js'
 import { apiReady, gameVersionOf } from '../minecraft/install/fabric.js'
 import { list as countMods } from '../mods/library.js'
@@ -115,7 +115,7 @@ export async function payloadFor(
 
 async function releasesFor(mc: string, loader: string | null): Promise<ResolvedRelease[]> {
   try {
-    return (await brandPayloads.resolve({ mc, loader })).releases
+    return (await serverModReleases.resolve({ mc, loader })).releases
   } catch (error) {
     log.warn(`The releases of the server mods can't be used: ${messageOf(error)}`)
     return []

@@ -7,7 +7,7 @@ import { setTimeout as sleep } from 'node:timers/promises'
 import * as accounts from '#app/main/services/accounts/index.js'
 import { type SignedInAccount, upsertAccount } from '#app/main/services/accounts/store.js'
 import * as serverMods from '#app/main/services/brand-mods/index.js'
-import * as brandPayloads from '#app/main/services/brand-payloads.js'
+import * as serverModReleases from '#app/main/services/brand-payloads.js'
 import * as instances from '#app/main/services/instances.js'
 import * as java from '#app/main/services/java/index.js'
 import * as jobs from '#app/main/services/jobs.js'
@@ -56,7 +56,7 @@ before(async () => {
   accounts.init()
   stats.init()
   serverMods.init()
-  brandPayloads.init()
+  serverModReleases.init()
   launch.init()
   const game = compileGame()
   services = playGame(world, { versions: ['1.21.11', '1.16.5', '1.8.9'], clientFiles: game.classes })

@@ -1,18 +1,18 @@
 /** The requests about the server network's own mods. */
 import type { BrandStatus } from '../../shared/records/server-mods.js'
 import * as serverMods from '../services/brand-mods/index.js'
-import * as brandPayloads from '../services/brand-payloads.js'
+import * as serverModReleases from '../services/brand-payloads.js'
 import { define } from './registry.js'
 
 define('brand:status', status)
 
 define('brand:refresh', async () => {
-  const refresh = await brandPayloads.refresh()
+  const refresh = await serverModReleases.refresh()
   return { ...status(), refresh }
 })
 
 define('brand:pin', ({ modId, releaseId }) => {
-  brandPayloads.pin(modId, releaseId || null)
+  serverModReleases.pin(modId, releaseId || null)
   return status()
 })
 
@@ -23,5 +23,5 @@ define('brand:setEnabled', ({ enabled }) => {
 })
 
 function status(): BrandStatus {
-  return { mods: serverMods.status(), payloads: brandPayloads.status() }
+  return { mods: serverMods.status(), payloads: serverModReleases.status() }
 }
