@@ -65,10 +65,10 @@ export function add(input: ServerInput | string): ServerEntry {
   if (known) throw new Error(`${known.name} is already in your list.`)
   const server: ServerEntry = {
     id: shortId(`${host}:${port}:${randomId(4)}`, ID_LENGTH),
-    name: textOf(details.name, NAME_LENGTH) || host.slice(0, NAME_LENGTH),
+    name: clipped(details.name, NAME_LENGTH) || host.slice(0, NAME_LENGTH),
     host,
     port,
-    note: textOf(details.note, NOTE_LENGTH),
+    note: clipped(details.note, NOTE_LENGTH),
     tags: cleanTags(details.tags),
     favourite: Boolean(details.favourite),
     addedAt: Date.now(),
@@ -81,8 +81,8 @@ export function add(input: ServerInput | string): ServerEntry {
 export function update(id: string, patch: ServerPatch): ServerEntry {
   const server = require(id)
   const changes: Partial<ServerEntry> = {}
-  if (typeof patch.name === 'string') changes.name = textOf(patch.name, NAME_LENGTH) || server.name
-  if (typeof patch.note === 'string') changes.note = textOf(patch.note, NOTE_LENGTH)
+  if (typeof patch.name === 'string') changes.name = clipped(patch.name, NAME_LENGTH) || server.name
+  if (typeof patch.note === 'string') changes.note = clipped(patch.note, NOTE_LENGTH)
   if (patch.tags !== undefined) changes.tags = cleanTags(patch.tags)
   if (typeof patch.favourite === 'boolean') changes.favourite = patch.favourite
   if (typeof patch.address === 'string' && patch.address.trim() !== '') {
@@ -146,10 +146,10 @@ function readEntry(value: unknown): ServerEntry[] {
   return [
     {
       id,
-      name: textOf(name, NAME_LENGTH) || host.slice(0, NAME_LENGTH),
+      name: clipped(name, NAME_LENGTH) || host.slice(0, NAME_LENGTH),
       host,
       port: isPort(port) ? Number(port) : DEFAULT_PORT,
-      note: textOf(note, NOTE_LENGTH),
+      note: clipped(note, NOTE_LENGTH),
       tags: cleanTags(tags),
       favourite: favourite === true,
       addedAt: Number(addedAt) || 0,
@@ -158,7 +158,7 @@ function readEntry(value: unknown): ServerEntry[] {
   ]
 }
 
-function textOf(value: unknown, length: number): string {
+function clipped(value: unknown, length: number): string {
   return String(value ?? '').slice(0, length)
 }
 

@@ -80,7 +80,7 @@ export async function request(url: string, options: RequestOptions = {}): Promis
         if (reply.isForeignPage) throw intercepted(url)
         throw refusal(status, url, body.slice(0, STATUS_BODY_CHARACTERS), headersOf(reply))
       }
-      if (options.expectJson) return parseJson(textOf(await readAll(reply)), reply, url)
+      if (options.expectJson) return parseJson(decoded(await readAll(reply)), reply, url)
       handedOver = true
       return wrap(reply, limit)
     } finally {
@@ -126,7 +126,7 @@ async function readAll({ headers, body }: Reply): Promise<Buffer> {
 }
 
 /** Without the mark that some servers put before a text. */
-function textOf(body: Buffer): string {
+function decoded(body: Buffer): string {
   return String(body).replace(/^\uFEFF/, '')
 }
 
@@ -153,7 +153,7 @@ function wrap(reply: Reply, limit: Limit): HttpResponse {
   return {
     status: reply.statusCode,
     headers: { get: name => headersOf(reply)[name.toLowerCase()] ?? null },
-    text: async () => textOf(await body),
+    text: async () => decoded(await body),
     arrayBuffer: async () => new Uint8Array(await body).buffer,
     buffer: () => body,
     response: reply,
