@@ -1,6 +1,6 @@
 /** Settings as a player uses them: found, changed, seen at work, and still there the next time. */
 import assert from 'node:assert/strict'
-import { existsSync, mkdtempSync, rmSync } from 'node:fs'
+import { existsSync, mkdirSync, mkdtempSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { after, before, test } from 'node:test'
@@ -227,5 +227,24 @@ test('where the player wishes so the launcher outlives its window, a second star
   // The answer to the press may be lost with the window.
   await launcher.press('Enter').catch(() => {})
   assert.equal((await launcher.ended).code, 0)
+  await launcher.stop()
+})
+
+test('a reset that could not be saved is never told as done', async () => {
+  const launcher = await start('reset')
+  await launcher.evaluate(
+    `import('/js/app/router.js').then(({ go }) => go('settings', { section: 'backup' })).then(() => 1)`,
+  )
+  // Stands in the way of the file's next version.
+  mkdirSync(join(launcher.dataDir, `.settings.json.${await launcher.run(() => process.pid)}.tmp`))
+  await launcher.evaluate(
+    `[...document.querySelectorAll('.settings-body .btn')].find(({ innerText }) => innerText.startsWith('Reset all')).id = 'reset'`,
+  )
+  await launcher.click('#reset')
+  await launcher.waitFor(`document.activeElement.matches('.modal input')`)
+  await launcher.type('reset')
+  await launcher.press('Enter')
+  await shown(launcher, '.toast', 'Nothing was reset')
+  assert.equal(await launcher.evaluate(`document.body.innerText.includes('back to default')`), false)
   await launcher.stop()
 })

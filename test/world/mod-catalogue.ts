@@ -23,9 +23,17 @@ export interface CatalogueMod {
   file?: object
 }
 
-/** Offers these mods. Each has one version, whose id is the project's with `v` in front. */
-export function playCatalogue(world: World, offered: readonly CatalogueMod[]): void {
-  world.route(`${CATALOGUE}/v2/search`, ({ query }) => {
+/**
+ * Offers these mods. Each has one version, whose id is the project's with `v` in front. A search is answered once
+ * `hold` lets go of its words.
+ */
+export function playCatalogue(
+  world: World,
+  offered: readonly CatalogueMod[],
+  hold: (words: string) => unknown = () => {},
+): void {
+  world.route(`${CATALOGUE}/v2/search`, async ({ query }) => {
+    await hold(query.get('query') ?? '')
     const facets: unknown = JSON.parse(query.get('facets') ?? '[]')
     const wanted = Array.isArray(facets) ? facets.flat().map(String) : []
     const text = (query.get('query') ?? '').toLowerCase()

@@ -33,9 +33,7 @@ before(async () => {
     accessToken: `token of ${name}`,
   }))
   writeFileSync(join(dataDir, 'accounts.json'), JSON.stringify({ records }))
-  // Without a session bus the launcher can't reach the tester's own store of secrets.
-  const env = { DBUS_SESSION_BUS_ADDRESS: 'disabled:' }
-  launcher = await startLauncher({ dataDir, env })
+  launcher = await start()
 })
 after(async () => {
   await launcher.stop()
@@ -43,6 +41,10 @@ after(async () => {
   rmSync(folder, { recursive: true, force: true })
 })
 
+/** Without a session bus it can't reach the tester's own store of secrets. */
+function start(): Promise<Launcher> {
+  return startLauncher({ dataDir: join(folder, 'data'), env: { DBUS_SESSION_BUS_ADDRESS: 'disabled:' } })
+}
 const ask: Launcher['ask'] = (channel, ...args) => launcher.ask(channel, ...args)
 
 /** The phases of one job, each once. */
@@ -286,4 +288,32 @@ test('a start that fails at the last moment leaves neither the page nor Discord 
   assert.deepEqual(states.slice(-2), ['starting', 'failed'])
   await launcher.waitFor(`document.querySelector('.play__button').dataset.state === 'idle'`)
   assert.match(String((await ask('discord:status')).presence.wanted), /^page:/)
+})
+
+test('every page hears how many servers are saved, and when the network goes', async () => {
+  await ask('servers:add', { payload: { address: 'play.example' } })
+  await until(() => launcher.told('event:state').some(({ servers }) => Object(servers).count === 1))
+  for (const isOnline of [false, true]) {
+    world.setOnline(isOnline)
+    await ask('net:check')
+    await until(() => launcher.told('event:net').at(-1)?.online === isOnline)
+  }
+})
+
+test('a game that outlives its launcher counts to its end', async () => {
+  const before = (await ask('shell:state')).stats.totalPlaytimeMs
+  const { selectedId } = await ask('instances:list')
+  const game = join(launcher.dataDir, 'instances', String(selectedId), 'game')
+  order(game, 'wait 600000')
+  await ask('play:launch', { demo: true })
+  await until(async () => (await ask('play:status')).running)
+  const started = Date.now()
+  await launcher.kill()
+  launcher = await start()
+  await until(async () => (await ask('play:status')).running)
+  const playedMs = Date.now() - started
+  await ask('play:kill')
+  await until(async () => !(await ask('play:status')).running)
+  const counted = (await ask('shell:state')).stats.totalPlaytimeMs - before
+  assert(counted >= playedMs, `${counted} ms of ${playedMs} ms`)
 })

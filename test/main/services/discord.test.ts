@@ -9,26 +9,31 @@ import * as discord from '#app/main/services/discord.js'
 import * as settings from '#app/main/services/settings.js'
 import * as stats from '#app/main/services/stats/index.js'
 import type { LinkEvent } from '#app/shared/records/discord.js'
+import { until } from '../../until.js'
 
 const folder = mkdtempSync(join(tmpdir(), 'pelto-discord-'))
 /** What the service says of a link when it is asked next. */
-let linkStatus: object = { status: 'waiting' }
+let linkStatus: object | Promise<object> = { status: 'waiting' }
 let code = ''
+let statusAsked = 0
 const service = createServer(async (request, response) => {
   const pieces: Buffer[] = []
   for await (const piece of request) pieces.push(piece)
   const body = JSON.parse(String(Buffer.concat(pieces)) || '{}')
-  const answers: Record<string, () => object> = {
+  const answers: Record<string, () => object | Promise<object>> = {
     'POST /discord/link': () => {
       code = body.code
       return { url: 'https://example.org/link' }
     },
-    [`GET /discord/link/${code}`]: () => linkStatus,
+    [`GET /discord/link/${code}`]: () => {
+      statusAsked += 1
+      return linkStatus
+    },
     'POST /discord/roles': () => ({ ok: true, granted: ['Player'], revoked: [], roles: ['Player'] }),
     'POST /discord/unlink': () => ({}),
   }
   const answer = answers[`${request.method} ${request.url}`]
-  response.writeHead(answer ? 200 : 404).end(JSON.stringify(answer?.() ?? {}))
+  response.writeHead(answer ? 200 : 404).end(JSON.stringify((await answer?.()) ?? {}))
 })
 await new Promise<void>(resolve => service.listen(0, '127.0.0.1', resolve))
 const address = service.address()
@@ -91,4 +96,22 @@ test('a service that is away ends the link with a sentence, and the next one can
   await discord.link(() => {})
   assert.equal(discord.cancel().pending, null)
   assert.equal(Object(events.at(-1)).status, 'cancelled')
+})
+
+test('a late answer to a link that was cancelled does not win over the next one', async () => {
+  const linked = (id: string) => ({ status: 'linked', user: { id, username: id } })
+  let answerLate = (_: object) => {}
+  linkStatus = new Promise(resolve => {
+    answerLate = resolve
+  })
+  const asked = statusAsked
+  await discord.link(() => {})
+  await until(() => statusAsked > asked)
+  discord.cancel()
+  linkStatus = linked('ben')
+  await discord.link(() => {})
+  answerLate(linked('anna'))
+  const linkedIds = () => events.flatMap(event => ('user' in event && event.user ? [event.user.id] : []))
+  await until(() => linkedIds().includes('ben'))
+  assert.deepEqual([linkedIds().includes('anna'), discord.status().linked?.id], [false, 'ben'])
 })

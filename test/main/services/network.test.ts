@@ -2,6 +2,7 @@ import assert from 'node:assert/strict'
 import { after, afterEach, before, describe, it, mock } from 'node:test'
 import * as network from '#app/main/services/network.js'
 import { logger } from '#app/main/util/logger.js'
+import { until } from '../../until.js'
 import { startWorld, type World } from '../../world/file-server.js'
 
 describe('the network status', () => {
@@ -18,6 +19,8 @@ describe('the network status', () => {
       return answer === 0 ? { breaks: { how: 'close' } } : { status: answer }
     })
   })
+  // On a busy computer the first answer may come too late.
+  before(() => until(async () => (await network.check()).online))
   afterEach(() => {
     network.shutdown()
     mock.timers.reset()

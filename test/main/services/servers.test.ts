@@ -9,6 +9,7 @@ import * as servers from '#app/main/services/servers/index.js'
 import * as settings from '#app/main/services/settings.js'
 import { saveAll } from '#app/main/services/store-file.js'
 import type { ServerEvent } from '#app/shared/records/servers.js'
+import { until } from '../../until.js'
 import { startWorld } from '../../world/file-server.js'
 import { type GameServer, startGameServer } from '../../world/game-server.js'
 
@@ -127,7 +128,11 @@ test('the search asks the launcher’s own service, and its table when that fail
       ? { body: { servers: [{ name: 5 }, null, ...rows], total: 900 } }
       : { status: 500 },
   )
-  const found = await servers.search(' a b&c ')
+  // On a busy computer the first one may come too late.
+  const found = await until(async () => {
+    const answer = await servers.search(' a b&c ')
+    return answer.source === 'backend' && answer
+  })
   assert.deepEqual([found.source, found.total, found.servers.length], ['backend', 900, 58])
   assert.deepEqual(found.servers[0], { name: 'S0', host: 's.example', port: 7, tags: [] })
 

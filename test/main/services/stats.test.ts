@@ -114,3 +114,14 @@ test('every badge that is no secret has a goal or a season, and an id of its own
   )
   assert.equal(dayOf(new Date(2026, 0, 5, 23, 59).getTime()), '2026-01-05')
 })
+
+test('this week is today and the six days before it', () => {
+  const { weekMs, totalPlaytimeMs } = stats.summary()
+  assert.equal(weekMs, totalPlaytimeMs)
+  const now = Date.now()
+  const inDays = (days: number) => {
+    mock.timers.setTime(now + days * 24 * 60 * MINUTE)
+    return stats.summary().weekMs
+  }
+  assert.deepEqual([inDays(6), inDays(7)], [weekMs, 0])
+})

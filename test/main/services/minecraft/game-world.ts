@@ -22,7 +22,8 @@ export async function startGameWorld(): Promise<{
     await world.close()
     instances.flush()
     settings.get().flush()
-    rmSync(root, { recursive: true })
+    // Windows keeps the folder while something in it is on its way to the disk.
+    rmSync(root, { recursive: true, maxRetries: 20, retryDelay: 50 })
   })
   return {
     world,

@@ -21,6 +21,7 @@ import { parseLenientJson, parseToml } from '#app/main/services/mods/documents.j
 import * as mods from '#app/main/services/mods/index.js'
 import { paths } from '#app/main/services/paths.js'
 import type { ModEvent } from '#app/shared/records/mods.js'
+import { unixOnly } from '../../../unix-only.js'
 import { jar } from '../../../world/jar.js'
 import { DESCRIBED_MODS } from './described-mods.js'
 import { fabricMod, startLibrary } from './mods-folder.js'
@@ -357,7 +358,9 @@ test('installs at the same time never write over each other, and bring the same 
   assert.equal(readdirSync(dir).length, 4)
 })
 
-test('a mods folder is watched on after it was replaced, or taken away and put back', async () => {
+test('a mods folder is watched on after it was replaced, or taken away and put back', {
+  skip: unixOnly('Windows doesn’t tell of a folder that is renamed: the next look at the mods notices it'),
+}, async () => {
   const { id, dir } = emptyInstance()
   mods.watch(id)
   const noticed = async (name: string, change: () => void) => {
@@ -413,4 +416,26 @@ test('a jar copied in by hand is noticed within a second, and never read before 
     seen.filter(text => text !== 'This file is still being copied.' && text !== 'Whole'),
     [],
   )
+})
+
+test('a folder that is no longer watched is let go', { skip: process.platform !== 'linux' }, () => {
+  // Each of them is a line here; whatever holds a folder keeps Windows from deleting it.
+  const watched = () =>
+    readdirSync('/proc/self/fdinfo')
+      .flatMap(name =>
+        existsSync(`/proc/self/fdinfo/${name}`)
+          ? readFileSync(`/proc/self/fdinfo/${name}`, 'utf8').split('\n')
+          : [],
+      )
+      .filter(line => line.startsWith('inotify')).length
+  mods.unwatchAll()
+  const before = watched()
+  const { id } = emptyInstance()
+  mods.watch(id)
+  mods.watch(emptyInstance().id)
+  assert.equal(watched(), before + 2)
+  mods.unwatch(id)
+  assert.equal(watched(), before + 1)
+  mods.unwatchAll()
+  assert.equal(watched(), before)
 })
