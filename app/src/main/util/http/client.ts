@@ -44,7 +44,7 @@ const REPEATABLE: readonly string[] = ['GET', 'HEAD']
 /** Less than the 5 s after which common servers close an idle connection, even if one offers to keep it longer. */
 const KEEP_MS = 4000
 const MAX_REDIRECTS = 20
-export const REQUESTS_PER_LINE = 32
+export const REQUESTS_PER_LINE = 16
 /** A small file never has to wait until it is read. */
 const READ_AHEAD_BYTES = 1024 * 1024
 
