@@ -1,5 +1,17 @@
 /** The looks to choose from. The colours of each are in `renderer/styles/themes.css`. */
-import type { Theme } from './records/settings.js'
+
+export type ThemeId = 'frost' | 'aurora' | 'dusk' | 'midnight' | 'autumn' | 'daylight' | 'meadow'
+
+export interface Theme {
+  id: ThemeId
+  label: string
+  kind: 'dark' | 'light'
+  blurb: string
+  /** Three preview colours. */
+  swatch: readonly [string, string, string]
+  particles: 'flakes' | 'motes' | 'leaves'
+  season: 'winter' | 'autumn' | null
+}
 
 /** The first theme is the default one. */
 export const THEMES: readonly Theme[] = [

@@ -1,9 +1,9 @@
 import type { DeepPartial } from '../deep-partial.js'
+import type { ThemeId } from '../themes.js'
 import type { LogLevel } from './logs.js'
 
 /** `last`: the page that the player has left. */
 export type StartPage = 'last' | 'home' | 'instances' | 'servers'
-export type ThemeId = 'frost' | 'aurora' | 'dusk' | 'midnight' | 'autumn' | 'daylight' | 'meadow'
 export type AccentMode = 'theme' | 'custom'
 export type DisplayFont = 'grotesk' | 'pixel'
 export type CursorStyle = 'snow' | 'system'
@@ -212,17 +212,6 @@ export interface SettingsSection {
   icon: string
   blurb: string
   adminOnly?: true
-}
-
-export interface Theme {
-  id: ThemeId
-  label: string
-  kind: 'dark' | 'light'
-  blurb: string
-  /** Three preview colours. */
-  swatch: readonly [string, string, string]
-  particles: 'flakes' | 'motes' | 'leaves'
-  season: 'winter' | 'autumn' | null
 }
 
 /** The switches in force after low-memory mode has had its say. */

@@ -1,5 +1,6 @@
 import type { DeepPartial } from '../../../shared/deep-partial.js'
-import type { SettingsDocument, Theme } from '../../../shared/records/settings.js'
+import type { SettingsDocument } from '../../../shared/records/settings.js'
+import type { Theme } from '../../../shared/themes.js'
 import { THEMES, themeById } from '../../../shared/themes.js'
 import { clamp } from './dom.js'
 import { currentPalette, rgba, type WallpaperPalette } from './palette.js'

@@ -1,6 +1,6 @@
 /** What drifts behind the window: snow, leaves or motes of light. Lengths in CSS pixels, times in ms. */
 
-import type { Theme } from '../../../../shared/records/settings.js'
+import type { Theme } from '../../../../shared/themes.js'
 import { clamp } from '../../core/dom.js'
 
 export type ParticleKind = Theme['particles']

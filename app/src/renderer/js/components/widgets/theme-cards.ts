@@ -1,4 +1,4 @@
-import type { ThemeId } from '../../../../shared/records/settings.js'
+import type { ThemeId } from '../../../../shared/themes.js'
 import { THEMES, themeById } from '../../../../shared/themes.js'
 import { el, icon } from '../../core/dom.js'
 
