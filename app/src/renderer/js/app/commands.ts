@@ -3,19 +3,13 @@
 import type { ServerEntry } from '../../../shared/records/servers.js'
 import { THEMES } from '../../../shared/themes.js'
 import { esc, formatCount } from '../core/dom.js'
-import {
-  clearCaches,
-  exportSettings,
-  importSettings,
-  lookForUpdates,
-  switchAllMods,
-  writeReport,
-} from './common-actions.js'
+import { clearCaches, exportSettings, importSettings, switchAllMods, writeReport } from './common-actions.js'
 import type { Context } from './context.js'
 import { selectInstance } from './instances.js'
 import { navPages } from './router.js'
 import { activeAccount, getApi, playInstance, setSetting, settings, store } from './state.js'
 import { offerClose } from './ui/play.js'
+import { lookForUpdates } from './updates.js'
 
 export interface Command {
   /** The same for the same thing at every opening. */

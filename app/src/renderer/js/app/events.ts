@@ -1,14 +1,13 @@
 /** Everything that the back end pushes arrives here, and nowhere else in the page. */
+
 import type { EventChannel, Events } from '../../../shared/channels.js'
 import { isPlainObject } from '../../../shared/objects.js'
 import type { LogLine } from '../../../shared/records/logs.js'
 import type { PingResult, ServerEvent } from '../../../shared/records/servers.js'
 import type { ToastPayload } from '../../../shared/records/shell.js'
-import type { UpdaterState } from '../../../shared/records/updater.js'
 import { esc, formatCount } from '../core/dom.js'
 import { on } from '../core/ipc.js'
 import * as toast from '../core/toast.js'
-import { offerUpdate, updateNews } from './common-actions.js'
 import type { Context } from './context.js'
 import { openFor } from './instances.js'
 import * as jobs from './jobs.js'
@@ -17,6 +16,7 @@ import * as router from './router.js'
 import { attempt, patch, settings, store } from './state.js'
 import { isShown } from './ui/microsoft-sign-in.js'
 import { offerClose } from './ui/play.js'
+import { announceUpdate } from './updates.js'
 
 export { setSetting } from './state.js'
 
@@ -149,16 +149,6 @@ function showPushed(payload: ToastPayload, context: Context): void {
     silent: payload.silent === true,
     actions: actions.map(action => ({ ...action, label: action.label ?? 'Open' })),
   })
-}
-
-function announceUpdate(state: Partial<UpdaterState>, wasDownloading: boolean, { ui }: Context): void {
-  if (settings('notifications.updaterAlerts') === false) return
-  const news = updateNews(state)
-  if (news) ui.notifyDurable(news)
-  offerUpdate(state)
-  if (state.status === 'error' && wasDownloading) {
-    toast.error('The update wasn’t downloaded', state.error ?? 'Try again later.')
-  }
 }
 
 // ---------------------------------------------------------------- things that run for a while

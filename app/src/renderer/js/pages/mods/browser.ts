@@ -1,7 +1,7 @@
 import type { HitView, ModrinthInstallResult, ModrinthTarget } from '../../../../shared/records/catalogue.js'
 import type { FlagNotice } from '../../../../shared/records/mods.js'
-import { announceDownload } from '../../app/arrivals.js'
 import type { PageContext } from '../../app/context.js'
+import { announceDownload } from '../../app/download-toast.js'
 import { button, searchField, setLabel, tipWhenCut } from '../../components/widgets/index.js'
 import {
   capitalize,
