@@ -183,7 +183,7 @@ function describeSessionError(error: unknown): string {
 function describeVerifyError({ name, source }: AccountRecord, error: unknown): string {
   if (isTokenRefused(error)) {
     return source === 'session'
-      ? `The game session of ${name} has run out. Paste a new one to go on.`
+      ? `The game session of ${name} has run out. Paste a new one to keep playing.`
       : `The game services no longer accept the sign-in of ${name}. Sign in again.`
   }
   return statusOf(error) === 429 ? BUSY : `${name} can’t be checked at the moment. ${messageOf(error)}`
