@@ -1,6 +1,7 @@
 /** Everything that the command palette offers, made afresh from the present state each time it opens. */
 
 import type { ServerEntry } from '../../../shared/records/servers.js'
+import { addressOf } from '../../../shared/server-address.js'
 import { THEMES } from '../../../shared/themes.js'
 import { esc, formatCount } from '../core/dom.js'
 import { clearCaches, exportSettings, importSettings, switchAllMods, writeReport } from './common-actions.js'
@@ -28,7 +29,6 @@ export interface Command {
 type Toggle = readonly [id: string, noun: string, path: string, keywords: string, on?: unknown]
 
 const SERVERS_FRESH_MS = 20_000
-const DEFAULT_PORT = 25565
 const DEFAULT_PARALLAX = 0.45
 
 const TOGGLES: readonly Toggle[] = [
@@ -291,7 +291,7 @@ function serverCommands({ api, go, ui, toast }: Context, saved: readonly ServerE
       id: `server:${server.id}`,
       group,
       label: `Join ${server.name}`,
-      detail: server.port && server.port !== DEFAULT_PORT ? `${server.host}:${server.port}` : server.host,
+      detail: addressOf(server),
       icon: 'server',
       keywords: 'connect play',
       run: () => ui.quickConnect(server),
