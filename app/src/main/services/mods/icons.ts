@@ -1,9 +1,10 @@
 /** The mods' own pictures, taken out of their jars for the page. */
-import { existsSync, readdirSync } from 'node:fs'
+import { existsSync, readdirSync, writeFileSync } from 'node:fs'
+import { rm } from 'node:fs/promises'
 import { basename, join } from 'node:path'
 import { messageOf } from '../../util/errors.js'
-import { clearLeftovers, makeFolder, writeWhole } from '../../util/files.js'
-import { shortId } from '../../util/hash.js'
+import { clearLeftovers, makeFolder, replace } from '../../util/files.js'
+import { randomId, shortId } from '../../util/hash.js'
 import { logger } from '../../util/logger.js'
 import type { ZipArchive } from '../../util/zip.js'
 import { paths } from '../paths.js'
@@ -76,11 +77,16 @@ function hasIcon(address: string): boolean {
 
 async function keep(address: string, picture: Buffer): Promise<boolean> {
   const folder = join(paths.cache, ICON_DIR)
+  const name = basename(address)
+  const temporary = join(folder, `.${name}.${randomId(8)}.${process.pid}.tmp`)
   try {
     makeFolder(folder)
-    await writeWhole(join(folder, basename(address)), picture)
+    // So small a file is written sooner than another thread is asked to, and a first listing has hundreds.
+    writeFileSync(temporary, picture)
+    await replace(temporary, join(folder, name))
     return true
   } catch (error) {
+    await rm(temporary, { force: true }).catch(() => {})
     log.warn(`A mod's picture can't be kept: ${messageOf(error)}`)
     return false
   }
