@@ -125,6 +125,7 @@ async function run(env: Record<string, string>, marker: string): Promise<Result 
     writeFileSync(join(data, name), JSON.stringify(content))
   }
   const launcher = new Launcher({
+    moves: true,
     env: { PELTO_SMOKE_DIR: data, DBUS_SESSION_BUS_ADDRESS: 'disabled:', ...env },
   })
   // After the launcher's own: they run in this order.

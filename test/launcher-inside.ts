@@ -27,6 +27,10 @@ async function listen(address: string, dataFolder?: string): Promise<void> {
     new URL('../platform/index.js', pathToFileURL(entry() ?? '')).href
   )
   if (dataFolder) platform.application.setDataFolder(dataFolder)
+  const { SETTINGS_DEFAULTS }: typeof import('#app/shared/defaults.js') = await import(
+    new URL('../shared/defaults.js', pathToFileURL(entry() ?? '')).href
+  )
+  if (process.env.PELTO_TEST_MOTION === 'off') SETTINGS_DEFAULTS.appearance.motion = 'off'
   for (const [name, value] of browserSwitches()) platform.application.appendSwitch(name, value)
   const connection = connect(address)
   connection.on('error', () => {})

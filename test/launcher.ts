@@ -21,13 +21,15 @@ export type Platform = typeof import('#app/platform/index.js')
 export interface LauncherOptions {
   /** Default: a new folder that goes when the launcher ends. */
   dataDir?: string
-  /**
-   * What the player has set already. In a new folder they are through with the first steps, unless it says no.
-   * Effects are off: they take most of the time where no graphics card draws. Tests of the look ask for them.
-   */
+  /** What the player has set already. In a new folder they are through with the first steps, unless it says no. */
   settings?: SettingsPatch
   env?: Record<string, string>
   args?: string[]
+  /**
+   * Whether the page moves until the player wishes otherwise, as it does for everybody. Default false: without a
+   * graphics card that takes most of the time. Tests of the look need it.
+   */
+  moves?: boolean
   /** An installed launcher in place of this working copy. Its data folder is called `PeltoLauncher`. */
   program?: string
 }
@@ -99,14 +101,12 @@ export class Launcher {
   readonly #connections: Socket[] = []
   #lastId = 0
 
-  constructor({ dataDir, settings, env = {}, args = [], program }: LauncherOptions) {
+  constructor({ dataDir, settings, env = {}, args = [], moves = false, program }: LauncherOptions) {
     this.dataDir = dataDir ?? join(this.#folder, 'PeltoLauncher')
     const general = { ...(dataDir ? {} : { wizardCompleted: true }), ...settings?.general }
     if (settings || !dataDir) {
       mkdirSync(this.dataDir, { recursive: true })
-      const appearance = { motion: 'off', ...settings?.appearance }
-      const stored = JSON.stringify({ ...settings, general, appearance })
-      writeFileSync(join(this.dataDir, 'settings.json'), stored)
+      writeFileSync(join(this.dataDir, 'settings.json'), JSON.stringify({ ...settings, general }))
     }
     const socket = join(this.#folder, 'inside')
     this.#server = createServer(connection => this.#connected(connection))
@@ -123,6 +123,7 @@ export class Launcher {
         // Somebody may build while this runs.
         PELTO_NO_RELOAD: '1',
         PELTO_TEST_SOCKET: socket,
+        PELTO_TEST_MOTION: moves ? 'full' : 'off',
         ...(program ? { XDG_DATA_HOME: dirname(this.dataDir) } : { PELTO_TEST_DATA: this.dataDir }),
         // Reaches the program that a restart begins, too.
         NODE_OPTIONS: `--import=${INSIDE}`,

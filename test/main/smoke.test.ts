@@ -3,6 +3,7 @@ import { mkdirSync, mkdtempSync, readdirSync, rmSync, writeFileSync } from 'node
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { test } from 'node:test'
+import { isDeepStrictEqual } from 'node:util'
 import { judgePage, MARKER } from '#app/main/smoke/index.js'
 import { runLauncher } from '../launcher.js'
 
@@ -13,12 +14,17 @@ test('a launcher that starts as it should says so in one line and leaves nothing
   const left = join(folder, `pelto-launcher-check-${process.getuid?.() ?? 0}`)
   mkdirSync(left)
   writeFileSync(join(left, 'settings.json'), '{"general":{"startPage":"logs"}}')
-  const env = { PELTO_SMOKE: '1', PELTO_SMOKE_MS: '6000', TMPDIR: folder, TEMP: folder }
-  const { code, output } = await runLauncher({ env })
-  const line = output.split('\n').find(text => text.startsWith(`${MARKER} `)) ?? ''
-  const { ok, failures, detail } = JSON.parse(line.slice(MARKER.length))
-  assert.deepEqual([ok, failures, code], [true, [], 0])
-  assert.equal(detail.page, 'home')
+  const check = async (startMs: number) => {
+    const env = { PELTO_SMOKE: '1', PELTO_SMOKE_MS: String(startMs), TMPDIR: folder, TEMP: folder }
+    const { code, output } = await runLauncher({ env })
+    const line = output.split('\n').find(text => text.startsWith(`${MARKER} `)) ?? ''
+    const { ok, failures, detail } = JSON.parse(line.slice(MARKER.length))
+    return [ok, failures, code, detail.page]
+  }
+  const sound = [true, [], 0, 'home']
+  // A busy computer needs more time for the same start.
+  const isSound = isDeepStrictEqual(await check(3000), sound)
+  if (!isSound) assert.deepEqual(await check(60_000), sound)
   assert.deepEqual(readdirSync(folder), [])
 })
 

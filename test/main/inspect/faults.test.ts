@@ -115,7 +115,8 @@ before(async () => {
   writeFileSync(join(folder, 'instances.json'), JSON.stringify({ list: [instance], selected: instance.id }))
   launcher = await startLauncher({
     dataDir: folder,
-    settings: { general: { wizardCompleted: true }, appearance: { motion: 'full' } },
+    moves: true,
+    settings: { general: { wizardCompleted: true } },
   })
   const demoMods = import.meta.resolve('#app/main/inspect/demo-mods.js')
   await launcher.run(async (_, url) => (await import(url)).seedDemoMods(), demoMods)

@@ -20,6 +20,7 @@ import { paths } from '#app/main/services/paths.js'
 import * as settings from '#app/main/services/settings.js'
 import type { LogEvent } from '#app/shared/records/logs.js'
 import { until } from '../../until.js'
+import { workTime } from '../../work-time.js'
 import { MODS } from './crash-analyzer/game-logs.js'
 
 describe('the game logs', () => {
@@ -160,15 +161,12 @@ describe('the game logs', () => {
       'latest.log',
       `${'[09:00:00] [main/INFO]: an ordinary line\n'.repeat(1_200_000)}end\n`,
     )
-    const start = performance.now()
     const packed = write('logs', 'old.log.gz', gzipSync(readFileSync(path)))
     let longest = 0
-    let last = performance.now()
-    // What this computer needs for the whole file at once, busy as it may be.
-    const limit = last - start
+    let last = workTime()
     const pulse = setInterval(() => {
-      longest = Math.max(longest, performance.now() - last)
-      last = performance.now()
+      longest = Math.max(longest, workTime() - last)
+      last = workTime()
     }, 5)
     for (const file of [path, packed]) {
       assert.deepEqual((await logs.read(id, file, 2)).lines, [
@@ -178,7 +176,7 @@ describe('the game logs', () => {
       assert.equal((await logs.analyse(id, file)).stats?.lines, 4000)
     }
     clearInterval(pulse)
-    assert.ok(longest < limit, `${longest} of ${limit} ms`)
+    assert.ok(longest < 500, `${longest} ms`)
   })
 
   it('are followed while they grow, get emptied and start anew', async () => {

@@ -107,16 +107,17 @@ describe('the mod scanner', () => {
     assert.deepEqual(scanner.clear(), { removed: 40 })
   })
 
-  it('ends a reading that takes too long, and answers others meanwhile', async () => {
+  it('ends a reading that takes too long, and answers others meanwhile', async t => {
     let ticks = 0
     const clock = setInterval(() => {
       ticks += 1
     }, 1)
-    const slow = examine(mod, () => undefined, 20)
+    t.after(() => clearInterval(clock))
+    // A thread that runs already is quick.
+    const slow = examine(mod, () => undefined, 0)
     await assert.rejects(slow, /too long/)
     const movedMeanwhile = examine(join(folder, 'gone.jar'), () => undefined)
     await assert.rejects(movedMeanwhile, /could not read this file to its end/)
-    clearInterval(clock)
     assert.ok(ticks > 2)
   })
 

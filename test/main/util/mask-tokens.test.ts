@@ -2,6 +2,7 @@ import assert from 'node:assert/strict'
 import { it } from 'node:test'
 import { LineDecoder } from '#app/main/util/line-decoder.js'
 import { maskTokens } from '#app/main/util/mask-tokens.js'
+import { workTime } from '../../work-time.js'
 
 it('sign-in tokens are masked wherever games print them, and nothing else is', () => {
   const cases: [string, string][] = [
@@ -18,9 +19,9 @@ it('sign-in tokens are masked wherever games print them, and nothing else is', (
   ]
   for (const [text, masked] of cases) assert.equal(maskTokens(text), masked)
 
-  const started = performance.now()
+  const started = workTime()
   for (const word of ['eyJ-', 'token ', 'session id is ']) maskTokens(word.repeat(200_000 / word.length))
-  assert.ok(performance.now() - started < 3000, 'any player can fill a line of the chat with such words')
+  assert.ok(workTime() - started < 3000, 'any player can fill a line of the chat with such words')
 })
 
 it('output that arrives in pieces comes out in whole lines and characters', () => {

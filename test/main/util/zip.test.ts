@@ -6,6 +6,7 @@ import { dirname, join } from 'node:path'
 import { after, before, describe, it } from 'node:test'
 import { extractZip, isUnsafeEntry, readZipEntry, ZipArchive, ZipError } from '#app/main/util/zip.js'
 import { unixOnly } from '../../unix-only.js'
+import { workTime } from '../../work-time.js'
 
 const CENTRAL = Buffer.from('PK\x01\x02', 'latin1')
 const END = Buffer.from('PK\x05\x06', 'latin1')
@@ -171,9 +172,9 @@ describe('ZIP archives', { skip: unixOnly('needs the program zip') }, () => {
     END.copy(end)
     end.writeUInt32LE(20 * entry.length, 12)
     const path = saved(Buffer.concat([...Array<Buffer>(20).fill(entry), end]))
-    const started = performance.now()
+    const started = workTime()
     const archive = ZipArchive.open(path)
-    const took = performance.now() - started
+    const took = workTime() - started
     archive.close()
     assert.equal(archive.names()[19], name.slice(0, -1))
     assert.ok(took < 3000, `${took} ms`)

@@ -1,6 +1,7 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
 import { withoutMarkdown } from '#app/renderer/js/core/markdown.js'
+import { workTime } from '../../work-time.js'
 
 test('an answer in Markdown is shown in plain words, and nothing else in it changes', () => {
   const cases: [answer: string, shown: string][] = [
@@ -15,9 +16,9 @@ test('an answer in Markdown is shown in plain words, and nothing else in it chan
     ['```\nall\n```', 'all'],
   ]
   for (const [answer, shown] of cases) assert.equal(withoutMarkdown(answer), shown)
-  const started = performance.now()
+  const started = workTime()
   for (const sign of ['[', '*', '**a', '`', '_', '[a](', '> ', '\n', ' ']) {
     withoutMarkdown(sign.repeat(20_000 / sign.length))
   }
-  assert.ok(performance.now() - started < 2000, 'an answer may hold anything')
+  assert.ok(workTime() - started < 2000, 'an answer may hold anything')
 })

@@ -22,6 +22,7 @@ import * as mods from '#app/main/services/mods/index.js'
 import { paths } from '#app/main/services/paths.js'
 import type { ModEvent } from '#app/shared/records/mods.js'
 import { unixOnly } from '../../../unix-only.js'
+import { workTime } from '../../../work-time.js'
 import { jar } from '../../../world/jar.js'
 import { DESCRIBED_MODS } from './described-mods.js'
 import { fabricMod, startLibrary } from './mods-folder.js'
@@ -61,10 +62,10 @@ test('descriptions made to hold the launcher up are read or refused quickly', ()
     part => Buffer.from(part.repeat(much / part.length)),
   )
   for (const text of worst) {
-    const started = performance.now()
+    const started = workTime()
     parseLenientJson(text)
     parseToml(text)
-    assert(performance.now() - started < 3000, text.toString('utf8', 0, 10))
+    assert(workTime() - started < 3000, text.toString('utf8', 0, 10))
   }
 })
 

@@ -6,6 +6,7 @@ import { join } from 'node:path'
 import { after, describe, it } from 'node:test'
 import { callsInCode, readClass } from '#app/main/services/scanner/class-file.js'
 import { TextTable } from '#app/main/services/scanner/text-table.js'
+import { workTime } from '../../../work-time.js'
 import { classFilesIn, compile } from './java-tools.js'
 
 /** Each `x++` takes three bytes, so the switches begin at each of the four distances from a multiple of four. */
@@ -76,13 +77,13 @@ describe('the reader of Java classes', () => {
 
   it('is not held up by names that are nearly the same', () => {
     const table = new TextTable()
-    const started = performance.now()
+    const started = workTime()
     for (let i = 0; i < 60_000; i += 1) {
       const name = Buffer.from(`${i}${'a'.repeat(200)}`)
       table.decode(name, 0, name.length)
     }
     assert.equal(table.texts.length, 60_000)
-    assert.ok(performance.now() - started < 5000)
+    assert.ok(workTime() - started < 5000)
   })
 
   it('keeps what stands before a cut, and says that the rest is missing', () => {
@@ -137,9 +138,9 @@ describe('the reader of Java classes', () => {
       for (let changes = 1 + random(6); changes > 0; changes -= 1) {
         bytes[random(2) ? random(bytes.length) : random(400)] = random(256)
       }
-      const started = performance.now()
+      const started = workTime()
       readClass(bytes.subarray(0, random(4) ? bytes.length : random(bytes.length)))
-      slowest = Math.max(slowest, performance.now() - started)
+      slowest = Math.max(slowest, workTime() - started)
     }
     assert.ok(slowest < 1000, `${slowest} ms`)
   })

@@ -6,6 +6,7 @@ import { join } from 'node:path'
 import { after, describe, it } from 'node:test'
 import { analyze } from '#app/main/services/scanner/analyze.js'
 import { digest } from '#app/main/services/scanner/digest.js'
+import { workTime } from '../../../work-time.js'
 import { compile, jarOf } from './java-tools.js'
 
 const HIDDEN = `package app; public class Hidden {
@@ -144,7 +145,7 @@ describe('what the scanner reads from a jar', () => {
       return Math.floor((seed / 2 ** 32) * below)
     }
     const path = join(folder, 'mutated.jar')
-    const started = performance.now()
+    const started = workTime()
     for (let i = 0; i < 400; i += 1) {
       const bytes = Buffer.from(plain)
       const from = random(2) ? bytes.indexOf(CENTRAL) : 0
@@ -155,6 +156,6 @@ describe('what the scanner reads from a jar', () => {
       const read = await digest(path).catch(() => undefined)
       if (read) analyze(read)
     }
-    assert.ok(performance.now() - started < 60_000)
+    assert.ok(workTime() - started < 60_000)
   })
 })

@@ -21,6 +21,7 @@ import { logger } from '#app/main/util/logger.js'
 import { API } from '#app/shared/constants.js'
 import type { GameStoppedEvent, LaunchEvent } from '#app/shared/records/launch.js'
 import { unixOnly } from '../../../../unix-only.js'
+import { workTime } from '../../../../work-time.js'
 import { startWorld } from '../../../../world/file-server.js'
 import { jar } from '../../../../world/jar.js'
 import { CRASHES } from '../../../../world/stand-in-game/crashes.js'
@@ -370,9 +371,9 @@ describe("a game's output", () => {
       if (event.type === 'line') told += event.lines.length
     })
     let longest = 0
-    let last = performance.now()
+    let last = workTime()
     const pulse = setInterval(() => {
-      const now = performance.now()
+      const now = workTime()
       longest = Math.max(longest, now - last)
       last = now
     }, 5)
