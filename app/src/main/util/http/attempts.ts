@@ -2,7 +2,7 @@
 import { messageOf } from '../errors.js'
 import { logger } from '../logger.js'
 import { hasArrivedSince } from './client.js'
-import { CancelledError, HttpError, inPlainWords, isGone, isRetryable } from './failures.js'
+import { CancelledError, HttpError, inPlainWords, isNoWay, isRetryable } from './failures.js'
 
 export const RETRIES = 3
 /** How long an install waits for a network that has just gone, and how often it looks for it. */
@@ -79,7 +79,7 @@ export async function retrying<T>(
       if (signal?.aborted) throw new CancelledError()
       // Nothing comes from anywhere any more, so it isn't this server's fault.
       const wentJustNow = !hasArrivedSince(started) && hasArrivedSince(performance.now() - PATIENCE_MS)
-      if (isPatient && wentJustNow && isGone(error)) {
+      if (isPatient && wentJustNow && isNoWay(error)) {
         await sleep(LOOK_MS, signal)
         continue
       }

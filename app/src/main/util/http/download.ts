@@ -136,7 +136,8 @@ async function receive(
       await reply.body.dump()
       throw failure
     }
-    const isSmall = batch && lengthOf(reply) <= MAX_BATCH_FILE_BYTES
+    const length = lengthOf(reply)
+    const isSmall = batch && length > 0 && length <= MAX_BATCH_FILE_BYTES
     const { size, hash } = isSmall
       ? await batch.thread.write(dest, await reply.body.arrayBuffer(), expected)
       : await save(reply, partial, verify ? algorithm : undefined, onProgress)
