@@ -115,7 +115,7 @@ describe('a start', { concurrency: 4 }, () => {
       mkdirSync(dataDir)
       make(join(dataDir, 'settings.json'))
       const launcher = await startLauncher({ dataDir })
-      await launcher.reads('.toast', 'Your settings could not be read')
+      await launcher.reads('.toast', 'Your settings couldn’t be read')
       await launcher.ask('settings:patch', { general: { startPage: 'mods' } })
       await launcher.stop()
       assert.equal(readJson(dataDir, 'settings.json').general.startPage, 'mods')

@@ -9,7 +9,10 @@ import { application } from '../platform/index.js'
 
 const LOCK = 'instance.lock'
 const named = process.env.PELTO_SMOKE_DIR
-/** Each user of a computer has their own. Where the system knows no ids, each has a temporary folder, too. */
+/**
+ * One folder for each user of this computer. Windows has no user ids, but gives each user a separate
+ * temporary folder.
+ */
 const user = process.getuid?.() ?? 0
 const folder = named || join(tmpdir(), `pelto-launcher-check-${user}`)
 
@@ -17,7 +20,7 @@ export function useCheckFolder(): void {
   if (!named) {
     mkdirSync(folder, { recursive: true, mode: 0o700 })
     const status = lstatSync(folder)
-    // Its content will be deleted.
+    // Everything in this folder gets deleted, so it has to be a real folder of this user.
     if (!status.isDirectory() || status.uid !== user) throw new Error(`${folder} belongs to somebody else.`)
   }
   application.setDataFolder(folder)
@@ -31,7 +34,7 @@ export function emptyCheckFolder(): void {
   }
 }
 
-/** For the very end of a run, when nobody writes any more. */
+/** Call it at the very end of a run, once nothing writes there any more. */
 export function removeCheckFolder(): void {
   if (!named) rmSync(folder, { recursive: true, force: true })
 }

@@ -15,7 +15,7 @@ export function watchForDevReload(pageFolder: string, backEndFolder: string): vo
   watchTree(
     pageFolder,
     file => {
-      log.info(`${file ?? 'A file'} of the page has changed: loading it again`)
+      log.info(`${file ?? 'A file'} of the page has changed: reloading it`)
       mainWindow.get()?.page.reload()
     },
     'page',
@@ -23,7 +23,7 @@ export function watchForDevReload(pageFolder: string, backEndFolder: string): vo
   watchTree(
     backEndFolder,
     file => {
-      log.info(`${file ?? 'A file'} of the back end has changed: starting anew`)
+      log.info(`${file ?? 'A file'} of the back end has changed: restarting`)
       restart()
     },
     'back end',

@@ -24,13 +24,13 @@ const SHARED_DIR = join(application.applicationFolder(), 'dist', 'shared')
 const BACK_END_DIR = join(application.applicationFolder(), 'dist', 'main')
 
 const DISPLAY_CHANGE_MS = 800
-/** Lets the last log lines and messages leave the process. */
+/** Time for the last log lines and messages to leave the process. */
 const CRASH_EXIT_MS = 500
 const selfCheck = process.env.PELTO_SMOKE === '1'
 const selfInspection = process.env.PELTO_INSPECT === '1'
 
 const log = logger.scope('main')
-/** Everything behind the window is loaded while the browser starts, which takes longest. */
+/** The services are loaded while the browser starts, which takes longest. */
 let services: typeof import('./life-cycle.js') | undefined
 let quitting = false
 let crashed = false
@@ -66,8 +66,8 @@ async function start(): Promise<void> {
 }
 
 /**
- * Instead of a start, if the command line says so: no window and no services, so an open launcher is no
- * obstacle.
+ * Installs Java runtimes in place of a normal start, if the command line asks for that. It needs neither
+ * window nor services, so the launcher may be open meanwhile.
  */
 async function installsRuntimes(): Promise<boolean> {
   const provisioning = await import('./provisioning.js')
@@ -89,7 +89,8 @@ function isOnlyInstance(): boolean {
   try {
     return application.requestLock()
   } catch (error) {
-    // Says in plain words what is wrong with the folder, if that is the reason.
+    // If the lock failed because of the folder itself, this throws an error that says in plain words what is
+    // wrong.
     paths.init(application.dataFolder())
     throw error
   }
@@ -112,7 +113,7 @@ function chooseEngineSwitches(): void {
     application.disableHardwareAcceleration()
   }
   if (!lowMemoryMode) application.appendSwitch('num-raster-threads', '4')
-  // The browser takes 0 for its usual size.
+  // Not 0: the browser takes that for its default size.
   if (!settings.all().performance.cacheAssets) application.appendSwitch('disk-cache-size', '1')
   // Notification sounds may play before the player has clicked anything.
   application.appendSwitch('autoplay-policy', 'no-user-gesture-required')
@@ -122,7 +123,7 @@ function chooseEngineSwitches(): void {
   if (process.platform === 'linux') application.appendSwitch('disable-dev-shm-usage')
 }
 
-/** What is slow is only set going here and runs on afterwards. */
+/** Slow work is only started here and continues in the background. */
 async function onReady(): Promise<void> {
   const roots = {
     renderer: RENDERER_DIR,
@@ -150,11 +151,12 @@ async function onReady(): Promise<void> {
   services.startServices()
   register()
   wire()
-  // Its first requests find their handlers, and the first report knows the browser.
+  // The page comes last, so that its first requests find their handlers. The first report needs the browser's
+  // version.
   void mainWindow.loadPage().then(async () => {
     lifeCycle.reportStart()
     const works = await mainWindow.pageWorks()
-    // The version before starts in its place.
+    // The previous version starts in its place.
     if (works === false && isOnTrial()) leave()
     lifeCycle.afterPageStart(works)
   })
@@ -178,9 +180,9 @@ async function watchSources(): Promise<void> {
 }
 
 function onSecondInstance(): void {
-  // Closed a moment ago and still saving: whoever starts it again wants it back.
+  // The player has closed it a moment ago and starts it again while it is still saving.
   if (quitting) application.relaunch()
-  // Before the services are there, the first window is still on its way.
+  // Until the services are loaded, the first window is still about to open.
   else if (services) mainWindow.showOrReopen()
 }
 
@@ -201,10 +203,10 @@ function onStartFailed(error: unknown): void {
   log.error(`The launcher could not start: ${messageOf(error)}`, { stack: stackOf(error) })
   mainWindow.close()
   const reason = diskTrouble(error) ?? messageOf(error)
-  leave(`${APP.name} could not start`, `${reason}${whereToLook()}`)
+  leave(`${APP.name} couldn’t start`, `${reason}${whereToLook()}`)
 }
 
-/** One message, one orderly end: whatever else fails meanwhile only goes to the log. */
+/** Shows one message and ends the launcher once; any further failure is only logged. */
 function onUncaughtException(error: unknown): void {
   log.error(messageOf(error), { stack: stackOf(error) })
   if (crashed || quitting) return
@@ -231,7 +233,7 @@ function tellAtEnd(title: string, text: string): void {
   if (!isOnTrial()) dialogs.errorBox(title, text)
 }
 
-/** Nothing where there is no log yet, as in a data folder that can't be written. */
+/** Empty if neither the log nor its folder exists yet. */
 function whereToLook(): string {
   const place = paths.root === null ? application.dataFolder() : paths.files.log
   return existsSync(place) ? `\n\nYou’ll find the details in:\n${place}` : ''

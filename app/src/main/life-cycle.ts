@@ -41,8 +41,8 @@ interface Step {
 }
 
 /**
- * In this order; the settings and the interface state are open already. Each service may use those above it.
- * Slow work is only set going here, never waited for.
+ * Started in this order, after the settings and the interface state. Each service may use those above it.
+ * Slow work is only begun here and continues in the background.
  */
 const STARTS: readonly Step[] = [
   {
@@ -100,7 +100,7 @@ const STARTS: readonly Step[] = [
   },
 ]
 
-/** What runs must stop before anything is saved: its last records belong into the files. */
+/** Stopped before anything is saved, so that what they record last is saved, too. */
 const SHUTDOWNS: readonly Step[] = [
   { name: 'play', run: () => launch.shutdown() },
   { name: 'mods', run: () => mods.unwatchAll() },
@@ -115,7 +115,7 @@ const SHUTDOWNS: readonly Step[] = [
 
 const log = logger.scope('main')
 
-/** The first failure ends the start. */
+/** The first failure ends the start of the launcher. */
 export function startServices(): void {
   for (const { name, run } of STARTS) {
     const started = performance.now()
@@ -139,13 +139,13 @@ export function reportStart(): void {
   } else if (checkUpdatesOnStartup) void updater.check({ silent: true })
 }
 
-/** Undefined when the window was closed before anybody could tell. */
+/** `works` tells whether the page has come up; undefined if the window was closed before that was known. */
 export function afterPageStart(works: boolean | undefined): void {
   if (works) updater.pageOpened()
   else if (works === false) void updater.fetchUnasked()
 }
 
-/** After a sleep the network may be another one, and sign-ins may have run out. */
+/** After sleep, the computer may be on another network, and sign-ins may have expired. */
 export function wakeUp(): void {
   log.info('The computer has woken up')
   void network.reconnect()
@@ -166,7 +166,7 @@ function chooseGameFolder(): void {
   instances.shareFolder(useInstanceGameDir ? '' : gameDir)
 }
 
-/** Its folders can be opened from the first moment, before anything has been installed. */
+/** Creates the folders of the selected instance, so that they can be opened before anything is installed. */
 function prepareSelectedInstance(): void {
   const selected = instances.selected()
   if (!selected) return
@@ -174,25 +174,25 @@ function prepareSelectedInstance(): void {
     instances.ensureDirectories(selected.id)
     if (settings.performanceProfile().watchFilesystem) mods.watch(selected.id)
   } catch (error) {
-    // The player may keep them on a drive that isn't connected today.
+    // They may be on a drive that isn't connected today.
     log.warn(`The folders of "${selected.name}" can't be reached: ${messageOf(error)}`)
   }
 }
 
-/** An installed launcher is found where the other programs are. */
+/** Adds an installed launcher to the system's applications menu. */
 async function addToMenu(): Promise<void> {
   if (!application.installationFolder()) return
   const icon = join(application.applicationFolder(), 'assets', 'pelto_smp_icon.png')
   await application
     .addToMenu({ name: APP.name, comment: 'Play Minecraft on Pelto SMP', icon })
-    .catch(error => log.warn(`The launcher can't be put into the menu: ${messageOf(error)}`))
+    .catch(error => log.warn(`The launcher could not be added to the applications menu: ${messageOf(error)}`))
 }
 
-/** One step that fails must not keep the others from running. */
+/** Runs one step of the shutdown. If it fails, the others still run. */
 async function attempt({ name, run }: Step): Promise<void> {
   try {
     await run()
   } catch (error) {
-    log.error(`Could not be ended cleanly: ${name}`, { reason: messageOf(error) })
+    log.error(`Could not be stopped cleanly: ${name}`, { reason: messageOf(error) })
   }
 }

@@ -13,9 +13,9 @@ export interface ProvisionedRuntime {
 }
 
 export interface ProvisionResult {
-  /** Downloaded by this run. */
+  /** Runtimes that this run has downloaded. */
   installed: ProvisionedRuntime[]
-  /** Complete before. */
+  /** Runtimes that were complete already. */
   present: ProvisionedRuntime[]
   failed: { major: number; reason: string }[]
   ok: boolean
@@ -37,7 +37,7 @@ const REPORT_EVERY_MS = 2000
 
 const log = logger.scope('provisioning')
 
-/** The Java versions that the command line asks for, newest first; null for an ordinary start. */
+/** The Java versions that the command line asks for, newest first; null if it doesn't ask for any. */
 export function parse(args: readonly string[]): number[] | null {
   const values: string[] = []
   for (const [index, argument] of args.entries()) {
@@ -56,7 +56,7 @@ export function parse(args: readonly string[]): number[] | null {
     .sort((one, other) => other - one)
 }
 
-/** Installs one runtime after the other. One that fails doesn't stop the rest. */
+/** Installs the runtimes one after the other. One that fails doesn't stop the rest. */
 export async function run(
   majors: readonly number[],
   { write = line => process.stdout.write(`${line}\n`) }: { write?: Write } = {},
@@ -74,7 +74,7 @@ export async function run(
   return result
 }
 
-/** Where the runtime for a Java version lies, or will. */
+/** The folder of the runtime for a Java version, installed or not. */
 export function rootFor(major: number): string {
   return runtimeFolder(componentForMajor(major))
 }

@@ -36,7 +36,7 @@ import * as updater from './services/updater/index.js'
 import { messageOf } from './util/errors.js'
 import { logger } from './util/logger.js'
 
-/** What Discord shows depends on them. */
+/** Settings that change what Discord shows. */
 const PRESENCE_SETTINGS = ['general.discordRichPresence', 'advanced.discordClientId']
 
 const log = logger.scope('wiring')
@@ -83,12 +83,12 @@ export function wire(): void {
     if (changed.includes('advanced.verboseIpc')) logEveryRequest(settings.all().advanced.verboseIpc)
     if (changed.includes('minecraft.instanceId')) selectAsSet()
   })
-  // The files may have been edited, or one of them lost.
+  // The settings file may have been edited, or one of the files may be lost.
   selectAsSet()
   logEveryRequest(settings.all().advanced.verboseIpc)
 }
 
-/** Accounts that the launcher's own service has heard of since the start. */
+/** Accounts that have been reported to the launcher's own service since the start. */
 const reported = new Set<string>()
 
 function tellOfAccounts(event: AccountEvent): void {
@@ -99,7 +99,7 @@ function tellOfAccounts(event: AccountEvent): void {
   telemetry.report('login')
 }
 
-/** The most mods that an instance ever had. */
+/** Badges count the most mods that an instance ever had. */
 function countForBadges(instanceId: string): void {
   stats.recordPeak('mods', mods.overview(instanceId)?.count ?? 0)
   stats.evaluate()
@@ -125,14 +125,14 @@ function onLaunchEvent(event: LaunchEvent): void {
   else if (event.killed) toasts.tellOfKill()
 }
 
-/** The search for a broken mod hears of the crash in place of the player. */
+/** Tells the search for a broken mod how the game ended, so that the player needn't. */
 function goOnSearching({ crashed, code }: GameStoppedEvent): void {
-  // A game that was stopped, perhaps because it hung, says nothing by its end: the player has to.
+  // If a game was stopped, perhaps because it hung, only the player can say how it went.
   const isKnown = crashed || code === 0
   try {
     modBisect.report(isKnown ? crashed : undefined)
   } catch (error) {
-    log.warn(`The search for a broken mod could not go on: ${messageOf(error)}`)
+    log.warn(`The search for a broken mod could not continue: ${messageOf(error)}`)
   }
 }
 
@@ -152,19 +152,19 @@ function showInDiscord(event: GameStateEvent): void {
   })
 }
 
-/** Friends see the name that the player gave a server, and never its address. */
+/** Friends see the name that the player gave a server, never its address. */
 function nameOfServer(address: string): string | undefined {
   const { host, port } = parseAddress(address) ?? {}
   const server = servers.list().find(saved => saved.host === host && saved.port === port)
   return server && !server.name.toLowerCase().includes(server.host) ? server.name : undefined
 }
 
-/** The setting can be changed without the instances: by the settings page, or by an import. */
+/** The setting also changes without the instances: on the settings page, or by an import. */
 function selectAsSet(): void {
   const { instanceId } = settings.all().minecraft
   const selected = instances.selected()
   if (!instanceId || !selected || selected.id === instanceId) return
   if (instances.get(instanceId)) instances.select(instanceId)
-  // Settings of another computer name an instance that this one doesn't have.
+  // Settings from another computer name an instance that doesn't exist here.
   else settings.patch({ minecraft: { instanceId: selected.id } })
 }

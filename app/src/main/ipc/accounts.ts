@@ -17,8 +17,8 @@ define('accounts:refreshSkin', async ({ id }) => changed(await accounts.refreshS
 define('accounts:setSkin', async ({ id, payload }) => changed(await accounts.setSkin(id, payload)))
 define('accounts:profile', ({ id }) => {
   const record = id ? accounts.get(id) : accounts.active()
-  if (!record) throw new Error('Nobody is signed in here. Sign in first.')
-  // Play time is counted for the whole launcher, whoever plays.
+  if (!record) throw new Error('You’re not signed in yet. Sign in first.')
+  // Play time is counted for the whole launcher, not for each account.
   const { totalPlaytimeMs: playtimeMs, launches, lastLaunchAt: lastPlayed } = stats.summary()
   return { account: accounts.publicAccount(record), playtime: { playtimeMs, launches, lastPlayed } }
 })

@@ -14,12 +14,12 @@ define('ai:status', async () => {
 define('ai:chat', async request => ({ result: await assistant.chat(request) }))
 define('ai:setKey', ({ key }) => {
   const hint = assistant.setKey(key)
-  log.info('The player has set a key of their own')
+  log.info('The player has set their own key')
   return { status: assistant.status(), key: hint }
 })
 define('ai:clearKey', () => {
   assistant.clearKey()
-  log.info("The player's own key is gone")
+  log.info("The player's own key was removed")
   return { status: assistant.status() }
 })
 define('ai:models', async ({ force }) => {
@@ -30,7 +30,7 @@ define('ai:models', async ({ force }) => {
 define('ai:test', async () => ({ result: await assistant.test() }))
 define('ai:resetUsage', () => {
   assistant.resetUsage()
-  log.info('The count of questions starts afresh')
+  log.info('The count of questions was reset')
   return { status: assistant.status() }
 })
 define('ai:explainScan', async ({ id }) => ({ result: await assistant.explainScan({ id }) }))

@@ -24,7 +24,7 @@ define('mods:bisectCancel', () => {
 
 define('mods:bisectClear', () => ({ run: modBisect.clear() }))
 
-/** A listing tells the pages how many mods are on now. */
+/** Lists the mods after a step of the search, so that the pages learn how many are on now. */
 async function counted<T>(instanceId: string | undefined, run: T): Promise<{ run: T }> {
   if (instanceId) await mods.list(instanceId)
   return { run }

@@ -1,7 +1,7 @@
 import * as instances from '../services/instances.js'
 import * as settings from '../services/settings.js'
 
-/** The instance that requests without an id are about. A stored id that is gone never turns into another one. */
+/** The instance meant by requests without an id. If the stored one is gone, no other takes its place. */
 export function currentInstanceId(): string {
   const id = settings.all().minecraft.instanceId || instances.selected()?.id
   if (!id) throw new Error('There is no instance yet. Create one first.')

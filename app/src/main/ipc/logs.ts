@@ -8,7 +8,7 @@ import { logger } from '../util/logger.js'
 import { currentInstanceId } from './current-instance.js'
 import { define } from './registry.js'
 
-/** Lines that a page which begins to follow the game is given. */
+/** Lines sent to a page when it starts to follow the game's output. */
 const BACKLOG = 600
 
 const log = logger.scope('ipc')

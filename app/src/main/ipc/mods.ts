@@ -88,7 +88,7 @@ define('mods:install', async ({ payload }) => {
     for (const notice of result.flagged) warnOfFlag(result.dir, notice)
     return { ...result, stats, mods: list }
   } finally {
-    // The page shows the progress until it hears of the end.
+    // The page shows the progress until it gets this last event.
     send('event:modProgress', { ...last, phase: 'done' })
   }
 })

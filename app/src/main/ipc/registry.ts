@@ -10,7 +10,7 @@ import { logger } from '../util/logger.js'
 import { isCloneable, listUncloneable, toPlain } from './transfer.js'
 import { ValidationError, validate } from './validate.js'
 
-/** What a handler may want to know beside the arguments. */
+/** What a handler gets besides the arguments. */
 export interface HandlerContext {
   event: RequestEvent
 }
@@ -20,7 +20,7 @@ export type Handler<C extends RequestChannel> = (
   context: HandlerContext,
 ) => RequestReply<C> | Promise<RequestReply<C>>
 
-/** A map, since literal replies such as `true` keep their type only through one. */
+/** A mapped type: through anything else, literal replies such as `true` would lose their type. */
 type Handlers = { [C in RequestChannel]: Handler<C> }
 
 /** Declared as a method, so that handlers with the arguments of their own channel fit in one table. */
@@ -37,8 +37,8 @@ export interface IpcCoverage {
 
 const SLOW_MS = 500
 /**
- * Clicks that the page shows by itself and confirms to nobody. What they change is written a moment later, several
- * changes at once. Every other request is answered once all that it has changed is on the disk.
+ * Quick clicks whose effect the page shows without waiting for the reply. What they change is saved a moment
+ * later, several changes together. Every other request is answered only once its changes are on the disk.
  */
 const CLICKS: ReadonlySet<string> = new Set<RequestChannel>([
   'settings:patch',
@@ -55,7 +55,7 @@ let calls = 0
 let errors = 0
 let logsAll = false
 
-/** Says how a request is answered. What the handler throws reaches the player as a message. */
+/** Registers the handler of a request. The player sees the message of any error that it throws. */
 export function define<C extends RequestChannel>(channel: C, handler: Handlers[C]): void {
   if (!Object.hasOwn(INVOKE, channel)) throw new Error(`"${channel}" is not in the table of requests.`)
   if (typeof handler !== 'function') throw new Error(`The handler of "${channel}" is no function.`)
@@ -76,7 +76,7 @@ export function coverage(): IpcCoverage {
   }
 }
 
-/** Answers one request. Never throws: every outcome is an envelope. */
+/** Answers one request. Never throws: failures are returned in the reply, too. */
 export async function dispatch(channel: string, event: RequestEvent, sent: unknown[]): Promise<IpcReply> {
   const started = performance.now()
   calls += 1
@@ -130,7 +130,7 @@ function toErrorReply(channel: string, error: unknown): IpcReply {
 }
 
 function replyCode(error: unknown): string | number {
-  // The platform's own cancellation carries a number that says nothing to a page.
+  // The platform's own error has a number as its code, which means nothing to the page.
   if (error instanceof Error && error.name === 'AbortError') return 'E_CANCELLED'
   const code = codeOf(error)
   return typeof code === 'string' || typeof code === 'number' ? code : 'E_INTERNAL'

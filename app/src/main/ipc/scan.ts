@@ -29,7 +29,7 @@ define('scan:forget', ({ id }) => scanner.forget(id))
 define('scan:clear', () => scanner.clear())
 
 define('scan:reveal', async ({ id }) => {
-  // Only a path that was scanned is ever touched, never one from the page.
+  // Only files that were scanned are touched, never a path that the page sends.
   const { path } = scanner.requireReport(id)
   if (!existsSync(path)) throw new Error('This file is no longer where it was scanned.')
   await system.showInFolder(path)

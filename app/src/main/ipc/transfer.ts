@@ -12,7 +12,7 @@ export function isCloneable(value: unknown): boolean {
   }
 }
 
-/** Paths of the members that can't cross, as `settings:getAll.k (Function)`. */
+/** Lists the members that can't be sent to a page, each with its path: `settings:getAll.k (Function)`. */
 export function listUncloneable(value: unknown, root: string): string[] {
   const problems: string[] = []
   const visited = new Set<object>()
@@ -50,7 +50,7 @@ export function listUncloneable(value: unknown, root: string): string[] {
   return problems
 }
 
-/** A copy of plain records and lists only. Functions vanish, as do cycles and whatever lies too deep. */
+/** Copies plain records and lists. Leaves out functions, cycles and whatever is nested too deeply. */
 export function toPlain(value: unknown): unknown {
   const met = new Set<object>()
 

@@ -1,7 +1,7 @@
 import { type ArgSpec, INVOKE } from '../../shared/channels.js'
 import { LIMITS } from '../../shared/constants.js'
 
-/** The values of a request by parameter name; an optional one that was not given is there as `undefined`. */
+/** The values of a request by parameter name. Optional ones that weren't sent are `undefined`. */
 type CheckedArgs = Record<string, unknown>
 
 export class ValidationError extends Error {
@@ -15,7 +15,7 @@ export class ValidationError extends Error {
   }
 }
 
-/** Far more than fit into the largest value that any request takes. */
+/** Far more members than the largest permitted value can have. */
 const MOST_MEMBERS = 300_000
 
 const SPECS = new Map<string, readonly ArgSpec[]>(Object.entries(INVOKE))
@@ -78,7 +78,7 @@ export function checkValue(channel: string, spec: ArgSpec, value: unknown): unkn
   return value
 }
 
-/** Pages may pass a record itself or under its parameter's name: `{…}` or `{ patch: {…} }`. */
+/** Pages may pass a record directly or under its parameter's name: `{…}` or `{ patch: {…} }`. */
 function unwrap(value: unknown, name: string): unknown {
   if (typeof value !== 'object' || value === null || Array.isArray(value)) return value
   const [entry, ...more] = Object.entries(value)
@@ -87,11 +87,12 @@ function unwrap(value: unknown, name: string): unknown {
   return key === name && typeof inner === 'object' && inner !== null ? inner : value
 }
 
-/** Characters of the value's JSON text; undefined when it has cycles or members that JSON can't hold. */
+/** The length of the value as JSON text; undefined if it has cycles or members that JSON can't hold. */
 function jsonLength(value: unknown): number | undefined {
   let members = 0
   const count = (_name: string, member: unknown) => {
-    // Lists that name the same list again and again take little room, and no end of time to write out.
+    // Lists that contain the same list over and over take little memory, but writing them out would never
+    // end.
     if (++members > MOST_MEMBERS) throw new RangeError('Too many members')
     return member
   }

@@ -7,7 +7,7 @@ import { messageOf } from '../util/errors.js'
 import { logger } from '../util/logger.js'
 
 const log = logger.scope('push')
-/** Messages for the player from a time without a window; null while there is a page to show them. */
+/** Toasts that wait for the next page; null while there is a page to show them. */
 let held: (() => void)[] | null = []
 
 /** True only for the top frame of the launcher's own page. */
@@ -24,19 +24,19 @@ export function isTrustedSender(event: RequestEvent): boolean {
   }
 }
 
-/** From now on the messages for the player wait for the next page. */
+/** Until `releaseToasts`, toasts wait for the next page. */
 export function holdToasts(): void {
   held ??= []
 }
 
-/** Called when a page listens. */
+/** Call it once a page is ready for messages. */
 export function releaseToasts(): void {
   const toasts = held ?? []
   held = null
   for (const show of toasts) show()
 }
 
-/** Tells every open page. Never throws. */
+/** Sends an event to every open page. Never throws. */
 export function send<C extends EventChannel>(channel: C, payload: Events[C]): void {
   if (held && channel === 'event:toast') {
     held.push(() => send(channel, payload))
@@ -47,17 +47,17 @@ export function send<C extends EventChannel>(channel: C, payload: Events[C]): vo
     try {
       window.page.send(channel, payload)
     } catch (error) {
-      log.warn(`A page could not be told of ${channel}: ${messageOf(error)}`)
+      log.warn(`${channel} could not be sent to a page: ${messageOf(error)}`)
     }
   }
 }
 
-/** Hands the pages the parts of the back end's state that changed. */
+/** Sends the pages those parts of the state that have changed. */
 export function pushState(patch: StatePatch): void {
   send('event:state', patch)
 }
 
-/** A listener for a service's events that passes each one on to the pages, changed by `map` where given. */
+/** Returns a listener that passes a service's events on to the pages, converted by `map` if given. */
 export function forward<C extends EventChannel>(channel: C): (value: Events[C]) => void
 export function forward<C extends EventChannel, T>(
   channel: C,

@@ -1,4 +1,4 @@
-/** For ends that leave no time for an orderly quit. */
+/** Saves and restarts when there is no time for an orderly quit. */
 import { application } from '../../platform/index.js'
 import { saveAll as saveStores } from '../services/store-file.js'
 import { messageOf } from '../util/errors.js'
@@ -9,7 +9,7 @@ const log = logger.scope('main')
 
 /** Writes everything that is still only in memory. */
 export function saveAll(): void {
-  // In this order: the window's place goes into a store, too.
+  // In this order: the window's position is saved in a store, too.
   for (const save of [saveBounds, saveStores]) {
     try {
       save()
@@ -19,7 +19,7 @@ export function saveAll(): void {
   }
 }
 
-/** Right away: a running game goes on, and the next start finds it again. */
+/** Restarts immediately. A running game continues, and the new launcher finds it again. */
 export function restart(): never {
   saveAll()
   application.relaunch()

@@ -11,7 +11,9 @@ import { logger } from '../util/logger.js'
 export interface SchemeRoots {
   /** The page's own files, served by the host `launcher`. */
   renderer: string
-  /** What the page's scripts import from outside their own folder: they find it under `/shared/`. */
+  /**
+   * Modules that the page's scripts import from outside their own folder. They are served under `/shared/`.
+   */
   shared: string
   assets: string
   cache: string
@@ -83,12 +85,12 @@ let hosts: Partial<ProtocolHostMap> = {}
 let sharedFolder: string | undefined
 let theme = (): string | undefined => undefined
 
-/** Only before the first window. */
+/** Call it before the first window opens. */
 export function registerScheme(): void {
   scheme.registerScheme(APP.protocol)
 }
 
-/** `themeId` tells in which theme the document is to begin. */
+/** `themeId` returns the theme in which the document is to appear. */
 export function install(
   { renderer, shared, ...others }: SchemeRoots,
   themeId = (): string | undefined => undefined,
@@ -106,7 +108,7 @@ export function mappedRoots(): Partial<ProtocolHostMap> {
   return { ...hosts }
 }
 
-/** The file that a path of the page names inside `root`; undefined when the path leads out of it. */
+/** The file inside `root` that a path from the page means; undefined if the path leads outside. */
 export function resolveSafe(root: string | undefined, urlPath: string): string | undefined {
   if (!root) return undefined
   let path: string
@@ -124,7 +126,7 @@ export function mimeFor(file: string): string {
 }
 
 export async function answer({ method, url }: SchemeRequest): Promise<SchemeResponse> {
-  if (!URL.canParse(url)) return refusal(400, 'This address makes no sense.')
+  if (!URL.canParse(url)) return refusal(400, 'This address is not valid.')
   const { hostname, pathname } = new URL(url)
   if (method !== 'GET' && method !== 'HEAD') {
     return { ...refusal(405, 'Files can only be read.'), headers: { allow: METHODS } }
@@ -134,7 +136,7 @@ export async function answer({ method, url }: SchemeRequest): Promise<SchemeResp
     log.warn(`There is no host ${hostname}`)
     return refusal(404, 'There is no such host.')
   }
-  // These files lie on this disk already: the browser needs no second copy of them in its cache.
+  // These files are on this disk already, so the browser needs no second copy in its cache.
   const extra: Record<string, string> = hostname === 'launcher' ? {} : { 'cache-control': 'no-store' }
   const response =
     hostname === 'launcher' && sharedFolder && pathname.startsWith(SHARED_PATH)
@@ -155,7 +157,7 @@ async function serveFile(
     if (status.isDirectory()) {
       return await serveFile(root, `${urlPath.replace(/\/$/, '')}/${DEFAULT_DOCUMENT}`, extra)
     }
-    // Archives and packs may have brought a link that points anywhere.
+    // Links from unpacked archives may point anywhere.
     if (paths.within(await realpath(root), await realpath(file)) === null) {
       return refusal(403, 'This path leads outside.')
     }
@@ -187,7 +189,10 @@ async function serveFile(
   }
 }
 
-/** Until its scripts run the page would show in the first theme, dark before a light one. */
+/**
+ * Writes the theme into the document. Without it, the page would appear in the default theme until its
+ * scripts run: dark for a moment before a light one.
+ */
 function inItsTheme(document: Buffer): Buffer {
   const id = theme()
   return id ? Buffer.from(document.toString().replace(/(<html[^>]* data-theme=")[^"]*/, `$1${id}`)) : document

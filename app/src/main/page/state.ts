@@ -30,7 +30,10 @@ type Part = keyof ShellState
 
 interface Entry<P extends Part> {
   read(): ShellState[P]
-  /** Subscribes to whoever changes it. Left out where nothing changes, or where the page itself is the one. */
+  /**
+   * Subscribes to the service that changes this part. Missing if the part never changes, or only the page
+   * changes it.
+   */
   follow?(changed: () => void): unknown
 }
 
@@ -60,7 +63,7 @@ const PARTS: { readonly [P in Part]: Entry<P> } = {
     read: () => instances.listing(),
     follow: changed => {
       instances.on(changed)
-      // Each instance comes with the number of its mods.
+      // The list of instances shows how many mods each has.
       mods.onCounted(changed)
     },
   },
@@ -121,7 +124,7 @@ const PARTS: { readonly [P in Part]: Entry<P> } = {
 const log = logger.scope('state')
 const pending = new Set<Part>()
 let changedSettings: string[] = []
-/** Nobody needs to hear of changes before the first page has asked. */
+/** Changes are sent only after the first page has asked for the state. */
 let followed = false
 
 /** Called once, after the services have started. */
@@ -129,7 +132,9 @@ export function follow(): void {
   for (const part of allParts()) PARTS[part].follow?.(() => push(part))
 }
 
-/** What a page starts from. A part that can't be read must not keep the window from opening. */
+/**
+ * The whole state, for a page that opens. A part that can't be read must not keep the window from opening.
+ */
 export function snapshot(): ShellState {
   followed = true
   const whole = { ...INITIAL_STATE }
@@ -137,17 +142,17 @@ export function snapshot(): ShellState {
   return whole
 }
 
-/** One part, or what it is while nothing is known of it. */
+/** One part of the state, or its initial value if it can't be read. */
 export function read<P extends Part>(part: P): ShellState[P] {
   try {
     return PARTS[part].read()
   } catch (error) {
-    log.error(`The pages can't be told about "${part}": ${messageOf(error)}`)
+    log.error(`The state of "${part}" could not be read: ${messageOf(error)}`)
     return INITIAL_STATE[part]
   }
 }
 
-/** At the end of the running step: one request often changes a part several times. */
+/** Sends the part once the current step is over, because one request often changes a part several times. */
 function push(part: Part): void {
   if (!followed) return
   if (pending.size === 0) queueMicrotask(pushPending)
@@ -171,7 +176,7 @@ function allParts(): Part[] {
   return Object.keys(PARTS).filter((name): name is Part => Object.hasOwn(INITIAL_STATE, name))
 }
 
-/** Of the selected instance. Before its first listing only the files are counted. */
+/** The mods of the selected instance. Until they have been listed, only the files are counted. */
 function modsRoot(): ShellState['mods'] {
   const instanceId = instances.selected()?.id
   if (instanceId === undefined) return INITIAL_STATE.mods

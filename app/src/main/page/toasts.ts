@@ -1,4 +1,4 @@
-/** What the back end tells the player in a toast, whatever page is open. */
+/** The toasts that the back end shows, whichever page is open. */
 import { basename, join } from 'node:path'
 import { application } from '../../platform/index.js'
 import type { BisectEvent } from '../../shared/records/bisect.js'
@@ -39,7 +39,7 @@ export async function tellOfCrash({ instanceId, captureFile }: GameStoppedEvent)
   })
 }
 
-/** The system ends the game when memory runs out. */
+/** For a game that the system has ended, which it does when memory runs out. */
 export function tellOfKill(): void {
   send('event:toast', {
     kind: 'warn',
@@ -69,7 +69,7 @@ export function tellOfMods(event: ModEvent): void {
     })
     return
   }
-  // Each round of a search switches mods, and so does its end.
+  // A search for a broken mod switches mods in each round, and once more at its end.
   if (modBisect.owns(id) || modBisect.hasJustSwitched(id)) return
   send('event:toast', {
     id: 'mods-folder',
@@ -79,7 +79,7 @@ export function tellOfMods(event: ModEvent): void {
   })
 }
 
-/** Of a mod that has just been installed. */
+/** For a mod that has just been installed. */
 export function warnOfFlag(dir: string, { name, flag, blocked }: FlagNotice): void {
   send('event:toast', {
     kind: 'warn',
@@ -108,8 +108,8 @@ export function tellOfRelease({ modId }: ReleaseEvent): void {
   send('event:toast', {
     kind: 'info',
     title: `${serverModReleases.label(modId)} has a new version`,
-    message: 'It is ready for the next start of the game.',
-    // Long enough to reach its button.
+    message: 'It loads next time you play.',
+    // Long enough to reach the button.
     life: 8000,
     actions: [{ id: 'open:settings', label: 'Show versions', payload: { section: 'launcher' } }],
   })
@@ -126,7 +126,7 @@ export function tellOfSearch(event: BisectEvent): void {
       kind: 'success',
       title: `Found: ${event.run.culprit?.label ?? 'the broken mod'}`,
       message: note,
-      // Whoever has just closed the game may still be on the way to this window.
+      // The player has just closed the game, and may not be looking at this window yet.
       sticky: true,
       actions: [{ id: 'open:mods', label: 'Show mods', instance: { id, name } }],
     })
@@ -151,7 +151,7 @@ export function remindOfSearch(): void {
     title: 'Some of your mods are switched off',
     message: `You’re still looking for the broken mod in ${instances.get(run.instanceId)?.name ?? 'an instance'}. Your mods come back on at the end.`,
     sticky: true,
-    actions: [{ id: 'open:logs', label: 'Go on' }],
+    actions: [{ id: 'open:logs', label: 'Keep searching' }],
   })
 }
 
@@ -180,7 +180,7 @@ export function tellOfDiscord(event: LinkEvent): void {
   }
 }
 
-/** What players would miss, by the file that holds it. */
+/** What players would miss, by the name of its file. */
 const BELONGINGS = new Map([
   ['settings.json', 'settings'],
   ['accounts.json', 'accounts'],
@@ -189,7 +189,7 @@ const BELONGINGS = new Map([
   ['stats.json', 'play time'],
 ])
 
-/** Of files that a crash of the computer has damaged, for example. */
+/** Some files can't be read after the computer has crashed, for example. */
 export function tellOfUnreadable(): void {
   const missing = unreadable().flatMap(
     file => BELONGINGS.get(basename(file).replace(/\.corrupt-\d+$/, '')) ?? [],
@@ -197,14 +197,14 @@ export function tellOfUnreadable(): void {
   if (missing.length === 0) return
   send('event:toast', {
     kind: 'warn',
-    title: `Your ${new Intl.ListFormat('en-GB').format(missing)} could not be read`,
-    message: 'What can’t be found again starts afresh. The old files still lie in the launcher’s folder.',
+    title: `Your ${new Intl.ListFormat('en-GB').format(missing)} couldn’t be read`,
+    message: 'The launcher starts without them. The old files are still in its folder.',
     sticky: true,
     actions: [{ id: 'open-folder', label: 'Open folder', path: application.dataFolder() }],
   })
 }
 
-/** Otherwise the pages show changes that would be gone with the launcher's end. */
+/** Without this message, the player wouldn't know that changes on the pages will be lost on exit. */
 export function warnOfUnsaved(error: Error): void {
   send('event:toast', {
     id: 'unsaved',
@@ -215,7 +215,7 @@ export function warnOfUnsaved(error: Error): void {
 }
 
 export function tellOfAutostart(reason: string): void {
-  send('event:toast', { kind: 'error', title: 'The launcher will not start by itself', message: reason })
+  send('event:toast', { kind: 'error', title: 'The launcher can’t start with the computer', message: reason })
 }
 
 export function tellOfRevert(version: string): void {

@@ -29,7 +29,7 @@ import { holdToasts, send } from './push.js'
 
 const MIN_WIDTH = 940
 const MIN_HEIGHT = 620
-/** How long the page may take to say that it can ask the player. */
+/** How long the page may take to say whether it can ask the player. */
 const ASK_LIMIT_MS = 2000
 const MIN_ZOOM = 0.8
 const MAX_ZOOM = 1.4
@@ -37,37 +37,39 @@ const SAVE_BOUNDS_MS = 400
 const LOOK_MS = 50
 /** If a page or window crashes again within this time, reopening it won't help. */
 const RETRY_MS = 10_000
-/** Anything else could start programs or open files on the player's computer. */
+/** Addresses of any other kind could start programs or open files on the player's computer. */
 const EXTERNAL_SCHEMES = new Set(['https:', 'http:', 'mailto:'])
 
-/** What the window needs to know of the launcher around it. */
+/** What the window needs from the rest of the launcher. */
 export interface LauncherHooks {
-  /** Closing the window would end a running game. */
+  /** Whether a game is running that would end with the launcher. */
   gameRuns(): boolean
-  /** Ends the launcher with everything saved, and leaves a running game alone. The player is told why. */
+  /**
+   * Saves everything and ends the launcher, but not a running game. `title` and `text` tell the player why.
+   */
   leave(title?: string, text?: string): void
 }
 
 const log = logger.scope('window')
 let around: LauncherHooks | undefined
 let current: DesktopWindow | null = null
-/** Its end isn't the launcher's. */
+/** The window was closed, but the launcher keeps running. */
 let withdrawn = false
-/** A game of this launcher runs, not one that an earlier launcher has left. */
+/** The running game was started by this launcher, not by an earlier one. */
 let isOurs = false
-/** The window made room for a game and comes back after it. */
+/** The window is closed while the game runs and reopens after it. */
 let isAway = false
-/** When the page or the window last ended by itself. */
+/** When the page or the window last crashed. */
 let lastEnd = Number.NEGATIVE_INFINITY
 
-/** Only before the first window. */
+/** Call it before the first window opens. */
 export function init(surroundings: LauncherHooks): void {
   around = surroundings
-  // An import may change it, too.
+  // Importing settings may change the zoom.
   settings.get().on('change', restoreZoom)
 }
 
-/** Opens the window, still hidden and empty. */
+/** Opens a window that is still hidden and empty. */
 export function createWindow(): DesktopWindow {
   const { width, height, x, y, maximized } = state.windowBounds()
   const window = windows.open({
@@ -92,7 +94,7 @@ export function createWindow(): DesktopWindow {
   if (maximized) window.maximise()
   const shown = window.on('ready', () => {
     shown()
-    // By now the browser has told of the real screens.
+    // By now the browser has reported the real screens.
     ensureOnScreen()
     window.show()
     if (settings.all().developer.devToolsOnStart) window.page.openDeveloperTools()
@@ -106,17 +108,17 @@ export function theme(): Theme {
   return themeById(settings.all().appearance.theme)
 }
 
-/** Fills the window, in the size that the player has chosen. Resolves once the page is there, or can't be. */
+/** Loads the page at the player's zoom. Resolves once it is loaded or has failed to load. */
 export async function loadPage(): Promise<void> {
   restoreZoom()
   const window = current
   await window?.page.load(`${APP.origin}/index.html`).catch(error => {
-    // Closed while it was being filled, it needs no page.
+    // A window that was closed meanwhile needs no page.
     if (!window.isDestroyed()) log.error(`The page could not be loaded: ${messageOf(error)}`)
   })
 }
 
-/** Whether the page has come up, or shows only why it didn't. Undefined when the window was closed before. */
+/** Whether the page has started, or only shows why it couldn't. Undefined if the window was closed before. */
 export async function pageWorks(): Promise<boolean | undefined> {
   const outcome = `new Promise(resolve => {
     const look = () => {
@@ -144,12 +146,12 @@ export function minimize(): void {
   current?.minimise()
 }
 
-/** Closes it without a question. */
+/** Closes the window without asking. */
 export function close(): void {
   current?.close()
 }
 
-/** Closes it and leaves the launcher running, until it comes back. */
+/** Closes the window, but keeps the launcher running. */
 function closeToBackground(): void {
   withdrawn = true
   holdToasts()
@@ -158,7 +160,7 @@ function closeToBackground(): void {
 
 /** Brings the window to the front, or opens a new one if there is none. */
 export function showOrReopen(): void {
-  // One that was closed a moment ago can still be on its way out.
+  // A window that was closed a moment ago may not be gone yet.
   if (!current || current.isDestroyed()) {
     createWindow()
     loadPage()
@@ -169,7 +171,7 @@ export function showOrReopen(): void {
   current.focus()
 }
 
-/** The player wants it closed. While a game runs the page asks first. */
+/** For the player's click on Close. If a game is running, the page asks first. */
 export function requestClose(): { closed: boolean } {
   if (staysWithoutWindow()) {
     closeToBackground()
@@ -188,7 +190,7 @@ export function hideDuringGame({ state }: GameStateEvent): void {
   const { minecraft, advanced } = settings.all()
   if (state === 'starting') isOurs = true
   if (state === 'running' && isOurs && minecraft.closeLauncherOnLaunch && current) {
-    log.info('The window makes room for the game')
+    log.info('The window closes while the game runs')
     isAway = true
     closeToBackground()
   }
@@ -201,9 +203,9 @@ export function hideDuringGame({ state }: GameStateEvent): void {
   else application.quit()
 }
 
-/** Called when the last window has gone. */
+/** Call it when the last window has closed. */
 export function stayOrQuit(): void {
-  // On this platform programs stay open without a window.
+  // On macOS, programs keep running without a window.
   if (!withdrawn && process.platform !== 'darwin') application.quit()
 }
 
@@ -219,7 +221,7 @@ export function setAlwaysOnTop(value: boolean): { alwaysOnTop: boolean } {
   return { alwaysOnTop: current?.isAlwaysOnTop() ?? false }
 }
 
-/** Applies and saves the page's size, clamped to what every page is laid out for. */
+/** Applies and saves the zoom, within the limits that the pages are designed for. */
 export function setZoom(factor: unknown): { zoom: number } {
   const zoom = clampZoom(factor)
   settings.patch({ appearance: { zoom } })
@@ -231,14 +233,14 @@ export function restoreZoom(): void {
   if (current && current.page.zoom() !== zoom) current.page.setZoom(zoom)
 }
 
-/** Hands a web or mail address to the system's own program for it. */
+/** Opens a web or mail address in the player's browser or mail program. */
 export function openExternal(address: unknown): OpenExternalResult {
   const text = String(address)
-  if (!URL.canParse(text)) return { opened: false, reason: 'This is no web address.' }
+  if (!URL.canParse(text)) return { opened: false, reason: 'This isn’t a web address.' }
   const { protocol, href } = new URL(text)
   if (!EXTERNAL_SCHEMES.has(protocol)) {
     log.warn(`An address of the kind ${protocol} was not opened`)
-    return { opened: false, reason: `Addresses that begin with ${protocol} are not opened.` }
+    return { opened: false, reason: `The launcher doesn’t open addresses that begin with ${protocol}` }
   }
   system
     .openAddress(href)
@@ -246,19 +248,19 @@ export function openExternal(address: unknown): OpenExternalResult {
   return { opened: true, url: href }
 }
 
-/** Where the next start finds the window. */
+/** Saves where the next start reopens the window. */
 export function saveBounds(): void {
   if (current) state.saveWindowBounds(current.normalBounds(), current.isMaximised())
 }
 
 /**
- * Brings the whole window back, after its display was unplugged or has less room than before: Close is in one corner,
- * and what leads on is in another.
+ * Moves the whole window back onto a screen, after its own was unplugged or got smaller. A part is not
+ * enough: the buttons that matter are in opposite corners.
  */
 export function ensureOnScreen(): void {
   if (!current || current.isDestroyed() || current.isMinimised()) return
   const bounds = current.normalBounds()
-  // It may also be on two screens at once. A larger screen may ask for a larger window.
+  // The window may also be on two screens at once, and a larger screen may make it larger.
   current.setBounds(visibleShare(bounds) < 1 ? broughtIn(bounds) : bounds)
 }
 
@@ -287,7 +289,10 @@ function staysWithoutWindow(): boolean {
   return settings.all().general.closeToTray
 }
 
-/** Whether a running game keeps the window open until the player has said what is to become of it. */
+/**
+ * Returns true if a game is running. The window then stays open until the player has chosen what happens to
+ * it.
+ */
 function keepsOpen(window: DesktopWindow): boolean {
   if (!around?.gameRuns()) return false
   void askToClose(window)
@@ -322,7 +327,7 @@ function guard(window: DesktopWindow): void {
   page.on('downloadRefused', name => log.info(`A download of the page was refused: ${name}`))
   page.on('permissionRefused', name => log.info(`The page was refused the permission ${name}`))
   page.on('gone', reason => {
-    // Caught by nobody, it ends the launcher with a message and everything saved.
+    // Nothing catches this error, so it ends the launcher with a message and everything saved.
     if (hasJustEnded()) throw new Error(`The page can’t be shown: ${reason}`)
     log.error(`The page ended unexpectedly and is loaded again: ${reason}`)
     page.reload()
@@ -334,9 +339,9 @@ function guard(window: DesktopWindow): void {
   window.on('failed', error => {
     const reason = diskTrouble(error) ?? messageOf(error)
     log.error(`The window could not be opened: ${reason}`)
-    around?.leave(`${APP.name} could not open its window`, reason)
+    around?.leave(`${APP.name} couldn’t open its window`, reason)
   })
-  // A game may be running: it goes on, and the player gets the window back.
+  // Any running game continues, and the player gets a new window.
   window.on('crashed', reason => {
     if (hasJustEnded()) {
       log.error(`The window ended again: ${reason}`)
@@ -349,7 +354,7 @@ function guard(window: DesktopWindow): void {
   })
 }
 
-/** Whether it is the second end in a short time: a third try would end the same way. */
+/** Whether this is the second crash within a short time. A third try would end the same way. */
 function hasJustEnded(): boolean {
   const now = performance.now()
   const isSecond = now - lastEnd < RETRY_MS
@@ -372,7 +377,7 @@ function follow(window: DesktopWindow): void {
     if (settings.all().general.minimizeToTray) closeToBackground()
   })
   window.on('closed', () => {
-    // After a crash the next window is open already.
+    // After a crash, the next window is open already.
     if (current !== window) return
     saveBounds()
     current = null

@@ -1,6 +1,7 @@
 /**
- * The short check of a build (`PELTO_SMOKE=1`): the launcher starts as usual, shows its window for a while, answers
- * whether page, bridge and requests work, prints one line of JSON and ends with code 0 only when they do.
+ * The quick check of a build (`PELTO_SMOKE=1`). The launcher starts as usual, shows its window for a while,
+ * and checks that page, bridge and requests work. It prints one line of JSON, and exits with code 0 only if
+ * everything works.
  */
 import type { DesktopWindow } from '../../platform/index.js'
 import { evaluatorOf, fieldsOf } from '../inspect/kit.js'
@@ -13,11 +14,11 @@ import { logger } from '../util/logger.js'
 
 export interface RunOptions {
   window?: DesktopWindow | null
-  /** How long the page may start. */
+  /** How long the page may take to start. */
   timeoutMs?: number
 }
 
-/** What is printed. */
+/** The line of JSON that is printed. */
 interface SmokeResult {
   ok: boolean
   failures: string[]
@@ -72,7 +73,7 @@ const BRIDGE_STATE = `(async () => {
 
 const log = logger.scope('smoke')
 
-/** Returns at once; the process ends with the run. */
+/** Returns immediately; the process exits when the check is over. */
 export function run({ window, timeoutMs = 9000 }: RunOptions = {}): void {
   if (!window) {
     finishSmoke({ problems: ['There is no window to check'] })
@@ -80,7 +81,7 @@ export function run({ window, timeoutMs = 9000 }: RunOptions = {}): void {
   }
   const problems: string[] = []
   const warnings: string[] = []
-  // Other computers may be out of reach.
+  // A failure to reach other computers is no fault of the build.
   window.page.on('loadFailed', ({ url, reason }) => {
     if (url.startsWith('app:')) problems.push(`Could not be loaded: ${reason} (${url})`)
   })
@@ -136,7 +137,7 @@ function tellOfFailure(who: string, answer: unknown, problems: string[]): void {
   else if (__error !== undefined) problems.push(`${who} could not be read: ${__error}`)
 }
 
-/** What is wrong with the shell of the page. */
+/** Lists what is wrong with the frame of the page. */
 export function judgePage(state: Record<string, unknown>): string[] {
   const problems: string[] = []
   const expect = (holds: boolean, problem: string): void => {
@@ -171,7 +172,7 @@ function judgeRequests({ missing, stats }: IpcCoverage, problems: string[], warn
   if (stats.errors > 0) warnings.push(`${stats.errors} requests ended in an error`)
 }
 
-/** Ends the process: called once in a run. */
+/** Prints the result and ends the process. Called once in a run. */
 function finishSmoke({ problems = [], warnings = [], detail = {} }: Outcome = {}): void {
   const ok = problems.length === 0
   const result: SmokeResult = {
@@ -186,7 +187,7 @@ function finishSmoke({ problems = [], warnings = [], detail = {} }: Outcome = {}
   try {
     network.shutdown()
   } catch {
-    // The process ends anyway.
+    // If this fails, the process ends anyway.
   }
   printAndExit(`${MARKER} ${JSON.stringify(result)}\n`, ok, EXIT_MS)
 }

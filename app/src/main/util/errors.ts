@@ -1,6 +1,6 @@
 import type { FailureCode } from '../../shared/failures.js'
 
-/** A failure that the pages know by its code. */
+/** An error with a code by which the pages recognise it. */
 export class CodedError extends Error {
   readonly code: FailureCode
 
@@ -29,7 +29,7 @@ export function stackOf(error: unknown): string | undefined {
   return error instanceof Error ? error.stack : undefined
 }
 
-/** The system's name for the failure of a file operation, as `ENOENT`. */
+/** The system's code for a failed file operation, such as `ENOENT`. */
 export function codeOf(error: unknown): unknown {
   return typeof error === 'object' && error !== null && 'code' in error ? error.code : undefined
 }

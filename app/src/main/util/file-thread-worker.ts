@@ -1,4 +1,4 @@
-/** The other end of `FileThread`. It has nothing else to do, so it works synchronously. */
+/** The worker of `FileThread`. It has nothing else to do, so it works synchronously. */
 import { createHash } from 'node:crypto'
 import { closeSync, fstatSync, openSync, readSync, writeFileSync } from 'node:fs'
 import { parentPort } from 'node:worker_threads'

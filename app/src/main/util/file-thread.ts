@@ -1,11 +1,11 @@
 /**
- * A thread that reads and writes files. The game consists of thousands: the work on each is short, but all of it together
- * would keep the main thread from everything else.
+ * A thread that reads and writes files. The game has thousands of them. Each takes little time, but together
+ * they would block the main thread.
  */
 import { Worker } from 'node:worker_threads'
 import { asError } from './errors.js'
 
-/** What is on the disk. */
+/** What is on the disk now. */
 export interface FileState {
   size: number
   hash: string
@@ -13,11 +13,11 @@ export interface FileState {
 
 export interface FileJob {
   path: string
-  /** What to write there first. */
+  /** Data to write before the file is looked at. */
   wanted?: { data: ArrayBuffer; sha1: string | undefined }
 }
 
-/** On its way between threads an error loses everything but its text. */
+/** Errors lose everything but their text on the way between threads, so the code is sent separately. */
 export type FileOutcome = { state: FileState } | { message: string; details: object }
 
 interface Answer {
@@ -25,10 +25,10 @@ interface Answer {
   reject(error: Error): void
 }
 
-/** Starts with its first file. */
+/** The thread starts with the first file. */
 export class FileThread {
   #worker: Worker | undefined
-  /** The thread answers in the order in which it is asked. */
+  /** Calls in the order of their requests, in which the thread answers them. */
   readonly #waiting: Answer[] = []
 
   read(path: string): Promise<FileState> {
@@ -36,8 +36,9 @@ export class FileThread {
   }
 
   /**
-   * Takes the data over. The file takes its place only if its digest, read back from the disk, is the given one or none
-   * is given. The answer is about what was written either way.
+   * Writes a file. `data` can't be used afterwards: it moves to the thread. If `sha1` is given, the file only
+   * replaces the old one if its digest, read back from the disk, matches. The result describes what was
+   * written either way.
    */
   write(path: string, data: ArrayBuffer, sha1?: string): Promise<FileState> {
     return this.#run({ path, wanted: { data, sha1 } })

@@ -14,14 +14,14 @@ import { setTimeout as sleep } from 'node:timers/promises'
 import { codeOf } from './errors.js'
 import { randomId } from './hash.js'
 
-/** Permissions of a file that nobody but its owner may read. */
+/** Permissions of a file that only its owner may read. */
 export const OWNER_ONLY = 0o600
-/** Follows the name of a file that is still on its way. */
+/** Added to the name of a file that is still being downloaded. */
 export const PARTIAL_SUFFIX = '.part'
 
 /**
- * How long a file may be held by a program that only looks into it, in ms. The second is for calls that
- * block.
+ * How long to wait for another program to close a file, such as a virus scanner. The second limit is for
+ * calls that block.
  */
 const HELD_MS = 2000
 const HELD_SYNC_MS = 400
@@ -38,7 +38,7 @@ export function makeFolder(folder: string): void {
   try {
     mkdirSync(folder)
   } catch (error) {
-    // Another thread may just have made it.
+    // Another thread may have just created it.
     if (!isFolder(folder)) throw error
   }
 }
@@ -52,15 +52,15 @@ export function writeWhole(path: string, data: string | Uint8Array): Promise<voi
   return viaTemporary(path, temporary => writeFile(temporary, data))
 }
 
-/** The copy appears whole or not at all. */
+/** Copies a file. The copy appears whole or not at all. */
 export function copyWhole(from: string, to: string): Promise<void> {
   return viaTemporary(to, temporary => copyFile(from, temporary, constants.COPYFILE_FICLONE))
 }
 
 /**
- * As `writeWhole`, for small files that matter: at once, so that even a power cut leaves the old or the new one. A
- * link stays one: some players share files between their games that way. `check` runs right before the file is
- * replaced, and may still throw.
+ * Like `writeWhole`, but synchronous and flushed to disk, for small files that matter: after a power cut
+ * either the old or the new file is there. A link stays a link, because some players share files between
+ * their games that way. `check` runs right before the file is replaced, and may still throw.
  */
 export function writeWholeSync(
   path: string,
@@ -72,7 +72,7 @@ export function writeWholeSync(
   const target = existsSync(path) ? realpathSync(path) : path
   const temporary = join(dirname(target), `.${basename(target)}.${process.pid}.tmp`)
   try {
-    // A left-over of that name would keep its own permissions.
+    // An existing file of that name would keep its own permissions.
     rmSync(temporary, { force: true })
     writeFileSync(temporary, data, { flush: true, mode })
     check()
@@ -98,7 +98,7 @@ export function isRunning(pid: number): boolean {
   try {
     return process.kill(pid, 0)
   } catch (error) {
-    // It runs, but for another user.
+    // The process runs, but belongs to another user.
     return codeOf(error) === 'EPERM'
   }
 }
@@ -117,12 +117,15 @@ export async function replace(from: string, to: string): Promise<void> {
   }
 }
 
-/** As `replace`, at once. */
+/** Like `replace`, but synchronous. */
 export function replaceSync(from: string, to: string): void {
   onceReleased(() => renameSync(from, to))
 }
 
-/** Does something with a file at once, or as soon as the program that holds it on Windows lets it go. */
+/**
+ * Runs a file operation synchronously. On Windows, it tries again for a moment while another program has the
+ * file open.
+ */
 export function onceReleased<T>(action: () => T): T {
   const clock = new Int32Array(new SharedArrayBuffer(4))
   for (const end = performance.now() + HELD_SYNC_MS; ; Atomics.wait(clock, 0, 0, LOOK_AGAIN_MS)) {
@@ -138,7 +141,7 @@ function isHeld(error: unknown): boolean {
   return process.platform === 'win32' && ['EPERM', 'EACCES', 'EBUSY'].includes(String(codeOf(error)))
 }
 
-/** Also from one disk to another. The target appears whole or not at all. */
+/** Moves a file, even to another disk. The target appears whole or not at all. */
 export async function moveFile(from: string, to: string): Promise<void> {
   try {
     await replace(from, to)
@@ -151,7 +154,7 @@ export async function moveFile(from: string, to: string): Promise<void> {
   }
 }
 
-/** Bytes of a regular file; undefined when there is none or it can't be looked at. */
+/** The size of a regular file; undefined if there is none or it can't be read. */
 export async function sizeOf(path: string): Promise<number | undefined> {
   try {
     const status = await stat(path)
@@ -161,14 +164,14 @@ export async function sizeOf(path: string): Promise<number | undefined> {
   }
 }
 
-/** What to tell the player about a disk that takes no more files; undefined for every other failure. */
+/** Tells the player why files can't be written; undefined for every other kind of failure. */
 export function diskTrouble(error: unknown): string | undefined {
   const code = codeOf(error)
   if (code === 'ENOSPC' || code === 'EDQUOT') return 'The disk is full. Free some space and try again.'
   const refused = code === 'EACCES' || code === 'EPERM' || code === 'EROFS'
-  // A firewall refuses connections with the same codes, but there no file is named.
+  // A firewall refuses connections with the same codes, but those errors name no file.
   if (!refused || !(error instanceof Error) || !('path' in error)) return undefined
-  // The file itself often has a name that only stands for a moment.
+  // Only the folder is named: the file itself often has a temporary name.
   return `The launcher can’t write to ${dirname(String(error.path))}. Check that the folder belongs to you and isn’t read-only.`
 }
 

@@ -1,4 +1,7 @@
-/** Measures folders with thousands of files in a thread of its own, where nobody waits for the disk. */
+/**
+ * Measures folders with thousands of files in a separate thread, so that the launcher doesn't wait for the
+ * disk.
+ */
 import { lstatSync, readdirSync } from 'node:fs'
 import { join } from 'node:path'
 import { parentPort, Worker, workerData } from 'node:worker_threads'
@@ -10,7 +13,7 @@ interface Wanted {
   folders: Folders<string>
 }
 
-/** Bytes in each folder, all of them the root or somewhere below it; 0 for one that isn't there. */
+/** The size of each folder in bytes; 0 for one that doesn't exist. All of them must be inside `root`. */
 export async function folderSizes<Name extends string>(
   root: string,
   folders: Folders<Name>,
@@ -40,7 +43,7 @@ function measure({ root, folders }: Wanted): Record<string, number> {
   return Object.fromEntries(Object.entries(folders).map(([name, path]) => [name, sizes.get(path) ?? 0]))
 }
 
-/** Files come and go while they are counted. */
+/** Ignores errors, because files may disappear while they are counted. */
 function orNothing<T>(read: () => T): T | undefined {
   try {
     return read()
@@ -49,5 +52,5 @@ function orNothing<T>(read: () => T): T | undefined {
   }
 }
 
-// Other threads may load this module, too.
+// Only the thread that `folderSizes` starts has work to do here.
 if (workerData?.folders) parentPort?.postMessage(measure(workerData))

@@ -2,12 +2,12 @@ import { createHash, randomBytes } from 'node:crypto'
 import { type FileHandle, open, stat } from 'node:fs/promises'
 
 export interface CachedDigest {
-  /** Size and modification time of the file when it was read. */
+  /** Size and modification time that the file had when it was read. */
   stamp: string
   hash: string
 }
 
-/** Any map from a file path to its last digest; one cache serves one algorithm. */
+/** The last digest of each file, by its path. Use one cache for each algorithm. */
 export interface DigestCache {
   get(path: string): CachedDigest | undefined
   set(path: string, entry: CachedDigest): unknown
@@ -15,7 +15,9 @@ export interface DigestCache {
 
 const CHUNK_BYTES = 1024 * 1024
 const DEFAULT_ALGORITHM = 'sha1'
-/** 32 letters, so that five random bits choose one; lower case only, since file names may ignore case. */
+/**
+ * 32 characters, so that five random bits choose one. Lower case only, because file names may ignore case.
+ */
 const ID_LETTERS = '0123456789abcdefghjkmnpqrstvwxyz'
 
 /** Digest of a file's bytes in lower-case hexadecimal, reading at most 1 MiB at a time. */
@@ -28,11 +30,11 @@ export async function hashFile(path: string, algorithm?: string): Promise<string
   }
 }
 
-/** As `hashFile`, for a file that is open already, from its beginning. */
+/** Like `hashFile`, for a file that is open already. Reads it from its beginning. */
 export async function digestOf(file: FileHandle, algorithm = DEFAULT_ALGORITHM): Promise<string> {
   const digest = createHash(algorithm)
   const { size } = await file.stat()
-  // One byte more than the file, so that the usual small file is read whole by the first call.
+  // One byte more than the file, so that the first call reads a small file whole.
   const chunk = Buffer.allocUnsafe(Math.min(size + 1, CHUNK_BYTES))
   for (let place = 0; ; ) {
     const { bytesRead } = await file.read(chunk, 0, chunk.length, place)
@@ -42,12 +44,12 @@ export async function digestOf(file: FileHandle, algorithm = DEFAULT_ALGORITHM):
   }
 }
 
-/** The same text form as `hashFile`; text counts as its UTF-8 bytes. */
+/** Like `hashFile`, for data in memory. Text counts as its UTF-8 bytes. */
 export function hashBuffer(data: Uint8Array | string, algorithm = DEFAULT_ALGORITHM): string {
   return createHash(algorithm).update(data).digest('hex')
 }
 
-/** As `hashFile`, but a file whose size and modification time are those of the cache isn't read again. */
+/** Like `hashFile`, but doesn't read the file again if its size and modification time match the cache. */
 export async function hashFileCached(
   path: string,
   cache?: DigestCache,
@@ -69,12 +71,12 @@ export function randomId(length = 16): string {
   return id
 }
 
-/** One digest for a list of values; empty ones don't count, their order does. */
+/** One digest for a list of values. Their order matters; empty values are skipped. */
 export function fingerprint(parts: readonly unknown[]): string {
   return hashBuffer(parts.filter(Boolean).map(String).join('\0'), 'sha256')
 }
 
-/** A short name for a value, fit for file names: the same value always gives the same one. */
+/** A short name derived from a value, safe for file names: the same value always gives the same name. */
 export function shortId(value: unknown, length = 10): string {
   return hashBuffer(String(value), 'sha256').slice(0, length)
 }

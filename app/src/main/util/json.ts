@@ -6,8 +6,7 @@ import { readFile } from 'node:fs/promises'
 import { isPlainObject } from './objects.js'
 
 /**
- * What a file or an answer holds; undefined where it is no JSON. Byte-order marks are common and mean
- * nothing.
+ * Parses a file or reply; undefined if it isn't JSON. Ignores the byte-order mark that many files begin with.
  */
 export function parseJson(text: string | Buffer): unknown {
   try {
@@ -17,7 +16,7 @@ export function parseJson(text: string | Buffer): unknown {
   }
 }
 
-/** Undefined where there is no such file, too. */
+/** Undefined if there is no such file, too. */
 export async function readJson(path: string): Promise<unknown> {
   const text = await readFile(path, 'utf8').catch(() => '')
   return parseJson(text)
@@ -28,7 +27,7 @@ export function fieldsOf(value: unknown): Record<string, unknown> | undefined {
   return isPlainObject(value) ? value : undefined
 }
 
-/** What lies at the end of a path of names, none of them inherited. */
+/** The member at the end of a path of names; inherited ones don't count. */
 export function memberOf(value: unknown, ...names: readonly string[]): unknown {
   let member = value
   for (const name of names) {
@@ -37,7 +36,7 @@ export function memberOf(value: unknown, ...names: readonly string[]): unknown {
   return member
 }
 
-/** An empty text says as little as none. */
+/** An empty text counts as missing. */
 export function textOf(value: unknown): string | undefined {
   return typeof value === 'string' && value !== '' ? value : undefined
 }
@@ -66,7 +65,10 @@ export function mapOf<T>(
   return Object.fromEntries(entries)
 }
 
-/** Drops the members that are undefined, so that a document is stored and compared as it came. */
+/**
+ * Deletes members that are undefined, so that the record compares equal to one that was stored and read
+ * again.
+ */
 export function withoutGaps<T extends object>(record: T): T {
   for (const [key, value] of Object.entries(record)) {
     if (value === undefined) Reflect.deleteProperty(record, key)

@@ -1,17 +1,17 @@
 import { StringDecoder } from 'node:string_decoder'
 
-/** Longer lines are handed over in pieces, so that output without line breaks can't fill the memory. */
+/** Longer lines are passed on in pieces, so that output without line breaks can't fill the memory. */
 const MAX_LINE_LENGTH = 64 * 1024
 
 /**
- * Turns the chunks of one output stream into text that never ends inside a line, nor inside a character. Each
- * stream needs a decoder of its own.
+ * Turns the chunks of an output stream into text that never ends inside a line or a character. Use one
+ * decoder for each stream.
  */
 export class LineDecoder {
   readonly #characters = new StringDecoder('utf8')
   #rest = ''
 
-  /** The lines that this chunk completes, with their line ends; often empty. */
+  /** The lines that this chunk completes, including their line ends; often empty. */
   write(chunk: Buffer): string {
     const text = this.#rest + this.#characters.write(chunk)
     const end = text.lastIndexOf('\n') + 1
@@ -23,7 +23,7 @@ export class LineDecoder {
     return text.slice(0, end)
   }
 
-  /** What is left when the stream has ended: a last line without a line end, or nothing. */
+  /** Call it when the stream has ended: returns a last line without a line end, or nothing. */
   end(): string {
     const text = this.#rest + this.#characters.end()
     this.#rest = ''

@@ -6,7 +6,7 @@ import { logger } from './logger.js'
  * neither the others nor the caller.
  */
 export class Listeners<T> {
-  /** The part of the log that failures go to. */
+  /** The log scope for failures of listeners. */
   readonly #scope: string
   readonly #listeners = new Set<(news: T) => void>()
 
@@ -14,7 +14,7 @@ export class Listeners<T> {
     this.#scope = scope
   }
 
-  /** The returned function ends the subscription. */
+  /** Returns a function that ends the subscription. */
   readonly add = (listener: (news: T) => void): (() => void) => {
     this.#listeners.add(listener)
     return () => {

@@ -14,9 +14,9 @@ export interface LogRecord {
   level: LogLevel
   scope: string
   message: string
-  /** A copy of the plain data handed over; absent when there was none. */
+  /** A plain copy of the data passed in; missing if there was none. */
   meta?: unknown
-  /** The record as it stands in the log file, without the line end. */
+  /** The line in the log file, without its line end. */
   line: string
 }
 
@@ -38,7 +38,10 @@ export class Logger {
   #seq = 0
   readonly #subscribers = new Set<(record: LogRecord) => void>()
 
-  /** Opens the log file, after moving one that has grown too large to `<file>.1`. Earlier records go into it too. */
+  /**
+   * Opens the log file, after renaming one that has grown too large to `<file>.1`. Earlier records are
+   * written to it, too.
+   */
   init(file: string, level?: string): void {
     if (level !== undefined) this.setLevel(level)
     this.#path = file
@@ -53,7 +56,7 @@ export class Logger {
     }
   }
 
-  /** Unknown names leave the level as it was. */
+  /** Unknown names don't change the level. */
   setLevel(name: string): void {
     if (isMinimumLevel(name)) this.#minimum = name
   }
@@ -93,7 +96,7 @@ export class Logger {
       try {
         subscriber(record)
       } catch {
-        // Logging the failure of a log listener could go round in circles.
+        // Logging this failure could call the same listener for ever.
       }
     }
   }
@@ -121,18 +124,18 @@ export class Logger {
       rmSync(`${this.#path}.1`, { force: true })
       renameSync(this.#path, `${this.#path}.1`)
     } catch {
-      // No file yet, or it can't be moved: logging goes on in whatever stands there.
+      // There is no file yet, or it can't be renamed: then the log continues in the old file.
     }
   }
 
-  /** The lines of one turn of the event loop go to the file in one piece. */
+  /** Lines from one turn of the event loop are written together. */
   #write(line: string): void {
     if (this.#file === undefined) return
     if (this.#unwritten.length === 0) setImmediate(this.#flush)
     this.#unwritten.push(`${line}\n`)
   }
 
-  /** Also runs when the process ends, so that the last words before a crash are on file. */
+  /** Also runs when the process exits, so that the last lines before a crash reach the file. */
   readonly #flush = (): void => {
     if (this.#file === undefined || this.#unwritten.length === 0) return
     const text = this.#unwritten.join('')
@@ -149,7 +152,8 @@ export class Logger {
   #echo({ level, line }: LogRecord): void {
     if (level !== 'error' && this.#minimum !== 'debug') return
     const terminal = level === 'error' || level === 'warn' ? process.stderr : process.stdout
-    // It may be closed while the launcher goes on. Without a listener the next line would end the launcher.
+    // The terminal may be closed while the launcher is running. Without a listener, the next line would then
+    // end the launcher.
     if (terminal.listenerCount('error') === 0) terminal.on('error', () => {})
     if (level === 'error') console.error(line)
     else if (level === 'warn') console.warn(line)
@@ -157,7 +161,6 @@ export class Logger {
   }
 }
 
-/** The one logger of the process. */
 export const logger = new Logger()
 
 function isMinimumLevel(name: string): name is MinimumLevel {

@@ -1,6 +1,6 @@
 /**
- * Old game versions print the player's session token when they start, and some loaders print the whole command
- * line. Whoever has the token can play under the player's name, and logs get shared.
+ * Old game versions print the player's session token when they start, and some loaders print the whole
+ * command line. Anyone who has the token can play under the player's name, and players share their logs.
  */
 const TOKENS: readonly RegExp[] = [
   /(\bsession id is\s+)[^\s)]+/gi,
@@ -11,15 +11,16 @@ const TOKENS: readonly RegExp[] = [
 ]
 
 /**
- * The three parts of a signed token, wherever it stands. A text that only begins like one is taken along whole:
- * looking into it again at every `eyJ` would take a time that grows with the square of its length.
+ * The three parts of a signed token, anywhere in a text. The second half matches a text that only begins like
+ * one and takes it whole: trying again at each further `eyJ` would take time that grows with the square of
+ * its length.
  */
 const SIGNED = /\beyJ(?:[\w-]{8,}\.[\w-]+(?:\.[\w-]*)?|[\w-]*)/g
 
-/** Found in every text that holds one of them; most lines need no closer look. */
+/** A quick test: every text with a token matches it, and most lines don't. */
 const HINT = /session|token|bearer|eyJ/i
 
-/** The text with every sign-in token replaced. Give it whole lines: half a token is not recognised. */
+/** Replaces every sign-in token in the text. Pass whole lines: half a token isn't recognised. */
 export function maskTokens(text: string): string {
   if (!HINT.test(text)) return text
   const named = TOKENS.reduce((masked, token) => masked.replace(token, '$1[hidden]'), text)

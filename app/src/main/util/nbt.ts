@@ -1,4 +1,7 @@
-/** Reads and writes the game's binary tag format: uncompressed, big-endian, one named compound at the root. */
+/**
+ * Reads and writes the game's binary tag format: uncompressed, big-endian, with one named compound as its
+ * root.
+ */
 
 export const TAG = {
   END: 0,
@@ -37,7 +40,7 @@ export interface NbtString {
 export interface NbtList {
   type: Tags['LIST']
   value: NbtTag[]
-  /** Counts only while the list is empty; then its elements decide. */
+  /** Used only if the list is empty; otherwise its elements decide. */
   elementType?: number
 }
 export interface NbtCompound {
@@ -63,21 +66,24 @@ export interface NbtDocument {
 }
 
 const MAX_COUNT = 1 << 20
-/** Of all tags together: each takes many times the memory of its bytes. Real files of the game's menus have hundreds. */
+/**
+ * Limit for all tags of a file: each takes many times the memory of its bytes. Real files of this kind have
+ * hundreds.
+ */
 const MAX_TAGS = 1 << 20
 const MAX_STRING_BYTES = 65_535
 /** The game itself reads no deeper. */
 const MAX_DEPTH = 512
 
-/** With `allowTrailingBytes` whatever comes after the data is ignored, as the game does. */
+/** With `allowTrailingBytes`, anything after the data is ignored, as the game does. */
 export function parse(
   bytes: Uint8Array,
   { allowTrailingBytes = false } = {},
 ): NbtDocument & { name: string } {
-  if (!(bytes instanceof Uint8Array) || bytes.length < 3) throw new Error('This is no NBT data: too short.')
+  if (!(bytes instanceof Uint8Array) || bytes.length < 3) throw new Error('This isn’t NBT data: too short.')
   const reader = new Reader(bytes)
   const type = reader.type()
-  if (type !== TAG.COMPOUND) throw new Error(`This is no NBT data: it starts with tag type ${type}.`)
+  if (type !== TAG.COMPOUND) throw new Error(`This isn’t NBT data: it starts with tag type ${type}.`)
   const name = reader.string()
   const root = reader.compound(0)
   if (reader.left > 0 && !allowTrailingBytes)
@@ -256,8 +262,8 @@ function writePayload(tag: NbtTag, parts: Buffer[]): void {
 }
 
 /**
- * The elements decide on the type that is written: the game stores an empty list with element type END,
- * and would lose the whole file if something were added under that type.
+ * The type of the elements decides which one is written. The game stores empty lists with the element type
+ * END; if something were then added under that type, it would lose the whole file.
  */
 function writeList({ value, elementType = TAG.END }: NbtList, parts: Buffer[]): void {
   const type = value[0]?.type ?? elementType
@@ -287,8 +293,8 @@ function stringPayload(text: string): Buffer {
 }
 
 /**
- * Java's own variant of UTF-8: each half of a surrogate pair takes three bytes of its own, and NUL takes
- * two. Plain UTF-8 would destroy every emoji.
+ * Java's own variant of UTF-8: each half of a surrogate pair takes three bytes, and NUL takes two. Plain
+ * UTF-8 would destroy every emoji.
  */
 function encodeText(text: string): Buffer {
   const bytes: number[] = []

@@ -1,12 +1,12 @@
-/** Works on plain data, as JSON holds it. */
+/** Helpers for plain data, as in JSON. */
 import { isPlainObject } from '../../shared/objects.js'
 
 export { deepMerge, diffPaths, isPlainObject } from '../../shared/objects.js'
 
 /**
- * The members of `value` that are of the same kind as in `model`, at any depth, so that a text where a
- * record belongs never gets into a document. Members the model lacks, or holds as null, may be anything.
- * Null stands for "no value": a simple member gets the model's own.
+ * Keeps the members of `value` whose type is the same as in `model`, at any depth, so that a text never
+ * replaces a record. Members that `model` lacks, or holds as null, may have any type. Null means "no value":
+ * it is replaced by the model's own.
  */
 export function keepMatchingTypes(model: object, value: Record<string, unknown>): Record<string, unknown> {
   const models = new Map<string, unknown>(Object.entries(model))
@@ -24,10 +24,16 @@ export function keepMatchingTypes(model: object, value: Record<string, unknown>)
   return result
 }
 
-/** Each level is written with a larger indent, so a small file of thousands would become one of many megabytes. */
+/**
+ * Real documents are far less deep. Each level is written with a larger indent, so a small file with
+ * thousands of levels would grow to many megabytes.
+ */
 const MAX_LEVELS = 50
 
-/** False for JSON that breaks whoever works with it: nested too deeply, or with records that can't become a text. */
+/**
+ * False for JSON that would break later code: nested too deeply, or with records that can't be converted to
+ * text.
+ */
 export function isHarmless(value: unknown, levels = MAX_LEVELS): boolean {
   if (typeof value !== 'object' || value === null) return true
   if (levels === 0 || typeof value.toString !== 'function' || typeof value.valueOf !== 'function')
@@ -35,7 +41,7 @@ export function isHarmless(value: unknown, levels = MAX_LEVELS): boolean {
   return Object.values(value).every(member => isHarmless(member, levels - 1))
 }
 
-/** Whether `rest`, which was left of `value`, lacks a list or a record that had something in it. */
+/** Whether a list or record that wasn't empty is missing in `rest`, the part of `value` that was kept. */
 export function losesData(value: Record<string, unknown>, rest: Record<string, unknown>): boolean {
   return Object.entries(value).some(([name, member]) => {
     const left = rest[name]

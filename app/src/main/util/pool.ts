@@ -2,7 +2,7 @@ import type { Dirent } from 'node:fs'
 import { readdir } from 'node:fs/promises'
 import { join } from 'node:path'
 
-/** One slot per item in both lists, in the items' order: either the value or the failure. */
+/** Both lists have one place for each item, in order: it holds either the result or the error. */
 export interface MapLimitResult<R> {
   results: (R | undefined)[]
   errors: unknown[]
@@ -10,14 +10,14 @@ export interface MapLimitResult<R> {
 }
 
 export interface WalkOptions {
-  /** The start folder is depth 0. */
+  /** The starting folder has depth 0. */
   maxDepth?: number
   filter?: (path: string, name: string) => boolean
 }
 
 /**
- * Runs `fn` over all items with at most `limit` calls at once. A failing call never stops the others;
- * `onProgress` hears of each ended call.
+ * Runs `fn` for all items, with at most `limit` calls at the same time. A failing call doesn't stop the
+ * others. `onProgress` is called after each one.
  */
 export async function mapLimit<T, R>(
   items: Iterable<T>,
@@ -51,7 +51,7 @@ export async function mapLimit<T, R>(
   return { results, errors, ok }
 }
 
-/** Lets at most `max` calls run at once; the rest wait their turn, first come, first served. */
+/** Lets at most `max` calls run at the same time. The others wait in order of arrival. */
 export class Semaphore {
   readonly max: number
   #active = 0
@@ -71,7 +71,7 @@ export class Semaphore {
     try {
       return await fn()
     } finally {
-      // A place goes straight to the next in line: freed first, a newcomer could take it as well.
+      // The place goes directly to the next in line. If it became free first, a new call could take it.
       const next = this.#waiting.shift()
       if (next) next()
       else this.#active -= 1
@@ -79,7 +79,9 @@ export class Semaphore {
   }
 }
 
-/** Every regular file below a folder. Hidden folders, links and folders that can't be read are left out. */
+/**
+ * Lists every regular file below a folder. Leaves out hidden folders, links and folders that can't be read.
+ */
 export async function walk(folder: string, { maxDepth = 12, filter }: WalkOptions = {}): Promise<string[]> {
   const files: string[] = []
   const pending = [{ folder, depth: 0 }]

@@ -1,4 +1,7 @@
-/** One call of `fn`, `ms` after the last of a burst of calls. Never keeps the process alive. */
+/**
+ * Waits until a burst of calls is over, then calls `fn` once, `ms` after the last. The timer doesn't keep the
+ * process alive.
+ */
 export function debounceTrailing<Args extends unknown[]>(
   fn: (...args: Args) => void,
   ms: number,
@@ -10,7 +13,10 @@ export function debounceTrailing<Args extends unknown[]>(
   }
 }
 
-/** Settles with the work, or without it when that takes longer. Never rejects, and keeps no process alive. */
+/**
+ * Resolves when the work is done, or after `ms` if it takes longer. Never rejects. The timer doesn't keep the
+ * process alive.
+ */
 export function atMost(ms: number, work: Promise<unknown> | undefined): Promise<void> {
   return new Promise(resolve => {
     const timer = setTimeout(resolve, ms).unref()

@@ -1,6 +1,6 @@
 /**
- * Reads ZIP archives, most of them mods and libraries. Java runs what is in them, so the reader finds the
- * same directory and the same entries as Java does, also in archives made to hide something.
+ * Reads ZIP archives, most of them mods and libraries. Java runs what is in them, so this reader finds the
+ * same directory and entries as Java does, even in archives that are built to hide something.
  */
 import { isUtf8 } from 'node:buffer'
 import { closeSync, existsSync, fstatSync, openSync, readSync } from 'node:fs'
@@ -14,25 +14,25 @@ export interface ZipEntry {
   /** With forward slashes and without a leading `./`. */
   readonly name: string
   readonly method: number
-  /** As recorded; never compared with the data. */
+  /** As recorded in the archive; never checked against the data. */
   readonly crc32: number
   readonly compressedSize: number
   readonly uncompressedSize: number
   /** Position of the entry's own header in the file. */
   readonly headerOffset: number
   readonly flags: number
-  /** False for anything that has data, whatever its name and attributes say. */
+  /** False for any entry that has data, whatever its name and attributes say. */
   readonly isDirectory: boolean
 }
 
 export interface ExtractOptions {
-  /** Keeps the entries it answers true for. */
+  /** Only entries for which this returns true are unpacked. */
   filter?: (name: string) => boolean
   /** `index` counts from 1. */
   onProgress?: (index: number, total: number, name: string) => void
-  /** False leaves files that are already there. */
+  /** If false, existing files are kept. */
   overwrite?: boolean
-  /** Largest sum of the sizes that the kept entries declare. */
+  /** Limit for the declared sizes of all unpacked entries together. */
   maxTotalBytes?: number
 }
 
@@ -40,7 +40,7 @@ export class ZipError extends Error {
   override readonly name = 'ZipError'
 }
 
-/** There is no directory at the end: this is something else, or still being written. */
+/** The file has no directory at its end: it isn't an archive, or is still being written. */
 export class NoArchiveError extends ZipError {}
 
 const END_SIGNATURE = 0x06054b50
@@ -53,7 +53,7 @@ const CENTRAL_SIGNATURE = 0x02014b50
 const CENTRAL_BYTES = 46
 const LOCAL_SIGNATURE = 0x04034b50
 const LOCAL_BYTES = 30
-/** Holds the longest comment behind an end record. */
+/** Enough for the longest comment after an end record. */
 const TAIL_BYTES = 66_000
 const FULL_16 = 0xffff
 const FULL_32 = 0xffffffff
@@ -61,13 +61,13 @@ const ZIP64_BLOCK = 0x0001
 const UTF8_NAME = 0x0800
 const STORED = 0
 const DEFLATED = 8
-/** What the deflate method makes of nothing; some tools write it for every folder. */
+/** An empty file takes this much when it is deflated. Some tools write that for every folder. */
 const EMPTY_DEFLATE_BYTES = 2
 const MIN_INFLATE_BYTES = 1024
 const MAX_CHUNK_BYTES = 1024 ** 2
 const NOT_ASCII = /[\u0080-\u00ff]/
 
-/** Far above any real mod or game archive; reading more would hold up the launcher. */
+/** Far above any real mod or game archive. Reading more would block the launcher. */
 const MAX_ENTRIES = 250_000
 const MAX_DIRECTORY_BYTES = 32 * 1024 * 1024
 const MAX_ENTRY_BYTES = 1024 ** 3
@@ -75,16 +75,16 @@ const MAX_EXTRACT_BYTES = 8 * 1024 ** 3
 
 const inflateAsync = promisify(inflateRaw)
 
-/** An open file, or an archive that is in memory already. */
+/** An open file, or an archive in memory. */
 type Source = number | Buffer
 
 export class ZipArchive {
-  /** In the order of the archive's directory, repeated names included. */
+  /** In the order of the archive's directory, including repeated names. */
   readonly entryList: readonly ZipEntry[]
   readonly #source: Source
   readonly #size: number
   readonly #renamed: ReadonlySet<ZipEntry>
-  /** Made for the first look-up: many archives are only listed. */
+  /** Built for the first look-up, because many archives are only listed. */
   #index: ReadonlyMap<string, ZipEntry> | undefined
   #closed = false
 
@@ -106,7 +106,7 @@ export class ZipArchive {
     }
   }
 
-  /** An archive inside another one. */
+  /** Opens an archive that is inside another one. */
   static inside(data: Buffer): ZipArchive {
     return new ZipArchive(data)
   }
@@ -115,7 +115,7 @@ export class ZipArchive {
     return this.get(name) !== undefined
   }
 
-  /** The last entry of that name, which is also the one Java takes. */
+  /** The last entry with that name, which is also the one that Java uses. */
   get(name: string): ZipEntry | undefined {
     this.#index ??= indexOf(this.entryList, this.#renamed)
     return this.#index.get(normalizeEntryName(name))
@@ -129,15 +129,15 @@ export class ZipArchive {
     return this.entryList.filter(entry => !entry.isDirectory).map(entry => entry.name)
   }
 
-  /** Files whose name ends so, in whatever case. */
+  /** The names of all files that end like this, ignoring case. */
   withSuffix(suffix: string): string[] {
     const ending = suffix.toLowerCase()
     return this.fileNames().filter(name => name.toLowerCase().endsWith(ending))
   }
 
   /**
-   * The contents of an entry, named or taken from the list. An entry that records a size above `maxBytes`,
-   * packed or unpacked, is refused before any of it is read.
+   * The contents of an entry, given by name or from the list. If its recorded size, packed or unpacked, is
+   * above `maxBytes`, nothing is read and an error is thrown.
    */
   read(which: string | ZipEntry, maxBytes = MAX_ENTRY_BYTES): Buffer {
     const entry = this.#find(which)
@@ -150,7 +150,7 @@ export class ZipArchive {
     }
   }
 
-  /** As `read`, with the unpacking done off the main thread. */
+  /** Like `read`, but unpacks outside the main thread. */
   async readAsync(which: string | ZipEntry, maxBytes = MAX_ENTRY_BYTES): Promise<Buffer> {
     const entry = this.#find(which)
     const data = this.#packed(entry, maxBytes)
@@ -166,7 +166,7 @@ export class ZipArchive {
     return JSON.parse(this.read(which, maxBytes).toString('utf8'))
   }
 
-  /** The list stays; reading ends. */
+  /** Closes the file. The list of entries stays, but they can't be read any more. */
   close(): void {
     if (this.#closed) return
     this.#closed = true
@@ -174,7 +174,7 @@ export class ZipArchive {
     try {
       closeSync(this.#source)
     } catch {
-      // Nothing was written, so nothing can be lost.
+      // Closing can't lose anything, because nothing was written.
     }
   }
 
@@ -206,8 +206,8 @@ export class ZipArchive {
 }
 
 /**
- * Unpacks an archive into a folder and returns the files written. Entries that would land outside the
- * folder are left out. Each file appears whole or not at all.
+ * Unpacks an archive into a folder and returns the files that were written. Skips entries that would end up
+ * outside the folder. Each file appears whole or not at all.
  */
 export async function extractZip(
   path: string,
@@ -239,7 +239,7 @@ export async function extractZip(
   }
 }
 
-/** The contents of one entry, or undefined when the archive has none of that name. */
+/** The contents of one entry, or undefined if the archive has no such entry. */
 export function readZipEntry(path: string, name: string, maxBytes?: number): Buffer | undefined {
   const archive = ZipArchive.open(path)
   try {
@@ -249,13 +249,16 @@ export function readZipEntry(path: string, name: string, maxBytes?: number): Buf
   }
 }
 
-/** True for a name that must not be written below a folder. A colon names a drive or a hidden stream. */
+/** Whether a name must not be written below a folder. A colon means a drive or a hidden stream. */
 export function isUnsafeEntry(name: string): boolean {
   const path = name.replaceAll('\\', '/')
   return path.startsWith('/') || /[:\0]/.test(path) || posix.normalize(path).startsWith('..')
 }
 
-/** Archives have tens of thousands of these. A number above 31 bits would be an object of its own in each. */
+/**
+ * A class without large numbers, because an archive has tens of thousands of entries: any number above 31
+ * bits would take up an object.
+ */
 class Entry implements ZipEntry {
   name = ''
   method = 0
@@ -273,14 +276,14 @@ class Entry implements ZipEntry {
 
 interface Directory {
   entries: ZipEntry[]
-  /** Those whose name in the archive is not quite the one in the list. */
+  /** Entries whose name in the archive differs slightly from the one in the list. */
   renamed: Set<ZipEntry>
 }
 
 interface DirectoryPlace {
   start: number
   size: number
-  /** Bytes in front of the archive itself; all recorded offsets count from behind them. */
+  /** Bytes before the archive itself. All recorded offsets start after them. */
   shift: number
 }
 
@@ -290,12 +293,13 @@ function readCentralDirectory(source: Source, fileSize: number): Directory {
   const data = readAt(source, start, size, fileSize)
   if (!data) throw new ZipError('The directory of the archive is cut short.')
 
-  // Names are cut out of one long text, and numbers read through a view: twice as fast as the buffer's own way.
+  // Cutting names out of one long text and reading numbers through a view is twice as fast as the buffer's
+  // own methods.
   const text = data.toString('latin1')
   const view = new DataView(data.buffer, data.byteOffset, size)
   const entries: ZipEntry[] = []
   const renamed = new Set<ZipEntry>()
-  // The recorded count is not used: Java reads on to the end of the directory too.
+  // The recorded count isn't used, because Java also reads to the end of the directory.
   for (let position = 0; position < size; ) {
     if (position + CENTRAL_BYTES > size || view.getUint32(position, true) !== CENTRAL_SIGNATURE) {
       throw new ZipError('The directory of the archive is damaged.')
@@ -344,7 +348,10 @@ function readCentralDirectory(source: Source, fileSize: number): Directory {
   return { entries, renamed }
 }
 
-/** An entry that is like another one only after tidying its name must not stand in for it. */
+/**
+ * Looks up names as Java would: an entry whose name had to be tidied never replaces one that has the name
+ * already.
+ */
 function indexOf(entries: readonly ZipEntry[], renamed: ReadonlySet<ZipEntry>): Map<string, ZipEntry> {
   const index = new Map<string, ZipEntry>()
   for (const entry of renamed) index.set(entry.name, entry)
@@ -353,8 +360,8 @@ function indexOf(entries: readonly ZipEntry[], renamed: ReadonlySet<ZipEntry>): 
 }
 
 /**
- * Searches backwards for an end record whose directory lies straight in front of it. When other bytes than
- * its comment follow the record, the first entry must be in its place too.
+ * Searches backwards for an end record with its directory right before it. If anything but the comment
+ * follows the record, the first entry must be in its place, too.
  */
 function findDirectory(source: Source, fileSize: number): DirectoryPlace {
   const tailStart = Math.max(0, fileSize - TAIL_BYTES)
@@ -389,7 +396,7 @@ function placeOf(source: Source, fileSize: number, end: Buffer, endPosition: num
   const count64 = Number(end64.readBigUInt64LE(32))
   const size64 = Number(end64.readBigUInt64LE(40))
   const offset64 = Number(end64.readBigUInt64LE(48))
-  // The long record counts only where the short one agrees or leaves the value to it.
+  // The 64-bit record counts only if the short one agrees with it or leaves the value to it.
   const agrees =
     (count === FULL_16 || count === count64) &&
     (size === FULL_32 || size === size64) &&
@@ -398,7 +405,10 @@ function placeOf(source: Source, fileSize: number, end: Buffer, endPosition: num
   return { start: end64Position - size64, size: size64, shift: end64Position - size64 - offset64 }
 }
 
-/** Hands out the 64-bit values of an entry's extra field, one for each 32-bit field that is full. */
+/**
+ * Returns the 64-bit values of an entry's extra field one after the other, one for each 32-bit field that is
+ * full.
+ */
 function longValues(extra: Buffer): () => number {
   const block = findExtraField(extra, ZIP64_BLOCK)
   let position = 0
@@ -419,7 +429,7 @@ function findExtraField(extra: Buffer, id: number): Buffer | undefined {
   return undefined
 }
 
-/** Not by a pattern: that takes a time which grows with the square of a name full of slashes. */
+/** Done without a regular expression, which would take time that grows with the square of the slashes. */
 function withoutEndingSlashes(name: string): string {
   let end = name.length
   while (name[end - 1] === '/') end -= 1
@@ -431,14 +441,14 @@ function normalizeEntryName(name: string): string {
   return path.startsWith('./') ? path.slice(2) : path
 }
 
-/** Old archives use code page 437 for their names: ASCII and these. */
+/** Old archives write names in code page 437: ASCII, and these characters. */
 const UPPER_HALF =
   'ÇüéâäàåçêëèïîìÄÅÉæÆôöòûùÿÖÜ¢£¥₧ƒáíóúñÑªº¿⌐¬½¼¡«»░▒▓│┤╡╢╖╕╣║╗╝╜╛┐└┴┬├─┼╞╟╚╔╩╦╠═╬╧╨╤╥╙╘╒╓╫╪┘┌█▄▌▐▀αßΓπΣσµτΦΘΩδ∞φε∩≡±≥≤⌠⌡÷≈°∙·√ⁿ²■\u00a0'
 const CODE_PAGE_437 = Uint16Array.from({ length: 0x100 }, (_, byte) =>
   byte < 0x80 ? byte : UPPER_HALF.charCodeAt(byte - 0x80),
 )
 
-/** Java takes every name for UTF-8. One that isn't, and doesn't claim to be, comes from an old tool. */
+/** Java reads every name as UTF-8. A name that isn't UTF-8 and doesn't claim to be comes from an old tool. */
 function decodeName(bytes: Buffer, flags: number): string {
   if (flags & UTF8_NAME || isUtf8(bytes)) return bytes.toString('utf8')
   const units = new Uint16Array(bytes.length)
@@ -446,7 +456,7 @@ function decodeName(bytes: Buffer, flags: number): string {
   return Buffer.from(units.buffer).toString('utf16le')
 }
 
-/** Exactly `length` bytes, or undefined where the file doesn't have them. */
+/** Exactly `length` bytes, or undefined if the file is too short. */
 function readAt(source: Source, position: number, length: number, fileSize: number): Buffer | undefined {
   if (position < 0 || position + length > fileSize) return undefined
   if (typeof source !== 'number') return source.subarray(position, position + length)
@@ -461,8 +471,8 @@ function readAt(source: Source, position: number, length: number, fileSize: numb
 }
 
 /**
- * A size that lies can't make the output grow past what was declared. With a piece that is one byte longer than the
- * contents, they come in one piece, and small ones don't each take 16 KB.
+ * Limits the output to the declared size, so that a false one can't fill the memory. Buffers one byte longer
+ * than the contents return them in one piece, and small entries don't take 16 KB each.
  */
 function inflateOptions({ uncompressedSize }: ZipEntry): { maxOutputLength: number; chunkSize: number } {
   const maxOutputLength = Math.max(uncompressedSize, MIN_INFLATE_BYTES)

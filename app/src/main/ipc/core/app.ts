@@ -16,7 +16,7 @@ import * as settings from '../../services/settings.js'
 import { logger } from '../../util/logger.js'
 import { define } from '../registry.js'
 
-/** The reply leaves before the program does. */
+/** Leaves time for the reply to reach the page. */
 const RELAUNCH_MS = 120
 const QUIT_MS = 60
 const MEGABYTE = 1024 * 1024
@@ -29,7 +29,7 @@ define('app:channels', channels)
 define('app:openExternal', ({ url }) => mainWindow.openExternal(url))
 define('app:openPath', ({ target }) => openPath(target))
 define('app:relaunch', () => {
-  log.info('The launcher starts anew, as asked')
+  log.info('The launcher restarts, as requested')
   relaunchSoon()
   return { relaunching: true }
 })
@@ -86,7 +86,7 @@ function channels(): ChannelCatalog {
   return { invoke: Object.keys(INVOKE), events: Object.keys(EVENTS), specs: Object.fromEntries(specs) }
 }
 
-/** Opens a folder, or shows a file in its folder; only among the launcher's own. */
+/** Opens a folder, or shows a file in its folder. Only the launcher's own folders are allowed. */
 async function openPath(target: string): Promise<{ opened: string } | { revealed: string }> {
   if (target === '') throw new Error('There is no folder to open.')
   const path = resolve(target)
@@ -105,7 +105,7 @@ async function openPath(target: string): Promise<{ opened: string } | { revealed
   return { revealed: path }
 }
 
-/** Made afresh each time: instances come and go, and each may keep its game anywhere. */
+/** Worked out for each request: instances come and go, and each may have its game folder anywhere. */
 function allowedRoots(): (string | null | undefined)[] {
   return [paths.root, mappedRoots().assets, ...instances.list().map(({ gameDir }) => gameDir)]
 }

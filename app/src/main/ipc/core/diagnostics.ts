@@ -38,7 +38,7 @@ define('diag:report', writeReport)
 define('diag:cacheSize', cacheSizes)
 define('diag:clearCache', clearCache)
 
-/** Empties what can be made again. A folder that resists is named in the result. */
+/** Deletes files that the launcher can create again. The result names folders that couldn't be emptied. */
 export async function clearCache(): Promise<CacheClearResult> {
   const result: CacheClearResult = { cleared: 0, errors: [] }
   for (const folder of [paths.cache, paths.meta]) {
@@ -49,10 +49,10 @@ export async function clearCache(): Promise<CacheClearResult> {
     } catch (error) {
       result.errors.push(`${basename(folder)}: ${messageOf(error)}`)
     }
-    // Some files may have resisted.
+    // Some files may still be there.
     result.cleared += Math.max(0, before - (await paths.dirSize(folder)))
   }
-  // The faces of the players lay there, too.
+  // The cache also held the pictures of the players' faces.
   void accounts.restoreAvatars()
   log.info(`Cleared ${Math.round(result.cleared / MEGABYTE)} MB of cached files`)
   return result
@@ -67,7 +67,7 @@ async function cacheSizes(): Promise<CacheSizes> {
   return { ...sizes, total: sizes.cache + sizes.meta + gameFiles + sizes.instances }
 }
 
-/** One text file with what a helper needs to know; nothing in it identifies an account. */
+/** Writes a text file with what a helper needs to know. Nothing in it identifies an account. */
 async function writeReport(): Promise<{ file: string; bytes: number }> {
   const folder = join(paths.logs, 'reports')
   await mkdir(folder, { recursive: true })

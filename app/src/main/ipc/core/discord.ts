@@ -5,7 +5,7 @@ import * as presence from '../../services/presence/index.js'
 import { define } from '../registry.js'
 
 define('discord:status', discordStatus)
-// Only addresses that the launcher opens anyway get to the player's browser.
+// `openExternal` opens only web and mail addresses.
 define('discord:link', () => discord.link(mainWindow.openExternal))
 define('discord:cancel', discord.cancel)
 define('discord:unlink', discord.unlink)

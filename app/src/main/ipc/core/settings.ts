@@ -15,7 +15,7 @@ import { writeWhole } from '../../util/files.js'
 import { isPlainObject } from '../../util/objects.js'
 import { define } from '../registry.js'
 
-/** Only an admin may change these, however the change arrives. */
+/** Only an admin may change these sections, whichever request the change comes in. */
 const ADMIN_SECTIONS = ['advanced', 'developer'] as const
 const JSON_FILES = [{ name: 'Settings', extensions: ['json'] }]
 
@@ -75,7 +75,7 @@ define('settings:import', async () => {
   return { imported: changed.length, file }
 })
 
-/** Everything back to its default, but for the sections that this player can't see. */
+/** Resets all settings to their defaults, except in sections that this player can't see. */
 export function resetAll(): SettingsDocument {
   keepingFirstSteps(() => (isAdmin() ? settings.resetAll() : settings.replace(adminSections())))
   return settings.all()
@@ -105,7 +105,7 @@ function isAdminPath(name: string): boolean {
 }
 
 async function readDocument(file: string): Promise<unknown> {
-  // A character takes at most three bytes, so a larger file need not be read to be refused.
+  // A character takes at most three bytes, so the size alone shows that a file is too large.
   const tooLarge = new Error('This file is too large to hold settings.')
   if ((await stat(file)).size > LIMITS.ipcPayloadBytes * 3) throw tooLarge
   const text = await readFile(file, 'utf8')

@@ -43,7 +43,7 @@ define('shell:state', pageState.snapshot)
 define('shell:setPage', ({ page }) => {
   state.setLastPage(page)
   presence.setPage(page)
-  // A page that is on show listens.
+  // A page that is shown is ready for toasts.
   releaseToasts()
   return { page }
 })

@@ -13,7 +13,9 @@ const PICTURES = [{ name: 'Pictures', extensions: ['png', 'jpg', 'jpeg', 'gif', 
 
 define('instances:pickIcon', pickIcon)
 
-/** Keeps a copy of the picture, so that the original may go. The instance itself is changed by the page. */
+/**
+ * Copies the chosen picture, so that the original may be deleted. The page itself then changes the instance.
+ */
 async function pickIcon(): Promise<IconPick> {
   const file = await dialogs.openFile({ title: 'Choose a picture for this instance', filters: PICTURES })
   if (!file) return { url: null }
@@ -24,14 +26,14 @@ async function pickIcon(): Promise<IconPick> {
   const type = sniffImageType(picture)
   if (!type)
     throw new Error('This is not a picture that the launcher can show. Choose a PNG, JPEG, GIF or WebP.')
-  // Named after its content, so the same picture is stored once.
+  // Named after its content, so that the same picture is stored only once.
   const name = `${hashBuffer(picture)}.${type}`
   const target = join(paths.branding, name)
   if (!existsSync(target)) await writeWhole(target, picture)
   return { url: `app://branding/${name}`, name: basename(file) }
 }
 
-/** The file extension that belongs to a picture's content. */
+/** The file extension that fits the picture's content. */
 function sniffImageType(bytes: Buffer): string | undefined {
   if (bytes.length < 12) return undefined
   const text = (from: number, to: number) => bytes.toString('latin1', from, to)

@@ -7,7 +7,7 @@ export function requireSelectedInstance(): InstanceView {
   return instance
 }
 
-/** An id that no longer exists means the selected instance, too. */
+/** The instance with this id, or the selected one if there is none. */
 export function namedOrSelected(id: string | undefined): InstanceView {
   return (id ? instances.get(id) : null) ?? requireSelectedInstance()
 }

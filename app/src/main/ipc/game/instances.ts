@@ -12,7 +12,7 @@ define('instances:create', ({ payload }) => changed(instances.create(payload)))
 define('instances:update', ({ id, patch }) => changed(instances.update(id, patch)))
 
 define('instances:remove', async ({ id, deleteFiles }) => {
-  // Its mods are off now, and the folder may stay, or belong to other instances as well.
+  // Its mods are partly off now, and the folder may stay, or belong to other instances as well.
   if (modBisect.busy(id) && modBisect.cancel()) modBisect.clear()
   const wasWatched = mods.unwatch(id)
   await instances.remove(id, deleteFiles === true).catch(error => {

@@ -42,7 +42,7 @@ async function browse(): Promise<JavaBrowseReply> {
 async function examine(path: string): Promise<JavaInstallation> {
   const found = await java.probe(path)
   if (!found) throw new Error('This file is not a Java that works here. Choose the program named "java".')
-  // The next search finds it, too.
+  // The next search for Java has to find it, too.
   java.invalidate()
   return found
 }

@@ -1,4 +1,4 @@
-/** Installs, checks and runtime downloads, as jobs that the page follows. */
+/** Installs, file checks and Java downloads, as jobs that the page can follow. */
 import { FAILURES } from '../../../shared/failures.js'
 import type { RuntimeInstallReply } from '../../../shared/records/java.js'
 import type {
@@ -19,7 +19,7 @@ import { logger } from '../../util/logger.js'
 import { define } from '../registry.js'
 import { namedOrSelected } from './instance-list.js'
 
-/** All runtime installs share it. */
+/** All downloads of Java share this id. */
 const RUNTIME_JOB = 'runtime'
 
 const log = logger.scope('jobs')
@@ -34,7 +34,7 @@ async function installVersion(request: VersionInstallRequest): Promise<VersionIn
   const instance = namedOrSelected(request.instanceId)
   const version = request.version ?? presentVersion(instance)
   if (!version) throw new CodedError(FAILURES.version, 'No version is chosen yet. Choose one first.')
-  // It would take away the native libraries that the game still needs.
+  // An install would delete the native libraries that the running game still needs.
   if (instances.isPlaying(instance.id))
     throw new Error('Its game is running. Close that first, then try again.')
   return installs.installVersion(instance.id, version, { recheck: request.recheck === true })

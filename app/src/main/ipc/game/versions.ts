@@ -22,7 +22,7 @@ const log = logger.scope('versions')
 
 define('versions:manifest', async ({ force = false }) => {
   const listing = await listVersions(force)
-  if (force) log.info(`The list of versions was asked for anew: ${listing.versions.length} versions`)
+  if (force) log.info(`The list of versions was loaded again: ${listing.versions.length} versions`)
   return listing
 })
 
@@ -40,7 +40,7 @@ async function suggest(): Promise<VersionSuggestions> {
 
 function pick(version: string): VersionPicked {
   const instance = requireSelectedInstance()
-  // The loader was made for the version before; the next launch installs it for this one.
+  // The loader was made for the old version. The next launch installs it for the new one.
   if (version !== instance.version) instances.update(instance.id, { version, loader: null })
   settings.patch({ minecraft: { version, lastVersion: version } })
   return { instance: requireSelectedInstance() }
@@ -62,7 +62,7 @@ async function installed(id: string | undefined): Promise<InstalledVersions> {
   }
 }
 
-/** The game alone, or as part of its mod loader, which is what a launch installs. */
+/** Whether the game is installed: alone, or as part of its mod loader if the instance has one. */
 async function isReady(instance: InstanceRecord): Promise<boolean> {
   const { id, version } = instance
   return (await isInstalled(id, version)) || isInstalled(id, presentVersion(instance) ?? '')
