@@ -12,7 +12,7 @@ import * as mainWindow from './page/window.js'
 import { paths } from './services/paths.js'
 import * as settings from './services/settings.js'
 import * as state from './services/state.js'
-import { isOnTrial, nothingToShow } from './services/updater/starter.js'
+import { isOnTrial, nothingToShow, releaseStarter } from './services/updater/starter.js'
 import { messageOf, stackOf } from './util/errors.js'
 import { clearLeftovers, diskTrouble } from './util/files.js'
 import { logger } from './util/logger.js'
@@ -136,7 +136,7 @@ async function onReady(): Promise<void> {
   state.init()
   const { startPage } = settings.all().general
   if (startPage !== 'last') state.setLastPage(startPage)
-  mainWindow.init({ gameRuns: () => services?.gameRuns() ?? false, leave })
+  mainWindow.init({ gameRuns: () => services?.gameRuns() ?? false, leave, restart })
   const window = mainWindow.createWindow()
   if (selfInspection) void import('./inspect/index.js').then(({ run }) => run({ window }))
   else if (selfCheck)
@@ -153,11 +153,13 @@ async function onReady(): Promise<void> {
   wire()
   // The page comes last, so that its first requests find their handlers. The first report needs the browser's
   // version.
-  void mainWindow.loadPage().then(async () => {
+  void mainWindow.loadPage().then(async isLoaded => {
     lifeCycle.reportStart()
-    const works = await mainWindow.pageWorks()
+    const works = isLoaded ? await mainWindow.pageWorks() : isLoaded
     // The previous version starts in its place.
     if (works === false && isOnTrial()) leave()
+    // The player closed the window before that was known. The launcher may keep running without one.
+    if (works === undefined) void releaseStarter()
     lifeCycle.afterPageStart(works)
   })
   screens.onChange(debounceTrailing(mainWindow.ensureOnScreen, DISPLAY_CHANGE_MS))
@@ -197,6 +199,12 @@ function leave(title?: string, text = ''): void {
   services?.saveAll()
   if (title) tellAtEnd(title, text)
   application.exit(1)
+}
+
+function restart(): void {
+  services?.saveAll()
+  application.relaunch()
+  application.exit(0)
 }
 
 function onStartFailed(error: unknown): void {

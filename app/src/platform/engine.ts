@@ -3,13 +3,22 @@
  * pipes. When the pipes close, by whatever end of this process, the browser ends by itself.
  */
 import { type ChildProcess, spawn, spawnSync } from 'node:child_process'
-import { accessSync, constants, existsSync, mkdirSync, readlinkSync, rmSync, writeFileSync } from 'node:fs'
+import {
+  accessSync,
+  constants,
+  existsSync,
+  lstatSync,
+  mkdirSync,
+  readlinkSync,
+  rmSync,
+  writeFileSync,
+} from 'node:fs'
 import { hostname } from 'node:os'
 import { dirname, join } from 'node:path'
 import { Readable, Writable } from 'node:stream'
 import { setTimeout as sleep } from 'node:timers/promises'
 import { hostRule } from './addresses.js'
-import { findBrowser } from './find-browser.js'
+import { chosenBrowser } from './choose-browser.js'
 import { commandLineOf, isRunning } from './processes.js'
 import { type Channel, ProtocolClient } from './protocol.js'
 
@@ -36,12 +45,23 @@ export interface Engine extends Channel {
   readonly client: ProtocolClient
   readonly headless: boolean
   readonly profileFolder: string
+  readonly program: string
   /** The window's page, attached; rejects when the browser ends before it has one. */
   readonly page: Promise<EnginePage>
   /** Settles once the process has ended, however it ended. */
   readonly ended: Promise<EngineEnd>
   /** Asks the browser to end and makes sure that it does. */
   close(): Promise<void>
+}
+
+/** This browser can't draw the window, but another one may. */
+export class RefusedError extends Error {
+  readonly program: string
+
+  constructor(program: string, reason: string) {
+    super(reason)
+    this.program = program
+  }
 }
 
 export interface EnginePage {
@@ -56,9 +76,14 @@ export interface EngineEnd {
   output: string
 }
 
+/** A browser that has begun its work answers within this time, also on a slow computer. */
+const ANSWER_LIMIT_MS = 20_000
+/** And begins it within this time. */
+const START_LIMIT_MS = 40_000
 /** How long a browser that was asked to end may take. */
 const CLOSE_LIMIT_MS = 2500
 const PROFILE_WAIT_MS = 3000
+const LOOK_AGAIN_MS = 200
 const OUTPUT_KEPT_CHARACTERS = 2000
 
 const QUIET_SWITCHES = [
@@ -144,7 +169,7 @@ export function isHeadless(): boolean {
 
 /** Starts a browser; returns at once. What is sent meanwhile waits in the pipe. */
 export function launchBrowser(options: LaunchOptions): Engine {
-  const program = findBrowser()
+  const program = chosenBrowser()
   if (!program) {
     throw new Error(
       'The launcher needs Chromium, Chrome or Edge to show its window. Install one, then start again. If yours is in an unusual place, put its path in PELTO_BROWSER.',
@@ -168,12 +193,14 @@ export function launchBrowser(options: LaunchOptions): Engine {
     const timer = setTimeout(() => child.kill('SIGKILL'), CLOSE_LIMIT_MS)
     ended.then(() => clearTimeout(timer))
   })
-  const page = findPage(client, ended, program)
-  page.catch(() => {})
+  const page = Promise.race([findPage(client, ended, program), silence(options.profileFolder, program)])
+  // It may not even hear that it should end.
+  page.catch(() => child.kill('SIGKILL'))
   const engine: Engine = {
     client,
     headless,
     profileFolder: options.profileFolder,
+    program,
     page,
     ended,
     send: (method, params, sessionId) => client.send(method, params, sessionId),
@@ -267,10 +294,29 @@ async function findPage(
       resolve(targetInfo.targetId)
     })
     client.send('Target.setDiscoverTargets', { discover: true })
-    ended.then(({ output }) => reject(new Error(whyEnded(program, output))))
+    ended.then(({ code, output }) => {
+      const reason = whyEnded(program, output)
+      // Closed by the player, it may open the next time.
+      reject(code === 0 ? new Error(reason) : new RefusedError(program, reason))
+    })
   })
   const { sessionId } = await client.send('Target.attachToTarget', { targetId, flatten: true })
   return { targetId, sessionId }
+}
+
+/** Rejects when the browser has been at work for some time and still hasn't answered. */
+async function silence(profileFolder: string, program: string): Promise<never> {
+  const mark = join(profileFolder, process.platform === 'win32' ? 'lockfile' : 'SingletonLock')
+  const isAtWork = () => lstatSync(mark, { throwIfNoEntry: false }) !== undefined
+  const end = performance.now() + START_LIMIT_MS
+  while (!isAtWork() && performance.now() < end) await sleep(LOOK_AGAIN_MS, undefined, { ref: false })
+  await sleep(ANSWER_LIMIT_MS, undefined, { ref: false })
+  throw new RefusedError(program, whyRefused(program))
+}
+
+/** Schools and companies can forbid that programs use the browser, or that it opens any address. */
+export function whyRefused(program: string): string {
+  return `The browser on this computer doesn’t let the launcher show its window. A school or company may manage it. Install another one (Chromium, Chrome or Edge), then start again.\n\n${program}`
 }
 
 /**

@@ -23,21 +23,28 @@ const SCRIPTS = new Map([
 
 /** Chromium, Chrome or Edge: the one named in PELTO_BROWSER, on the search path, or in its usual place. */
 export function findBrowser(): string | undefined {
-  const named = process.env.PELTO_BROWSER
-  if (named) return isProgram(named) ? named : onSearchPath([named])
-  const found = onSearchPath(COMMANDS) ?? usualPlaces().find(isProgram)
-  const program = SCRIPTS.get(found ?? '')
-  return program && isProgram(program) ? program : found
+  return installedBrowsers()[0]
 }
 
-function onSearchPath(commands: string[]): string | undefined {
+/** In the order in which they are to be tried. A player who names one wants no other. */
+export function installedBrowsers(): string[] {
+  const named = process.env.PELTO_BROWSER
+  if (named) return isProgram(named) ? [named] : onSearchPath([named])
+  const found = [...onSearchPath(COMMANDS), ...usualPlaces().filter(isProgram)]
+  const programs = found.map(path => {
+    const program = SCRIPTS.get(path)
+    return program && isProgram(program) ? program : path
+  })
+  return [...new Set(programs)]
+}
+
+/** Of each command the first that is there. */
+function onSearchPath(commands: string[]): string[] {
   const folders = (process.env.PATH ?? '').split(delimiter).filter(Boolean)
   const extension = process.platform === 'win32' ? '.exe' : ''
-  for (const command of commands) {
-    const found = folders.map(folder => join(folder, command + extension)).find(isProgram)
-    if (found) return found
-  }
-  return undefined
+  return commands.flatMap(
+    command => folders.map(folder => join(folder, command + extension)).find(isProgram) ?? [],
+  )
 }
 
 function usualPlaces(): string[] {

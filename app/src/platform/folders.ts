@@ -2,7 +2,6 @@ import { existsSync } from 'node:fs'
 import { homedir } from 'node:os'
 import { dirname, join, resolve } from 'node:path'
 import { fileURLToPath } from 'node:url'
-import { findBrowser } from './find-browser.js'
 
 const NAME = 'PeltoLauncher'
 
@@ -17,12 +16,6 @@ export function dataFolder(): string {
 /** Only before the first use of anything that writes. */
 export function setDataFolder(path: string): void {
   data = resolve(path)
-}
-
-/** Where the browser keeps what it needs. One from Ubuntu's store gets into no hidden folder, only into its own. */
-export function browserFolder(): string {
-  const isShutIn = findBrowser()?.startsWith('/snap/')
-  return isShutIn ? join(homedir(), 'snap', 'chromium', 'common', NAME) : join(dataFolder(), 'browser')
 }
 
 /** The folder that holds `assets` and `dist`. */

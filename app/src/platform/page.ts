@@ -29,7 +29,12 @@ export interface PageHost {
   resized(): void
   gripped(grip: WindowGrip): void
   mayClose(): boolean
+  /** The browser is set up to open no address of ours. */
+  blocked(): void
 }
+
+/** The browser's own name for an address that an administrator has forbidden. */
+const FORBIDDEN = 'net::ERR_BLOCKED_BY_ADMINISTRATOR'
 
 interface Attached {
   engine: Engine
@@ -235,6 +240,7 @@ export class BrowserPage implements Page {
     if (errorText) {
       this.#replacing = false
       this.#outbox.release()
+      if (errorText === FORBIDDEN) this.#host.blocked()
       this.#events.emit('loadFailed', { url, reason: errorText })
       throw new Error(`${url} could not be loaded: ${errorText}`)
     }

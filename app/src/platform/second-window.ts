@@ -9,9 +9,9 @@ import { rm } from 'node:fs/promises'
 import { join } from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
 import type { Protocol } from 'devtools-protocol'
+import { browserFolder } from './choose-browser.js'
 import { Emitter } from './emitter.js'
 import { type Engine, type EnginePage, isHeadless, launchBrowser } from './engine.js'
-import { browserFolder } from './folders.js'
 import type {
   Rectangle,
   SecondWindow,

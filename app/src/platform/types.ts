@@ -86,6 +86,8 @@ export interface WindowEvents {
   closing: [attempt: { cancel(): void }]
   /** It could not be opened at all; `closed` follows. */
   failed: [error: unknown]
+  /** The browser can't draw it. Another one does after a restart of the program; `closed` follows. */
+  refused: [reason: string]
   /** What drew the window has died; `closed` follows. Opening another window here keeps the program going. */
   crashed: [reason: string]
   closed: []

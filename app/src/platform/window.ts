@@ -1,6 +1,7 @@
 import { join } from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
 import type { Protocol } from 'devtools-protocol'
+import { browserFolder, passOver } from './choose-browser.js'
 import { Emitter } from './emitter.js'
 import {
   type Engine,
@@ -8,9 +9,10 @@ import {
   isHeadless,
   launchBrowser,
   profileIsFree,
+  RefusedError,
   setCurrentEngine,
+  whyRefused,
 } from './engine.js'
-import { browserFolder } from './folders.js'
 import type { WindowGrip } from './in-page/protocol.js'
 import { isQuitting, lastWindowClosed } from './life.js'
 import { BrowserPage } from './page.js'
@@ -97,6 +99,10 @@ export class BrowserWindow implements DesktopWindow {
       resized: () => this.#look(),
       gripped: grip => this.#follow(grip),
       mayClose: () => this.#mayClose(),
+      blocked: () => {
+        const program = this.#engine?.program
+        if (program) this.#failed(new RefusedError(program, whyRefused(program)))
+      },
     })
     this.on(
       'closed',
@@ -261,7 +267,9 @@ export class BrowserWindow implements DesktopWindow {
     this.#engine?.close()
     if (this.#destroyed || isQuitting()) return
     this.#destroyed = true
-    this.#events.emit('failed', error)
+    if (error instanceof RefusedError && passOver(error.program)) {
+      this.#events.emit('refused', error.message)
+    } else this.#events.emit('failed', error)
     this.#finished()
   }
 

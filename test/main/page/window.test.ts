@@ -5,7 +5,8 @@ import { copyFileSync, mkdtempSync, readFileSync, readlinkSync, rmSync, writeFil
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { after, before, test } from 'node:test'
-import { type Launcher, startLauncher } from '../../launcher.js'
+import { Launcher, startLauncher } from '../../launcher.js'
+import { unixOnly } from '../../unix-only.js'
 
 let launcher: Launcher
 before(async () => {
@@ -241,4 +242,24 @@ test('a launcher that was closed to the background a moment ago opens its window
     while (!windows.all()[0]?.isVisible()) await new Promise(resolve => setTimeout(resolve, 20))
   })
   await own.waitFor('peltoBoot.done', 30_000)
+})
+
+test('a browser that can’t draw the window is passed over, also at later starts', {
+  skip: unixOnly('needs a script in place of a browser'),
+}, async t => {
+  const folder = mkdtempSync(join(tmpdir(), 'window-'))
+  const dataDir = join(folder, 'data')
+  const broken = join(folder, 'chromium')
+  writeFileSync(broken, `#!/bin/sh\necho started >>'${folder}/starts'\nexit 1\n`, { mode: 0o755 })
+  const options = { dataDir, env: { PATH: `${folder}:${process.env.PATH}` } }
+  let own = new Launcher(options)
+  t.after(async () => {
+    await own.stop()
+    rmSync(folder, { recursive: true, force: true, maxRetries: 20, retryDelay: 50 })
+  })
+  await own.restarted()
+  await own.stop()
+  own = new Launcher(options)
+  await own.opened()
+  assert.equal(readFileSync(join(folder, 'starts'), 'utf8'), 'started\n')
 })

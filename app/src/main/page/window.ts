@@ -48,6 +48,8 @@ export interface LauncherHooks {
    * Saves everything and ends the launcher, but not a running game. `title` and `text` tell the player why.
    */
   leave(title?: string, text?: string): void
+  /** Like `leave`, but starts the launcher again. */
+  restart(): void
 }
 
 const log = logger.scope('window')
@@ -108,29 +110,40 @@ export function theme(): Theme {
   return themeById(settings.all().appearance.theme)
 }
 
-/** Loads the page at the player's zoom. Resolves once it is loaded or has failed to load. */
-export async function loadPage(): Promise<void> {
+/**
+ * Loads the page at the player's zoom. Resolves to true once it is loaded, to false if that failed, and to undefined
+ * if the window was closed meanwhile.
+ */
+export async function loadPage(): Promise<boolean | undefined> {
   restoreZoom()
   const window = current
-  await window?.page.load(`${APP.origin}/index.html`).catch(error => {
-    // A window that was closed meanwhile needs no page.
-    if (!window.isDestroyed()) log.error(`The page could not be loaded: ${messageOf(error)}`)
-  })
+  try {
+    await window?.page.load(`${APP.origin}/index.html`)
+    return true
+  } catch (error) {
+    if (window?.isDestroyed()) return undefined
+    log.error(`The page could not be loaded: ${messageOf(error)}`)
+    return false
+  }
 }
 
 /** Whether the page has started, or only shows why it couldn't. Undefined if the window was closed before. */
 export async function pageWorks(): Promise<boolean | undefined> {
   const outcome = `new Promise(resolve => {
     const look = () => {
-      // Its own script may not even have been loaded.
-      const { done, failed } = globalThis.peltoBoot ?? { failed: true }
+      // Without its own script the page never says anything.
+      const { done, failed } = globalThis.peltoBoot ?? { failed: document.readyState === 'complete' }
       if (done || failed) resolve(done === true)
       else setTimeout(look, ${LOOK_MS})
     }
     look()
   })`
-  const answer = await current?.page.evaluate(outcome).catch(() => undefined)
-  return typeof answer === 'boolean' ? answer : undefined
+  // A page that is loaded again takes the question with it.
+  for (; current; await sleep(LOOK_MS)) {
+    const answer = await current.page.evaluate(outcome).catch(() => undefined)
+    if (typeof answer === 'boolean') return answer
+  }
+  return undefined
 }
 
 export function get(): DesktopWindow | null {
@@ -340,6 +353,10 @@ function guard(window: DesktopWindow): void {
     const reason = diskTrouble(error) ?? messageOf(error)
     log.error(`The window could not be opened: ${reason}`)
     around?.leave(`${APP.name} couldn’t open its window`, reason)
+  })
+  window.on('refused', reason => {
+    log.warn(`The launcher restarts with another browser: ${reason}`)
+    around?.restart()
   })
   // Any running game continues, and the player gets a new window.
   window.on('crashed', reason => {

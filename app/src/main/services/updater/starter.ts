@@ -28,7 +28,12 @@ export async function nothingToShow(): Promise<void> {
   } catch {
     // It counts as a failed start, of which a version has several.
   }
-  await send('done')
+  await releaseStarter()
+}
+
+/** From here on the starter waits for nothing but the end of this process. */
+export function releaseStarter(): Promise<void> {
+  return send('done')
 }
 
 export function runningVersion(): string {
