@@ -168,7 +168,7 @@ test('nothing that was changed on its way is installed', { skip }, async () => {
 /** Makes an installed version fail, each in its own way. */
 const BREAKS = {
   'without a browser': version =>
-    rewrite(version, 'platform/find-browser.js', () => 'export function findBrowser() {}'),
+    rewrite(version, 'platform/find-browser.js', () => 'export const installedBrowsers = () => []'),
   'with a page that fails': version =>
     rewrite(version, 'renderer/js/main.js', code =>
       code.replace('function mountParts() {', '$& throw new Error("broken")'),
