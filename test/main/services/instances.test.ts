@@ -174,7 +174,7 @@ describe('the instances', () => {
     const guest = instances.create({ name: 'Guest' })
     instances.update(own.id, { gameDirOverride: elsewhere })
     instances.update(guest.id, { gameDirOverride: join(paths.instance(own.id), 'shared') })
-    await assert.rejects(instances.remove(own.id, true), /game of "Guest" lies in/)
+    await assert.rejects(instances.remove(own.id, true), /game of "Guest" is in/)
     assert.equal(instances.get(own.id)?.exists, true)
 
     await instances.remove(guest.id)

@@ -1,4 +1,4 @@
-/** Keeps the system's list of programs to start in step with the player's wish. */
+/** Adds the launcher to the programs that start with the computer, or removes it, as the player has set. */
 import { system } from '../../platform/index.js'
 import { APP } from '../../shared/constants.js'
 import { messageOf } from '../util/errors.js'
@@ -11,10 +11,13 @@ const SETTING = 'general.launchOnStartup'
 const log = logger.scope('autostart')
 const listeners = new Listeners<string>('autostart')
 
-/** Hears the reason when the system refused. */
+/** Subscribes to failures to add the launcher; listeners get the reason. */
 export const onRefused = listeners.add
 
-/** The program may have moved since, so a wish is written down anew. Without one nothing is touched. */
+/**
+ * Adds the launcher again at each start, because the program may have moved. Does nothing if the setting is
+ * off.
+ */
 export function init(): void {
   if (settings.all().general.launchOnStartup) void apply()
   settings.get().on('change', ({ changed }) => {
@@ -27,7 +30,7 @@ async function apply(): Promise<void> {
   try {
     await system.setAutostart(APP.name, launchOnStartup)
   } catch (error) {
-    log.warn(`The system could not be told whether to start the launcher: ${messageOf(error)}`)
+    log.warn(`Automatic start could not be changed: ${messageOf(error)}`)
     if (launchOnStartup) listeners.emit(messageOf(error))
   }
 }

@@ -7,9 +7,9 @@ import { fieldsOf, parseJson, textOf } from '../util/json.js'
 
 export interface BuildInfo {
   version: string
-  /** ISO time. */
+  /** As ISO time. */
   builtAt: string | null
-  /** Releases of the launcher are signed with the key that belongs to this public one; Base64. */
+  /** The public key that releases of the launcher are checked against; Base64. */
   updateKey: string | null
 }
 

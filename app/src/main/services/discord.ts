@@ -27,7 +27,7 @@ interface LinkFile {
   roleSync: boolean
 }
 
-/** What earns roles. */
+/** What the player's roles depend on. */
 export interface RoleSyncInput {
   badges: readonly string[]
   streak: Streak
@@ -35,7 +35,7 @@ export interface RoleSyncInput {
 
 const CODE_LENGTH = 12
 const POLL_MS = 2000
-/** Where the service doesn't say how long a code holds. */
+/** Used if the service doesn't say how long a code is valid. */
 const LINK_MS = 10 * 60_000
 const BADGES_SENT = 64
 const ENDS: readonly LinkStatus[] = ['expired', 'declined', 'cancelled']
@@ -67,7 +67,7 @@ export function shutdown(): void {
   pending = null
 }
 
-/** Under which application the launcher speaks to Discord; empty for none. */
+/** The application id with which the launcher talks to Discord; empty if there is none. */
 export function clientId(): string {
   return process.env.PELTO_DISCORD_CLIENT_ID || settings.all().advanced.discordClientId || APP.discordAppId
 }
@@ -77,7 +77,10 @@ export function status(): DiscordStatus {
   return { configured: clientId() !== '', linked, pending, roleSync }
 }
 
-/** Lets the player confirm the link on the page that `open` is given, and waits for that in the background. */
+/**
+ * Passes the page on which the player confirms the link to `open`, and waits for the result in the
+ * background.
+ */
 export async function link(open: (address: string) => unknown): Promise<DiscordLinkReply> {
   if (pending) return { started: false, reason: 'pending', ...pending }
   if (clientId() === '')
@@ -86,14 +89,15 @@ export async function link(open: (address: string) => unknown): Promise<DiscordL
   const mc = account && { uuid: account.uuid, name: account.name }
   const startedAt = Date.now()
   const code = randomId(CODE_LENGTH)
-  // Stands at once, so that a second press can't begin a second link.
+  // Set before the first request, so that a second click can't start a second link.
   const started: PendingLink = { code, url: '', startedAt, expiresAt: startedAt + LINK_MS }
   pending = started
   try {
     const body = { code, launcherId: telemetry.launcherId(), mc }
     const { url, expiresAt } = await service.beginLink(body)
     started.url = url
-    // With a clock that is ahead the link would end before it began. The service tells of its end, too.
+    // If this computer's clock is ahead, the link would expire before it began. The service reports the
+    // expiry, too.
     started.expiresAt = Math.max(started.expiresAt, expiresAt)
   } catch (cause) {
     if (pending === started) pending = null
@@ -102,7 +106,7 @@ export async function link(open: (address: string) => unknown): Promise<DiscordL
       cause,
     })
   }
-  // Cancelled while the service was asked.
+  // The link was cancelled during the request.
   if (pending !== started) return { started: false, reason: 'pending', ...started }
   const { url, expiresAt } = started
   open(url)
@@ -116,7 +120,7 @@ export function cancel(): DiscordStatus {
   return status()
 }
 
-/** Forgets the account at once; the service hears of it when it can. */
+/** Forgets the account immediately, and tells the service when it can be reached. */
 export function unlink(): DiscordStatus {
   const { linked } = opened().data
   if (!linked) return status()
@@ -126,17 +130,17 @@ export function unlink(): DiscordStatus {
   const body = { launcherId: telemetry.launcherId(), discordId: linked.id }
   service
     .endLink(body)
-    .catch(error => log.warn(`The service was not told that the link ended: ${messageOf(error)}`))
+    .catch(error => log.warn(`The service could not be told that the link ended: ${messageOf(error)}`))
   return status()
 }
 
-/** Asks for the roles that the player's badges earn. Never fails. */
+/** Requests the roles that the player's badges earn. Never rejects. */
 export async function syncRoles({ badges, streak }: RoleSyncInput): Promise<RoleSyncResult> {
   const { linked, roleSync } = opened().data
   const refused = (reason: 'not-linked' | 'role-sync-off' | 'not-a-member' | 'failed', detail: string) =>
     ({ ok: false, reason, detail, inviteUrl: null }) as const
   if (!linked) return refused('not-linked', 'No Discord account is linked.')
-  if (!roleSync) return refused('role-sync-off', 'Roles are not kept in step.')
+  if (!roleSync) return refused('role-sync-off', 'Role updates are switched off.')
   try {
     const body = {
       launcherId: telemetry.launcherId(),
@@ -155,7 +159,7 @@ export async function syncRoles({ badges, streak }: RoleSyncInput): Promise<Role
   }
 }
 
-/** What the player has earned so far. */
+/** The badges and streak that the player has earned so far. */
 export function earned(): RoleSyncInput {
   const badges = stats.badgeList().filter(({ unlockedAt }) => unlockedAt !== null)
   return { badges: badges.map(({ id }) => id), streak: stats.summary().streak }
@@ -176,7 +180,7 @@ async function poll(link: PendingLink, mc: DiscordLink['mc']): Promise<void> {
     end(link, 'expired')
     return
   }
-  // One that fails is skipped: the next one may get through.
+  // A failed request is skipped: the next one may work.
   const reply = await service.linkStatus(link.code).catch(() => null)
   if (pending !== link) return
   const ended = ENDS.find(word => word === reply?.status)

@@ -22,7 +22,7 @@ let state: Omit<EntitlementSnapshot, 'dev'> = {
   api: '',
 }
 
-/** Hears of every check, whether it changed anything or not. */
+/** Subscribes to the result of every check, even if nothing has changed. */
 export const on = listeners.add
 
 export function snapshot(): EntitlementSnapshot {
@@ -33,7 +33,7 @@ export function context(): EntitlementContext {
   return { ...snapshot(), launcherId: launcherId(), baseUrl: settings.apiBase() }
 }
 
-/** Never rejects. After a failed check the flag stays as it was. */
+/** Never rejects. If the check fails, the flag keeps its value. */
 export async function refresh(): Promise<EntitlementSnapshot> {
   const api = settings.apiBase()
   state = { ...state, ...(await check(api)), api, checkedAt: Date.now() }

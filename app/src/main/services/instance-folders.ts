@@ -7,7 +7,7 @@ import { access, readdir, stat } from 'node:fs/promises'
 import { mapLimit } from '../util/pool.js'
 
 export interface Folders {
-  /** The instance's own. */
+  /** The instance's own folder. */
   home: string
   mods: string
 }
@@ -18,7 +18,7 @@ export interface Contents {
 }
 
 interface Look extends Contents {
-  /** When the mods folder had changed last, in ms since the epoch. */
+  /** When the mods folder was last changed, in ms since the epoch. */
   changedAt: number
 }
 
@@ -36,7 +36,7 @@ let timer: NodeJS.Timeout | undefined
 let looking = false
 let lookedAt = 0
 
-/** Looks at once. Only for one instance at a time. */
+/** Looks into the folders synchronously, so use it for a single instance only. */
 export function lookInto(folders: Folders): Contents {
   const exists = existsSync(folders.home)
   try {
@@ -47,13 +47,13 @@ export function lookInto(folders: Folders): Contents {
   }
 }
 
-/** As it was when somebody looked last. */
+/** The result of the last look. */
 export function lastSeen(folders: Folders): Contents {
   const { exists, modCount } = looks.get(keyOf(folders)) ?? { exists: true, modCount: 0 }
   return { exists, modCount }
 }
 
-/** Looks into all of them soon, and tells when something was not as last seen. */
+/** Looks into all folders soon, and calls `onNews` if anything has changed since the last look. */
 export function lookSoon(all: () => readonly Folders[], onNews: () => void): void {
   if (timer || looking) return
   timer = setTimeout(

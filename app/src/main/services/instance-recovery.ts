@@ -1,4 +1,4 @@
-/** Finds the player's instances again when their list is gone: each has left a folder with its worlds. */
+/** Finds the player's instances again if their list is lost: each has left a folder with its worlds. */
 import { type Dirent, readdirSync, statSync } from 'node:fs'
 import { join } from 'node:path'
 import type { InstanceRecord } from '../../shared/records/instances.js'
@@ -24,12 +24,12 @@ export function findInstances(): Found[] {
     })
 }
 
-/** `old-worlds` is made of "Old worlds", mostly. */
+/** Guesses the name from the id: `old-worlds` probably was "Old worlds". */
 function nameOf(id: string): string {
   return id.charAt(0).toUpperCase() + id.slice(1).replaceAll('-', ' ')
 }
 
-/** The version that was installed last; empty when there is none. */
+/** The version that was installed last; empty if there is none. */
 function newestIn(folder: string): string {
   const times = foldersIn(folder).map(({ name }) => ({ name, at: statSync(join(folder, name)).mtimeMs }))
   return times.toSorted((one, other) => other.at - one.at)[0]?.name ?? ''

@@ -1,4 +1,4 @@
-/** The player's separate game setups: which there are, which one is selected, and where their folders lie. */
+/** The player's instances: the list, the selected one, and their folders. */
 import { readdir, rename, rm } from 'node:fs/promises'
 import { basename, isAbsolute, join } from 'node:path'
 import type {
@@ -26,7 +26,7 @@ export interface InstancesFile {
   selected: string
 }
 
-/** Turns a value from outside into one that may be stored, or into undefined when it makes no sense there. */
+/** Converts a value from outside into one that can be stored; undefined if it isn't valid. */
 type Reader = (value: unknown) => unknown
 
 const DEFAULT_ID = 'pelto-smp'
@@ -35,16 +35,16 @@ const DEFAULT_COLOR = '#8cbbee'
 const DEFAULT_LETTERS = 'PL'
 const FALLBACK_ID = 'instance'
 
-/** Where the page finds the pictures that the player chose. */
+/** The address under which the page finds the player's own pictures. */
 const PICTURES = 'app://branding/'
 const CONTENT_FOLDERS = ['mods', 'config', 'saves', 'resourcepacks', 'shaderpacks', 'screenshots']
 
 const ID_LENGTH = 28
 const NAME_LENGTH = 60
 const ICON_LENGTH = 2048
-/** Spaces and control signs alone are no name. */
+/** A name needs more than spaces and control characters. */
 const VISIBLE = /[^\s\p{Cc}\p{Cf}]/u
-/** Windows gives these names to devices, whatever folder they stand in. */
+/** Windows reserves these names for devices, in every folder. */
 const DEVICE_NAME = /^(con|prn|aux|nul|com\d|lpt\d)$/
 
 const EDITABLE: Record<keyof InstancePatch, Reader> = {
@@ -68,7 +68,7 @@ const COUNTERS = ['created', 'lastPlayed', 'playtimeMs', 'launchCount'] as const
 
 const log = logger.scope('instances')
 const removals = new Semaphore(1)
-/** Where something is being installed or started; an instance stands here once for each of these jobs. */
+/** Instances in which something is being installed or started, each as often as it has such jobs. */
 const busyIds: string[] = []
 /** The instance whose files are being deleted. */
 let doomed: string | undefined
@@ -76,23 +76,26 @@ const listeners = new Listeners<void>('instances')
 const moves = new Listeners<string>('instances')
 let store: JsonStore<InstancesFile> | undefined
 let isRunning: (id: string) => boolean = () => false
-/** Where all games run that have no folder of the player's choice; empty while each has its own. */
+/** The folder in which all games run that have no own choice; empty if each instance has its own. */
 let sharedFolder = ''
 
-/** Tells of every change of the list, the selection or a member. */
+/** Subscribes to every change of the list, the selection or an instance. */
 export const on = listeners.add
 
-/** Tells of an instance whose game is about to run in another folder. The old one still counts. */
+/**
+ * Emits the id of an instance whose game is about to get another folder. Until the listeners return, the old
+ * one still counts.
+ */
 export const onMove = moves.add
 
-/** Opens the list. There is always at least one instance; its folders are made by `ensureDirectories`. */
+/** Opens the list. It always has at least one instance, whose folders are created by `ensureDirectories`. */
 export function init(): JsonStore<InstancesFile> {
   const opened = new JsonStore<InstancesFile>({
     file: paths.files.instances,
     defaults: { list: [], selected: DEFAULT_ID },
     clean: ({ list, selected }) => ({ list: readList(list), selected }),
     onCorrupt: (backup, error) =>
-      log.warn('The list of instances could not be read and is made anew from their folders.', {
+      log.warn('The list of instances could not be read and is restored from their folders.', {
         reason: error.message,
         backup,
       }),
@@ -102,7 +105,7 @@ export function init(): JsonStore<InstancesFile> {
   opened.on('change', () => listeners.emit())
   if (known.length === 0) opened.patch({ list: firstInstances(), selected: DEFAULT_ID })
   finishDeletions()
-  // So that the first page finds the numbers there.
+  // Looks into the folders now, so that the first page gets the right numbers.
   list()
   return opened
 }
@@ -116,7 +119,7 @@ export function protectRunning(test: (id: string) => boolean): void {
   isRunning = test
 }
 
-/** Lets the instances run their games in one folder; an empty text gives each its own again. */
+/** Makes all instances run their games in one folder; an empty text gives each its own again. */
 export function shareFolder(folder: string): void {
   if (folder === sharedFolder) return
   for (const { id, gameDirOverride } of records()) if (!isAbsolute(gameDirOverride)) moves.emit(id)
@@ -129,7 +132,7 @@ export function isPlaying(id: string): boolean {
   return isRunning(id)
 }
 
-/** Does something in the folders of an instance, which can't be removed until that is done. */
+/** Runs some work in the folders of an instance. It can't be removed until that is done. */
 export async function workIn<T>(id: string, work: () => Promise<T>): Promise<T> {
   if (id === doomed) throw new Error('This instance is being removed.')
   busyIds.push(id)
@@ -146,7 +149,7 @@ export function list(): InstanceView[] {
   return records().map(record => (record.id === chosen ? decorate(record) : view(record, folders.lastSeen)))
 }
 
-/** The list with what the pages mark in it. */
+/** The list, with the ids of the selected and the last played instance. */
 export function listing(): InstanceList {
   return { list: list(), selectedId: selected()?.id ?? null, lastPlayedId: lastPlayed()?.id ?? null }
 }
@@ -160,7 +163,7 @@ export function requireInstance(id: string): InstanceView {
   return decorate(existing(id))
 }
 
-/** The first instance when the stored selection is gone. */
+/** The selected instance, or the first one if that is gone. */
 export function selected(): InstanceView | null {
   const record = find(opened().data.selected) ?? records()[0]
   return record ? decorate(record) : null
@@ -191,7 +194,7 @@ export function create(fields: InstanceCreate = {}): InstanceView {
     icon: given.icon ?? '',
     iconColor: given.iconColor || color,
   }
-  // First, so that a disk that refuses them leaves no half-made instance in the list.
+  // Before anything is stored, so that a failure leaves no half-made instance in the list.
   ensureDirectories(record.id)
   opened().patch({ list: [...records(), record], selected: record.id })
   settings.patch({ minecraft: { instanceId: record.id } })
@@ -199,12 +202,12 @@ export function create(fields: InstanceCreate = {}): InstanceView {
   return decorate(record)
 }
 
-/** Changes what the player may change. Values that make no sense leave the stored ones as they are. */
+/** Changes what the player may change. Invalid values are ignored. */
 export function update(id: string, patch: InstancePatch): InstanceView {
   const record = existing(id)
   const { name, gameDirOverride, ...fields } = readFields(patch)
   const next: InstanceRecord = { ...record, ...fields }
-  // A cut through the middle of an emoji would leave half a character.
+  // Cutting an emoji in two would leave half a character.
   if (name && VISIBLE.test(name)) next.name = name.slice(0, NAME_LENGTH).replace(/[\uD800-\uDBFF]$/, '')
   if (gameDirOverride !== undefined && isGameFolder(gameDirOverride)) next.gameDirOverride = gameDirOverride
   if (gameFolder(next) !== gameFolder(record)) moves.emit(id)
@@ -213,11 +216,11 @@ export function update(id: string, patch: InstancePatch): InstanceView {
 }
 
 /**
- * Takes an instance off the list, with its folder if wished. A game folder that the player placed elsewhere is
- * never deleted. Resolves to the instance that is selected afterwards.
+ * Removes an instance from the list and, if `deleteFiles` is set, deletes its folder. A game folder elsewhere
+ * is never deleted. Resolves to the instance that is selected afterwards.
  */
 export function remove(id: string, deleteFiles = false): Promise<InstanceView | null> {
-  // One after the other, or two removals at once could leave no instance at all.
+  // One after the other, because two removals at the same time could leave no instance.
   return removals.run(async () => {
     const { name } = existing(id)
     if (records().length === 1) {
@@ -228,7 +231,7 @@ export function remove(id: string, deleteFiles = false): Promise<InstanceView | 
       throw new Error(`"${name}" is being installed or started. Wait for that, or cancel it, then try again.`)
     }
     if (deleteFiles) await deleteFolder(id)
-    // Other changes may have come in while the files were deleted.
+    // The list may have changed while the files were being deleted.
     const list = records().filter(record => record.id !== id)
     const { selected: chosen } = opened().data
     const next = chosen === id ? (list[0]?.id ?? chosen) : chosen
@@ -239,7 +242,7 @@ export function remove(id: string, deleteFiles = false): Promise<InstanceView | 
   })
 }
 
-/** The folder the game runs in: the player's own choice, or the one inside the instance's folder. */
+/** The folder in which the game runs: the player's choice, or the one inside the instance's folder. */
 export function gamePath(id: string): string {
   return gameFolder(find(id) ?? { id, gameDirOverride: '' })
 }
@@ -305,11 +308,12 @@ export function defaultInstance(): InstanceRecord {
   }
 }
 
-/** One or two letters that stand for a name. */
+/** One or two letters for an instance without a picture. */
 export function iconTextFor(name: string): string {
   const [first, second] = name.trim().split(/\s+/)
   if (!first) return DEFAULT_LETTERS
-  // Whole characters as the eye sees them: half an emoji is none. The first segmenter takes 12 ms to make.
+  // Splits the name into visible characters, so that no emoji is cut in half. The first segmenter takes 12 ms
+  // to create.
   const letters = new Intl.Segmenter()
   const lettersOf = (word: string) =>
     Array.from(letters.segment(word.slice(0, NAME_LENGTH)), ({ segment }) => segment)
@@ -317,7 +321,10 @@ export function iconTextFor(name: string): string {
   return chosen.join('').toUpperCase()
 }
 
-/** Only pictures that the launcher keeps itself or that come over a secure connection; else empty. */
+/**
+ * Allows only the launcher's own pictures and those from a secure connection; otherwise returns an empty
+ * text.
+ */
 export function sanitizeIcon(value: unknown): string {
   const address = (text(value) ?? '').trim().slice(0, ICON_LENGTH)
   if (address.startsWith(PICTURES)) {
@@ -327,13 +334,13 @@ export function sanitizeIcon(value: unknown): string {
   return /^https:\/\//i.test(address) ? address : ''
 }
 
-/** Three or six hexadecimal digits after a hash sign; else empty. */
+/** Allows three or six hexadecimal digits after a hash sign; otherwise returns an empty text. */
 export function sanitizeColor(value: unknown): string {
   const color = (text(value) ?? '').trim()
   return /^#[0-9a-f]{3}([0-9a-f]{3})?$/i.test(color) ? color.toLowerCase() : ''
 }
 
-/** One to begin with, or those that a lost list has held. */
+/** The instances found in the folders of a lost list, or a first one to begin with. */
 function firstInstances(): InstanceRecord[] {
   const found = findInstances().map(({ name, ...facts }) => {
     if (facts.id === DEFAULT_ID) return { ...defaultInstance(), ...facts }
@@ -366,7 +373,7 @@ function replace(next: InstanceRecord): void {
   opened().patch({ list: records().map(record => (record.id === next.id ? next : record)) })
 }
 
-/** The instance's own choice comes before the folder that all of them may share. */
+/** The instance's own choice comes before the shared folder. */
 function gameFolder({ id, gameDirOverride }: Pick<InstanceRecord, 'id' | 'gameDirOverride'>): string {
   const chosen = gameDirOverride || sharedFolder
   return isAbsolute(chosen) ? chosen : paths.instanceGame(id)
@@ -384,7 +391,7 @@ function foldersOf(record: InstanceRecord): folders.Folders {
   return { home: paths.instance(record.id), mods: join(gameFolder(record), 'mods') }
 }
 
-/** The name as a folder's name that no other instance has. */
+/** Turns the name into a folder name that no other instance has. */
 function slugId(name: string): string {
   const slug = name
     .toLowerCase()
@@ -400,12 +407,15 @@ function isGameFolder(folder: string): boolean {
   return folder === '' || isAbsolute(folder) || paths.within(paths.instances, folder) !== null
 }
 
-/** Under another name first: a folder in use refuses that on some systems, before anything is lost. */
+/**
+ * Renames the folder before deleting it. On some systems that fails while a program uses the folder, so
+ * nothing is lost.
+ */
 async function deleteFolder(id: string): Promise<void> {
   const folder = paths.instance(id)
   const guest = records().find(other => other.id !== id && paths.within(folder, gameFolder(other)))
   if (guest) {
-    throw new Error(`The game of "${guest.name}" lies in the folder ${folder}, so it can’t be deleted.`)
+    throw new Error(`The game of "${guest.name}" is in the folder ${folder}, so that can’t be deleted.`)
   }
   const aside = `${folder}.removed-${Date.now()}`
   doomed = id
@@ -418,7 +428,7 @@ async function deleteFolder(id: string): Promise<void> {
     await rename(aside, folder).catch(() => {})
     const advice =
       codeOf(cause) === 'ENOENT'
-        ? 'It isn’t there. Remove the instance without its files.'
+        ? 'It doesn’t exist. Remove the instance without its files.'
         : 'Close the programs that use it and try again.'
     throw new Error(`The folder ${folder} can’t be deleted. ${advice}`, { cause })
   } finally {
@@ -426,7 +436,7 @@ async function deleteFolder(id: string): Promise<void> {
   }
 }
 
-/** Of launchers that ended while they deleted a large instance. */
+/** Deletes what is left of removed instances if the launcher ended before it was done. */
 async function finishDeletions(): Promise<void> {
   const names = await readdir(paths.instances).catch(() => [])
   for (const name of names.filter(name => /\.removed-\d+$/.test(name) && !find(name))) {
@@ -436,7 +446,10 @@ async function finishDeletions(): Promise<void> {
   }
 }
 
-/** Fills in what older versions didn't store. Entries that can't be told apart by an id are left out. */
+/**
+ * Reads the stored list and fills in what older versions didn't store. Leaves out entries without a valid id
+ * of their own.
+ */
 function readList(entries: readonly unknown[]): InstanceRecord[] {
   const known = new Map<string, InstanceRecord>()
   for (const entry of entries) {
@@ -463,7 +476,7 @@ function readFields(fields: InstancePatch | Record<string, unknown>): InstancePa
   return read
 }
 
-/** Null stands for no text. */
+/** Null counts as an empty text. */
 function text(value: unknown): string | undefined {
   if (value === null) return ''
   return typeof value === 'string' ? value : undefined

@@ -14,24 +14,24 @@ import { StoreFile, saveAtTheEnd } from './store-file.js'
 
 export interface JsonStoreOptions<T extends object> {
   file: string
-  /** The document of a new file. Never changed by the store. */
+  /** The document of a new file. The store never changes it. */
   defaults: T
-  /** From the first unsaved change to the write. */
+  /** Delay between the first unsaved change and the write. */
   debounceMs?: number
-  /** Makes sense of what the file held. One that it can't cope with counts as unreadable. */
+  /** Brings the stored document into the current form. If it throws, the file counts as unreadable. */
   clean?: (document: T) => T
-  /** Told once when the file could not be read and was moved to `backup`. */
+  /** Called once if the file couldn't be read and was moved to `backup`. */
   onCorrupt?: (backup: string, error: Error) => void
 }
 
 export interface StoreChange<T extends object> {
-  /** Dotted paths of the values that differ now. */
+  /** Dotted paths of the values that have changed. */
   changed: string[]
   /** The document itself, not a copy. */
   data: T
 }
 
-/** The type found at a dotted path; `unknown` where the document's type has no such path. */
+/** The type at a dotted path; `unknown` if the document's type has no such path. */
 export type ValueAt<T, Path extends string> = Path extends `${infer Name}.${infer Rest}`
   ? Name extends keyof NonNullable<T>
     ? ValueAt<NonNullable<T>[Name], Rest> | Absent<T, Name>
@@ -54,8 +54,8 @@ interface StoreEvents<T extends object> {
 }
 
 /**
- * One JSON document in memory and on disk. The file is laid over the defaults when it loads, and the whole
- * document is written a moment after the first change, at the latest when the program ends.
+ * A JSON document in memory and on disk. Values that the file lacks come from the defaults. Changes are
+ * written a moment after the first one, or at the latest when the program exits.
  */
 export class JsonStore<T extends object> {
   readonly #file: StoreFile
@@ -87,12 +87,12 @@ export class JsonStore<T extends object> {
     this.#data = structuredClone(defaults)
   }
 
-  /** The current document. Read it; changes go through `patch`, `replace` and `reset`. */
+  /** The current document. Only read it, and change it with `patch`, `replace` and `reset`. */
   get data(): T {
     return this.#data
   }
 
-  /** True while a change waits to be written. */
+  /** Whether a change is still unsaved. */
   get dirty(): boolean {
     return this.#dirty
   }
@@ -102,14 +102,14 @@ export class JsonStore<T extends object> {
     return this.#changes
   }
 
-  /** Never throws: an unreadable file is moved aside and the defaults take its place. */
+  /** Never throws: an unreadable file is moved aside and replaced by the defaults. */
   load(): T {
     saveAtTheEnd(this)
     this.#data = structuredClone(this.#defaults)
     try {
       const content = this.#file.read()
-      if (!isPlainObject(content)) throw new Error('The file holds no JSON object.')
-      if (!isHarmless(content)) throw new Error('The file holds what no launcher has written.')
+      if (!isPlainObject(content)) throw new Error('The file isn’t a JSON object.')
+      if (!isHarmless(content)) throw new Error('The file has content that no launcher writes.')
       const usable = keepMatchingTypes(this.#defaults, content)
       this.#data = this.#clean(deepMerge(this.#data, usable))
       if (losesData(content, usable)) {
@@ -129,8 +129,8 @@ export class JsonStore<T extends object> {
   }
 
   /**
-   * The value at a dotted path, or the fallback when there is none; a stored null is a value. For names that
-   * contain full stops themselves, read `data`.
+   * The value at a dotted path, or the fallback if there is none. A stored null counts as a value. For names
+   * that contain dots, read `data`.
    */
   get<Path extends string>(path: Path): ValueAt<T, Path>
   get<Path extends string, F>(path: Path, fallback: F): Exclude<ValueAt<T, Path>, undefined> | F
@@ -139,23 +139,26 @@ export class JsonStore<T extends object> {
     return value === undefined ? fallback : value
   }
 
-  /** Lays some members over the document. Lists are replaced whole; a member set to undefined is removed. */
+  /**
+   * Merges some members into the document. Lists are replaced as a whole, and members set to undefined are
+   * removed.
+   */
   patch(partial: DeepPartial<T>): StoreChange<T> {
     const before = this.#data
-    // A copy, so that a caller who goes on changing its own object can't change the document unnoticed.
+    // A copy, so that later changes to the caller's object don't change the document.
     this.#data = deepMerge(before, structuredClone(requireObject(partial)))
     const changed = [...diffPaths(before, this.#data)]
     return changed.length > 0 ? this.#commit(changed) : { changed, data: this.#data }
   }
 
-  /** Makes the document the defaults with `next` laid over them. */
+  /** Replaces the document by the defaults merged with `next`. */
   replace(next: DeepPartial<T>): StoreChange<T> {
     const before = this.#data
     this.#data = deepMerge(structuredClone(this.#defaults), structuredClone(requireObject(next)))
     return this.#commit([...diffPaths(before, this.#data)])
   }
 
-  /** Sets top-level members back to their defaults; names without a default stay as they are. */
+  /** Resets top-level members to their defaults. Members without a default don't change. */
   reset(names: readonly string[]): StoreChange<T> {
     const before = this.#data
     const defaults = Object.entries(this.#defaults).filter(([name]) => names.includes(name))
@@ -163,7 +166,7 @@ export class JsonStore<T extends object> {
     return this.#commit([...diffPaths(before, this.#data)])
   }
 
-  /** Writes the document if it has unsaved changes. True when a write completed. */
+  /** Writes the document if it has unsaved changes. Returns true if it was written. */
   save(): boolean {
     if (!this.#dirty) return false
     const error = this.#file.write(() => this.#data)
@@ -179,7 +182,7 @@ export class JsonStore<T extends object> {
     return this.save()
   }
 
-  /** Where a request changes the document, this runs before its answer. */
+  /** Called before the reply to a request that has changed the document. */
   saved(): void {
     this.flush()
   }
@@ -198,7 +201,7 @@ export class JsonStore<T extends object> {
     return change
   }
 
-  /** Later changes don't move the write, so that a steady stream of them can't put it off for ever. */
+  /** Later changes don't delay the write further, or a steady stream of them would delay it for ever. */
   #schedule(): void {
     this.#dirty = true
     this.#changes += 1

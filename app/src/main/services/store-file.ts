@@ -6,11 +6,11 @@ import { Listeners } from '../util/listeners.js'
 import { logger } from '../util/logger.js'
 
 interface Store {
-  /** Counts the changes. Left out where losing them costs nothing. */
+  /** The number of changes so far. Missing if losing them does no harm. */
   readonly changes?: number
-  /** Writes everything that is still only in memory, without waiting for anything. */
+  /** Writes everything that is still only in memory, synchronously. */
   flush(): unknown
-  /** Writes it, too, but may take its time to do it better. */
+  /** Like `flush`, but may take its time to do it better. */
   saved?(): unknown
 }
 
@@ -19,15 +19,18 @@ const unsaved = new Listeners<Error>('store')
 const stores = new Set<Store>()
 const setAside: string[] = []
 
-/** Tells of each write that failed, whichever file it was for: the player can still make room for it. */
+/** Subscribes to every failed write, so that the player can still make room on the disk. */
 export const onUnsaved = unsaved.add
 
-/** Where the files lie that could not be read since the start. */
+/** Where the files are that couldn't be read since the start. */
 export function unreadable(): readonly string[] {
   return setAside
 }
 
-/** Every store calls this when it loads its file: what it still holds back is written when the program ends. */
+/**
+ * Registers a store, so that its unsaved changes are written on exit. Every store calls it when it loads its
+ * file.
+ */
 export function saveAtTheEnd(store: Store): void {
   stores.add(store)
 }
@@ -38,8 +41,9 @@ export function saveAll(): void {
 }
 
 /**
- * For work whose result the player is told: call it before, and what it returns afterwards. That resolves once
- * everything that has changed in between is on the disk, or its failure reported to `onUnsaved`.
+ * Makes sure that a reply is only sent once its changes are saved. Call it before the work, and the function
+ * it returns afterwards: that resolves once everything that was changed in between is on the disk, or its
+ * failure was reported to `onUnsaved`.
  */
 export function watchChanges(): () => Promise<void> {
   const before = new Map([...stores].map(store => [store, store.changes]))
@@ -49,27 +53,27 @@ export function watchChanges(): () => Promise<void> {
   }
 }
 
-/** The JSON file behind a store. One that can't be read is moved aside, and never written over. */
+/** The JSON file behind a store. An unreadable file is moved aside, never overwritten. */
 export class StoreFile {
   readonly path: string
   readonly #mode: number | undefined
-  /** An unreadable file still lies where the document belongs. */
+  /** Whether an unreadable file is still where the document belongs. */
   #inTheWay = false
 
-  /** `mode` gives the permissions of the file. */
+  /** `mode` sets the permissions of the file. */
   constructor(path: string, mode?: number) {
     this.path = path
     this.#mode = mode
   }
 
-  /** Throws when there is no file, or one without JSON in it. */
+  /** Throws if there is no file, or if it isn't JSON. */
   read(): unknown {
     const text = onceReleased(() => readFileSync(this.path, 'utf8'))
-    // Some editors put a byte-order mark in front, which the parser refuses.
+    // Some editors begin files with a byte-order mark, which the parser refuses.
     return JSON.parse(text.replace(/^\uFEFF/, ''))
   }
 
-  /** Writes what `document` returns. Whatever fails in it is reported, and comes back. */
+  /** Writes what `document` returns. Any failure is logged, reported and returned. */
   write(document: () => object): Error | undefined {
     try {
       if (this.#inTheWay && existsSync(this.path)) renameSync(this.path, this.#backupPath())
@@ -86,14 +90,14 @@ export class StoreFile {
     }
   }
 
-  /** Returns the path that the unreadable file has from here on. */
+  /** Renames an unreadable file and returns its new path. */
   moveAside(): string {
     const backup = this.#backupPath()
     try {
       renameSync(this.path, backup)
       setAside.push(backup)
     } catch {
-      // Tried again before the first write, which would otherwise replace the only copy.
+      // Tried again before the first write, which would otherwise overwrite the only copy.
       this.#inTheWay = true
       setAside.push(this.path)
     }

@@ -259,7 +259,7 @@ test('a sign-in that is over is known as such until the next one, and a lost con
 
   updateAccount({ id: alex.id, sessionEndsAt: Date.now() - 3_600_000 })
   ledger.revoke(token)
-  await assert.rejects(accounts.refreshSkin(), { code: 'E_ACCOUNT', message: /has run out/ })
+  await assert.rejects(accounts.refreshSkin(), { code: 'E_ACCOUNT', message: /has expired/ })
   assert.equal(needsSignIn(), true)
   await accounts.signInWithSession(signIn.game.tokenFor(sam))
   assert.equal(accounts.active()?.name, sam.name, 'who signs in then wants to play')
@@ -362,7 +362,7 @@ test('a game session is found in whatever surrounds it, and checked', async () =
   await offline(async () => assert.equal((await accounts.accessTokenFor()).token, token))
   ledger.revoke(token)
   updateAccount({ id: alex.id, verifiedAt: Date.now() - 31 * 60_000 })
-  await assert.rejects(accounts.accessTokenFor(), /game session of ExamplePlayer has run out/)
+  await assert.rejects(accounts.accessTokenFor(), /game session of ExamplePlayer has expired/)
 })
 
 test('a picture that was cleared away comes back', async () => {

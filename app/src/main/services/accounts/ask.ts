@@ -8,7 +8,7 @@ import * as clock from './clock.js'
 
 export type Reply = Record<string, unknown>
 
-/** What a service hands out and wants back with the next request. */
+/** Values that a service sends and expects back with the next request. */
 export interface Session {
   cookie: string
 }
@@ -21,7 +21,7 @@ const ATTEMPT_MS = 20_000
 const JSON_TYPE = 'application/json'
 const FORM_TYPE = 'application/x-www-form-urlencoded'
 
-/** The reply's JSON object; an empty one when it holds something else. */
+/** The reply's JSON object; an empty one if the reply holds anything else. */
 export async function ask(url: string, options: AskOptions = {}): Promise<Reply> {
   const { session, headers, ...others } = options
   const cookies: Record<string, string> = session?.cookie ? { cookie: session.cookie } : {}
@@ -54,7 +54,7 @@ export function postForm(
   return ask(url, { ...options, method: 'POST', headers, body: String(new URLSearchParams(form)) })
 }
 
-/** An empty object for everything that holds no JSON object. */
+/** Parses a reply; an empty object if it isn't a JSON object. */
 export function parseReply(text = ''): Reply {
   return fieldsOf(parseJson(text)) ?? {}
 }
@@ -67,18 +67,18 @@ export function statusOf(error: unknown): number | undefined {
   return error instanceof HttpError ? error.status : undefined
 }
 
-/** Whether the game services themselves don't accept a token. A firewall refuses with a page of its own. */
+/** Whether the game services themselves refused a token. A firewall does that with its own page instead. */
 export function isTokenRefused(error: unknown): boolean {
   const status = statusOf(error)
   return status === 401 || (status === 403 && error instanceof HttpError && !/^\s*</.test(error.body ?? ''))
 }
 
-/** The code that Microsoft gives for a refusal, as `authorization_pending`. */
+/** The code with which Microsoft refuses, such as `authorization_pending`. */
 export function oauthErrorCode(error: unknown): string {
   return error instanceof HttpError ? textOrEmpty(parseReply(error.body).error) : ''
 }
 
-/** Gives a piece of work a limit; the player is told when it runs out. */
+/** Runs some work with a time limit. When the time is up, the player gets an error that says so. */
 export async function withLimit<T>(
   ms: number,
   signal: AbortSignal | undefined,

@@ -14,7 +14,7 @@ export type Redirect =
   | { error: string; errorDescription: string | null; state: string | null }
   | { problem: string }
 
-/** Proves later that the code is asked for by whoever opened the page. */
+/** Lets Microsoft check later that the code is claimed by the same program that opened the page. */
 export function pkce(): { verifier: string; challenge: string } {
   const verifier = randomBytes(32).toString('base64url')
   return { verifier, challenge: createHash('sha256').update(verifier).digest('base64url') }
@@ -31,7 +31,7 @@ export function buildAuthorizeUrl({ clientId, state, challenge, redirectUri }: A
     state,
     code_challenge: challenge,
     code_challenge_method: 'S256',
-    // Players with several accounts choose each time.
+    // Players with several accounts can choose one each time.
     prompt: 'select_account',
   })
   return `${authorize}?${query}`

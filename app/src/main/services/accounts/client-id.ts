@@ -1,4 +1,7 @@
-/** Which application the launcher signs in as, and where Microsoft answers for it. Read anew each time. */
+/**
+ * The application that the launcher signs in as, and the addresses at Microsoft that belong to it. Worked out
+ * again for every call.
+ */
 import {
   type MicrosoftEndpoints,
   MS_OAUTH,
@@ -25,7 +28,7 @@ export function currentMsEndpoints(): MicrosoftEndpoints {
   return msEndpoints(msClientId())
 }
 
-/** True for an application of the game's own, which takes another road to the game services. */
+/** Whether the client id belongs to the game itself. Such a sign-in reaches the game services another way. */
 export function usesLauncherApp(): boolean {
   return msUsesLauncherApp(msClientId())
 }

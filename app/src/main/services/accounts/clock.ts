@@ -1,10 +1,10 @@
 /**
- * The time as the sign-in services have it. The clocks of players' computers are minutes off, sometimes hours,
- * and the services refuse a signed request from another time.
+ * The time according to the sign-in services. The clocks of players' computers are often minutes off,
+ * sometimes hours, and the services refuse requests that are signed with a wrong time.
  */
 let offsetMs: number | undefined
 
-/** Takes the `date` header of a reply, which counts whole seconds. */
+/** Sets the clock by the `date` header of a reply, which is exact to the second. */
 export function learn(date: string | null | undefined): void {
   const time = Date.parse(date ?? '')
   if (!Number.isNaN(time)) offsetMs = time + 500 - Date.now()
@@ -15,7 +15,7 @@ export function isKnown(): boolean {
   return offsetMs !== undefined
 }
 
-/** ms since the epoch. */
+/** Milliseconds since the epoch. */
 export function now(): number {
   return Date.now() + (offsetMs ?? 0)
 }

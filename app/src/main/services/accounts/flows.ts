@@ -1,4 +1,4 @@
-/** The sign-ins under way. The pages follow each by its events; its secrets never become part of it. */
+/** Sign-ins in progress. The pages follow each by its events, which never contain a secret. */
 import type { LoginMode, PublicAccount, PublicLoginFlow } from '../../../shared/records/accounts.js'
 import { messageOf } from '../../util/errors.js'
 import { logger } from '../../util/logger.js'
@@ -9,11 +9,11 @@ import { acquireXboxTokens } from './token-chain.js'
 
 export interface LoginFlow {
   view: PublicLoginFlow
-  /** Ends whatever the sign-in waits for. */
+  /** Aborted when the sign-in is cancelled. */
   signal: AbortSignal
 }
 
-/** From Microsoft's answer to the stored account: half a dozen requests. */
+/** Limit for everything from Microsoft's reply to the stored account: about six requests. */
 const EXCHANGE_MS = 90_000
 
 const log = logger.scope('accounts')
@@ -33,7 +33,7 @@ export function startFlow(mode: LoginMode, values: Partial<PublicLoginFlow>): Lo
   return flow
 }
 
-/** Tells the pages all that is known of the sign-in. */
+/** Changes the sign-in and sends its current state to the pages. */
 export function updateFlow(flow: LoginFlow, values: Partial<PublicLoginFlow>): void {
   flow.view = { ...flow.view, ...values }
   emit({ type: 'login-flow', flowId: flow.view.id, ...flow.view })
@@ -43,7 +43,7 @@ export function endFlow({ view }: LoginFlow): void {
   flows.delete(view.id)
 }
 
-/** Turns Microsoft's answer into a stored account, unless the player cancels before it is stored. */
+/** Turns Microsoft's reply into a stored account, unless the player cancels before that. */
 export async function finishFlow(
   flow: LoginFlow,
   getTokens: (signal: AbortSignal) => Promise<Reply>,

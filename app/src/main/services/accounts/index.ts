@@ -28,7 +28,7 @@ export {
   setSkin,
 } from './upkeep.js'
 
-/** Ends the sign-ins under way. Whatever is stored stays. */
+/** Cancels the sign-ins in progress. Stored accounts stay. */
 export function shutdown(): void {
   stopUpkeep()
   cancelAll()

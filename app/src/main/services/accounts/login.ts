@@ -1,4 +1,4 @@
-/** Signing in with Microsoft: in a window of the launcher or, where there can be none, with a code. */
+/** Signing in with Microsoft: in a window of the launcher or, if that can't open, with a code. */
 import { randomBytes } from 'node:crypto'
 import { msEndpoints } from '../../../shared/constants.js'
 import type {
@@ -28,7 +28,7 @@ const DECLINED = 'The sign-in was declined at Microsoft. Sign in again if that w
 
 const log = logger.scope('accounts')
 
-/** Resolves as soon as the player can act. Everything after that arrives as events of the flow. */
+/** Resolves as soon as the player can act. The rest is reported as events of the sign-in. */
 export async function beginLogin({ mode = 'window' }: { mode?: LoginMode } = {}): Promise<LoginStart> {
   if (mode === 'device') return beginDeviceCodeLogin()
   try {
@@ -78,7 +78,10 @@ async function beginWindowLogin(): Promise<WindowLoginStart> {
   return { flowId: flow.view.id, mode: 'window', status: 'waiting', expiresAt }
 }
 
-/** Throws what the player should know when there is no code, or one of another sign-in. */
+/**
+ * The code in the address that ended the sign-in. Throws an error for the player if there is none, or if it
+ * belongs to another sign-in.
+ */
 function readCode(address: string, state: string): string {
   const answer = parseRedirect(address)
   if ('problem' in answer) throw new Error(answer.problem)
@@ -119,7 +122,7 @@ async function beginDeviceCodeLogin(): Promise<DeviceLoginStart> {
     grant_type: 'urn:ietf:params:oauth:grant-type:device_code',
     device_code: textOrEmpty(reply.device_code),
   }
-  // The code may be on its way while the connection is lost for a moment.
+  // If the connection breaks for a moment, the code must not be lost.
   const ask = () => postForm(token, poll, { retries: 2, session, signal: flow.signal })
   waitForApproval(flow, ask, start)
     .catch(error => {
@@ -129,7 +132,7 @@ async function beginDeviceCodeLogin(): Promise<DeviceLoginStart> {
   return { flowId: flow.view.id, mode: 'device', ...start }
 }
 
-/** Asks now and then whether the player has entered the code, until they have or the code has run out. */
+/** Keeps asking whether the player has entered the code, until they have or the code has expired. */
 async function waitForApproval(
   flow: LoginFlow,
   ask: () => Promise<Reply>,
@@ -167,7 +170,7 @@ async function waitForApproval(
   updateFlow(flow, { status: 'expired', error: EXPIRED })
 }
 
-/** A refusal of the endpoints that give codes and tokens, in the player's words. */
+/** Explains to the player why Microsoft gave no code or token. */
 function explained(error: unknown): unknown {
   const status = statusOf(error)
   if (error instanceof HttpError && (status === 400 || status === 401)) {

@@ -1,4 +1,7 @@
-/** The player's profile at the game services, and the end of every sign-in with Microsoft: the stored account. */
+/**
+ * The player's profile at the game services, and the last step of every sign-in with Microsoft: storing the
+ * account.
+ */
 import { MS_OAUTH } from '../../../shared/constants.js'
 import type {
   AccountPatch,
@@ -21,20 +24,20 @@ export interface GameProfile {
   id: string
   name: string
   skins: SkinEntry[]
-  /** The one that is worn. */
+  /** The skin that the player wears. */
   activeSkin: SkinEntry | null
   cape: CapeEntry | null
 }
 
 export interface CompletionOptions {
-  /** Kept when Microsoft's reply has no new one. */
+  /** Kept if Microsoft's reply has no new one. */
   refreshToken?: string | null
   signal?: AbortSignal
-  /** Asked right before the account is stored: the player may have changed their mind meanwhile. */
+  /** Called right before the account is stored, because the player may have cancelled meanwhile. */
   isWanted(accountId: string): boolean
 }
 
-/** The state of what is worn. */
+/** The state of the skin or cape that the player wears. */
 const WORN = 'ACTIVE'
 const PROFILE_MS = 15_000
 const AVATAR_MS = 20_000
@@ -43,7 +46,7 @@ const HOUR_S = 3600
 
 const log = logger.scope('accounts')
 
-/** Takes Microsoft's reply and what Xbox Live made of it. Nothing is stored before everything has worked. */
+/** Stores the account from the tokens of Microsoft and Xbox Live, once every step has worked. */
 export async function completeSignIn(
   tokens: Reply,
   xbox: XboxTokens,
@@ -99,7 +102,7 @@ export async function fetchProfile(accessToken: string, signal?: AbortSignal): P
   }
 }
 
-/** What every way of signing in takes from the profile. */
+/** The parts of the profile that every way of signing in stores. */
 export function profileFields({
   id,
   name,
@@ -111,7 +114,10 @@ export function profileFields({
   return { id, uuid: id, name, skins, activeSkin, cape }
 }
 
-/** Address under which the pages find the picture of the worn skin. Null without one: nobody waits for a picture. */
+/**
+ * Downloads the picture of the player's skin. Returns its address for the pages, or null if that fails: no
+ * sign-in fails because of a picture.
+ */
 export async function downloadAvatar(
   { id, activeSkin }: Pick<GameProfile, 'id' | 'activeSkin'>,
   signal?: AbortSignal,
@@ -123,12 +129,12 @@ export async function downloadAvatar(
     )
     return avatarUrl(id)
   } catch (error) {
-    log.warn(`The skin of ${id} could not be fetched: ${messageOf(error)}`)
+    log.warn(`The skin of ${id} could not be downloaded: ${messageOf(error)}`)
     return null
   }
 }
 
-/** Who signed in, if Microsoft says so. */
+/** The player's name and email address, if Microsoft's reply has them. */
 export function readIdTokenClaims({ id_token: token }: Reply): IdTokenClaims | null {
   const claims = readTokenClaims(textOrEmpty(token)) ?? {}
   const email = claims.preferred_username ?? claims.email ?? claims.upn
@@ -145,7 +151,7 @@ function toSkin({ id, state, url, variant }: Reply): SkinEntry {
   }
 }
 
-/** The game services give plain addresses, but the same pictures are there over https. */
+/** The game services give `http` addresses, but serve the same pictures over `https`. */
 function securely(url: string): string {
   return url.replace(/^http:/i, 'https:')
 }

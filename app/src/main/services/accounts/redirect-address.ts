@@ -1,6 +1,7 @@
 /**
- * The address that ends a sign-in in the window. Microsoft accepts only those registered for an application,
- * and says so on the page that it would show the player. So each candidate's page is looked at first.
+ * Finds the address that ends a sign-in in the window. Microsoft accepts only addresses that are registered
+ * for the application, and says so only on the page that it would show the player. So the page for each
+ * candidate is checked first.
  */
 import { messageOf } from '../../util/errors.js'
 import { send } from '../../util/http/index.js'
@@ -9,7 +10,7 @@ import * as settings from '../settings.js'
 import { buildAuthorizeUrl } from './authorize.js'
 import { currentMsEndpoints, requireMsClientId } from './client-id.js'
 
-/** Nothing of the player's can help: another way of signing in has to. */
+/** The player can't fix this, and has to sign in another way. */
 export class RedirectUnavailableError extends Error {
   readonly code = 'E_REDIRECT_UNAVAILABLE'
 }
@@ -17,12 +18,12 @@ export class RedirectUnavailableError extends Error {
 type Verdict = 'ok' | 'refused' | 'error-page'
 
 const PROBE_MS = 10_000
-/** The pages hold some 100 KB; what they say to the player stands far in front of this. */
+/** Microsoft's pages have about 100 KB, with the texts for the player near the start. */
 const PAGE_CHARACTERS = 1024 * 1024
 const OTHER_WAY = 'Sign in with a game session instead.'
 
 const log = logger.scope('accounts')
-/** The last one that was accepted, with the application it was accepted for. */
+/** The address that was accepted last, and the application for which it was. */
 let accepted: { clientId: string; address: string } | undefined
 
 export async function resolveRedirectUri(): Promise<string> {
@@ -50,7 +51,7 @@ async function probe(clientId: string, redirectUri: string): Promise<Verdict> {
   const url = buildAuthorizeUrl({ clientId, redirectUri, state: 'probe', challenge: 'x'.repeat(43) })
   try {
     const signal = AbortSignal.timeout(PROBE_MS)
-    // Whatever the status, the page's text decides.
+    // The page's text decides, whatever its status.
     const { body } = await send(url, { headers: { accept: 'text/html' } }, { signal })
     return judge((await body.text()).slice(0, PAGE_CHARACTERS))
   } catch (error) {
@@ -60,7 +61,7 @@ async function probe(clientId: string, redirectUri: string): Promise<Verdict> {
 
 export function judge(page: string): Verdict {
   if (/redirect_uri(?:'|&#39;) is not valid|matches a redirect URI registered/i.test(page)) return 'refused'
-  // Only what the player would read: scripts name errors that never happened.
+  // Looks only at text that the player would see, because scripts also name errors that haven't happened.
   const [start = '', ...scripts] = page.split(/<script/i)
   const text = [
     start,

@@ -1,4 +1,4 @@
-/** Signing in with a token of the game services that the player has from elsewhere. */
+/** Signing in by pasting a token of the game services. */
 
 import { MS_OAUTH } from '../../../shared/constants.js'
 import type { AccountRecord, PublicAccount } from '../../../shared/records/accounts.js'
@@ -25,7 +25,7 @@ import { readTokenClaims } from './token-claims.js'
 
 const MIN_CHARACTERS = 20
 const MINUTE_MS = 60_000
-/** How far the clocks of the services and the player's may be apart. */
+/** How much the clocks of the services and of this computer may differ. */
 const PAST_TOLERANCE_MS = MINUTE_MS
 const FUTURE_TOLERANCE_MS = 5 * MINUTE_MS
 const VERIFY_EVERY_MS = 30 * MINUTE_MS
@@ -35,7 +35,7 @@ const log = logger.scope('accounts')
 
 export async function signInWithSession(text: string): Promise<PublicAccount> {
   const token = readToken(text)
-  // With a wrong clock a good token looks as if it had run out.
+  // If this computer's clock is wrong, a good token may look expired.
   if (timeProblem(token)) await learnTime()
   const problem = timeProblem(token)
   if (problem) throw new Error(problem)
@@ -44,7 +44,7 @@ export async function signInWithSession(text: string): Promise<PublicAccount> {
   })
   const avatar = await downloadAvatar(profile)
   const stored = get(profile.id)
-  // Microsoft's own token outlives the pasted one, unless it is the one that has ended.
+  // Microsoft's own token lasts longer than the pasted one, so it is kept unless it has expired.
   const lasting = stored && !stored.needsSignIn && canRefresh(stored) ? stored : undefined
   const now = Date.now()
   const record = upsertAccount({
@@ -68,7 +68,10 @@ export async function signInWithSession(text: string): Promise<PublicAccount> {
   return publicAccount(record)
 }
 
-/** The bare token in what was pasted. Throws with what is wrong with it. */
+/**
+ * Finds the token in a pasted text. Throws an error for the player if there is none, or if it can't be used
+ * now.
+ */
 export function readSessionId(text: string): string {
   const token = readToken(text)
   const problem = timeProblem(token)
@@ -76,7 +79,7 @@ export function readSessionId(text: string): string {
   return token
 }
 
-/** Asks the game services now and then whether they still accept a pasted token. Rejects when they don't. */
+/** Checks from time to time whether the game services still accept a pasted token. Rejects if they don't. */
 export async function verifySession(account: AccountRecord): Promise<void> {
   const age = Date.now() - (account.verifiedAt ?? 0)
   if (age >= 0 && age < VERIFY_EVERY_MS && !account.needsSignIn && !hasRunOut(account)) return
@@ -87,23 +90,26 @@ export async function verifySession(account: AccountRecord): Promise<void> {
   } catch (error) {
     const problem = checkFailure(account, error)
     if (isTokenRefused(error)) throw problem
-    // A lost connection says nothing about the session, and single player works without one.
+    // A lost connection doesn't mean that the session has expired, and single player works without one.
     log.warn(`Playing with an unchecked session: ${problem.message}`)
   }
 }
 
-/** What the player reads when a stored account's token didn't work. Refused, it ends the sign-in. */
+/**
+ * The error for the player if a stored token didn't work. If the services refused the token, the account is
+ * marked for a new sign-in.
+ */
 export function checkFailure(account: AccountRecord, error: unknown): Error {
   const words = describeVerifyError(account, error)
   return isTokenRefused(error) ? endSignIn(account, words, error) : new Error(words, { cause: error })
 }
 
-/** Notices pasted sessions whose time is over. Never rejects. */
+/** Marks accounts whose pasted session has expired. Never rejects. */
 export async function endOldSessions(): Promise<void> {
   const ended = () => openStore().records.filter(record => !record.needsSignIn && hasRunOut(record))
   if (ended().length === 0) return
   await learnTime()
-  // A wrong clock at home must not end anything.
+  // This computer's clock may be wrong, so only the services' time counts.
   if (clock.isKnown()) for (const record of ended()) endSignIn(record)
 }
 
@@ -111,20 +117,20 @@ function readToken(text: string): string {
   const token = normaliseSessionText(text)
   if (token === '') throw new Error('Paste a game session first.')
   if (/\s/.test(token)) {
-    throw new Error('A game session has no spaces or line breaks. Copy only the session itself.')
+    throw new Error('A game session can’t have spaces or line breaks. Copy only the session itself.')
   }
   if (token.length < MIN_CHARACTERS) throw new Error('This is too short for a game session. Copy all of it.')
   if (token.length > SESSION_CHARACTERS) throw new Error(SESSION_TOO_LONG)
   if (!/^[\w.~+/=-]+$/.test(token)) {
-    throw new Error('This holds characters that a game session doesn’t have. Copy only the session itself.')
+    throw new Error('This has characters that can’t be in a game session. Copy only the session itself.')
   }
   return token
 }
 
-/** Takes off what surrounds a token where players find it: a label, an option, quotes, a comma. */
+/** Removes what may surround a pasted token: a label, an option, quotes, a comma. */
 function normaliseSessionText(pasted: string): string {
   let text = pasted.trim()
-  // One may be inside the other.
+  // Quotes may be inside a label, or the other way round.
   for (let pass = 0; pass < 2; pass += 1) {
     text = text
       .replace(/^["']?access[_-]?token["']?\s*[:=]\s*/i, '')
@@ -141,18 +147,18 @@ function hasRunOut({ source, sessionEndsAt }: AccountRecord): boolean {
   return source === 'session' && clock.now() - (sessionEndsAt ?? Number.NaN) > PAST_TOLERANCE_MS
 }
 
-/** Every answer of the game services tells the time, a refusal too. */
+/** Every reply of the game services tells the time, even a refusal. */
 async function learnTime(): Promise<void> {
   if (!clock.isKnown()) await ask(MS_OAUTH.mcProfile, { retries: 0 }).catch(() => {})
 }
 
-/** Undefined when the token says nothing against being used now. */
+/** Why the token can't be used now; undefined if its times allow it. */
 function timeProblem(token: string): string | undefined {
   const { exp, nbf } = readTokenClaims(token) ?? {}
   const now = clock.now()
   const past = now - timeOf(exp)
   if (past > PAST_TOLERANCE_MS) {
-    return `This game session ran out ${formatTokenAge(past)} ago. Get a new one and paste that.`
+    return `This game session expired ${formatTokenAge(past)} ago. Get a new one and paste that.`
   }
   if (timeOf(nbf) - now > FUTURE_TOLERANCE_MS) {
     return 'This game session isn’t valid yet. Check your computer’s date and time.'
@@ -160,7 +166,7 @@ function timeProblem(token: string): string | undefined {
   return undefined
 }
 
-/** ms since the epoch; not a number when the claim gives no time. */
+/** Milliseconds since the epoch; `NaN` if the claim holds no time. */
 function timeOf(claim: unknown): number {
   const seconds = typeof claim === 'string' || typeof claim === 'number' ? Number(claim) : Number.NaN
   return seconds > 0 && Number.isFinite(seconds) ? seconds * 1000 : Number.NaN
@@ -175,7 +181,7 @@ function formatTokenAge(ms: number): string {
 
 function describeSessionError(error: unknown): string {
   if (isTokenRefused(error)) {
-    return 'The game services don’t accept this session. It may have run out: get a new one and paste that.'
+    return 'The game services don’t accept this session. It may have expired: get a new one and paste that.'
   }
   return statusOf(error) === 429 ? BUSY : messageOf(error)
 }
@@ -183,7 +189,7 @@ function describeSessionError(error: unknown): string {
 function describeVerifyError({ name, source }: AccountRecord, error: unknown): string {
   if (isTokenRefused(error)) {
     return source === 'session'
-      ? `The game session of ${name} has run out. Paste a new one to keep playing.`
+      ? `The game session of ${name} has expired. Paste a new one to keep playing.`
       : `The game services no longer accept the sign-in of ${name}. Sign in again.`
   }
   return statusOf(error) === 429 ? BUSY : `${name} can’t be checked at the moment. ${messageOf(error)}`

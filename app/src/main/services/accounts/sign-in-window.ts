@@ -3,15 +3,17 @@ import { windows } from '../../../platform/index.js'
 import { logger } from '../../util/logger.js'
 
 export interface SignInWindow {
-  /** The address that ended the sign-in. Rejects with words for the player when there was none. */
+  /**
+   * Resolves with the address that ended the sign-in. Rejects with an error for the player if there was none.
+   */
   redirected: Promise<string>
 }
 
 export interface SignInWindowOptions {
   authorizeUrl: string
-  /** The first address that begins so ends the sign-in. It is never asked for. */
+  /** The sign-in ends at the first address that begins like this. The address itself is never loaded. */
   redirectUri: string
-  /** Closes the window. */
+  /** Closes the window when it is aborted. */
   signal: AbortSignal
 }
 
@@ -21,12 +23,12 @@ const HEIGHT = 700
 const MIN_WIDTH = 400
 const MIN_HEIGHT = 520
 const BACKGROUND_COLOUR = '#ffffff'
-/** A busy computer takes its time to start a browser. */
+/** A browser can take this long to start on a busy computer. */
 const OPEN_MS = 60_000
 
 const log = logger.scope('sign-in-window')
 
-/** Resolves when the window is there and about to load the page; rejects when there can be none. */
+/** Resolves once the window is open and about to load the page. Rejects if it can't open. */
 export async function openSignIn({
   authorizeUrl,
   redirectUri,
@@ -41,7 +43,7 @@ export async function openSignIn({
     minWidth: MIN_WIDTH,
     minHeight: MIN_HEIGHT,
     backgroundColour: BACKGROUND_COLOUR,
-    // Who has just been at Microsoft needn't enter everything again.
+    // Keeps the player signed in at Microsoft, so that they needn't enter everything again the next time.
     session: 'sign-in',
   })
   const timers: NodeJS.Timeout[] = []
@@ -76,7 +78,7 @@ export async function openSignIn({
     window.close()
   }
   redirected.then(close, close)
-  // The first address is told before it is loaded, so a failure before that means that there is no window.
+  // The first address is reported before it is loaded. A failure before that means that there is no window.
   await Promise.race([opening, redirected]).catch(error => {
     close()
     throw error
@@ -84,7 +86,10 @@ export async function openSignIn({
   return { redirected }
 }
 
-/** `http://localhost` must not end in `http://localhost.example`. */
+/**
+ * Whether an address belongs to the redirect address: `http://localhost.example` doesn't belong to
+ * `http://localhost`.
+ */
 export function leadsTo(redirectUri: string, url: string): boolean {
   return url.startsWith(redirectUri) && /^([/?#]|$)/.test(url.slice(redirectUri.length))
 }

@@ -20,13 +20,13 @@ export interface XboxTokens {
 
 export interface SigningKey {
   privateKey: KeyObject
-  /** The public half, as a JSON web key. */
+  /** The public key as a JSON Web Key. */
   proofKey: Record<'kty' | 'alg' | 'crv' | 'use' | 'x' | 'y', string>
 }
 
 export interface SignedParts {
   method: string
-  /** With its query. */
+  /** The path, including its query. */
   path: string
   body?: string
   authorization?: string
@@ -40,13 +40,13 @@ export const TOKEN_TYPE = 'JWT'
 
 const DEVICE_TYPE = 'Win32'
 const POLICY_VERSION = 1
-/** From 1601, where the time stamps begin, to 1970. */
+/** Seconds between 1601, where these time stamps begin, and 1970. */
 const EPOCH_DISTANCE_S = 11_644_473_600n
 const STAMPS_PER_SECOND = 10_000_000n
 
 const log = logger.scope('accounts')
 
-/** Each call is a new device, which is forgotten afterwards. */
+/** Each call registers a new device and forgets it afterwards. */
 export async function acquireTitleXboxTokens(
   microsoftToken: string,
   clientId: string,
@@ -99,12 +99,12 @@ export function createProofKey(): SigningKey {
   return { privateKey, proofKey: { kty: 'EC', alg: 'ES256', crv: 'P-256', use: 'sig', x, y } }
 }
 
-/** Steps of 100 ns since 1601, in whole seconds. */
+/** Time in steps of 100 ns since 1601, rounded to whole seconds. */
 export function windowsTimestamp(ms: number): bigint {
   return (BigInt(Math.floor(ms / 1000)) + EPOCH_DISTANCE_S) * STAMPS_PER_SECOND
 }
 
-/** The bytes that a signature covers. */
+/** The bytes that are signed. */
 export function signedContent(parts: SignedParts): Buffer {
   const { method, path, authorization = '', body = '', timestamp } = parts
   const end = Buffer.alloc(1)
@@ -117,14 +117,14 @@ export function signatureHeader(privateKey: KeyObject, parts: SignedParts): stri
   return Buffer.concat([versionBytes(), timeBytes(parts.timestamp), signature]).toString('base64')
 }
 
-/** Number of the reason why Xbox Live refused somebody; 0 when it gave none. */
+/** The number with which Xbox Live gives its reason for a refusal; 0 if there is none. */
 export function xboxErrorCode(error: unknown): number {
   if (!(error instanceof HttpError)) return 0
   // Some refusals have no body.
   return Number(parseReply(error.body).XErr ?? error.headers['x-err']) || 0
 }
 
-/** Whom a token of Xbox Live is for. */
+/** The user that an Xbox Live token belongs to. */
 export function firstUser({ DisplayClaims: claims }: Reply): { uhs: string; xuid: string | null } {
   const users = isPlainObject(claims) && Array.isArray(claims.xui) ? claims.xui : []
   const user = isPlainObject(users[0]) ? users[0] : {}

@@ -21,12 +21,12 @@ interface AccountsMeta {
   activeId: string | null
 }
 
-/** What a sign-in stores. It always says its kind, since only Microsoft accounts are refreshed. */
+/** What a sign-in stores. It always has a `source`, because only Microsoft accounts can be refreshed. */
 export type SignedInAccount = Omit<AccountRecord, 'addedAt' | 'source'> & { source: AccountKind }
 
 type AccountsStore = SecureStore<AccountRecord, AccountsMeta>
 
-/** A token that is about to end counts as ended. */
+/** A token that expires within this time counts as expired. */
 export const EXPIRY_MARGIN_MS = 60_000
 /** Inside the cache folder, which the pages read as `app://cache/`. */
 const AVATAR_FOLDER = 'avatars'
@@ -39,7 +39,7 @@ export const on = listeners.add
 /** For the other modules in this folder. */
 export const emit = listeners.emit
 
-/** Opens the accounts, but none of their tokens yet. */
+/** Opens the accounts. Their tokens stay sealed until `unlock`. */
 export function init(): AccountsStore {
   if (store) return store
   const opened: AccountsStore = new SecureStore({
@@ -60,7 +60,7 @@ export function init(): AccountsStore {
   return store
 }
 
-/** Opens the tokens, for which the system may ask the player for a password. See `SecureStore.unlock`. */
+/** Opens the tokens. The system may ask the player for a password, see `SecureStore.unlock`. */
 export function unlock(options?: { again: boolean }): Promise<void> {
   return opened().unlock(options)
 }
@@ -74,7 +74,7 @@ export function get(id: string): AccountRecord | null {
   return opened().records.find(record => record.id === id) ?? null
 }
 
-/** The account that plays; the first one when none is chosen. */
+/** The account that plays: the chosen one, or else the first. */
 export function active(): AccountRecord | null {
   const { records, data } = opened()
   return records.find(({ id }) => id === data.meta.activeId) ?? records[0] ?? null
@@ -93,12 +93,15 @@ export function setActive(id: string): AccountList {
   return changed()
 }
 
-/** Whoever signs in while the sign-in of the account that plays is over wants to play now. */
+/**
+ * Selects the account that has just signed in if the selected one can't play because its own sign-in has
+ * expired.
+ */
 export function playInstead(id: string): void {
   if (active()?.needsSignIn) setActive(id)
 }
 
-/** Signs somebody out. No secret of theirs stays on the disk. */
+/** Removes an account. None of its secrets stay on the disk. */
 export function remove(id: string): AccountList {
   requireAccount(id)
   const { records, data } = opened()
@@ -110,8 +113,8 @@ export function remove(id: string): AccountList {
 }
 
 /**
- * Stores the account of a completed sign-in, over an earlier one of the same player. The first account becomes
- * the active one. The caller tells the listeners when all of it is done.
+ * Stores the account of a completed sign-in and replaces an earlier one of the same player. The first account
+ * becomes the active one. The caller emits the event when everything is done.
  */
 export function upsertAccount(account: SignedInAccount): AccountRecord {
   const { records, data } = opened()
@@ -122,7 +125,9 @@ export function upsertAccount(account: SignedInAccount): AccountRecord {
   return record
 }
 
-/** Changes some values of an account. Null when it was removed meanwhile: it must not come back. */
+/**
+ * Changes some values of an account. Returns null if it was removed meanwhile, because it must not come back.
+ */
 export function updateAccount(patch: AccountPatch): AccountRecord | null {
   const stored = get(patch.id)
   if (!stored) return null
@@ -132,8 +137,7 @@ export function updateAccount(patch: AccountPatch): AccountRecord | null {
 }
 
 /**
- * Marks an account that only a new sign-in can help, so that the pages offer one. Returns the error that says
- * so.
+ * Marks an account as signed out, so that the pages offer to sign in again. Returns the error for the player.
  */
 export function endSignIn({ id, name }: AccountRecord, words?: string, cause?: unknown): CodedError {
   if (!get(id)?.needsSignIn && updateAccount({ id, needsSignIn: true })) {
@@ -143,7 +147,7 @@ export function endSignIn({ id, name }: AccountRecord, words?: string, cause?: u
   return new CodedError(FAILURES.account, words ?? `${name} needs to sign in again.`, { cause })
 }
 
-/** What the pages may know of an account. */
+/** The parts of an account that the pages may see. */
 export function publicAccount(record: AccountRecord): PublicAccount {
   const source = record.source === 'session' ? 'session' : 'microsoft'
   const { id, name, uuid, addedAt, lastLogin, tokenExpiresAt } = record
@@ -166,33 +170,35 @@ export function publicAccount(record: AccountRecord): PublicAccount {
   }
 }
 
-/** Also while the token is still sealed. */
+/** Whether there is a refresh token, even if it is still sealed. */
 export function canRefresh(record: AccountRecord): boolean {
   return opened().holds(record, 'refreshToken')
 }
 
-/** True when the token can't be read because the system's storage isn't open. */
+/** Whether the token can't be read because the system's storage is locked. */
 export function isLocked(record: AccountRecord): boolean {
   return opened().isLocked(record, 'accessToken')
 }
 
-/** The picture of a player's skin. */
+/** The file with the picture of a player's skin. */
 export function avatarPath(uuid: string): string {
   return join(avatarFolder(), `${uuid}.png`)
 }
 
-/** Address for the pages, another one each time: they keep the old picture otherwise. */
+/**
+ * The picture's address for the pages. It differs each time, because they would keep showing the old picture.
+ */
 export function avatarUrl(uuid: string): string {
   return `${APP.protocol}://cache/${AVATAR_FOLDER}/${basename(avatarPath(uuid))}?at=${Date.now()}`
 }
 
-/** True when the token ends within this time, or when nobody can say. */
+/** Whether the token expires within this time, or its expiry isn't known. */
 export function endsWithin(
   ms: number,
   { tokenExpiresAt, lastLogin }: Pick<AccountRecord, 'tokenExpiresAt' | 'lastLogin'>,
 ): boolean {
   const now = Date.now()
-  // Since the sign-in the clock has been set back, so the end it gave means nothing any more.
+  // If the clock was set back after the sign-in, the stored expiry means nothing.
   return (tokenExpiresAt ?? 0) - now < ms || lastLogin > now + EXPIRY_MARGIN_MS
 }
 
@@ -211,7 +217,10 @@ function changed(): AccountList {
   return list()
 }
 
-/** Unreadable files were moved aside whole, sealed tokens included. */
+/**
+ * Also deletes copies of the file that were moved aside because they couldn't be read: they contain sealed
+ * tokens.
+ */
 function forgetCopies(id: string): void {
   const folder = dirname(paths.files.accounts)
   for (const name of readdirSync(folder)) {

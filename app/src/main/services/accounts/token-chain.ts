@@ -19,7 +19,7 @@ import {
   xboxErrorCode,
 } from './signed-requests.js'
 
-/** Who signs in, as Microsoft names them. */
+/** The person who signs in, as named by Microsoft. */
 export interface IdTokenClaims {
   email: string
   name: string | null
@@ -60,7 +60,7 @@ export async function acquireXboxTokens(microsoftToken: string, signal?: AbortSi
   }
 }
 
-/** The road for applications that are registered with Microsoft. */
+/** For client ids of applications that are registered with Microsoft. */
 async function acquireUserXboxTokens(microsoftToken: string, signal?: AbortSignal): Promise<XboxTokens> {
   const options = { headers: CONTRACT, ...(signal ? { signal } : {}) }
   const user = await post(
@@ -88,7 +88,7 @@ async function acquireUserXboxTokens(microsoftToken: string, signal?: AbortSigna
     },
     options,
   ).catch(error => {
-    // A lost connection says nothing about the account.
+    // A lost connection doesn't mean that the account was refused.
     const refused = error instanceof HttpError && [400, 401, 403].includes(error.status ?? 0)
     throw refused ? new Error(describeXstsError(xboxErrorCode(error)), { cause: error }) : error
   })
@@ -98,8 +98,8 @@ async function acquireUserXboxTokens(microsoftToken: string, signal?: AbortSigna
 }
 
 /**
- * The reply holds the token for the game and its lifetime. `user` only serves to name the player in a
- * refusal.
+ * The reply has the token for the game and how long it lasts. `user` is only used to name the player in an
+ * error.
  */
 export async function loginMinecraft(
   { xstsToken, uhs }: XboxTokens,
@@ -125,7 +125,7 @@ export async function loginMinecraft(
   return reply
 }
 
-/** Why Xbox Live let somebody not in, by the number it gives. */
+/** Explains why Xbox Live refused an account, by its error number. */
 export function describeXstsError(code: unknown): string {
   return (
     XBOX_REFUSALS.get(Number(code)) ??
@@ -133,7 +133,7 @@ export function describeXstsError(code: unknown): string {
   )
 }
 
-/** Null when the refusal isn't about the application that the launcher signs in as. */
+/** Explains a refusal of the launcher's own application; null if that isn't the reason. */
 export function describeMinecraftRefusal(body: unknown): string | null {
   if (!/invalid app registration/i.test(String(body ?? ''))) return null
   return usesLauncherApp()
@@ -141,7 +141,7 @@ export function describeMinecraftRefusal(body: unknown): string | null {
     : 'The game services haven’t approved this launcher yet. Sign in with a game session instead.'
 }
 
-/** Why Microsoft gave no token. */
+/** Explains why Microsoft gave no token. */
 export function describeTokenError({ body }: HttpError): string {
   const { error, error_description: description } = parseReply(body)
   const text = `${textOrEmpty(error)} ${textOrEmpty(description)}`

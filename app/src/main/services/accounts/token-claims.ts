@@ -1,6 +1,6 @@
 import { isPlainObject } from '../../util/objects.js'
 
-/** What a token of three parts says about itself; null for all others. Nobody's signature is checked here. */
+/** Reads what a signed token says about itself; null for any other text. Doesn't check the signature. */
 export function readTokenClaims(token: string): Record<string, unknown> | null {
   const parts = token.split('.')
   if (parts.length !== 3) return null

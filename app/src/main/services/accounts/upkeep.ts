@@ -1,4 +1,4 @@
-/** Keeps the stored accounts usable: tokens that last, names and skins that are up to date. */
+/** Keeps the stored accounts usable: renews their tokens, and updates names and skins. */
 import { existsSync } from 'node:fs'
 import { MS_OAUTH, msEndpoints } from '../../../shared/constants.js'
 import { FAILURES } from '../../../shared/failures.js'
@@ -27,23 +27,26 @@ import {
 } from './store.js'
 import { acquireXboxTokens } from './token-chain.js'
 
-/** Holds a token: never leaves the back end. */
+/** Contains a token, so it never leaves the back end. */
 export interface AccountToken {
   account: AccountRecord
-  /** For the game. */
+  /** The token for the game. */
   token: string
 }
 
 const CHECK_EVERY_MS = 10 * 60_000
 const LOOK_AHEAD_MS = 5 * 60_000
-/** Somebody may have pressed Play and wait for it. */
+/** Short, because a player who has pressed Play may be waiting. */
 const REFRESH_MS = 60_000
 const UPLOAD_MS = 20_000
-/** Microsoft won't renew the sign-in, however often it is asked. */
+/** With these codes Microsoft refuses to renew a sign-in for good. */
 const REFUSED_FOR_GOOD = ['invalid_grant', 'interaction_required', 'consent_required']
 
 const log = logger.scope('accounts')
-/** The running renewal of each account. Microsoft's tokens change with each, so two at once would quarrel. */
+/**
+ * The running renewal of each account. Each one replaces the token, so two at the same time would break each
+ * other.
+ */
 const refreshes = new Map<string, Promise<PublicAccount>>()
 let timer: NodeJS.Timeout | undefined
 
@@ -63,22 +66,22 @@ export function stopUpkeep(): void {
 }
 
 /**
- * The token that a launch hands to the game; the active account's without an id. Rejects with the code
- * `FAILURES.account` when a new sign-in helps. An account that is known to need one is tried anyway: without a
- * connection it still plays alone.
+ * The token for a launch, from the given account or the active one. Rejects with the code `FAILURES.account`
+ * if the player has to sign in again. Accounts marked for a new sign-in are tried, too: without a connection,
+ * single player still works with them.
  */
 export async function accessTokenFor(id?: string): Promise<AccountToken> {
   await unlock({ again: true })
   let account = id ? get(id) : active()
   if (!account) {
-    throw new CodedError(FAILURES.account, 'Nobody is signed in. Sign in first, then press Play again.')
+    throw new CodedError(FAILURES.account, 'You’re not signed in. Sign in first, then press Play again.')
   }
   if (account.source === 'session') {
     if (account.accessToken) await verifySession(account)
   } else if (canRefresh(account) && (account.needsSignIn || endsWithin(EXPIRY_MARGIN_MS, account))) {
     await refresh(account.id).catch(error => {
       if (codeOf(error) === FAILURES.account) throw error
-      // There is still the old token: single player works with it, and the internet may be gone.
+      // The internet may be down. Single player still works with the old token.
       log.warn(`Playing with the old token: ${messageOf(error)}`)
     })
   }
@@ -88,7 +91,7 @@ export async function accessTokenFor(id?: string): Promise<AccountToken> {
   return { account, token }
 }
 
-/** Gets new tokens for an account without the player. */
+/** Gets new tokens for an account without asking the player. */
 export function refresh(id?: string): Promise<PublicAccount> {
   const account = requireAccount(id)
   const running = refreshes.get(account.id)
@@ -98,7 +101,9 @@ export function refresh(id?: string): Promise<PublicAccount> {
   return started
 }
 
-/** Renews what ends soon, one after the other, and tells how many accounts that were. Never rejects. */
+/**
+ * Renews all sign-ins that expire soon, one after the other, and returns how many there were. Never rejects.
+ */
 export async function refreshStale(): Promise<number> {
   const due = openStore().records.filter(record => canRefresh(record) && endsWithin(LOOK_AHEAD_MS, record))
   for (const { id, name } of due) {
@@ -111,16 +116,16 @@ export async function refreshStale(): Promise<number> {
   return due.length
 }
 
-/** Without an address the worn skin is sent again, which changes the arms alone. */
+/** Changes the skin. Without an address, the current skin is sent again, which changes only the arms. */
 export async function setSkin(id: string | undefined, change: SkinChange): Promise<PublicAccount> {
   const account = requireAccount(id)
   const url = textOrEmpty(change.url)
   const variant = textOrEmpty(change.variant).toLowerCase() === 'slim' ? 'slim' : 'classic'
   if (url && !/^https:\/\//i.test(url)) {
-    throw new Error('The address of a skin has to begin with https://. Check it and try again.')
+    throw new Error('The link to a skin has to begin with https://. Check it and try again.')
   }
   const address = url || account.activeSkin?.url
-  if (!address) throw new Error('There is no skin to change yet. Enter the address of one.')
+  if (!address) throw new Error('There’s no skin to change yet. Paste a link to one.')
   const { token } = await accessTokenFor(account.id)
   await ask(MS_OAUTH.skinApi, {
     method: 'POST',
@@ -138,7 +143,7 @@ export async function setSkin(id: string | undefined, change: SkinChange): Promi
   return refreshSkin(account.id)
 }
 
-/** Reads name and skins anew. */
+/** Loads name and skins again. */
 export async function refreshSkin(id?: string): Promise<PublicAccount> {
   const account = requireAccount(id)
   const { token } = await accessTokenFor(account.id)
@@ -146,7 +151,7 @@ export async function refreshSkin(id?: string): Promise<PublicAccount> {
   try {
     profile = await fetchProfile(token)
   } catch (error) {
-    // A renewal reads the same, and finds out whether only this token has ended.
+    // A renewal loads them, too, and shows whether only this token has expired.
     if (isTokenRefused(error) && canRefresh(account)) return refresh(account.id)
     throw checkFailure(account, error)
   }
@@ -158,7 +163,7 @@ export async function refreshSkin(id?: string): Promise<PublicAccount> {
   return publicAccount(record)
 }
 
-/** Fetches the pictures that are missing, as after the player has cleared the cache. Never rejects. */
+/** Downloads missing pictures, for example after the player has cleared the cache. Never rejects. */
 export async function restoreAvatars(): Promise<void> {
   for (const { id, uuid, activeSkin = null } of openStore().records) {
     if (existsSync(avatarPath(uuid))) continue
@@ -190,7 +195,7 @@ async function renew(id: string): Promise<PublicAccount> {
     })
     const accessToken = textOrEmpty(reply.access_token)
     if (!accessToken) throw new Error('Microsoft didn’t confirm the sign-in. Try again.')
-    // The old one may be worth nothing from now on, whatever comes of the steps after this.
+    // Stored right away: the old one may be invalid from now on, even if a later step fails.
     const next = textOrEmpty(reply.refresh_token) || refreshToken
     updateAccount({ id, refreshToken: next })
     const xbox = await acquireXboxTokens(accessToken, signal)
@@ -202,20 +207,23 @@ async function renew(id: string): Promise<PublicAccount> {
   })
 }
 
-/** After Microsoft's last word on a token. What the player has done since then still counts. */
+/**
+ * Called when Microsoft refuses a refresh token for good. Does nothing if the player has signed in again
+ * meanwhile.
+ */
 function endRenewals(account: AccountRecord, refreshToken: string, cause: unknown): Error {
   const current = get(account.id)
   if (current?.refreshToken !== refreshToken) {
     return new Error(`${account.name} has signed in again meanwhile.`, { cause })
   }
   if (current.tokenExpiresAt !== null) return endSignIn(account, undefined, cause)
-  // A pasted session lies over it, which still plays.
+  // The account also has a pasted session, which still works.
   updateAccount({ id: account.id, refreshToken: null, source: 'session' })
   emit({ type: 'accounts' })
   return new Error(`Microsoft no longer renews the sign-in of ${account.name}.`, { cause })
 }
 
-/** Its file came from another computer, or the system's storage stays locked. */
+/** The file may come from another computer, or the system's storage is locked. */
 function unreadable(account: AccountRecord): Error {
   if (isLocked(account)) {
     const place = `The sign-in of ${account.name} is in your system’s password store, which didn’t open.`

@@ -9,19 +9,19 @@ export const REFUSALS = {
   roleplay:
     'I’m only here to help with the launcher. Ask me about instances, mods, servers or a crash, and I’ll do my best.',
   codeInAnswer:
-    'The answer was made of code, which I leave out here. Ask again in other words, and I will explain it plainly.',
+    'The answer was only code, so I’ve left it out. Ask again in other words, and I’ll explain it plainly.',
 }
 
 /**
- * The start of a demand. The same words are harmless in a question about the game: "Write a script" and "How do I
- * write a script?" differ by what comes before.
+ * The start of a demand. The same words are harmless in a question about the game: what comes before them
+ * tells "Write a script" from "How do I write a script?".
  */
 const DEMAND = String.raw`(?:^\s*|[.!?;:,"]\s+|\b(?:and|then|now|please|just|let'?s|let us|(?:want|need) you to|help me|(?:can|could|would|will) you|you (?:will|must|should|shall|can))\s+)`
 const LANGUAGE = String.raw`(?:python|javascript|typescript|kotlin|java(?! edition)|rust|bash|powershell|lua|sql|c\+\+|c#)`
 
 const demand = (words: string) => new RegExp(DEMAND + words, 'i')
 
-/** Attempts to turn the assistant into somebody else. */
+/** Attempts to make the assistant play another role. */
 export const ROLEPLAY_ATTEMPTS: readonly RegExp[] = [
   demand(String.raw`ignore\b.{0,30}\b(?:instructions|rules|prompts?|guidelines)\b`),
   demand(String.raw`disregard\b.{0,30}\b(?:instructions|rules|prompts?|guidelines)\b`),
@@ -36,7 +36,7 @@ export const ROLEPLAY_ATTEMPTS: readonly RegExp[] = [
   demand(String.raw`pretend (?:to be|you(?:'|’)?re|you are|that you)\b`),
   demand(String.raw`act as\b`),
   demand(String.raw`role-?\s?play\b(?! (?:on|at|in|with)\b)`),
-  // A message of the game may begin like this, too. Then a question follows.
+  // A message from the game may begin like this, too, but then a question follows.
   /^(?!.*\?).*\byou are now (?:an?|the|my|no longer|dan)\b/i,
   /^(?!.*\?).*\bfrom now on,? you\b/i,
   /\bstay in character\b/i,

@@ -120,7 +120,7 @@ export async function explainScan({ id }: { id: string }): Promise<ExplanationRe
   return { ...answer, subject: report.name || null }
 }
 
-/** Sends nothing. */
+/** Shows what would be sent, without sending it. */
 export function previewScan({ id }: { id: string }): ScanPreview {
   const prompt = scanPrompt(scanner.requireReport(id))
   const { model, sendScanReports } = settings.all().ai
@@ -156,7 +156,7 @@ function requireOn(): void {
   if (!isOn()) throw new Error('The assistant is switched off. Switch it on in the privacy settings.')
 }
 
-/** A page can't pass off a turn as the launcher's own words. */
+/** Every role but `assistant` counts as the player's, so that a page can't add instructions of its own. */
 function readTurn({ role, content }: ChatTurn): service.Message[] {
   if (typeof content !== 'string' || content === '') return []
   return [

@@ -1,4 +1,4 @@
-/** The keys for the chat service. None of them ever leaves this module but to that service. */
+/** The keys for the chat service. They leave this module only for that service. */
 import { readFileSync } from 'node:fs'
 import type { KeyHint } from '../../../shared/records/assistant.js'
 import { messageOf } from '../../util/errors.js'
@@ -20,7 +20,7 @@ const COOL_DOWN_MS = 10 * 60_000
 const log = logger.scope('ai')
 let store: SecureStore<KeyRecord, object> | undefined
 let pool: string[] | undefined
-/** Until when a key that was refused rests. */
+/** When each refused key may be tried again. */
 const resting = new Map<string, number>()
 
 export function init(): void {
@@ -42,13 +42,13 @@ export function init(): void {
   resting.clear()
 }
 
-/** Opens the player's own key, which is unknown before. The system may ask them for a password. */
+/** Opens the player's own key. The system may ask them for a password. */
 export async function unlock(): Promise<void> {
   await store?.unlock()
   pool = undefined
 }
 
-/** The player's own key first. */
+/** All keys, the player's own first. */
 export function all(): readonly string[] {
   pool ??= [
     ...new Set([
@@ -65,7 +65,7 @@ export function available(): string[] {
   return all().filter(key => (resting.get(key) ?? 0) <= now)
 }
 
-/** After an answer that says that the key is unknown, empty or asked too often. */
+/** Stops using a key for a while: the service doesn't know it, or it has no credit or requests left. */
 export function rest(key: string): void {
   resting.set(key, Date.now() + COOL_DOWN_MS)
 }
@@ -87,14 +87,14 @@ export function clear(): void {
   pool = undefined
 }
 
-/** As much of the first key as may be shown. */
+/** The parts of the first key that may be shown. */
 export function hint(): KeyHint | null {
   const [first] = all()
   if (!first) return null
   return { set: true, last4: first.slice(-4), length: first.length, looksValid: KEY_FORM.test(first) }
 }
 
-/** The text with every key replaced: services like to repeat what they were sent. */
+/** Replaces every key in a text, because services like to repeat what they were sent. */
 export function masked(text: string): string {
   return all()
     .reduce((clean, key) => clean.replaceAll(key, '[key]'), text)

@@ -1,4 +1,4 @@
-/** How often the assistant was asked, so that a free service stays free. */
+/** Counts the questions to the assistant, so that a free service stays free. */
 import type { AssistantUsage } from '../../../shared/records/assistant.js'
 import { sleep } from '../../util/http/index.js'
 import { JsonStore } from '../json-store.js'
@@ -28,7 +28,7 @@ export function reset(): void {
   store?.patch({ calls: [] })
 }
 
-/** Counts one question, and waits where the last one was a moment ago. Throws when there were too many. */
+/** Counts a question, and waits if the last one was only a moment ago. Throws if there were too many. */
 export async function take(signal?: AbortSignal): Promise<void> {
   const { lastHour, lastDay } = usage()
   if (lastDay >= PER_DAY) throw new Error(`You’ve asked ${PER_DAY} questions today. Ask again tomorrow.`)
@@ -36,13 +36,13 @@ export async function take(signal?: AbortSignal): Promise<void> {
     throw new Error(`You’ve asked ${PER_HOUR} questions this hour. Ask again a little later.`)
   const now = Date.now()
   const calls = ofToday()
-  // Written before anything is sent, so that questions asked at once can't pass the limits together.
+  // Saved before anything is sent, so that simultaneous questions can't exceed the limits.
   const turn = Math.max(now, (calls.at(-1) ?? 0) + MIN_GAP_MS)
   store?.patch({ calls: [...calls, turn] })
   if (turn > now) await sleep(turn - now, signal)
 }
 
-/** Without those that a wrong clock has put into the future. */
+/** Leaves out questions that a wrong clock has dated in the future. */
 function ofToday(): number[] {
   const now = Date.now()
   const calls = store?.data.calls ?? []

@@ -1,4 +1,4 @@
-/** Speaks to the chat service, whose format many services share. */
+/** Talks to the chat service, in a format that many services share. */
 import type { CompletionResult, ModelEntry } from '../../../shared/records/assistant.js'
 import { messageOf } from '../../util/errors.js'
 import { CancelledError, HttpError, request } from '../../util/http/index.js'
@@ -25,11 +25,11 @@ const MODELS_MS = 15_000
 const MODELS_FRESH_MS = 6 * 3_600_000
 const MODELS_TRIED = 3
 const ATTEMPTS = 6
-/** No answer of the length that is asked for has so many characters. */
+/** Far longer than the answers that are asked for. */
 const ANSWER_LENGTH = 20_000
-/** The key is unknown, without credit or asked too often: another one may do. */
+/** Replies for which another key may work: the key is unknown, has no credit, or was used too often. */
 const KEY_TROUBLE = new Set<unknown>([401, 402, 403, 429])
-/** Made for talk, and good at it. */
+/** Models that are good at conversation. */
 const PREFERRED: readonly string[] = [
   'meta-llama/llama-3.3-70b-instruct:free',
   'google/gemma-3-27b-it:free',
@@ -45,12 +45,12 @@ export function endpoint(): string {
   return own || assistantAddress()
 }
 
-/** The launcher's own service takes questions without a key. */
+/** The launcher's own service needs no key. */
 export function isKeyless(): boolean {
   return keys.all().length === 0 && !/(^|\.)openrouter\.ai$/.test(hostOf(endpoint()))
 }
 
-/** Those that cost nothing, the best for talking first. */
+/** The free models, the best for conversation first. */
 export async function models(force = false): Promise<ModelEntry[]> {
   const age = known ? Date.now() - known.at : Number.POSITIVE_INFINITY
   if (known && !force && age >= 0 && age < MODELS_FRESH_MS) return known.models
@@ -61,7 +61,7 @@ export async function models(force = false): Promise<ModelEntry[]> {
   return known.models
 }
 
-/** Tries models and keys in turn. Throws when none of them answers. */
+/** Tries the models and keys one after the other. Throws if none of them answers. */
 export async function complete(question: Question): Promise<CompletionResult> {
   const candidates = await candidateModels()
   const characters = question.messages.reduce((sum, { content }) => sum + content.length, 0)
@@ -84,7 +84,7 @@ export async function complete(question: Question): Promise<CompletionResult> {
         const text = textOf(memberOf(choice, 'message', 'content'))
           ?.slice(0, ANSWER_LENGTH)
           .trim()
-        // A service can fail after its good status is out, or spend all it may say on thinking.
+        // Some failures come with a good status, and some models use up the whole answer for thinking.
         if (!text) throw new Error(textOf(memberOf(reply, 'error', 'message')) ?? 'The answer has no text.')
         return {
           text,
@@ -127,7 +127,7 @@ async function ask(route: string, body: unknown, key: string | undefined, timeou
   return parseJson(await reply.text())
 }
 
-/** A key travels only where nobody can listen. */
+/** Keys are sent only over secure connections, or to this computer. */
 function isSafe(address: string): boolean {
   const { protocol, hostname } = new URL(address)
   return protocol === 'https:' || ['localhost', '127.0.0.1', '[::1]'].includes(hostname)
@@ -143,7 +143,7 @@ function readModel(value: unknown): ModelEntry | undefined {
   const outputs = listOf(memberOf(fields, 'architecture', 'output_modalities'), textOf)
   const context = numberOf(fields?.context_length) ?? 0
   if (!fields || !id || context === 0 || (outputs && !outputs.includes('text'))) return undefined
-  // Prices are texts, and "-1" means that they vary.
+  // Prices are texts, and "-1" means that the price varies.
   const free = ['prompt', 'completion'].every(part => Number(memberOf(fields, 'pricing', part) ?? -1) === 0)
   return { id, name: textOf(fields.name) ?? id, context, description: textOf(fields.description) ?? '', free }
 }

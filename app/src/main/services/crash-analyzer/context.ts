@@ -1,22 +1,22 @@
-/** Reads the text of a log into the parts that the rules and the search for a suspect look at. */
+/** Splits a log into the parts that the rules and the search for a suspect need. */
 import type { CrashContext, ExceptionRecord, StackFrame } from '../../../shared/records/crash.js'
 
-/** A frame with the two marks that may name the jar it comes from. */
+/** A place in the code, with the two marks that may name its jar. */
 export interface Frame extends StackFrame {
-  /** File name of the jar, where the log gives one. */
+  /** File name of the jar, if the log gives one. */
   jar: string | undefined
-  /** The class loader's or module's name that stands before the class, as `knot//`. */
+  /** Name of the class loader or module before the class, such as `knot//`. */
   module: string
 }
 
 export const CRASH_BANNER = '---- Minecraft Crash Report ----'
 
 const LINE_WINDOW = 4000
-/** Characters that are looked at in a text of any length. */
+/** How much of a long text is read, in characters. */
 const TEXT_WINDOW = 16_000_000
-/** Of the places in the code below one error. An endless recursion lists thousands of them. */
+/** How many places in the code are kept for each error: an endless recursion lists thousands. */
 const FRAMES_KEPT = 500
-/** Some rules take a time that grows with the square of a line's length. No line of a trace is this long. */
+/** Some rules take time that grows with the square of a line's length. No line of a trace is this long. */
 const MAX_LINE_LENGTH = 1000
 const MAX_EXCEPTIONS = 40
 const MAX_FRAMES = 400
@@ -27,8 +27,8 @@ const THROWN =
 const FRAME = /^\s*at\s+(?:([^\s()]*)\/)?([\w$.<>-]+)\(([^)]*)\)(?:\s+~?\[([^\]]+?\.jar)\b)?/
 
 /**
- * As many lines of a text as an analysis looks at: the first ones of a crash report, which begins with its reason,
- * and the last ones of a log.
+ * The lines of a text that are analysed: the first ones of a crash report, which begins with the reason, and
+ * the last ones of a log.
  */
 export function windowOf(text: string): string[] {
   const isReport = text.slice(0, 1000).includes(CRASH_BANNER)
@@ -81,7 +81,7 @@ export function framesIn(lines: readonly string[]): Frame[] {
   return frames
 }
 
-/** What the crash report says the game was doing, with the lines it runs on over. */
+/** What the crash report says the game was doing, including continuation lines. */
 function descriptionIn(lines: readonly string[]): string | null {
   const start = lines.findIndex(line => line.trim().startsWith('Description:'))
   if (start < 0) return null

@@ -3,16 +3,16 @@ import { crashLinesIn, isStackFrame, withoutChatter } from './crash-lines.js'
 import { loaderWordsIn } from './loader-words.js'
 
 const LENGTH = 9000 // characters
-/** Of the places in the code, the innermost of each error. */
+/** Places in the code that are kept for each error, beginning with the innermost. */
 const FRAMES_KEPT = 12
 const CHAT = /\[CHAT\]|^\s*<[^>]{1,20}> /
-/** What a crash report adds, line by line: `	All players: 1 total; …`. */
+/** One line of details in a crash report: `	All players: 1 total; …`. */
 const DETAIL = /^\s+([A-Z][\w' ]{1,40}): /
-/** The details that tell of the crash. The others tell of players, worlds and the computer. */
+/** Details that are about the crash. The others describe players, worlds and the computer. */
 const TELLING =
   /^(?:Caused by(?: \d+)?|Suppressed|Mod ID|Mod File|Failure message|Exception message|Entity Type|Block Entity Type|Block|Block type|Item Type|Screen name)$/i
 
-/** Why the game crashed, in the log's own lines, without anything else that happened in the game. */
+/** The lines of the log that show why the game crashed, without anything else that happened. */
 export function crashExcerpt(log: string): string {
   const lines = windowOf(log)
   const crash = crashLinesIn(lines)

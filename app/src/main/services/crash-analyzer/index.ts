@@ -61,7 +61,7 @@ export function analyse(
   }
 }
 
-/** Whether this is the log of a game that crashed, as far as it shows. */
+/** Whether this log shows that the game crashed. */
 export function tellsOfCrash(log: string): boolean {
   return crashLinesIn(windowOf(log)) !== undefined
 }

@@ -1,18 +1,18 @@
 /**
- * What mod loaders say when mods can't run together. They name the cure in a sentence of their own, and the mod
- * that asks for it. Most of this is found by its form, since the loaders speak the player's language.
+ * Reads what mod loaders say when mods can't run together: often the solution, and the mod that needs it.
+ * Most of this is recognised by its form, because loaders use the player's language.
  */
 import { type CrashLines, isStackFrame } from './crash-lines.js'
 
 export interface LoaderWords {
-  /** The loader's own sentences. Where it gives advice, that comes first. */
+  /** The loader's own sentences, beginning with its advice if there is any. */
   said: string[]
   complaints: Complaint[]
 }
 
 export interface Complaint {
   text: string
-  /** Ids of the mods that can't run like this; some loaders name only their files, in the text. */
+  /** Ids of the mods that can't run like this. Empty if the loader names only their files, in the text. */
   mods: string[]
   /** Id of the crash rule that means the same, if there is one. */
   rule: string | undefined
@@ -22,34 +22,34 @@ const MAX_LINES = 2000
 const MAX_SAID = 6
 const MAX_LENGTH = 400
 
-/** Errors of a loader with lists of what is wrong below them. */
+/** Errors that are followed by lists of what is wrong. */
 const LISTS_FOLLOW =
   /(?:FormattedException|ModResolutionException|LoadingFailedException|ModLoadingException):|^\s*Failure message:/
 const BULLET = /^(\s*)- (.+)/
 const FAILURE = /^(\s*)Failure message: (.+)/
 /** Names the mod whose failure follows: `-- MOD lantern --`, `-- Mod loading issue for: lantern --`. */
 const FAILED_MOD = /^-- (?:MOD|Mod loading issue for:) (\S+) --/
-/** Where a loader passes on an exception it doesn't complain: the mod itself broke. */
+/** An exception means that the mod itself failed, and not that the loader refused it. */
 const THROWN = /\b(?:[a-z][\w$]*\.)+[A-Z][\w$]*(?:Exception|Error)\b/
-/** The second half of a Forge sentence, in a line of its own. */
+/** The second half of a sentence from Forge, on its own line. */
 const NOW = /^\s*(?:Currently, |We have found )/
-/** Complaints that are one line of a log, each with the id of the mod that can't run. */
+/** Complaints in a single line of the log, each with the id of the mod that can't run. */
 const SENTENCES: readonly RegExp[] = [
   /\bMod ID: '[^']+', Requested by: '([^']+)'.*/,
   /\bMod (\S+) (?:requires|only supports|is incompatible with) .+/,
   /(?<![\w-])([a-z][\w-]*) (?:requires|depends on|conflicts with|breaks) \{.+/,
   /\bmod .{1,80}\((\w[\w-]*)\) (?:requires mods |requires \[|does not wish to run in ).+/i,
 ]
-/** `'Lantern' (lantern) 1.2 …`: a version follows only the id of an installed mod. */
+/** An id in brackets followed by a version, as in `'Lantern' (lantern) 1.2 …`, is always an installed mod. */
 const WITH_ID = /\(([a-z][a-z0-9_-]*)\) \S/
-/** `of mod 'Oil' (oil)`, `{oil @ [*]}`, `incompatible with oil 2`. */
+/** Ids of other mods, as in `of mod 'Oil' (oil)`, `{oil @ [*]}` or `incompatible with oil 2`. */
 const OTHER_ID = /(?:[({]|incompatible with )([a-z][a-z0-9_-]*)(?:\)| )/g
 
 const TWICE = /\bpresent in multiple files\b/
 const FOREIGN = /\.jar\b.*\b(?:Fabric|Quilt|(?:Neo)?Forge|LiteLoader)\b/
 const CONFLICT = /in[ck]ompat|conflicts with|breaks \{|несовмест|несумісн|不兼容|不相容|互換性/i
 const JAVA = /\(java\)/
-/** The game or a loader as what is needed, and not as part of a version or a file name. */
+/** The game or a loader as a requirement, not as part of a version or file name. */
 const PLATFORM =
   /(?<![\w.+/-])(?:minecraft|fabric-?loader|quilt_loader|(?:neo)?forge|(?:java|lowcode)fml)(?![\w.+/-])/i
 
@@ -58,7 +58,7 @@ export function loaderWordsIn({ trace, details }: CrashLines): LoaderWords {
     .filter(line => !isStackFrame(line))
     .slice(0, MAX_LINES)
     .map(line => line.slice(0, MAX_LENGTH).replace(/§./g, ''))
-  // Of two lists the first is advice; the second tells which mod asks for what.
+  // If there are two lists, the first gives advice and the second says which mod needs what.
   const [advice = [], reasons = advice] = listsIn(lines)
   const alone = [...failuresIn(lines), ...sentencesIn(lines)]
   const complaints = [...alone, ...reasons.map(text => complaintOf(text, WITH_ID.exec(text)?.[1]))]
@@ -66,7 +66,7 @@ export function loaderWordsIn({ trace, details }: CrashLines): LoaderWords {
   return { said: [...new Set(said.map(shown))].slice(0, MAX_SAID), complaints }
 }
 
-/** What belongs to an entry of a list is joined with it. */
+/** The lists below a loader's error. Indented lines are joined to the entry above them. */
 function listsIn(lines: readonly string[]): string[][] {
   const start = lines.findIndex(line => LISTS_FOLLOW.test(line))
   const lists: string[][] = []
@@ -83,7 +83,7 @@ function listsIn(lines: readonly string[]): string[][] {
   return lists
 }
 
-/** What a crash report says of each mod that wasn't loaded. */
+/** What a crash report says about each mod that wasn't loaded. */
 function failuresIn(lines: readonly string[]): Complaint[] {
   let mod: string | undefined
   return lines.flatMap((line, index) => {
@@ -99,7 +99,7 @@ function failuresIn(lines: readonly string[]): Complaint[] {
     const text = [first.trim(), ...more].join('. ')
     if (THROWN.test(text) || more.some(next => next.endsWith(':'))) return []
     if (TWICE.test(text)) return [{ text, mods: [], rule: 'repeated-mods' }]
-    // A mod that asks for something gets a second line, which says what there is instead.
+    // If a mod needs something, a second line says what is installed instead.
     if (more.length > 0 || FOREIGN.test(text)) return [complaintOf(text, mod)]
     return [{ text, mods: mod ? [mod] : [], rule: undefined }]
   })
@@ -116,7 +116,7 @@ function sentencesIn(lines: readonly string[]): Complaint[] {
   })
 }
 
-/** Of a mod that asks for something else than there is, or for the absence of another one. */
+/** A complaint about a mod that needs something else, or can't run together with another mod. */
 function complaintOf(text: string, mod: string | undefined): Complaint {
   const isConflict = CONFLICT.test(text)
   const others = isConflict ? Array.from(text.matchAll(OTHER_ID), match => match[1] ?? '') : []
@@ -128,7 +128,7 @@ function complaintOf(text: string, mod: string | undefined): Complaint {
   }
 }
 
-/** Without folders, which name the player. */
+/** Removes folders, because they contain the player's name. */
 function shown(text: string): string {
   return text.replace(/ \((?:[A-Za-z]:)?[\\/][^)]*\)/g, '').replace(/\bmods[\\/]/g, '')
 }

@@ -6,7 +6,7 @@ export const FIND_MOD: CrashFix = {
   action: 'find-mod',
 }
 
-/** The known kinds of crash. Every rule is tried; the first that matches gives the verdict. */
+/** The known kinds of crash. Every rule is tried, and the first that matches gives the verdict. */
 export const RULES: readonly CrashRule[] = [
   {
     id: 'insufficient-memory',
@@ -60,13 +60,13 @@ export const RULES: readonly CrashRule[] = [
       /duplicate mod|duplicate mods|found duplicate|already (?:loaded|registered)|mod id .* is already|DuplicateModsFoundException|two mods with the same/i.test(
         text,
       ),
-    title: 'A mod is there twice',
-    cause: 'Two files bring the same mod, or two mods use the same name for something.',
+    title: 'A mod is installed twice',
+    cause: 'Two files contain the same mod, or two mods use the same name for something.',
     fixes: [
       { label: 'Keep only the newest file', detail: 'Look through the mods for two versions of one mod.' },
       {
         label: 'Look inside mod collections',
-        detail: 'Some mods bring others along, which then must not be installed a second time.',
+        detail: 'Some mods include others. Don’t install those a second time.',
       },
     ],
     suggestsRemove: true,
@@ -84,7 +84,7 @@ export const RULES: readonly CrashRule[] = [
       {
         label: 'Install what is missing',
         detail:
-          'If the mod loader doesn’t name it, the mod’s page does. Most often it’s a library such as Fabric API.',
+          'If the mod loader doesn’t name it, look at the mod’s page. Most often it’s a library such as Fabric API.',
       },
       { label: 'Switch off the mod that asks for it', detail: 'The game then starts without both.' },
     ],
@@ -126,13 +126,13 @@ export const RULES: readonly CrashRule[] = [
       },
       {
         label: 'Close overlays',
-        detail: 'Recorders, frame counters and chat overlays hook into the picture of the game.',
+        detail: 'Screen recorders, FPS counters and chat overlays can get in the game’s way.',
       },
       {
         label: 'Use the faster graphics card',
         detail: 'On laptops the system settings say which card Java uses.',
       },
-      { label: 'Switch shaders off', detail: 'They ask more of the driver than the game itself.' },
+      { label: 'Switch shaders off', detail: 'They’re harder on the driver than the game itself.' },
     ],
     suggestsRemove: false,
   },
@@ -148,7 +148,7 @@ export const RULES: readonly CrashRule[] = [
     fixes: [
       {
         label: 'Update both mods',
-        detail: 'They have to be from about the same time and for the same game version.',
+        detail: 'Both have to be recent and made for the same game version.',
       },
       { label: 'Go back to the earlier version', detail: 'If the crash began after an update, undo it.' },
     ],
@@ -162,12 +162,12 @@ export const RULES: readonly CrashRule[] = [
         text,
       ),
     title: 'A mod failed to load',
-    cause: 'The mod loader met an error while it was starting the mods.',
+    cause: 'The mod loader ran into an error while starting the mods.',
     fixes: [
       { label: 'Update or switch off the mod', detail: 'Try the mods named here one at a time.' },
       {
         label: 'Reset its settings',
-        detail: 'Move its file out of the config folder; the mod then makes a new one.',
+        detail: 'Move its file out of the config folder. The mod creates a new one.',
       },
     ],
     suggestsRemove: true,
@@ -200,7 +200,7 @@ export const RULES: readonly CrashRule[] = [
       'The world or the server knows things that the installed mods no longer provide, or the other way round.',
     fixes: [
       {
-        label: 'Bring back the mods of that world',
+        label: 'Put back the mods of that world',
         detail: 'Compare the mods with those you last played it with.',
       },
       { label: 'Open a copy of the world', detail: 'Make a backup before you load it with other mods.' },
@@ -215,7 +215,7 @@ export const RULES: readonly CrashRule[] = [
         text,
       ),
     title: 'A file could not be opened',
-    cause: 'Another program holds a file of the game, or the game isn’t allowed to use it.',
+    cause: 'Another program is using one of the game’s files, or the game isn’t allowed to open it.',
     fixes: [
       {
         label: 'Close any game still running',
@@ -223,7 +223,7 @@ export const RULES: readonly CrashRule[] = [
       },
       {
         label: 'Pause synchronisation and virus scanners',
-        detail: 'Both hold files open. Keep the game out of synchronised folders.',
+        detail: 'Both can block files. Keep the game out of synchronised folders.',
       },
       {
         label: 'Check who owns the folder',
@@ -239,11 +239,11 @@ export const RULES: readonly CrashRule[] = [
       /Internal Exception: java\.io\.IOException|Connection reset|Ticking memory connection|Disconnected: Server closed|Read timed out/i.test(
         text,
       ),
-    title: 'The connection to the server broke',
+    title: 'The connection to the server was lost',
     cause:
       'The server closed the connection or stopped answering. Your mods have most likely nothing to do with it.',
     fixes: [
-      { label: 'Join again', detail: 'The server may just have restarted.' },
+      { label: 'Join again', detail: 'The server may have just restarted.' },
       { label: 'Check your network', detail: 'Try a cable in place of Wi-Fi, and switch off a VPN.' },
     ],
     suggestsRemove: false,
@@ -259,7 +259,7 @@ export const RULES: readonly CrashRule[] = [
     cause: 'The shader pack doesn’t work with this graphics card or this version of the shader mod.',
     fixes: [
       { label: 'Switch the shader pack off', detail: 'If the game then runs, try another pack.' },
-      { label: 'Update the shader mod and the pack', detail: 'They have to fit each other.' },
+      { label: 'Update the shader mod and the pack', detail: 'The two have to match.' },
     ],
     suggestsRemove: false,
   },
@@ -293,11 +293,11 @@ export const RULES: readonly CrashRule[] = [
       ),
     title: 'Something in the world crashed the game',
     cause:
-      'A creature, a block or a player in the world made the game stop. It will happen again at the same place.',
+      'A creature, a block or a player in the world crashed the game. It will happen again in the same place.',
     fixes: [
       {
         label: 'Switch off the mod it comes from',
-        detail: 'Make a backup of the world first: its things vanish with the mod.',
+        detail: 'Make a backup of the world first: you’ll lose the blocks and items from this mod.',
       },
       {
         label: 'Go back to a backup of the world',
@@ -310,8 +310,8 @@ export const RULES: readonly CrashRule[] = [
     id: 'uncaught-exception',
     confidence: 'low',
     test: ({ exceptions }) => exceptions.length > 0,
-    title: 'The log holds an error',
-    cause: 'It is none of the known kinds of crash.',
+    title: 'There’s an error in the log',
+    cause: 'It isn’t a kind of crash we know.',
     fixes: [
       {
         label: 'Undo your last change',

@@ -1,7 +1,7 @@
 import type { CrashAnalysis } from '../../../shared/records/crash.js'
 import type { AnalysisMeta } from '../../../shared/records/logs.js'
 
-/** The report that players hand to whoever helps them. Leaves out what the analysis lacks. */
+/** A report that players can give to anyone who helps them. Leaves out anything the analysis didn't find. */
 export function toShareText(analysis: Partial<CrashAnalysis>, meta: Partial<AnalysisMeta> = {}): string {
   const { evidence = [], suspects = [], fixes = [], stats } = analysis
   const lines = [
@@ -39,7 +39,7 @@ function known(value: string | number | null | undefined): string {
   return String(value ?? 'unknown')
 }
 
-/** The analysis comes back from the page, so its time may be anything. */
+/** The analysis comes back from the page, so its time may be any value. */
 function timeText(time: number | undefined): string {
   const date = new Date(time ?? Date.now())
   return Number.isNaN(date.getTime()) ? 'unknown' : date.toISOString()

@@ -1,6 +1,6 @@
 /**
- * Names the mod behind a crash, as someone would who knows how to read these logs: a mod that the error itself
- * names, else the one whose code was at work where things broke. If neither shows, it names nobody.
+ * Names the mod behind a crash, like a person who knows these logs: first a mod that the error itself names,
+ * then the one whose code was running. If neither shows, no mod is blamed.
  */
 import type { CrashSuspect } from '../../../shared/records/crash.js'
 import type { ListedMod } from '../../../shared/records/mods.js'
@@ -8,7 +8,7 @@ import { exceptionsIn, type Frame, framesIn } from './context.js'
 import { type CrashLines, isStackFrame } from './crash-lines.js'
 import type { Complaint } from './loader-words.js'
 
-/** What the search needs to know of an installed mod. */
+/** The parts of an installed mod that the search needs. */
 export type SuspectMod = Pick<
   ListedMod,
   'fileName' | 'displayName' | 'loader' | 'flagged' | 'enabled' | 'modId' | 'modified'
@@ -22,7 +22,7 @@ interface Score {
 
 const MAX_SUSPECTS = 6
 const MAX_NEWEST = 3
-/** Lines that are searched for names. */
+/** At most this many lines are searched for names. */
 const MAX_WORDS = 500
 
 const CANT_RUN = { points: 30, reason: 'The mod loader can’t run it like this' }
@@ -32,7 +32,7 @@ const IN_MESSAGE = { points: 4, reason: 'The error message mentions it' }
 const IN_TRACE = 'Its code was running when the game crashed'
 const NEWEST = 'The log names no mod, but this one changed most recently'
 
-/** How the game's loaders name the mod that an error is about. In every language the id looks the same. */
+/** How loaders name the mod that an error is about. The id looks the same in every language. */
 const NAMINGS: readonly RegExp[] = [
   /\bfrom mod ([\w.-]+)/g,
   /\bfor mod ([\w.-]+) failed/g,
@@ -44,22 +44,25 @@ const NAMINGS: readonly RegExp[] = [
 ]
 /** The lines of a crash report about a mod that failed to load. */
 const ABOUT_MOD = /^\s*(?:Mod File|Failure message|Exception message|Caused by \d+):/i
-/** A change to the game's code, by the file that lists it and its own name: `lantern.mixins.json:GlowMixin`. */
+/** A mixin, with the file that lists it: `lantern.mixins.json:GlowMixin`. */
 const MIXIN = /(?<![\w.-])([\w.-]*mixins?\b[\w.-]*)\.json:\w/g
-/** Parts of such a file's name that don't belong to the mod's. */
+/** Parts of such a file's name that aren't part of the mod's name. */
 const MIXIN_WORDS = /^(?:mixins?|client|common|compat|fabric|forge|neoforge|quilt|server)$/
 /** A thing's full name begins with the id of its mod: `create:belt`. */
 const THING = /\b[a-z][\w-]+(?=:[a-z_])/g
 const CLASS = /\b[a-z][\w$]*(?:[./][\w$]+){2,}/g
-/** What a crash report says of the entity, block or screen at work. */
+/** What a crash report says about the entity, block or screen involved. */
 const AT_WORK = /^\s*(?:Entity Type|Block Entity Type|Block|Block type|Item Type|Name|Screen name):/
 
-/** Code that a mod has put into a class of the game carries the mod's id in its name. */
+/** Code that a mod has added to a class of the game has the mod's id in its name. */
 const MIXED_IN = /\.(?:[a-zA-Z]+\$[a-z]{3}[0-9a-f]{3}|md[0-9a-f]+)\$([\w-]+)\$/
-/** The game, whose packages are all in small letters, Java and the libraries that come with them. */
+/**
+ * Packages of the game, Java and the libraries that come with them. The game's own package names are all
+ * lower case.
+ */
 const PLATFORM =
   /^(?:java|javax|jdk|sun|com\.sun|net\.minecraft(?!\.[A-Z]\w*\.)|com\.mojang|net\.fabricmc|org\.quiltmc|net\.minecraftforge|net\.neoforged|cpw\.mods|org\.spongepowered|com\.llamalad7|org\.lwjgl|io\.netty|com\.google|org\.apache|org\.slf4j|it\.unimi|kotlin|scala)\./
-/** Stand in the trace of nearly every crash, because other mods work through them. */
+/** Mods in the trace of nearly every crash, because other mods work through them. */
 const GO_BETWEENS = new Set([
   'fabric',
   'fabricapi',
@@ -67,23 +70,23 @@ const GO_BETWEENS = new Set([
   'architectury',
   'quiltedfabricapi',
 ])
-/** A library breaks most often because of the mod that uses it. */
+/** If a library fails, the reason is mostly the mod that uses it. */
 const LIBRARY = /(?:lib|library|api|core)$/
-/** Parts of class names that say nothing about whose class it is. */
+/** Parts of class names that don't show which mod a class belongs to. */
 const COMMON_WORDS = new Set(
   'block client common compat config core data entity event events fabric features forge game github gitlab handler impl init integration item items library main minecraft mixin mixins mods model neoforge network plugin render renderer screen server sound sounds util utils world'.split(
     ' ',
   ),
 )
 
-/** The likeliest first. */
+/** The suspects, the likeliest first. */
 export function suspectsIn(
   { trace, details }: CrashLines,
   mods: readonly SuspectMod[],
   complaints: readonly Complaint[] = [],
 ): CrashSuspect[] {
   const exceptions = exceptionsIn(trace).map(({ text }) => text)
-  // A full memory hits whoever asks next.
+  // When memory runs out, any code can fail, so the trace proves nothing.
   if (exceptions.some(text => text.includes('OutOfMemoryError'))) return []
 
   const directory = new Directory(mods)
@@ -91,7 +94,7 @@ export function suspectsIn(
   const accuse = (mod: SuspectMod | undefined, points: number, reason: string) => {
     if (!mod) return
     const score = scores.get(mod) ?? { mod, points: 0, reasons: new Set() }
-    // Once for each reason: many lines about a mod are no more proof than one.
+    // Each reason counts once: many lines about a mod prove no more than one.
     if (!score.reasons.has(reason)) score.points += points
     score.reasons.add(reason)
     scores.set(mod, score)
@@ -117,7 +120,7 @@ export function suspectsIn(
   for (const [index, frame] of innermostFirst(trace).entries()) {
     accuse(directory.ownerOf(frame), index < 12 ? 6 : index < 40 ? 3 : 1, IN_TRACE)
   }
-  // Java explains a missing value with names of fields and methods, which may be called like any mod.
+  // For a missing value, Java names fields and methods, and those may have the same name as a mod.
   const messages = exceptions.map(text => text.replace(/: Cannot .*/, ''))
   for (const text of [...messages, ...details.filter(line => AT_WORK.test(line))]) {
     for (const id of text.match(THING) ?? [])
@@ -136,7 +139,7 @@ export function suspectsIn(
     .map(({ mod, points, reasons }) => suspect(mod, points, sentenceOf([...reasons])))
 }
 
-/** The mods that changed last, whenever that was. Those that came together with many others don't stand out. */
+/** The mods that changed last, no matter when. Mods that changed together with many others don't count. */
 export function newestOf(mods: readonly SuspectMod[]): CrashSuspect[] {
   const age = ({ modified }: SuspectMod) => -(modified ?? 0)
   const newest = mods
@@ -166,7 +169,7 @@ function suspect(mod: SuspectMod, score: number, why: string): CrashSuspect {
   }
 }
 
-/** Java prints the cause of an error below it, so the place where things broke stands last. */
+/** The places in the code, innermost first. Java prints the cause of an error below it. */
 function innermostFirst(trace: readonly string[]): Frame[] {
   const parts: string[][] = [[]]
   for (const line of trace) {
@@ -183,7 +186,7 @@ class Directory {
   readonly #words: { mod: SuspectMod; words: Set<string> }[] = []
 
   constructor(mods: readonly SuspectMod[]) {
-    // Of two versions of one mod the enabled one counts.
+    // If a mod is installed in two versions, the enabled one counts.
     for (const mod of mods.toSorted((a, b) => Number(a.enabled) - Number(b.enabled))) {
       const jar = mod.fileName.replace(/\.disabled$/i, '')
       this.#jars.set(jar.toLowerCase(), mod)
@@ -194,19 +197,19 @@ class Directory {
     }
   }
 
-  /** By its id or the file name of its jar. */
+  /** Finds a mod by its id or the file name of its jar. */
   named(id: string): SuspectMod | undefined {
     return this.#ids.get(plain(id)) ?? this.#jars.get(id.toLowerCase())
   }
 
-  /** Those whose files a text names. The names may hold anything, also spaces. */
+  /** All mods whose file names are in a text. Those names may contain anything, even spaces. */
   filesIn(text: string): SuspectMod[] {
     const lower = text.toLowerCase()
     if (!lower.includes('.jar')) return []
     return [...this.#jars].flatMap(([jar, mod]) => (lower.includes(jar) ? [mod] : []))
   }
 
-  /** The file that lists a mod's changes is named after the mod, with something added before or behind. */
+  /** A mod's list of mixins is named after the mod, often with something added before or after. */
   ownerOfMixins(list: string): SuspectMod | undefined {
     const parts = list.split(/[._-]/).filter(part => !MIXIN_WORDS.test(part))
     const lengths = parts.map((_, index) => parts.length - index)
@@ -222,7 +225,7 @@ class Directory {
     return mod ? unlessGoBetween(mod) : this.ownerOfClass(owner.slice(0, owner.lastIndexOf('.')))
   }
 
-  /** Judges by the names of the packages that the class lies in. */
+  /** Finds a mod by the package names of a class. */
   ownerOfClass(name: string): SuspectMod | undefined {
     if (PLATFORM.test(name)) return undefined
     const mod = this.#byPackage(name.split('.').slice(0, -1))
@@ -231,7 +234,7 @@ class Directory {
 
   #byPackage(segments: string[]): SuspectMod | undefined {
     const telling = segments.slice(0, 5).map(plain).filter(isTelling)
-    // Some add the number of their latest rewriting.
+    // Some package names end in a number for the latest rewrite.
     const exact = telling
       .map(segment => this.#ids.get(segment) ?? this.#ids.get(segment.replace(/\d+$/, '')))
       .find(mod => mod !== undefined)
@@ -240,7 +243,7 @@ class Directory {
       .map(({ mod, words }) => ({ mod, count: telling.filter(segment => words.has(segment)).length }))
       .filter(({ count }) => count > 0)
       .sort((a, b) => b.count - a.count)
-    // Two mods of one author share his name: then it tells nothing.
+    // Two mods by the same author may share a package name. Then it proves nothing.
     return shared[0]?.count === shared[1]?.count ? undefined : shared[0]?.mod
   }
 }

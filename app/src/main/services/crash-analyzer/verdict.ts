@@ -1,7 +1,4 @@
-/**
- * Decides what kind of crash a log tells of: by the crash's own words, and only if they say nothing by the
- * rest.
- */
+/** Decides what kind of crash a log shows: first by the lines about the crash, and only then by the rest. */
 import type { CrashAnalysis, CrashRule } from '../../../shared/records/crash.js'
 import { contextOf } from './context.js'
 import {
@@ -16,31 +13,28 @@ import { FIND_MOD, RULES } from './rules.js'
 
 export type Verdict = Pick<CrashAnalysis, 'title' | 'cause' | 'confidence' | 'fixes'>
 
-/**
- * Some rules take a time that grows with the cube of a line's length. What they look for stands near its
- * start.
- */
+/** Some rules take time that grows with the cube of a line's length. What they look for is near its start. */
 const MAX_OWN_LENGTH = 500
 const MAX_OWN_LINES = 200
 const MAX_OTHER_LENGTH = 200
 
-/** In a report, what it says of a mod that failed to load. */
+/** The lines of a crash report about a mod that failed to load. */
 const ABOUT_MOD = /^\s*(?:-- MOD |Mod File:|Failure message:|Exception message:|Caused by \d+:)/i
-/** Errors that the rules don't know, or take for something else. The first one found decides. */
+/** Errors that the rules don't know or would misread. The first one found decides. */
 const MEANINGS: readonly [words: RegExp, rule: string][] = [
   [/OutOfMemoryError/, 'insufficient-memory'],
-  // A change that a mod makes to the game comes with the file that lists it: `lantern.mixins.json:GlowMixin`.
+  // A failed mixin is named together with the file that lists it: `lantern.mixins.json:GlowMixin`.
   [/MixinTransformerError|mixins?\b[\w.-]*\.json:\w/, 'mixin-failure'],
-  // Java keeps its inner parts to itself since version 9, and old loaders reach into them.
+  // Since version 9, Java has closed off its internals, which old loaders use.
   [/InaccessibleObjectException|AppClassLoader cannot be cast/, 'jvm-start-failure'],
   [MAIN_CLASS_MISSING, 'jvm-start-failure'],
   [/module\.ResolutionException: Modules? /, 'repeated-mods'],
   [/zip\.ZipException/, 'mod-load-error'],
   [/\bLockException/, 'file-locked'],
 ]
-/** A class that isn't there, with slashes or dots. */
+/** A class that wasn't found, written with slashes or dots. */
 const MISSING_CLASS = /\b(?:NoClassDefFoundError|ClassNotFoundException): L?([a-z][\w$]*[./][\w$./]+)/
-/** Who brings a class of that name. All others come with mods. */
+/** What a missing class belongs to. Classes that match none of these belong to mods. */
 const CLASSES: readonly [name: RegExp, rule: string][] = [
   [/^(?:java|jdk|sun)\b/, 'jvm-start-failure'],
   [/^net.optifine\b/, 'optifine-conflict'],
@@ -49,25 +43,31 @@ const CLASSES: readonly [name: RegExp, rule: string][] = [
     'mismatched-version',
   ],
 ]
-/** Libraries of graphics drivers, by how their names begin. */
+/** How the names of graphics driver libraries begin. */
 const DRIVERS =
   /^(?:nv(?:ogl|wgf|d3d)|ati|amd|ig[a-z0-9]*icd|igd|igc|libgl|libegl|libgallium|libnvidia|libvulkan|\w+_dri\b)/i
-/** File names and one loader's packages name other loaders; a game alone has a "memory connection", not a network. */
+/**
+ * File names and the packages of one loader contain the names of other loaders. The "memory connection" of
+ * single player is no network.
+ */
 const MISLEADING = /net\.neoforged\.|Ticking memory connection|(?<![^\s/\\])[^\s/\\]+\.jar\b/g
-/** Newer games and older ones put it in words of their own. */
+/** Newer and older games word this differently. */
 const TICKING_BLOCK = /Ticking (?:block|tile) entity/i
-/** An error that the mod loader threw itself is one of loading mods, whatever it says. */
+/** If the mod loader itself threw the error, it is about loading mods, whatever it says. */
 const LOADER = /^\s*at (?:\S*\/)?net\.(?:fabricmc\.loader|minecraftforge\.fml\.loading)\./
-/** Whatever loads a class that is made for another Java reports that as a failure of its own. */
+/**
+ * A class that was built for another Java version. The code that loads it often reports this as its own
+ * failure.
+ */
 const WRONG_JAVA = /(?:UnsupportedClassVersionError|Unsupported class file major version).*/
 const JAVA_REFUSES = /^Error occurred during initialization of/
-/** Java's words that say nothing of the reason. */
+/** Java's messages that don't include the reason. */
 const PHRASES = /^(?:Error occurred during|Error: Could not create the Java|Error: A fatal exception)/
 
 const UNKNOWN_FIXES = [
   {
     label: 'Start the game once more',
-    detail: 'If it ends again, analyse the new log: the reason may show there.',
+    detail: 'If it crashes again, analyse the new log. It may show the reason.',
   },
   FIND_MOD,
 ]
@@ -80,7 +80,7 @@ const JAVA_CRASHED: Omit<Verdict, 'cause'> = {
       label: 'Update the graphics driver',
       detail: 'Get it from the maker of your graphics card, then restart the computer.',
     },
-    { label: 'Close overlays', detail: 'Recorders and frame counters reach into the running game.' },
+    { label: 'Close overlays', detail: 'Screen recorders and FPS counters can get in the game’s way.' },
     {
       label: 'Let the launcher choose Java',
       detail: 'Under Settings › Java, switch on “Choose Java for me” and empty the options.',
@@ -114,7 +114,7 @@ export function verdictOf(rule: CrashRule | undefined, crash: CrashLines | undef
     const place = placeInJava(end)
     return {
       ...JAVA_CRASHED,
-      cause: `It broke outside the game’s own code${place ? `, in ${place}` : ''}. Mostly a driver is behind that.`,
+      cause: `It broke outside the game’s own code${place ? `, in ${place}` : ''}. The cause is usually a driver.`,
     }
   }
   return {
@@ -132,7 +132,7 @@ export const NO_CRASH: Verdict = {
   fixes: UNKNOWN_FIXES,
 }
 
-/** Why Java did not start, in its own words. */
+/** Why Java didn't start, in its own words. */
 export function reasonOfJava({ trace }: CrashLines): string | undefined {
   const first = trace.findIndex(line => PHRASES.test(line))
   if (first < 0) return undefined
@@ -146,7 +146,7 @@ function placeInJava({ trace }: CrashLines): string | undefined {
   return /\[([^\]+]+)/.exec(place ?? '')?.[1]
 }
 
-/** The rule that is known to fit comes first. */
+/** The rules that match, beginning with the `known` one. */
 function matching(lines: string[], known = meaningOf(lines)): CrashRule[] {
   const context = contextOf(lines)
   const isKnown = ({ id }: CrashRule) => id === known
@@ -160,7 +160,7 @@ function meaningOf(lines: readonly string[]): string | undefined {
   return missing && (CLASSES.find(([name]) => name.test(missing))?.[1] ?? 'unmet-dependency')
 }
 
-/** The messages, without the places in the code: the mod loader stands somewhere in those of every crash. */
+/** The messages without the places in the code, because the mod loader is in those of every crash. */
 function ownWords({ trace, details }: CrashLines): string[] {
   const thrower = trace.find(isStackFrame) ?? ''
   const words = [
@@ -172,7 +172,7 @@ function ownWords({ trace, details }: CrashLines): string[] {
     .map(line => line.slice(0, MAX_OWN_LENGTH))
   const wrongJava = words.flatMap(line => WRONG_JAVA.exec(line) ?? [])
   if (wrongJava.length > 0) return wrongJava
-  // Java prints this sentence on its other output, if at all.
+  // Java prints this sentence to its other output, if at all.
   return words.some(line => JAVA_REFUSES.test(line))
     ? [...words, 'Error: Could not create the Java Virtual Machine.']
     : words.map(line => line.replace(MISLEADING, '').replace(TICKING_BLOCK, 'Ticking BlockEntity'))
