@@ -279,7 +279,7 @@ describe('a Java runtime from the game maker', { skip: SCRIPTS }, () => {
     const { list, files } = services.addresses('java-runtime-epsilon')
     const cases: [string, () => void, RegExp][] = [
       ['a false file', () => world.route(files['bin/java'] ?? '', { body: 'other' }), /bin\/java/],
-      ['a false list of files', () => world.route(list, { body: { files: {} } }), /arrived damaged/],
+      ['a false list of files', () => world.route(list, { body: { files: {} } }), /is damaged/],
       [
         'another version',
         () =>
@@ -288,7 +288,7 @@ describe('a Java runtime from the game maker', { skip: SCRIPTS }, () => {
           }),
         /only Java 17/,
       ],
-      ['no program', () => services.publish('java-runtime-epsilon', '25', {}), /holds no Java/],
+      ['no program', () => services.publish('java-runtime-epsilon', '25', {}), /has no Java/],
       [
         'nothing on offer',
         () => world.route(RUNTIMES_URL, { body: { linux: {} } }),

@@ -113,7 +113,7 @@ test('a search that finds no single culprit leaves every mod as it was', async (
   rmSync(join(dir, gone))
   const ended = modBisect.report(false)
   assert.equal(ended?.outcome, 'error')
-  assert.match(ended?.note ?? '', /^m\d\d could not be switched: This mod is no longer in the mods folder/)
+  assert.match(ended?.note ?? '', /^m\d\d couldn’t be switched: This mod is no longer in the mods folder/)
   assert.deepEqual(readdirSync(dir), before.slice(1))
 })
 

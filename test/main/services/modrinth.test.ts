@@ -132,7 +132,7 @@ test('what is not safe or does not fit is refused, and leaves nothing behind', a
   await assert.rejects(modrinth.install(instanceFor('').id, { projectId: 'MAIN' }), /Choose a game version/)
   await assert.rejects(modrinth.install('none', { projectId: 'MAIN' }), /doesn’t exist any more/)
   assert.equal(world.requests.length, asked)
-  await assert.rejects(modrinth.install(id, { projectId: 'MAIN', versionId: 'other' }), /not made for/)
+  await assert.rejects(modrinth.install(id, { projectId: 'MAIN', versionId: 'other' }), /isn’t made for/)
   assert.deepEqual(existsSync(dir) ? readdirSync(dir) : [], [])
   assert.deepEqual(readdirSync(paths.temp), [])
 })

@@ -73,7 +73,7 @@ describe('the settings', () => {
   it('stay as they are when an imported file holds none', () => {
     const before = settings.exportObject().appearance
     for (const content of [null, 'text', 5])
-      assert.throws(() => settings.importObject(content), /no settings/)
+      assert.throws(() => settings.importObject(content), /isn’t a settings file/)
     for (const content of [[], {}, { _exportedAt: 'x', general: 'x' }, { toString: {} }]) {
       assert.throws(() => settings.importObject(content), /no launcher settings/)
     }

@@ -12,9 +12,9 @@ export interface JobPlan {
   id: string
   instanceId?: string
   type?: DownloadEvent['type']
-  /** The page can stop it. */
+  /** Set if the page can cancel the job. */
   cancellable?: true
-  /** What the last event says, unless the work has said it itself. */
+  /** Labels for the final event, unless the work sends its own. */
   labels: Record<'done' | 'cancelled' | 'error', string>
 }
 
@@ -26,7 +26,7 @@ export interface Job {
 const LAST_PHASES: readonly JobPhase[] = ['done', 'cancelled', 'error']
 
 const log = logger.scope('jobs')
-/** Those that can be stopped. */
+/** Jobs that can be cancelled. */
 const running = new Map<string, AbortController>()
 const listeners = new Listeners<DownloadEvent>('jobs')
 
@@ -42,7 +42,7 @@ export async function runJob<T>(plan: JobPlan, work: (job: Job) => Promise<T>): 
   const controller = new AbortController()
   let ended = false
   const tell = (event: DownloadEvent) => {
-    // What still trickles in from a part of the work must not bring an ended job back.
+    // Late events from a part of the work must not bring back a finished job.
     if (ended) return
     ended = LAST_PHASES.includes(event.phase)
     listeners.emit({ jobId: id, ...constant, ...event })
@@ -61,7 +61,7 @@ export async function runJob<T>(plan: JobPlan, work: (job: Job) => Promise<T>): 
   }
 }
 
-/** The job may still be ending when this returns. */
+/** The job may still be stopping when this returns. */
 export function cancelJob(id: string): JobCancelReply {
   const controller = running.get(id)
   if (!controller || controller.signal.aborted) {

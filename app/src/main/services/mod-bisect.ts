@@ -22,7 +22,7 @@ import * as mods from './mods/index.js'
 import { arrange, type Requirements, requirementsOf, withDependents } from './mods/needs.js'
 import { paths } from './paths.js'
 
-/** Mods are known by the file names that they had at the start. */
+/** Mods are identified by the file names they had when the search began. */
 interface BisectRun {
   instanceId: string
   instanceName: string
@@ -30,25 +30,25 @@ interface BisectRun {
   phase: BisectPhase
   outcome: BisectOutcome | null
   note: string | null
-  /** Each comes after those it can't run without. */
+  /** All mods of the search. Each comes after the mods that it needs. */
   candidates: string[]
   suspect: string[]
-  /** Those that are on for the current game. */
+  /** Mods that are on for the current round. */
   probe: string[]
-  /** What each file is called while it is off. */
+  /** File names of the mods while they are off. */
   offNames: Record<string, string>
   labels: Record<string, string>
-  /** All other candidates that are on whenever this one is. */
+  /** For each mod, all others that must be on with it. */
   needs: Record<string, string[]>
-  /** The others that meet each requirement; one of them is enough. */
+  /** For each requirement of a mod, the mods that meet it. One of them is enough. */
   requirements: Record<string, readonly (readonly string[])[]>
   round: number
   maxRounds: number
-  /** The mods are being switched. After a launcher that was killed meanwhile, the next one does it again. */
+  /** Mods are being switched right now. If the launcher is killed meanwhile, the next one repeats it. */
   switching: boolean
-  /** A game has been started in this round. */
+  /** The game has been started in this round. */
   played: boolean
-  /** What the player has said of the game that still runs. */
+  /** The player's answer, given while the game is still running. */
   answer: boolean | null
   culprit: string | null
   history: BisectRound[]
@@ -73,10 +73,10 @@ const NOTES = {
   'not-mods': 'The game also crashes without your mods, so they aren’t the cause. They’re all back on.',
   combination:
     'No single mod causes the crash. Two of them may clash, or it only happens now and then. They’re all back on.',
-  cancelled: 'The search was cancelled. All mods are on again.',
-  moved: 'The game has another folder now. All mods in the old one are on again.',
+  cancelled: 'The search was cancelled. All mods are back on.',
+  moved: 'The game has another folder now. All mods in the old one are back on.',
 }
-/** Until the last change of a mods folder has been noticed, also on a busy computer. */
+/** How long a change in the mods folder can take to be noticed on a busy computer. */
 const NOTICED_MS = 5000
 const READ_AT_ONCE = 4
 const ANSWERED = 'Got it. Close the game to continue.'
@@ -93,7 +93,8 @@ export function init(): JsonStore<BisectFile> {
     file: paths.files.modBisect,
     defaults: { version: 1, run: null },
     debounceMs: 400,
-    onCorrupt: backup => log.warn(`The search for a broken mod could not be read and lies in ${backup}`),
+    onCorrupt: backup =>
+      log.warn(`The search for a broken mod could not be read. The file is kept as ${backup}`),
   })
   instances.onMove(id => {
     const run = activeRun()
@@ -101,7 +102,7 @@ export function init(): JsonStore<BisectFile> {
   })
   const stored = store.load().run
   if (stored && !isWhole(stored)) {
-    log.warn('The search for a broken mod can not go on, its notes are incomplete')
+    log.warn('The search for a broken mod can’t continue: its file is incomplete')
     store.patch({ run: null })
   }
   const run = storedRun()
@@ -114,7 +115,7 @@ export function init(): JsonStore<BisectFile> {
   return store
 }
 
-/** A broken one would keep the launcher from opening. */
+/** Incomplete data would keep the launcher from opening. */
 function isWhole(run: BisectRun): boolean {
   const { candidates, suspect, probe, history, offNames, labels, needs, requirements } = run
   return (
@@ -123,7 +124,7 @@ function isWhole(run: BisectRun): boolean {
   )
 }
 
-/** The most games that a search among so many mods takes. */
+/** The maximum number of rounds that a search takes. */
 export function estimateRounds(count: number): number {
   return 2 + halvings(Math.max(2, count))
 }
@@ -165,7 +166,7 @@ export function busy(instanceId: string): boolean {
   return activeRun()?.instanceId === instanceId
 }
 
-/** Whether changes in the mods folder of this instance can come from a search. */
+/** Whether a change in the mods folder of this instance may come from a search. */
 export function hasJustSwitched(instanceId: string): boolean {
   const run = storedRun()
   return run?.instanceId === instanceId && Date.now() - (run.appliedAt ?? 0) < NOTICED_MS
@@ -176,12 +177,12 @@ export async function start(instanceId: string): Promise<BisectStatus | null> {
   refuseSecond(instanceId)
   const { mods: listed } = await mods.list(instanceId)
   const enabled = listed.filter(mod => mod.enabled)
-  // Most other mods need it, and the launcher looks after it.
+  // The Fabric API stays on: most other mods need it, and the launcher manages it.
   const isApi = ({ fileName }: ListedMod) => fileName === instance.loader?.apiFile
   const found = enabled.filter(mod => !isApi(mod))
   if (found.length < 2) throw new Error('The search needs at least two mods that are switched on.')
   const requirements = await requirementsIn(found, enabled.filter(isApi))
-  // Another start may have been quicker.
+  // Another search may have begun meanwhile.
   refuseSecond(instanceId)
   if (instances.isPlaying(instanceId)) throw new Error('Close the game first, then start the search.')
 
@@ -209,7 +210,7 @@ export async function start(instanceId: string): Promise<BisectStatus | null> {
     culprit: null,
     history: [],
   }
-  // Nothing else knows which mods were on.
+  // Only this file remembers which mods were on.
   if (!save(run)) {
     keep(null)
     throw new Error('The search can’t be saved, so no mod was switched. Make room on the disk and try again.')
@@ -226,7 +227,7 @@ export async function start(instanceId: string): Promise<BisectStatus | null> {
   return goOn(applied)
 }
 
-/** Call when a game has started: from now on the player can tell how the round went. */
+/** Call it when a game has started. From then on, the player can say how the round went. */
 export function noteGame(instanceId: string): void {
   const run = activeRun()
   if (!run || !owns(instanceId) || run.played) return
@@ -235,12 +236,12 @@ export function noteGame(instanceId: string): void {
 }
 
 /**
- * The result of the game just played; undefined when nobody saw how it ended. What the player says while it still
- * runs waits for its end.
+ * Takes the result of the last game; undefined if it isn't known how the game ended. An answer that the
+ * player gives while the game is running is kept until it has ended.
  */
 export function report(crashed?: boolean): BisectStatus | null {
   const run = activeRun()
-  if (!run) throw new Error('No search for a broken mod is under way.')
+  if (!run) throw new Error('There’s no search for a broken mod.')
   if (!isWaiting(run)) throw new Error('The search is not waiting for a result.')
   const result = run.answer ?? crashed
   if (result === undefined) return tellStep({ ...run, note: UNANSWERED })
@@ -263,18 +264,18 @@ export function report(crashed?: boolean): BisectStatus | null {
   return nextRound({ ...next, suspect: suspect.filter(name => probe.includes(name) === result) })
 }
 
-/** Switches every mod back on. Null when there was nothing to cancel. */
+/** Switches all mods back on. Returns null if there was no search. */
 export function cancel(): BisectStatus | null {
   const run = activeRun()
   if (!run) return null
-  // Some systems don't let go of the mods of a running game.
+  // Some systems can't rename the mods of a running game.
   if (instances.isPlaying(run.instanceId)) throw new Error('Close the game first, then cancel the search.')
   return finish({ ...run, culprit: null }, 'cancelled', NOTES.cancelled)
 }
 
 /** Forgets a finished search. */
 export function clear(): null {
-  if (activeRun()) throw new Error('The search is still under way. Cancel it first.')
+  if (activeRun()) throw new Error('The search is still running. Cancel it first.')
   keep(null)
   listeners.emit({ type: 'cleared' })
   return null
@@ -285,14 +286,14 @@ function refuseSecond(instanceId: string): void {
   if (!run) return
   throw new Error(
     run.instanceId === instanceId
-      ? 'A search is already under way here.'
-      : `A search is already under way in ${run.instanceName}. Finish or cancel it first.`,
+      ? 'A search is already running here.'
+      : `A search is already running in ${run.instanceName}. Finish or cancel it first.`,
   )
 }
 
 /**
- * Half of the suspects, with all that they need. Since everything comes after what it needs, a first half needs
- * no suspect of the second one, and each game halves them exactly.
+ * Tests half of the suspects, with everything they need. Mods come after what they need, so the first half
+ * never needs a suspect from the second one, and each round halves them exactly.
  */
 function nextRound(run: BisectRun): BisectStatus | null {
   const { suspect, round } = run
@@ -311,7 +312,7 @@ function playRound(round: BisectRun): BisectStatus | null {
   const applied = applyProbe(run)
   const [failure] = applied.lastApply.failed
   if (!failure) return goOn(applied)
-  const note = `${labelOf(run, failure.name)} could not be switched: ${failure.reason} The search has ended, and the other mods are on again.`
+  const note = `${labelOf(run, failure.name)} couldn’t be switched: ${failure.reason} The search has ended, and the other mods are back on.`
   return finish(applied, 'error', note)
 }
 
@@ -333,7 +334,7 @@ function finish(run: BisectRun, outcome: BisectOutcome, note: string): BisectSta
   return settle({ ...run, phase: 'done', outcome, note, probe, answer: null, switching: true })
 }
 
-/** Leaves the mods as the finished search wants them. */
+/** Switches the mods as the search leaves them, and reports its end. */
 function settle(run: BisectRun): BisectStatus | null {
   save(run)
   const applied = applyProbe(run)
@@ -344,16 +345,16 @@ function settle(run: BisectRun): BisectStatus | null {
   return now
 }
 
-/** What the player has to switch by hand. */
+/** Names the mods that the player has to switch by hand. */
 function leftoverNote(before: BisectRun, { lastApply }: AppliedRun): string {
-  // Named already: it has ended the search.
+  // This mod ended the search, so it has been named already.
   const known = before.lastApply?.failed[0]?.name
   const left = lastApply.failed.filter(({ name }) => name !== known)
   const names = left.map(({ name }) => labelOf(before, name)).join(', ')
   return left[0] ? ` But not ${names}: ${left[0].reason}` : ''
 }
 
-/** Switches each candidate as the run wants it; also those that the player has switched meanwhile. */
+/** Switches every mod as the round needs it, even if the player has changed some meanwhile. */
 function applyProbe(run: BisectRun): AppliedRun {
   const { instanceId, candidates, probe, offNames } = run
   const lastApply: ApplyResult = { enabled: [], disabled: [], failed: [] }
@@ -371,7 +372,7 @@ function applyProbe(run: BisectRun): AppliedRun {
   return { ...run, appliedAt: Date.now(), lastApply }
 }
 
-/** What the mods need of one another; those of `always` stay on. */
+/** What the mods need from each other. Those in `always` stay on. */
 async function requirementsIn(
   found: readonly ListedMod[],
   always: readonly ListedMod[],
@@ -389,7 +390,9 @@ async function requirementsIn(
   return requirementsOf(read.slice(0, found.length), new Set(present))
 }
 
-/** Names that no other file has: each mod must come back under its own, also after a launcher that was killed. */
+/**
+ * File names that no other file has. Each mod must get its own name back, even after the launcher was killed.
+ */
 function offNamesFor(candidates: readonly string[], listed: readonly ListedMod[]): Record<string, string> {
   const taken = new Set(listed.map(({ fileName }) => fileName.toLowerCase()))
   return Object.fromEntries(
@@ -401,19 +404,19 @@ function offNamesFor(candidates: readonly string[], listed: readonly ListedMod[]
   )
 }
 
-/** With all that they need, in the order of the candidates. */
+/** The mods with everything they need, in the order of the candidates. */
 function withNeeded({ candidates, needs }: BisectRun, names: readonly string[]): string[] {
   const all = new Set(names.flatMap(name => [name, ...(needs[name] ?? [])]))
   return candidates.filter(name => all.has(name))
 }
 
-/** A mod with all that can't run without it, in the order of the candidates. */
+/** A mod with everything that can't run without it, in the order of the candidates. */
 function withDependentsOf({ candidates, requirements }: BisectRun, culprit: string): string[] {
   const off = withDependents(new Map(Object.entries(requirements)), [culprit])
   return candidates.filter(name => off.has(name))
 }
 
-/** Mods that need one another can't be told apart: the first stands for all of them. */
+/** Mods that need each other can't be tested separately. The first one represents them all. */
 function hasTwinBefore({ suspect, needs }: BisectRun, name: string): boolean {
   const twins = needs[name]?.filter(other => needs[other]?.includes(name)) ?? []
   return twins.some(twin => suspect.indexOf(twin) < suspect.indexOf(name))
@@ -425,7 +428,7 @@ function roundsLeftOf({ phase, maxRounds, suspect }: BisectRun): number {
   return phase === 'confirm' ? 1 : halvings(suspect.length) + 1
 }
 
-/** How often a number of mods can be halved until one is left. */
+/** How often this many mods can be halved until one is left. */
 function halvings(count: number): number {
   return Math.ceil(Math.log2(Math.max(1, count)))
 }
@@ -433,7 +436,7 @@ function halvings(count: number): number {
 function roundNote(run: BisectRun): string {
   const { phase, suspect } = run
   if (phase === 'bare') {
-    return 'All mods are off. Start the game and do what made it crash, to see whether it runs without them.'
+    return 'All mods are off. Start the game and do what made it crash before, to see whether it still does.'
   }
   if (phase === 'confirm') {
     const [last = ''] = suspect
@@ -446,7 +449,7 @@ function culpritNote(run: BisectRun, culprit: string): string {
   const others = withDependentsOf(run, culprit).filter(name => name !== culprit)
   const names = others.map(name => labelOf(run, name)).join(', ')
   const rest = names ? ` ${names} can’t run without it and stays off, too.` : ''
-  return `${labelOf(run, culprit)} makes the game crash and stays off.${rest} All other mods are on again.`
+  return `${labelOf(run, culprit)} makes the game crash and stays off.${rest} All other mods are back on.`
 }
 
 function labelOf({ labels }: BisectRun, name: string): string {
@@ -462,19 +465,22 @@ function activeRun(): BisectRun | null {
   return run?.phase === 'done' ? null : run
 }
 
-/** A search ends with its instance. */
+/** If its instance is removed, the search is over. */
 function storedRun(): BisectRun | null {
   const run = store?.data.run
   return run && instances.get(run.instanceId) ? run : null
 }
 
-/** At once, before mods are switched: a launcher that ends meanwhile finishes it at its next start. */
+/**
+ * Saves immediately, before mods are switched. If the launcher ends meanwhile, it continues at the next
+ * start.
+ */
 function save(run: BisectRun): boolean {
   keep(run)
   return store?.flush() === true
 }
 
-/** Replaced whole: names of an earlier run must not stay behind. */
+/** Replaces everything, so that nothing is left from an earlier search. */
 function keep(run: BisectRun | null): void {
   if (!store) throw new Error('The search for a broken mod is not ready yet.')
   store.replace({ run })

@@ -1,4 +1,4 @@
-/** Finds mods in the Modrinth catalogue that suit an instance, and installs them with what they require. */
+/** Finds mods in the Modrinth catalogue that fit an instance, and installs them with the mods they need. */
 import { rm } from 'node:fs/promises'
 import { join } from 'node:path'
 import { MODRINTH } from '../../shared/constants.js'
@@ -23,7 +23,7 @@ import * as settings from './settings.js'
 
 type Document = Record<string, unknown>
 
-/** A version of a project with the file to install, both checked. */
+/** A version of a project with the file to install. Both have been checked. */
 interface Choice {
   projectId: string
   id: string
@@ -32,7 +32,7 @@ interface Choice {
   file: string
   url: URL
   digest: { expectedHash: string; algorithm: string }
-  /** Projects without which it doesn't work. */
+  /** Ids of the projects that it needs. */
   requires: string[]
 }
 
@@ -48,12 +48,12 @@ const DESCRIPTION_LENGTH = 320
 const MAX_CATEGORIES = 4
 const FRESH_MS = 60_000
 const MAX_CACHED = 120
-/** Far more than any mod needs with all that its requirements require. */
+/** Far more mods than any mod needs, even indirectly. */
 const MAX_REQUIRED = 20
 const REQUEST = { timeout: 20_000 }
 const DOWNLOAD = { retries: 2, timeout: 120_000 }
 
-/** They name what a mod runs on, which the search has settled already. */
+/** Categories for what a mod runs on. The search has filtered by that already. */
 const IGNORED_CATEGORIES = new Set([
   ...['fabric', 'forge', 'neoforge', 'quilt', 'liteloader', 'modloader', 'rift', 'babric'],
   ...['bukkit', 'spigot', 'paper', 'purpur', 'folia', 'sponge', 'bungeecord', 'waterfall', 'velocity'],
@@ -61,7 +61,7 @@ const IGNORED_CATEGORIES = new Set([
 ])
 
 const log = logger.scope('modrinth')
-/** By request address. */
+/** Search results by the address of the request. */
 const searchCache = new Map<string, { at: number; value: ModSearchResult }>()
 
 export async function search(instanceId: string, query: ModSearchQuery = {}): Promise<ModSearchResult> {
@@ -161,7 +161,7 @@ export function hitView(value: unknown): HitView {
   }
 }
 
-/** The jar of a version that is the mod itself. */
+/** The jar file of a version that contains the mod itself. */
 export function pickFile(version: unknown): Document | null {
   const files = listOf(isPlainObject(version) ? version.files : undefined)
     .filter(isPlainObject)
@@ -169,7 +169,7 @@ export function pickFile(version: unknown): Document | null {
   return files.find(({ primary }) => primary === true) ?? files[0] ?? null
 }
 
-/** The address, when a mod may be downloaded from there. */
+/** Returns the address if mods may be downloaded from there, and throws otherwise. */
 export function assertTrustedFileUrl(value: unknown): URL {
   const address = asText(value)
   if (!URL.canParse(address)) throw new Error('The catalogue gave no valid address for this file.')
@@ -177,7 +177,7 @@ export function assertTrustedFileUrl(value: unknown): URL {
   if (url.protocol !== 'https:') throw new Error('Mods are only downloaded over a secure connection.')
   const host = url.hostname.toLowerCase()
   if (host !== FILE_HOST && !host.endsWith(`.${DOMAIN}`)) {
-    throw new Error(`The catalogue keeps this file at ${host}, from where nothing is downloaded.`)
+    throw new Error(`This file is stored at ${host}, and the launcher doesn’t download from there.`)
   }
   return url
 }
@@ -189,11 +189,11 @@ async function choose(
 ): Promise<Choice> {
   const versions = await versionsFor(projectId, gameVersion, loader)
   if (versions.length === 0) {
-    throw new Error(`There is no version of this mod for ${loader} and Minecraft ${gameVersion}.`)
+    throw new Error(`There’s no version of this mod for ${loader} and Minecraft ${gameVersion}.`)
   }
   const version = versionId ? versions.find(({ id }) => id === versionId) : versions[0]
   if (!version)
-    throw new Error(`This version of the mod is not made for ${loader} and Minecraft ${gameVersion}.`)
+    throw new Error(`This version of the mod isn’t made for ${loader} and Minecraft ${gameVersion}.`)
   const file = pickFile(version)
   if (!file) throw new Error('This version of the mod has no JAR file.')
   const digest = digestOf(file)
@@ -214,7 +214,7 @@ async function choose(
   }
 }
 
-/** Installs the checked file unless `isWanted` refuses it. */
+/** Downloads the file, checks it, and installs it unless `isWanted` refuses. */
 async function fetchInto(
   instanceId: string,
   { id, file, url, digest }: Choice,
@@ -234,8 +234,8 @@ async function fetchInto(
 }
 
 /**
- * Adds the mods that a mod can't do without, and those that they need in turn. One that the instance has
- * already, in whatever version, is only switched on: two of the same would keep the game from starting.
+ * Installs the mods that a mod needs, and the ones that those need. A mod that the instance has already, in
+ * any version, is only switched on: with two versions of a mod, the game wouldn't start.
  */
 async function addRequired(
   instanceId: string,

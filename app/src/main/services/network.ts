@@ -6,14 +6,16 @@ import { dropConnections, HttpError, request } from '../util/http/index.js'
 import { Listeners } from '../util/listeners.js'
 import { logger } from '../util/logger.js'
 
-/** The first address a launch needs: when it answers, in whatever way, the game's files can be had. */
+/**
+ * The first address that a launch needs. If it answers, whatever it says, the game's files can be downloaded.
+ */
 export const PROBE_URL = MOJANG.versionManifest
-/** Between probes while the network is up. */
+/** Time between probes while the network is up. */
 export const POLL_MS = 45_000
 const OFFLINE_POLL_MS = 5_000
 const PROBE_MS = 4_000
 const FIRST_PROBE_MS = 1_500
-/** Between two looks at the computer's own addresses. */
+/** How often to look whether the computer's own addresses have changed. */
 const LOOK_MS = 5_000
 
 const log = logger.scope('network')
@@ -25,7 +27,7 @@ let watch: NodeJS.Timeout | undefined
 let addresses = ownAddresses()
 let stopped = false
 
-/** Starts to watch the network. */
+/** Begins to watch the network. */
 export function init(): NetStatus {
   stopped = false
   schedule(FIRST_PROBE_MS)
@@ -40,20 +42,20 @@ export function shutdown(): void {
   clearInterval(watch)
 }
 
-/** After a sleep, or in another network: no connection from before works any more. */
+/** Call it after sleep, or in another network: connections from before no longer work. */
 export function reconnect(): Promise<NetStatus> {
   dropConnections()
   return check()
 }
 
-/** Tells of every change between online and offline. */
+/** Subscribes to every change between online and offline. */
 export const on = listeners.add
 
 export function status(): NetStatus {
   return { ...current }
 }
 
-/** Probes now, or joins the probe under way. Never fails. */
+/** Probes now, or waits for the probe in progress. Never rejects. */
 export async function check(): Promise<NetStatus> {
   running ??= probe().finally(() => {
     running = undefined
@@ -69,7 +71,7 @@ async function probe(): Promise<NetStatus> {
   const changed = online !== current.online
   current = { online, checkedAt, since: changed ? checkedAt : current.since, latencyMs }
   if (changed) {
-    log.info(online ? 'The network is back' : 'The network is gone')
+    log.info(online ? 'The network is back' : 'The network is down')
     listeners.emit(current)
   }
   return current
@@ -78,18 +80,18 @@ async function probe(): Promise<NetStatus> {
 async function isReachable(): Promise<boolean> {
   try {
     const reply = await request(PROBE_URL, { method: 'HEAD', timeout: PROBE_MS, retries: 0 })
-    // There is nothing in it, but an unread reply keeps its connection open.
+    // The reply is empty, but unless it is read, its connection stays open.
     await reply.text()
     return true
   } catch (error) {
     if (error instanceof HttpError && error.status) return true
-    // Only the first of many, or an evening without a network would push everything else out of the log.
+    // Logs only the first failure of many, or an evening offline would push everything else out of the log.
     if (current.online) log.warn('The network probe got no answer', { reason: messageOf(error) })
     return false
   }
 }
 
-/** The system doesn't tell when the computer joins or leaves a network. */
+/** Finds out whether the computer has joined or left a network. The system doesn't report that. */
 function lookForChange(): void {
   const before = addresses
   addresses = ownAddresses()

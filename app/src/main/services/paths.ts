@@ -3,7 +3,7 @@ import { join, resolve, sep } from 'node:path'
 import { makeFolder } from '../util/files.js'
 import { folderSizes } from '../util/folder-sizes.js'
 
-/** The files the launcher keeps its own records in, as absolute paths. */
+/** Absolute paths of the files with the launcher's own records. */
 export interface DataFileMap {
   settings: string
   accounts: string
@@ -25,11 +25,11 @@ export interface DataFileMap {
   installation: string
 }
 
-/** Knows where everything lies that the launcher writes. Only `init` creates folders. */
+/** Knows the path of everything that the launcher writes. Only `init` creates folders. */
 export class Paths {
   #root: string | null = null
 
-  /** Fixes the data root and creates its folders. */
+  /** Sets the data folder and creates everything it needs. */
   init(root: string): this {
     this.#root = root
     try {
@@ -45,12 +45,12 @@ export class Paths {
     return this
   }
 
-  /** Null before `init`; every other path throws until then. */
+  /** Null before `init`. All other paths throw until then. */
   get root(): string | null {
     return this.#root
   }
 
-  /** Data that can be made again; the page reads it as `app://cache/`. */
+  /** Data that can be downloaded or created again. The page reads it as `app://cache/`. */
   get cache(): string {
     return this.#path('cache')
   }
@@ -80,17 +80,17 @@ export class Paths {
     return this.#path('instances')
   }
 
-  /** Pictures the player chose; the page reads them as `app://branding/`. */
+  /** The player's own pictures. The page reads them as `app://branding/`. */
   get branding(): string {
     return this.#path('branding')
   }
 
-  /** What was moved out of the way and may be wanted back. Clearing the cache never touches it. */
+  /** Files that were moved out of the way and may be needed again. Clearing the cache doesn't touch them. */
   get backups(): string {
     return this.#path('backups')
   }
 
-  /** Game versions shared by all instances. Created by whoever writes there, as is `temp`. */
+  /** Game versions that all instances share. Like `temp`, it is created when something is written there. */
   get versions(): string {
     return this.#path('versions')
   }
@@ -136,7 +136,7 @@ export class Paths {
     ]
   }
 
-  /** The id reduced to characters that can't leave the folder of instances. */
+  /** Only characters that can't lead outside the folder of instances are kept from the id. */
   instance(id: unknown): string {
     const name = String(id ?? '').replace(/[^A-Za-z0-9._-]/g, '')
     if (name === '' || name === '.' || name === '..') throw new Error('This instance has no valid id.')
@@ -155,12 +155,12 @@ export class Paths {
     return join(this.instance(id), 'natives')
   }
 
-  /** Jars in here join the class path of this instance's every launch. */
+  /** Jars in this folder are added to the class path of every launch. */
   instanceLibraries(id: unknown): string {
     return join(this.instance(id), 'libraries')
   }
 
-  /** `relative` resolved against `base`, or null when it leads out of it. Links are not followed. */
+  /** Resolves `relative` against `base`; null if the result is outside of it. Links are not followed. */
   within(base: string, relative: unknown): string | null {
     if (typeof relative !== 'string' || relative === '') return null
     const folder = resolve(base)
@@ -169,7 +169,7 @@ export class Paths {
     return path === folder || path.startsWith(inside) ? path : null
   }
 
-  /** Bytes below a folder. What can't be read counts nothing; links are not entered. */
+  /** Size of a folder in bytes. Skips unreadable files, and doesn't follow links. */
   async dirSize(dir: string): Promise<number> {
     return (await folderSizes(dir, { dir })).dir
   }

@@ -1,4 +1,7 @@
-/** Takes out of a text what tells who the player is, with whom and where they play, before it leaves the computer. */
+/**
+ * Before a text leaves the computer, this removes everything that shows who the player is, and where and with
+ * whom they play.
+ */
 import { homedir } from 'node:os'
 import { maskTokens } from '../util/mask-tokens.js'
 import * as accounts from './accounts/index.js'
@@ -7,17 +10,18 @@ import { paths } from './paths.js'
 import * as servers from './servers/index.js'
 import * as settings from './settings.js'
 
-/** Shorter names are also parts of ordinary words. */
+/** Shorter names also occur inside ordinary words. */
 const MIN_NAME = 3
 
-/** Longer paths keep their last part, which names a mod or the game's own file. */
+/** Only the last part of longer paths is kept: it names a mod or a file of the game. */
 const PATHS: readonly RegExp[] = [
   /\b[A-Za-z]:[\\/][^\n"'<>|:*?]*[\\/]/g,
   /~[\\/](?:[^\n"'<>|:*?]*[\\/])?/g,
   /(?<![\w.)\]>~/-])\/(?![/\s])(?:[^\n"'<>|:*?/]+\/)+/g,
 ]
 const PLACES: readonly [pattern: RegExp, instead: string][] = [
-  // Players and creatures with their world and place: `LocalPlayer['Ann'/12, l='ServerLevel[Home]', x=1.5, y=64]`.
+  // Players and creatures, with their world and position: `LocalPlayer['Ann'/12, l='ServerLevel[Home]',
+  // x=1.5, y=64]`.
   [/\['[^'\n]*'\/\d+, l='[^'\n]*'[^\]\n]*\]/g, ''],
   [/\b(\w+Level)\[[^\]\n]*\]/g, '$1'],
   [/\b(saves[\\/])[^\\/\n"']+/g, '$1world'],
@@ -28,7 +32,7 @@ const PLACES: readonly [pattern: RegExp, instead: string][] = [
   [/\b[\da-f]{8}-(?:[\da-f]{4}-){3}[\da-f]{12}\b/gi, '[id]'],
 ]
 
-/** For texts of the player's own: without sign-in tokens, and without folders that carry the player's name. */
+/** For texts that the player writes: removes sign-in tokens, and folders that contain the player's name. */
 export function withoutSecrets(text: string): string {
   const folders = [paths.root, homedir()].flatMap(folder =>
     folder && folder.length > 1
@@ -36,11 +40,11 @@ export function withoutSecrets(text: string): string {
       : [],
   )
   const clean = folders.reduce((rest, folder) => rest.replaceAll(folder, '~'), text)
-  // Other users' folders, and this one's in another spelling.
+  // The folders of other users, or of this one in another spelling.
   return maskTokens(clean).replace(/((?:[A-Za-z]:)?[\\/]+(?:Users|home)[\\/]+)[^\\/\s:"']+/gi, '$1someone')
 }
 
-/** For logs and reports: also without names, addresses, worlds and paths. */
+/** For logs and reports: also removes names, addresses, worlds and paths. */
 export function withoutPersonalData(text: string): string {
   const placeless = PLACES.reduce(
     (rest, [pattern, instead]) => rest.replace(pattern, instead),
@@ -54,7 +58,7 @@ export function withoutPersonalData(text: string): string {
   )
 }
 
-/** What this launcher knows by name, the longest first: one name may be part of another. */
+/** Names that the launcher knows, longest first, because one name may be part of another. */
 function known(): [name: string, instead: string][] {
   const players = accounts.list().accounts.flatMap(({ name, uuid }) => [name, uuid, uuid.replaceAll('-', '')])
   const hosts = [

@@ -13,19 +13,22 @@ import { paths } from './paths.js'
 
 type SettingsChange = StoreChange<SettingsDocument>
 
-/** Where the launcher's own service used to live; stored addresses move on to the current one. */
+/**
+ * Earlier addresses of the launcher's own service. If one of them is stored, it is replaced by the current
+ * one.
+ */
 const EARLIER_ADDRESSES = new Set([
   'https://pelto.invalid/api',
   'https://launcher.pelto.invalid',
   'https://launcher-api.pelto.invalid',
-  // Stands for an address in builds that were made before there was one.
+  // Placeholder from builds that were made before there was an address.
   'https://api.pelto.invalid',
 ])
 
 const log = logger.scope('settings')
 let store: JsonStore<SettingsDocument> | undefined
 
-/** Lays out the data folder and opens the settings. Later calls only return the store. */
+/** Creates the data folder and opens the settings. Later calls only return the store. */
 export function init(dataFolder: string): JsonStore<SettingsDocument> {
   if (store) return store
   paths.init(dataFolder)
@@ -48,7 +51,7 @@ export function init(dataFolder: string): JsonStore<SettingsDocument> {
   return opened
 }
 
-/** Without a path: the store itself, for its `flush` and its events. */
+/** Without a path, returns the store itself, for its events and its `flush`. */
 export function get(): JsonStore<SettingsDocument>
 export function get<Path extends string>(path: Path): ValueAt<SettingsDocument, Path>
 export function get<Path extends string, F>(
@@ -72,22 +75,22 @@ export function getIn(section: string, key: string, fallback?: unknown): unknown
   return opened().get(`${section}.${key}`, fallback)
 }
 
-/** The current document itself: read it, never change it. */
+/** The document itself, not a copy: don't change it. */
 export function all(): SettingsDocument {
   return opened().data
 }
 
-/** Values of the wrong kind are left out, so that no request can wipe a section by mistake. */
+/** Values of the wrong type are ignored, so that no request can wipe a section by mistake. */
 export function patch(partial: SettingsPatch): SettingsChange {
   return opened().patch(cleaned(partial))
 }
 
-/** Makes the settings the defaults with `next` laid over them. */
+/** Replaces the settings by the defaults merged with `next`. */
 export function replace(next: SettingsPatch): SettingsChange {
   return opened().replace(cleaned(next))
 }
 
-/** Sections that exist only on the settings page change nothing. */
+/** Does nothing for sections that exist only on the settings page. */
 export function resetSection(id: string): SettingsChange {
   return opened().reset([id])
 }
@@ -105,10 +108,10 @@ export function exportJson(): string {
   return JSON.stringify(exportObject(), null, 2)
 }
 
-/** Takes the sections of an exported document. Settings the document doesn't mention stay as they are. */
+/** Imports an exported document. Settings that it doesn't contain don't change. */
 export function importObject(document: unknown): SettingsChange {
   if (typeof document !== 'object' || document === null) {
-    throw new Error('This file holds no settings. Choose a file that the launcher has saved.')
+    throw new Error('This isn’t a settings file. Choose one the launcher saved.')
   }
   const found = Object.entries(document).filter(
     ([name, section]) => Object.hasOwn(SETTINGS_DEFAULTS, name) && isPlainObject(section),
@@ -119,7 +122,7 @@ export function importObject(document: unknown): SettingsChange {
   return patch(Object.fromEntries(found))
 }
 
-/** The switches in force: low-memory mode overrules what the player chose for the looks. */
+/** The effective settings: low-memory mode overrides some of the player's choices. */
 export function performanceProfile(): PerformanceProfile {
   const { performance, appearance } = all()
   const { lowMemoryMode, hardwareAcceleration, frameRateCap, watchFilesystem } = performance

@@ -18,7 +18,7 @@ export const DEFAULTS: Readonly<UiState> = {
 }
 
 const PAGE_ID_LENGTH = 32
-/** This much of the window's top left corner must lie on a screen, so that the player can grab it. */
+/** At least this much of the window's top left corner must be on a screen, so that the player can move it. */
 const VISIBLE_CORNER = { width: 120, height: 80 }
 
 const log = logger.scope('state')
@@ -31,7 +31,7 @@ export function init(): JsonStore<UiState> {
     defaults: DEFAULTS,
     debounceMs: 500,
     onCorrupt: (backup, error) =>
-      log.warn('The interface state could not be read and starts afresh', { reason: error.message, backup }),
+      log.warn('The interface state could not be read and was reset', { reason: error.message, backup }),
   })
   const { firstRunAt, sessionCount } = store.load()
   const now = Date.now()
@@ -39,12 +39,12 @@ export function init(): JsonStore<UiState> {
   return store
 }
 
-/** The current record itself: read it, never change it. */
+/** The record itself, not a copy: don't change it. */
 export function get(): UiState {
   return opened().data
 }
 
-/** The saved bounds, without a position that no connected screen shows any more. */
+/** The saved position and size. Without the position if it isn't on a connected screen any more. */
 export function windowBounds(workAreas?: readonly Rectangle[]): WindowBounds {
   const bounds = get().window
   const { x, y } = bounds
@@ -77,7 +77,7 @@ export function setLastPage(page: unknown): void {
   if (typeof page === 'string' && page !== '') opened().patch({ lastPage: page.slice(0, PAGE_ID_LENGTH) })
 }
 
-/** Everything back to its default but the time of the first run. */
+/** Resets everything except the time of the first start. */
 export function reset(): StoreChange<UiState> {
   return opened().replace({ firstRunAt: get().firstRunAt })
 }

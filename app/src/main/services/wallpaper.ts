@@ -1,4 +1,4 @@
-/** Which of the packaged pictures lies behind the pages, and when the next one takes its turn. */
+/** Chooses the packaged picture behind the pages, and when the next one follows. */
 import { readdirSync } from 'node:fs'
 import { join } from 'node:path'
 import type { WallpaperEvent, WallpaperState } from '../../shared/records/wallpaper.js'
@@ -12,7 +12,7 @@ type SettingsStore = JsonStore<ReturnType<typeof settingsService.all>>
 
 const FOLDER = 'wallpapers'
 const PICTURE = /^[^.].*\.(png|jpe?g|webp|avif|gif)$/i
-/** The field that the network is named after greets whoever comes for the first time. */
+/** Shown first to new players: the field that the network is named after. */
 const WELCOME = 'field-at-dawn.webp'
 const UPCOMING = 2
 const MINUTE_MS = 60_000
@@ -23,9 +23,9 @@ const log = logger.scope('wallpaper')
 const listeners = new Listeners<WallpaperEvent>('wallpaper')
 let assetsDir = ''
 let settings: SettingsStore | undefined
-/** Addresses by name. */
+/** The pictures' addresses, sorted by name. */
 let images: string[] = []
-/** What is shown next, the picture of today's turn first. */
+/** The current picture, followed by the next ones. */
 let queue: string[] = []
 let pinned = false
 let timer: NodeJS.Timeout | undefined
@@ -74,7 +74,7 @@ export function next(): WallpaperState {
   return tell()
 }
 
-/** Looks into the folder again. */
+/** Reads the folder again. */
 export function rescan(): WallpaperState {
   scan()
   schedule()
@@ -95,7 +95,7 @@ function scan(): void {
   try {
     names = readdirSync(folder).filter(name => PICTURE.test(name))
   } catch (error) {
-    log.warn(`There are no wallpapers: ${messageOf(error)}`)
+    log.warn(`The wallpapers could not be listed: ${messageOf(error)}`)
   }
   const wanted = process.env.PELTO_INSPECT_WALLPAPER?.trim()
   pinned = wanted !== undefined && wanted !== ''
@@ -109,7 +109,7 @@ function scan(): void {
   refill()
 }
 
-/** Every picture has its turn before any comes again, and none follows itself. */
+/** Shows every picture once before any is repeated, and never the same one twice in a row. */
 function refill(): void {
   while (images.length > 0 && queue.length < 1 + UPCOMING) {
     const round = shuffled(images)

@@ -14,11 +14,11 @@ import { EXECUTABLE, probe, runProgram } from './probe.js'
 import { installedExecutable } from './runtime-folder.js'
 
 const FRESH_MS = 120_000
-/** Each starts a Java, which takes a tenth of a second or more. */
+/** At most this many checks at a time: each starts a Java, which takes a tenth of a second or more. */
 const PROBES_AT_ONCE = 4
 const HOME = homedir()
 
-/** Folders that hold a folder for each installation. */
+/** Each of these folders contains one folder per installation. */
 const KNOWN_FOLDERS: Partial<Record<NodeJS.Platform, readonly string[]>> = {
   win32: [
     'C:\\Program Files\\Java',
@@ -46,10 +46,13 @@ const REGISTRY_KEYS = ['Java Runtime Environment', 'Java Development Kit', 'JRE'
 
 const log = logger.scope('java')
 let cache: { at: number; javas: JavaInstallation[] } | null = null
-/** Counts the calls of `invalidate`, so that a search under way then isn't taken for the newest. */
+/** How often `invalidate` was called: a search that began before the last call must not fill the cache. */
 let round = 0
 
-/** Every Java that answers, the launcher's own first, then the newest. At most two minutes old unless forced. */
+/**
+ * Every Java that works: the launcher's own first, then the newest. The result is at most two minutes old, or
+ * new with `force`.
+ */
 export async function detect(force = false): Promise<JavaInstallation[]> {
   const age = cache ? Date.now() - cache.at : -1
   if (!force && cache && age >= 0 && age < FRESH_MS) return cache.javas
@@ -59,7 +62,7 @@ export async function detect(force = false): Promise<JavaInstallation[]> {
   const { results } = await mapLimit(candidates, PROBES_AT_ONCE, probe)
   for (const java of results) {
     if (!java) continue
-    // Links and aliases lead to the same installation by several paths.
+    // Links can lead to the same installation by several paths.
     const key = `${java.bundled}:${java.arch}:${java.version}`
     if (!found.has(key)) found.set(key, java)
   }
@@ -74,7 +77,7 @@ export async function detect(force = false): Promise<JavaInstallation[]> {
   return javas
 }
 
-/** The next `detect` looks again. */
+/** Makes the next `detect` search again. */
 export function invalidate(): void {
   cache = null
   round += 1
@@ -99,7 +102,7 @@ function* javaCandidates(): Generator<string> {
     }
   }
   for (const folder of PATH.split(delimiter)) {
-    // Any other entry depends on where the launcher was started.
+    // Relative entries depend on where the launcher was started.
     if (isAbsolute(folder)) yield join(folder, EXECUTABLE)
   }
 }

@@ -1,4 +1,4 @@
-/** Which Java runs a version of the game. When the computer has none that fits, one is installed. */
+/** Chooses the Java that runs a version of the game. If the computer has none that fits, one is installed. */
 import { resolve } from 'node:path'
 import type {
   JavaInstallation,
@@ -22,11 +22,11 @@ export { compareVersions, requiredMajorFor } from './required.js'
 
 export interface RuntimeWish {
   versionId?: string
-  /** The executable that the player chose. It counts when it is new enough. */
+  /** The executable that the player has chosen. Used if it is new enough. */
   preferredPath?: string
-  /** Default: what the version needs. */
+  /** By default, what the version needs. */
   requiredMajor?: number
-  /** The one that the version's native libraries are made for. Default: this computer's. */
+  /** The processor that the version's native libraries are made for. By default, this computer's. */
   processor?: string
 }
 
@@ -40,14 +40,14 @@ export interface RuntimeNeed {
 }
 
 /**
- * Old versions of the game, and most mods for them, lean on things that later Javas took away. A newer one is
- * only better than none.
+ * Old versions of the game, and most mods for them, depend on things that later Java versions removed. So a
+ * newer Java is only used if the old one can't be installed.
  */
 const OLD_JAVA = 8
 
 const log = logger.scope('java')
 
-/** The best Java on this computer. Installs nothing. */
+/** Finds the best Java on this computer, without installing any. */
 export async function resolveRuntime(wish: RuntimeWish = {}): Promise<RuntimeResolution> {
   const { versionId, preferredPath, requiredMajor = requiredMajorFor(versionId) } = wish
   const kind = kindFor(wish.processor ?? process.arch)
@@ -55,21 +55,21 @@ export async function resolveRuntime(wish: RuntimeWish = {}): Promise<RuntimeRes
   const preferred = preferredPath ? await findPreferred(preferredPath, javas) : null
   const isTooOld = preferred !== null && preferred.major < requiredMajor
   if (preferred && !isTooOld && preferred.arch === kind) {
-    return { java: preferred, reason: `Your own choice, Java ${preferred.major}, is used.`, requiredMajor }
+    return { java: preferred, reason: `Using your own choice, Java ${preferred.major}.`, requiredMajor }
   }
   if (preferred) log.info(`${preferred.path} does not fit: Java ${requiredMajor} (${kind}) is needed`)
 
   const fitting = javas.filter(java => java.major >= requiredMajor && java.arch === kind)
   const exact = fitting.filter(({ major }) => major === requiredMajor)
   const own = settings.all().java.preferBundledRuntime ? exact.find(({ bundled }) => bundled) : undefined
-  if (own) return { java: own, reason: `The launcher’s own Java ${own.major} is used.`, requiredMajor }
+  if (own) return { java: own, reason: `Using the launcher’s own Java ${own.major}.`, requiredMajor }
 
   const preferredTooOld = isTooOld
   const fault = isTooOld ? 'too old for this version' : 'made for another kind of processor'
   const regret = preferred ? `Your own choice, Java ${preferred.major}, is ${fault}. ` : ''
   const java = exact[0] ?? fitting.toSorted((one, other) => one.major - other.major)[0]
   if (java) {
-    const reason = `${regret}Java ${java.major} of this computer (${java.vendor}) is used.`
+    const reason = `${regret}Using Java ${java.major} from this computer (${java.vendor}).`
     return { java, reason, requiredMajor, preferredTooOld }
   }
   return {
@@ -81,7 +81,7 @@ export async function resolveRuntime(wish: RuntimeWish = {}): Promise<RuntimeRes
   }
 }
 
-/** A Java for this version, installed if need be. Fails when it can't be installed. */
+/** Finds a Java for this version, and installs one if necessary. Rejects if that fails. */
 export async function ensureFor(versionId: string, need: RuntimeNeed = {}): Promise<RuntimeResolution> {
   const {
     requiredMajor = requiredMajorFor(versionId),
@@ -119,7 +119,7 @@ export async function ensureFor(versionId: string, need: RuntimeNeed = {}): Prom
   }
 }
 
-/** Installs the game maker's runtime for a Java version. Reports nothing when it is there already. */
+/** Installs the game maker's runtime for a Java version. Reports no progress if it is installed already. */
 export async function installRuntime(
   major: number,
   onProgress?: OnRuntimeProgress,
@@ -130,8 +130,8 @@ export async function installRuntime(
 }
 
 /**
- * Turns progress into what the pages show: they count files, and without a place of its own the size of the one
- * under way would pass for their number.
+ * Converts the progress into what the pages show. They count files, so the size of the current file needs its
+ * own field, or it would be taken for their number.
  */
 export function asDownload(tell: (event: DownloadEvent) => void): OnRuntimeProgress {
   let files = 0

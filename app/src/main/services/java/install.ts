@@ -40,11 +40,11 @@ interface RuntimeFile {
   name: string
   path: string
   executable: boolean
-  /** Absent for folders and links. */
+  /** Missing for folders and links. */
   download?: { url: string; sha1: string }
 }
 
-/** With the number of the process that downloads it. */
+/** Name of a temporary file, with the id of the process that downloads it. */
 const TEMPORARY = /^java-(\d+)-/
 const LIST = { timeout: 20_000, isPatient: true }
 const IDLE_MS = 60_000
@@ -55,7 +55,7 @@ const ROSETTA =
 const log = logger.scope('java')
 const installs = new Semaphore(1)
 
-/** The name of this computer, with the given processor, in the game maker's list. */
+/** The name that the game maker's list uses for this system with the given processor. */
 export function platformKey(arch: string = process.arch): string {
   const { platform } = process
   if (platform === 'win32') return `windows-${arch === 'ia32' ? 'x86' : arch}`
@@ -64,7 +64,7 @@ export function platformKey(arch: string = process.arch): string {
   return `linux-${arch === 'ia32' || arch === 'x86' ? 'i386' : arch}`
 }
 
-/** The game maker's name for the runtime that serves a Java version. */
+/** The game maker's name for the runtime of a Java version. */
 export function componentForMajor(major: number): string {
   if (major <= 8) return 'jre-legacy'
   if (major <= 16) return 'java-runtime-alpha'
@@ -76,19 +76,24 @@ export function runtimeFolder(component: string, platform = platformKey(processo
   return join(paths.runtimes, platform, component)
 }
 
-/** ARM computers with macOS or Windows run programs for x64 as well, and some runtimes exist only for those. */
+/**
+ * ARM computers with macOS or Windows can also run programs for x64, and some runtimes exist only for that.
+ */
 function processorFor(component: string): string {
   const { platform, arch } = process
   return arch === 'arm64' && platform !== 'linux' && ONLY_X64.includes(component) ? 'x64' : arch
 }
 
-/** Downloads a runtime, or what an earlier attempt left out. One that is complete needs no network. */
+/**
+ * Downloads a runtime, or only the files that an earlier attempt didn't get. If it is complete, no connection
+ * is needed.
+ */
 export function install(
   major: number,
   onProgress: OnRuntimeProgress = () => {},
   { component: wanted, processor }: { component?: string | undefined; processor?: string | undefined } = {},
 ): Promise<InstalledRuntime> {
-  // The name may come from a version document, and it becomes a folder.
+  // The name may come from a version document, and is used as the name of a folder.
   const component = wanted && /^[\w-]+$/.test(wanted) ? wanted : componentForMajor(major)
   return installs.run(async () => {
     const platform = platformKey(processor ?? processorFor(component))
@@ -133,17 +138,17 @@ async function findOffer(component: string, major: number, platform: string): Pr
   )
 }
 
-/** The files of a runtime. Those that would land outside its folder are left out. */
+/** The files of a runtime. Skips those that would end up outside its folder. */
 async function readFiles({ url, sha1 }: Offer, root: string): Promise<RuntimeFile[]> {
   const body = await (await request(url, LIST)).buffer()
-  if (hashBuffer(body) !== sha1) throw new Error('Its list of files arrived damaged. Try again later.')
+  if (hashBuffer(body) !== sha1) throw new Error('Its list of files is damaged. Try again later.')
   const entries = memberOf(JSON.parse(String(body)), 'files')
   if (!isPlainObject(entries)) throw new Error('Its list of files is empty.')
   const files: RuntimeFile[] = []
   for (const [name, entry] of Object.entries(entries)) {
     const path = paths.within(root, name)
     if (path === null || path === root) {
-      log.warn('A file of the runtime would lie outside its folder and is left out', { name })
+      log.warn('A file of the runtime would be outside its folder and is skipped', { name })
       continue
     }
     const raw = memberOf(entry, 'downloads', 'raw')
@@ -182,8 +187,8 @@ async function fill(root: string, files: RuntimeFile[], onProgress: OnRuntimePro
 }
 
 /**
- * Through a place of its own, since another launcher may be installing the same runtime: two downloads into one
- * unfinished file would spoil it.
+ * Downloads into a temporary file of this process. Another launcher may be installing the same runtime, and
+ * two downloads into one file would ruin it.
  */
 async function fetchFile(
   { name, path, download }: RuntimeFile,
@@ -208,7 +213,7 @@ async function fetchFile(
   }
 }
 
-/** What launchers that ended in the middle of a file have left behind. */
+/** Deletes unfinished files of launchers that ended during a download. */
 async function removeLeftovers(): Promise<void> {
   for (const name of await readdir(paths.temp).catch(() => [])) {
     const owner = TEMPORARY.exec(name)?.[1]
@@ -218,7 +223,7 @@ async function removeLeftovers(): Promise<void> {
 
 async function check(root: string, major: number, platform: string): Promise<JavaInstallation> {
   const path = findJavaExecutable(root)
-  if (!path) throw new Error('The download holds no Java for this computer.')
+  if (!path) throw new Error('The download has no Java for this computer.')
   const java = await probe(path)
   if (!java && process.platform === 'darwin' && platform !== platformKey()) throw new Error(ROSETTA)
   if (!java) throw new Error('The downloaded Java doesn’t start on this computer.')

@@ -1,4 +1,4 @@
-/** Asks a Java executable what it is, by running it once. */
+/** Finds out what a Java executable is by running it once. */
 import { execFile } from 'node:child_process'
 import { stat } from 'node:fs/promises'
 import { homedir } from 'node:os'
@@ -13,17 +13,17 @@ interface Output {
 }
 
 const ANSWER_MS = 12_000
-/** A version text is a few hundred bytes, a query of the registry some thousand. */
+/** Enough for any answer: a version text has a few hundred bytes, a registry query some thousand. */
 const MAX_OUTPUT_BYTES = 256 * 1024
 const VENDOR_LENGTH = 40
-/** They make Java print more than its version, or wait for a debugger. */
+/** Without these variables, which make Java print more than its version or wait for a debugger. */
 const OPTION_VARIABLES = {
   JAVA_TOOL_OPTIONS: undefined,
   _JAVA_OPTIONS: undefined,
   JDK_JAVA_OPTIONS: undefined,
 }
 
-/** In this order: builds of a vendor call themselves OpenJDK as well. */
+/** The order matters, because some vendors' builds also call themselves OpenJDK. */
 const VENDORS: readonly (readonly [RegExp, string])[] = [
   [/temurin|eclipse/i, 'Eclipse Temurin'],
   [/zulu|azul/i, 'Azul Zulu'],
@@ -39,7 +39,7 @@ const log = logger.scope('java')
 
 export const EXECUTABLE = process.platform === 'win32' ? 'java.exe' : 'java'
 
-/** What kind of Java this file is; null for everything that doesn't answer like one. */
+/** Version, vendor and processor of a Java executable; null if it doesn't answer like one. */
 export async function probe(path: unknown): Promise<JavaInstallation | null> {
   if (typeof path !== 'string' || path === '') return null
   const isFile = await stat(path).then(
@@ -48,30 +48,30 @@ export async function probe(path: unknown): Promise<JavaInstallation | null> {
   )
   if (!isFile) return null
   try {
-    // The version alone doesn't say for which processor it was made.
+    // The version alone doesn't show which processor it was built for.
     const { stdout, stderr } = await runProgram(path, ['-XshowSettings:properties', '-version'])
     return describe(path, `${stderr}\n${stdout}`)
   } catch (error) {
-    log.warn(`${path} does not answer as a Java does`, { reason: messageOf(error) })
+    log.warn(`${path} does not answer like a Java`, { reason: messageOf(error) })
     return null
   }
 }
 
-/** The kind of Java that works with the native libraries for a processor. */
+/** The kind of Java that can load native libraries for this processor. */
 export function kindFor(processor: string): JavaInstallation['arch'] {
   if (processor === 'arm64') return 'ARM 64-bit'
   return ['ia32', 'x86', 'arm'].includes(processor) ? '32-bit' : '64-bit'
 }
 
 /**
- * Runs a program for at most twelve seconds. One that fails but has printed something counts as answered: some
- * builds of Java end with an error after they have told their version.
+ * Runs a program for at most twelve seconds. A program that fails still counts if it has printed something:
+ * some builds of Java end with an error after printing their version.
  */
 export function runProgram(file: string, args: readonly string[]): Promise<Output> {
   return new Promise((resolve, reject) => {
     const options = {
       timeout: ANSWER_MS,
-      // A program that hangs may not listen to anything milder.
+      // A program that hangs may ignore milder signals.
       killSignal: 'SIGKILL',
       maxBuffer: MAX_OUTPUT_BYTES,
       windowsHide: true,
@@ -88,12 +88,12 @@ export function runProgram(file: string, args: readonly string[]): Promise<Outpu
 
 function describe(path: string, output: string): JavaInstallation | null {
   const [, processor = ''] = /^ +os\.arch = (\S+)/m.exec(output) ?? []
-  // The settings name other makers as well, if only in the paths of this computer.
+  // Other lines may name other vendors, if only in paths on this computer.
   const banner = output.replace(/^(?:Property settings:| +.*)$/gm, '')
   const version = /version "([^"]+)"/.exec(banner)?.[1]
   if (version === undefined) return null
   const [first, second] = version.split(/[._+-]/).map(Number)
-  // Up to Java 8 versions began with 1, as in 1.8.0_292.
+  // Versions up to Java 8 begin with 1, as in 1.8.0_292.
   const major = first === 1 && second !== undefined ? second : first
   if (!major || !Number.isFinite(major)) return null
   return {

@@ -1,11 +1,13 @@
-/** Which Java a version of the game needs. */
+/** Finds out which Java a version of the game needs. */
 import { readdirSync, readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { documentPath } from '../minecraft/install/manifest.js'
 import { readVersionDocument } from '../minecraft/install/version-document.js'
 import { paths } from '../paths.js'
 
-/** For versions whose document isn't here yet: the first row that a version reaches. */
+/**
+ * For versions whose document isn't stored yet. The first row whose `min` is not above the version counts.
+ */
 const MAJOR_BY_VERSION = [
   { min: '26.1', major: 25 },
   { min: '1.20.5', major: 21 },
@@ -13,7 +15,7 @@ const MAJOR_BY_VERSION = [
 ]
 const OLDEST_MAJOR = 8
 
-/** As the stored document of the version says, else judged by its number. */
+/** The Java that the stored version document names, or else a guess by the version's number. */
 export function requiredMajorFor(versionId: unknown): number {
   const id = String(versionId ?? '')
   const isSafe = /^[A-Za-z0-9][A-Za-z0-9._-]*$/.test(id) && !id.includes('..')
@@ -24,7 +26,7 @@ export function requiredMajorFor(versionId: unknown): number {
   )
 }
 
-/** -1, 0 or 1. Parts that are no numbers count as 0, and so do missing ones. */
+/** Returns -1, 0 or 1. Missing parts, and parts that aren't numbers, count as 0. */
 export function compareVersions(one: unknown, other: unknown): number {
   const left = numbersOf(one)
   const right = numbersOf(other)
@@ -54,7 +56,7 @@ function storedMajor(id: string): number | undefined {
   return undefined
 }
 
-/** The instances are asked by their folders, so that the documents of removed ones count as well. */
+/** Read from the folders, so that documents of removed instances are found, too. */
 function instanceNames(): string[] {
   try {
     return readdirSync(paths.instances).filter(name => /^(?!\.+$)[A-Za-z0-9._-]+$/.test(name))

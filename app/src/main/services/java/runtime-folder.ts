@@ -1,6 +1,6 @@
 /**
- * How the launcher's own runtimes lie on the disk: one folder for each platform, in it one for each runtime. The
- * marker is written last, so a runtime without it is unfinished, whatever else is there.
+ * The layout of the launcher's own Java runtimes: a folder for each platform, with a folder for each runtime.
+ * A marker file is written last, so a runtime without it is incomplete, whatever else is there.
  */
 import { existsSync, readdirSync } from 'node:fs'
 import { basename, join } from 'node:path'
@@ -12,12 +12,12 @@ export function markerFile(folder: string): string {
   return join(folder, 'installed.json')
 }
 
-/** The Java of a complete runtime, else null. */
+/** The executable of a complete runtime; otherwise null. */
 export function installedExecutable(folder: string): string | null {
   return existsSync(markerFile(folder)) ? findJavaExecutable(folder) : null
 }
 
-/** On macOS it lies deeper than elsewhere, inside a bundle. */
+/** On macOS it is in a subfolder, inside a bundle. */
 export function findJavaExecutable(folder: string): string | null {
   const pending = [{ path: folder, depth: 0 }]
   for (const { path, depth } of pending) {

@@ -7,7 +7,7 @@ const DEFAULT_CAPACITY = 4000
 const MAX_LINE_LENGTH = 4000
 const CUT_MARK = ' … [cut]'
 
-/** The first that matches decides. */
+/** The first rule that matches decides. */
 const LEVEL_RULES: readonly [LogLevel, RegExp][] = [
   ['error', /\b(?:ERROR|FATAL|SEVERE)\b|\/ERROR\]|Exception in thread/],
   ['warn', /\bWARN(?:ING)?\b|\/WARN\]/],
@@ -16,11 +16,11 @@ const LEVEL_RULES: readonly [LogLevel, RegExp][] = [
 
 const listeners = new Listeners<LogEvent>('logs')
 let capacity = DEFAULT_CAPACITY
-/** Up to a quarter longer than the capacity: cutting it at every line would move all the others each time. */
+/** Grows to a quarter above the capacity before it is cut, because cutting at every line would be slow. */
 let buffer: LogLine[] = []
 let seq = 0
 
-/** Lines. Anything but a positive number gives the default. */
+/** The number of lines to keep. Anything but a positive number sets the default. */
 export function setCapacity(lines: unknown): void {
   const wanted = typeof lines === 'number' ? Math.floor(lines) : 0
   capacity = wanted > 0 ? wanted : DEFAULT_CAPACITY
@@ -28,7 +28,7 @@ export function setCapacity(lines: unknown): void {
 
 export const on = listeners.add
 
-/** Adds one line. Sign-in tokens in it are masked. */
+/** Adds one line, with sign-in tokens masked. */
 export function pushGameLine(line: unknown, source: LogSource = 'game'): LogLine {
   const stored = lineOf(withoutReturns(line), source, Date.now())
   add([stored], source)
@@ -36,8 +36,8 @@ export function pushGameLine(line: unknown, source: LogSource = 'game'): LogLine
 }
 
 /**
- * Adds every line of a text; listeners are told of them all at once. A last piece without a line end counts as a
- * line, so output that arrives in chunks goes through a `LineDecoder` first.
+ * Adds every line of a text, and notifies the listeners once. The last piece counts as a line even without a
+ * line end, so pass output that arrives in chunks through a `LineDecoder` first.
  */
 export function pushLines(text: unknown, source: LogSource = 'game'): LogLine[] {
   const pieces = withoutReturns(text).split('\n')
@@ -48,12 +48,12 @@ export function pushLines(text: unknown, source: LogSource = 'game'): LogLine[] 
   return lines
 }
 
-/** The latest lines, oldest first; at least one if there is any. */
+/** The latest lines, oldest first. Returns at least one line if there is any. */
 export function recent(count = 500): LogLine[] {
   return buffer.slice(-Math.max(1, Math.min(Math.floor(count) || 1, capacity)))
 }
 
-/** Forgets all lines. The next one has the number 1. */
+/** Deletes all lines. The next one is number 1 again. */
 export function empty(): void {
   buffer = []
   seq = 0
@@ -61,7 +61,7 @@ export function empty(): void {
 }
 
 function lineOf(whole: string, source: LogSource, time: number): LogLine {
-  // Cut generously before the search for tokens and exactly after it, so that no half token stays.
+  // Cut roughly before the search for tokens and exactly after it, so that no half token stays.
   const text = maskTokens(whole.slice(0, 4 * MAX_LINE_LENGTH))
   const shown = text.length > MAX_LINE_LENGTH ? text.slice(0, MAX_LINE_LENGTH) + CUT_MARK : text
   seq += 1

@@ -1,4 +1,4 @@
-/** The log files of an instance: which there are, and their last lines. */
+/** Lists the log files of an instance and reads their last lines. */
 import { createReadStream } from 'node:fs'
 import { open, readdir, stat } from 'node:fs/promises'
 import { basename, dirname, join, resolve, sep } from 'node:path'
@@ -11,10 +11,10 @@ import { paths } from '../paths.js'
 
 type LogFolders = Record<LogFileKind, string>
 
-/** What Java itself writes when it crashes, into the folder that the game runs in. */
+/** Java's own crash report, which it writes to the folder in which the game runs. */
 const JAVA_REPORT = /^hs_err_pid\d+\.log$/
 const MAX_LISTED = 80
-/** Room for one line, on average, when only the end of a file is read. */
+/** Assumed average length of a line, for reading only the end of a file. */
 const BYTES_PER_LINE = 512
 
 function logFolders(instanceId: string): LogFolders {
@@ -27,19 +27,19 @@ export function currentLog(instanceId: string): string {
   return join(logFolders(instanceId).game, 'latest.log')
 }
 
-/** Where the output of each run is kept, also of those that ended before the game opened its own log. */
+/** The folder with the output of each run, even of runs that ended before the game opened its own log. */
 export function runsFolder(instanceId: string): string {
   return join(logFolders(instanceId).game, 'launcher')
 }
 
-/** The absolute path, or null when it lies in none of the instance's log folders. */
+/** The absolute path of a log file; null if it isn't in one of the instance's log folders. */
 export function resolveLogPath(instanceId: string, file: string | undefined): string | null {
   if (!file) return null
   const path = resolve(file)
   return kindOf(instanceId, path) === undefined ? null : path
 }
 
-/** The newest files first. */
+/** The log files, newest first. */
 export async function listFiles(instanceId: string): Promise<LogFileInfo[]> {
   const { game, crash, launcher } = logFolders(instanceId)
   const files = await Promise.all([
@@ -55,20 +55,20 @@ export async function listFiles(instanceId: string): Promise<LogFileInfo[]> {
     .slice(0, MAX_LISTED)
 }
 
-/** Null when it is no regular file. */
+/** Null if it isn't a regular file. */
 export async function describe(instanceId: string, path: string): Promise<LogFileInfo | null> {
   return fileInfo(path, kindOf(instanceId, path) ?? 'game')
 }
 
 /**
- * The last lines of a file. Of a large one only the end is read, so very long lines can make it fewer. Sign-in
- * tokens are masked: the game writes them into its own log too.
+ * The last lines of a file, with sign-in tokens masked, because the game also writes them to its own log.
+ * Only the end of a large file is read, so very long lines can make the result shorter.
  */
 export async function readTail(path: string, count = 500): Promise<string[]> {
   const wanted = Math.max(1, Math.floor(count) || 1)
   const limit = wanted * BYTES_PER_LINE
   const { bytes, whole } = path.endsWith('.gz') ? await endOfPacked(path, limit) : await endOf(path, limit)
-  // Files that were emptied while the game went on writing begin with a long run of zero bytes.
+  // If a file is emptied while the game is writing to it, it then begins with many zero bytes.
   const lines = bytes
     .toString('utf8')
     .replaceAll('\0', '')
@@ -78,7 +78,10 @@ export async function readTail(path: string, count = 500): Promise<string[]> {
   return lines.slice(-wanted).map(maskTokens)
 }
 
-/** The lines that tell the most: a crash report begins with its reason, a log ends with it. */
+/**
+ * The most useful lines: the first ones of a crash report, which begins with the reason, and the last ones of
+ * a log.
+ */
 export async function readTelling(path: string, count: number): Promise<string[]> {
   const isReport = basename(dirname(path)) === 'crash-reports' || JAVA_REPORT.test(basename(path))
   if (!isReport) return readTail(path, count)
@@ -118,7 +121,7 @@ async function fileInfo(path: string, kind: LogFileKind): Promise<LogFileInfo | 
 
 interface FileEnd {
   bytes: Buffer
-  /** Nothing was left out before it. */
+  /** Whether this is the complete file. */
   whole: boolean
 }
 
@@ -134,7 +137,7 @@ async function endOf(path: string, limit: number): Promise<FileEnd> {
   }
 }
 
-/** Unpacks the whole file, but never holds much more than the end of it. */
+/** Unpacks the whole file, but keeps little more than its end in memory. */
 async function endOfPacked(path: string, limit: number): Promise<FileEnd> {
   let chunks: Buffer[] = []
   let held = 0

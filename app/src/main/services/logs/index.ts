@@ -42,18 +42,18 @@ export { currentLog, listFiles, readTail, resolveLogPath } from './files.js'
 const LIVE_LOG = 'Live log'
 const ANALYSED_LINES = 4000
 const ANALYSED_LIVE_LINES = 2000
-/** The game goes on logging for a moment after it has written a crash report. */
+/** The game continues to log for a moment after it has written a crash report. */
 const SAME_CRASH_MS = 60_000
 
 const log = logger.scope('logs')
-/** Logs of games that are known to have crashed, though they may just break off. */
+/** Logs of games that are known to have crashed. Some of them simply break off. */
 const ofCrashes = new Set<string>()
 let tail: FileTail | undefined
-/** What the running game writes into this log arrives directly as well. */
+/** The log file of the running game, whose output also arrives directly. */
 let heard: string | undefined
 let listMods: (instanceId: string) => Promise<readonly SuspectMod[]> = async () => []
 
-/** The size of the live log follows its setting from here on, and from each time it is cleared. */
+/** Applies the setting for the size of the live log. `clear` does so again. */
 export function init(): true {
   buffer.setCapacity(settings.get('advanced.gameLogBuffer', 0))
   return true
@@ -64,7 +64,10 @@ export function findSuspectsIn(list: typeof listMods): void {
   listMods = list
 }
 
-/** Without a usable file: the newest crash report, else the newest log, else the live log. */
+/**
+ * The lines of a log file. If `file` can't be used: of the newest crash report, or else the newest log, or
+ * else the live log.
+ */
 export async function read(instanceId: string, file?: string, count = 500): Promise<LogReadResult> {
   const path = resolveLogPath(instanceId, file)
   if (path !== null) {
@@ -78,19 +81,23 @@ export async function read(instanceId: string, file?: string, count = 500): Prom
   return { file: newest, lines: await readTelling(newest.path, count).catch(() => []), files }
 }
 
-/** Call it with the instance whose game is about to write here, and without one when that has ended. */
+/** Call it with an instance when its game is about to start, and without one when that has ended. */
 export function hearGame(instanceId?: string): void {
   heard = instanceId === undefined ? undefined : currentLog(instanceId)
 }
 
-/** Adds what the game writes into its log from now on to the live log. There is one such view at a time. */
+/**
+ * Adds everything that the game writes to its log from now on to the live log. Only one file is followed at a
+ * time.
+ */
 export function startTail(instanceId: string): LogTailReply {
   stopTail()
   const file = currentLog(instanceId)
   tail = new FileTail(
     file,
     lines => buffer.pushLines(lines, 'file'),
-    // By the file: instances may share a game folder, and an earlier launcher's game is only heard there.
+    // Compares files, not instances: they may share a game folder. The output of a game from an earlier
+    // launcher arrives only through its file.
     () => file === heard,
   )
   return { tailing: true, file }
@@ -106,7 +113,7 @@ export function shutdown(): void {
   stopTail()
 }
 
-/** Clears the live log. The game's current log is emptied only when it is the file that is named. */
+/** Clears the live log. The game's current log file is emptied only if `file` names it. */
 export function clear(instanceId?: string, file?: string): { cleared: true } {
   if (instanceId !== undefined && resolveLogPath(instanceId, file) === currentLog(instanceId)) {
     try {
@@ -141,7 +148,7 @@ export async function analyse(
     : { ...analysis, source: basename(path), file: path, meta }
 }
 
-/** The report of an analysis, for whoever helps the player. */
+/** A report of the analysis that the player can give to anyone who helps. */
 export function shareText(analysis: Partial<CrashAnalysis> & { meta?: Partial<AnalysisMeta> }): string {
   return crashAnalyzer.toShareText(analysis, analysis.meta)
 }
@@ -150,15 +157,15 @@ function liveLines(count: number): string[] {
   return buffer.recent(count).map(({ text }) => text)
 }
 
-/** Without what the launcher says about the game. */
+/** Leaves out what the launcher itself says about the game. */
 function gameLines(count: number): string[] {
   const lines = buffer.recent(count).filter(({ source }) => source !== 'launcher')
   return lines.map(({ text }) => text)
 }
 
 /**
- * The newest crash report, unless the game has run and crashed again since without writing one, as it does when
- * it doesn't even start.
+ * The newest crash report, unless the game has crashed again since without writing one, for example at
+ * startup.
  */
 async function latestCrash(instanceId: string): Promise<string | undefined> {
   const files = await listFiles(instanceId)

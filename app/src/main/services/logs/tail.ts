@@ -1,4 +1,4 @@
-/** Follows the log file of an instance's game while somebody looks at it. */
+/** Follows the log file of an instance's game while the player looks at it. */
 import { statSync } from 'node:fs'
 import { open } from 'node:fs/promises'
 import { codeOf, messageOf } from '../../util/errors.js'
@@ -6,13 +6,16 @@ import { LineDecoder } from '../../util/line-decoder.js'
 import { logger } from '../../util/logger.js'
 
 /**
- * Some systems report no change of a file as long as the game holds it open, so the file is looked at instead of
- * watched.
+ * How often the file is checked. Watching it isn't enough: some systems report no changes while the game has
+ * it open.
  */
 const LOOK_MS = 250
-/** Of more than this at once only the end is read; nobody could follow the rest. */
+/**
+ * If more than this was added since the last check, only the end is read. It would be too fast to follow
+ * anyway.
+ */
 const MAX_BYTES = 1024 * 1024
-/** The first line begins with the time of the game's start. */
+/** Enough to recognise a file by its first line, which begins with the time at which the game started. */
 const HEAD_BYTES = 32
 
 const log = logger.scope('logs')
@@ -31,8 +34,8 @@ export class FileTail {
   #insideLine = false
 
   /**
-   * Tells of whole lines written from now on. While the game's output also arrives directly, the file only
-   * repeats it, and its lines are passed over.
+   * Passes every whole line written from now on to `tell`. Lines are skipped while `isHeardDirectly` returns
+   * true, because the game's output then arrives directly, too.
    */
   constructor(path: string, tell: (lines: string) => void, isHeardDirectly: () => boolean) {
     this.#path = path
@@ -66,7 +69,7 @@ export class FileTail {
 
   async #readOn(): Promise<void> {
     const direct = this.#isHeardDirectly()
-    // What is new at the first look after the game's end was still written by it.
+    // Lines found in the first check after the game's end also arrived directly.
     const skip = direct || this.#wasHeardDirectly
     this.#wasHeardDirectly = direct
 
@@ -93,7 +96,7 @@ export class FileTail {
       const { buffer, bytesRead } = await file.read(Buffer.alloc(length), 0, length, this.#position)
       if (this.#stopped) return
       this.#position += bytesRead
-      // A file that was emptied while the game went on writing begins with a long run of zero bytes.
+      // If a file is emptied while the game is writing to it, it then begins with many zero bytes.
       const lines = this.#decoder.write(buffer.subarray(0, bytesRead)).replaceAll('\0', '')
       if (lines === '') return
       this.#tell(this.#insideLine ? lines.slice(lines.indexOf('\n') + 1) : lines)
@@ -103,13 +106,13 @@ export class FileTail {
     }
   }
 
-  /** Finds out whether this is still the file that was read before. */
+  /** Checks whether this is still the same file. */
   #recognise(head: Buffer, size: number): void {
     const known = this.#head
     this.#head = head
     const isSame = known ? head.subarray(0, known.length).equals(known) : size >= this.#position
     if (!isSame) this.#restartAt(0)
-    // Somebody has taken something out of it.
+    // Part of the file was removed.
     else if (size < this.#position) this.#restartAt(size)
   }
 

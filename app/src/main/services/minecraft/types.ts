@@ -1,4 +1,4 @@
-/** What the installer and the launch hand to each other; none of it reaches the page. */
+/** Types that the installer and the launch share. None of this reaches the page. */
 import type { AccountRecord } from '../../../shared/records/accounts.js'
 import type { InstanceView } from '../../../shared/records/instances.js'
 import type { RuntimeResolution } from '../../../shared/records/java.js'
@@ -20,9 +20,9 @@ export interface VersionManifest {
   versions: ManifestEntry[]
   /** When the list was last downloaded or confirmed, ms since the epoch. */
   fetchedAt: number
-  /** The answer did not come from a fresh download. */
+  /** The list wasn't just downloaded. */
   cached: boolean
-  /** A refresh failed and the copy on disk was used. */
+  /** Refreshing failed, so the copy on disk was used. */
   stale?: boolean
   /** Why the refresh failed. */
   error?: string
@@ -35,18 +35,18 @@ export interface OsRule {
   arch?: string
   /** Regular expression over the release text of the operating system. */
   version?: string
-  /** Releases from `min` on and before `max`. */
+  /** Releases from `min` up to, but not including, `max`. */
   versionRange?: { min?: string; max?: string }
 }
 
 export interface VersionRule {
-  /** `allow`; any other word disallows. */
+  /** `allow`; any other word means the opposite. */
   action: string
   os?: OsRule
   features?: Record<string, boolean>
 }
 
-/** The machine and the launch features that rules are tested against. */
+/** The computer and the launch features that rules are tested against. */
 export interface VersionRuleContext {
   os: { name: string; arch: string; version: string; platform: string }
   features: Record<string, boolean>
@@ -61,7 +61,7 @@ export interface FileDownload {
   path?: string
 }
 
-/** Prefixes of archive entries that are left out when natives are extracted. */
+/** Beginnings of archive entry names that are skipped when natives are unpacked. */
 export interface ExtractRule {
   exclude?: string[]
 }
@@ -71,7 +71,7 @@ export interface VersionLibrary {
   name: string
   /** Base address of the library's own repository. */
   url?: string
-  /** Loader profiles give digest and size beside the name. */
+  /** Loader profiles put the digest and size next to the name. */
   sha1?: string
   size?: number
   rules?: VersionRule[]
@@ -85,7 +85,7 @@ export type VersionArgument = string | { rules?: VersionRule[]; value: string | 
 
 export interface AssetIndexReference extends FileDownload {
   id: string
-  /** Bytes of all assets together. */
+  /** Size of all assets together, in bytes. */
   totalSize?: number
 }
 
@@ -95,7 +95,7 @@ export interface LoggingConfiguration {
 
 /**
  * A version document of the game maker, a loader profile in the same format, or a merged document that the
- * installer saved (there null stands for what no document of the chain gave).
+ * installer has saved. In the latter, null means that no document had this value.
  */
 export interface VersionDocument {
   id: string
@@ -114,26 +114,26 @@ export interface VersionDocument {
   complianceLevel?: number
   libraries?: VersionLibrary[]
   arguments?: { game?: VersionArgument[]; jvm?: VersionArgument[] }
-  /** Game arguments in one line, in documents before 1.13. */
+  /** All game arguments in one line, in documents before 1.13. */
   minecraftArguments?: string
-  /** The same line in a merged document that was saved. */
+  /** The same line in a merged document. */
   legacyArguments?: string | null
-  /** Address that the document was downloaded from, and the SHA-1 digest of what came. */
+  /** The address that the document was downloaded from, and the SHA-1 digest of the download. */
   sourceUrl?: string
   sourceSha1?: string | null
-  /** Set on a copy from the metadata cache, never stored. */
+  /** Set if the document came from the cache, and never stored. */
   cached?: boolean
 }
 
-/** A version merged with everything it inherits from. */
+/** A version, merged with all documents it inherits from. */
 export interface ResolvedVersion {
   id: string
   type: string
   inheritsFrom: null
-  /** Ids of the documents used, root first. */
+  /** Ids of these documents, root first. */
   chain: string[]
   libraries: VersionLibrary[]
-  /** Both lists are always there, empty for versions that predate them. */
+  /** Both lists always exist. They are empty for versions before them. */
   arguments: { game: VersionArgument[]; jvm: VersionArgument[] }
   legacyArguments: string | null
   logging: LoggingConfiguration | null
@@ -146,9 +146,9 @@ export interface ResolvedVersion {
   complianceLevel: number
   releaseTime: string | null
   time: string | null
-  /** Where the root document of the chain is cached. */
+  /** Where the first document of the chain is cached. */
   rootDocumentPath: string
-  /** Digest of the downloaded document; null for documents that came from elsewhere, as loader profiles do. */
+  /** Digest of the downloaded document; null if it wasn't downloaded, such as a loader profile. */
   sourceSha1: string | null
 }
 
@@ -157,7 +157,7 @@ export interface ResolvedVersion {
 export interface DownloadSummary {
   total: number
   completed: number
-  /** Files that were already there. */
+  /** Number of files that existed already. */
   cached: number
   fetched: number
   failed: DownloadFailure[]
@@ -165,7 +165,7 @@ export interface DownloadSummary {
   bytes: number
   elapsedMs: number
   cancelled: boolean
-  /** Why the rest was given up, for the player; absent when every file was tried. */
+  /** Tells the player why the remaining files weren't tried; missing if all of them were. */
   stoppedBy?: string
 }
 
@@ -180,22 +180,22 @@ export interface PlannedFile extends DownloadTask {
 
 export interface PlannedNative extends PlannedFile {
   relative: string
-  /** Variants of one library share a key. */
+  /** Variants of the same library have the same key. */
   key: string
   classifier: string
-  /** Family of the processor, null when the classifier names none. */
+  /** The processor that the classifier names, or null. */
   arch: string | null
   extract: ExtractRule | null
 }
 
 export interface InstallPlan {
   version: ResolvedVersion
-  /** Id of the version whose client jar is run. */
+  /** Id of the version whose client jar runs. */
   jarId: string
   context: VersionRuleContext
   libraries: PlannedFile[]
   nativeLibraries: PlannedNative[]
-  /** Native libraries without a download for this machine. */
+  /** Native libraries that have no download for this computer. */
   skippedNatives: string[]
   clientJar: PlannedFile | null
   loggingConfig: PlannedFile | null
@@ -211,7 +211,7 @@ export interface AssetObject {
 }
 
 export interface AssetIndex {
-  /** Each with its name; several names can share one file. */
+  /** Pairs of name and file; several names can share one file. */
   objects: [name: string, object: AssetObject][]
   virtual?: boolean
   map_to_resources?: boolean
@@ -236,7 +236,7 @@ export type InstallProgress =
       breakdown: InstallBreakdown
     }
   | ({ phase: 'download'; queueComplete: boolean } & Omit<DownloadProgress, 'done'>)
-  /** `file` and `files` are there once a library has been handled. */
+  /** `file` and `files` are set once a library has been unpacked. */
   | { phase: 'natives'; label: string; file?: string; files?: FileCount }
   | { phase: 'assets-index'; label: string }
   | { phase: 'profile'; label: string }
@@ -254,17 +254,17 @@ export interface VerifyProgress {
 export interface PreparedLaunch {
   instanceId: string
   instance: InstanceView
-  /** Version or loader profile to install and start. */
+  /** The version or loader profile to install and start. */
   versionId: string
   plan: InstallPlan
-  /** Its `java` is always set. */
+  /** Its `java` is never null. */
   java: RuntimeResolution
   account: LaunchSpec['account']
-  /** When the account's token was good for another minute, by `performance.now`. */
+  /** When the token was last known to be valid for another minute, as `performance.now` counts. */
   accountAt: number
 }
 
-/** The finished command line of a launch. Holds the access token: never leaves the back end. */
+/** The complete command line of a launch. It contains the access token, so it never leaves the back end. */
 export interface LaunchSpec {
   instanceId: string
   instance: InstanceView
@@ -277,14 +277,14 @@ export interface LaunchSpec {
   /** Megabytes. */
   memory: { minMb: number; maxMb: number }
   resolution: { width: number; height: number; fullscreen: boolean }
-  /** Without an account only the token is there, and empty. */
+  /** Without an account, it only has an empty token. */
   account: Partial<AccountRecord> & Pick<AccountRecord, 'accessToken'>
   /** Class path, in order. */
   entries: string[]
   /** Every argument after the executable. */
   args: string[]
   demo: boolean
-  /** The demo was wished for, but an account is used. */
+  /** The demo was requested, but the player is signed in. */
   demoIgnored: boolean
   featuredServer: ServersDatResult
 }

@@ -23,7 +23,7 @@ export type RoleReply =
   | { ok: true; granted: string[]; revoked: string[]; roles: string[] }
   | { ok: false; reason: 'not-a-member' | 'failed'; detail: string | null; inviteUrl: string | null }
 
-/** The routes that `API.routes` doesn't list. */
+/** Routes that aren't in `API.routes`. */
 const ROUTES = {
   assistant: '/ai',
   link: '/discord/link',
@@ -31,7 +31,7 @@ const ROUTES = {
   roles: '/discord/roles',
 }
 
-/** Milliseconds for each attempt, and further attempts. */
+/** Milliseconds for each attempt, and the number of further attempts. */
 const LIMITS = {
   report: { timeout: 8000, retries: 0 },
   health: { timeout: 3000, retries: 0 },
@@ -48,7 +48,7 @@ export function serviceAddress(route: string): string {
   return settings.apiBase().replace(/\/+$/, '') + route
 }
 
-/** Where the assistant asks unless it was given a chat service of its own. */
+/** Used unless another chat service is set. */
 export function assistantAddress(): string {
   return serviceAddress(ROUTES.assistant)
 }
@@ -70,7 +70,7 @@ export async function health(): Promise<Record<string, unknown>> {
   return fieldsOf(await requestJson(serviceAddress(API.routes.health), LIMITS.health)) ?? {}
 }
 
-/** As it was sent, so that it can be kept; `readAnnouncements` and `readPolicy` read it. */
+/** The reply as it was sent, so that it can be saved. `readAnnouncements` and `readPolicy` read it. */
 export function news(route: 'announcements' | 'versionPolicy'): Promise<unknown> {
   return requestJson(serviceAddress(API.routes[route]), LIMITS.news)
 }
@@ -84,7 +84,7 @@ export async function isAdmin(body: {
   return { admin: reply?.admin === true, reason: textOf(reply?.reason) || undefined }
 }
 
-/** The description of the newest release as one text, and its signature. Null when nothing has been published. */
+/** The description of the newest release as text, with its signature. Null if nothing has been published. */
 export async function newestRelease(
   channel: string,
   platform: string,
@@ -99,7 +99,7 @@ export async function newestRelease(
   }
 }
 
-/** `isAway`: it didn't answer the last time, so one attempt is enough. */
+/** Set `isAway` if the service didn't answer the last time: then it gets only one attempt. */
 export async function serverMods(
   { mc, loader }: { mc?: string | null; loader?: string | null },
   isAway: boolean,
@@ -113,13 +113,13 @@ export async function serverMods(
   return manifest
 }
 
-/** Undefined for an answer that isn't one. */
+/** Undefined if the reply can't be read. */
 export async function searchServers(text: string): Promise<ServerSearchResult | undefined> {
   const address = `${serviceAddress(API.routes.serverSearch)}?q=${encodeURIComponent(text)}`
   return readServers(await requestJson(address, LIMITS.search))
 }
 
-/** Begins a link under the code. The player confirms it on the page at `url`. */
+/** Starts to link a Discord account under this code. The player confirms it on the page at `url`. */
 export async function beginLink(body: {
   code: string
   launcherId: string

@@ -1,4 +1,4 @@
-/** Reads what the network's own service answers. What is malformed in it is left out. */
+/** Reads the replies of the network's own service. Leaves out anything malformed. */
 import { APP } from '../../../shared/constants.js'
 import type { ReleaseManifest, ServerModRelease } from '../../../shared/records/server-mods.js'
 import type { DirectoryEntry, ServerSearchResult } from '../../../shared/records/servers.js'
@@ -16,7 +16,7 @@ export function readAnnouncements(content: unknown): Announcement[] {
   return listOf(fieldsOf(content)?.announcements ?? content, readAnnouncement) ?? []
 }
 
-/** Without an answer this version is the latest. */
+/** Without a reply, this version counts as the latest. */
 export function readPolicy(content: unknown): VersionPolicy {
   const policy = fieldsOf(content)
   return {
@@ -27,7 +27,7 @@ export function readPolicy(content: unknown): VersionPolicy {
   }
 }
 
-/** Other mods than the network's own are none that the launcher would ever take out again. */
+/** Reads only the network's own mods, because the launcher would never remove any others again. */
 export function readManifest(value: unknown): ReleaseManifest | undefined {
   const mods = fieldsOf(memberOf(value, 'mods'))
   if (!mods) return undefined
@@ -62,7 +62,7 @@ function readRelease(value: unknown): ServerModRelease | undefined {
     retiredAt: numberOf(fields.retiredAt),
     sha256: SHA256.test(sha256) ? sha256 : undefined,
     size: numberOf(fields.size),
-    // Anything else after the service's address could lead to another host.
+    // Anything that doesn't begin with a slash could change the host of the address.
     path: path?.startsWith('/') ? path : undefined,
   })
 }
@@ -77,7 +77,7 @@ export function readServers(reply: unknown): ServerSearchResult | undefined {
   }
 }
 
-/** Rows without a name or a host are left out: nothing could be done with them. */
+/** Leaves out rows without a name or host, because they are useless. */
 function readRow(value: unknown): DirectoryEntry[] {
   if (!isPlainObject(value) || typeof value.name !== 'string') return []
   const { name, port, tags, players, featured } = value

@@ -1,4 +1,4 @@
-/** What Discord shows of the player: which page of the launcher is open, or which game runs. */
+/** Texts for Discord: which page of the launcher is open, or which game is running. */
 
 import type { GamePresence, PresenceContext } from '../../../shared/records/discord.js'
 import type { PageId } from '../../../shared/records/shell.js'
@@ -14,7 +14,7 @@ interface Activity {
 const TEXT_BYTES = 128
 const ASSETS = { large_image: 'launcher', large_text: 'PeltoLauncher' }
 
-/** Both lines for each page; the second may use what is known. They name nobody: anyone on Discord can read them. */
+/** The two lines for each page. They contain no names, because anyone on Discord can read them. */
 const PRESETS: Readonly<Record<PageId, (context: PresenceContext) => [string, string?]>> = {
   home: () => ['At home'],
   instances: ({ version }) => ['Choosing an instance', version && `Minecraft ${version}`],
@@ -45,7 +45,7 @@ function activity(details: string, state: string | undefined): Activity {
   return { details: shortened(details), ...(second && { state: second }), assets: ASSETS }
 }
 
-/** Discord refuses a text under two characters or over 128 bytes. */
+/** Discord refuses texts with less than two characters or more than 128 bytes. */
 function shortened(text: string): string {
   let short = text.slice(0, TEXT_BYTES).padEnd(2)
   while (Buffer.byteLength(short) > TEXT_BYTES) short = Array.from(short).slice(0, -1).join('')

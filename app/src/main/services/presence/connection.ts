@@ -1,4 +1,4 @@
-/** One connection to the Discord that runs on this computer. */
+/** A connection to Discord on this computer. */
 import { connect, type Socket } from 'node:net'
 import { join } from 'node:path'
 import { messageOf } from '../../util/errors.js'
@@ -12,7 +12,7 @@ const READY_MS = 5000
 
 const log = logger.scope('presence')
 
-/** Where a Discord may listen, the likeliest place first. */
+/** Sockets on which Discord may listen, the likeliest first. */
 export function endpoints(): string[] {
   const { PELTO_DISCORD_IPC_PREFIX, XDG_RUNTIME_DIR, TMPDIR, TMP, TEMP } = process.env
   const folder = XDG_RUNTIME_DIR || TMPDIR || TMP || TEMP || '/tmp'
@@ -38,7 +38,7 @@ export class Connection {
     socket.once('close', () => this.onClose())
   }
 
-  /** Undefined when nobody listens there, or not to this application. */
+  /** Undefined if Discord doesn't listen there, or refuses this application. */
   static async open(endpoint: string, clientId: string): Promise<Connection | undefined> {
     const socket = connect(endpoint)
     const connected = await new Promise<boolean>(resolve => {
@@ -64,7 +64,7 @@ export class Connection {
     return undefined
   }
 
-  /** Null shows nothing. */
+  /** Null clears the activity. */
   setActivity(activity: object | null): void {
     const nonce = randomId()
     this.#send(OPCODE.frame, { cmd: 'SET_ACTIVITY', args: { pid: process.pid, activity }, nonce })
@@ -74,7 +74,7 @@ export class Connection {
     this.#send(OPCODE.ping, { nonce: randomId() })
   }
 
-  /** What was sent before still arrives. */
+  /** Closes the connection after everything has been sent. */
   close(): Promise<void> {
     return new Promise(resolve => {
       if (this.#socket.destroyed) resolve()
@@ -96,10 +96,10 @@ export class Connection {
           this.#socket.destroy()
         } else if (fields?.evt === 'READY') this.#ready?.()
         else if (fields?.evt === 'ERROR')
-          log.warn(`Discord can't show this: ${fieldsOf(fields.data)?.message}`)
+          log.warn(`Discord could not show this: ${fieldsOf(fields.data)?.message}`)
       }
     } catch (error) {
-      log.warn(`Discord can't be understood: ${messageOf(error)}`)
+      log.warn(`A message from Discord could not be read: ${messageOf(error)}`)
       this.#socket.destroy()
     }
   }

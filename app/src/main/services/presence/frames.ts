@@ -1,4 +1,4 @@
-/** Frames of the socket on which Discord listens: opcode and length, four bytes each, then JSON. */
+/** The messages of Discord's socket: opcode and length, four bytes each, followed by JSON. */
 
 export const OPCODE = { handshake: 0, frame: 1, close: 2, ping: 3, pong: 4 } as const
 
@@ -12,14 +12,14 @@ export const FRAME_LIMIT = 64 * 1024
 
 export function encodeFrame(opcode: number, payload: unknown): Buffer {
   const body = Buffer.from(JSON.stringify(payload))
-  if (body.length > FRAME_LIMIT) throw new Error('This is more than Discord takes at once.')
+  if (body.length > FRAME_LIMIT) throw new Error('This is too long for a message to Discord.')
   const head = Buffer.alloc(HEAD)
   head.writeUInt32LE(opcode, 0)
   head.writeUInt32LE(body.length, 4)
   return Buffer.concat([head, body])
 }
 
-/** Puts frames together from pieces of any size. Throws for what is none. */
+/** Joins pieces of any size into messages. Throws if they aren't valid. */
 export class FrameReader {
   #rest = Buffer.alloc(0)
 

@@ -10,7 +10,10 @@ import { gameActivity, pageActivity } from './activities.js'
 import { Connection, endpoints } from './connection.js'
 
 const HEARTBEAT_MS = 15_000
-/** Beats left out after a failure: nobody starts Discord every few seconds. */
+/**
+ * How many attempts to connect are skipped at most after failures. Players don't start Discord every few
+ * seconds.
+ */
 const MAX_SKIPPED = 8
 const CLOSE_MS = 500
 
@@ -46,7 +49,7 @@ export function status(): PresenceStatus {
   }
 }
 
-/** While a game runs it only remembers the page. */
+/** While a game is running, the page is only remembered. */
 export function setPage(id: string, context: PresenceContext = {}): PresenceStatus {
   page = { id, context }
   if (isOn()) show()
@@ -59,7 +62,7 @@ export function setGame(next: GamePresence | { running: false }): PresenceStatus
   return status()
 }
 
-/** After the switch or the application's id was changed. */
+/** Call it when the setting or the application id has changed. */
 export function reconfigure(): PresenceStatus {
   failures = 0
   skipped = 0
@@ -73,7 +76,7 @@ export async function shutdown(): Promise<void> {
   await disconnect()
 }
 
-/** The self-check must not show itself to the player's friends. */
+/** The automatic check of a build must not show up on Discord. */
 function isOn(): boolean {
   return (
     settings.all().general.discordRichPresence && discord.clientId() !== '' && process.env.PELTO_SMOKE !== '1'
@@ -109,7 +112,7 @@ async function connect(): Promise<void> {
     const opened = await Connection.open(endpoint, clientId)
     if (!opened) continue
     hasDiscord = true
-    // Switched off, ended or given another id meanwhile.
+    // The feature may have been switched off, or the id changed, while connecting.
     if (!isOn() || !heartbeat || discord.clientId() !== clientId) {
       await opened.close()
       return
@@ -138,7 +141,7 @@ function show(): void {
     else if (page) connection.setActivity(pageActivity(page.id, { ...known(), ...page.context }))
     showing = next
   } catch (error) {
-    log.warn(`Discord can't be told: ${messageOf(error)}`)
+    log.warn(`The activity could not be sent to Discord: ${messageOf(error)}`)
   }
 }
 

@@ -8,25 +8,25 @@ import { logger } from '../../util/logger.js'
 import { paths } from '../paths.js'
 
 export interface Cipher {
-  /** Files name the cipher that sealed them. */
+  /** Stored in each file, to find the cipher that sealed it. */
   id: string
-  /** Whether it can seal and open right now. */
+  /** Whether it can seal and open secrets right now. */
   available(): boolean
   /**
-   * Makes it available if it can be. That may take minutes, since the system may ask the player for a password;
-   * one that they have refused is only asked for `again` where they want something for which it is needed.
+   * Tries to make the cipher available. That can take minutes, because the system may ask the player for a
+   * password. If they have refused once, they are only asked `again` for something that needs it.
    */
   unlock?(options?: { again?: boolean }): Promise<unknown>
-  /** Base64, or any other text without a colon. */
+  /** Returns Base64, or any other text without a colon. */
   encrypt(text: string): string
-  /** Throws when the text was changed, or sealed elsewhere. */
+  /** Throws if the text was changed, or sealed on another computer. */
   decrypt(sealed: string): string
 }
 
 const log = logger.scope('secure-store')
 let key: Buffer | undefined
 
-/** The system's protected storage. A copy of the launcher's whole folder is worth nothing to others. */
+/** Uses the system's protected storage. For anyone else, a copy of the launcher's folder is worthless. */
 export const osCipher: Cipher = {
   id: 'os-protected',
   available: () => secrets.isAvailable(),
@@ -35,7 +35,7 @@ export const osCipher: Cipher = {
   decrypt: sealed => secrets.open(Buffer.from(sealed, 'base64')),
 }
 
-/** For computers without such storage: the key lies apart from what it seals. */
+/** For computers without such storage. The key is stored in a separate file. */
 export const keyFileCipher: Cipher = {
   id: 'key-file',
   available: () => true,
@@ -51,12 +51,15 @@ function readOrMakeKey(): Buffer {
   const stored = readKey(file)
   const used = stored ?? randomBytes(secrets.KEY_LENGTH)
   if (!stored) {
-    log.warn('This computer has no protected storage for secrets. A key in a file of its own seals them.', {
-      file,
-    })
+    log.warn(
+      'This computer has no protected storage for secrets. They are sealed with a key in a separate file.',
+      {
+        file,
+      },
+    )
     writeWholeSync(file, used, OWNER_ONLY)
   }
-  // Only one that is on the disk: what another one seals nobody could open after this start.
+  // Set only once the key is on disk. Otherwise, nothing sealed with it could be opened after this start.
   key = used
   return used
 }

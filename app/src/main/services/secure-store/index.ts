@@ -1,6 +1,6 @@
 /**
- * Records with secrets, in one file that gives none of them away: it holds every secret sealed. Where the
- * system protects secrets for its user it does the sealing, elsewhere a key in a file of its own.
+ * Stores records with secrets in a file in which every secret is sealed. The system's protected storage seals
+ * them if there is one; otherwise, a key in a separate file is used.
  */
 import { EventEmitter } from 'node:events'
 import { basename } from 'node:path'
@@ -18,59 +18,59 @@ export type { Cipher } from './ciphers.js'
 export interface SecureDocument<R, M> {
   version: number
   records: R[]
-  /** The owner's extra data. */
+  /** Further data of the module that uses the store. */
   meta: M
 }
 
 export interface SecureStoreOptions<R, M> {
   file: string
-  /** The document of a new file. Never changed by the store. */
+  /** The document of a new file. The store never changes it. */
   defaults: SecureDocument<R, M>
   /** Dotted paths of the secret texts in each record. */
   secretPaths: readonly string[]
-  /** Whether a record of the file can be used. Its secrets are still sealed texts at that moment. */
+  /** Whether a stored record can be used. Its secrets are still sealed at that moment. */
   isRecord: (value: unknown) => value is R
   isMeta: (value: unknown) => value is M
   cipher?: string
 }
 
 interface StoreEvents {
-  /** Where the unreadable file went, and what was wrong with it. */
+  /** The new path of the unreadable file, and what was wrong with it. */
   corrupt: [backup: string, error: Error]
   'write-error': [error: Error]
 }
 
-/** Begins every sealed text. Files carry it, so it never changes. */
+/** The beginning of every sealed text. Existing files contain it, so it must never change. */
 export const MARKER = 'sealed!'
 
 /**
- * So long a new secret waits for the system's storage. After that it is sealed the weaker way first: the player
- * may be typing a password, and what they were told is saved must be.
+ * How long a new secret waits for the system's storage, because the player may be typing a password. Then it
+ * is sealed with the key file for now: what the player was told is saved has to be.
  */
 const SEALING_PATIENCE_MS = 5000
-/** Time to type the password of the system's storage. */
+/** Gives the player time to type the password of the system's storage. */
 const OPENING_PATIENCE_MS = 30_000
-/** A launcher that has just started has better things to do than to look for the system's storage. */
+/** Delay before looking for the system's storage, because a starting launcher has more important work. */
 const REST_MS = 5000
 
 const log = logger.scope('secure-store')
 
 /**
- * Secrets are plain texts to the owner. Those that the system's storage has sealed are empty until `unlock` has
- * opened them: it can take half a second to answer, or ask the player for a password.
+ * Code that uses the store sees secrets as plain texts. Those sealed by the system's storage are empty until
+ * `unlock`, which can take half a second or ask the player for a password.
  */
 export class SecureStore<R extends { id: string }, M> extends EventEmitter<StoreEvents> {
   data: SecureDocument<R, M>
   readonly #file: StoreFile
   readonly #options: SecureStoreOptions<R, M>
-  /** Texts that nobody has opened yet, by record and path. They go back into the file as they are. */
+  /** Secrets that haven't been opened yet, by record and path. They are written back unchanged. */
   #sealed = new Map<string, string>()
   #cipherId: string
   #dirty = false
   #changes = 0
   #scheduled: Promise<boolean> | undefined
 
-  /** Makes a cipher known to all stores, in place of an earlier one of that id. */
+  /** Adds a cipher for all stores, or replaces the one with that id. */
   static register(id: string, cipher: Omit<Cipher, 'id'>): void {
     ciphers.set(id, { ...cipher, id })
   }
@@ -88,7 +88,7 @@ export class SecureStore<R extends { id: string }, M> extends EventEmitter<Store
     this.#cipherId = options.cipher ?? osCipher.id
   }
 
-  /** The cipher that seals: the chosen one when it works, else the one with a key file. */
+  /** The cipher for new secrets: the chosen one if it is available, otherwise the one with a key file. */
   get cipher(): Cipher {
     const chosen = ciphers.get(this.#cipherId)
     return chosen?.available() ? chosen : keyFileCipher
@@ -99,7 +99,10 @@ export class SecureStore<R extends { id: string }, M> extends EventEmitter<Store
     return this.#changes
   }
 
-  /** The live list. Whoever changes a record in place calls `save`; a new list saves itself. */
+  /**
+   * The records themselves, not copies. After changing one in place, call `save`. Assigning a new list saves
+   * it.
+   */
   get records(): R[] {
     return this.data.records
   }
@@ -109,7 +112,7 @@ export class SecureStore<R extends { id: string }, M> extends EventEmitter<Store
     this.save()
   }
 
-  /** Never throws: an unreadable file is moved aside and the defaults take its place. */
+  /** Never throws: an unreadable file is moved aside and replaced by the defaults. */
   load(): this {
     saveAtTheEnd(this)
     this.data = structuredClone(this.#options.defaults)
@@ -123,8 +126,8 @@ export class SecureStore<R extends { id: string }, M> extends EventEmitter<Store
   }
 
   /**
-   * Opens the secrets that are still sealed. Those that can't be opened now stay sealed, and empty to the owner.
-   * `again` is for what the player has just asked for: see `Cipher`.
+   * Opens the secrets that are still sealed. If that isn't possible now, they stay sealed and look empty. Set
+   * `again` if the player has just asked for something that needs them, see `Cipher`.
    */
   async unlock({ again = false } = {}): Promise<void> {
     const ids = new Set([...this.#sealed.values()].map(sealed => cipherOf(sealed)))
@@ -133,18 +136,18 @@ export class SecureStore<R extends { id: string }, M> extends EventEmitter<Store
     this.#open()
   }
 
-  /** True when the record has this secret, opened or not. */
+  /** Whether the record has this secret, opened or not. */
   holds(record: R, path: string): boolean {
     return textAt(record, path) !== '' || this.#sealed.has(keyOf(record, path))
   }
 
-  /** True when the storage that has sealed this secret isn't open. */
+  /** Whether this secret can't be opened because the storage that sealed it is locked. */
   isLocked(record: R, path: string): boolean {
     const sealed = this.#sealed.get(keyOf(record, path))
     return sealed !== undefined && ciphers.get(cipherOf(sealed))?.available() === false
   }
 
-  /** Writes soon, once for all changes of the moment. Tells whether the write succeeded. */
+  /** Saves soon, once for all changes made together. Resolves to whether that worked. */
   save(): Promise<boolean> {
     this.#dirty = true
     this.#changes += 1
@@ -152,12 +155,12 @@ export class SecureStore<R extends { id: string }, M> extends EventEmitter<Store
     return this.#scheduled
   }
 
-  /** Resolves once nothing waits to be written any more. */
+  /** Resolves once all changes are written. */
   async saved(): Promise<void> {
     await this.#scheduled
   }
 
-  /** Writes unsaved changes now. True when a write completed; after a failed one the changes still wait. */
+  /** Writes unsaved changes now. Returns true if they were written. After a failure, they stay unsaved. */
   flush(): boolean {
     if (!this.#dirty) return false
     const error = this.#file.write(() => this.#sealedDocument())
@@ -167,7 +170,7 @@ export class SecureStore<R extends { id: string }, M> extends EventEmitter<Store
     return !error
   }
 
-  /** Seals everything again with another cipher, immediately. */
+  /** Seals all secrets again with another cipher, immediately. */
   setCipher(id: string): boolean {
     if (!ciphers.has(id)) throw new Error(`There is no cipher "${id}".`)
     this.#cipherId = id
@@ -182,7 +185,7 @@ export class SecureStore<R extends { id: string }, M> extends EventEmitter<Store
     return this.flush()
   }
 
-  /** What was sealed the weaker way is sealed again as soon as the chosen cipher works. */
+  /** Secrets sealed with the key file are sealed again once the chosen cipher is available. */
   async #sealBetter(): Promise<void> {
     const chosen = ciphers.get(this.#cipherId)
     await chosen?.unlock?.()
@@ -190,13 +193,12 @@ export class SecureStore<R extends { id: string }, M> extends EventEmitter<Store
   }
 
   #read(content: unknown): void {
-    if (!isPlainObject(content) || !isHarmless(content))
-      throw new Error('The file holds no accounts or keys.')
+    if (!isPlainObject(content) || !isHarmless(content)) throw new Error('The file has no accounts or keys.')
     const { cipher = '', records = [], meta } = content
-    if (!Array.isArray(records)) throw new Error('The file holds no list of records.')
+    if (!Array.isArray(records)) throw new Error('The file has no list of records.')
     const usable = records.filter(this.#options.isRecord)
     if (usable.length < records.length) {
-      log.warn(`${basename(this.#file.path)}: ${records.length - usable.length} records make no sense`)
+      log.warn(`${basename(this.#file.path)}: ${records.length - usable.length} records can’t be read`)
     }
     this.data.records = usable
     if (this.#options.isMeta(meta)) this.data.meta = meta
@@ -213,7 +215,7 @@ export class SecureStore<R extends { id: string }, M> extends EventEmitter<Store
     if (isWeak) setTimeout(() => this.#sealBetter(), REST_MS).unref()
   }
 
-  /** Opens what can be opened without waiting. */
+  /** Opens every secret whose cipher is available now. */
   #open(): void {
     for (const [record, path, { parent, name }] of this.#secrets(this.records)) {
       const key = keyOf(record, path)
@@ -233,7 +235,7 @@ export class SecureStore<R extends { id: string }, M> extends EventEmitter<Store
     }
   }
 
-  /** Every place that may hold a secret. */
+  /** Finds every place that may have a secret. */
   *#secrets(records: readonly R[]): Generator<[R, string, Place]> {
     for (const record of records) {
       for (const path of this.#options.secretPaths) {
@@ -248,7 +250,8 @@ export class SecureStore<R extends { id: string }, M> extends EventEmitter<Store
     const { version, records, meta } = this.data
     const kept = new Map<string, string>()
     const sealed = records.map(record => this.#seal(record, cipher, kept))
-    // One that was replaced, or whose record has gone, must not come back for a later empty secret.
+    // Forgets sealed texts that were replaced or whose record is gone. Otherwise, they could reappear in
+    // place of a later empty secret.
     this.#sealed = kept
     return { cipher: cipher.id, version, records: sealed, meta }
   }
@@ -273,7 +276,7 @@ interface Place {
   name: string
 }
 
-/** The object that has the path's last name as a member; undefined when the record doesn't reach that far. */
+/** The object that contains the last name of the path; undefined if the record has no such object. */
 function placeOf(record: object, path: string): Place | undefined {
   const names = path.split('.')
   const name = names.pop() ?? ''
@@ -286,14 +289,14 @@ function keyOf({ id }: { id: string }, path: string): string {
   return `${id} ${path}`
 }
 
-/** Empty for a secret that is there in no form. */
+/** The text at this path, or an empty one. */
 function textAt(record: object, path: string): string {
   const place = placeOf(record, path)
   const value = place?.parent[place.name]
   return typeof value === 'string' ? value : ''
 }
 
-/** A sealed text with the cipher's id in front. No cipher's text holds a colon, so the file may leave the id out. */
+/** Adds the cipher's id, which older files name only once. Sealed texts never contain a colon themselves. */
 function withCipher(sealed: string, fileCipher: string): string {
   return sealed.includes(':') ? sealed : `${MARKER}${fileCipher}:${sealed.slice(MARKER.length)}`
 }

@@ -1,4 +1,4 @@
-/** Servers that the player may want to know: found by the launcher's own service, else in a table of our own. */
+/** Finds servers that the player may like: through the launcher's own service, or in a built-in list. */
 import type { DirectoryEntry, ServerSearchResult } from '../../../shared/records/servers.js'
 import { DEFAULT_PORT } from '../../../shared/server-address.js'
 import { messageOf } from '../../util/errors.js'
@@ -11,7 +11,7 @@ const QUERY_LENGTH = 64
 
 const log = logger.scope('servers')
 
-/** The network's own servers. Their names can't resolve until its owners set the real ones. */
+/** The network's own servers. The names are placeholders until its owners set the real ones. */
 export const SEED_DIRECTORY: readonly DirectoryEntry[] = [
   row(FEATURED.name, FEATURED.ip, ['survival', 'friends'], { featured: true, players: 0 }),
   row('Pelto Creative', 'creative.pelto.invalid', ['creative', 'building'], { featured: true }),
@@ -23,7 +23,7 @@ export const SEED_DIRECTORY: readonly DirectoryEntry[] = [
   row('Pelto Lobby', 'lobby.pelto.invalid', ['minigames']),
 ]
 
-/** Never fails: without the service the launcher's own table answers. */
+/** Never rejects: without the service, the built-in list is searched. */
 export async function search(query: unknown = ''): Promise<ServerSearchResult> {
   const text = String(query ?? '')
     .trim()
@@ -33,7 +33,7 @@ export async function search(query: unknown = ''): Promise<ServerSearchResult> {
       const found = await searchServers(text)
       if (found) return found
     } catch (error) {
-      // The address in the message holds what the player typed.
+      // The address in the message contains what the player typed.
       log.warn(`The server search did not answer: ${messageOf(error).replace(/\?\S*/g, '')}`)
     }
   }

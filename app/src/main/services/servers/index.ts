@@ -20,27 +20,27 @@ export { SEED_DIRECTORY, search } from './directory.js'
 export { add, cleanTags, find, MAX_TAGS, touchRecent } from './saved.js'
 
 const PINGS_AT_ONCE = 6
-/** A new server is shown this soon, whether it has answered or not. */
+/** How long to wait for the first ping before a new server is shown without it. */
 const FIRST_PING_MS = 1500
 
 const log = logger.scope('servers')
 const listeners = new Listeners<ServerEvent>('servers')
 const changes = new Listeners<void>('servers')
-/** The latest answers, by a saved server's id or by `host:port`. */
+/** The latest ping results, by a saved server's id or by `host:port`. */
 const answers = new Map<string, PingResult>()
-/** Pings under way, by `host:port`: whoever asks meanwhile gets the same answer. */
+/** Pings in progress, by `host:port`. A second request for the same address gets the same result. */
 const pending = new Map<string, Promise<PingResult>>()
 
-/** Tells of every ping. */
+/** Subscribes to the result of every ping. */
 export const on = listeners.add
-/** Tells when servers were added, changed or removed. */
+/** Subscribes to changes in the list of servers. */
 export const onChange = changes.add
 
 export function init(): void {
   saved.init().on('change', () => changes.emit())
 }
 
-/** Of the saved ones. */
+/** Counts the saved servers. */
 export function counts(): { count: number; favourites: number } {
   const servers = saved.entries()
   return { count: servers.length, favourites: servers.filter(({ favourite }) => favourite).length }
@@ -48,7 +48,7 @@ export function counts(): { count: number; favourites: number } {
 
 // ---------------------------------------------------------------- the list
 
-/** Each with what is known of it. */
+/** The saved servers with their latest ping results. */
 export function list(): ServerView[] {
   return saved.entries().map(viewOf)
 }
@@ -56,7 +56,7 @@ export function list(): ServerView[] {
 export function update(id: string, patch: ServerPatch): ServerView {
   const before = saved.require(id)
   const server = saved.update(id, patch)
-  // What another server answered says nothing about this one.
+  // The result belongs to the old address.
   if (server.host !== before.host || server.port !== before.port) {
     answers.delete(id)
     listeners.emit({ type: 'server', serverId: id, server: viewOf(server) })
@@ -70,7 +70,7 @@ export function remove(id: string): { removed: string } {
   return { removed: id }
 }
 
-/** Lets the selected instance join a server from its next start on. */
+/** Makes the selected instance join a server whenever it starts. */
 export function quickConnect(id: string): QuickConnectResult {
   const { host, port } = saved.require(id)
   const instance = instances.selected()
@@ -91,7 +91,7 @@ export async function pingOne(id: string): Promise<ServerView> {
   return { ...server, ping: result }
 }
 
-/** As `pingOne`, but a server that takes its time is told of later. */
+/** Like `pingOne`, but doesn't wait for a slow server. Its result follows as an event. */
 export async function pingNew(server: ServerEntry): Promise<ServerView> {
   let timer: NodeJS.Timeout | undefined
   const late = new Promise<ServerView>(resolve => {
@@ -106,7 +106,7 @@ export async function pingNew(server: ServerEntry): Promise<ServerView> {
   }
 }
 
-/** Any address, saved or not. A text is read as the player types it. */
+/** Pings any address, saved or not. A text may have any form in which players type addresses. */
 export async function pingAdHoc(target: string | { host: string; port?: number }): Promise<AdHocPing> {
   const { host, port } = saved.readAddress(typeof target === 'string' ? { address: target } : target)
   const key = keyOf({ host, port })
@@ -117,9 +117,9 @@ export async function pingAdHoc(target: string | { host: string; port?: number }
   return { host, port, key, ping: result, exists }
 }
 
-/** Tells of each answer as it comes, and of all once the last one is there. */
+/** Emits each result as it arrives, and all of them at the end. */
 export async function pingAll(): Promise<ServerView[]> {
-  // Those that did not answer last time may take long again: the others don't wait behind them.
+  // Servers that didn't answer last time may take long again, so they come last.
   const isDown = ({ id }: ServerEntry) => Number(answers.get(id)?.online === false)
   const order = saved.entries().toSorted((a, b) => isDown(a) - isDown(b))
   await mapLimit(order, PINGS_AT_ONCE, async server => keep(server, await ask(server)))
@@ -139,7 +139,7 @@ function ask(server: ServerAddress): Promise<PingResult> {
   return asked
 }
 
-/** Unless the player has removed the server meanwhile, or given it another address. */
+/** Stores a result, unless the server was removed or got another address meanwhile. */
 function keep({ id, host, port }: ServerEntry, result: PingResult): void {
   const server = saved.find(id)
   if (server?.host !== host || server.port !== port) return

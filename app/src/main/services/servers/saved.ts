@@ -14,9 +14,9 @@ import { JsonStore } from '../json-store.js'
 import { paths } from '../paths.js'
 
 export interface ServersFile {
-  /** In the order they were added. */
+  /** In the order in which they were added. */
   list: ServerEntry[]
-  /** Ids of the servers joined last, the latest first. */
+  /** Ids of the servers that were joined last, latest first. */
   recent: string[]
   version: number
 }
@@ -43,7 +43,7 @@ export function init(): JsonStore<ServersFile> {
   return opened
 }
 
-/** The list itself: read it, never change it. */
+/** The list itself, not a copy: don't change it. */
 export function entries(): readonly ServerEntry[] {
   return opened().data.list
 }
@@ -96,7 +96,7 @@ export function remove(id: string): void {
   opened().patch({ list: entries().filter(server => server.id !== id) })
 }
 
-/** Remembers that the player joins this server now. */
+/** Remembers that the player is joining this server. */
 export function touchRecent(id: string): void {
   const server = find(id)
   if (!server) return
@@ -105,7 +105,7 @@ export function touchRecent(id: string): void {
   opened().patch({ list, recent })
 }
 
-/** From a list, or from one text with commas. */
+/** Accepts a list, or one text with commas. */
 export function cleanTags(tags: unknown): string[] {
   const clean = new Set<string>()
   for (const candidate of Array.isArray(tags) ? tags : String(tags ?? '').split(',')) {
@@ -123,7 +123,7 @@ export function cleanTags(tags: unknown): string[] {
   return [...clean]
 }
 
-/** Throws the sentence that tells the player what is wrong with the address. */
+/** Throws an error that tells the player what is wrong with the address. */
 export function readAddress({ address, host, ip, hostname, port }: ServerInput): ServerAddress {
   const text = address ?? host ?? ip ?? hostname ?? ''
   const parsed = parseAddress(text)
@@ -139,7 +139,7 @@ function replace(server: ServerEntry): ServerEntry {
   return server
 }
 
-/** The file may have been edited by hand. */
+/** Checks every value, because the file may have been edited by hand. */
 function readEntry(value: unknown): ServerEntry[] {
   if (!isPlainObject(value) || typeof value.id !== 'string' || typeof value.host !== 'string') return []
   const { id, host, port, name, note, tags, favourite, addedAt, lastPlayed } = value

@@ -1,4 +1,4 @@
-/** Reports to the launcher's own service, as far as the player allows them. */
+/** Sends reports to the launcher's own service, as far as the player allows. */
 import type {
   ReportKind,
   ReportPayload,
@@ -35,10 +35,10 @@ const known: reports.KnownByService = { installCount: null, country: null }
 let lastHealth: ServiceHealth | null = null
 let sending: Promise<{ drained: boolean; pending: number }> | undefined
 
-/** Tells of each change of what `context` says. */
+/** Subscribes to changes of what `context` returns. */
 export const on = listeners.add
 
-/** Queues a report, which is sent in the background. Refusals are told, not thrown. */
+/** Queues a report, which is sent in the background. A refusal is returned, not thrown. */
 export function report(kind: ReportKind, data: object = {}): ReportResult {
   const payload = buildPayload(kind, data)
   const reason = refusal(kind, payload)
@@ -54,7 +54,7 @@ export function buildPayload(kind: ReportKind, data: object = {}): ReportPayload
   return reports.buildPayload(kind, { ...data }, known)
 }
 
-/** Sends what waits, in order; the first failure leaves the rest for the next time. Never fails. */
+/** Sends the queued reports in order. After a failure, the rest waits for the next time. Never rejects. */
 export function flush(): Promise<{ drained: boolean; pending: number }> {
   sending ??= sendAll().finally(() => {
     sending = undefined
@@ -81,7 +81,7 @@ export async function health(): Promise<ServiceHealth> {
   return latest
 }
 
-/** Why the player's settings keep reports of this kind here; undefined when they are sent. */
+/** The setting that prevents reports of this kind, as a sentence; undefined if they are sent. */
 export function objection(kind: ReportKind): string | undefined {
   if (!isEnabled()) return 'Reports are switched off.'
   if (kind === 'crash' && !settings.all().privacy.crashReports) return 'Crash reports are switched off.'
@@ -103,10 +103,10 @@ function refusal(kind: ReportKind, payload: ReportPayload): string | undefined {
 
 async function sendAll(): Promise<{ drained: boolean; pending: number }> {
   for (let next = queue[0]; next; next = queue[0]) {
-    // Switched off since it was queued.
+    // Reports may have been switched off while this one was in the queue.
     const sent = refusal(next.kind, next.payload) !== undefined || (await send(next))
     if (!sent && next.attempts < ATTEMPTS) return { drained: false, pending: queue.length }
-    // A full queue may have dropped it meanwhile.
+    // If the queue was full, this report may have been dropped meanwhile.
     if (queue[0] === next) queue.shift()
   }
   return { drained: true, pending: 0 }
@@ -120,7 +120,7 @@ async function send(report: Waiting): Promise<boolean> {
     known.country = told.country ?? known.country
     return true
   } catch (error) {
-    log.debug(`A report of the kind ${report.kind} was not taken: ${messageOf(error)}`)
+    log.debug(`A report of the kind ${report.kind} could not be sent: ${messageOf(error)}`)
     return false
   }
 }

@@ -1,4 +1,7 @@
-/** The random id by which the launcher's own service tells installations apart. It says nothing about the player. */
+/**
+ * A random id with which the launcher's own service tells installations apart. It says nothing about the
+ * player.
+ */
 
 import { readFileSync } from 'node:fs'
 import { messageOf } from '../../util/errors.js'
@@ -13,7 +16,7 @@ const ID_LENGTH = 16
 const log = logger.scope('telemetry')
 let id: string | undefined
 
-/** Made at the first call, and the same for ever after. */
+/** Created by the first call, and then always the same. */
 export function launcherId(): string {
   id ??= readId() ?? regenerateId()
   return id
@@ -23,13 +26,13 @@ export function regenerateId(): string {
   const fresh = randomId(ID_LENGTH)
   id = fresh
   try {
-    // At once: rights that the service gives hang on it.
+    // Written immediately, because the service may tie permissions to this id.
     writeWholeSync(
       paths.files.installation,
       `${JSON.stringify({ launcherId: fresh, createdAt: Date.now() }, null, 2)}\n`,
     )
   } catch (error) {
-    log.warn(`The installation's id can't be kept: ${messageOf(error)}`)
+    log.warn(`The installation's id could not be saved: ${messageOf(error)}`)
   }
   return fresh
 }

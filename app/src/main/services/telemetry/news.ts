@@ -1,4 +1,6 @@
-/** What the launcher's own service says: whether it is well, what is new, and which versions it serves. */
+/**
+ * What the launcher's own service publishes: its health, its announcements, and which versions it supports.
+ */
 import { mkdir } from 'node:fs/promises'
 import { join } from 'node:path'
 import type { AnnouncementsReply, ServiceHealth, VersionPolicy } from '../../../shared/records/telemetry.js'
@@ -17,9 +19,9 @@ interface Kept {
 
 interface Source {
   route: 'announcements' | 'versionPolicy'
-  /** In the cache folder. */
+  /** File name in the cache folder. */
   file: string
-  /** How long an answer counts as new. */
+  /** How long a reply is used before the service is asked again. */
   freshMs: number
 }
 
@@ -32,7 +34,7 @@ const POLICY: Source = { route: 'versionPolicy', file: 'version-policy.json', fr
 
 const log = logger.scope('telemetry')
 
-/** Never fails. */
+/** Never rejects. */
 export async function health(): Promise<ServiceHealth> {
   const started = performance.now()
   try {
@@ -44,7 +46,7 @@ export async function health(): Promise<ServiceHealth> {
   }
 }
 
-/** Never fails: without an answer there is an older copy, or an empty list. */
+/** Never rejects: without a reply, an older copy or an empty list is returned. */
 export async function announcements(force = false): Promise<AnnouncementsReply> {
   const { kept, cached, error } = await consult(ANNOUNCEMENTS, force)
   if (!kept) return { announcements: [], fetchedAt: 0, offline: true, ...(error && { error }) }
@@ -56,7 +58,7 @@ export async function announcements(force = false): Promise<AnnouncementsReply> 
   }
 }
 
-/** Never fails: without an answer this version is the latest. */
+/** Never rejects: without a reply, this version counts as the latest. */
 export async function versionPolicy(force = false): Promise<VersionPolicy> {
   const { kept } = await consult(POLICY, force)
   return readPolicy(kept?.content)
@@ -82,11 +84,11 @@ async function consult(
 
 async function keep(file: string, content: Kept): Promise<void> {
   try {
-    // Gone for a moment while the player clears the cache.
+    // The folder may be missing for a moment while the player clears the cache.
     await mkdir(paths.cache, { recursive: true })
     await writeWhole(file, JSON.stringify(content))
   } catch (error) {
-    log.warn(`An answer of the launcher's service can't be kept: ${messageOf(error)}`)
+    log.warn(`A reply of the launcher's service could not be saved: ${messageOf(error)}`)
   }
 }
 

@@ -1,4 +1,4 @@
-/** What each kind of report tells. A player can read all of it before it goes. */
+/** The content of each kind of report. Players can read all of it before it is sent. */
 import { hostname, release, type, userInfo } from 'node:os'
 import { application } from '../../../platform/index.js'
 import { APP } from '../../../shared/constants.js'
@@ -13,7 +13,7 @@ import * as settings from '../settings.js'
 import * as stats from '../stats/index.js'
 import { launcherId } from './installation.js'
 
-/** What the service has told of this installation. */
+/** What the service has said about this installation. */
 export interface KnownByService {
   installCount: number | null
   country: string | null
@@ -22,7 +22,7 @@ export interface KnownByService {
 type Data = Readonly<Record<string, unknown>>
 type Builder = (data: Data, known: KnownByService) => Record<string, unknown>
 
-/** Web tokens, keys of chat services and authorisation headers: none of them has any place in a report. */
+/** Matches web tokens, keys of chat services and authorisation headers, which must never be in a report. */
 const CREDENTIAL = /eyJ[\w-]{10,}\.[\w-]{10,}|\bsk-[\w-]{8,}|Bearer\s/
 const SUSPECTS = 8
 const SUSPECT_LENGTH = 120
@@ -84,7 +84,7 @@ export function buildPayload(kind: ReportKind, data: Data, known: KnownByService
   }
 }
 
-/** The player's game account, only where they agreed to be named. */
+/** The player's game account, but only if they have agreed to that. */
 export function identityFields(): Record<string, unknown> {
   if (!settings.all().privacy.identifyAccount) return { identity: 'withheld' }
   const account = accounts.active()
@@ -111,7 +111,7 @@ function crashFields(data: Partial<Record<keyof CrashTelemetryData, unknown>>): 
     durationMs: number(data.durationMs, Math.round),
     signature: text(data.signature, 120),
     title: text(data.title, 160),
-    // Java's own words may name a folder of the player's.
+    // Java's own message may contain the player's folders.
     cause: text(typeof data.cause === 'string' && withoutPersonalData(data.cause), 600),
     confidence: text(data.confidence, 24),
     suspect: suspects[0] ?? null,
@@ -127,7 +127,7 @@ function crashFields(data: Partial<Record<keyof CrashTelemetryData, unknown>>): 
   }
 }
 
-/** Without anything that tells who the player is. */
+/** The last log lines, without anything that shows who the player is. */
 function lastLines(): string[] {
   const lines = logger.recent(LOG_LINES).map(({ line }) => line.slice(0, 4 * LOG_LINE_LENGTH))
   return withoutPersonalData(lines.join('\n'))
@@ -150,7 +150,7 @@ function hostName(): string {
   return `host-${fingerprint([name, userName()]).slice(0, 12)}`
 }
 
-/** Users that the system has no record of have no name. */
+/** Empty if the system doesn't know the user's name. */
 function userName(): string {
   try {
     return userInfo().username

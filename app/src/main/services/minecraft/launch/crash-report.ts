@@ -1,4 +1,4 @@
-/** Tells the network's owners of a crash, where the player allows it. */
+/** Reports a crash to the network's owners, if the player allows it. */
 import { readdirSync } from 'node:fs'
 import type { InstanceView } from '../../../../shared/records/instances.js'
 import { messageOf } from '../../../util/errors.js'
@@ -10,18 +10,18 @@ import * as telemetry from '../../telemetry/index.js'
 
 export interface CrashedRun {
   instanceId: string
-  /** Null when it was removed in the meantime. */
+  /** Null if it has been removed meanwhile. */
   instance: InstanceView | null
   outputTail: string
   exitCode: number | null
   durationMs: number
-  /** Id of the server mod that is blamed. */
+  /** Id of the server mod that probably caused the crash. */
   blamed: string | null
 }
 
 const log = logger.scope('launch')
 
-/** Never throws: a report that fails must not disturb what follows a crash. */
+/** Never throws, because a failed report must not disturb what follows a crash. */
 export function sendCrashReport(run: CrashedRun): void {
   const { instanceId, instance, outputTail, exitCode, durationMs, blamed } = run
   try {

@@ -1,4 +1,7 @@
-/** What a running game writes: into the file of this run, the live log, and the end that a crash is judged by. */
+/**
+ * Handles what a running game prints: saves it to a file, shows it in the live log, and keeps the end to
+ * judge a crash by.
+ */
 import { once } from 'node:events'
 import { createWriteStream, type WriteStream } from 'node:fs'
 import { readFile } from 'node:fs/promises'
@@ -16,9 +19,12 @@ import { XmlLog } from './xml-log.js'
 
 const TAIL_LENGTH = 64_000
 const ERROR_TAIL_LENGTH = 8_000
-/** A game that never stops complaining must not fill the disk. */
+/** Limit for a game that prints errors without end, so that it doesn't fill the disk. */
 const MAX_FILE_LENGTH = 64 * 1024 * 1024
-/** A flood reaches the live log as the latest lines of every such pause. */
+/**
+ * How often lines are passed to the live log. If the game prints too many in that time, only the latest are
+ * shown.
+ */
 const PORTION_MS = 250
 const PORTION_LINES = 1000
 const HIDDEN = '[hidden]'
@@ -29,7 +35,7 @@ export class GameOutput {
   /** The latest output of both streams, and of the error stream alone. */
   tail = ''
   errorTail = ''
-  /** The game has printed a crash report. */
+  /** Whether the game has printed a crash report. */
   crashReport = false
   readonly #secret: string
   readonly #file: WriteStream
@@ -39,7 +45,7 @@ export class GameOutput {
   #leftOut = 0
   #timer: NodeJS.Timeout | undefined
 
-  /** `secret` is the token that the game was started with. */
+  /** `secret` is the token that the game was started with; it is hidden in the output. */
   constructor(path: string, secret: string) {
     this.#secret = secret
     this.#file = createWriteStream(path, { flags: 'a', mode: 0o600 })
@@ -49,14 +55,14 @@ export class GameOutput {
     })
   }
 
-  /** Resolves when the stream has ended, however it ends. */
+  /** Resolves when the stream has ended, even if it broke off. */
   async follow(stream: Readable, isErrorStream: boolean): Promise<void> {
     const decoder = new LineDecoder()
     const log4j = new XmlLog()
     try {
       for await (const chunk of stream) {
         await this.#take(log4j.toText(decoder.write(chunk)), isErrorStream)
-        // Other work gets its turn after every chunk; the game waits meanwhile if it writes faster.
+        // Gives other work a turn after every chunk. A game that prints faster has to wait.
         await nextTurn()
       }
     } catch (error) {
@@ -65,7 +71,7 @@ export class GameOutput {
     await this.#take(log4j.toText(decoder.end()), isErrorStream)
   }
 
-  /** Resolves when the file is complete, or can't become so. */
+  /** Resolves when the file is complete or has failed. */
   async close(): Promise<void> {
     this.#tellLines()
     clearTimeout(this.#timer)
@@ -89,7 +95,7 @@ export class GameOutput {
     this.#fileLength += text.length
     const isFull = this.#fileLength > MAX_FILE_LENGTH
     if (isFull) log.warn('The game writes more than the launcher saves. Its own log file has the rest.')
-    const note = isFull ? '\n[The launcher saves no more of this output.]\n' : ''
+    const note = isFull ? '\n[The launcher doesn’t save the rest of this output.]\n' : ''
     const hasRoom = this.#file.write(text + note)
     if (!hasRoom) await once(this.#file, 'drain').catch(() => {})
   }
@@ -117,12 +123,12 @@ export class GameOutput {
   }
 }
 
-/** Takes a token out of a log that somebody else wrote. */
+/** Hides a token in a log file that the game or Java has written. */
 export async function hideSecretInFile(file: string, secret: string): Promise<void> {
   const size = await sizeOf(file)
   if (!size || size > MAX_FILE_LENGTH) return
   try {
-    // One character for each byte: whatever the encoding is, the rest stays as it was.
+    // Read with one character for each byte, so that the rest stays the same in any encoding.
     const text = await readFile(file, 'latin1')
     const hidden = hideSecret(text, secret)
     if (hidden !== text) await writeWhole(file, Buffer.from(hidden, 'latin1'))

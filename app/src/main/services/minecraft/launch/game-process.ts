@@ -1,4 +1,6 @@
-/** The one running game: its start, its output, its end and what that end means. */
+/**
+ * Runs the game: starts it, follows its output, and decides what its end means. Only one game runs at a time.
+ */
 
 import { type ChildProcess, execFile, spawn } from 'node:child_process'
 import { once } from 'node:events'
@@ -32,22 +34,24 @@ interface RunningGame extends NotedGame {
   stopRequested: boolean
   /** Undefined until the play time has been counted. */
   session: PlaySession | null | undefined
-  /** Resolves once the end has been dealt with. */
+  /** Resolves once everything that follows the game's end is done. */
   ended: Promise<void>
 }
 
-/** Early failures of the game arrive before the start counts as answered. */
+/** If the game fails at startup, it mostly does so within this time. The start is reported only after it. */
 const START_ANSWER_MS = 1200
 const FORCED_END_MS = 4000
-/** A program that the game started may keep its output open for ever. */
+/**
+ * How long to wait for the rest of the output. A program that the game has started may keep it open for ever.
+ */
 const DRAIN_MS = 2000
-/** A game that ends sooner has told what is wrong with its start, or was closed again at once. */
+/** A game that ends sooner has either failed at startup, or was closed right away. */
 const SHORT_RUN_MS = 5000
-/** How often the launcher looks whether a game that isn't its own has ended. */
+/** How often to check whether the game of an earlier launcher has ended. */
 const LOOK_MS = 2000
-/** How systems end a Java program: at a logout, from a terminal or a task manager. */
+/** Exit codes of a Java program that was ended from outside: by a logout, a terminal or a task manager. */
 const ENDED_FROM_OUTSIDE = new Set([129, 130, 143])
-/** The Java runtime itself has crashed, mostly in a graphics driver. */
+/** With these signals, Java itself has crashed, mostly because of a graphics driver. */
 const CRASH_SIGNALS: ReadonlySet<string | null> = new Set([
   'SIGABRT',
   'SIGBUS',
@@ -56,15 +60,15 @@ const CRASH_SIGNALS: ReadonlySet<string | null> = new Set([
   'SIGSEGV',
 ])
 
-/** With the one about to start. */
+/** Includes the run that is about to start. */
 const RUNS_KEPT = 20
 
 const log = logger.scope('launch')
 let running: RunningGame | undefined
-/** Whether the game of an earlier launcher still runs. Some systems take seconds to tell. */
+/** Whether the game of an earlier launcher is still running. Some systems take seconds to answer. */
 let leftGameRuns: Promise<boolean> = Promise.resolve(false)
 
-/** Resolves a moment after the process has started, or with its end. */
+/** Resolves a moment after the process has started, or when it ends before that. */
 export async function startGame(spec: LaunchSpec): Promise<GameStart> {
   await leftGameRuns
   if (running) throw neverRan('The game is still running. Close it before you start it again.')
@@ -79,7 +83,7 @@ export async function startGame(spec: LaunchSpec): Promise<GameStart> {
       cwd: gameDirectory,
       env: environmentFor(instanceId),
       stdio: ['ignore', 'pipe', 'pipe'],
-      // On Windows this would hide the game's own window as well.
+      // `true` would hide the game's own window, too.
       windowsHide: false,
     })
     await once(child, 'spawn')
@@ -102,16 +106,16 @@ export async function startGame(spec: LaunchSpec): Promise<GameStart> {
   logs.pushGameLine(`${versionName(versionId)} has started (${instance.name})`, 'launcher')
   log.info(`The game has started as process ${pid}`)
   tellRunning()
-  // A game that has ended can be started again at once.
+  // If the game ends this soon, it can be started again right away.
   await Promise.race([end, sleep(START_ANSWER_MS)])
   return start
 }
 
-/** Looks after a game that outlived the launcher which started it, if there is one. */
+/** Takes over the game of an earlier launcher, if it is still running. */
 export async function adoptLeftGame(): Promise<void> {
   const left = readNote()
   if (!left) {
-    // Counted up to the last moment at which anybody saw it run.
+    // The play time counts up to the last moment at which the game was seen running.
     stats.endSession('exited')
     return
   }
@@ -146,12 +150,12 @@ export function status(): GameStatus {
   }
 }
 
-/** Asks the game to end, and makes it end when it hasn't done so after four seconds. */
+/** Asks the game to end, and forces it after four seconds. */
 export function kill(): KillResult {
   if (!running) return { killed: false, reason: 'No game is running.' }
   const game = running
   const { child, pid, stopRequested } = game
-  // A game that has just crashed by itself stays crashed.
+  // If the game has just crashed by itself, this must still count as a crash.
   game.stopRequested ||= !child || (child.exitCode === null && child.signalCode === null)
   if (process.platform === 'win32') {
     execFile(
@@ -172,9 +176,7 @@ export function kill(): KillResult {
   return { killed: true, pid }
 }
 
-/**
- * For the end of the launcher. The play time is counted first: the launcher may be gone before the game is.
- */
+/** Call it on exit. Counts the play time first, because the launcher may exit before the game does. */
 export async function endGame(): Promise<void> {
   const game = running
   if (!game) return
@@ -216,13 +218,13 @@ async function prepareCaptureFile(gameDirectory: string): Promise<string> {
   return join(folder, `run-${new Date().toISOString().replace(/[:.]/g, '-')}.log`)
 }
 
-/** Their names begin with the time. */
+/** Deletes the oldest files, found by their names, which begin with the time. */
 async function forgetOldRuns(folder: string): Promise<void> {
   const runs = (await readdir(folder)).filter(name => /^run-.*\.log$/.test(name)).sort()
   for (const name of runs.slice(0, 1 - RUNS_KEPT)) await rm(join(folder, name))
 }
 
-/** On Windows `java.exe` opens a black window beside the game when the launcher has none to share. */
+/** On Windows, `java.exe` opens a black console window next to the game. */
 function withoutConsole(java: string): string {
   const quiet = java.replace(/java\.exe$/i, 'javaw.exe')
   return process.platform === 'win32' && existsSync(quiet) ? quiet : java
@@ -230,15 +232,16 @@ function withoutConsole(java: string): string {
 
 function environmentFor(instanceId: string): NodeJS.ProcessEnv {
   const own: NodeJS.ProcessEnv = { ...process.env, INST_MANIFEST: instanceId }
-  // Old advice has left it on many computers. It beats the memory that the player has chosen here.
+  // Many players have this variable from old advice. It would override the memory that is set in the
+  // launcher.
   delete own._JAVA_OPTIONS
   const locale = own.LC_ALL || own.LC_CTYPE || own.LANG || ''
-  // Elsewhere Java can't open files with umlauts in their path, its own class path included.
+  // With other encodings, Java can't open files with umlauts in their paths, including the game's own.
   return process.platform === 'linux' && !/utf-?8/i.test(locale) ? { ...own, LC_ALL: 'C.UTF-8' } : own
 }
 
 function startFailure(cause: unknown, java: string): Error {
-  // The error itself holds the whole command line, so only its words are passed on.
+  // Only the message is used, because the error itself contains the whole command line.
   const advice =
     codeOf(cause) === 'ENOENT' ? 'It is no longer there.' : `The system says: ${messageOf(cause)}.`
   return neverRan(
@@ -246,7 +249,7 @@ function startFailure(cause: unknown, java: string): Error {
   )
 }
 
-/** Tells everybody, for whom the game is about to start. */
+/** Reports the failed start on the pages and in the live log, and returns the error to throw. */
 function neverRan(error: string): Error {
   emitLaunchEvent({ type: 'status', state: 'failed', error })
   logs.pushGameLine(error, 'launcher')
@@ -256,7 +259,7 @@ function neverRan(error: string): Error {
 async function watch(game: RunningGame, child: ChildProcess, output: GameOutput): Promise<void> {
   const { stdout, stderr } = child
   const drained = Promise.all([stdout && output.follow(stdout, false), stderr && output.follow(stderr, true)])
-  // A signal that can't be delivered is reported as an error; the game goes on.
+  // Failing to deliver a signal also causes this event. The game is still running then.
   child.on('error', error => log.warn(`The game's process reports: ${messageOf(error)}`))
   const [code, signal] = await new Promise<[number | null, NodeJS.Signals | null]>(resolve =>
     child.once('exit', (...end) => resolve(end)),
@@ -269,16 +272,19 @@ async function watch(game: RunningGame, child: ChildProcess, output: GameOutput)
   onEnd(game, output, { code, signal, durationMs })
 }
 
-/** How it ends stays unknown, so it never counts as a crash. */
+/** The exit code stays unknown, so the end never counts as a crash. */
 async function watchLeftGame(game: RunningGame): Promise<void> {
   while (await stillRuns(game)) await sleep(LOOK_MS, undefined, { ref: false })
   onEnd(game, undefined, { code: null, signal: null, durationMs: Date.now() - game.startedAt })
 }
 
-/** Java's own crash report repeats the whole command line, and old games note the token in their log. */
+/**
+ * Removes the token from the logs: Java's crash report contains the whole command line, and old games log it,
+ * too.
+ */
 async function cleanLogs({ instanceId, pid }: NotedGame, token: string): Promise<void> {
   const folder = instances.gamePath(instanceId)
-  // Forge keeps logs of its own, with more in them.
+  // Forge also writes more detailed logs of its own.
   const logFiles = ['latest.log', 'debug.log', 'fml-client-latest.log'].map(name => join('logs', name))
   for (const name of [...logFiles, `hs_err_pid${pid}.log`]) {
     await hideSecretInFile(join(folder, name), token)
@@ -338,23 +344,23 @@ function onEnd(game: RunningGame, output: GameOutput | undefined, end: End): voi
 function countPlayTime(game: RunningGame, signal: string | null, durationMs: number): PlaySession | null {
   if (game.session === undefined) {
     game.session = stats.endSession(signal ? 'signal' : 'exited')
-    // The session's time leaves out a sleep of the computer, and doesn't follow a clock that was set.
+    // The session's time leaves out sleep, and isn't affected by changes to the clock.
     instances.recordLaunch(game.instanceId, game.session?.ms ?? durationMs)
   }
   return game.session
 }
 
-/** Texts count only after a failed end: other players can write them into the chat. */
+/** The output counts only if the game has failed, because other players can write anything into the chat. */
 function hasCrashed(game: RunningGame, output: GameOutput, { code, signal, durationMs }: End): boolean {
   if (game.stopRequested || code === 0) return false
   if (output.crashReport || CRASH_SIGNALS.has(signal)) return true
   if (code !== null && ENDED_FROM_OUTSIDE.has(code)) return false
   if (code !== null && durationMs > SHORT_RUN_MS) return true
-  // Java tells on its ordinary output why it doesn't start.
+  // If Java doesn't start, it gives the reason in its ordinary output.
   return /Exception|Error:/i.test(output.errorTail) || tellsOfCrash(output.tail)
 }
 
-/** Switches the server mods off when one of them seems to be the reason. */
+/** Switches the server mods off if one of them probably caused the crash. Returns its id. */
 function blameServerMod(text: string): string | null {
   const blamed = serverMods.blameFor(text)
   if (blamed) {

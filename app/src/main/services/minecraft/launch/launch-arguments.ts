@@ -1,4 +1,4 @@
-/** The pieces of the game's command line, and the two files of the game that go with them. */
+/** Builds the parts of the game's command line, and prepares two of the game's files. */
 
 import { existsSync, readdirSync, readFileSync } from 'node:fs'
 import { delimiter, join, resolve } from 'node:path'
@@ -19,7 +19,7 @@ import type {
   VersionRuleContext,
 } from '../types.js'
 
-/** Values by the names that version documents use for them. */
+/** The values of placeholders, by the names that version documents use. */
 export type PlaceholderMap = Record<string, string>
 
 export interface PlaceholderFacts {
@@ -35,19 +35,19 @@ export interface PlaceholderFacts {
 }
 
 export interface ClassPathResult {
-  /** The entries as one text, as Java takes them. */
+  /** All entries as one text, for Java's option. */
   classpath: string
   entries: string[]
-  /** Base names of planned files that aren't there. */
+  /** Names of planned files that don't exist. */
   missing: string[]
 }
 
 export type FullscreenResult =
   { file: string; updated: true } | { file: string; updated: false; error: string }
 
-/** Every option is known to Java 8 and to all later versions. */
+/** Java 8 and all later versions know these options. */
 export const GC_FLAG_SETS: Readonly<Record<string, readonly string[]>> = {
-  // Many short pauses instead of a few that the player notices: the game makes garbage at a steady rate.
+  // Prefers many short pauses to a few noticeable ones, because the game creates garbage at a steady rate.
   g1: [
     '-XX:+UseG1GC',
     '-XX:+UnlockExperimentalVMOptions',
@@ -73,7 +73,7 @@ export const GC_FLAG_SETS: Readonly<Record<string, readonly string[]>> = {
 }
 
 const ZGC_FIRST_MAJOR = 15
-/** From here on the automatic choice tunes the collector; smaller heaps are left to Java. */
+/** The automatic choice sets options only for heaps of at least this size. */
 const LARGE_HEAP_MB = 4096
 
 const LOGGING_LIBRARY = 'org.apache.logging.log4j:log4j-core:'
@@ -86,11 +86,11 @@ const log = logger.scope('launch')
 
 export function memoryFlags(minMb: number, maxMb: number): string[] {
   const heap = [`-Xms${minMb}M`, `-Xmx${maxMb}M`]
-  // Names and chat are written in it. On macOS it is the default of every Java.
+  // Needed for names and chat messages. On macOS it is the default of every Java.
   return process.platform === 'darwin' ? heap : [...heap, '-Dfile.encoding=UTF-8']
 }
 
-/** Adds the options of the wished or a fitting garbage collector and returns its name. */
+/** Adds the options of the chosen garbage collector, or of one that fits, and returns its name. */
 export function pushGcFlags(
   args: string[],
   { requested, maxMb, major }: { requested?: string | null; maxMb: number; major: number },
@@ -122,7 +122,7 @@ export function performanceJvmPreset(
     case 'low-latency':
       return ['-XX:MaxGCPauseMillis=20', '-XX:+AlwaysPreTouch', '-XX:+PerfDisableSharedMem']
     default:
-      // Crash reports keep their stack traces, and no timer forces a full collection every hour.
+      // Keeps stack traces in crash reports, and avoids a full garbage collection every hour.
       return ['-XX:-OmitStackTraceInFastThrow', '-Dsun.rmi.dgc.server.gcInterval=2147483646']
   }
 }
@@ -141,7 +141,7 @@ export function buildPlaceholders(facts: PlaceholderFacts): PlaceholderMap {
     assets_index_name: assetIndex,
     auth_uuid: uuid,
     auth_access_token: accessToken,
-    // Versions before 1.7 take both in one.
+    // Versions before 1.7 take token and player id in one value.
     auth_session: accessToken && `token:${accessToken}:${uuid}`,
     auth_xuid: account.xuid || '0',
     clientid: '0',
@@ -164,7 +164,7 @@ export function buildPlaceholders(facts: PlaceholderFacts): PlaceholderMap {
   }
 }
 
-/** Placeholders without a value stay as they are written, and so do values that aren't text. */
+/** Fills in the placeholders. Unknown placeholders and values that aren't text don't change. */
 export function substitute<T>(value: T, placeholders: PlaceholderMap): T | string {
   if (typeof value !== 'string') return value
   return value.replace(/\$\{([^}]+)\}/g, (written, name: string) =>
@@ -172,14 +172,15 @@ export function substitute<T>(value: T, placeholders: PlaceholderMap): T | strin
   )
 }
 
-/** A list with rules, as versions since 1.13 have it, or the one line of older ones. */
+/** The arguments as a list. Versions since 1.13 have a list with rules, older ones a single line. */
 export function expandArguments(
   source: string | readonly VersionArgument[] | null | undefined,
   placeholders: PlaceholderMap,
   context: VersionRuleContext,
 ): string[] {
   const fill = (text: string) => substitute(text, placeholders)
-  // Split first: a folder with a blank in its name stays one argument.
+  // Split before the placeholders are filled in, so that a folder with a space in its name stays one
+  // argument.
   if (typeof source === 'string') return source.split(/\s+/).filter(Boolean).map(fill)
   if (!Array.isArray(source)) return []
   return source.flatMap((entry: VersionArgument | null) => {
@@ -191,8 +192,8 @@ export function expandArguments(
 }
 
 /**
- * Versions before 1.18.1 log with a library that runs what other players write into the chat. The logging
- * configuration that the game maker publishes for them keeps it from doing so.
+ * Versions before 1.18.1 use a logging library that executes text from other players' chat messages. The game
+ * maker's logging configuration prevents that.
  */
 export function loggingArguments({ version, loggingConfig }: InstallPlan): string[] {
   const library = version.libraries.find(({ name }) => name.startsWith(LOGGING_LIBRARY))
@@ -207,7 +208,9 @@ export function loggingArguments({ version, loggingConfig }: InstallPlan): strin
   return safe
 }
 
-/** The planned jars in their order, then those that the player has put into the instance's libraries folder. */
+/**
+ * The planned jars in order, followed by those that the player has put into the instance's libraries folder.
+ */
 export function buildClassPath(plan: InstallPlan, instanceId: string): ClassPathResult {
   const planned = [...plan.libraries, ...(plan.clientJar ? [plan.clientJar] : [])]
   const entries = new Set<string>()
@@ -221,7 +224,7 @@ export function buildClassPath(plan: InstallPlan, instanceId: string): ClassPath
   return { classpath: [...entries].join(delimiter), entries: [...entries], missing }
 }
 
-/** Writes the one line about the full screen into the game's own options. Never throws. */
+/** Sets full screen in the game's own options. Never throws. */
 export function setFullscreen(gameDirectory: string, wanted: boolean): FullscreenResult {
   const file = join(gameDirectory, OPTIONS_FILE)
   try {
@@ -240,8 +243,8 @@ export function setFullscreen(gameDirectory: string, wanted: boolean): Fullscree
 }
 
 /**
- * One character for each byte, so that options written in whatever encoding come through unchanged. Only a
- * missing file counts as empty: one that can't be read holds all the player's keys.
+ * Read with one character for each byte, so that options in any encoding stay the same. Only a missing file
+ * counts as empty: an unreadable one still has the player's keys.
  */
 function readOptions(file: string): string[] {
   try {

@@ -1,4 +1,4 @@
-/** Everything that one start of the game consists of, down to the last argument. */
+/** Puts together everything that one start of the game needs, down to the last argument. */
 
 import { totalmem } from 'node:os'
 import { LIMITS } from '../../../../shared/constants.js'
@@ -34,13 +34,13 @@ import {
 
 const MIN_HEAP_FLOOR_MB = 256
 const MAX_HEAP_FLOOR_MB = 512
-/** Longest name that the internet's address book allows. */
+/** Longest possible domain name. */
 const ADDRESS_LENGTH = 253
 const QUICK_PLAY = '--quickPlayMultiplayer'
 
 const log = logger.scope('launch')
 
-/** Also prepares the instance's folders and the game's own files. */
+/** Also creates the instance's folders and prepares the game's own files. */
 export async function buildLaunchSpec(
   { instanceId, instance, versionId, plan, java: javaResolution, account }: PreparedLaunch,
   request: LaunchRequest,
@@ -81,7 +81,7 @@ export async function buildLaunchSpec(
   const custom = customArguments(instance, chosen, placeholders)
   const jvm = memoryFlags(memory.minMb, memory.maxMb)
   const gc = pushGcFlags(jvm, {
-    // Java refuses to start with two collectors.
+    // Java refuses to start if two collectors are chosen.
     requested: custom.some(argument => /^-XX:\+Use\w+GC$/.test(argument))
       ? 'custom'
       : chosen.java.garbageCollector,
@@ -92,7 +92,7 @@ export async function buildLaunchSpec(
   jvm.push(...performanceJvmPreset(preset, { gc, major: java?.major ?? 0 }))
   jvm.push(...loggingArguments(plan))
   const own = expandArguments(version.arguments.jvm, placeholders, context)
-  // Versions before 1.13 leave these to the launcher, whatever a mod loader adds to them.
+  // Version documents before 1.13 don't have these two options, even if a mod loader adds others.
   if (!own.includes(classpath)) jvm.push(`-Djava.library.path=${nativesDir}`, '-cp', classpath)
   jvm.push(...own, ...custom)
 
@@ -125,7 +125,7 @@ export async function buildLaunchSpec(
   }
 }
 
-/** Whole megabytes between the two limits; the floor for everything that is no number. */
+/** Rounds to whole megabytes within the two limits. Anything that isn't a number gives `floor`. */
 export function clampMemory(value: unknown, floor: number, cap: number): number {
   const megabytes =
     typeof value === 'string' && value.trim() === '' ? Number.NaN : Number(value ?? Number.NaN)
@@ -133,7 +133,7 @@ export function clampMemory(value: unknown, floor: number, cap: number): number 
   return Math.max(floor, Math.min(cap, Math.round(megabytes)))
 }
 
-/** What the version's own arguments leave out. */
+/** Options that the version's own arguments lack. */
 export function gameArgumentOverrides(
   args: readonly string[],
   { resolution, demo = false }: { resolution: { width: number; height: number }; demo?: boolean },
@@ -146,7 +146,7 @@ export function gameArgumentOverrides(
   return overrides.filter(([option = '']) => !args.includes(option)).flat()
 }
 
-/** Whoever is signed in owns the game, so the wish for the demo gives way. */
+/** A player who is signed in owns the game, so the demo isn't needed. */
 export function demoDecision({ wanted, hasAccount }: { wanted: boolean; hasAccount: boolean }): {
   demo: boolean
   ignored: boolean
@@ -171,7 +171,7 @@ function heapOf(instance: InstanceRecord, java: SettingsDocument['java']): Launc
   return { minMb, maxMb }
 }
 
-/** Who plays; nobody in the demo of a player who hasn't signed in. */
+/** The account that plays. For the demo it may be empty. */
 export async function accountFor(demoWanted: boolean): Promise<LaunchSpec['account']> {
   try {
     if (!accounts.active()) {
@@ -188,7 +188,7 @@ export async function accountFor(demoWanted: boolean): Promise<LaunchSpec['accou
   }
 }
 
-/** Files that have gone missing since the install are fetched again. */
+/** Downloads files again that have disappeared since the install. */
 async function completeClassPath(
   plan: InstallPlan,
   instanceId: string,
@@ -196,7 +196,7 @@ async function completeClassPath(
 ): Promise<ClassPathResult> {
   const found = buildClassPath(plan, instanceId)
   if (found.missing.length === 0) return found
-  log.warn(`${found.missing.length} files of the game are missing and are fetched again`)
+  log.warn(`${found.missing.length} files of the game are missing and are downloaded again`)
   await installVersion(instanceId, versionId, { forLaunch: true })
   return buildClassPath(plan, instanceId)
 }
@@ -211,7 +211,7 @@ function customArguments(
     .map(word => substitute(word, placeholders))
 }
 
-/** Lets the game join a server at once. Versions before 1.20 take the address in two parts. */
+/** Makes the game join a server when it starts. Versions before 1.20 take host and port separately. */
 function joinArguments(version: ResolvedVersion, target: string): string[] {
   const address = target.trim().slice(0, ADDRESS_LENGTH)
   if (address === '') return []

@@ -1,4 +1,4 @@
-/** Starts the game: from the press of Play to the running process. */
+/** Starts the game: everything between a click on Play and the running process. */
 
 import { FAILURES } from '../../../../shared/failures.js'
 import type { InstanceView } from '../../../../shared/records/instances.js'
@@ -24,15 +24,15 @@ export { kill, status } from './game-process.js'
 export { on } from './launch-events.js'
 
 const CANCELLED = 'The start was cancelled.'
-/** Of a download after which the account's token may have ended. */
+/** After a download of this length, the account's token may have expired. */
 const LONG_MS = 60_000
 
 const log = logger.scope('launch')
 let isStarting = false
-/** The launcher ends while it starts a game, which would then come up with nobody to look after it. */
+/** Set when the launcher quits during a start, so that the game doesn't open without it. */
 let isCancelled = false
 
-/** From here on an instance can't be removed while its game runs. */
+/** From now on, an instance can't be removed while its game is running. */
 export function init(): void {
   instances.protectRunning(id => {
     const game = status()
@@ -41,7 +41,7 @@ export function init(): void {
   adoptLeftGame()
 }
 
-/** Installs what is missing and starts the game. The message of a failure is meant for the player. */
+/** Installs what is missing and starts the game. Error messages are written for the player. */
 export async function launch(request: LaunchRequest = {}): Promise<LaunchResult> {
   if (status().running) throw new Error('The game is already running. Close it before you start it again.')
   if (isStarting) throw new Error('The game is already being started.')
@@ -55,13 +55,13 @@ export async function launch(request: LaunchRequest = {}): Promise<LaunchResult>
   }
 }
 
-/** Ends the game, or keeps the one that is being started from coming up. */
+/** Ends the running game, or cancels the start in progress. */
 export function shutdown(): Promise<void> {
   isCancelled = isStarting
   return endGame()
 }
 
-/** Settles what to start and with which Java. Changes nothing, except that a missing Java is installed. */
+/** Decides what to start and with which Java. Changes nothing, but installs a missing Java. */
 export async function prepare(request: LaunchRequest = {}): Promise<PreparedLaunch> {
   const { minecraft, java: javaSettings } = settings.all()
   const instance = chosenInstance(request)
@@ -71,7 +71,7 @@ export async function prepare(request: LaunchRequest = {}): Promise<PreparedLaun
   if (!gameVersion) throw new CodedError(FAILURES.version, 'No game version is chosen yet. Choose one first.')
   const versionId = (!isOtherVersion(request, instance) && fabric.presentVersion(instance)) || gameVersion
 
-  // First of all, so that nobody waits for a download only to learn that they have to sign in again.
+  // Checked first, so that players don't wait for a download only to learn that they have to sign in.
   const account = await accountFor(wantsDemo(request))
   const accountAt = performance.now()
   const plan = await buildPlan(instanceId, versionId)
@@ -87,7 +87,7 @@ export async function prepare(request: LaunchRequest = {}): Promise<PreparedLaun
       onProgress: java.asDownload(tell),
     })
     .catch(error => {
-      // Whatever was told of a download must come to an end.
+      // The pages show a download of Java until this final event.
       tell({ phase: 'error', label: 'Java could not be installed', message: messageOf(error) })
       throw error
     })
@@ -97,7 +97,7 @@ export async function prepare(request: LaunchRequest = {}): Promise<PreparedLaun
 }
 
 function chosenInstance({ instanceId }: LaunchRequest): InstanceView {
-  // Imported settings can name an instance of another computer.
+  // Imported settings may name an instance from another computer.
   const instance = instanceId
     ? instances.get(instanceId)
     : (instances.get(settings.all().minecraft.instanceId) ?? instances.selected())
@@ -108,7 +108,8 @@ function chosenInstance({ instanceId }: LaunchRequest): InstanceView {
 async function launchNow(request: LaunchRequest): Promise<LaunchResult> {
   const { id, version } = chosenInstance(request)
   const joined = underWay(id, request.version || version)
-  // The answer of a slow server must not leave the player with the offer to install the game.
+  // Shown before any request, because the pages would otherwise offer to install the game while a slow server
+  // answers.
   emitLaunchEvent({ type: 'progress', instanceId: id, phase: 'plan', label: 'Reading the version' })
   const prepared = await prepare(request)
   const { instanceId } = prepared
@@ -145,13 +146,14 @@ async function launchNow(request: LaunchRequest): Promise<LaunchResult> {
 }
 
 /**
- * The request names a version that isn't the instance's: it starts as it is, without the instance's loader.
+ * The request asks for another version than the instance's. That version starts without the instance's mod
+ * loader.
  */
 function isOtherVersion({ version }: LaunchRequest, instance: InstanceView): boolean {
   return Boolean(version) && version !== instance.version
 }
 
-/** Java and the loader can take minutes, in which the player may choose another version. */
+/** Java and the loader can take minutes to install, and the player may choose another version meanwhile. */
 function refuseOtherVersion({ instance: { id, version } }: PreparedLaunch): void {
   if (instances.get(id)?.version !== version) throw new Error(fabric.OTHER_VERSION)
 }
@@ -161,8 +163,9 @@ function isFabric({ loader }: InstanceView): boolean {
 }
 
 /**
- * Null when nothing had to be installed. Without a loader no mod does anything, and worlds lose what mods have added
- * to them: whoever chooses another game version or a new instance gets one with the next start.
+ * Installs the mod loader if it is missing, for example in a new instance or after a change of the game
+ * version. Without it no mod works, and worlds lose what mods have added. Returns null if there was nothing
+ * to install.
  */
 async function installLoader({
   instanceId,
@@ -179,7 +182,7 @@ async function installLoader({
     label: `Installing Fabric for ${version}`,
   })
   try {
-    // Without a connection the player shouldn't wait for what the game can do without.
+    // If there is no connection, the player shouldn't have to wait for a loader that the game can do without.
     if (!instance.loader) await fabric.loaderVersions(version, { hurry: true })
     return await fabric.installFabric(instanceId, { gameVersion: version })
   } catch (error) {
@@ -198,7 +201,7 @@ async function updateFabricApi(instanceId: string): Promise<void> {
   })
 }
 
-/** The loader may just have been installed; then another version than the planned one is started. */
+/** If the loader has just been installed, its version is started in place of the planned one. */
 async function withCurrentLoader(
   prepared: PreparedLaunch,
   loader: { ok: boolean; reason?: string } | null,
@@ -206,7 +209,7 @@ async function withCurrentLoader(
   refuseOtherVersion(prepared)
   const instance = instances.get(prepared.instanceId) ?? prepared.instance
   if (loader?.ok === false && isFabric(instance)) {
-    // Without its mods the game could damage the worlds that were made with them.
+    // Without its mods, the game could damage worlds that were created with them.
     throw new Error(`The mod loader of this instance is missing and can’t be downloaded. ${loader.reason}`)
   }
   const versionId = fabric.effectiveVersion(instance) ?? prepared.versionId
@@ -225,7 +228,7 @@ async function installGame({ instanceId, versionId, plan }: PreparedLaunch): Pro
   }
 }
 
-/** For what only adds to a game: it starts without it as well. */
+/** Runs a step that may fail, because the game also starts without it. */
 async function attempt(trouble: string, step: () => unknown): Promise<void> {
   try {
     await step()

@@ -15,22 +15,23 @@ import { isPlainObject } from '../../../util/objects.js'
 import { paths } from '../../paths.js'
 
 export interface NotedGame extends GameStart {
-  /** ms since the epoch. */
+  /** Milliseconds since the epoch. */
   startedAt: number
   /** See `identityOf`. */
   mark?: string
 }
 
-/** The start of a program takes this long on Windows. */
+/** Starting a program can take this long on Windows. */
 const ASK_LIMIT_MS = 10_000
 
 const run = promisify(execFile)
 const log = logger.scope('launch')
 
-/** Undefined: no game runs. */
+/** Saves which game is running; undefined if none is. */
 export function noteGame(game: NotedGame | undefined): void {
   try {
-    // Without waiting for the disk: the launcher may be killed meanwhile, and a power cut ends the game, too.
+    // Written synchronously, because the launcher may be killed at any moment. It needn't survive a power
+    // cut, which ends the game, too.
     if (game) writeFileSync(paths.files.launches, JSON.stringify({ running: game }))
     else rmSync(paths.files.launches, { force: true })
   } catch (error) {
@@ -38,7 +39,7 @@ export function noteGame(game: NotedGame | undefined): void {
   }
 }
 
-/** The game of a launcher that ended without an orderly end. It may have ended since, too. */
+/** The game that was running when the last launcher was killed. It may have ended since. */
 export function readNote(): NotedGame | undefined {
   try {
     const note: unknown = JSON.parse(readFileSync(paths.files.launches, 'utf8'))
@@ -50,15 +51,16 @@ export function readNote(): NotedGame | undefined {
 }
 
 /**
- * Tells a process from a later one that was given the same number: when it was started, by a clock that nobody can
- * set where there is one. Undefined when there is no such process, or the system doesn't say.
+ * Identifies a process even if its id is reused, by the time at which it started. If possible, that is
+ * counted from the computer's boot, so changes to the clock don't matter. Undefined if there is no such
+ * process, or if the system doesn't say.
  */
 export async function identityOf(pid: number): Promise<string | undefined> {
   try {
     if (process.platform === 'linux') {
       const boot = await readFile('/proc/sys/kernel/random/boot_id', 'utf8')
       const status = await readFile(`/proc/${pid}/stat`, 'utf8')
-      // The name in brackets may hold anything; the time is the twentieth field after it.
+      // The name in brackets may contain anything. The start time is the twentieth field after it.
       const start = status.slice(status.lastIndexOf(')') + 2).split(' ')[19]
       return start && `${boot.trim()} ${start}`
     }
@@ -77,13 +79,13 @@ export async function identityOf(pid: number): Promise<string | undefined> {
   }
 }
 
-/** False when the number of the noted game belongs to another process by now, perhaps to another Java. */
+/** False if the id now belongs to another process, which may even be another Java. */
 export async function isSameProcess({ pid, mark }: NotedGame): Promise<boolean> {
   const present = mark === undefined ? undefined : await identityOf(pid)
   return present === undefined || present === mark
 }
 
-/** Asks for the program, too: systems give the number of an ended process to another one sooner or later. */
+/** Also checks that the process is a Java, because systems reuse the ids of ended processes. */
 export async function stillRuns({ pid, startedAt, mark }: NotedGame): Promise<boolean> {
   if (mark === undefined && startedAt < Date.now() - uptime() * 1000) return false
   const [tool, args] =

@@ -8,7 +8,9 @@
 export class XmlLog {
   #prefix = ''
 
-  /** Whole lines, with every entry as the game writes it into its own log file. All other text stays. */
+  /**
+   * Converts whole lines: every entry looks as it does in the game's own log file. Other text doesn't change.
+   */
   toText(lines: string): string {
     if (!lines.includes('log4j:')) return lines
     return lines

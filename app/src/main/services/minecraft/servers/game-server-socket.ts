@@ -1,17 +1,17 @@
 import { createConnection, type Socket } from 'node:net'
 import '../../../util/connect-timeout.js'
 
-/** The most that is accepted on one connection, whatever the other side announces. */
+/** Limit for everything received on one connection, whatever the server announces. */
 const MAX_RESPONSE_BYTES = 2 * 1024 * 1024
 
 /**
- * One connection to a game server, read in portions of a known size. Whatever goes wrong, the time limit
- * included, rejects the read that waits for more.
+ * A connection to a game server, read in pieces of known size. Any failure, including a timeout, rejects the
+ * pending read.
  */
 export class GameServerSocket {
   readonly #socket: Socket
   readonly #timer: NodeJS.Timeout
-  /** When the first bytes came, on the clock of `performance`. */
+  /** When the first bytes arrived, as `performance.now` counts. */
   answeredAt = Number.NaN
   #chunks: Buffer[] = []
   #waiting = 0
@@ -36,14 +36,14 @@ export class GameServerSocket {
         this.#chunks.push(chunk)
         this.#waiting += chunk.length
         this.#total += chunk.length
-        if (this.#total > MAX_RESPONSE_BYTES) this.#fail(new Error('The server sends too much.'))
+        if (this.#total > MAX_RESPONSE_BYTES) this.#fail(new Error('The server sent too much.'))
         else this.#wake()
       })
       .on('error', error => this.#fail(error))
       .on('close', () => this.#fail(new Error('The server closed the connection.')))
   }
 
-  /** Whether there ever was somebody at the other end. */
+  /** Whether the connection was ever established. */
   get wasConnected(): boolean {
     return this.#connected
   }
@@ -56,7 +56,7 @@ export class GameServerSocket {
     this.#socket.write(bytes)
   }
 
-  /** The next bytes, as many as asked for. */
+  /** Reads the given number of bytes. */
   async take(length: number): Promise<Buffer> {
     if (length < 0 || length > MAX_RESPONSE_BYTES) throw new Error(`The server announces ${length} bytes.`)
     await this.#until(() => this.#waiting >= length)

@@ -1,4 +1,7 @@
-/** Asks game servers about themselves, as the game's own server list does. Nothing is kept between two calls. */
+/**
+ * Asks game servers for their status, as the game's own server list does. Nothing is remembered between
+ * calls.
+ */
 import { promises as dns } from 'node:dns'
 import { isIP } from 'node:net'
 import { setTimeout as sleep } from 'node:timers/promises'
@@ -25,16 +28,16 @@ export { parseChat, toPlainText } from './status-text.js'
 
 export interface PingTarget {
   host: string
-  /** The game's own port counts as none: then the one of the host's SRV record holds. */
+  /** The game's default port counts as missing: then the port from the host's SRV record is used. */
   port?: number | string
-  /** False asks the host itself, whatever its SRV record says. */
+  /** Set to false to ignore the host's SRV record. */
   srv?: boolean
 }
 
 export interface PingOptions {
-  /** For each connection. */
+  /** Limit for each connection. */
   timeoutMs?: number
-  /** Number of the game's protocol, in case a server answers each version differently. */
+  /** Protocol version of the game, because some servers answer each version differently. */
   protocol?: number
 }
 
@@ -46,13 +49,13 @@ interface Answer {
 const PROTOCOL = 769
 const HIGHEST_PORT = 65_535
 const SRV_LIMIT_MS = 2500
-/** Servers that don't answer the ping itself: then the time to the first answer counts. */
+/** Some servers never answer the last packet. Then the time until their first answer counts. */
 const PONG_LIMIT_MS = 1500
-/** The packet that ends a conversation, which is how old servers answer. */
+/** Id of the packet that ends a connection. Servers before 1.7 answer with it. */
 const KICK = 0xff
 const STATUS_REQUEST = Buffer.of(1, 0)
 const NOBODY: ServerPlayers = { online: 0, max: 0, sample: [] }
-/** Endings that only a home's own router or computers know. */
+/** Endings of names that only exist in a home or office network. */
 const PRIVATE_NAME = /\.(local|lan|home|internal|localdomain|home\.arpa)\.?$/
 
 const ERROR_CODES = new Map<unknown, PingErrorCode>([
@@ -62,7 +65,7 @@ const ERROR_CODES = new Map<unknown, PingErrorCode>([
   ['ECONNREFUSED', 'ConnectionRefused'],
 ])
 
-/** Never fails: a server that can't be reached is an answer too. */
+/** Never rejects: for a server that can't be reached, the result says why. */
 export async function ping(target: PingTarget, options: PingOptions = {}): Promise<PingResult> {
   const { timeoutMs = LIMITS.pingTimeoutMs, protocol = PROTOCOL } = options
   const host = sanitiseHost(target.host)
@@ -91,7 +94,7 @@ export async function ping(target: PingTarget, options: PingOptions = {}): Promi
   try {
     return online(await requestStatus(wire, handshake(asciiName(host), place.port, protocol)))
   } catch (error) {
-    // Where nobody took the call, the old kind of ping would only wait for nobody once more.
+    // If there was no connection at all, the older kind of ping would only fail in the same way.
     if (wire.wasConnected) {
       const answer = await legacyPing(name, place.port, timeoutMs).catch(() => undefined)
       if (answer) return online(answer, { legacy: true })
@@ -103,7 +106,7 @@ export async function ping(target: PingTarget, options: PingOptions = {}): Promi
   }
 }
 
-/** 32 bits in groups of seven, the lowest first. A negative number takes five bytes. */
+/** Writes 32 bits in groups of seven, the lowest first. Negative numbers take five bytes. */
 export function writeVarInt(value: number): Buffer {
   const bytes: number[] = []
   let rest = value >>> 0
@@ -114,7 +117,7 @@ export function writeVarInt(value: number): Buffer {
   return Buffer.of(...bytes, rest)
 }
 
-/** Null when the bytes end before the number does. */
+/** Null if the bytes end before the number does. */
 export function readVarInt(bytes: Uint8Array, offset = 0): { value: number; size: number } | null {
   let value = 0
   for (let size = 0; size < 5; size += 1) {
@@ -151,7 +154,7 @@ async function requestStatus(wire: GameServerSocket, greeting: Buffer): Promise<
   return { status, latencyMs: (await pingPong(wire)) ?? wire.answeredAt - asked }
 }
 
-/** The time that a number takes there and back, in ms; undefined when it doesn't come back. */
+/** How long the server takes to return a number, in ms; undefined if it doesn't. */
 async function pingPong(wire: GameServerSocket): Promise<number | undefined> {
   const sent = performance.now()
   const number = Buffer.alloc(8)
@@ -164,7 +167,7 @@ async function pingPong(wire: GameServerSocket): Promise<number | undefined> {
   return Promise.race([pong, sleep(PONG_LIMIT_MS, undefined, { ref: false })])
 }
 
-/** What follows the id of the next packet, which has to be the one expected. */
+/** The content of the next packet, which must have this id. */
 async function takePacket(wire: GameServerSocket, id: number): Promise<Buffer> {
   const packet = await wire.take(await takeVarInt(wire))
   const found = readVarInt(packet)
@@ -181,7 +184,7 @@ async function takeVarInt(wire: GameServerSocket): Promise<number> {
   }
 }
 
-/** The question that servers before 1.7 understand. */
+/** A status request for servers before 1.7. */
 async function legacyPing(host: string, port: number, timeoutMs: number): Promise<Answer> {
   const wire = new GameServerSocket(host, port, timeoutMs)
   try {
@@ -189,7 +192,7 @@ async function legacyPing(host: string, port: number, timeoutMs: number): Promis
     const asked = performance.now()
     wire.send(Buffer.of(254, 1))
     const head = await wire.take(3)
-    if (head[0] !== KICK) throw new Error('This is no answer of a game server.')
+    if (head[0] !== KICK) throw new Error('This isn’t the answer of a game server.')
     const text = (await wire.take(head.readUInt16BE(1) * 2)).swap16().toString('utf16le')
     const [name, message, online, max] = readLegacy(text)
     return {
@@ -208,16 +211,18 @@ async function legacyPing(host: string, port: number, timeoutMs: number): Promis
   }
 }
 
-/** Version, message, players and their limit. Servers before 1.4 leave out the version and part the rest with §. */
+/**
+ * Version, message, players and their limit. Servers before 1.4 send no version and separate the rest with §.
+ */
 function readLegacy(text: string): [string | null, string, unknown, unknown] {
   const [marker, , name, message = name, online, max] = text.replace(/^\0+/, '').split('\0')
   if (name !== undefined) return [name, message ?? '', online, max]
   const [, ...old] = /^(.*)§(\d+)§(\d+)$/s.exec(marker ?? '') ?? []
-  if (old.length === 0) throw new Error('This is no answer of a game server.')
+  if (old.length === 0) throw new Error('This isn’t the answer of a game server.')
   return [null, old[0] ?? '', old[1], old[2]]
 }
 
-/** Where the host's SRV record leads. Undefined when it has none, or nobody tells in time. */
+/** The host and port in the SRV record; undefined if there is none, or if the name server takes too long. */
 async function lookupSrv(host: string): Promise<{ host: string; port: number } | undefined> {
   if (isIP(host) || host.includes(':')) return undefined
   const question = dns.resolveSrv(`_minecraft._tcp.${asciiName(host)}`).catch(() => [])
@@ -226,7 +231,7 @@ async function lookupSrv(host: string): Promise<{ host: string; port: number } |
   return first && { host: first.name.replace(/\.$/, ''), port: first.port }
 }
 
-/** Names in other alphabets travel in the form that DNS knows. */
+/** DNS needs names in other alphabets in a special form. */
 function asciiName(host: string): string {
   return isIP(host) ? host : domainToASCII(host) || host
 }

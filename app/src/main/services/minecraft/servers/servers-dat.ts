@@ -1,4 +1,4 @@
-/** The server list of the game's own multiplayer screen. The launcher only ever adds the network's server to it. */
+/** The server list of the game's multiplayer screen. The launcher only adds the network's server to it. */
 import { copyFileSync, readFileSync, statSync } from 'node:fs'
 import { join } from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
@@ -10,22 +10,22 @@ import * as nbt from '../../../util/nbt.js'
 
 /** A placeholder that can never resolve, until the network's owners set the address of their server. */
 export const FEATURED = { name: 'Pelto SMP', ip: 'play.pelto.invalid' }
-/** Both lead to the featured server. */
+/** All of these lead to the network's server. */
 export const EQUIVALENT_HOSTS: readonly string[] = ['play.pelto.invalid', 'pelto.invalid']
 export const FILE_NAME = 'servers.dat'
 
 const LIST = 'servers'
-/** Another program may be saving the list right now: what it hasn't written yet looks like damage. */
+/** Another program may be saving the list right now. A half-written file looks damaged. */
 const SAVING_MS = 250
 const LOOK_AGAIN_MS = 25
-/** So often in a row another program can have saved the list before the launcher has. */
+/** How often to try again if another program keeps saving the list. */
 const TRIES = 10
 
 class OvertakenError extends Error {}
 
 const log = logger.scope('servers')
 
-/** Puts the featured server at the end of the list unless it is there already. Never rejects. */
+/** Adds the network's server to the end of the list, unless it is in there already. Never rejects. */
 export async function ensure(
   gameFolder: string,
   { enabled = true, ...server }: { name?: string; ip?: string; enabled?: boolean } = {},
@@ -56,7 +56,7 @@ function add({ root }: nbt.NbtDocument, { name, ip }: typeof FEATURED): { entrie
   const stored = root.value.get(LIST)
   const servers = stored?.type === nbt.TAG.LIST ? stored.value : []
   if (servers.some(isFeatured)) return { entries: servers.length, isNew: false }
-  // Nothing about resource packs: the game then asks the player, as for every new server.
+  // The entry says nothing about resource packs, so that the game asks the player, as for every new server.
   const entry = nbt.compound([
     ['name', nbt.string(name)],
     ['ip', nbt.string(ip)],
@@ -66,13 +66,13 @@ function add({ root }: nbt.NbtDocument, { name, ip }: typeof FEATURED): { entrie
   return { entries: servers.length + 1, isNew: true }
 }
 
-/** Another text after every change of the file. */
+/** Changes whenever the file changes. */
 function stampOf(file: string): string {
   const { ino, size, mtimeNs } = statSync(file, { bigint: true, throwIfNoEntry: false }) ?? {}
   return `${ino} ${size} ${mtimeNs}`
 }
 
-/** Whatever port and letter case the address has. */
+/** Whether an address leads to the network's server, with any port and in any letter case. */
 export function isFeaturedAddress(address: unknown): boolean {
   if (typeof address !== 'string') return false
   const [host = ''] = address.trim().toLowerCase().split(':')
@@ -83,7 +83,7 @@ function isFeatured(server: nbt.NbtTag): boolean {
   return server.type === nbt.TAG.COMPOUND && isFeaturedAddress(nbt.asString(server.value.get('ip')))
 }
 
-/** An empty document where there is no list yet; undefined for a file that can't be read. */
+/** An empty document if there is no list yet; undefined if the file can't be read. */
 async function readSaved(file: string): Promise<nbt.NbtDocument | undefined> {
   for (const end = performance.now() + SAVING_MS; ; await sleep(LOOK_AGAIN_MS)) {
     const isLast = performance.now() > end
@@ -101,8 +101,8 @@ async function readSaved(file: string): Promise<nbt.NbtDocument | undefined> {
 }
 
 /**
- * The game would show an empty list for a damaged file and then write over it, so a copy is put beside it first.
- * Undefined for one that can't even be copied, which is left alone.
+ * Copies a damaged file and starts a new list. Otherwise, the game would show an empty list and then
+ * overwrite the file. Undefined if copying fails; then the file isn't touched.
  */
 function startAfresh(file: string): nbt.NbtDocument | undefined {
   const copy = `${file}.corrupt-${Date.now()}`

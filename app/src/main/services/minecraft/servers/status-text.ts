@@ -1,10 +1,10 @@
-/** Turns what a server says about itself into what the pages show: short, plain and in the types they expect. */
+/** Converts what a server says about itself into short, plain values for the pages. */
 import type { ChatSegment, ChatStyle, ServerStatus } from '../../../../shared/records/servers.js'
 import { isPlainObject } from '../../../util/objects.js'
 
 export const MOTD_PLACEHOLDER = 'A Minecraft server'
 
-/** The game's palette, in the order of its colour codes. */
+/** The game's colours, in the order of their codes. */
 const PALETTE = {
   black: '#000000',
   dark_blue: '#0000aa',
@@ -34,7 +34,7 @@ const FORMATS = new Map<string, ChatStyle>([
   ['n', { underline: true }],
   ['o', { italic: true }],
 ])
-/** Each flag under the name that the game's components give it. */
+/** The style flags, by their names in the game's text components. */
 const FLAGS = [
   ['bold', 'bold'],
   ['italic', 'italic'],
@@ -45,10 +45,10 @@ const FLAGS = [
 
 const CODE = /(§[0-9a-fk-or])/i
 const MAX_DEPTH = 512
-/** More than the game's two lines can show, even with a colour for each letter. */
+/** More than fits into the game's two lines, even with a colour for each letter. */
 const MAX_SEGMENTS = 600
 const MOTD_LENGTH = 2048
-/** Of one run of text, its codes included: a server may send two megabytes of them. */
+/** Limit for one piece of text including its codes, because a server may send two megabytes of them. */
 const MAX_TEXT = 4 * MOTD_LENGTH
 const MAX_SAMPLE = 24
 const NAME_LENGTH = 64
@@ -56,7 +56,10 @@ const MAX_MODS = 40
 const MOD_VERSION_LENGTH = 32
 const FAVICON_LENGTH = 256 * 1024
 
-/** The runs of text in one of the game's text components, in order; codes in a text change the style after them. */
+/**
+ * Splits a text component of the game into pieces of the same style. Codes inside a text change the style of
+ * everything after them.
+ */
 export function parseChat(
   component: unknown,
   style: ChatStyle = {},
@@ -87,7 +90,7 @@ export function parseChat(
   return out
 }
 
-/** What all segments say, without white space at the end. */
+/** The text of all segments together, without white space at the end. */
 export function toPlainText(segments: readonly ChatSegment[]): string {
   return segments
     .map(({ text }) => text)
@@ -95,7 +98,7 @@ export function toPlainText(segments: readonly ChatSegment[]): string {
     .trimEnd()
 }
 
-/** Throws only for a reply that makes no sense as a whole. */
+/** Throws only if the reply is useless as a whole. */
 export function normaliseStatus(reply: unknown): ServerStatus {
   if (reply === null) throw new Error('The server said nothing about itself.')
   const status = recordOf(reply)
@@ -119,7 +122,7 @@ export function normaliseStatus(reply: unknown): ServerStatus {
   }
 }
 
-/** A message of the day, or the placeholder for one that says nothing. */
+/** The message of the day, or a placeholder if it is empty. */
 export function motdOf(description: unknown): ServerStatus['motd'] {
   const segments: ChatSegment[] = []
   let room = MOTD_LENGTH
@@ -137,7 +140,7 @@ export function motdOf(description: unknown): ServerStatus['motd'] {
 
 function parseLegacyCodes(text: string, style: ChatStyle, out: ChatSegment[]): ChatSegment[] {
   let current = style
-  // The pieces at odd places are the codes between the others.
+  // `split` puts the codes at the odd positions.
   for (const [index, piece] of text.slice(0, MAX_TEXT).split(CODE).entries()) {
     if (index % 2 === 1) current = afterCode(piece.charAt(1).toLowerCase(), current)
     else if (piece !== '') out.push({ text: piece, ...current })
@@ -184,12 +187,12 @@ function sampleOf(sample: unknown): ServerStatus['players']['sample'] {
 
 function modInfoOf({ type, modList }: Record<string, unknown>): ServerStatus['modInfo'] {
   if (modList !== undefined && modList !== null && !Array.isArray(modList)) {
-    throw new Error('The list of mods is no list.')
+    throw new Error('The list of mods isn’t a list.')
   }
   return {
     type: typeof type === 'string' ? type.slice(0, NAME_LENGTH) : null,
     mods: (modList ?? []).slice(0, MAX_MODS).map((mod: unknown) => {
-      if (mod === null) throw new Error('The list of mods holds nothing where a mod belongs.')
+      if (mod === null) throw new Error('The list of mods has an empty entry.')
       const { modid, version } = recordOf(mod)
       return {
         id: String(modid ?? '').slice(0, NAME_LENGTH),
