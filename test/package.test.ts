@@ -261,6 +261,17 @@ test('a launcher whose page fails goes back by itself, whatever else is wrong wi
   await once(launcher, 'exit')
 })
 
+test('a launcher whose page fails fetches the update that mends it by itself', { skip }, async () => {
+  BREAKS['with a page that fails'](OLD)
+  mkdirSync(dataDir, { recursive: true })
+  const broken = await start(dataDir)
+  for (const end = Date.now() + 60_000; choice().next !== NEW; await sleep(50)) assert.ok(Date.now() < end)
+  await broken.stop()
+  const mended = await start(dataDir)
+  assert.equal(await versionOf(mended), NEW)
+  await mended.stop()
+})
+
 test('an update that is cut off at any moment leaves a launcher that starts', { skip }, async () => {
   mkdirSync(dataDir, { recursive: true })
   for (const sign of ['.new/download.zip.part', '.new/program/app']) {
