@@ -57,7 +57,7 @@ function succeeds(program: ChildProcess): Promise<boolean> {
     program.once('message', word => {
       if (word === 'done') program.once('exit', code => process.exit(code ?? 1))
       else program.unref()
-      program.disconnect()
+      if (program.connected) program.disconnect()
       resolve(true)
     })
     program.once('error', () => resolve(false))

@@ -47,9 +47,9 @@ export function runtimeOf(home: string, version: string): string {
 export function readVersions(home: string): Versions {
   const kept = readFile(home)
   return {
-    current: isInstalled(home, kept.current) ? kept.current : (installed(home).at(-1) ?? ''),
+    current: isInstalled(home, kept.current) ? kept.current : newest(home, kept.failed),
     next: isInstalled(home, kept.next) ? kept.next : null,
-    tries: Number(kept.tries) || 0,
+    tries: typeof kept.tries === 'number' ? kept.tries : 0,
     failed: typeof kept.failed === 'string' ? kept.failed : null,
   }
 }
@@ -73,6 +73,12 @@ export function writeVersions(
   const flush = before.next !== null || Object.keys(change).some(name => name !== 'tries')
   writeFileSync(temporary, JSON.stringify({ ...before, ...change }), { flush })
   replace(temporary, file)
+}
+
+/** Rather another one than the version that has failed. Empty if none is installed. */
+function newest(home: string, failed: unknown): string {
+  const versions = installed(home)
+  return versions.findLast(version => version !== failed) ?? versions.at(-1) ?? ''
 }
 
 /** The newest last. */

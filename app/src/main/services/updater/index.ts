@@ -101,10 +101,7 @@ export function install(): { installing: true } {
   return { installing: true }
 }
 
-/**
- * For a version whose page doesn't work: nobody can press a button for it, so an update that mends it is ready at
- * the next start.
- */
+/** For a version whose page doesn't work, and so can't offer an update. The next start uses what this downloads. */
 export async function fetchUnasked(): Promise<void> {
   const { status } = await check({ silent: true, force: true })
   if (status === 'available') await download().catch(() => {})

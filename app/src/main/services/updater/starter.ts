@@ -1,4 +1,4 @@
-/** What the starter of an installed launcher learns of this start. One without a word counts as failed. */
+/** Tells the starter of an installed launcher how this start went. A start that tells nothing counts as failed. */
 import { basename, dirname } from 'node:path'
 import { application } from '../../../platform/index.js'
 import { readVersions, writeVersions } from '../../../starter/versions.js'
@@ -24,14 +24,14 @@ export async function nothingToShow(): Promise<void> {
   if (!home) return
   try {
     const { tries } = readVersions(home)
-    writeVersions(home, { tries: Math.max(0, tries - 1) }, replaceSync)
+    if (tries > 0) writeVersions(home, { tries: tries - 1 }, replaceSync)
   } catch {
     // It counts as a failed start, of which a version has several.
   }
   await releaseStarter()
 }
 
-/** From here on the starter waits for nothing but the end of this process. */
+/** Lets the starter wait for the exit of this process only. */
 export function releaseStarter(): Promise<void> {
   return send('done')
 }
@@ -40,7 +40,7 @@ export function runningVersion(): string {
   return basename(dirname(application.applicationFolder()))
 }
 
-/** Only a version on trial has a starter that waits for a word. Should it be gone, nobody does. */
+/** Only a version on trial has a starter that waits for a message. */
 function send(word: 'window' | 'done'): Promise<void> {
   return new Promise(resolve => {
     if (!process.send) resolve()
