@@ -1,7 +1,7 @@
 /**
- * Starts the installed launcher. A new version is tried out first: if it doesn't show a page that works, the one
- * before starts in its place, and so it does for a version that has stopped working. Runs before anything else is
- * there and is never updated: only Node's own modules.
+ * Starts the installed launcher. A new version is on trial first: if its page doesn't work, the previous version
+ * starts instead. The same happens when a version stops working later. This program is never updated, and uses only
+ * Node's own modules.
  */
 import { type ChildProcess, spawn, spawnSync } from 'node:child_process'
 import { once } from 'node:events'
@@ -19,15 +19,15 @@ import {
   writeVersions,
 } from './versions.js'
 
-/** A computer may lose its power during the first one, or the player close the window too soon. */
+/** Two, because the computer may lose power during the first, or the player may close the window too soon. */
 const TRIES = 2
-/** It has worked before, so the reason may lie elsewhere. */
+/** More, because this version has worked before and may not be to blame. */
 const TRIES_OF_CURRENT = 3
 /** Generous: virus scanners read every file of a new program, and a slow computer must get its updates, too. */
 const PAGE_LIMIT_MS = 180_000
 
 const home = dirname(import.meta.dirname)
-// Of the launcher that has started this one.
+// Meant for the launcher that has started this one.
 delete process.env.PELTO_ON_TRIAL
 delete process.env.PELTO_FAILED_VERSION
 if (!(await tryNext())) await startCurrent()
@@ -48,9 +48,9 @@ async function tryNext(): Promise<boolean> {
 }
 
 /**
- * The new version says "window" once the player sees a page that works, or "done" when there was nothing to show: it
- * has brought the open launcher to the front, or does what its command line asks. A start that ends well without
- * either was ended by the player, and remains a try.
+ * The new version sends "window" once its page works, or "done" if there is nothing to show: it has brought the open
+ * launcher to the front, or does what its command line asks. If it exits with code 0 and without a message, the player
+ * has closed it, and the try counts.
  */
 function succeeds(program: ChildProcess): Promise<boolean> {
   return new Promise(resolve => {
@@ -131,7 +131,7 @@ function note(change: Partial<Versions>): boolean {
   }
 }
 
-/** Few players start programs from a terminal, so the first of these that is there shows a window. */
+/** Shows a message with the first of these programs that is installed: few players would see a terminal. */
 function tell(text: string): void {
   console.error(text)
   const windows = join(
