@@ -325,6 +325,18 @@ net.fabricmc.loader.impl.FormattedException: java.lang.UnsupportedClassVersionEr
         null,
         /in libpulse\.so\.0/,
       ],
+      [
+        'a game that ran out of memory, said so and was closed by its player',
+        gameLog(`${line('ERROR', 'Out of memory')}\njava.lang.OutOfMemoryError: Java heap space\n${stopped}`),
+        'insufficient-memory',
+        /memory/,
+      ],
+      [
+        'a Java that has lost its files',
+        "Error: could not open `C:\\Java\\lib\\jvm.cfg'",
+        'jvm-start-failure',
+        /^Java says: .*jvm\.cfg/,
+      ],
       ['a game that ended well', gameLog(stopped), null, /Nothing in this log/],
       [
         'a game that had trouble, went on and ended well',
@@ -443,6 +455,15 @@ net.fabricmc.loader.discovery.ModResolutionException: Could not find required mo
         ['lantern'],
       ],
       [
+        // Some loaders only announce the end, after they have said why.
+        gameLog(`${line('ERROR', 'Found a duplicate mod lantern at [C:\\Users\\Ann\\mods\\lantern-fabric-1.4.2+mc1.20.1.jar, C:\\Users\\Ann\\mods\\b.jar]')}
+${line('FATAL', 'Crash report saved to ./crash-reports/crash-1-fml.txt')}
+`),
+        'Found a duplicate mod lantern at [lantern-fabric-1.4.2+mc1.20.1.jar, b.jar]',
+        'repeated-mods',
+        ['lantern'],
+      ],
+      [
         // The loader shows this, and the player closes the window.
         gameLog(`${line('FATAL', 'Error during pre-loading phase')}
 net.minecraftforge.fml.ModLoadingException: Mod §elantern§r requires §6forge§r §o43.1.38 or above§r
@@ -475,6 +496,25 @@ ${line('INFO', 'Stopping!')}`),
         'mixin-failure',
       ],
       ['java.lang.IllegalStateException: net.neoforged.neoforge.Thing in forge.jar', 'uncaught-exception'],
+      // Fabric runs the game with names like these.
+      ['net.minecraft.class_148: Rendering overlay', 'uncaught-exception'],
+      ['net.minecraft.class_5125$class_5126: C:\\Home\\session.lock: already locked', 'file-locked'],
+      ['java.util.zip.ZipException: zip END header not found', 'mod-load-error'],
+      ['java.util.zip.ZipException: Not in GZIP format', 'broken-world'],
+      ['java.lang.UnsatisfiedLinkError: Failed to locate library: lwjgl.dll', 'blocked-library'],
+      // What the system says is in the player's language.
+      [
+        'java.io.FileNotFoundException: D:\\options.txt (Accès refusé)\n\tat java.base/java.io.FileOutputStream.open0(Native Method)',
+        'file-locked',
+      ],
+      [
+        'java.io.IOException: Zu wenig Platz\n\tat java.base/java.io.RandomAccessFile.writeBytes(Native Method)',
+        'full-disk',
+      ],
+      [
+        "java.lang.RuntimeException: Could not execute entrypoint stage 'main' due to errors, provided by 'lantern'!\n\tat net.fabricmc.loader.impl.FabricLoaderImpl.lambda$invokeEntrypoints$2(FabricLoaderImpl.java:388)",
+        'mod-load-error',
+      ],
     ]
     for (const [error, rule] of cases) assert.equal(analyse(crashReport('x', error)).signature, rule, error)
     const alone = crashReport('Ticking memory connection', trace(NPE))

@@ -22,8 +22,9 @@ const MAX_EXCEPTIONS = 40
 const MAX_FRAMES = 400
 const MAX_DESCRIPTION = 300
 
+/** Under Fabric, the game's own exceptions have generated names: `net.minecraft.class_148: Rendering overlay`. */
 const THROWN =
-  /^(?:\[[^\]]+\]\s*|Exception in thread "[^"]*" )?((?:[a-z][\w$]*\.)+(?:[A-Z][\w$]*)?(?:Exception|Error|Throwable))(?::\s*(.*))?$/
+  /^(?:\[[^\]]+\]\s*|Exception in thread "[^"]*" )?((?:[a-z][\w$]*\.)+(?:[A-Z][\w$]*)?(?:Exception|Error|Throwable)|net\.minecraft\.class_[\w$]+(?=: ))(?::\s*(.*))?$/
 const FRAME = /^\s*at\s+(?:([^\s()]*)\/)?([\w$.<>-]+)\(([^)]*)\)(?:\s+~?\[([^\]]+?\.jar)\b)?/
 
 /**

@@ -6,6 +6,8 @@ export interface CrashLines {
   trace: string[]
   /** What a crash report adds about the entity, block or mod involved. */
   details: string[]
+  /** Error entries before the crash. They hold the reason if the crash itself is only announced. */
+  earlier: string[]
 }
 
 /** Lines that begin a log entry. All others belong to the entry above them. */
@@ -14,13 +16,15 @@ const DESCRIPTION = /^\s*Description:/
 const WALKTHROUGH = /^A detailed walkthrough of the error/
 const SYSTEM_DETAILS = /^-- System Details --/
 const STACK_FRAME = /^\s*at\s+\S+\(/
+const LOADER =
+  /^\s*at (?:\S*\/)?(?:net\.fabricmc\.loader|(?:net\.minecraftforge|cpw\.mods)\.fml\.(?:loading|common\.Loader))\./
 
 /** Signs that the game itself has failed. Threads of mods may die without harm. */
 const FATAL =
-  /\bFATAL\]|Exception in thread "(?:main|(?:Render|Client|Server) thread)"|(?:has|Game) crashed|eported exception thrown|Failed to start|Incompatible mod|Missing or unsupported mandatory dependenc|(?:ERROR|FATAL)\].* duplicate mods?\b|FormattedException|LoadingFailedException|ModLoadingException|find or load main class/
+  /\bFATAL\]|Exception in thread "(?:main|(?:Render|Client|Server) thread)"|(?:has|Game) crashed|eported exception thrown|Failed to start|Incompatible mod|Missing or unsupported mandatory dependenc|(?:ERROR|FATAL)\].* duplicate mods?\b|ERROR\]: Out of memory\s*$|FormattedException|LoadingFailedException|ModLoadingException|find or load main class/
 /** Java's last messages when it gives up. They have no time or thread, and may be in either output. */
 const JAVA_ENDS =
-  /fatal error has been detected by the Java|insufficient memory for the Java Runtime|Error occurred during initialization of (?:VM|boot layer)|Could not create the Java Virtual Machine/
+  /fatal error has been detected by the Java|insufficient memory for the Java Runtime|Error occurred during initialization of (?:VM|boot layer)|Could not create the Java Virtual Machine|^Error: (?:could not open|missing) `/
 /** Java reports this in the player's language; only the name of the class is always the same. */
 export const MAIN_CLASS_MISSING =
   /ClassNotFoundException: (?:net\.minecraft\.(?:client\.main\.Main|launchwrapper\.Launch)|net\.fabricmc\.loader\.\S*\.Knot\w*|cpw\.mods\.\S*Launcher)\b/
@@ -29,9 +33,12 @@ const CHAT = '[CHAT]'
 /** Warnings, and errors of threads that don't end the game. */
 const HARMLESS =
   /\/(?:WARN|INFO|DEBUG)\]|\[(?!(?:main|(?:Render|Client|Server) thread|modloading-worker-\d+)\/)[^\]/]+\/(?:ERROR|FATAL)\]/
+const ERROR = /\/(?:ERROR|FATAL)\]/
 const CHATTER = /[/[](?:WARN|INFO|DEBUG|TRACE)\]/
-/** Some loaders show the crash and let the player close the game in the usual way. */
-const REPORT_SAVED = /\bcrash report (?:has been )?saved to\b/i
+/** The game or its loader shows the error and lets the player close the game in the usual way. */
+const ERROR_SHOWN = /\bcrash report (?:has been )?saved to\b|ERROR\]: Out of memory\s*$/i
+/** If the player enters a world after an error, that error didn't end the game. */
+const WORLD_ENTERED = /\]: (?:Starting integrated minecraft server|Connecting to \S+, \d)/
 const CLEAN_STOP = /\]: Stopping!\s*$/
 /** If the log continues for more lines than this after an error, the error didn't end the game. */
 const LAST_WORDS = 25
@@ -48,22 +55,27 @@ export function crashLinesIn(lines: readonly string[]): CrashLines | undefined {
   const banner = lines.findLastIndex(startsReport)
   if (banner >= 0) {
     const report = ofReport(lines.slice(banner))
-    return { ...report, trace: withReason(report.trace, entriesOf(lines.slice(0, banner))) }
+    const before = entriesOf(lines.slice(0, banner))
+    return { ...report, trace: withReason(report.trace, before), earlier: errorsIn(before) }
   }
   const all = entriesOf(lines)
-  const isSaved = all.some(([line = '']) => REPORT_SAVED.test(line))
-  const stop = isSaved ? -1 : all.findLastIndex(entry => entry.some(line => CLEAN_STOP.test(line)))
+  const stop = endsAtError(all) ? -1 : all.findLastIndex(entry => entry.some(line => CLEAN_STOP.test(line)))
   const entries = all.slice(stop + 1)
   const isFatal = (entry: string[]) =>
     entry.some(line => FATAL.test(line) || JAVA_ENDS.test(line) || MAIN_CLASS_MISSING.test(line))
   const last = entries.findLastIndex(isFatal)
   // Some entries only announce the crash. The reason is then in an entry before them.
   const trace =
-    entries.findLast(entry => entry.length > 1 && isFatal(entry)) ??
+    entries.findLast(entry => isFatal(entry) && entry.slice(1).some(line => line.trim() !== '')) ??
     // Errors while the game was shutting down didn't end it.
     (stop < 0 ? lastWords(last < 0 ? entries : entries.slice(0, last)) : undefined) ??
     entries[last]
-  return trace && { trace: withReason(trace, entries), details: [] }
+  return trace && { trace: withReason(trace, entries), details: [], earlier: errorsIn(entries) }
+}
+
+/** Whether the game ended at an error screen, which leaves the player nothing to do but close the game. */
+export function closedAtError(lines: readonly string[]): boolean {
+  return endsAtError(entriesOf(lines))
 }
 
 /** Whether Java itself gave up, either at startup or while the game was running. */
@@ -88,7 +100,12 @@ export function isStackFrame(line: string): boolean {
   return /^\s*(?:at\s|\.\.\. \d+ )/.test(line)
 }
 
-function ofReport(report: readonly string[]): CrashLines {
+/** Whether a stack frame belongs to the mod loader. */
+export function isOfLoader(frame: string): boolean {
+  return LOADER.test(frame)
+}
+
+function ofReport(report: readonly string[]): Omit<CrashLines, 'earlier'> {
   const end = indexOr(report, SYSTEM_DETAILS, report.length)
   const walkthrough = Math.min(end, indexOr(report, WALKTHROUGH, end))
   // The lines above the description are a joke and the names of mods that changed the game, guilty or not.
@@ -115,6 +132,15 @@ function entriesOf(lines: readonly string[]): string[][] {
     else entries.push([line])
   }
   return entries
+}
+
+function endsAtError(entries: readonly string[][]): boolean {
+  const last = (words: RegExp) => entries.findLastIndex(([line = '']) => words.test(line))
+  return last(ERROR_SHOWN) > last(WORLD_ENTERED)
+}
+
+function errorsIn(entries: readonly string[][]): string[] {
+  return entries.filter(([line = '']) => ERROR.test(line)).flat()
 }
 
 /**

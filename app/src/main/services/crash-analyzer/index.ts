@@ -1,7 +1,7 @@
 /** Reads the log of a crashed game: what went wrong, which mod is to blame and what to do. */
 import type { CrashAnalysis, EvidenceItem, EvidenceLabel } from '../../../shared/records/crash.js'
 import { contextOf, exceptionsIn, framesIn, windowOf } from './context.js'
-import { type CrashLines, crashLinesIn, startsReport } from './crash-lines.js'
+import { type CrashLines, closedAtError, crashLinesIn, startsReport } from './crash-lines.js'
 import { loaderWordsIn } from './loader-words.js'
 import { newestOf, type SuspectMod, suspectsIn } from './suspects.js'
 import { NO_CRASH, reasonOfJava, rulesFor, verdictOf } from './verdict.js'
@@ -39,7 +39,7 @@ export function analyse(
   const now = Date.now()
   const crash = crashLinesIn(lines)
   const isCrash = hasCrashed || crash !== undefined
-  const { said, complaints } = loaderWordsIn(crash ?? { trace: [], details: [] })
+  const { said, complaints } = loaderWordsIn(crash ?? { trace: [], details: [], earlier: [] })
   const matches = isCrash ? rulesFor(lines, crash, complaints) : []
   const [rule] = matches
   const named = crash ? suspectsIn(crash, mods, complaints) : []
@@ -50,7 +50,7 @@ export function analyse(
     signature: rule?.id ?? null,
     ...(isCrash ? verdictOf(rule, crash) : NO_CRASH),
     suspects: rule?.suggestsRemove && named.length === 0 ? newestOf(mods) : named,
-    evidence: isCrash ? evidenceIn(crash ?? { trace: lines, details: [] }, said) : [],
+    evidence: isCrash ? evidenceIn(crash ?? { trace: lines, details: [], earlier: [] }, said) : [],
     alsoMatched: matches.slice(1, 4).map(({ id, title, confidence }) => ({ id, title, confidence })),
     stats: {
       lines: lines.length,
@@ -64,6 +64,11 @@ export function analyse(
 /** Whether this log shows that the game crashed. */
 export function tellsOfCrash(log: string): boolean {
   return crashLinesIn(windowOf(log)) !== undefined
+}
+
+/** Whether the game ended at an error screen, after which Java reports success. */
+export function endedAtError(log: string): boolean {
+  return closedAtError(windowOf(log))
 }
 
 function evidenceIn(crash: CrashLines, said: readonly string[]): EvidenceItem[] {

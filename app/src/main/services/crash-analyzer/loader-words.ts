@@ -2,7 +2,7 @@
  * Reads what mod loaders say when mods can't run together: often the solution, and the mod that needs it.
  * Most of this is recognised by its form, because loaders use the player's language.
  */
-import { type CrashLines, isStackFrame } from './crash-lines.js'
+import { type CrashLines, isOfLoader, isStackFrame } from './crash-lines.js'
 
 export interface LoaderWords {
   /** The loader's own sentences, beginning with its advice if there is any. */
@@ -35,17 +35,19 @@ const THROWN = /\b(?:[a-z][\w$]*\.)+[A-Z][\w$]*(?:Exception|Error)\b/
 const NOW = /^\s*(?:Currently, |We have found )/
 /** Complaints in a single line of the log, each with the id of the mod that can't run. */
 const SENTENCES: readonly RegExp[] = [
+  /\bFound a duplicate mod (\S+) at .+/,
   /\bMod ID: '[^']+', Requested by: '([^']+)'.*/,
   /\bMod (\S+) (?:requires|only supports|is incompatible with) .+/,
   /(?<![\w-])([a-z][\w-]*) (?:requires|depends on|conflicts with|breaks) \{.+/,
   /\bmod .{1,80}\((\w[\w-]*)\) (?:requires mods |requires \[|does not wish to run in ).+/i,
+  /\bThe mod (\S+) \(.{1,80}\) requires mods .+/,
 ]
 /** An id in brackets followed by a version, as in `'Lantern' (lantern) 1.2 …`, is always an installed mod. */
 const WITH_ID = /\(([a-z][a-z0-9_-]*)\) \S/
 /** Ids of other mods, as in `of mod 'Oil' (oil)`, `{oil @ [*]}` or `incompatible with oil 2`. */
 const OTHER_ID = /(?:[({]|incompatible with )([a-z][a-z0-9_-]*)(?:\)| )/g
 
-const TWICE = /\bpresent in multiple files\b/
+const TWICE = /\bpresent in multiple files\b|\bduplicate mod\b/
 const FOREIGN = /\.jar\b.*\b(?:Fabric|Quilt|(?:Neo)?Forge|LiteLoader)\b/
 const CONFLICT = /in[ck]ompat|conflicts with|breaks \{|несовмест|несумісн|不兼容|不相容|互換性/i
 const JAVA = /\(java\)/
@@ -53,8 +55,16 @@ const JAVA = /\(java\)/
 const PLATFORM =
   /(?<![\w.+/-])(?:minecraft|fabric-?loader|quilt_loader|(?:neo)?forge|(?:java|lowcode)fml)(?![\w.+/-])/i
 
-export function loaderWordsIn({ trace, details }: CrashLines): LoaderWords {
-  const lines = [...trace, ...details]
+/** Old loaders log their complaints in separate entries before the crash. */
+export function loaderWordsIn({ trace, details, earlier }: CrashLines): LoaderWords {
+  const words = wordsIn([...trace, ...details])
+  const thrower = trace.find(isStackFrame)
+  const isComplete = words.complaints.length > 0 || (thrower !== undefined && !isOfLoader(thrower))
+  return isComplete ? words : wordsIn(earlier)
+}
+
+function wordsIn(text: readonly string[]): LoaderWords {
+  const lines = text
     .filter(line => !isStackFrame(line))
     .slice(0, MAX_LINES)
     .map(line => line.slice(0, MAX_LENGTH).replace(/§./g, ''))
@@ -98,7 +108,7 @@ function failuresIn(lines: readonly string[]): Complaint[] {
       .filter(Boolean)
     const text = [first.trim(), ...more].join('. ')
     if (THROWN.test(text) || more.some(next => next.endsWith(':'))) return []
-    if (TWICE.test(text)) return [{ text, mods: [], rule: 'repeated-mods' }]
+    if (TWICE.test(text)) return [complaintOf(text, undefined)]
     // If a mod needs something, a second line says what is installed instead.
     if (more.length > 0 || FOREIGN.test(text)) return [complaintOf(text, mod)]
     return [{ text, mods: mod ? [mod] : [], rule: undefined }]
@@ -118,6 +128,8 @@ function sentencesIn(lines: readonly string[]): Complaint[] {
 
 /** A complaint about a mod that needs something else, or can't run together with another mod. */
 function complaintOf(text: string, mod: string | undefined): Complaint {
+  // The text names both files. Their id is the same.
+  if (TWICE.test(text)) return { text, mods: [], rule: 'repeated-mods' }
   const isConflict = CONFLICT.test(text)
   const others = isConflict ? Array.from(text.matchAll(OTHER_ID), match => match[1] ?? '') : []
   const isForeign = isConflict || FOREIGN.test(text) || PLATFORM.test(text)
@@ -130,5 +142,8 @@ function complaintOf(text: string, mod: string | undefined): Complaint {
 
 /** Removes folders, because they contain the player's name. */
 function shown(text: string): string {
-  return text.replace(/ \((?:[A-Za-z]:)?[\\/][^)]*\)/g, '').replace(/\bmods[\\/]/g, '')
+  return text
+    .replace(/ \((?:[A-Za-z]:)?[\\/][^)]*\)/g, '')
+    .replace(/(?<!\w)(?:[A-Za-z]:[\\/]|\/)(?:[^\\/:,]+[\\/])+/g, '')
+    .replace(/\bmods[\\/]/g, '')
 }

@@ -322,3 +322,57 @@ export const RULES: readonly CrashRule[] = [
     suggestsRemove: true,
   },
 ]
+
+/** Kinds of crash that `verdict.ts` recognises by their errors. They have no words in common to test for. */
+export const KNOWN_BY_ERROR: readonly CrashRule[] = [
+  {
+    id: 'full-disk',
+    confidence: 'medium',
+    test: () => false,
+    title: 'The game couldn’t save a file',
+    cause: 'The disk is full, or the drive with the game is gone.',
+    fixes: [
+      { label: 'Make room on the disk', detail: 'Empty the bin, then delete what you no longer need.' },
+      { label: 'Check the drive', detail: 'If the game is on another drive, connect it again.' },
+    ],
+    suggestsRemove: false,
+  },
+  {
+    id: 'broken-world',
+    confidence: 'medium',
+    test: () => false,
+    title: 'A world couldn’t be read',
+    cause: 'One of its files is damaged. That can happen after a power cut or with a full disk.',
+    fixes: [
+      { label: 'Go back to a backup of the world', detail: 'Take the newest one from before the crash.' },
+      {
+        label: 'Use the game’s own copy',
+        detail:
+          'Copy the world’s folder first. Then delete “level.dat” in it and rename “level.dat_old” to “level.dat”.',
+      },
+    ],
+    suggestsRemove: false,
+  },
+  {
+    id: 'blocked-library',
+    confidence: 'medium',
+    test: () => false,
+    title: 'Part of the game couldn’t be loaded',
+    cause: 'A file that the game needs is missing, blocked or made for another kind of processor.',
+    fixes: [
+      {
+        label: 'Let the launcher choose Java',
+        detail: 'Under Settings › Java, switch on “Choose Java for me”.',
+      },
+      {
+        label: 'Check the game files',
+        detail: 'On the Instances page, open the menu of the instance and choose “Check game files…”.',
+      },
+      {
+        label: 'Ask your antivirus program',
+        detail: 'If it has locked one of the game’s files away, allow the launcher there.',
+      },
+    ],
+    suggestsRemove: false,
+  },
+]

@@ -113,6 +113,7 @@ export function suspectsIn(
       accuse(directory.named(id), NAMED.points, NAMED.reason)
     }
     for (const mod of directory.filesIn(line)) accuse(mod, NAMED.points, NAMED.reason)
+    accuse(directory.named(MIXED_IN.exec(line)?.[1] ?? ''), NAMED.points, NAMED.reason)
     for (const [, list = ''] of line.matchAll(MIXIN)) {
       accuse(directory.ownerOfMixins(list), FAILED_CHANGE.points, FAILED_CHANGE.reason)
     }

@@ -4,12 +4,13 @@ import { contextOf } from './context.js'
 import {
   type CrashLines,
   isEndOfJava,
+  isOfLoader,
   isStackFrame,
   MAIN_CLASS_MISSING,
   withoutChatter,
 } from './crash-lines.js'
 import type { Complaint } from './loader-words.js'
-import { FIND_MOD, RULES } from './rules.js'
+import { FIND_MOD, KNOWN_BY_ERROR, RULES } from './rules.js'
 
 export type Verdict = Pick<CrashAnalysis, 'title' | 'cause' | 'confidence' | 'fixes'>
 
@@ -18,19 +19,37 @@ const MAX_OWN_LENGTH = 500
 const MAX_OWN_LINES = 200
 const MAX_OTHER_LENGTH = 200
 
+/** Java's own files are missing. */
+const DAMAGED_JAVA = /^Error: (?:could not open|missing) `/
 /** The lines of a crash report about a mod that failed to load. */
 const ABOUT_MOD = /^\s*(?:-- MOD |Mod File:|Failure message:|Exception message:|Caused by \d+:)/i
 /** Errors that the rules don't know or would misread. The first one found decides. */
 const MEANINGS: readonly [words: RegExp, rule: string][] = [
   [/OutOfMemoryError/, 'insufficient-memory'],
   // A failed mixin is named together with the file that lists it: `lantern.mixins.json:GlowMixin`.
-  [/MixinTransformerError|mixins?\b[\w.-]*\.json:\w/, 'mixin-failure'],
+  [/MixinTransformerError|VerifyError|mixins?\b[\w.-]*\.json:\w/, 'mixin-failure'],
   // Since version 9, Java has closed off its internals, which old loaders use.
   [/InaccessibleObjectException|AppClassLoader cannot be cast/, 'jvm-start-failure'],
   [MAIN_CLASS_MISSING, 'jvm-start-failure'],
+  [DAMAGED_JAVA, 'jvm-start-failure'],
   [/module\.ResolutionException: Modules? /, 'repeated-mods'],
-  [/zip\.ZipException/, 'mod-load-error'],
-  [/\bLockException/, 'file-locked'],
+  [/zip\.ZipException: (?!Not in GZIP)/, 'mod-load-error'],
+  [/Unknown registry (?:key|element) in ResourceKey|Unbound values in registry/, 'broken-registry-remap'],
+  [/Not in GZIP format|Loading NBT data|Failed to parse level\.dat/, 'broken-world'],
+  [/\bLockException|session\.lock: already locked/, 'file-locked'],
+  [/No space left on device|not enough space on the disk/i, 'full-disk'],
+  [/UnsatisfiedLinkError/, 'blocked-library'],
+  // The mod is made for dedicated servers only.
+  [/for invalid dist|in environment type/, 'mod-load-error'],
+]
+/** Code that throws errors of one kind only. Their messages can be in any language, or say nothing. */
+const PLACES: readonly [frame: RegExp, rule: string][] = [
+  [/^\s*at (?:\S*\/)?java\.io\.(?:FileOutputStream|RandomAccessFile)\.open0?\(/, 'file-locked'],
+  [
+    /^\s*at (?:\S*\/)?(?:java\.io\.\w+\.writeBytes|sun\.nio\.ch\.\w*FileDispatcher\w*\.p?write\w*)\(/,
+    'full-disk',
+  ],
+  [/^\s*at org\.lwjgl\.opengl\.\w*Display\./, 'graphics-driver'],
 ]
 /** A class that wasn't found, written with slashes or dots. */
 const MISSING_CLASS = /\b(?:NoClassDefFoundError|ClassNotFoundException): L?([a-z][\w$]*[./][\w$./]+)/
@@ -53,8 +72,6 @@ const DRIVERS =
 const MISLEADING = /net\.neoforged\.|Ticking memory connection|(?<![^\s/\\])[^\s/\\]+\.jar\b/g
 /** Newer and older games word this differently. */
 const TICKING_BLOCK = /Ticking (?:block|tile) entity/i
-/** If the mod loader itself threw the error, it is about loading mods, whatever it says. */
-const LOADER = /^\s*at (?:\S*\/)?net\.(?:fabricmc\.loader|minecraftforge\.fml\.loading)\./
 /**
  * A class that was built for another Java version. The code that loads it often reports this as its own
  * failure.
@@ -97,10 +114,12 @@ export function rulesFor(
   const said = complaints.find(({ rule }) => rule)?.rule
   if (crash) {
     const isDriver = DRIVERS.test(placeInJava(crash) ?? '')
-    const own = matching(ownWords(crash), isDriver ? 'graphics-driver' : said)
+    const words = ownWords(crash)
+    const own = matching(words, isDriver ? 'graphics-driver' : (said ?? meaningOf(words, crash.trace)))
     if (own.length > 0 || isEndOfJava(crash)) return own
   }
-  return matching(withoutChatter(lines).map(line => line.slice(0, MAX_OTHER_LENGTH)))
+  const others = withoutChatter(lines).map(line => line.slice(0, MAX_OTHER_LENGTH))
+  return matching(others, meaningOf(others))
 }
 
 export function verdictOf(rule: CrashRule | undefined, crash: CrashLines | undefined): Verdict {
@@ -135,7 +154,7 @@ export const NO_CRASH: Verdict = {
 /** Why Java didn't start, in its own words. */
 export function reasonOfJava({ trace }: CrashLines): string | undefined {
   const first = trace.findIndex(line => PHRASES.test(line))
-  if (first < 0) return undefined
+  if (first < 0) return trace.find(line => DAMAGED_JAVA.test(line))
   const isReason = (line: string) => line.trim() !== '' && !PHRASES.test(line)
   return (trace.slice(first).find(isReason) ?? trace.slice(0, first).findLast(isReason))?.trim()
 }
@@ -147,14 +166,20 @@ function placeInJava({ trace }: CrashLines): string | undefined {
 }
 
 /** The rules that match, beginning with the `known` one. */
-function matching(lines: string[], known = meaningOf(lines)): CrashRule[] {
+function matching(lines: string[], known: string | undefined): CrashRule[] {
   const context = contextOf(lines)
   const isKnown = ({ id }: CrashRule) => id === known
-  return [...RULES.filter(isKnown), ...RULES.filter(rule => !isKnown(rule) && rule.test(context))]
+  return [
+    ...[...RULES, ...KNOWN_BY_ERROR].filter(isKnown),
+    ...RULES.filter(rule => !isKnown(rule) && rule.test(context)),
+  ]
 }
 
-function meaningOf(lines: readonly string[]): string | undefined {
-  const meaning = MEANINGS.find(([pattern]) => lines.some(line => pattern.test(line)))
+function meaningOf(lines: readonly string[], trace: readonly string[] = []): string | undefined {
+  const throwers = trace.filter((line, index) => isStackFrame(line) && !isStackFrame(trace[index - 1] ?? ''))
+  const meaning =
+    MEANINGS.find(([pattern]) => lines.some(line => pattern.test(line))) ??
+    PLACES.find(([place]) => throwers.some(frame => place.test(frame)))
   if (meaning) return meaning[1]
   const missing = lines.map(line => MISSING_CLASS.exec(line)?.[1]).find(Boolean)
   return missing && (CLASSES.find(([name]) => name.test(missing))?.[1] ?? 'unmet-dependency')
@@ -164,7 +189,8 @@ function meaningOf(lines: readonly string[]): string | undefined {
 function ownWords({ trace, details }: CrashLines): string[] {
   const thrower = trace.find(isStackFrame) ?? ''
   const words = [
-    ...(LOADER.test(thrower) ? [thrower] : []),
+    // If the mod loader itself threw the error, it is about loading mods, whatever it says.
+    ...(isOfLoader(thrower) ? ['Error while loading mods'] : []),
     ...trace.filter(line => !isStackFrame(line)),
     ...details.filter(line => ABOUT_MOD.test(line)),
   ]

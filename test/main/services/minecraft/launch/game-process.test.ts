@@ -297,9 +297,13 @@ describe("a game's end", () => {
   })
 
   it('counts as a crash only when the game failed', async () => {
+    const saved = 'out [20:00:00] [main/FATAL]: Crash report saved to ./crash-reports/crash-1-fml.txt'
     const cases: [boolean, Order[]][] = [
       [false, ['err java.io.IOException: the skin server is busy', 'exit 0']],
       [false, ['out <Ben> ---- Minecraft Crash Report ----', 'exit 0']],
+      // The loader's error screen leaves nothing to do but close the game.
+      [true, [saved, 'out [20:00:09] [Render thread/INFO]: Stopping!', 'exit 0']],
+      [false, [saved, 'out [20:00:09] [Render thread/INFO]: Connecting to play.example.org, 25565', 'exit 0']],
       [false, ['out [12:00:00] [main/INFO]: Exception', 'exit 1']],
       [false, ['exit 143']],
       [false, ['out [12:00:00] [main/INFO]: [CHAT] ---- Minecraft Crash Report ----', 'exit 143']],
@@ -312,7 +316,7 @@ describe("a game's end", () => {
       const { end } = await play(...orders)
       assert.equal(end.crashed, crashed, orders.join())
     }
-    assert.equal((await reports()).length, 2)
+    assert.equal((await reports()).length, 3)
   })
 
   it('switches the server mods off when one of them is to blame', async () => {

@@ -17,7 +17,7 @@ import { diskTrouble, makeFolder } from '../../../util/files.js'
 import { logger } from '../../../util/logger.js'
 import * as accounts from '../../accounts/index.js'
 import * as serverMods from '../../brand-mods/index.js'
-import { tellsOfCrash } from '../../crash-analyzer/index.js'
+import { endedAtError, tellsOfCrash } from '../../crash-analyzer/index.js'
 import * as instances from '../../instances.js'
 import * as logs from '../../logs/index.js'
 import * as stats from '../../stats/index.js'
@@ -350,9 +350,10 @@ function countPlayTime(game: RunningGame, signal: string | null, durationMs: num
   return game.session
 }
 
-/** The output counts only if the game has failed, because other players can write anything into the chat. */
+/** Most messages count only if the game has failed, because games also log errors that they recover from. */
 function hasCrashed(game: RunningGame, output: GameOutput, { code, signal, durationMs }: End): boolean {
-  if (game.stopRequested || code === 0) return false
+  if (game.stopRequested) return false
+  if (code === 0) return endedAtError(output.tail)
   if (output.crashReport || CRASH_SIGNALS.has(signal)) return true
   if (code !== null && ENDED_FROM_OUTSIDE.has(code)) return false
   if (code !== null && durationMs > SHORT_RUN_MS) return true
