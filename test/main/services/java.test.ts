@@ -227,7 +227,9 @@ describe('a Java runtime from the game maker', { skip: SCRIPTS }, () => {
   it('is also what versions for Java 8 get where only a newer one is, as long as it can be had', async () => {
     process.env.PELTO_JAVA_PATH = program('java-17/bin/java', javaScript('17.0.1'))
     const majorFor = async (need = {}) => (await java.ensureFor('1.5.2', need)).java?.major
+    const isStopgap = async () => (await java.resolveRuntime({ versionId: '1.5.2' })).isStopgap
     assert.equal(await majorFor({ preferredPath: process.env.PELTO_JAVA_PATH }), 17)
+    assert.equal(await isStopgap(), true)
     world.route(RUNTIMES_URL, { status: 404 })
     assert.equal(await majorFor(), 17)
     services = playJava(world)
@@ -235,6 +237,7 @@ describe('a Java runtime from the game maker', { skip: SCRIPTS }, () => {
       'bin/java': services.file('bin/java', javaScript('1.8.0_51'), true),
     })
     assert.equal(await majorFor(), 8)
+    assert.equal(await isStopgap(), undefined)
   })
 
   it('that was cut short is no Java, and is completed by the next attempt', async () => {

@@ -22,6 +22,8 @@ export interface RuntimeResolution {
   /** The executable that the player prefers is older than required. */
   preferredTooOld?: boolean
   missing?: true
+  /** Newer than the version can do with: only used if the right one can't be installed. */
+  isStopgap?: true
   /** The runtime was installed just now. */
   downloaded?: true
   /** Runtime component, with `downloaded` only. */
@@ -75,7 +77,7 @@ export type RuntimeInstallProgress = RuntimeInstallStart | RuntimeFileBytes | Ru
 export interface JavaDetection {
   javas: JavaInstallation[]
   /** What the selected instance would be started with. */
-  resolution: Pick<RuntimeResolution, 'java' | 'reason' | 'requiredMajor'>
+  resolution: Pick<RuntimeResolution, 'java' | 'reason' | 'requiredMajor' | 'isStopgap'>
   /** Game version of the selected instance. */
   requiredFor: string | null
 }

@@ -17,15 +17,11 @@ async function detect(force: boolean): Promise<JavaDetection> {
   const javas = await java.detect(force)
   const version = instances.selected()?.version
   const { javaPath } = settings.all().java
-  const {
-    java: chosen,
-    reason,
-    requiredMajor,
-  } = await java.resolveRuntime({
+  const resolution = await java.resolveRuntime({
     ...(version && { versionId: version }),
     ...(javaPath && { preferredPath: javaPath }),
   })
-  return { javas, resolution: { java: chosen, reason, requiredMajor }, requiredFor: version || null }
+  return { javas, resolution, requiredFor: version || null }
 }
 
 async function browse(): Promise<JavaBrowseReply> {

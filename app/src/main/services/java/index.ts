@@ -68,6 +68,10 @@ export async function resolveRuntime(wish: RuntimeWish = {}): Promise<RuntimeRes
   const fault = isTooOld ? 'too old for this version' : 'made for another kind of processor'
   const regret = preferred ? `Your own choice, Java ${preferred.major}, is ${fault}. ` : ''
   const java = exact[0] ?? fitting.toSorted((one, other) => one.major - other.major)[0]
+  if (java && java.major !== requiredMajor && requiredMajor <= OLD_JAVA) {
+    const reason = `${regret}Java ${java.major} of this computer is too new for this version.`
+    return { java, reason, requiredMajor, preferredTooOld, isStopgap: true }
+  }
   if (java) {
     const reason = `${regret}Using Java ${java.major} from this computer (${java.vendor}).`
     return { java, reason, requiredMajor, preferredTooOld }
@@ -96,10 +100,8 @@ export async function ensureFor(versionId: string, need: RuntimeNeed = {}): Prom
     ...(preferredPath !== undefined && { preferredPath }),
     ...(processor !== undefined && { processor }),
   })
-  const { java } = resolution
-  const isChosen =
-    java !== null && preferredPath !== undefined && resolve(java.path) === resolve(preferredPath)
-  if (java && (isChosen || java.major === requiredMajor || requiredMajor > OLD_JAVA)) return resolution
+  const { java, isStopgap } = resolution
+  if (java && !isStopgap) return resolution
 
   log.info(`Java ${requiredMajor} is being installed`)
   let installed: Awaited<ReturnType<typeof install>>

@@ -222,7 +222,7 @@ function mount(host: HTMLElement, context: PageContext): PageView {
     return `${entitlements.admin === true}:${sections.map(({ id }) => id).join(',')}`
   }
 
-  /** What the game section shows of the instances; their other news must not disturb whoever types there. */
+  /** What the game and Java sections show of the instances; their other news must not disturb whoever types there. */
   function instanceChoice(): string {
     const { list, selectedId } = store.state.instances
     return JSON.stringify([selectedId, list.map(({ id, name, version }) => [id, name, version])])
@@ -250,7 +250,7 @@ function mount(host: HTMLElement, context: PageContext): PageView {
       const now = instanceChoice()
       if (now === seenInstances) return
       seenInstances = now
-      if (openId === 'minecraft') redrawSection()
+      if (openId === 'minecraft' || openId === 'java') redrawSection()
     }),
     store.subscribe(['entitlements', 'sections'], followSections),
   ]

@@ -83,11 +83,11 @@ function runtimes(
   { javas, resolution, requiredFor }: JavaDetection,
   refill: () => Promise<void>,
 ): HTMLElement[] {
-  const { java: chosen, reason, requiredMajor } = resolution
+  const { java: chosen, reason, requiredMajor, isStopgap } = resolution
   const summary = statusLine([
-    chosen
+    chosen && !isStopgap
       ? { text: `Java ${chosen.version || '?'} will be used`, tone: 'ok' }
-      : { text: 'No Java that fits', tone: 'warn' },
+      : `Play will install Java ${requiredMajor}`,
     requiredFor && requiredMajor ? `Minecraft ${requiredFor} needs Java ${requiredMajor}` : null,
     capitalize(reason) || 'No reason given',
   ])
