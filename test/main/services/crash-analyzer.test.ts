@@ -332,6 +332,12 @@ net.fabricmc.loader.impl.FormattedException: java.lang.UnsupportedClassVersionEr
         /memory/,
       ],
       [
+        'a Java that the computer has no memory for',
+        'Error occurred during initialization of VM\nCould not reserve enough space for 8388608KB object heap',
+        'insufficient-memory',
+        /more memory than was free/,
+      ],
+      [
         'a Java that has lost its files',
         "Error: could not open `C:\\Java\\lib\\jvm.cfg'",
         'jvm-start-failure',

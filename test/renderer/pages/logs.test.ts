@@ -1,5 +1,5 @@
 import assert from 'node:assert/strict'
-import { appendFileSync, existsSync, mkdirSync, writeFileSync } from 'node:fs'
+import { appendFileSync, existsSync, mkdirSync, utimesSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { after, before, test } from 'node:test'
 import { setTimeout as sleep } from 'node:timers/promises'
@@ -155,4 +155,19 @@ test('the search for a broken mod takes an answer only for a round that was play
   assert.ok(existsSync(join(game, 'mods', 'sounds-1.0.0.jar')))
   await press('Done')
   await launcher.waitFor(`!document.querySelector('.bisect h3')`)
+})
+
+test('a game that did not even start is explained, though its last log is of a good evening', async () => {
+  const minutesAgo = (minutes: number) => new Date(Date.now() - minutes * 60_000)
+  utimesSync(join(game, 'crash-reports', 'crash-1.txt'), minutesAgo(9), minutesAgo(9))
+  utimesSync(join(game, 'logs', 'latest.log'), minutesAgo(5), minutesAgo(5))
+  mkdirSync(join(game, 'logs', 'launcher'), { recursive: true })
+  const words = "Unrecognized VM option 'Fast'\nError: Could not create the Java Virtual Machine.\n"
+  writeFileSync(join(game, 'logs', 'launcher', 'run-1.log'), words)
+  await launcher.click('#sidebar .nav[aria-label^="Home"]')
+  await launcher.click('#sidebar .nav[aria-label^="Logs"]')
+  await launcher.reads(`${PAGE} .log-lines`, '[main/INFO]: line')
+  await press('Find the cause')
+  await launcher.reads(`${PAGE} .logs__analysis`, 'Java could not start the game')
+  await launcher.reads(`${PAGE} .log-lines`, "Unrecognized VM option 'Fast'")
 })

@@ -25,7 +25,7 @@ const DAMAGED_JAVA = /^Error: (?:could not open|missing) `/
 const ABOUT_MOD = /^\s*(?:-- MOD |Mod File:|Failure message:|Exception message:|Caused by \d+:)/i
 /** Errors that the rules don't know or would misread. The first one found decides. */
 const MEANINGS: readonly [words: RegExp, rule: string][] = [
-  [/OutOfMemoryError/, 'insufficient-memory'],
+  [/OutOfMemoryError|Could not reserve enough space/, 'insufficient-memory'],
   // A failed mixin is named together with the file that lists it: `lantern.mixins.json:GlowMixin`.
   [/MixinTransformerError|VerifyError|mixins?\b[\w.-]*\.json:\w/, 'mixin-failure'],
   // Since version 9, Java has closed off its internals, which old loaders use.
@@ -105,6 +105,24 @@ const JAVA_CRASHED: Omit<Verdict, 'cause'> = {
   ],
 }
 
+/** Java itself got no memory from the system, whatever the game's own limit is. */
+const COMPUTER_FULL: Verdict = {
+  title: 'The computer had no memory left for the game',
+  cause: 'The game asked for more memory than was free.',
+  confidence: 'high',
+  fixes: [
+    {
+      label: 'Give the game less memory',
+      detail: 'Lower the maximum under Settings › Java. For most games 4 GB is enough.',
+    },
+    { label: 'Close other programs', detail: 'Browsers with many tabs take the most.' },
+    {
+      label: 'Let the launcher choose Java',
+      detail: 'A Java made for 32-bit computers can’t use more than 1 or 2 GB.',
+    },
+  ],
+}
+
 /** The rules that match, the likeliest first. */
 export function rulesFor(
   lines: readonly string[],
@@ -124,6 +142,7 @@ export function rulesFor(
 
 export function verdictOf(rule: CrashRule | undefined, crash: CrashLines | undefined): Verdict {
   const end = crash && isEndOfJava(crash) ? crash : undefined
+  if (rule?.id === 'insufficient-memory' && end) return COMPUTER_FULL
   if (rule) {
     const { title, cause, confidence, fixes } = rule
     const reason = rule.id === 'jvm-start-failure' && end && reasonOfJava(end)

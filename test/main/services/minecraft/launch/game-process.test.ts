@@ -303,7 +303,10 @@ describe("a game's end", () => {
       [false, ['out <Ben> ---- Minecraft Crash Report ----', 'exit 0']],
       // The loader's error screen leaves nothing to do but close the game.
       [true, [saved, 'out [20:00:09] [Render thread/INFO]: Stopping!', 'exit 0']],
-      [false, [saved, 'out [20:00:09] [Render thread/INFO]: Connecting to play.example.org, 25565', 'exit 0']],
+      [
+        false,
+        [saved, 'out [20:00:09] [Render thread/INFO]: Connecting to play.example.org, 25565', 'exit 0'],
+      ],
       [false, ['out [12:00:00] [main/INFO]: Exception', 'exit 1']],
       [false, ['exit 143']],
       [false, ['out [12:00:00] [main/INFO]: [CHAT] ---- Minecraft Crash Report ----', 'exit 143']],

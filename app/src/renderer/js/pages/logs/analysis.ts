@@ -5,7 +5,6 @@ import type { PageContext } from '../../app/context.js'
 import * as logbus from '../../app/logbus.js'
 import { attempt } from '../../app/state.js'
 import { copyReport, evidenceOf, fixList, suspectList } from '../../app/ui/crash-report.js'
-import { netGate } from '../../components/net-gate.js'
 import { overviewCard } from '../../components/overview-card.js'
 import {
   button,
@@ -23,7 +22,7 @@ import { type LogsPageState, MAX_RENDERED } from './state.js'
 export interface AnalysisPanel {
   readonly node: HTMLElement
   renderAnalysis(): void
-  /** Of the given file, else of the open one, else of the latest crash. */
+  /** Of the given file, else of the one that the player has opened, else of the latest crash. */
   runAnalysis(file?: string): Promise<void>
   /** Shows no analysis any more, nor one that is still under way. */
   forget(): void
@@ -31,8 +30,10 @@ export interface AnalysisPanel {
 
 export interface AnalysisOptions {
   startBisect(): unknown
-  /** Shows the log that was analysed. */
+  /** Opens the log that was analysed, and goes there. */
   showLog(analysis: LogAnalysis): unknown
+  /** Opens it where it is, unless the player looks at another one. */
+  openLog(analysis: LogAnalysis): unknown
 }
 
 const SHOWN_SUSPECTS = 6
@@ -44,13 +45,13 @@ const BEFORE_ERROR = 8000 // characters
 export function analysisPanel(
   state: LogsPageState,
   { api, go, settings, toast }: PageContext,
-  { startBisect, showLog }: AnalysisOptions,
+  { startBisect, showLog, openLog }: AnalysisOptions,
 ): AnalysisPanel {
   /** Number of the latest analysis: an earlier one that ends late is no longer wanted. */
   let latest = 0
   const node = el('div', { class: 'logs__analysis halves' })
 
-  async function runAnalysis(file = state.active ?? undefined): Promise<void> {
+  async function runAnalysis(file = (state.isChosen && state.active) || undefined): Promise<void> {
     const number = ++latest
     state.analysing = true
     renderAnalysis()
@@ -59,6 +60,7 @@ export function analysisPanel(
     state.analysis = reply.ok ? reply.value : null
     state.analysing = false
     renderAnalysis()
+    if (state.analysis) openLog(state.analysis)
   }
 
   function forget(): void {
@@ -86,7 +88,7 @@ export function analysisPanel(
       el('strong', { class: 'entry__title', text: 'Did the game crash?' }),
       el('p', { class: 'entry__meta', text: 'The launcher reads the log and names the likely cause.' }),
     ])
-    words.append(netGate(start, { label: 'Reading the log' }))
+    words.append(start)
     const isPrivate = settings('privacy.crashReports', true) === false
     return [
       ...(isPrivate

@@ -3,7 +3,6 @@ import type { LogAnalysis, LogFileInfo } from '../../../../shared/records/logs.j
 import type { PageContext, PageDescriptor, PageView } from '../../app/context.js'
 import * as logbus from '../../app/logbus.js'
 import { attempt } from '../../app/state.js'
-import { netGate } from '../../components/net-gate.js'
 import {
   button,
   iconButton,
@@ -39,9 +38,15 @@ function mount(root: HTMLElement, context: PageContext): PageView {
   let instanceId = store.state.instances.selectedId
 
   const lines = lineView(state)
-  const files = fileList(state, { isPlaying, refresh: loadFiles, openFile, startLiveView })
+  const files = fileList(state, { isPlaying, refresh: loadFiles, openFile: chooseFile, startLiveView })
   const bisect = bisectPanel(state, context)
-  const analysis = analysisPanel(state, context, { startBisect: bisect.startBisect, showLog })
+  const analysis = analysisPanel(state, context, {
+    startBisect: bisect.startBisect,
+    showLog,
+    openLog({ file }) {
+      if (file && !state.isChosen && !state.live && file !== state.active) void openFile(file)
+    },
+  })
   root.append(
     pageHead({
       eyebrow: 'Behind the scenes',
@@ -121,9 +126,7 @@ function mount(root: HTMLElement, context: PageContext): PageView {
       following,
       el('span', { class: 'spacer' }),
       search,
-      netGate(button({ label: 'Analyse', icon: 'wand', size: 'sm', onClick: () => analysis.runAnalysis() }), {
-        label: 'Reading the log',
-      }),
+      button({ label: 'Analyse', icon: 'wand', size: 'sm', onClick: () => analysis.runAnalysis() }),
       iconButton('copy', { tip: 'Copy lines', onClick: copyLines }),
       iconButton('folder-open', {
         tip: 'Open log folder',
@@ -154,10 +157,15 @@ function mount(root: HTMLElement, context: PageContext): PageView {
     if (state.active !== null || state.live) return
     // The launcher writes more often than the game, and is asked about less.
     const newest = state.files.find(({ kind }) => kind !== 'launcher') ?? state.files[0]
-    if (newest) await openFile(newest)
+    if (newest) await openFile(newest.path)
   }
 
-  async function openFile({ path, crash }: Pick<LogFileInfo, 'path' | 'crash'>): Promise<void> {
+  function chooseFile({ path }: LogFileInfo): Promise<void> {
+    state.isChosen = true
+    return openFile(path)
+  }
+
+  async function openFile(path: string): Promise<void> {
     const number = ++request
     state.live = false
     state.active = path
@@ -171,13 +179,14 @@ function mount(root: HTMLElement, context: PageContext): PageView {
     files.renderFiles()
     lines.renderLines()
     // A crash report tells its reason first.
-    if (crash) lines.scrollToStart()
+    if (reply.ok && reply.value.file?.crash) lines.scrollToStart()
   }
 
   function startLiveView(): void {
     request += 1
     state.live = true
     state.active = null
+    state.isChosen = false
     state.lines = logbus.recent(MAX_RENDERED)
     api.logs.liveStart().catch(() => {})
     files.renderFiles()
@@ -186,8 +195,7 @@ function mount(root: HTMLElement, context: PageContext): PageView {
 
   /** One click from the explanation to what the game itself said. */
   async function showLog({ file }: LogAnalysis): Promise<void> {
-    if (file)
-      await openFile({ path: file, crash: state.files.some(({ path, crash }) => crash && path === file) })
+    if (file) await openFile(file)
     else startLiveView()
     lines.node.scrollIntoView({ block: 'nearest' })
     lines.focus()
@@ -206,6 +214,7 @@ function mount(root: HTMLElement, context: PageContext): PageView {
     if (selectedId === instanceId) return
     instanceId = selectedId
     state.active = null
+    state.isChosen = false
     analysis.forget()
     if (state.live) startLiveView()
     void loadFiles()

@@ -16,6 +16,8 @@ export interface LogsPageState {
   files: readonly LogFileInfo[]
   /** Path of the open file; null in the live view. */
   active: string | null
+  /** The player has opened it: otherwise it is only the newest, which may be older than the latest crash. */
+  isChosen: boolean
   /** What the line view shows, before filter and search. */
   lines: readonly LineItem[]
   live: boolean
@@ -34,6 +36,7 @@ export function initialState(bisect: BisectStatus | null): LogsPageState {
   return {
     files: [],
     active: null,
+    isChosen: false,
     lines: [],
     live: false,
     following: true,
