@@ -72,7 +72,10 @@ test('a page that cannot be built leads home, says so and is not the one to star
   })
   assert.equal(reached, 'home')
   assert.deepEqual(await outcome(), { shown: ['home'], told: ['home ended', 'mods', 'home'] })
-  assert.match(await page.run(() => document.getElementById('toasts')?.textContent ?? ''), /Mods didn’t open/)
+  assert.match(
+    await page.run(() => document.getElementById('toasts')?.textContent ?? ''),
+    /Couldn’t open Mods/,
+  )
 })
 
 test('a page that fails to end cleanly can still be left', async () => {

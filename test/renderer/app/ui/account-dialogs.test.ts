@@ -192,9 +192,9 @@ test('damaged files are counted and listed, and the end of a repair is told as i
   const failed = [{ file: 'a.jar' }]
   const ends: [object, RegExp][] = [
     [{ summary: { cancelled: true, version: '1.21.4' } }, /cancelled/],
-    [{ summary: { failed, fetched: 29, reused: 888 } }, /Not everything is repaired.*1 file couldn’t/],
-    [{ summary: { failed: [], fetched: 1, reused: 917 } }, /1 file fetched again/],
-    [{ summary: { failed: [], fetched: 0, reused: 918 } }, /Nothing had to be fetched/],
+    [{ summary: { failed, fetched: 29, reused: 888 } }, /Some files still need repair.*1 file couldn’t/],
+    [{ summary: { failed: [], fetched: 1, reused: 917 } }, /1 file downloaded again/],
+    [{ summary: { failed: [], fetched: 0, reused: 918 } }, /Nothing had to be downloaded/],
   ]
   for (const [reply, words] of ends) {
     await answer({ 'versions:verify': report, 'versions:install': reply })

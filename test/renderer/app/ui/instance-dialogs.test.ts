@@ -150,7 +150,7 @@ test('a version is installed for the instance it was chosen for, unless the play
   await page.point('.modal:not([data-leaving]) .version-row', 'click')
   await page.point(CONFIRM, 'click')
   await sleep(100)
-  assert.match((await texts('.toast__message')).at(-1) ?? '', /^1 file could not be downloaded/)
+  assert.match((await texts('.toast__message')).at(-1) ?? '', /^1 file couldn’t be downloaded/)
 
   // So the system calls a connection that broke.
   await answer({ 'versions:install': 'aborted' })

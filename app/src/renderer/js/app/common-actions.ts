@@ -5,16 +5,16 @@ import type { Context } from './context.js'
 
 const MODS_NAMED = 4
 
-/** It counts as failed when some of it could not be cleared. */
+/** Fails if any of the caches couldn't be cleared. */
 export async function clearCaches({ api }: Pick<Context, 'api'>): Promise<void> {
   const { cleared, errors } = await api.diag.clearCache()
-  if (errors.length > 0) throw new Error(`Not everything could be cleared: ${errors.join(', ')}`)
+  if (errors.length > 0) throw new Error(`Couldn’t clear everything: ${errors.join(', ')}`)
   toast.success('Cache cleared', `${formatBytes(cleared)} are free again.`)
 }
 
 export async function writeReport({ api }: Pick<Context, 'api'>): Promise<void> {
   const { file } = await api.diag.report()
-  toast.success('Report written', esc(file), {
+  toast.success('Report saved', esc(file), {
     actions: [{ id: 'revealReport', label: 'Show it', path: file }],
   })
 }
@@ -30,7 +30,7 @@ export async function exportSettings({ api }: Pick<Context, 'api'>): Promise<voi
   if ('saved' in done) toast.success('Settings exported', esc(done.saved))
 }
 
-/** False when everything stays as it was. */
+/** Returns false if no setting has changed. */
 export async function importSettings({ api }: Pick<Context, 'api'>): Promise<boolean> {
   const done = await api.settings.import()
   if (!('imported' in done) || done.imported === 0) return false
@@ -38,7 +38,7 @@ export async function importSettings({ api }: Pick<Context, 'api'>): Promise<boo
   return true
 }
 
-/** Of the selected instance. Some may have to stay off. */
+/** Switches the mods of the selected instance. Blocked ones stay off. */
 export async function switchAllMods({ api }: Pick<Context, 'api'>, enabled: boolean): Promise<void> {
   const { changed, blocked, blockedNames, failed } = await api.mods.setEnabledBulk({ enabled })
   const title = `${formatCount(changed, 'mod')} switched ${enabled ? 'on' : 'off'}`

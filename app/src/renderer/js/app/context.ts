@@ -14,9 +14,9 @@ import type { ClientState, NotificationInput, patch, setSetting, settings } from
 
 export type { PageId }
 
-/** The one record that every page, dialog and part of the window is handed. */
+/** Passed to every page, dialog and part of the window. */
 export interface Context {
-  /** There from the moment that anything is mounted. */
+  /** Ready before anything is mounted. */
   readonly api: BridgeApi
   readonly store: Store<ClientState>
   readonly settings: typeof settings
@@ -28,23 +28,23 @@ export interface Context {
   readonly ui: UiFacade
   readonly toast: typeof toast
   readonly router: Router
-  /** Tells what the start-up is doing. */
+  /** Shows on the splash what the start-up is doing. */
   readonly status: (text: string) => void
 }
 
 // ---------------------------------------------------------------- pages
 
-/** What a page is opened with, `{ section: 'java' }` for instance. */
+/** Parameters that a page opens with, such as `{ section: 'java' }`. */
 export type PageParams = Readonly<Record<string, unknown>>
 
 export interface PageDescriptor {
   id: PageId
   /** The short name for lists. */
   label: string
-  /** An icon of the sprite. */
+  /** Name of an icon in the sprite. */
   icon: string
   title: string
-  /** Words that find the page in a search, with spaces between them. */
+  /** Search words that find the page, separated by spaces. */
   keywords: string
   /**
    * Builds the page inside the host: its children are the page's panels. It should not wait for the back
@@ -81,7 +81,7 @@ export interface NavigateOptions {
   keepScroll?: boolean
 }
 
-/** What pages and dialogs use of `router.ts`. */
+/** The functions of `router.ts` that pages and dialogs use. */
 export interface Router {
   go(id: PageId, params?: PageParams, options?: NavigateOptions): Promise<ActivePage | null>
   currentId(): PageId | null
@@ -112,10 +112,10 @@ export interface CommandPalette {
  */
 export interface Dialogs {
   signIn(): Promise<void>
-  /** Of the active account when no id is given. */
+  /** Signs out the active account if no id is given. */
   signOut(id?: string): Promise<void>
   accountSwitcher(): Promise<void>
-  /** Of the active account when no id is given. */
+  /** Changes the active account's skin if no id is given. */
   skinChanger(id?: string): Promise<void>
   instanceCreator(): Promise<void>
   instanceManager(instance: InstanceView): Promise<void>
@@ -125,7 +125,7 @@ export interface Dialogs {
   togglePlay(target?: { instance?: InstanceView | null }): Promise<void>
   quickConnect(server: ServerEntry): Promise<void>
   checkFiles(instance?: InstanceView | null): Promise<void>
-  /** Why the game crashed and what helps. */
+  /** Shows why the game crashed and what to try. */
   crashReport(analysis: LogAnalysis): Promise<void>
   flagSummary(flags?: readonly FlagNotice[]): void
   discordPanel(): Promise<void>
@@ -145,7 +145,7 @@ export interface UiFacade extends Dialogs {
   /** Keeps a pushed toast in the notification centre. */
   notifyDurable(toast: ToastPayload): void
   refreshPage(): void
-  /** Into the page's search field. False when there is none and the palette opened in its place. */
+  /** Focuses the page's search field. If there is none, it opens the palette and returns false. */
   focusSearch(): boolean
   /** Closes the topmost menu, palette, tray or dialogs. False when nothing was open. */
   closeTopLayer(): boolean

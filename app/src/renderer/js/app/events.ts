@@ -20,15 +20,15 @@ import { announceUpdate } from './updates.js'
 
 export { setSetting } from './state.js'
 
-/** Roots that are there only while something runs. */
+/** Store roots that are only filled while something runs. */
 type PassingRoot = 'loginFlow' | 'modProgress' | 'scanProgress'
 
 /** Toasts of these kinds are kept in the notification centre. */
 const DURABLE_KINDS: readonly unknown[] = ['warn', 'error', 'badge']
-/** How long the last word on something stays, in ms. */
+/** How long the final state of each root stays, in ms. */
 const LINGER: Readonly<Record<PassingRoot, number>> = { loginFlow: 250, modProgress: 900, scanProgress: 1200 }
 
-/** Begins to listen. Returns the function that ends it. */
+/** Subscribes to every event. Returns a function that unsubscribes. */
 export function wire(context: Context): () => void {
   const stops = [jobs.startTidying()]
   const listen = <C extends EventChannel>(channel: C, handler: (payload: Events[C]) => void): void => {
@@ -42,7 +42,7 @@ export function wire(context: Context): () => void {
 
   listen('event:state', payload => {
     patch(payload)
-    // The badge wall has a root of its own, which the statistics know the latest of.
+    // The badge wall reads its own root, but the newest badges come with the statistics.
     if (payload?.stats?.badges) patch({ badges: store.get('stats.badges', []) })
   })
   listen('event:settings', payload => patch({ settings: payload }))
@@ -76,7 +76,7 @@ export function wire(context: Context): () => void {
     else logbus.pushMany(unseen(payload.lines).map(({ text, level, time }) => ({ text, level, at: time })))
   })
   listen('event:gameState', payload => {
-    // A new run keeps nothing of the last one's end.
+    // A new run must not inherit how the last one ended.
     if (payload.state === 'preparing') patch({ play: null })
     patch({ play: { ...payload, running: payload.state === 'starting' || payload.state === 'running' } })
   })
@@ -92,7 +92,7 @@ export function wire(context: Context): () => void {
     patch({ updater: payload })
     if (payload.status !== before) announceUpdate(payload, before === 'downloading', context)
   })
-  // Found before this page listened.
+  // The update may have been found before this page was listening.
   announceUpdate(store.state.updater, false, context)
   listen('event:telemetry', payload => {
     patch({ lastTelemetry: payload })
@@ -110,12 +110,12 @@ export function wire(context: Context): () => void {
   }
 }
 
-/** Style sheets and controls read from the root whether there is a connection. */
+/** Marks the document as online or offline, for style sheets and controls. */
 export function showConnection(online: boolean): void {
   document.documentElement.dataset.net = online ? 'online' : 'offline'
 }
 
-/** What a press of a toast's button does. */
+/** Runs the action of a toast's button. */
 export function createToastActionHandler({ api, ui }: Context): (action: toast.ToastAction) => void {
   const ignore = () => {}
   return action => {
@@ -128,7 +128,7 @@ export function createToastActionHandler({ api, ui }: Context): (action: toast.T
       ui.crashReport(action.analysis).catch(console.error)
     else if (action.id === 'crash:analyse')
       openFor(action.instance, 'logs', { analyse: true, file: action.file }).catch(console.error)
-    else if (target) void attempt(api.app.openPath({ target }), { title: 'The folder didn’t open' })
+    else if (target) void attempt(api.app.openPath({ target }), { title: 'Couldn’t open the folder' })
     else if (action.id) console.warn(`Nothing is known of the toast action "${action.id}"`)
   }
 }
@@ -158,7 +158,7 @@ function followSignIn(flow: Events['event:loginFlow'], context: Context): void {
   patch({ loginFlow: flow })
   if (flow.status === 'error') {
     if (isShown(flow.flowId)) return
-    toast.error('Sign-in didn’t work', flow.error || 'Microsoft gave no reason. Try again in a moment.')
+    toast.error('Couldn’t sign in', flow.error || 'Microsoft gave no reason. Try again in a moment.')
     return
   }
   if (flow.status === 'done') {
@@ -170,8 +170,8 @@ function followSignIn(flow: Events['event:loginFlow'], context: Context): void {
 }
 
 /**
- * Empties the root a while after the last word on it was shown, which a busy computer does late. Whatever is newer by
- * then stays.
+ * Clears the root shortly after its final state was drawn, which can take a while on a busy computer. Newer data
+ * stays.
  */
 function clearLater(root: PassingRoot): void {
   const ended = store.state[root]
@@ -188,7 +188,7 @@ function clearLater(root: PassingRoot): void {
 /** Number of the newest line that the back end has sent. */
 let lastLine = 0
 
-/** The log page asks for the buffered lines at every visit, and most of them are here already. */
+/** Each visit to the log page requests the buffered lines again, so most of them are known already. */
 function unseen(lines: readonly LogLine[]): LogLine[] {
   const fresh = lines.filter(({ seq }) => seq > lastLine)
   lastLine = fresh.at(-1)?.seq ?? lastLine
@@ -202,7 +202,7 @@ function pingsOf(event: ServerEvent): [key: string, ping: PingResult | null][] {
 
 let discordRequests = 0
 
-/** The event only says that something changed. Of several answers the one asked for last counts. */
+/** The event only says that something has changed. If several requests are running, the latest one counts. */
 async function readDiscordStatus({ api }: Context): Promise<void> {
   const request = ++discordRequests
   const status = await api.discord.status().catch(() => null)

@@ -9,18 +9,18 @@ import { attempt, getApi, settings, store } from './state.js'
 const DEFAULT_MEMORY = 4096 // MB
 
 /**
- * Makes an instance the one that Play starts. The back end then tells every page. False when it refused, which
- * the player has been told.
+ * Selects the instance that Play starts. The back end then updates every page. Returns false if it refused; the
+ * player has been told why.
  */
 export async function selectInstance({ id, name }: Pick<InstanceView, 'id' | 'name'>): Promise<boolean> {
   const api = getApi()
   if (!api || id === store.state.instances.selectedId) return true
-  const { ok } = await attempt(api.instances.select({ id }), { title: 'The instance wasn’t switched' })
+  const { ok } = await attempt(api.instances.select({ id }), { title: 'Couldn’t switch instance' })
   if (ok) toast.info('Selected instance', esc(name))
   return ok
 }
 
-/** Opens a page for an instance. The pages only know the selected one, so it becomes that. */
+/** Opens a page for an instance. Pages only show the selected instance, so this selects it first. */
 export async function openFor(
   instance: Pick<InstanceView, 'id' | 'name'> | undefined,
   page: PageId,
@@ -37,7 +37,7 @@ export function modsText({ modCount = 0 }: Partial<InstanceView>): string {
   return formatCount(modCount, 'mod')
 }
 
-/** In MB. An instance without a choice of its own follows the settings. */
+/** Memory in MB. An instance without its own value follows the settings. */
 export function memoryOf({ memory }: Pick<InstanceView, 'memory'>): number {
   return memory ?? settings('java.maxMemoryMb', DEFAULT_MEMORY)
 }

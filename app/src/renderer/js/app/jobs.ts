@@ -1,21 +1,21 @@
-/** Installs, checks and runtime downloads as the page shows them, from the events of each. */
+/** Collects the events of installs, checks and runtime downloads into the jobs that the page shows. */
 import type { DownloadEvent, JobPhase } from '../../../shared/records/versions.js'
 import { patch, store } from './state.js'
 
 type Timer = ReturnType<typeof setTimeout>
 
-/** The loader and the Java of a launch come without an id. */
+/** Key for the loader and Java downloads of a launch, which come without an id. */
 const LAUNCH_JOB = 'launch'
-/** How long an ended job stays to be read, in ms. */
+/** How long a finished job stays on screen, in ms. */
 const LINGER: Partial<Record<JobPhase, number>> = { done: 6000, cancelled: 8000, error: 15_000 }
-/** A job that says nothing for so long waits for a server or a disk. In ms. */
+/** After this many ms without an event, a job is probably waiting for a server or a disk. */
 const PATIENCE = 8000
 const SWEEP_INTERVAL = 2000 // ms
 
 const removals = new Map<string, Timer>()
 let sweeper: Timer | undefined
 
-/** Returns the function that stops the tidying. */
+/** Marks silent jobs and removes the steps of a launch when it is over. Returns a function that stops this. */
 export function startTidying(): () => void {
   sweeper = setInterval(sweep, SWEEP_INTERVAL)
   return () => {
@@ -31,7 +31,7 @@ export function follow(event: DownloadEvent): void {
   const before = store.state.downloads[key]
   clearTimeout(removals.get(key))
   removals.delete(key)
-  // Launches and runtimes use one key again and again: a new one keeps nothing of the last.
+  // Launches and runtimes reuse their key, so a new job must not inherit anything from the last one.
   if (before && LINGER[before.phase] && !linger) remove(key)
   patch({ downloads: { [key]: { ...event, at: Date.now(), ...(before?.waits && { waits: false }) } } })
   if (linger)
@@ -43,7 +43,7 @@ export function follow(event: DownloadEvent): void {
 
 function sweep(): void {
   const { downloads, play } = store.state
-  // Its steps have no last word: they end with the launch.
+  // The steps of a launch send no final event: they end with the launch.
   if (downloads[LAUNCH_JOB] && !removals.has(LAUNCH_JOB) && play.state !== 'preparing') remove(LAUNCH_JOB)
   for (const [key, { at, waits, phase }] of Object.entries(store.state.downloads)) {
     if (!waits && !LINGER[phase] && Date.now() - at > PATIENCE)
@@ -54,7 +54,7 @@ function sweep(): void {
 function remove(key: string): void {
   removals.delete(key)
   const { [key]: _, ...rest } = store.state.downloads
-  // A patch only ever adds: the old record has to go first.
+  // Patches only merge, so the old record has to be cleared first.
   patch({ downloads: null })
   patch({ downloads: rest })
 }

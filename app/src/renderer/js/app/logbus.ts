@@ -6,21 +6,21 @@ export interface LogBusLine {
   level: LogLevel
   /** ms since the epoch. */
   at: number
-  /** Counts every line since the window opened, from 1. */
+  /** Line number since the window opened, from 1. */
   seq: number
 }
 
 export interface LogBusUpdate {
   /**
-   * Number of the first new line; null once the log was cleared. It may be gone already when very many came
-   * at once.
+   * Number of the first new line, or null after the log was cleared. If very many lines came at the same time, that
+   * line may already be gone.
    */
   from: number | null
-  /** The kept lines themselves, oldest first: to be read only. */
+  /** The buffer itself, oldest line first. Don't change it. */
   lines: readonly LogBusLine[]
 }
 
-/** The text is the first of the three that is there. */
+/** The text is taken from the first of the three fields that is set. */
 export interface LogInput {
   text?: unknown
   line?: unknown
@@ -32,14 +32,14 @@ export interface LogInput {
 type Listener = (update: LogBusUpdate) => void
 
 export const DEFAULT_LIMIT = 4000
-/** Lines. */
+/** Smallest and largest number of lines that can be kept. */
 const SMALLEST_LIMIT = 201
 const LARGEST_LIMIT = 50_000
 const TEXT_LIMIT = 8000 // characters
 
 const listeners = new Set<Listener>()
 let limit = DEFAULT_LIMIT
-/** Up to a quarter more than the limit: cutting at every line would move all the others each time. */
+/** May exceed the limit by a quarter, so that the lines aren't moved for every new one. */
 let lines: LogBusLine[] = []
 let sequence = 0
 let scheduled = false
@@ -65,14 +65,14 @@ export function size(): number {
   return Math.min(lines.length, limit)
 }
 
-/** Forgets every line; the listeners hear of it at once. */
+/** Drops every line and notifies the listeners immediately. */
 export function clear(): void {
   lines = []
   dirtyFrom = null
   tell({ from: null, lines })
 }
 
-/** Listeners are told once per animation frame. Returns the function that ends it. */
+/** Subscribes to new lines, delivered once per animation frame. Returns a function that unsubscribes. */
 export function on(listener: Listener): () => void {
   listeners.add(listener)
   return () => {

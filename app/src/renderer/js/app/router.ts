@@ -11,17 +11,20 @@ import type {
 } from './context.js'
 
 const EXIT_TIME = 360 // ms that a page stays while it fades out
-/** After it the page's panels have risen, and what is redrawn later appears without a show. In ms. */
+/** How long a page's entrance animation lasts, in ms. Anything redrawn later appears without it. */
 const ENTRANCE_TIME = 700
-/** So long a page may take to be as high as it was. In ms. */
+/** How long a page may take to grow back to its old scroll position, in ms. */
 const LIST_TIME = 3000
 const HOME = 'home'
-/** Toast actions that open a page are called this and the page's id. */
+/** Prefix of the toast actions that open a page. The page's id follows it. */
 const OPEN_PAGE = 'open:'
 
-/** In the order of the navigation. */
+/** Pages in the order of the navigation. */
 const registry = new Map<string, PageDescriptor>()
-/** How far down each page was when it was left, by what it showed: one section is as far as another is long. */
+/**
+ * Scroll position of each page when it was left. Its parameters are part of the key, since sections differ in
+ * length.
+ */
 const scrollMemory = new Map<string, number>()
 let container: HTMLElement | null = null
 let context: Context | null = null
@@ -50,7 +53,7 @@ export function navPages(): PageDescriptor[] {
   return pages().filter(page => page.navHidden !== true)
 }
 
-/** Also turns any text into a page id: null when there is no such page. */
+/** Returns null if there is no such page, so any text can be passed. */
 export function pageById(id: string): PageDescriptor | null {
   return registry.get(id) ?? null
 }
@@ -61,8 +64,8 @@ export function pageOfAction(actionId = ''): PageDescriptor | null {
 }
 
 /**
- * Shows a page, built anew. A newer wish takes its place at once, also while the page is still being built: the
- * answer is null then. A page that can't be built leads home.
+ * Builds and shows a page. A newer call takes over immediately, even while the page is still being built; the
+ * result is then null. If a page can't be built, Home opens instead.
  */
 export async function go(
   id: PageId,
@@ -80,7 +83,7 @@ export function back(): Promise<ActivePage | null> {
   return go(HOME, {}, { dir: 'back' })
 }
 
-/** Builds the page on show anew, in place. */
+/** Rebuilds the current page in place. */
 export function reload(): Promise<ActivePage | null> | null {
   return active && go(active.id, active.params, { dir: 'forward', keepScroll: true })
 }
@@ -94,8 +97,8 @@ export function currentId(): PageId | null {
 }
 
 /**
- * Lets the page on show remember what it would be reloaded with; nothing is rebuilt. Null when another page
- * is on show by now.
+ * Changes the parameters that the current page would be reloaded with, without rebuilding it. Returns null if
+ * another page is open by now.
  */
 export function setParams(
   id: PageId,
@@ -137,7 +140,7 @@ async function show(
     return goHomeInstead(page, error, stack, shared)
   }
   if (active !== shown) {
-    // It was left before there was anything to end.
+    // The page was left before its view existed, so the view is closed here.
     end(shown)
     return null
   }
@@ -145,7 +148,7 @@ async function show(
   if (offset > 0) scrollBack(node, host, offset)
   requestAnimationFrame(() => {
     node.dataset.settled = 'true'
-    // The keys that scroll work at once, unless the player's focus is somewhere outside the pages.
+    // Focus the page, so that scroll keys work right away, unless the player's focus is outside the pages.
     const focused = document.activeElement
     const free = !focused || focused === document.body || focused.closest('.page[inert]')
     if (free && active === shown) node.focus({ preventScroll: true })
@@ -156,7 +159,7 @@ async function show(
   return shown
 }
 
-/** Otherwise a page with a fault would greet the player at every start, as the last one they saw. */
+/** Opens Home if a page is broken. Otherwise the launcher would start on the broken page every time. */
 function goHomeInstead(
   page: PageDescriptor,
   error: unknown,
@@ -166,11 +169,14 @@ function goHomeInstead(
   console.error(`The page "${page.id}" could not be built`, error)
   const home = registry.get(HOME)
   if (!home) throw error
-  toast.error(`${page.label} didn’t open`, 'Something on that page is broken, so here is Home instead.')
+  toast.error(`Couldn’t open ${page.label}`, 'Something on that page is broken, so here is Home instead.')
   return show(home, {}, { dir: 'back' }, stack, shared)
 }
 
-/** Lists come when the back end has answered, so the place may not be there yet. Whoever scrolls is let go. */
+/**
+ * Restores the scroll position. Lists only arrive once the back end has answered, so this tries again whenever the
+ * page grows, until the player scrolls.
+ */
 function scrollBack(node: HTMLElement, host: HTMLElement, offset: number): void {
   const isThere = () => {
     node.scrollTop = offset

@@ -34,7 +34,7 @@ import { messageOf, setPath } from '../core/util.js'
 
 export { debounce as debounced } from '../core/util.js'
 
-/** The latest word on the game. Only `running` is sure: the rest may be left over from an earlier run. */
+/** The game's latest state. Only `running` is reliable: the rest may be left over from an earlier run. */
 export interface PlayRoot
   extends Partial<Omit<RunningGameStatus, 'running'>>,
     Partial<Omit<GameStoppedEvent, 'type' | 'state' | 'instanceId' | 'captureFile'>> {
@@ -46,16 +46,16 @@ export interface PlayRoot
   error?: string
 }
 
-/** Every event of one job, merged. */
+/** All events of one job, merged. */
 export interface DownloadJob extends DownloadEvent {
-  /** When the last of them came, in ms since the epoch. */
+  /** Time of the latest event, in ms since the epoch. */
   at: number
-  /** None has come for a while. */
+  /** No event has arrived for a while. */
   waits?: boolean
 }
 
 export interface NotificationInput {
-  /** One that is there already stays as it is. */
+  /** If there is an item with this id already, nothing changes. */
   id: string
   kind?: ToastKind
   title: string
@@ -64,22 +64,22 @@ export interface NotificationInput {
   /** ms since the epoch, now by default. */
   at?: number
   icon?: string
-  /** Where a click leads. */
+  /** The page that a click opens. */
   page?: PageId
-  /** What a click does instead. */
+  /** The action that a click runs instead. */
   action?: ToastAction
   params?: Readonly<Record<string, unknown>>
-  /** What the page is opened for. */
+  /** The instance that the page opens for. */
   instance?: Pick<InstanceView, 'id' | 'name'>
   celebrate?: boolean
 }
 
-/** As the notification centre keeps it. */
+/** An item in the notification centre. */
 export interface NotificationItem extends NotificationInput {
   kind: ToastKind
   at: number
   icon: string
-  /** The player has had the tray open since. */
+  /** The player has opened the tray since the item arrived. */
   read: boolean
 }
 
@@ -95,15 +95,15 @@ export interface ClientState {
   accounts: AccountList
   play: PlayRoot
   stats: Partial<StatsSummary>
-  /** Of the selected instance. */
+  /** Mods of the selected instance. */
   mods: Partial<ModsRoot>
   bisect: BisectStatus | null
   servers: { count: number; favourites: number }
-  /** By server id. */
+  /** Latest ping of each server, by server id. */
   serverPings: Record<string, PingResult | null>
   /** ms since the epoch. */
   serverPingAt?: number
-  /** By job key. */
+  /** Running and recent jobs, by job key. */
   downloads: Record<string, DownloadJob>
   modProgress: ModProgressEvent | null
   scanProgress: ScanEvent | null
@@ -118,11 +118,11 @@ export interface ClientState {
   wallpaper: WallpaperState | null
   net: Pick<NetStatus, 'online' | 'checkedAt'> & Partial<NetStatus>
   api: { base?: string }
-  /** The newest first. There is none before the first one. */
+  /** Newest first. Missing until there is one. */
   notifications?: NotificationItem[]
 }
 
-/** A path inside the settings; the root's own name in front of it changes nothing. */
+/** A path inside the settings, with or without `settings.` in front. */
 type SettingAt<P extends string> = ValueAt<SettingsDocument, P extends `settings.${infer Rest}` ? Rest : P>
 type ShellAt<P extends string> = ValueAt<ShellRoot, P extends `shell.${infer Rest}` ? Rest : P>
 
@@ -138,7 +138,7 @@ export type Attempt<T> = { ok: true; value: T } | { ok: false; error: unknown }
 const NO_REASON = 'No reason was given. Try again, or look in the log.'
 const WRITE_BACK_DELAY = 180 // ms after the last edit of a burst
 
-/** Requests that end this page or work with the settings as they are: queued edits go ahead of them. */
+/** Requests that close this page or depend on the saved settings. Queued edits are sent before them. */
 const AFTER_EDITS = [
   ['app', 'quit'],
   ['app', 'relaunch'],
@@ -154,14 +154,14 @@ const AFTER_EDITS = [
 /** Settings that exist only once the player has made a choice: a document without them clears them. */
 const OPTIONAL_APPEARANCE = { wallpaperOpacity: null, staticWallpaper: null }
 
-/** Edits by their path, the latest last: it wins where one path leads through another. */
+/** Edits by path, newest last, so that the newest one wins where paths overlap. */
 const queued = new Map<string, Edit>()
 /** Edits on their way to the back end, oldest request first. */
 const sent = new Set<readonly Edit[]>()
 let flushTimer: ReturnType<typeof setTimeout> | null = null
 let boundApi: BridgeApi | null = null
 
-/** Whatever arrives, the player's own edits stay on top until the back end has answered them. */
+/** Keeps the player's own edits on top of whatever arrives, until the back end has answered them. */
 class PageStore extends Store<ClientState> {
   override patch(partial: StorePatch<ClientState>): string[] {
     return super.patch(partial.settings ? { ...partial, settings: withEdits(partial.settings) } : partial)
@@ -199,7 +199,7 @@ export const store: Store<ClientState> = new PageStore({
 
 // ---------------------------------------------------------------- the api
 
-/** Remembers the api for everybody and makes requests that need the latest settings wait for them. */
+/** Stores the API for all modules, and sends queued edits before requests that depend on them. */
 export function bindApi(api: BridgeApi): BridgeApi {
   for (const [area, action] of AFTER_EDITS) {
     const methods: object | undefined = api[area]
@@ -269,7 +269,7 @@ export function isLowMemory(): boolean {
   return settings('performance.lowMemoryMode') === true
 }
 
-/** Reads the back end's state anew. Null before the page has started. */
+/** Reads the back end's state again. Returns null before the page has started. */
 export async function refresh(): Promise<ShellState | null> {
   if (!boundApi) return null
   const state = await boundApi.shell.state()
@@ -277,7 +277,7 @@ export async function refresh(): Promise<ShellState | null> {
   return state
 }
 
-/** Counts the play time anew. Without an answer the pages show what they knew before. */
+/** Updates the play time. If the request fails, the pages keep their old figures. */
 export async function readStatistics(): Promise<void> {
   const stats = await boundApi?.stats.summary().catch(() => null)
   if (stats) patch({ stats, badges: stats.badges })
@@ -286,8 +286,8 @@ export async function readStatistics(): Promise<void> {
 // ---------------------------------------------------------------- changing settings
 
 /**
- * Changes a setting. The page shows it at once; the edits of a short burst travel together. With
- * `echo: false` it shows only what the back end has confirmed.
+ * Changes a setting. The page shows the change immediately, and edits in quick succession are sent together. With
+ * `echo: false` the page waits until the back end has confirmed it.
  */
 export function setSetting<P extends string>(
   path: P,
@@ -325,7 +325,7 @@ export async function flushSettings(): Promise<{ changed: string[]; settings: Se
     return reply
   } catch (failure) {
     sent.delete(edits)
-    errorToast('Settings not saved', messageOf(failure, NO_REASON))
+    errorToast('Couldn’t save your settings', messageOf(failure, NO_REASON))
     await refresh().catch(() => null)
     return null
   }
@@ -354,7 +354,7 @@ function applyEdits<T>(document: T, edits: readonly Edit[]): T {
 
 // ---------------------------------------------------------------- helpers
 
-/** Waits for a request and tells the player when it failed. Never rejects. */
+/** Waits for a request and shows a toast if it fails. Never rejects. */
 export async function attempt<T>(
   promise: Promise<T>,
   { title = 'That didn’t work', silent = false }: { title?: string; silent?: boolean } = {},

@@ -1,4 +1,4 @@
-/** What the player is told of new versions of the launcher. */
+/** Messages about new versions of the launcher. */
 import { APP } from '../../../shared/constants.js'
 import type { ToastPayload } from '../../../shared/records/shell.js'
 import type { UpdaterState } from '../../../shared/records/updater.js'
@@ -11,13 +11,13 @@ const UPDATE_LIFE = 12_000 // ms
 
 type UpdateState = Partial<Pick<UpdaterState, 'status' | 'update'>>
 
-/** Always ends in an answer for whoever asked, also while toasts are switched off. */
+/** Checks for updates on request, and always shows a result, even while toasts are switched off. */
 export async function lookForUpdates({ api }: Pick<Context, 'api'>): Promise<void> {
   const found = await api.updater.check({ silent: false })
   const { status, error } = found
   if (status === 'error') throw new Error(error ?? 'The update service isn’t responding. Try again later.')
   const asked = { force: true }
-  // What is found is news, of which the player has heard by now unless they want none.
+  // A new version has its own message, unless the player has switched those messages off.
   const isNews = settings('notifications.updaterAlerts') !== false && toast.isEnabled()
   if (status === 'current')
     toast.info('You’re up to date', `PeltoLauncher ${esc(APP.version)} is the newest.`, asked)
@@ -26,18 +26,18 @@ export async function lookForUpdates({ api }: Pick<Context, 'api'>): Promise<voi
   else if (status === 'downloaded' || !isNews) offerUpdate(found, asked)
 }
 
-/** Tells of a change of the updater's state, if that is news. */
+/** Announces a new state of the updater, if the player needs to know. */
 export function announceUpdate(state: Partial<UpdaterState>, wasDownloading: boolean, { ui }: Context): void {
   if (settings('notifications.updaterAlerts') === false) return
   const news = updateNews(state)
   if (news) ui.notifyDurable(news)
   offerUpdate(state)
   if (state.status === 'error' && wasDownloading) {
-    toast.error('The update wasn’t downloaded', state.error ?? 'Try again later.')
+    toast.error('Couldn’t download the update', state.error ?? 'Try again later.')
   }
 }
 
-/** Tells of a new version, with the button for the next step. */
+/** Shows a toast about a new version, with a button for the next step. */
 function offerUpdate(state: UpdateState, options: { force?: boolean } = {}): void {
   const news = updateNews(state)
   if (news) toast.show({ ...news, message: esc(news.message), life: UPDATE_LIFE, ...options })

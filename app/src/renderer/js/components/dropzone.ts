@@ -98,7 +98,7 @@ export function mount({ api, store, ui, getPathForFile }: Context): DropZone {
       if (result.flagged.length > 0) ui.flagSummary(result.flagged)
     } catch (error) {
       shown.dismiss()
-      toast.error('Nothing was installed', messageOf(error, 'Try it again with fewer files.'))
+      toast.error('Nothing was installed', messageOf(error, 'Try again with fewer files.'))
     } finally {
       stop()
     }

@@ -11,8 +11,8 @@ import { context } from './current.js'
 const UNKNOWN = '—'
 
 /**
- * Shows the facts that a helper asks for, and buttons for what helps. Dismissing the dialog instead of
- * pressing Done also checks for updates.
+ * Shows the version details that support asks for, and buttons that help. Closing the dialog without pressing Done
+ * also checks for updates.
  */
 export async function about(): Promise<void> {
   const { api } = context()
@@ -27,7 +27,7 @@ export async function about(): Promise<void> {
     confirmLabel: 'Done',
   })
   if (answer === 'check') void attempt(lookForUpdates({ api }), { title: 'Couldn’t check for updates' })
-  // Here only a new version is news.
+  // The player didn't ask for this check, so only a new version is worth a message.
   else if (answer === null) void api.updater.check({ silent: false }).catch(() => null)
 }
 
@@ -55,20 +55,20 @@ function actions({ dataDir = '', discordInvite }: Partial<AppInfo>): (HTMLElemen
       ? small({
           label,
           icon,
-          onClick: () => attempt(openLink({ api }, address), { title: 'The page didn’t open' }),
+          onClick: () => attempt(openLink({ api }, address), { title: 'Couldn’t open the page' }),
         })
       : null
   return [
     small({
-      label: 'Write a report',
+      label: 'Save a report',
       icon: 'scroll',
       busy: true,
-      onClick: () => attempt(writeReport({ api }), { title: 'The report wasn’t written' }),
+      onClick: () => attempt(writeReport({ api }), { title: 'Couldn’t save the report' }),
     }),
     small({
       label: 'Data folder',
       icon: 'folder-open',
-      onClick: () => attempt(api.app.openPath({ target: dataDir }), { title: 'The folder didn’t open' }),
+      onClick: () => attempt(api.app.openPath({ target: dataDir }), { title: 'Couldn’t open the folder' }),
     }),
     link('Website', 'globe', APP.website),
     link('Discord', 'discord', discordInvite),

@@ -7,7 +7,7 @@ import { activeAccount, store } from '../state.js'
 import { context } from './current.js'
 import { signIn } from './sign-in.js'
 
-/** Forgets an account after asking; the active one when none has the id. */
+/** Asks first, then signs out the account with this id, or the active one. */
 export async function signOut(id?: string): Promise<void> {
   const account = accountOf(id) ?? activeAccount()
   if (!account) return
@@ -28,7 +28,7 @@ export async function signOut(id?: string): Promise<void> {
   })
 }
 
-/** Chooses who plays next. Without any account it leads to signing in. */
+/** Lets the player choose the active account, or sign in if there is none. */
 export async function accountSwitcher(): Promise<void> {
   const { accounts, activeId } = store.state.accounts
   if (accounts.length === 0) return signIn()

@@ -8,10 +8,10 @@ import { selectInstance } from '../instances.js'
 import { attempt, store } from '../state.js'
 import { context } from './current.js'
 
-/** Of more points than this the mod is hardly innocent. */
+/** With a higher score than this, the mod is very likely the cause. */
 const STRONG_SCORE = 12
 
-/** Tells why the game crashed and what helps. */
+/** Shows why the game crashed and what to try. */
 export async function crashReport(analysis: LogAnalysis): Promise<void> {
   const { title, cause, suspects, fixes, meta } = analysis
   await modal.open({
@@ -40,7 +40,7 @@ export async function crashReport(analysis: LogAnalysis): Promise<void> {
   })
 }
 
-/** The likeliest first. `action` makes the control at the end of a row. */
+/** Lists the likeliest suspect first. `action` builds the control at the end of each row. */
 export function suspectList(
   suspects: readonly CrashSuspect[],
   action?: (suspect: CrashSuspect) => HTMLElement,
@@ -57,9 +57,7 @@ export function suspectList(
   return el('ul', { class: 'entries' }, rows)
 }
 
-/**
- * Numbered, since the first is to be tried first. With `searchIn` the launcher offers to find the mod there.
- */
+/** Numbers the fixes in the order to try them. With `searchIn`, the launcher offers to search for the broken mod. */
 export function fixList(fixes: readonly CrashFix[], searchIn: AnalysisMeta | false): HTMLElement {
   const rows = fixes.map(({ label, detail, action }, index) =>
     el('li', { class: 'entry' }, [
@@ -79,17 +77,17 @@ export function fixList(fixes: readonly CrashFix[], searchIn: AnalysisMeta | fal
   return el('ol', { class: 'entries' }, rows)
 }
 
-/** The logs page leads through the search. */
+/** Starts the search and opens the logs page, which guides the player through it. */
 async function findMod(crashed: AnalysisMeta): Promise<void> {
   const { api, go } = context()
   if (!(await showCrashed(crashed))) return
-  const reply = await attempt(api.mods.bisectStart({}), { title: 'The search didn’t start' })
+  const reply = await attempt(api.mods.bisectStart({}), { title: 'Couldn’t start the search' })
   if (!reply.ok) return
   modal.closeAll()
   await go('logs')
 }
 
-/** Another instance may be selected than the one that crashed, and the pages only know that one. */
+/** Selects the instance that crashed, since pages only show the selected one. */
 function showCrashed({ instanceId, instanceName }: AnalysisMeta): Promise<boolean> {
   return selectInstance({ id: instanceId, name: instanceName })
 }
@@ -99,7 +97,7 @@ export async function copyReport(analysis: LogAnalysis): Promise<void> {
     await context().api.logs.copyReport(analysis)
     toast.success('Report copied', 'Paste it wherever you ask for help.')
   } catch (error) {
-    toast.error('Report not copied', messageOf(error, 'Try again in a moment.'))
+    toast.error('Couldn’t copy the report', messageOf(error, 'Try again in a moment.'))
   }
 }
 
@@ -114,7 +112,7 @@ function words(title: string, meta: string): HTMLElement {
   ])
 }
 
-/** The mod loader's own words, which name the cure; else the error, for anyone who knows what to do with it. */
+/** The mod loader's own message, which often names the fix, or else the error for anyone who can read it. */
 export function evidenceOf({ evidence, cause }: CrashAnalysis): HTMLElement | null {
   const said = evidence.filter(({ label }) => label === 'The mod loader says')
   if (said.length > 0) {

@@ -6,7 +6,7 @@ export function remember(context: Context): void {
   remembered = context
 }
 
-/** For dialogs: the way to the pages (`context().go`) and to the other dialogs (`context().ui`). */
+/** Lets dialogs open pages (`context().go`) and other dialogs (`context().ui`). */
 export function context(): Context {
   if (!remembered) throw new Error('The page has not started yet')
   return remembered

@@ -1,6 +1,6 @@
 import { formatCount } from '../../core/format.js'
 
-/** In minutes, the largest first. */
+/** Length of each unit in minutes, largest first. */
 const UNITS = [
   { size: 24 * 60, short: 'd', name: 'day' },
   { size: 60, short: 'h', name: 'hour' },
@@ -8,8 +8,8 @@ const UNITS = [
 ] as const
 
 /**
- * How far away a moment is, in ms since the epoch: `in 5 minutes`, or compact `5m`. It doesn't tell the past
- * from the future: whoever shows it knows which one it is.
+ * Formats how far away a time is, given in ms since the epoch: `in 5 minutes`, or compact `5m`. Past and future
+ * look the same, so the caller has to know which it is.
  */
 export function expiryLabel(time: unknown, compact = false): string {
   const moment = Number(time)

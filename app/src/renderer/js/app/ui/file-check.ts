@@ -12,7 +12,7 @@ import { versionPicker } from './version-picker.js'
 const LISTED = 6
 const TO_THE_LOG = [{ id: 'open:logs', label: 'Open the log' }]
 
-/** Looks whether an instance's game files are whole, and fetches again what isn't. */
+/** Checks an instance's game files, and offers to download missing and damaged ones again. */
 export async function checkFiles(instance?: InstanceView | null): Promise<void> {
   const target = instance ?? playInstance()
   if (!target) {
@@ -33,7 +33,7 @@ export async function checkFiles(instance?: InstanceView | null): Promise<void> 
       })
     } else if (await wantsRepair(target, report)) await repair(target, report.version)
   } catch (error) {
-    toast.error('The files were not checked', messageOf(error, 'Try again in a moment.'), {
+    toast.error('Couldn’t check the files', messageOf(error, 'Try again in a moment.'), {
       shake: true,
       actions: TO_THE_LOG,
     })
@@ -46,7 +46,7 @@ async function offerVersion(instance: InstanceView): Promise<void> {
     name: 'choose-version',
     title: 'Choose a game version?',
     icon: 'download',
-    message: 'The launcher then fetches its files, and you can play.',
+    message: 'The launcher then downloads its files, and you can play.',
     tone: 'primary',
     confirmLabel: 'Choose a version…',
   })
@@ -58,7 +58,7 @@ function wantsRepair({ name }: InstanceView, report: VerifyReport): Promise<bool
     name: 'repair',
     title: 'Some files need repair',
     icon: 'badge-check',
-    message: `${esc(name)} may not start until they are fetched again.`,
+    message: `${esc(name)} may not start until they’re downloaded again.`,
     body: summary(report),
     tone: 'primary',
     confirmLabel: 'Repair',
@@ -93,7 +93,7 @@ function summary({ version, checked, corrupt, missing, natives, profile }: Verif
         accent: absent > 0,
       }),
     ]),
-    profile ? null : el('p', { text: 'The description of the version is missing, too.' }),
+    profile ? null : el('p', { text: 'The file that describes this version is missing too.' }),
     ...issues.map(issue => finding(issue, corrupt.sample.items.includes(issue) ? 'alert' : 'eye-off')),
     unlisted > 0 ? el('p', { class: 'note', text: `And ${files(unlisted)} more.` }) : null,
   ])
@@ -113,20 +113,20 @@ async function repair({ id, name }: InstanceView, version: string): Promise<void
   try {
     const { summary } = await context().api.versions.install({ instanceId: id, version, recheck: true })
     if (summary.cancelled) {
-      toast.info('Repair cancelled', 'What was fetched already stays.')
+      toast.info('Repair cancelled', 'Files that are already repaired stay.')
     } else if (summary.failed.length > 0) {
       const words = `${files(summary.failed.length)} couldn’t be downloaded. Check your connection, then try again.`
-      toast.warn('Not everything is repaired', words, { life: 0, actions: TO_THE_LOG })
+      toast.warn('Some files still need repair', words, { life: 0, actions: TO_THE_LOG })
     } else {
       const words =
         summary.fetched > 0
-          ? `${files(summary.fetched)} fetched again, ${formatNumber(summary.reused)} were fine.`
-          : 'Nothing had to be fetched.'
+          ? `${files(summary.fetched)} downloaded again, ${formatNumber(summary.reused)} were fine.`
+          : 'Nothing had to be downloaded.'
       toast.success(`${name} is repaired`, words, { celebrate: true })
     }
   } catch (error) {
     if (isCancelled(error)) return
-    toast.error('The files were not repaired', messageOf(error, 'Try again in a moment.'), {
+    toast.error('Couldn’t repair the files', messageOf(error, 'Try again in a moment.'), {
       shake: true,
       actions: TO_THE_LOG,
     })

@@ -5,7 +5,7 @@ import * as modal from '../../core/modal.js'
 import * as toast from '../../core/toast.js'
 import { context } from './current.js'
 
-/** Tells which mods look like forbidden clients, and offers to remove them. */
+/** Lists mods that look like forbidden clients, and offers to remove them. */
 export function flagSummary(flags: readonly FlagNotice[] = []): void {
   const { go, router } = context()
   const body = el('div', {}, [
@@ -25,7 +25,7 @@ export function flagSummary(flags: readonly FlagNotice[] = []): void {
       confirmLabel: 'Done',
     })
     .then(async confirmed => {
-      // Built anew, the page would forget what the player looked for there.
+      // Opening the mods page again would clear the player's search.
       if (!confirmed && router.currentId() !== 'mods') await go('mods')
     })
     .catch(console.error)

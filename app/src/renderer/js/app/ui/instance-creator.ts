@@ -7,13 +7,16 @@ import { patch } from '../state.js'
 import { context } from './current.js'
 
 const OFFERED = 40
-/** The list is nearly always at hand. On a bad connection the player can begin without it. */
+/**
+ * How long the dialog waits for the list of versions. The list is nearly always cached, and on a slow connection
+ * the player can start without it.
+ */
 const PATIENCE = 400 // ms
 
-/** From the press until the dialog is closed: a second press adds nothing. */
+/** True from the click until the dialog closes, so that a second click does nothing. */
 let busy = false
 
-/** Makes a new instance, which becomes the selected one, and shows it among the others. */
+/** Creates an instance, selects it and shows it among the others. */
 export async function instanceCreator(): Promise<void> {
   if (busy) return
   busy = true
@@ -48,16 +51,12 @@ async function create(): Promise<void> {
   )
   const filled = listed.then(releases => {
     if (releases.length === 0) {
-      offer(
-        [],
-        'No versions available',
-        'The list could not be loaded. Create the instance now and choose later.',
-      )
+      offer([], 'No versions available', 'Couldn’t load the list. Create the instance now and choose later.')
     } else {
       offer(
         releases.map(({ id }) => id),
         '',
-        'The newest releases. Snapshots can be chosen later.',
+        'The newest releases. You can choose a snapshot later.',
       )
     }
   })
@@ -70,7 +69,7 @@ async function create(): Promise<void> {
     name: 'new-instance',
     title: 'New instance',
     icon: 'cube',
-    message: 'It gets a folder of its own, so its worlds and mods never mix with others.',
+    message: 'It gets its own folder, so its worlds and mods never mix with others.',
     confirmLabel: 'Create',
     body: confirmOnEnter(
       el('div', { class: 'grid' }, [

@@ -9,7 +9,7 @@ import { context } from './current.js'
 const KEPT = 'Worlds, mods and screenshots stay in this folder.'
 const LOST = 'Its worlds, mods and screenshots are deleted too. You can’t get them back.'
 
-/** Takes an instance out of the launcher, and its files from the disk if the player wants that. */
+/** Removes an instance from the launcher, and deletes its files if the player wants that. */
 export async function instanceDelete(instance?: InstanceView | null): Promise<void> {
   if (!instance) return
   if (store.state.instances.list.length <= 1) {
@@ -22,7 +22,7 @@ export async function instanceDelete(instance?: InstanceView | null): Promise<vo
   const files = toggle({
     onChange: on => {
       deleteFiles = on
-      // A folder that the player has chosen for the game is never deleted.
+      // The launcher never deletes a game folder that the player has chosen.
       note.textContent = on && !instance.gameDirOverride ? LOST : KEPT
     },
   })

@@ -12,17 +12,17 @@ import { context } from './current.js'
 
 export interface MicrosoftSignInOptions {
   onDone: (player: { name: string; account?: PublicAccount }) => unknown
-  /** With it a running sign-in shows a button that ends it, in the place of the one that began it. */
+  /** If this is set, a cancel button replaces the sign-in button while a sign-in runs. */
   onCancel?: () => unknown
 }
 
 export interface MicrosoftSignIn {
-  /** The button that begins it. */
+  /** Holds the button that starts the sign-in. */
   actions: HTMLElement
-  /** What the player has to do, how far it has come, or what went wrong. */
+  /** Shows the next step, the progress or the error. */
   status: HTMLElement
   focus(): void
-  /** No longer shows a sign-in, which itself goes on. */
+  /** Stops showing the sign-in, which keeps running. */
   stop(): void
 }
 
@@ -30,7 +30,7 @@ const DEVICE_PAGE = 'https://www.microsoft.com/link'
 const WORKING: readonly LoginStatus[] = ['exchanging', 'finishing']
 const FAILED: readonly LoginStatus[] = ['error', 'expired', 'declined', 'cancelled']
 
-/** The sign-ins whose end the player reads in their place. */
+/** Sign-ins whose outcome is shown in a dialog, so they need no toast. */
 const shown = new Set<string>()
 
 export function isShown(flowId: string): boolean {
@@ -59,22 +59,22 @@ export function microsoftSignIn({ onDone, onCancel }: MicrosoftSignInOptions): M
     },
   })
   const actions = el('div', { class: 'row' }, begin)
-  /** The sign-in under way that is shown here. */
+  /** Id of the running sign-in that is shown here. */
   let flowId: string | null = null
   let isStopped = false
   let isCancelled = false
   const unwatch = store.watch('loginFlow', follow)
 
   async function start(): Promise<void> {
-    // A connection that hangs keeps it from beginning for most of a minute.
+    // On a hanging connection, starting the sign-in can take most of a minute.
     if (onCancel) actions.append(cancel)
     const reply = await attempt(api.accounts.beginLogin(), { silent: true })
     if (!reply.ok) {
-      if (!isCancelled) toast.error('Sign-in didn’t work', messageOf(reply.error, 'Try again in a moment.'))
+      if (!isCancelled) toast.error('Couldn’t sign in', messageOf(reply.error, 'Try again in a moment.'))
       return
     }
     const { value: flow } = reply
-    // A second window makes the first one void, which nobody would close.
+    // A new sign-in makes the first window useless, and it would stay open.
     end()
     flowId = flow.flowId
     if (isCancelled) end()
@@ -93,7 +93,7 @@ export function microsoftSignIn({ onDone, onCancel }: MicrosoftSignInOptions): M
       const next = status.querySelector<HTMLElement>('.btn--primary') ?? cancel
       next.focus()
     }
-    // It may have ended before the answer was here.
+    // The sign-in may have ended before this reply arrived.
     follow(store.state.loginFlow)
   }
 
@@ -172,7 +172,7 @@ function codePanel({ userCode, verificationUri, expiresAt }: DeviceLoginStart): 
         icon: 'external',
         tone: 'primary',
         onClick: () =>
-          attempt(context().api.app.openExternal({ url: address }), { title: 'The page didn’t open' }),
+          attempt(context().api.app.openExternal({ url: address }), { title: 'Couldn’t open the page' }),
       }),
     ]),
     el('p', { class: 'note', text: `Any device will do. The code works until ${end}.` }),

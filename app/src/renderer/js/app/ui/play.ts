@@ -10,7 +10,7 @@ import { context } from './current.js'
 import { instanceCreator } from './instance-creator.js'
 import { versionPicker } from './version-picker.js'
 
-/** What the player has asked for and is not settled yet. A second press adds nothing to it. */
+/** Actions that aren't finished yet. Pressing the button again adds nothing. */
 const underWay = new Set<'start' | 'stop' | 'close'>()
 let starting: InstanceView | null = null
 
@@ -50,7 +50,7 @@ export async function quickConnect(server?: ServerEntry | null): Promise<void> {
     toast.info('Joining', `Off to ${esc(server.name)}…`)
     await togglePlay({ instance })
   } catch (error) {
-    toast.error('Server not joined', messageOf(error, 'Try again in a moment.'))
+    toast.error('Couldn’t join the server', messageOf(error, 'Try again in a moment.'))
   }
 }
 
@@ -66,7 +66,7 @@ async function offerStop(): Promise<void> {
   })
 }
 
-/** The player ends the launcher while the game runs, which would end with it. */
+/** Asks before the launcher quits during a game, since the game would close too. */
 export async function offerClose(): Promise<void> {
   if (underWay.has('close')) return
   underWay.add('close')
@@ -97,15 +97,15 @@ async function start(instance: InstanceView | null): Promise<void> {
       version: instance.version,
       ...(demo && { demo }),
     })
-    if (demoIgnored) toast.info('The full game', 'You are signed in, so this is not the demo.')
+    if (demoIgnored) toast.info('The full game', 'You’re signed in, so this isn’t the demo.')
   } catch (error) {
-    // The back end tells of a game that failed, not of one that never came so far.
+    // The back end reports a game that failed, but not one that never got that far.
     if (play().state === 'preparing') patch({ play: { state: 'failed' } })
     await explain(error, instance)
   }
 }
 
-/** Every other answer than the button's plays the demo. */
+/** True if the player presses "Sign in". Any other way out of the dialog plays the demo. */
 function wantsToSignIn(): Promise<boolean> {
   return modal.confirm({
     name: 'play-demo',
@@ -145,8 +145,8 @@ async function explain(error: unknown, instance: InstanceView): Promise<void> {
     if (agreed) await context().ui.signIn()
     return
   }
-  const title = 'The game did not start'
-  const message = reason || 'The log may tell why.'
+  const title = 'Couldn’t start the game'
+  const message = reason || 'The log may say why.'
   const actions = [{ id: 'open:logs', label: 'Open the log', instance }]
   toast.error(title, message, { shake: true, actions })
   context().ui.notifyDurable({ kind: 'error', title, message, actions })

@@ -11,10 +11,10 @@ export interface SessionFormOptions {
   label?: string
 }
 
-/** `trySubmit` gives true when whoever shows the form may go on: signed in, or nothing was pasted. */
+/** `trySubmit` returns true if the player may continue: they're signed in, or they pasted nothing. */
 export type SessionForm = HTMLElement & { trySubmit: () => Promise<boolean> }
 
-/** Signs in with a game session that the player has copied elsewhere. */
+/** Signs in with a game session that the player has copied from elsewhere. */
 export function sessionIdForm(options: SessionFormOptions = {}): SessionForm {
   const { onDone, label = 'Or paste a game session' } = options
   const message = el('div', { class: 'session__message' })
@@ -42,7 +42,7 @@ export function sessionIdForm(options: SessionFormOptions = {}): SessionForm {
     submit.dataset.busy = 'true'
     setChildren(message)
     try {
-      // The back end takes no more, and would only say so in the words of a program.
+      // The back end refuses longer texts too, but its message is written for developers.
       if (token.length > SESSION_CHARACTERS) throw new Error(SESSION_TOO_LONG)
       const { account } = await context().api.accounts.addSession({ token })
       input.value = ''
@@ -52,7 +52,7 @@ export function sessionIdForm(options: SessionFormOptions = {}): SessionForm {
       onDone?.(account)
       return true
     } catch (error) {
-      const title = messageOf(error, 'The session could not be checked. Try again in a moment.')
+      const title = messageOf(error, 'Couldn’t check the session. Try again in a moment.')
       const hint = 'Your text is still there, so you can fix it.'
       setChildren(message, notice({ kind: 'error', title, message: hint }))
       input.focus()

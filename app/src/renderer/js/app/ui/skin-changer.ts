@@ -14,12 +14,12 @@ const ARMS = [
   { value: 'classic', label: 'Classic' },
   { value: 'slim', label: 'Slim' },
 ] as const
-/** The preview in pixels. */
+/** Size of the preview in pixels. */
 const SIZE = 96
-/** Where the face and what it wears lie in a skin's picture, and how large they are there. */
+/** Where the face and its outer layer are in a skin's picture, and their size. */
 const FACE = { left: 8, hatLeft: 40, top: 8, size: 8 }
 
-/** Gives an account another skin; the active one when none has the id. */
+/** Changes the skin of the account with this id, or of the active one. */
 export async function skinChanger(id?: string): Promise<void> {
   const account = accountOf(id) ?? activeAccount()
   if (!account) return signIn()
@@ -102,18 +102,18 @@ function armsOf(skin: SkinEntry | null): Arms {
   return skin?.variant.toLowerCase() === 'slim' ? 'slim' : 'classic'
 }
 
-/** Draws the face of a skin. An address that leads to no picture gives a plain square. */
+/** Draws the face of a skin, or a plain square if there is no picture at the address. */
 function facePreview() {
   const node = el('canvas', { width: SIZE, height: SIZE, role: 'img', 'aria-label': 'Face of the skin' })
   const brush = node.getContext('2d')
-  /** Number of pictures asked for. Only the last one is drawn. */
+  /** Number of the latest request. Only its picture is drawn. */
   let asked = 0
 
   async function show(source: string): Promise<void> {
     const request = ++asked
     brush?.clearRect(0, 0, SIZE, SIZE)
     if (!source) return
-    // Not every server lets its pictures be read by others, and drawing them is enough here.
+    // Not every server lets other sites read its pictures, and drawing them is enough here.
     const picture = await load(source, 'anonymous').catch(() => load(source).catch(() => null))
     if (!brush || request !== asked) return
     if (!picture) {

@@ -4,10 +4,10 @@ import { arrange, capitalize } from '../../core/dom.js'
 
 export interface VersionListState {
   entries: readonly VersionEntry[]
-  /** Ids of the versions whose files are there. */
+  /** Ids of the installed versions. */
   installed: ReadonlySet<string>
   chosen: string | null
-  /** What stands there when there are no entries. */
+  /** Text for an empty list. */
   empty: string
 }
 
@@ -15,17 +15,17 @@ export interface VersionList {
   node: HTMLElement
   /** Draws what has changed. Scrolling and focus stay where they are. */
   show(state: VersionListState): void
-  /** Brings the chosen version into sight, or else the first one. */
+  /** Scrolls to the chosen version, or else to the first one. */
   reveal(): void
-  /** Puts the focus onto the version that Tab would reach. */
+  /** Focuses the version that Tab would reach. */
   focus(): void
 }
 
 const DRAWN = 200
 
-/** Versions in rows, as many as the limit says. The arrow keys walk through them; for Tab they are one stop. */
+/** Lists versions in rows, up to the limit. The arrow keys move between them; Tab stops only once. */
 export function versionList(onPick: (id: string) => void, limit = DRAWN): VersionList {
-  /** Rows are kept: filtering only puts them together anew. */
+  /** Rows are kept, so filtering only rearranges them. */
   const rows = new Map<string, HTMLButtonElement>()
   const check = icon('check')
   let drawn: HTMLButtonElement[] = []
@@ -94,7 +94,7 @@ export function versionList(onPick: (id: string) => void, limit = DRAWN): Versio
         return row
       })
       const more = entries.length - next.length
-      rest.textContent = next.length > 0 ? `${more} older ones are not shown. Search to find them.` : empty
+      rest.textContent = next.length > 0 ? `${more} older ones aren’t shown. Search to find them.` : empty
       if (next.length !== drawn.length || next.some((row, at) => row !== drawn[at])) {
         drawn = next
         for (const row of drawn) row.tabIndex = -1

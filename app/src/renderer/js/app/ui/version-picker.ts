@@ -50,7 +50,7 @@ export async function versionPicker({ instance }: { instance?: InstanceView | nu
   refresh().catch(() => {})
 }
 
-/** `wanted` tells whether the player still waits: after a cancel nothing is installed. */
+/** `wanted` returns false once the player has cancelled. After that, nothing is installed. */
 async function useVersion(
   instance: InstanceView,
   version: string | null,
@@ -71,47 +71,44 @@ async function useVersion(
     return
   }
   if (play().running && play().instanceId === instance.id) {
-    toast.info('For the next game', `Close this one, then Play installs ${esc(version)}.`)
+    toast.info('Version changed', `Close the game, then press Play to install ${esc(version)}.`)
     return
   }
-  // The progress stands at the top of it.
+  // The home page shows the progress at the top.
   go('home', {}, { keepScroll: false })
   toast.info('Installing', `${esc(version)} is on its way.`)
   void install(version)
 }
 
-/** Goes on long after the dialog; the home page shows how far it is. */
+/** Keeps running after the dialog has closed; the home page shows the progress. */
 async function install(version: string): Promise<void> {
   try {
     const { summary } = await context().api.versions.install({ version })
     if (summary.cancelled) return
     if (summary.failed.length > 0) {
       const missing = formatCount(summary.failed.length, 'file')
-      toast.error(
-        `${version} is not complete`,
-        `${missing} could not be downloaded. Press Play to try again.`,
-      )
+      toast.error(`${version} isn’t complete`, `${missing} couldn’t be downloaded. Press Play to try again.`)
       return
     }
     const files = summary.files > 0 ? ` (${formatNumber(summary.files)} files)` : ''
     announceDownload('Ready to play', `${esc(version)} is installed${files}.`)
   } catch (error) {
     if (isCancelled(error)) return
-    toast.error(`${version} was not installed`, messageOf(error, 'Try again in a moment.'))
+    toast.error(`Couldn’t install ${version}`, messageOf(error, 'Try again in a moment.'))
   }
 }
 
-/** The dialog's body: what there is to choose from, and what is chosen. */
+/** The dialog's body: the list of versions, and the chosen one. */
 function catalogue(instance: InstanceView) {
   const { api } = context()
   let listing: VersionListing | null = null
   let installed: ReadonlySet<string> = new Set()
   let chosen: string | null = instance.version || null
   let filter: Filter = 'release'
-  /** Number of requests for the listing. What counts is how the last one ends. */
+  /** Number of the latest request for the list. Its outcome is the one that counts. */
   let asked = 0
   let loading = false
-  /** Why the last request has failed. */
+  /** Why the latest request failed. */
   let trouble = ''
 
   const status = el('div', { class: 'versions__status' })
@@ -126,7 +123,7 @@ function catalogue(instance: InstanceView) {
     },
   })
   search.input.addEventListener('keydown', event => {
-    // Into the list, where the next Enter chooses.
+    // Move the focus into the list, where pressing Enter again chooses a version.
     if (event.key !== 'ArrowDown' && event.key !== 'Enter') return
     event.preventDefault()
     list.focus()
@@ -167,7 +164,7 @@ function catalogue(instance: InstanceView) {
     drawStatus()
     drawList()
     if (!first) return
-    // Whoever plays a snapshot sees it among the others, and can keep it.
+    // If the instance uses a snapshot, list the snapshots, so that the player can keep it.
     const present = listing?.versions.find(({ id }) => id === chosen)
     if (present && !isRelease(present) && search.input.value === '') show('other')
     else list.reveal()
@@ -183,7 +180,7 @@ function catalogue(instance: InstanceView) {
     show('release')
   }
 
-  /** As if the player had pressed it, so that its highlight moves along. */
+  /** Clicks the filter's own button, so that the highlight moves too. */
   function show(kind: Filter): void {
     kinds.querySelectorAll('button')[FILTERS.findIndex(({ value }) => value === kind)]?.click()
   }
@@ -197,7 +194,7 @@ function catalogue(instance: InstanceView) {
   }
 
   function statusItems() {
-    if (trouble) return [{ text: 'The list could not be loaded', tone: 'bad' } as const]
+    if (trouble) return [{ text: 'Couldn’t load the list', tone: 'bad' } as const]
     if (!listing) return ['Loading the versions…']
     const { versions, stale, fetchedAt } = listing
     const time = new Date(fetchedAt).toLocaleTimeString([], { hour: 'numeric', minute: '2-digit' })
@@ -221,7 +218,10 @@ function catalogue(instance: InstanceView) {
     list.show({ entries: matching(), installed, chosen, empty: emptyText() })
   }
 
-  /** What the player can't see in the list is not what they want. Without a list the present version stays. */
+  /**
+   * The chosen version, unless search or filter hide it: the player can't want what they can't see. Until the list
+   * has loaded, it's the present version.
+   */
   function visibleChoice(): string | null {
     return !listing || matching().some(({ id }) => id === chosen) ? chosen : null
   }

@@ -110,7 +110,7 @@ function accountChip({ api, go, ui }: Context) {
   }
 
   async function activate(id: string, name: string): Promise<void> {
-    const { ok } = await attempt(api.accounts.setActive({ id }), { title: 'The account wasn’t switched' })
+    const { ok } = await attempt(api.accounts.setActive({ id }), { title: 'Couldn’t switch account' })
     if (ok) toast.success('Now playing as', esc(name))
   }
 
@@ -121,7 +121,7 @@ function accountChip({ api, go, ui }: Context) {
 function statusOf(account: PublicAccount | null): [short: string, detail: string] {
   if (!account) return ['Not signed in', 'Open your profile to sign in.']
   if (account.needsSignIn)
-    return ['Sign in again', 'The sign-in has ended. Open your profile to begin a new one.']
-  if (account.needsRefresh) return ['Renews on Play', 'The sign-in renews itself when you press Play.']
+    return ['Sign in again', 'Your sign-in has expired. Open your profile to sign in again.']
+  if (account.needsRefresh) return ['Renews on Play', 'Your sign-in renews itself when you press Play.']
   return ['Signed in', 'Ready to play.']
 }

@@ -9,7 +9,7 @@ export function summaryStep(): HTMLElement {
     ['Instance', playInstance()?.name ?? 'Made when you press Play'],
     ['Theme', settings('appearance.theme') || 'frost'],
     ['Memory', formatMemory(settings('java.maxMemoryMb', 4096))],
-    ['Updates', settings('general.checkUpdatesOnStartup') ? 'Looked for at start' : 'Only when you ask'],
+    ['Updates', settings('general.checkUpdatesOnStartup') ? 'Checked at startup' : 'Only when you ask'],
   ])
   return stepBody(
     panel({ plain: true, body: facts }),

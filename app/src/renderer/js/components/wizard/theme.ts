@@ -8,6 +8,6 @@ export function themeStep(): HTMLElement {
       value: settings('appearance.theme'),
       onChange: id => setSetting('appearance.theme', id, { immediate: true }),
     }),
-    el('p', { class: 'note', text: 'Wallpapers, accent and motion wait in the settings.' }),
+    el('p', { class: 'note', text: 'You’ll find wallpapers, accent colours and motion in the settings.' }),
   )
 }

@@ -24,7 +24,7 @@ export function versionStep(): HTMLElement {
     tell('Loading the versions…')
     const listing = await api?.versions.manifest().catch(() => null)
     if (!listing) {
-      tell('The versions could not be loaded. Go on, and choose one when you press Play.', 'warn')
+      tell('Couldn’t load the versions. Continue, and choose one when you press Play.', 'warn')
       return
     }
     versions = listing.versions
@@ -48,7 +48,7 @@ export function versionStep(): HTMLElement {
       tell(`${id} is chosen`, 'ok')
       draw()
     } catch (error) {
-      if (choice === choices) tell(messageOf(error, `${id} was not chosen. Try again.`), 'bad')
+      if (choice === choices) tell(messageOf(error, `Couldn’t choose ${id}. Try again.`), 'bad')
     }
   }
 

@@ -32,7 +32,7 @@ export function announcements({ api }: PageContext): Region {
             icon: 'external',
             tone: 'quiet',
             size: 'sm',
-            onClick: () => attempt(openLink({ api }, link), { title: 'The page didn’t open' }),
+            onClick: () => attempt(openLink({ api }, link), { title: 'Couldn’t open the page' }),
           })
         : null,
     ])

@@ -11,7 +11,7 @@ export function badges({ ui }: PageContext): Region {
   function renderBadges(): void {
     const rows = store.state.badges
     if (rows.length === 0) {
-      redraw(node, el('p', { class: 'note', text: 'Your badges are not here yet.' }))
+      redraw(node, el('p', { class: 'note', text: 'Your badges haven’t loaded yet.' }))
       return
     }
     const action = button({

@@ -15,7 +15,7 @@ export function storage(context: PageContext): Region {
     size: 'sm',
     busy: true,
     onClick: async () => {
-      const { ok } = await attempt(clearCaches(context), { title: 'The cache wasn’t cleared' })
+      const { ok } = await attempt(clearCaches(context), { title: 'Couldn’t clear the cache' })
       if (ok) await loadStorage()
     },
   })

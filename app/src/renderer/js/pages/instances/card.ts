@@ -182,7 +182,7 @@ function entries(instance: InstanceView, { api, go, ui }: PageContext): MenuItem
       label: 'Open game folder',
       icon: 'folder-open',
       onSelect: () =>
-        attempt(api.app.openPath({ target: instance.gameDir ?? '' }), { title: 'The folder didn’t open' }),
+        attempt(api.app.openPath({ target: instance.gameDir ?? '' }), { title: 'Couldn’t open the folder' }),
     },
     {
       id: 'delete',

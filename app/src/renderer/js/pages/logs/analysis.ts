@@ -55,7 +55,7 @@ export function analysisPanel(
     const number = ++latest
     state.analysing = true
     renderAnalysis()
-    const reply = await attempt(api.logs.analyse({ file }), { title: 'The log wasn’t analysed' })
+    const reply = await attempt(api.logs.analyse({ file }), { title: 'Couldn’t analyse the log' })
     if (number !== latest) return
     state.analysis = reply.ok ? reply.value : null
     state.analysing = false
@@ -92,7 +92,7 @@ export function analysisPanel(
     const isPrivate = settings('privacy.crashReports', true) === false
     return [
       ...(isPrivate
-        ? [notice({ title: 'Crash reports are off', message: 'Nobody but you learns of a crash.' })]
+        ? [notice({ title: 'Crash reports are off', message: 'Crashes stay between you and your computer.' })]
         : []),
       panel({ tight: true, body: words }),
     ]
@@ -115,7 +115,7 @@ export function analysisPanel(
             panel({
               className: 'half',
               title: 'Suspects',
-              blurb: 'The more points, the more traces in the crash',
+              blurb: 'More points mean more traces in the crash',
               body: suspectList(suspects.slice(0, SHOWN_SUSPECTS), suspect =>
                 button({
                   label: 'Switch off',
@@ -181,7 +181,7 @@ export function analysisPanel(
 
   /** Known by its file: two mods may have the same name. */
   async function disableSuspect({ name, fileName }: CrashSuspect): Promise<void> {
-    const title = `${name} wasn’t switched off`
+    const title = `Couldn’t switch off ${name}`
     const listing = await attempt(api.mods.list(), { title })
     if (!listing.ok) return
     const mod = listing.value.mods.find(({ baseName }) => baseName === fileName.replace(/\.disabled$/i, ''))

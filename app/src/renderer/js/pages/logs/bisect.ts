@@ -96,7 +96,7 @@ export function bisectPanel(state: LogsPageState, { api, go, store, ui }: PageCo
   }
 
   async function startBisect(): Promise<void> {
-    await take(api.mods.bisectStart({}), 'The search didn’t start')
+    await take(api.mods.bisectStart({}), 'Couldn’t start the search')
     node.scrollIntoView({ block: 'nearest' })
     node.querySelector('button')?.focus()
   }
@@ -104,7 +104,7 @@ export function bisectPanel(state: LogsPageState, { api, go, store, ui }: PageCo
   async function reportBisect(crashed: boolean): Promise<void> {
     isReporting = true
     renderBisect()
-    await take(api.mods.bisectReport({ crashed }), 'Your answer wasn’t saved')
+    await take(api.mods.bisectReport({ crashed }), 'Couldn’t save your answer')
     isReporting = false
     renderBisect()
   }
@@ -155,7 +155,7 @@ function outcomeTitle({ outcome, culprit }: BisectStatus): string {
     case 'combination':
       return 'No single mod is to blame'
     case 'error':
-      return 'The search could not go on'
+      return 'The search couldn’t continue'
     case 'cancelled':
       return 'You stopped the search'
     default:

@@ -130,7 +130,7 @@ function mount(root: HTMLElement, context: PageContext): PageView {
       iconButton('copy', { tip: 'Copy lines', onClick: copyLines }),
       iconButton('folder-open', {
         tip: 'Open log folder',
-        onClick: () => attempt(api.logs.reveal(), { title: 'The log folder didn’t open' }),
+        onClick: () => attempt(api.logs.reveal(), { title: 'Couldn’t open the log folder' }),
       }),
     ])
   }
@@ -146,7 +146,7 @@ function mount(root: HTMLElement, context: PageContext): PageView {
       await navigator.clipboard.writeText(state.lines.map(({ text }) => text).join('\n'))
       toast.success('Log copied', `${formatCount(state.lines.length, 'line')} with your sign-in left out.`)
     } catch (error) {
-      toast.error('Log not copied', messageOf(error, 'Try again in a moment.'))
+      toast.error('Couldn’t copy the log', messageOf(error, 'Try again in a moment.'))
     }
   }
 
@@ -171,7 +171,7 @@ function mount(root: HTMLElement, context: PageContext): PageView {
     state.active = path
     files.renderFiles()
     const reply = await attempt(api.logs.read({ file: path, lines: MAX_RENDERED }), {
-      title: 'The log can’t be read',
+      title: 'Couldn’t read the log',
     })
     if (number !== request) return
     state.files = reply.ok ? reply.value.files : state.files

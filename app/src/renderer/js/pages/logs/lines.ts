@@ -88,5 +88,5 @@ function linesFrom(
 
 function whyEmpty({ lines, live }: LogsPageState): string {
   if (lines.length > 0) return 'No line matches your search and filter.'
-  return live ? 'The game hasn’t written anything yet.' : 'There is nothing in here.'
+  return live ? 'The game hasn’t written anything yet.' : 'This file is empty.'
 }

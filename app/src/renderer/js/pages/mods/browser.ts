@@ -110,7 +110,7 @@ export async function openModBrowser(context: PageContext, events: BrowserEvents
       showRows()
     } catch (error) {
       if (request === latest)
-        toast.error('Couldn’t load more mods', messageOf(error, 'Try it again in a moment.'))
+        toast.error('Couldn’t load more mods', messageOf(error, 'Try again in a moment.'))
     } finally {
       if (request === latest) isAppending = false
     }
@@ -189,7 +189,7 @@ export async function openModBrowser(context: PageContext, events: BrowserEvents
       if (result.flagged.length > 0) events.flagged?.(result.flagged)
       await events.installed?.()
     } catch (error) {
-      toast.error(`${hit.title} wasn’t installed`, messageOf(error, 'Try it again in a moment.'))
+      toast.error(`Couldn’t install ${hit.title}`, messageOf(error, 'Try again in a moment.'))
     } finally {
       installing.delete(hit.id)
     }

@@ -58,10 +58,10 @@ export async function showModDetails(mod: ListedMod, context: PageContext): Prom
     flagged
       ? note(
           'alert',
-          `${flagged.label} is not welcome everywhere`,
+          `${flagged.label} isn’t welcome everywhere`,
           `It was found by “${flagged.evidence || 'its name'}”. ${
             mod.blocking
-              ? 'Such clients are forbidden on the servers, so it stays off.'
+              ? 'Servers don’t allow clients like this, so it stays off.'
               : 'Many servers ban players for it. You decide whether it stays on.'
           }`,
         )

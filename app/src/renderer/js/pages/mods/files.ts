@@ -5,11 +5,11 @@ import { esc } from '../../core/dom.js'
 import * as toast from '../../core/toast.js'
 
 export async function reveal({ fileName }: ListedMod, { api }: Context): Promise<void> {
-  await attempt(api.mods.reveal({ id: fileName }), { title: 'The file can’t be shown' })
+  await attempt(api.mods.reveal({ id: fileName }), { title: 'Couldn’t show the file' })
 }
 
 export async function revealFolder({ api }: Context): Promise<void> {
-  await attempt(api.mods.revealFolder(), { title: 'The mods folder didn’t open' })
+  await attempt(api.mods.revealFolder(), { title: 'Couldn’t open the mods folder' })
 }
 
 export async function copyName(fileName: string): Promise<void> {

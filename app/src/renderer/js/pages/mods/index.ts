@@ -88,7 +88,7 @@ function mount(host: HTMLElement, context: PageContext): PageView {
       managed > 0 &&
         el('span', {
           text: ` and ${formatCount(managed, 'server mod')} that the launcher looks after`,
-          dataset: { tip: 'Pelto SMP keeps them up to date. You find them in the settings.' },
+          dataset: { tip: 'Pelto SMP keeps them up to date. You’ll find them in the settings.' },
         }),
     )
   }
@@ -149,7 +149,7 @@ function mount(host: HTMLElement, context: PageContext): PageView {
   function cannotList(reason: string): HTMLElement {
     return emptyState({
       icon: 'alert',
-      title: 'The mods can’t be listed',
+      title: 'Couldn’t list your mods',
       message: reason,
       action: button({
         label: 'Open settings',

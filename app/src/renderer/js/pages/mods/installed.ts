@@ -84,7 +84,7 @@ export function installedMods({ api, store }: PageContext, changed: () => void):
         else show(reply)
       } catch (error) {
         if (wanted !== instanceId) isStale = true
-        else failure = messageOf(error, 'The mods folder could not be read. Try it again.')
+        else failure = messageOf(error, 'Couldn’t read the mods folder. Try again.')
       }
       if (!isOver) changed()
     }
@@ -159,7 +159,10 @@ export function installedMods({ api, store }: PageContext, changed: () => void):
       if (mod) tellSwitched(mod)
     } catch (error) {
       const name = find(id)?.displayName ?? 'The mod'
-      toast.error(`${name} wasn’t switched`, messageOf(error, 'Close the game if it runs, and try again.'))
+      toast.error(
+        `Couldn’t switch ${name}`,
+        messageOf(error, 'If the game is running, close it and try again.'),
+      )
       // The folder may be another one than the page shows.
       void load()
     } finally {
@@ -170,7 +173,7 @@ export function installedMods({ api, store }: PageContext, changed: () => void):
 
   function tellSwitched({ displayName, enabled }: ListedMod): void {
     const { running, instanceId: played } = play()
-    const later = running && played === instanceId ? ' This counts from the next time you play.' : ''
+    const later = running && played === instanceId ? ' It counts from the next time you play.' : ''
     toast.info(enabled ? 'Switched on' : 'Switched off', `${esc(displayName)}.${later}`, {
       id: 'mod-switched',
     })
@@ -269,10 +272,10 @@ async function mayEnable({ displayName, flagged, blocking }: ListedMod): Promise
   if (!flagged || blocking) return true
   return modal.confirm({
     name: 'enable-flagged-mod',
-    title: `Enable ${displayName}?`,
+    title: `Switch on ${displayName}?`,
     icon: 'alert',
-    message: `${esc(flagged.label)} is not allowed on many servers. They may ban players who use it.`,
-    confirmLabel: 'Enable anyway',
+    message: `${esc(flagged.label)} isn’t allowed on many servers. They may ban players who use it.`,
+    confirmLabel: 'Switch on anyway',
     cancelLabel: 'Keep it off',
   })
 }

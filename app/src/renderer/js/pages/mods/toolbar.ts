@@ -108,8 +108,8 @@ export function toolbar(
       { label: 'Refresh', icon: 'refresh', hint: 'F5', onSelect: mods.load },
       { separator: true },
       { header: 'All at once' },
-      { label: 'Enable all…', icon: 'eye', onSelect: () => mods.setAllEnabled(true) },
-      { label: 'Disable all…', icon: 'eye-off', onSelect: () => mods.setAllEnabled(false) },
+      { label: 'Switch all on…', icon: 'eye', onSelect: () => mods.setAllEnabled(true) },
+      { label: 'Switch all off…', icon: 'eye-off', onSelect: () => mods.setAllEnabled(false) },
     ]
   }
 

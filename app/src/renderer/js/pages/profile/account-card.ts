@@ -93,7 +93,7 @@ function nobody({ ui, go }: PageContext): HTMLElement {
 
 function actions({ id, needsSignIn }: PublicAccount, { api, ui, toast }: PageContext): Child[] {
   const refresh = async () => {
-    const { ok } = await attempt(api.accounts.refreshSkin({ id }), { title: 'The skin wasn’t refreshed' })
+    const { ok } = await attempt(api.accounts.refreshSkin({ id }), { title: 'Couldn’t refresh the skin' })
     if (ok) toast.success('Skin refreshed', 'This is what other players see.')
   }
   const skin = needsSignIn
@@ -133,8 +133,8 @@ function signInState({ source, needsRefresh, needsSignIn }: PublicAccount): Stat
 }
 
 function end({ source, expiresAt, needsSignIn }: PublicAccount): string {
-  if (needsSignIn) return 'It has ended'
-  if (source === 'session') return 'Until the game services end it'
+  if (needsSignIn) return 'Expired'
+  if (source === 'session') return 'Until the session expires'
   if (!expiresAt) return UNKNOWN
   return expiresAt > Date.now()
     ? `Renews itself ${formatRelative(expiresAt)}`

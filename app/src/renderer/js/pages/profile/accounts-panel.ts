@@ -40,7 +40,7 @@ export function accountsPanel({ api, ui, toast }: PageContext): Region {
   }
 
   async function activate({ id, name }: PublicAccount): Promise<void> {
-    const { ok } = await attempt(api.accounts.setActive({ id }), { title: 'The account wasn’t switched' })
+    const { ok } = await attempt(api.accounts.setActive({ id }), { title: 'Couldn’t switch account' })
     if (ok) toast.success('Now playing as', esc(name))
   }
 

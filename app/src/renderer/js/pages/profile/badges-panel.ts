@@ -7,7 +7,7 @@ import { el, formatCount, icon, redraw } from '../../core/dom.js'
 import type { Region } from '../region.js'
 
 const NEAREST = 3
-const FAILED = 'Your roles weren’t updated'
+const FAILED = 'Couldn’t update your roles'
 
 export function badgesPanel({ api, toast }: PageContext): Region {
   const node = el('section', { class: 'glass panel' })

@@ -48,14 +48,14 @@ export function computer(context: PageContext): Region {
                 icon: 'folder-open',
                 size: 'sm',
                 onClick: () =>
-                  attempt(api.app.openPath({ target: dataDir ?? '' }), { title: 'The folder didn’t open' }),
+                  attempt(api.app.openPath({ target: dataDir ?? '' }), { title: 'Couldn’t open the folder' }),
               }),
               button({
-                label: 'Write a report',
+                label: 'Save a report',
                 icon: 'scroll',
                 size: 'sm',
                 busy: true,
-                onClick: () => attempt(writeReport(context), { title: 'The report wasn’t written' }),
+                onClick: () => attempt(writeReport(context), { title: 'Couldn’t save the report' }),
               }),
             ]),
           ],

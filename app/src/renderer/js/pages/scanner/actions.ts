@@ -14,10 +14,10 @@ export interface ReportActions {
 export function reportActions({ api, toast, settings }: PageContext): ReportActions {
   return {
     async showInFolder(id) {
-      await attempt(api.scan.reveal({ id }), { title: 'The file can’t be shown' })
+      await attempt(api.scan.reveal({ id }), { title: 'Couldn’t show the file' })
     },
     async copy(id) {
-      const copied = await attempt(api.scan.copyReport({ id }), { title: 'Report not copied' })
+      const copied = await attempt(api.scan.copyReport({ id }), { title: 'Couldn’t copy the report' })
       if (copied.ok) toast.success('Report copied', 'Paste it wherever you ask for help.')
     },
     async explain(id) {

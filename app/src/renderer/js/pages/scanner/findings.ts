@@ -101,7 +101,7 @@ function findingRow(finding: Finding): HTMLElement {
     el('p', { text: finding.detail || finding.why }),
     meaning ? el('p', { class: 'finding__note', text: `${word}: ${meaning}.` }) : null,
     finding.capped
-      ? el('p', { class: 'finding__note', text: 'Counted less: others of its kind weigh enough already.' })
+      ? el('p', { class: 'finding__note', text: 'Counts less, because similar findings already add up.' })
       : null,
     evidenceList(finding.evidence),
   ])

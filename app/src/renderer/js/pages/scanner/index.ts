@@ -52,7 +52,7 @@ function mount(host: HTMLElement, context: PageContext): PageView {
   }
 
   async function chooseFile(): Promise<void> {
-    const choice = await attempt(api.scan.pick(), { title: 'No file can be chosen' })
+    const choice = await attempt(api.scan.pick(), { title: 'Couldn’t choose a file' })
     if (choice.ok && 'path' in choice.value) await runScan(choice.value.path, false)
   }
 
@@ -70,7 +70,7 @@ function mount(host: HTMLElement, context: PageContext): PageView {
     scanning = path.split(/[\\/]/).at(-1) ?? path
     drop.setBusy(true)
     working.show({ phase: 'start', percent: LEAST_PERCENT, name: scanning })
-    const reply = await attempt(api.scan.run({ path, force }), { title: 'The file wasn’t checked' })
+    const reply = await attempt(api.scan.run({ path, force }), { title: 'Couldn’t check the file' })
     scanning = null
     working.show(null)
     drop.setBusy(false)
@@ -132,7 +132,7 @@ function mount(host: HTMLElement, context: PageContext): PageView {
   }
 
   async function openEntry({ id }: ScanHistoryItem): Promise<void> {
-    const reply = await attempt(api.scan.detail({ id }), { title: 'The report can’t be opened' })
+    const reply = await attempt(api.scan.detail({ id }), { title: 'Couldn’t open the report' })
     if (!reply.ok) return
     if (reply.value.report) {
       showCurrent(reply.value.report)
@@ -146,7 +146,7 @@ function mount(host: HTMLElement, context: PageContext): PageView {
   }
 
   async function forgetEntry({ id, name }: ScanHistoryItem): Promise<void> {
-    const reply = await attempt(api.scan.forget({ id }), { title: 'The report wasn’t forgotten' })
+    const reply = await attempt(api.scan.forget({ id }), { title: 'Couldn’t forget the report' })
     if (reply.ok) {
       if (current?.id === id) showCurrent(null)
       toast.info('Report forgotten', esc(name))
@@ -164,7 +164,7 @@ function mount(host: HTMLElement, context: PageContext): PageView {
       cancelLabel: 'Keep them',
     })
     if (!isSure) return
-    const reply = await attempt(api.scan.clear(), { title: 'The reports weren’t forgotten' })
+    const reply = await attempt(api.scan.clear(), { title: 'Couldn’t forget the reports' })
     if (reply.ok) showCurrent(null)
     await loadHistory()
   }

@@ -119,7 +119,7 @@ function scoreRing({ score }: ScanReport): HTMLElement {
 
 function verdictLine({ error, score, verdict, families, advice }: ScanReport): string {
   if (error) return `Nothing was checked. ${error}`
-  if (score === null) return verdict.note || 'Nobody can say what is in this file.'
+  if (score === null) return verdict.note || 'The scanner can’t tell what’s in this file.'
   const family = strongest(families)
   if (!family) return verdict.note || advice || 'The scanner has nothing to add.'
   const lead = family.confirmed ? 'This is known malware' : 'This looks like known malware'
@@ -165,7 +165,7 @@ function caveat({ verdict, score }: ScanReport): HTMLElement | null {
   if (verdict.kind !== 'inconclusive') return null
   const text =
     score === null
-      ? 'It may hold anything, so leave it out for now. If you need it, download it again and scan the new copy.'
+      ? 'It could contain anything, so leave it out for now. If you need it, download it again and scan the new copy.'
       : 'The number only counts what could be read. Only use this mod if you trust the place it comes from.'
   return el('div', { class: 'notice', dataset: { kind: 'warn' } }, [
     icon('alert'),

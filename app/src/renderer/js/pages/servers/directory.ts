@@ -108,7 +108,7 @@ export function directory(
 
   function nothingFound(): string {
     if (query.trim()) return `No server found for “${query.trim()}”. Try a shorter word.`
-    return tag === null ? 'There are no servers to show now.' : `No server here is tagged #${tag}.`
+    return tag === null ? 'There are no servers to show right now.' : `No server here is tagged #${tag}.`
   }
 
   function grid(entries: readonly DirectoryEntry[]): HTMLElement {
@@ -127,7 +127,7 @@ export function directory(
       try {
         await servers.add({ name, host, port, tags: entry.tags, note: entry.tags.join(', ') })
       } catch (error) {
-        toast.error('Server not added', messageOf(error, 'Try again in a moment.'))
+        toast.error('Couldn’t add the server', messageOf(error, 'Try again in a moment.'))
       }
     }
     const node = el(

@@ -28,7 +28,7 @@ export function pingResult({ host, port, ping, exists }: AdHocPing, servers: Sav
         await servers.add({ address, name: address })
         save.replaceWith(known())
       } catch (error) {
-        toast.error('Server not saved', messageOf(error, 'Try again in a moment.'))
+        toast.error('Couldn’t save the server', messageOf(error, 'Try again in a moment.'))
       }
     },
   })

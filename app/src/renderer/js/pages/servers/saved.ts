@@ -57,7 +57,7 @@ export function savedServers({ api, store, toast, ui }: PageContext, changed: ()
   }
 
   async function load(): Promise<void> {
-    const reply = await attempt(api.servers.list(), { title: 'Your servers can’t be read' })
+    const reply = await attempt(api.servers.list(), { title: 'Couldn’t read your servers' })
     if (reply.ok) builtin = reply.value.directory
     show(reply.ok ? reply.value.servers : list)
   }
@@ -75,7 +75,7 @@ export function savedServers({ api, store, toast, ui }: PageContext, changed: ()
       icon: 'server',
       confirmLabel: 'Add server',
       tone: 'primary',
-      fields: [ADDRESS, { ...NAME, placeholder: 'Taken from the address when empty' }, TAGS, NOTE],
+      fields: [ADDRESS, { ...NAME, placeholder: 'Leave empty to use the address' }, TAGS, NOTE],
       validate: ({ address }) => addressProblem(address),
       submit: values => add(texts(values)),
     })
@@ -107,7 +107,7 @@ export function savedServers({ api, store, toast, ui }: PageContext, changed: ()
 
   async function toggleFavourite({ id, name, favourite }: ServerView): Promise<void> {
     const request = api.servers.update({ id, patch: { favourite: !favourite } })
-    const reply = await attempt(request, { title: 'The favourite wasn’t changed' })
+    const reply = await attempt(request, { title: 'Couldn’t change the favourite' })
     if (!reply.ok) return
     show(reply.value.list)
     toast.info(favourite ? 'No longer a favourite' : `${name} is a favourite now`)
@@ -129,7 +129,7 @@ export function savedServers({ api, store, toast, ui }: PageContext, changed: ()
   }
 
   async function ping({ id }: ServerView): Promise<void> {
-    const reply = await attempt(api.servers.ping({ id }), { title: 'The server wasn’t pinged' })
+    const reply = await attempt(api.servers.ping({ id }), { title: 'Couldn’t ping the server' })
     const server = reply.ok ? reply.value.server : undefined
     if (!server) return
     const tell = server.ping?.online ? toast.success : toast.warn
@@ -142,7 +142,7 @@ export function savedServers({ api, store, toast, ui }: PageContext, changed: ()
       return
     }
     toast.info('Pinging your servers', 'Each shows who is on as soon as it answers.')
-    await attempt(api.servers.pingAll(), { title: 'The servers weren’t pinged' })
+    await attempt(api.servers.pingAll(), { title: 'Couldn’t ping the servers' })
   }
 
   async function connect(server: ServerView): Promise<void> {

@@ -59,7 +59,7 @@ function accountRow(account: PublicAccount, isActive: boolean): HTMLElement {
   const since = lastLogin ? `signed in ${formatRelative(lastLogin)}` : 'not used yet'
   const { api, ui } = pageContext()
   const use = async () => {
-    const done = await attempt(api.accounts.setActive({ id }), { title: 'The account was not changed' })
+    const done = await attempt(api.accounts.setActive({ id }), { title: 'Couldn’t switch account' })
     if (!done.ok) return
     success('Now playing as', esc(name))
     redrawSection()
@@ -87,7 +87,7 @@ function accountRow(account: PublicAccount, isActive: boolean): HTMLElement {
 }
 
 async function refresh(): Promise<void> {
-  const list = await attempt(pageContext().api.accounts.list(), { title: 'The accounts were not refreshed' })
+  const list = await attempt(pageContext().api.accounts.list(), { title: 'Couldn’t refresh the accounts' })
   if (!list.ok) return
   store.patch({ accounts: list.value })
   success('The accounts are up to date')

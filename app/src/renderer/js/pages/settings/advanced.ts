@@ -15,15 +15,20 @@ export function advanced(): HTMLElement {
         check: serviceProblem,
       },
     ),
-    textRow('advanced.microsoftClientId', 'Microsoft client ID', 'Sign-in under your own registration.', {
-      placeholder: 'Built in',
-      check: idProblem(/^[0-9a-f-]{16,36}$/i, 'digits, letters from a to f and hyphens'),
-    }),
-    textRow('advanced.discordClientId', 'Discord client ID', 'What your status is shown under.', {
+    textRow(
+      'advanced.microsoftClientId',
+      'Microsoft client ID',
+      'Sign in through your own app registration.',
+      {
+        placeholder: 'Built in',
+        check: idProblem(/^[0-9a-f-]{16,36}$/i, 'digits, letters from a to f and hyphens'),
+      },
+    ),
+    textRow('advanced.discordClientId', 'Discord client ID', 'Your status appears under this app.', {
       placeholder: 'Built in',
       check: idProblem(/^\d{15,21}$/, '15 to 21 digits'),
     }),
-    choiceRow('advanced.logLevel', 'Detail of the log', 'Debug helps when you report a fault.', [
+    choiceRow('advanced.logLevel', 'Log detail', 'Debug helps when you report a problem.', [
       { value: 'debug', label: 'Debug' },
       { value: 'info', label: 'Info' },
       { value: 'warn', label: 'Warnings' },
@@ -72,8 +77,8 @@ function connectionRow(): HTMLElement {
 function serviceProblem(text: string): string | null {
   if (text.trim() === '') return null
   const isAddress = URL.canParse(text) && /^https?:\/\/[^/]/i.test(text)
-  return isAddress ? null : 'An address begins with https:// and has no spaces.'
+  return isAddress ? null : 'An address starts with https:// and can’t have spaces.'
 }
 
 const idProblem = (shape: RegExp, look: string) => (text: string) =>
-  text === '' || shape.test(text) ? null : `This ID consists of ${look}.`
+  text === '' || shape.test(text) ? null : `This ID is made up of ${look}.`

@@ -109,7 +109,7 @@ function wallpaperPanel(): HTMLElement {
   const turns = (minutes: number) =>
     count > 0
       ? `A new one every ${formatCount(minutes, 'minute')}. If off, the background is plain.`
-      : 'There are none in the launcher’s folder.'
+      : 'The launcher’s folder has no pictures.'
   const rotation = settingRow({
     title: 'Slideshow',
     hint: turns(Number(settings('appearance.rotateMinutes', 10))),
@@ -150,7 +150,7 @@ function wallpaperPanel(): HTMLElement {
       toggleRow(
         'appearance.paletteFromWallpaper',
         'Colours from the picture',
-        'They take the place of the accent colour.',
+        'They replace the accent colour.',
       ),
       rangeRow('appearance.vignette', 'Shaded edges', 'Keep titles readable on bright pictures.', {
         min: 0,
@@ -166,7 +166,7 @@ function wallpaperPanel(): HTMLElement {
 
 function surfacePanel(): HTMLElement {
   return sectionPanel('Panels', 'They lie on the picture like frosted glass.', [
-    rangeRow('appearance.glassOpacity', 'Panel opacity', 'Lower lets more of the picture through.', {
+    rangeRow('appearance.glassOpacity', 'Panel opacity', 'Lower shows more of the picture.', {
       min: 0.15,
       max: 1,
       step: 0.01,
@@ -204,7 +204,7 @@ function backdropPanel(): HTMLElement {
     first: string,
   ) => colourInput(label, settings(path, first), value => void setSetting(path, value, { immediate: true }))
   const hasPicture = Boolean(settings('appearance.staticWallpaper'))
-  return sectionPanel('Behind the panels', 'Two colours that drift, and what floats in the air.', [
+  return sectionPanel('Behind the panels', 'Two drifting colours, and snow, leaves or dust.', [
     toggleRow('appearance.gradient.enabled', 'Drifting colours', 'A slow gradient over the picture.'),
     toggleRow('appearance.animatedBackground', 'Snow, leaves or dust in the air'),
     settingRow({
@@ -238,7 +238,7 @@ function backdropPanel(): HTMLElement {
     }),
     settingRow({
       title: 'My own picture',
-      hint: hasPicture ? 'Shown while the slideshow is off.' : 'There is none.',
+      hint: hasPicture ? 'Shown while the slideshow is off.' : 'You haven’t chosen one.',
       control: button({
         label: 'Remove it',
         size: 'sm',
@@ -256,7 +256,7 @@ function movementPanel(): HTMLElement {
   return sectionPanel('Movement and window', undefined, [
     settingRow({
       title: 'Movement',
-      hint: 'Reduced keeps the fades and drops the rest.',
+      hint: 'Reduced only keeps the fades.',
       control: segmented({
         value: settings('appearance.motion', 'full'),
         options: [

@@ -13,21 +13,21 @@ const RESET_WORD = 'reset'
 export function backup(): HTMLElement {
   const { api, store } = pageContext()
   const { dataDir, instanceDir } = store.state.app
-  const open = (target = '') => attempt(api.app.openPath({ target }), { title: 'The folder didn’t open' })
+  const open = (target = '') => attempt(api.app.openPath({ target }), { title: 'Couldn’t open the folder' })
   return panel({
     title: 'Backup and reset',
     blurb: 'Your settings in one small file, for another computer or a rainy day.',
     body: [
       topic(
         'Settings in a file',
-        'A backup of every choice on these pages. Accounts and worlds are not in it.',
+        'A backup of every choice on these pages. It leaves out accounts and worlds.',
         [
           el('div', { class: 'row' }, [
             button({
               label: 'Export settings…',
               icon: 'upload',
               tone: 'primary',
-              onClick: () => attempt(exportSettings({ api }), { title: 'The settings were not exported' }),
+              onClick: () => attempt(exportSettings({ api }), { title: 'Couldn’t export the settings' }),
             }),
             button({ label: 'Import…', icon: 'download', onClick: takeSettings }),
           ]),
@@ -36,7 +36,7 @@ export function backup(): HTMLElement {
       el('div', { class: 'divider' }),
       topic(
         'Reset all settings',
-        'Deletes everything you have chosen here. Worlds, mods and accounts stay.',
+        'Every choice on these pages goes back to default. Worlds, mods and accounts stay.',
         [button({ label: 'Reset all settings…', icon: 'refresh', onClick: resetAll })],
       ),
       el('div', { class: 'divider' }),
@@ -69,7 +69,7 @@ function topic(title: string, hint: string, body: readonly HTMLElement[]): HTMLE
 }
 
 async function takeSettings(): Promise<void> {
-  const done = await attempt(importSettings(pageContext()), { title: 'Nothing was imported' })
+  const done = await attempt(importSettings(pageContext()), { title: 'Couldn’t import the settings' })
   if (done.ok && done.value) redrawSection()
 }
 
@@ -85,7 +85,7 @@ async function resetAll(): Promise<void> {
     onConfirm: () => true,
   })
   if (!agreed) return
-  const done = await attempt(pageContext().api.settings.resetAll(), { title: 'Nothing was reset' })
+  const done = await attempt(pageContext().api.settings.resetAll(), { title: 'Couldn’t reset the settings' })
   if (!done.ok) return
   success('All settings are back to default')
   redrawSection()

@@ -7,20 +7,20 @@ import { sectionPanel, toggleRow } from './rows.js'
 
 export function developer(): HTMLElement {
   const { api } = pageContext()
-  const report = () => attempt(writeReport({ api }), { title: 'The report was not written' })
+  const report = () => attempt(writeReport({ api }), { title: 'Couldn’t save the report' })
   return sectionPanel('Tools', 'None of this is needed for playing.', [
     toggleRow(
       'developer.enabled',
       'Developer mode',
-      'Ctrl Shift D opens the developer tools, from the next start on.',
+      'Ctrl Shift D opens the developer tools after a restart.',
     ),
-    toggleRow('developer.devToolsOnStart', 'Tools open at start', 'For faults that come early.'),
+    toggleRow('developer.devToolsOnStart', 'Open the tools at startup', 'For problems during startup.'),
     toggleRow(
       'developer.mockApi',
-      'Leave the launcher’s service alone',
+      'Work without the launcher’s service',
       'No reports, and the server search answers from its own list.',
     ),
-    toggleRow('developer.allowPrereleaseUpdater', 'Early versions', 'Updates before they are finished.'),
+    toggleRow('developer.allowPrereleaseUpdater', 'Early versions', 'Get updates before they’re finished.'),
     toggleRow(
       'developer.showFpsMeter',
       'Show frames per second',
@@ -31,21 +31,21 @@ export function developer(): HTMLElement {
       control: button({
         label: 'Open',
         size: 'sm',
-        onClick: () => attempt(api.diag.openDevTools(), { title: 'The tools didn’t open' }),
+        onClick: () => attempt(api.diag.openDevTools(), { title: 'Couldn’t open the tools' }),
       }),
     }),
     settingRow({
-      title: 'Report for a fault',
+      title: 'Problem report',
       hint: 'Versions, settings and the last log lines in one file.',
-      control: button({ label: 'Write it', size: 'sm', busy: true, onClick: report }),
+      control: button({ label: 'Save it', size: 'sm', busy: true, onClick: report }),
     }),
     settingRow({ title: 'Storage', control: storage(), stack: true }),
     settingRow({
-      title: 'Start the launcher again',
+      title: 'Restart the launcher',
       control: button({
         label: 'Restart',
         size: 'sm',
-        onClick: () => attempt(api.app.relaunch(), { title: 'The launcher didn’t restart' }),
+        onClick: () => attempt(api.app.relaunch(), { title: 'Couldn’t restart the launcher' }),
       }),
     }),
   ])
@@ -55,7 +55,7 @@ function storage(): HTMLElement {
   const { api } = pageContext()
   const container = el('div', { class: 'grid grid--tight' })
   const clear = async () => {
-    await attempt(clearCaches({ api }), { title: 'The cache is still there' })
+    await attempt(clearCaches({ api }), { title: 'Couldn’t clear the cache' })
     redrawSection()
   }
   void attempt(api.diag.cacheSize(), { silent: true }).then(sizes => {

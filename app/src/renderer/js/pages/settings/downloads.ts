@@ -7,7 +7,7 @@ export function downloads(): HTMLElement {
     toggleRow(
       'downloads.keepInstallers',
       'Keep downloaded mods',
-      'Installing one again, or for another instance, takes no second download.',
+      'Installing one again, or in another instance, needs no second download.',
     ),
     choiceRow('downloads.mirror', 'Fabric API from', 'Most mods need it. Automatic tries both places.', [
       { value: 'auto', label: 'Automatic' },

@@ -28,7 +28,7 @@ function instancePanel(): HTMLElement {
     field: 'minecraft.instanceId',
     onChange: select,
   })
-  return sectionPanel('Instance', 'An instance is one game with its own version, mods and worlds.', [
+  return sectionPanel('Instance', 'An instance has its own game version, mods and worlds.', [
     settingRow({
       title: 'Selected instance',
       hint: 'You can also switch in the sidebar.',
@@ -44,7 +44,7 @@ function instancePanel(): HTMLElement {
     }),
     settingRow({
       title: 'Game version',
-      hint: version ? `For ${selected.name}. Its worlds stay where they are.` : 'None is chosen yet.',
+      hint: version ? `For ${selected.name}. Its worlds stay where they are.` : 'You haven’t chosen one yet.',
       control: button({
         label: version ? `Change version (${version})…` : 'Choose a version…',
         size: 'sm',
@@ -73,7 +73,9 @@ function instancePanel(): HTMLElement {
 }
 
 async function select(id: string): Promise<void> {
-  const done = await attempt(pageContext().api.instances.select({ id }), { title: 'Nothing was changed' })
+  const done = await attempt(pageContext().api.instances.select({ id }), {
+    title: 'Couldn’t switch instance',
+  })
   if (done.ok) success('Selected instance', esc(instance(id)?.name))
 }
 
@@ -106,11 +108,16 @@ function launchPanel(): HTMLElement {
       'It comes back when the game ends.',
     ),
     toggleRow('minecraft.showGameLog', 'Follow the game’s log live'),
-    toggleRow('minecraft.demo', 'Demo', 'A trial world for whoever isn’t signed in.'),
-    textRow('minecraft.autoConnect', 'Join a server at start', 'Leave empty to start on the title screen.', {
-      placeholder: 'play.example.com',
-      check: text => (text.trim() === '' ? null : (addressProblem(text) ?? null)),
-    }),
+    toggleRow('minecraft.demo', 'Demo', 'A trial world, if you’re not signed in.'),
+    textRow(
+      'minecraft.autoConnect',
+      'Join a server at startup',
+      'Leave empty to start on the title screen.',
+      {
+        placeholder: 'play.example.com',
+        check: text => (text.trim() === '' ? null : (addressProblem(text) ?? null)),
+      },
+    ),
   ])
 }
 

@@ -19,7 +19,7 @@ export function general(): HTMLElement {
     toggleRow(
       'general.closeToTray',
       'Keep running in the background when closed',
-      'Downloads and the game go on. To see the window or to quit, start the launcher again.',
+      'Downloads and the game continue. To see the window or to quit, start the launcher again.',
     ),
     toggleRow(
       'general.discordRichPresence',

@@ -37,12 +37,12 @@ function runtimePanel(): HTMLElement {
       lastFound = found.value
       setChildren(list, ...runtimes(found.value, fill))
     } else {
-      const text = 'The search for Java didn’t work. Search again in a moment.'
+      const text = 'Couldn’t look for Java. Search again in a moment.'
       setChildren(list, el('p', { class: 'section__text', text }))
     }
   }
   async function browse(): Promise<void> {
-    const picked = await attempt(api.java.browse(), { title: 'This Java can’t be used' })
+    const picked = await attempt(api.java.browse(), { title: 'Couldn’t use this Java' })
     if (!picked.ok || !picked.value.java) return
     success('Java chosen', `The game now runs on Java ${picked.value.java.major}.`)
     redrawSection()
@@ -52,7 +52,7 @@ function runtimePanel(): HTMLElement {
   const isUnsettled = settings('java.autoDetect') === false && !settings('java.javaPath')
   return sectionPanel(
     'Which Java',
-    'Each game version needs a certain Java. The launcher finds or installs it.',
+    'Each game version needs the right Java. The launcher finds or installs it.',
     [
       toggleRow('java.autoDetect', 'Choose Java for me', isUnsettled ? UNSETTLED : undefined, {
         onChange: isOn => {
@@ -99,7 +99,7 @@ function installRow(requiredMajor: number | undefined, refill: () => Promise<voi
   const major = requiredMajor || DEFAULT_MAJOR
   const install = async () => {
     const done = await attempt(pageContext().api.java.installRuntime({ major }), {
-      title: 'Java was not installed',
+      title: 'Couldn’t install Java',
     })
     if (!done.ok) return
     lastFound = null
@@ -109,8 +109,8 @@ function installRow(requiredMajor: number | undefined, refill: () => Promise<voi
   return el('div', { class: 'listing__item' }, [
     icon('download'),
     el('div', { class: 'listing__text' }, [
-      el('strong', { text: 'There is no Java on this computer yet' }),
-      el('span', { text: 'Play would install it, too.' }),
+      el('strong', { text: 'No Java on this computer yet' }),
+      el('span', { text: 'Play installs it too.' }),
     ]),
     button({ label: `Install Java ${major}`, size: 'sm', busy: true, onClick: install }),
   ])
@@ -184,7 +184,7 @@ function memoryPanel(): HTMLElement {
       { value: 'zgc', label: 'Without pauses (ZGC)' },
       { value: 'serial', label: 'Simple (Serial)' },
     ]),
-    textRow('java.customArgs', 'Extra Java options', 'Added to every start.', {
+    textRow('java.customArgs', 'Extra Java options', 'Used every time you play.', {
       placeholder: '-Xss2M',
       check: argumentProblem,
     }),

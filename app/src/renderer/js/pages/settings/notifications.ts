@@ -2,7 +2,7 @@ import { sectionPanel, toggleRow } from './rows.js'
 
 export function notifications(): HTMLElement {
   return sectionPanel('Messages', undefined, [
-    toggleRow('notifications.toasts', 'Messages in the corner', 'They leave by themselves.'),
+    toggleRow('notifications.toasts', 'Messages in the corner', 'They disappear by themselves.'),
     toggleRow('notifications.sounds', 'Sounds', 'One soft note for each message.'),
     toggleRow('notifications.updaterAlerts', 'Updates of the launcher'),
     toggleRow('notifications.badgeUnlocks', 'Earned badges', 'A message for each new one.'),

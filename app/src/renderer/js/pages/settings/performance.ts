@@ -13,7 +13,11 @@ export function performance(): HTMLElement {
       'Keep downloaded pictures',
       'Mod pictures show up faster next time. Needs a restart.',
     ),
-    toggleRow('performance.watchFilesystem', 'Watch the mods folder', 'Mods you copy there appear at once.'),
+    toggleRow(
+      'performance.watchFilesystem',
+      'Watch the mods folder',
+      'Mods you copy there appear right away.',
+    ),
     choiceRow('performance.animationQuality', 'Effects', 'Blurred panels, and how much floats in the air.', [
       { value: 'high', label: 'Full' },
       { value: 'medium', label: 'Medium' },
@@ -25,7 +29,7 @@ export function performance(): HTMLElement {
       'Lower it if others at home need the internet. Above 16 makes no difference.',
       { min: 1, max: 24, unit: 'files' },
     ),
-    rangeRow('performance.frameRateCap', 'FPS limit', 'For what floats behind the pages.', {
+    rangeRow('performance.frameRateCap', 'FPS limit', 'For the effects behind the pages.', {
       min: 0,
       max: 144,
       format: value => (value === 0 ? 'None' : `${value} fps`),

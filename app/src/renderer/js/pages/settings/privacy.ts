@@ -21,7 +21,7 @@ export function privacy(): HTMLElement {
       'Send my list of mods',
       'With a crash report. Finds mods that don’t get on.',
     ),
-    toggleRow('privacy.anonymiseHostName', 'Hide this computer’s name', 'A code takes its place.'),
+    toggleRow('privacy.anonymiseHostName', 'Hide this computer’s name', 'Sends a code instead.'),
     toggleRow('privacy.shareLauncherLogs', 'Send the launcher’s log', 'Its last lines, with a crash report.'),
     toggleRow(
       'privacy.identifyAccount',
@@ -48,7 +48,7 @@ export function privacy(): HTMLElement {
 function installationRow(): HTMLElement {
   const id = store.state.app.launcherId
   const copy = async () => {
-    const done = await attempt(navigator.clipboard.writeText(id ?? ''), { title: 'Nothing was copied' })
+    const done = await attempt(navigator.clipboard.writeText(id ?? ''), { title: 'Couldn’t copy the number' })
     if (done.ok) success('Number copied')
   }
   return settingRow({
@@ -71,7 +71,7 @@ async function renew(): Promise<void> {
   })
   if (!agreed) return
   const done = await attempt(pageContext().api.shell.command({ id: 'new-launcher-id' }), {
-    title: 'The number stays as it was',
+    title: 'Couldn’t get a new number',
   })
   if (!done.ok) return
   const { launcherId } = Object(done.value)
@@ -100,7 +100,7 @@ function previewRow(): HTMLElement {
       area,
       statusLine([
         capitalize(kind),
-        isSent ? { text: 'Reports are sent', tone: 'ok' } : { text: 'Reports are not sent', tone: 'warn' },
+        isSent ? { text: 'Reports are sent', tone: 'ok' } : { text: 'Reports aren’t sent', tone: 'warn' },
       ]),
       el('pre', {
         class: 'sent-report',
@@ -118,7 +118,7 @@ function previewRow(): HTMLElement {
   void show(PREVIEWED[0])
   return settingRow({
     title: 'See for yourself',
-    hint: 'This is what a report tells. A crash adds what went wrong.',
+    hint: 'This is what a report contains. After a crash, it also says what went wrong.',
     control: el('div', {}, [el('div', { class: 'choices' }, choices), area]),
     stack: true,
   })

@@ -11,7 +11,7 @@ type ModReleases = BrandStatus['payloads']['mods'][number]
 
 const TITLE = 'Server mods'
 const BLURB = 'They install themselves when you press Play.'
-const FAILED = 'That didn’t work. Try it again in a moment.'
+const FAILED = 'That didn’t work. Try again in a moment.'
 
 export function serverModsSection(): HTMLElement {
   const { api } = pageContext()
@@ -19,7 +19,7 @@ export function serverModsSection(): HTMLElement {
     panel({
       title: TITLE,
       blurb: BLURB,
-      body: el('p', { class: 'section__text', text: 'Asking which ones there are…' }),
+      body: el('p', { class: 'section__text', text: 'Loading the list…' }),
     }),
   ])
 
@@ -88,7 +88,7 @@ export function serverModsSection(): HTMLElement {
           }),
         ],
       ),
-      sectionPanel('Releases', 'Kept on this computer, so that Play works offline.', [
+      sectionPanel('Versions', 'Kept on this computer, so that Play works offline.', [
         statusLine([
           payloads?.available ? { text: 'List loaded', tone: 'ok' } : { text: 'No list yet', tone: 'warn' },
           `Refreshed ${payloads?.refreshedAt ? formatRelative(payloads.refreshedAt) : 'never'}`,
@@ -100,8 +100,8 @@ export function serverModsSection(): HTMLElement {
 
   function releaseRow({ modId, label, pinned, current, options }: ModReleases): HTMLElement {
     const hint = [
-      current ? `Uses ${current.fileName}.` : 'None is in use.',
-      options.length === 0 ? 'There is nothing to choose from.' : pinned && 'Held there by you.',
+      current ? `Uses ${current.fileName}.` : 'Not in use.',
+      options.length === 0 ? 'No other versions yet.' : pinned && 'You chose this version.',
     ]
     const choices = options.map(({ id, fileName, active, local }) => ({
       value: id,
