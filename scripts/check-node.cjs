@@ -1,4 +1,5 @@
-// Loaded first, and written for every Node.js there is: many systems still bring one that is too old.
+// Loaded first, and written so that even very old versions of Node.js can run it, because many systems still
+// come with one.
 const { node } = process.versions
 const [major, minor] = node.split('.').map(Number)
 if (major < 20 || (major === 20 && minor < 18)) {

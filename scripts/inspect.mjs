@@ -1,4 +1,4 @@
-// `npm run inspect`: builds, and lets the launcher look at itself as a careful tester would.
+// `npm run inspect`: builds the launcher, then lets it inspect itself as a careful tester would.
 import { join } from 'node:path'
 import { ensureBrowser } from './browser.mjs'
 import { build, ensurePackages, root, run } from './prepare.mjs'

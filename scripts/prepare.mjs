@@ -1,5 +1,5 @@
-// What both commands need before the program's own code can run: the locked packages and a current build.
-// Only Node's own modules are used here, since nothing else may be installed yet.
+// Installs the locked packages and builds the program, which every command needs first. Uses only Node's own
+// modules, because nothing else may be installed yet.
 import { spawnSync } from 'node:child_process'
 import {
   cpSync,
@@ -17,7 +17,7 @@ import { fileURLToPath } from 'node:url'
 
 export const root = dirname(dirname(fileURLToPath(import.meta.url)))
 
-/** Sources whose change asks for a new build; the tests count only when the tests run. */
+/** A change in any of these requires a new build. Tests are added only when they run. */
 const SOURCES = ['app/src', 'package.json', 'tsconfig.base.json']
 const PAGE_FILES = /\.(html|css|json|svg)$/
 
@@ -47,12 +47,15 @@ export function build({ tests = false } = {}) {
   copyPageFiles()
   for (const stamp of stamps) {
     writeFileSync(stamp, '')
-    // What was changed while the build ran may have missed it.
+    // Files that were changed during the build may not be in it.
     utimesSync(stamp, began, began)
   }
 }
 
-/** What a deleted source was compiled to could still be imported, and would be shipped. */
+/**
+ * Deletes what was compiled from sources that no longer exist. It could still be imported, and would be
+ * shipped.
+ */
 function removeLeftovers(sources, compiled) {
   for (const name of readdirSync(join(root, compiled), { recursive: true })) {
     const source = name.replace(/\.(d\.ts|js|js\.map)$/, '.ts')
@@ -60,7 +63,7 @@ function removeLeftovers(sources, compiled) {
   }
 }
 
-/** The page's document and style sheets stand beside its compiled scripts. */
+/** Copies the page's document and style sheets next to its compiled scripts. */
 function copyPageFiles() {
   const from = join(root, 'app/src/renderer')
   const to = join(root, 'app/dist/renderer')
@@ -72,7 +75,8 @@ function copyPageFiles() {
       filter: path => statSync(path).isDirectory() || PAGE_FILES.test(path),
     })
   }
-  // One file each: the window stays empty until the last style sheet has arrived.
+  // Joins the imported style sheets into one file, because the window stays empty until the last one has
+  // loaded.
   const styles = join(to, 'styles')
   for (const name of readdirSync(styles).filter(name => name.endsWith('.css'))) {
     const sheet = readFileSync(join(styles, name), 'utf8')
@@ -81,7 +85,7 @@ function copyPageFiles() {
   }
 }
 
-/** Programs of the system, where it lets us: elsewhere whoever asked says what is missing. */
+/** Installs system packages if possible. Otherwise, the caller reports what is missing. */
 export function installPrograms(purpose, ...names) {
   if (process.getuid?.() !== 0 || !existsSync('/usr/bin/apt-get')) return
   console.log(`Installing ${purpose} …`)
@@ -90,7 +94,7 @@ export function installPrograms(purpose, ...names) {
     env: { ...process.env, DEBIAN_FRONTEND: 'noninteractive' },
   }
   spawnSync('apt-get', ['update', '-qq'], options)
-  // One by one: not every system has them all.
+  // Installed separately, because not every system has all of them.
   for (const name of names) {
     spawnSync('apt-get', ['install', '-y', '-qq', '--no-install-recommends', name], options)
   }
@@ -109,7 +113,7 @@ function isCurrent(stamp, sources) {
   return sources.every(source => newest(join(root, source)) <= built)
 }
 
-/** Latest change below a path; folders count too, so that a deleted file is noticed. */
+/** The time of the latest change below a path. Folders count, too, so that deleted files are noticed. */
 function newest(path) {
   const status = statSync(path)
   if (!status.isDirectory()) return status.mtimeMs

@@ -1,4 +1,4 @@
-// The report of `npm test`: the runner's own, but the counts stand below what failed, at the end of any log.
+// The report of `npm test`. It is the runner's own, but with the counts at the very end, below the failures.
 import { Readable } from 'node:stream'
 import { spec } from 'node:test/reporters'
 

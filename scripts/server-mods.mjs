@@ -1,5 +1,5 @@
-// Packs the network's own mods as the launcher ships them, with their index. Needs a Java compiler and a build.
-// The same sources always give the same bytes. A word after the command names another folder to write to.
+// Packages the network's own mods for the launcher, with their index. Needs a Java compiler and a build. The
+// same sources always give identical files. An argument sets another target folder.
 import { execFileSync } from 'node:child_process'
 import { createHash } from 'node:crypto'
 import { mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
@@ -13,7 +13,7 @@ const GAME_VERSIONS = [
   ...['1.20.4', '1.20.5', '1.20.6', '1.21', '1.21.1', '1.21.2', '1.21.3', '1.21.4', '1.21.5', '1.21.6'],
   ...['1.21.7', '1.21.8', '1.21.9', '1.21.10', '1.21.11', '26.1', '26.1.1', '26.1.2', '26.2', '26.3'],
 ]
-// The oldest Java of these versions; the later ones run its classes as they are.
+// The oldest Java that these versions use. Later ones can run its classes.
 const JAVA = '17'
 const MODS = [
   {

@@ -7,8 +7,9 @@ import { ensureBrowser } from './browser.mjs'
 import { build, ensurePackages, root } from './prepare.mjs'
 
 /**
- * Antivirus programs, schools and companies sign every connection again. From version 22.19 on the launcher asks the
- * system whom it trusts; before that, Node.js only takes a list, which Linux keeps in one of these places.
+ * Antivirus programs, schools and companies replace the certificates of secure connections with their own.
+ * Since version 22.19 of Node.js, the launcher can ask the system which ones to trust. Before that, Node.js
+ * needs a list of them, which Linux has in one of these places.
  */
 const list = [
   '/etc/ssl/certs/ca-certificates.crt',

@@ -1,5 +1,5 @@
-// `npm run test:windows`: runs the tests of everything but the windows with the Windows build of Node.js, under Wine.
-// Words after `--` keep only matching test files.
+// `npm run test:windows`: runs all tests that need no window with the Windows build of Node.js, under Wine.
+// Words after `--` select test files by name.
 import { spawn, spawnSync } from 'node:child_process'
 import {
   closeSync,
@@ -16,10 +16,10 @@ import { availableParallelism } from 'node:os'
 import { dirname, join, resolve } from 'node:path'
 import { build, ensurePackages, installPrograms, root, run } from './prepare.mjs'
 
-/** What test files use that can't be run there: neither a browser nor Java works under Wine. */
+/** Test files that import one of these are skipped, because neither a browser nor Java works under Wine. */
 const OUT_OF_REACH = /[\\/](launcher|browser|java-tools|fixtures[\\/]page|stand-in-game[\\/]game)\.js$/
 const OPTIONS = ['--enable-source-maps', '--import=./scripts/wine.mjs', '--test-reporter=tap']
-/** Only a file that hangs needs longer, however busy the computer is. */
+/** Even on a busy computer, only a file that hangs takes longer. */
 const FILE_LIMIT_MS = 20 * 60_000
 const IMPORT = /^(?:import|export) .*?from '(\.[^']+)'/gm
 
@@ -30,7 +30,7 @@ const env = {
   ...process.env,
   WINEPREFIX: join(home, 'wine'),
   WINEDEBUG: '-all',
-  // Without these Wine offers to install a browser engine and another runtime.
+  // Without these, Wine offers to install a browser engine and .NET.
   WINEDLLOVERRIDES: 'mscoree=;mshtml=',
 }
 
@@ -61,7 +61,10 @@ spawnSync('wineserver', ['-k'], { env })
 console.log(`\n${total.pass} passed, ${total.fail} failed, ${total.skipped} skipped`)
 process.exit(total.fail === 0 ? 0 : 1)
 
-/** One file at a time and its words into a file: a pipe from outside doesn't reach a Windows program. */
+/**
+ * Runs one test file. Its output goes into a file, because Windows programs can't write to a pipe of this
+ * process.
+ */
 async function test(file) {
   const name = file.slice(join(root, 'test', 'dist').length + 1)
   const report = join(reports, `${name.replaceAll('/', '.')}.txt`)
@@ -114,7 +117,10 @@ function ensureWine() {
   }
 }
 
-/** The Windows build of this Node.js, the Windows parts of our packages, and a Wine folder that calls itself Windows 10. */
+/**
+ * Installs the Windows build of this Node.js, the Windows parts of the packages, and a Wine folder set to
+ * Windows 10.
+ */
 function ensureWindowsPackages() {
   const { packages } = JSON.parse(readFileSync(join(root, 'package-lock.json'), 'utf8'))
   for (const name of ['@koromix/koffi-win32-x64', '@napi-rs/keyring-win32-x64-msvc']) {

@@ -1,4 +1,4 @@
-// `npm test`: builds, checks the style and runs every test. Words after `--` keep only matching test files.
+// `npm test`: builds, checks the style and runs every test. Words after `--` select test files by name.
 import { existsSync, readdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { run as runTests } from 'node:test'
@@ -6,7 +6,7 @@ import { ensureBrowser } from './browser.mjs'
 import { build, ensurePackages, root, run } from './prepare.mjs'
 import report from './report.mjs'
 
-/** Only a file that hangs needs longer, however busy the computer is. */
+/** Even on a busy computer, only a file that hangs takes longer. */
 const FILE_LIMIT_MS = 20 * 60_000
 const TIMES = join(root, 'test/dist/.times.json')
 
@@ -16,10 +16,10 @@ ensurePackages()
 build({ tests: true })
 await ensureBrowser()
 if (words.length === 0) {
-  console.log('Checking the style … (`npm run style:fix` mends most of what it finds)')
+  console.log('Checking the style … (`npm run style:fix` fixes most of what it finds)')
   run(process.execPath, [join(root, 'node_modules/@biomejs/biome/bin/biome'), 'check', '.'])
 }
-// Found by their sources: what a deleted test was compiled to may still lie there.
+// Found by their sources, because compiled tests may remain after their source is deleted.
 const files = readdirSync(join(root, 'test'), { recursive: true })
   .filter(name => name.endsWith('.test.ts'))
   .filter(name => words.length === 0 || words.some(word => name.includes(word)))
@@ -28,9 +28,9 @@ if (files.length === 0) {
   console.error(`No test file has ${words.join(' or ')} in its name.`)
   process.exit(1)
 }
-console.log(`Test files to run: ${files.length}. What fails is told again at the end.\n`)
+console.log(`Test files to run: ${files.length}. Failures are repeated at the end.\n`)
 const times = existsSync(TIMES) ? JSON.parse(readFileSync(TIMES, 'utf8')) : {}
-// The processes of the test files take these over.
+// The processes of the test files inherit these options.
 process.execArgv.push('--enable-source-maps')
 const results = runTests({ files: longestFirst(files), concurrency: true, timeout: FILE_LIMIT_MS })
 const took = {}
@@ -43,7 +43,10 @@ for (const kind of ['test:pass', 'test:fail']) {
 results.on('end', () => writeFileSync(TIMES, JSON.stringify({ ...times, ...took })))
 results.compose(report).pipe(process.stdout)
 
-/** A long file that begins last would keep everybody waiting. Before the first run, those that start the launcher count as long. */
+/**
+ * Long files run first, so that none of them is left at the end. Before the first run, files that start the
+ * launcher count as long.
+ */
 function longestFirst(files) {
   const timeOf = file => times[file] ?? (/launcher\.js'/.test(readFileSync(file, 'utf8')) ? 60_000 : 0)
   return files.sort().sort((one, other) => timeOf(other) - timeOf(one))

@@ -1,4 +1,5 @@
-// Loaded before each test file under Wine. Wine can't watch over idle connections, and Node.js takes that for a failure.
+// Loaded before each test file under Wine, which doesn't support keep-alive for connections. Node.js would
+// take that for a failure.
 import { Socket } from 'node:net'
 
 Socket.prototype.setKeepAlive = function setKeepAlive() {

@@ -1,13 +1,13 @@
-// Stands inside PeltoLauncher.exe. Without a script on its command line the program is the launcher's starter;
-// with one it is an ordinary Node.js, as the launcher's own helper processes need it.
+// The script inside PeltoLauncher.exe. Without a script on its command line, the program starts the launcher.
+// With one, it works like an ordinary Node.js, which the launcher's own helper processes need.
 const { dirname, join } = require('node:path')
 const { pathToFileURL } = require('node:url')
 const vm = require('node:vm')
 
 if (process.argv[2]?.endsWith('.js')) process.argv.splice(1, 1)
 else process.argv[1] = join(dirname(process.execPath), 'starter', 'start.js')
-// Only scripts from outside the program can import files. Node.js warns of this way, but without a console nobody
-// reads it, and writing it can end the program.
+// Only scripts that were loaded this way can import files. Node.js prints a warning about it, but without a
+// console that can end the program.
 const { emitWarning } = process
 process.emitWarning = () => {}
 const load = vm.runInThisContext('address => import(address)', {

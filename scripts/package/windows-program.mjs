@@ -1,5 +1,5 @@
-// Makes PeltoLauncher.exe out of the Windows build of Node.js: with our name and icon, without a console window,
-// and with the launcher's start inside, in the form that Node.js itself looks for.
+// Creates PeltoLauncher.exe from the Windows build of Node.js: with the launcher's name, icon and start
+// script, and without a console window. The script is embedded in the way that Node.js supports.
 import { spawnSync } from 'node:child_process'
 import { mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
@@ -10,10 +10,10 @@ const ENGLISH = 1033
 const UNICODE = 1200
 const RAW_DATA = 10
 const WITHOUT_CONSOLE = 2
-/** Node.js looks for a script inside itself once the last character is a 1. */
+/** If the last character is changed to 1, Node.js runs the script that is embedded in it. */
 const FUSE = 'NODE_SEA_FUSE_fce680ab2cc467b6e072b8b5df1996b2:0'
 
-/** `node` runs on this computer and has the same version as the Windows build. */
+/** `node` has to run on this computer, and needs the same version as the Windows build. */
 export function makeProgram({ windowsNode, node, version, target }) {
   const program = NtExecutable.from(readFileSync(windowsNode), { ignoreCert: true })
   program.newHeader.optionalHeader.subsystem = WITHOUT_CONSOLE

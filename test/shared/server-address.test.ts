@@ -28,16 +28,16 @@ test('what is no address gets a sentence of its own', () => {
   const cases: [string, RegExp][] = [
     ['', /Type the address/],
     ['https://play.example', /“https:\/\/”/],
-    ['play. example', /no spaces/],
+    ['play. example', /can’t have spaces/],
     ['play.example:99999', /1 to 65535/],
     ['play.example:0', /1 to 65535/],
     ['play.example:', /1 to 65535/],
     ['a:b:c', /1 to 65535/],
     ['[play.example]:1', /brackets/],
     ['play.example/map', /looks like play\.example/],
-    ['<img src=x>', /no spaces/],
-    ['..example', /looks like/],
-    ['a'.repeat(100_000), /looks like/],
+    ['<img src=x>', /can’t have spaces/],
+    ['..example', /isn’t a server address/],
+    ['a'.repeat(100_000), /isn’t a server address/],
   ]
   for (const [text, sentence] of cases) assert.match(addressProblem(text) ?? '', sentence, text.slice(0, 40))
 })

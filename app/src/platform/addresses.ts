@@ -1,7 +1,8 @@
 /**
- * The browser refuses schemes it doesn't know. So it is given `https://HOST.app.localhost/…` for
- * `app://HOST/…`; requests for these addresses are answered here and never leave the machine. Only the border
- * of the desktop layer uses these functions: everywhere else, in the page's files too, addresses are `app://`.
+ * The browser refuses schemes that it doesn't know, so it gets `https://HOST.app.localhost/…` in place of
+ * `app://HOST/…`. Requests for these addresses are answered by the desktop layer and never leave the
+ * computer. Only the outer edge of this layer converts them: everywhere else, even in the page's files,
+ * addresses are `app://`.
  */
 
 let scheme = 'app'
@@ -9,7 +10,7 @@ let ours = /(?!)/g
 let browsers = /(?!)/g
 registerScheme(scheme)
 
-/** Names the application's own scheme. Only before the first window. */
+/** Sets the application's own scheme. Call it before the first window opens. */
 export function registerScheme(name: string): void {
   if (!/^[a-z][a-z0-9]*$/.test(name)) throw new Error(`"${name}" can’t be the name of a scheme`)
   scheme = name
@@ -17,12 +18,12 @@ export function registerScheme(name: string): void {
   browsers = new RegExp(`\\bhttps://([a-z0-9-]+)\\.${name}\\.localhost(?![\\w.-])`, 'g')
 }
 
-/** Every `app://` address in a text becomes one the browser can load. */
+/** Converts every `app://` address in a text into one that the browser can load. */
 export function toBrowser(text: string): string {
   return text.includes(`${scheme}://`) ? text.replace(ours, `https://$1.${scheme}.localhost`) : text
 }
 
-/** The way back. */
+/** Converts the browser's addresses back. */
 export function fromBrowser(text: string): string {
   return mentionsOurs(text) ? text.replace(browsers, `${scheme}://$1`) : text
 }
@@ -31,12 +32,12 @@ export function mentionsOurs(text: string): boolean {
   return text.includes(`.${scheme}.localhost`)
 }
 
-/** Whether an address, as the browser writes it, is answered here. */
+/** Whether an address in the browser's form belongs to the application. */
 export function isOurs(url: string): boolean {
   return fromBrowser(url).startsWith(`${scheme}://`)
 }
 
-/** Matches every address answered here, in the form the browser's request filter takes. */
+/** Matches all addresses of the application, as a pattern for the browser's request filter. */
 export function browserPattern(): string {
   return `https://*.${scheme}.localhost/*`
 }
@@ -45,7 +46,7 @@ export function hostRule(): string {
   return `MAP *.${scheme}.localhost ~NOTFOUND`
 }
 
-/** The same value with every text in it changed, for what is made of plain JSON. */
+/** Applies `change` to every text in a plain JSON value. */
 export function inEveryText(value: unknown, change: (text: string) => string): unknown {
   if (typeof value === 'string') return change(value)
   if (Array.isArray(value)) return value.map(item => inEveryText(item, change))

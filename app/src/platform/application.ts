@@ -9,19 +9,19 @@ export { requestLock } from './lock.js'
 export { addToMenu } from './menu-entry.js'
 export { versions } from './versions.js'
 
-/** The program's own arguments. */
+/** The arguments that are meant for the launcher itself. */
 function ownArguments(): string[] {
   return process.argv.slice(2)
 }
 
 export { ownArguments as arguments }
 
-/** Only before the first window. */
+/** Call it before the first window opens. */
 export function disableHardwareAcceleration(): void {
   addSwitch('disable-gpu')
 }
 
-/** What an `aboutToQuit` listener returns is awaited before the windows close. */
+/** If a listener of `aboutToQuit` returns a promise, the windows stay open until it settles. */
 export function on(event: keyof ApplicationEvents, listener: () => unknown): Unsubscribe {
   return events.on(event, listener)
 }

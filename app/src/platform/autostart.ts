@@ -9,7 +9,7 @@ import { windowsProgram } from './windows-program.js'
 
 const RUN_KEY = 'HKCU\\Software\\Microsoft\\Windows\\CurrentVersion\\Run'
 
-/** `name` is what the player finds in the system's own list of such programs. */
+/** `name` is shown to the player in the system's own list of such programs. */
 export async function setAutostart(name: string, wanted: boolean): Promise<void> {
   const command = startCommand()
   if (process.platform === 'win32') await setRunKey(name, wanted, command)
@@ -26,7 +26,7 @@ export async function setAutostart(name: string, wanted: boolean): Promise<void>
 }
 
 export function desktopEntry(name: string, command: readonly string[]): string {
-  // Quoted for the command line first, then once more as every text of such a file.
+  // Quoted twice: for the command line, and again for the format of the file.
   const quoted = command.map(word => `"${word.replace(/["`$\\]/g, '\\$&').replaceAll('%', '%%')}"`)
   const line = quoted.join(' ').replaceAll('\\', '\\\\')
   return `[Desktop Entry]\nType=Application\nName=${name}\nExec=${line}\nTerminal=false\n`
@@ -49,7 +49,7 @@ async function setRunKey(name: string, wanted: boolean, command: readonly string
   const ask = (...args: string[]) => promisify(execFile)(windowsProgram('reg'), args, { windowsHide: true })
   const value = command.map(word => `"${word}"`).join(' ')
   if (wanted) await ask('add', RUN_KEY, '/v', name, '/t', 'REG_SZ', '/d', value, '/f')
-  // Fails where there is no such entry, which is as wanted.
+  // This fails if there is no such entry, which is fine.
   else await ask('delete', RUN_KEY, '/v', name, '/f').catch(() => {})
 }
 

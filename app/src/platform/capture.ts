@@ -38,7 +38,7 @@ async function visiblePart(send: Send): Promise<{ x: number; y: number; width: n
 }
 
 const SIGNATURE_BYTES = 8
-/** Bytes of a pixel by colour type: true colour, and that with transparency. The browser writes no others. */
+/** Bytes for each pixel, by colour type: with and without transparency. The browser writes no other types. */
 const PIXEL_BYTES: Record<number, number> = { 2: 3, 6: 4 }
 
 function readHeader(png: Buffer): { width: number; height: number; pixelBytes: number } {

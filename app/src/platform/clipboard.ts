@@ -1,11 +1,11 @@
 import { currentEngine } from './engine.js'
 
-/** Rejects without a window, whose page does the writing. */
+/** Rejects if no window is open, because its page does the writing. */
 export async function writeText(text: string): Promise<void> {
   const engine = currentEngine()
   if (!engine) throw new Error('The clipboard needs an open window')
   const { sessionId } = await engine.page
-  // A page may only write while it has the keyboard, or believes so.
+  // A page may only write to the clipboard while it has the keyboard focus, or believes that it has.
   await engine.send('Emulation.setFocusEmulationEnabled', { enabled: true }, sessionId)
   try {
     const { exceptionDetails } = await engine.send(

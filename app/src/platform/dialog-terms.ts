@@ -1,14 +1,14 @@
 import type { FileFilter } from './types.js'
 
-/** What the helper processes are told. */
+/** Describes a file dialog to the helper process that shows it. */
 export interface FileDialog {
   kind: 'openFile' | 'openFolder' | 'saveFile'
   title: string
-  /** An existing folder, or empty. */
+  /** An existing folder, or an empty text. */
   folder: string
   name: string
   filters: FileFilter[]
-  /** The X11 number of the window that the dialog stands above. */
+  /** X11 id of the window above which the dialog appears. */
   owner: number | undefined
 }
 
@@ -18,10 +18,10 @@ export interface ErrorDialog {
   text: string
 }
 
-/** Exit codes of `gtk-dialog.ts`, chosen apart from those that Node.js uses itself. */
+/** Exit codes of `gtk-dialog.ts`. They differ from those that Node.js uses itself. */
 export const gtkExit = { chosen: 0, cancelled: 20, unavailable: 21 } as const
 
-/** `*.[pP][nN][gG]`: the system's patterns tell capitals from small letters, players don't. */
+/** Writes `*.[pP][nN][gG]`, because the system's patterns are case-sensitive. */
 export function namePattern(extension: string): string {
   if (extension === '*') return '*'
   return `*.${extension.replace(/[a-z]/gi, letter => `[${letter.toLowerCase()}${letter.toUpperCase()}]`)}`

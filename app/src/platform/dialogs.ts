@@ -1,12 +1,11 @@
 /**
- * The system's own file dialogs and its error box. They need no window of ours: on Linux GTK shows them from
- * a small process of its own (`gtk-dialog.ts`), or zenity where GTK can't be loaded.
+ * The system's own file dialogs and its error box. They need no window of ours: on Linux a small helper
+ * process shows them with GTK (`gtk-dialog.ts`), or zenity does if GTK can't be loaded.
  *
- * A test of the whole program answers them from outside: the environment variable `PELTO_DIALOGS` names a
- * JSON file such as `{ "openFile": "/tmp/pack.zip", "openFolder": null, "saveFile": "/tmp/out.json" }`. It is
- * read anew for each dialog; null or a missing name is a dialog that was cancelled. Every dialog that would
- * have been shown, error boxes included, is added to the file of the same name with `.log` behind it, one
- * line of JSON each.
+ * A test of the whole program can answer the dialogs. The environment variable `PELTO_DIALOGS` names a JSON
+ * file such as `{ "openFile": "/tmp/pack.zip", "openFolder": null, "saveFile": "/tmp/out.json" }`, which is
+ * read again for each dialog; null or a missing name cancels it. Every dialog that would have been shown,
+ * including error boxes, is added as one line of JSON to a file of the same name with `.log` at the end.
  */
 
 import { type ChildProcess, spawn, spawnSync } from 'node:child_process'
@@ -26,12 +25,12 @@ export function openFolder(options: OpenDialogOptions): Promise<string | null> {
   return ask(fileDialog('openFolder', options))
 }
 
-/** The system has already asked whether an existing file may be replaced. */
+/** The system itself asks before an existing file is replaced. */
 export function saveFile(options: SaveDialogOptions): Promise<string | null> {
   return ask(fileDialog('saveFile', options, options.defaultName))
 }
 
-/** Blocks until it is dismissed; without a display the text goes to the standard error output. */
+/** Blocks until the player closes it. Without a display, the text goes to the standard error output. */
 export function errorBox(title: string, text: string): void {
   const dialog: ErrorDialog = { kind: 'errorBox', title, text }
   if (process.env.PELTO_DIALOGS) {
@@ -69,7 +68,7 @@ function isExistingFolder(path: string): boolean {
 
 async function ask(dialog: FileDialog): Promise<string | null> {
   if (process.env.PELTO_DIALOGS) return standIn(process.env.PELTO_DIALOGS, dialog)
-  // Whoever presses the button again finds the first one in front of them.
+  // Only one dialog at a time: after a second click, the first one is still open.
   if (open.size > 0) return null
   for (const helper of hasDisplay() ? helpers(dialog) : []) {
     const answer = await run(helper)
@@ -96,7 +95,7 @@ interface Helper {
   env?: Record<string, string>
 }
 
-/** The programs that can show a dialog, the best first. */
+/** The programs that can show this dialog, best first. */
 function helpers(dialog: FileDialog | ErrorDialog): Helper[] {
   const told = JSON.stringify(dialog)
   if (process.platform === 'win32') {
@@ -107,7 +106,7 @@ function helpers(dialog: FileDialog | ErrorDialog): Helper[] {
     return [{ command: 'osascript', args: ['-l', 'JavaScript', '-e', osascript, told] }]
   }
   const gtk = fileURLToPath(new URL('gtk-dialog.js', import.meta.url))
-  // The owner's number is one of X11, which a Wayland desktop offers, too.
+  // The owner's id belongs to X11, so GTK has to use that, even on a Wayland desktop.
   const env: Record<string, string> = 'owner' in dialog && dialog.owner ? { GDK_BACKEND: 'x11,*' } : {}
   return [
     { command: process.execPath, args: [gtk, told], env },
@@ -120,7 +119,7 @@ process.once('exit', () => {
   for (const child of open) child.kill()
 })
 
-/** The chosen path, null when cancelled, undefined when this helper can't show dialogs here. */
+/** The chosen path; null if the player cancelled, and undefined if this helper can't show dialogs here. */
 function run({ command, args, env }: Helper): Promise<string | null | undefined> {
   return new Promise(resolve => {
     const child = spawn(command, args, {
@@ -146,7 +145,10 @@ function run({ command, args, env }: Helper): Promise<string | null | undefined>
   })
 }
 
-/** Zenity ends with 1 for a dialog that was closed; any other helper that does has broken before it showed one. */
+/**
+ * Zenity exits with code 1 when its dialog is closed. Any other helper that does so has failed before showing
+ * one.
+ */
 function wasDismissed(command: string, code: number | null): boolean {
   return code === gtkExit.cancelled || (command === 'zenity' && code === 1)
 }
@@ -166,9 +168,9 @@ function zenityArguments(dialog: FileDialog | ErrorDialog): string[] {
 }
 
 /**
- * The invisible owner keeps the dialog above the launcher, and takes the "hidden" that Windows gives to the
- * first window of a process started without a console. No double quotes in here: they don't survive the
- * command line.
+ * The invisible owner keeps the dialog above the launcher. It also absorbs the "hidden" state that Windows
+ * gives the first window of a process without a console. The script must not have double quotes, because they
+ * get lost on the command line.
  */
 const powershellScript = `
 $ErrorActionPreference = 'Stop'

@@ -6,7 +6,10 @@ import type { PageSetup } from './in-page/protocol.js'
 
 const START = join(dirname(fileURLToPath(import.meta.url)), 'in-page', 'start.js')
 
-/** The script that runs in every document before its own: the page's side of this layer, then the bridge. */
+/**
+ * Builds the script that runs in every document before the page's own: first the page's side of this layer,
+ * then the bridge.
+ */
 export function earlyScript(setup: PageSetup, bridgeFile: string): string {
   const linked: Linked = { names: new Map(), code: '' }
   const start = link(START, linked)
@@ -16,15 +19,15 @@ export function earlyScript(setup: PageSetup, bridgeFile: string): string {
 }
 
 interface Linked {
-  /** By file. */
+  /** Names of the module constants, by file. */
   names: Map<string, string>
-  /** Every module after those it imports. */
+  /** The code so far. Every module comes after those that it imports. */
   code: string
 }
 
 /**
- * Such a script can't import, so every compiled module becomes a constant that holds its exports. Named
- * imports of files and exported declarations are all that these modules use.
+ * This script can't import anything, so every compiled module becomes a constant with its exports. Only named
+ * imports from files and exported declarations are supported.
  */
 function link(file: string, linked: Linked): string {
   const known = linked.names.get(file)

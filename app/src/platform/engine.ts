@@ -1,6 +1,7 @@
 /**
- * The browser process behind a window: started with quiet switches and a profile of its own, driven over two
- * pipes. When the pipes close, by whatever end of this process, the browser ends by itself.
+ * The browser process behind a window. It starts with all extras switched off and its own profile, and is
+ * controlled through two pipes. If this process ends, in whatever way, the pipes close and the browser exits
+ * by itself.
  */
 import { type ChildProcess, spawn, spawnSync } from 'node:child_process'
 import {
@@ -23,9 +24,9 @@ import { commandLineOf, isRunning } from './processes.js'
 import { type Channel, ProtocolClient } from './protocol.js'
 
 export interface LaunchOptions {
-  /** Folder of the browser profile; made when absent. The player's own profile is never touched. */
+  /** Folder of the browser profile, created if missing. The player's own profile is never touched. */
   profileFolder: string
-  /** X11 class of the window, by which `connectX11().adopt` recognises it. */
+  /** X11 class of the window, with which `connectX11().adopt` finds it. */
   className: string
   /** Title and colour of the window until its first page has been loaded. */
   title: string
@@ -34,7 +35,7 @@ export interface LaunchOptions {
   height: number
   x?: number
   y?: number
-  /** Default: what `isHeadless` says. */
+  /** By default, what `isHeadless` returns. */
   headless?: boolean
   /** Further switches, as `--name=value`. */
   switches?: string[]
@@ -46,11 +47,11 @@ export interface Engine extends Channel {
   readonly headless: boolean
   readonly profileFolder: string
   readonly program: string
-  /** The window's page, attached; rejects when the browser ends before it has one. */
+  /** The window's page, ready for commands. Rejects if the browser ends before it has one. */
   readonly page: Promise<EnginePage>
-  /** Settles once the process has ended, however it ended. */
+  /** Resolves when the process has ended, in whatever way. */
   readonly ended: Promise<EngineEnd>
-  /** Asks the browser to end and makes sure that it does. */
+  /** Asks the browser to exit, and kills it if it doesn't. */
   close(): Promise<void>
 }
 
@@ -72,7 +73,7 @@ export interface EnginePage {
 export interface EngineEnd {
   code: number | null
   signal: NodeJS.Signals | null
-  /** The last lines the browser wrote about itself. */
+  /** The last lines of the browser's error output. */
   output: string
 }
 
@@ -80,7 +81,7 @@ export interface EngineEnd {
 const ANSWER_LIMIT_MS = 20_000
 /** And begins it within this time. */
 const START_LIMIT_MS = 40_000
-/** How long a browser that was asked to end may take. */
+/** How long the browser may take to exit. */
 const CLOSE_LIMIT_MS = 2500
 const PROFILE_WAIT_MS = 3000
 const LOOK_AGAIN_MS = 200
@@ -108,7 +109,7 @@ const QUIET_SWITCHES = [
   '--disable-backgrounding-occluded-windows',
 ]
 
-/** The browser heeds only one list of these. */
+/** The browser accepts only one such list, so everything has to be in it. */
 const quietFeatures = [
   'Translate',
   'OptimizationHints',
@@ -118,8 +119,8 @@ const quietFeatures = [
 ]
 
 /**
- * For a new profile: no offers to keep passwords or addresses, no red lines under words, and no page loaded
- * before it is wanted, which nobody would be told of.
+ * Settings for a new profile: no offers to save passwords or addresses, no spelling marks, and no pages
+ * loaded in advance, because those loads aren't reported.
  */
 const PREFERENCES = {
   net: { network_prediction_options: 2 },
@@ -136,12 +137,12 @@ const running = new Set<Engine>()
 let current: Engine | undefined
 const waiting: ((engine: Engine) => void)[] = []
 
-/** The browser of the main window, as soon as one has been started. Starts none. */
+/** The browser of the main window, once one has been started. Doesn't start one itself. */
 export function engine(): Promise<Engine> {
   return current ? Promise.resolve(current) : new Promise(resolve => waiting.push(resolve))
 }
 
-/** The browser of the main window while it runs. */
+/** The browser of the main window, if it is running. */
 export function currentEngine(): Engine | undefined {
   return current
 }
@@ -154,20 +155,20 @@ export function setCurrentEngine(value: Engine): void {
   for (const resolve of waiting.splice(0)) resolve(value)
 }
 
-/** Adds a switch to every browser started from now on. */
+/** Adds a switch for every browser that is started from now on. */
 export function addSwitch(name: string, value?: string): void {
   if (name === 'disable-features' && value) quietFeatures.push(value)
   else extraSwitches.push(value === undefined ? `--${name}` : `--${name}=${value}`)
 }
 
-/** Whether windows are drawn without being shown, as on a machine without a display. */
+/** Whether windows are drawn without being shown, for example on a computer without a display. */
 export function isHeadless(): boolean {
   if (extraSwitches.some(text => /^--headless(=|$)/.test(text))) return true
   if (process.platform === 'win32' || process.platform === 'darwin') return false
   return !process.env.DISPLAY && !process.env.WAYLAND_DISPLAY
 }
 
-/** Starts a browser; returns at once. What is sent meanwhile waits in the pipe. */
+/** Starts a browser without waiting for it. Commands sent meanwhile wait in the pipe. */
 export function launchBrowser(options: LaunchOptions): Engine {
   const program = chosenBrowser()
   if (!program) {
@@ -178,17 +179,17 @@ export function launchBrowser(options: LaunchOptions): Engine {
   const headless = options.headless ?? isHeadless()
   prepareProfile(options.profileFolder)
   const child = spawn(program, switchesFor(options, headless), {
-    // Not with `windowsHide`, which hides the windows of the program as well.
+    // Without `windowsHide`, which would also hide the browser's windows.
     stdio: ['ignore', 'ignore', 'pipe', 'pipe', 'pipe'],
-    // In a process group of its own, so that Ctrl+C in the terminal doesn't end it while there is work to
-    // save.
+    // Has its own process group, so that Ctrl+C in the terminal doesn't end it before everything is saved.
     detached: process.platform !== 'win32',
   })
   const ended = watchEnd(child)
   const [, , , input, output] = child.stdio
   if (!(input instanceof Writable && output instanceof Readable)) throw new Error('No pipes to the browser')
   const client = new ProtocolClient(input, output)
-  // It ends by itself when its pipe has gone, unless it hangs: then the window would stand there, dead.
+  // The browser exits by itself when its pipe closes. If it hangs, it has to be killed, or a dead window
+  // would stay open.
   client.closed.then(() => {
     const timer = setTimeout(() => child.kill('SIGKILL'), CLOSE_LIMIT_MS)
     ended.then(() => clearTimeout(timer))
@@ -217,14 +218,14 @@ export function launchBrowser(options: LaunchOptions): Engine {
   return engine
 }
 
-/** Ends every browser started here. */
+/** Ends every browser that was started here. */
 export async function closeBrowsers(): Promise<void> {
   await Promise.all(Array.from(running, engine => engine.close()))
 }
 
 /**
- * Waits until no other browser uses the profile: one whose back end has just ended lives a moment longer.
- * False when it stays in use.
+ * Waits until no browser uses the profile, because one whose back end has just ended runs a moment longer.
+ * Returns false if the profile stays in use.
  */
 export async function profileIsFree(profileFolder: string): Promise<boolean> {
   for (const end = performance.now() + PROFILE_WAIT_MS; performance.now() < end; await sleep(50)) {
@@ -237,7 +238,7 @@ function switchesFor(options: LaunchOptions, headless: boolean): string[] {
   const { width, height, x, y } = options
   const colour = /^#[0-9a-f]{3,8}$/i.test(options.backgroundColour) ? options.backgroundColour : '#000'
   const title = options.title.replace(/[&<]/g, character => `&#${character.charCodeAt(0)};`)
-  // An empty page would open as a browser window with tabs.
+  // An empty address would open a normal browser window with tabs.
   const page = `<!doctype html><title>${title}</title><style>html{background:${colour}}</style>`
   const switches = [
     '--remote-debugging-pipe',
@@ -245,7 +246,7 @@ function switchesFor(options: LaunchOptions, headless: boolean): string[] {
     `--class=${options.className}`,
     `--window-size=${width},${height}`,
     `--host-resolver-rules=${hostRule()}`,
-    // Without it a white bar above the page warns every player of switches such as the one before.
+    // Without this switch, a white bar above the page would warn players of unusual switches.
     '--test-type',
     ...QUIET_SWITCHES,
     `--disable-features=${quietFeatures.join()}`,
@@ -253,7 +254,7 @@ function switchesFor(options: LaunchOptions, headless: boolean): string[] {
   if (x !== undefined && y !== undefined) switches.push(`--window-position=${x},${y}`)
   if (headless) switches.push(...HEADLESS_SWITCHES)
   else if (process.platform === 'linux' && process.env.DISPLAY) switches.push('--ozone-platform=x11')
-  // The browser refuses to run its sandbox for root.
+  // The browser can't use its sandbox when root runs it.
   if (process.getuid?.() === 0) switches.push('--no-sandbox')
   return [
     ...switches,
@@ -266,7 +267,7 @@ function switchesFor(options: LaunchOptions, headless: boolean): string[] {
 function prepareProfile(folder: string): void {
   const file = join(folder, 'Default', 'Preferences')
   mkdirSync(dirname(file), { recursive: true })
-  // Of a folder that an administrator's start has left, the browser only says that it can't run.
+  // If the folder belongs to root, the browser itself wouldn't give the reason.
   accessSync(folder, constants.W_OK)
   if (!existsSync(file)) writeFileSync(file, JSON.stringify(PREFERENCES))
 }
@@ -320,19 +321,23 @@ export function whyRefused(program: string): string {
 }
 
 /**
- * Ended before it had a window. Where the reason isn't known, the browser's own words are for whoever helps.
+ * Explains why the browser ended before it had a window. If the reason isn't known, its own output is added
+ * for anyone who helps.
  */
 function whyEnded(program: string, output: string): string {
   const failure = `The browser that draws the window can’t start: ${program}`
   if (lacksSandbox(program)) {
-    return `${failure}\nThis system keeps it from shutting web pages in. Install the package "chromium-sandbox", then start again.`
+    return `${failure}\nYour system doesn’t let it run web pages safely. Install the package "chromium-sandbox", then start again.`
   }
   const said = output.trim().split('\n').slice(-3).join('\n')
-  const advice = 'Install Chromium, Chrome or Edge anew, or name the program of another one in PELTO_BROWSER.'
+  const advice = 'Reinstall Chromium, Chrome or Edge, or put the path of another one in PELTO_BROWSER.'
   return `${failure}\n${advice}${said && `\n\n${said}`}`
 }
 
-/** Without a helper that runs as root the browser needs a right that some systems give to nobody else. */
+/**
+ * The sandbox needs either a helper that runs as root, or a permission that some systems refuse to ordinary
+ * users.
+ */
 function lacksSandbox(program: string): boolean {
   if (process.platform !== 'linux' || process.getuid?.() === 0) return false
   if (existsSync(join(dirname(program), 'chrome-sandbox'))) return false
@@ -341,8 +346,9 @@ function lacksSandbox(program: string): boolean {
 }
 
 /**
- * The browser marks a profile in use with a link that names its machine and process, and refuses a profile
- * whose mark it can't judge, as after a crash or under a new machine name. Such a mark is removed here.
+ * The browser marks a used profile with a link that contains the computer's name and a process id. If it
+ * can't check them, for example after a crash or under a new computer name, it refuses to start. So outdated
+ * marks are removed here.
  */
 function isInUse(profileFolder: string): boolean {
   const link = join(profileFolder, 'SingletonLock')
@@ -353,7 +359,7 @@ function isInUse(profileFolder: string): boolean {
     return false
   }
   const [, host, pid] = /^(.*)-(\d+)$/.exec(mark) ?? []
-  // The number may be another program's by now.
+  // The process id may belong to another program by now.
   const isItself = commandLineOf(Number(pid))?.includes(profileFolder) ?? process.platform !== 'linux'
   if (host === hostname() && isItself && isRunning(Number(pid))) return true
   for (const name of ['SingletonLock', 'SingletonSocket', 'SingletonCookie']) {

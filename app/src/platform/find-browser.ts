@@ -1,4 +1,7 @@
-/** Finds the browser that draws the windows. Runs before anything else is there: only Node's own modules. */
+/**
+ * Finds the browser that draws the windows. It runs before anything else is ready, so it uses only Node's own
+ * modules.
+ */
 import { accessSync, constants, statSync } from 'node:fs'
 import { delimiter, join } from 'node:path'
 
@@ -13,15 +16,18 @@ const COMMANDS = [
   'msedge',
 ]
 
-/** Scripts, and the programs behind them. */
+/** Starter scripts, and the programs that they start. */
 const SCRIPTS = new Map([
-  // Debian's runs a dozen small programs first, which takes longer than all of our own start.
+  // Debian's script runs a dozen small programs first, which takes longer than the launcher's whole start.
   ['/usr/bin/chromium', '/usr/lib/chromium/chromium'],
-  // Ubuntu's only leads to the store's.
+  // Ubuntu's script only starts the version from the system's app store.
   ['/usr/bin/chromium-browser', '/snap/bin/chromium'],
 ])
 
-/** Chromium, Chrome or Edge: the one named in PELTO_BROWSER, on the search path, or in its usual place. */
+/**
+ * Chromium, Chrome or Edge: the one set in PELTO_BROWSER, or the first found in the search path or a usual
+ * place.
+ */
 export function findBrowser(): string | undefined {
   return installedBrowsers()[0]
 }

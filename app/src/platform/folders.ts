@@ -7,13 +7,13 @@ const NAME = 'PeltoLauncher'
 
 let data: string | undefined
 
-/** The player's own folder for the launcher's files; made by whoever writes to it. */
+/** The folder for the launcher's files. It is created when something is first written there. */
 export function dataFolder(): string {
   data ??= join(usualPlace(), NAME)
   return data
 }
 
-/** Only before the first use of anything that writes. */
+/** Call it before anything is written. */
 export function setDataFolder(path: string): void {
   data = resolve(path)
 }
@@ -23,12 +23,14 @@ export function applicationFolder(): string {
   return dirname(dirname(dirname(fileURLToPath(import.meta.url))))
 }
 
-/** A packaged program comes without its sources. */
+/** A packaged program has no sources. */
 export function isPackaged(): boolean {
   return !existsSync(join(applicationFolder(), 'src'))
 }
 
-/** The folder that players unpack, in which versions lie side by side; undefined for a working copy. */
+/**
+ * The folder that the player has unpacked, with one folder for each version; undefined for a working copy.
+ */
 export function installationFolder(): string | undefined {
   const folder = resolve(applicationFolder(), '..', '..', '..')
   return existsSync(join(folder, 'starter')) ? folder : undefined

@@ -1,6 +1,6 @@
 /**
- * A process of its own that shows one GTK dialog, described by its argument, and writes the chosen path. GTK
- * wants the main thread for itself until the dialog is closed.
+ * Helper process that shows one GTK dialog, described by its argument, and prints the chosen path. Separate,
+ * because GTK blocks the main thread until the dialog is closed.
  */
 
 import koffi from 'koffi'
@@ -21,7 +21,7 @@ function load(): (signature: string) => NativeFunction {
     if (library.func('int gtk_init_check(void*, void*)')(null, null))
       return signature => library.func(signature)
   } catch {
-    // No GTK on this machine.
+    // GTK isn't installed.
   }
   process.exit(gtkExit.unavailable)
 }
@@ -85,7 +85,7 @@ function run(window: unknown, title: string, owner?: number): unknown {
   return call('int gtk_dialog_run(void*)')(window)
 }
 
-/** A launcher that fills the screen would cover a dialog that isn't its own. */
+/** Puts the dialog above the launcher's window, which could otherwise cover it. */
 function standAbove(window: unknown, owner: number): void {
   call('void gtk_widget_realize(void*)')(window)
   const display = call('void* gdk_display_get_default()')()

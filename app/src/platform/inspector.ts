@@ -2,13 +2,13 @@ import { fromBrowser, inEveryText, toBrowser } from './addresses.js'
 import type { Engine } from './engine.js'
 import type { Inspector, Unsubscribe } from './types.js'
 
-/** A session of its own on the page, so that what a diagnostic run switches on disturbs nothing else. */
+/** Uses a separate session, so that a diagnostic run doesn't affect anything else on the page. */
 export class ProtocolInspector implements Inspector {
   readonly #engine: Promise<Engine>
   readonly #targetId: () => string
   #sessionId: string | undefined
 
-  /** The target is known once the engine is there. */
+  /** `targetId` is called once the browser is running. */
   constructor(engine: Promise<Engine>, targetId: () => string) {
     this.#engine = engine
     this.#targetId = targetId

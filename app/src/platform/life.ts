@@ -16,10 +16,12 @@ export interface ApplicationEvents {
 
 export const events = new Emitter<ApplicationEvents>()
 
-/** A listener that never finishes saving must not keep the launcher open for good. */
+/** If a listener never finishes saving, the launcher exits after this time. */
 const SAVE_LIMIT_MS = 15_000
 const SIGNALS: NodeJS.Signals[] = ['SIGINT', 'SIGTERM', 'SIGHUP']
-/** Ctrl+C may arrive twice by itself: from the terminal, and from the process that started this one. */
+/**
+ * Ctrl+C can send two signals at once: one from the terminal, and one from the process that started this one.
+ */
 const SAME_REQUEST_MS = 1000
 
 let askedAt = 0
@@ -32,7 +34,7 @@ export async function whenReady(): Promise<void> {
   ready = true
   for (const signal of SIGNALS) process.on(signal, endBySignal)
   forgetAbandoned()
-  // Without a window nothing else would keep the process alive until it is told to quit.
+  // Without a window, only this timer keeps the process alive until it is told to quit.
   setInterval(() => {}, 2 ** 30)
 }
 
@@ -47,13 +49,13 @@ export function isQuitting(): boolean {
 }
 
 export function exit(code: number): never {
-  // After everybody else has heard of the end.
+  // Added last, so that it runs after all other exit listeners.
   process.once('exit', exitWithoutLookups)
-  // The end of the pipe is the end of the browser.
+  // The browser exits when its pipe closes.
   process.exit(code)
 }
 
-/** Like `exit`, for ends after which nothing may be written any more: the browsers end first. */
+/** Like `exit`, but waits until the browsers have ended, so that nothing is written any more. */
 export async function exitAfterBrowsers(code: number): Promise<never> {
   quitting = true
   await closeBrowsers()
@@ -70,8 +72,8 @@ export function relaunch(): void {
 }
 
 /**
- * What starts this program with the same arguments. Of an installed one it is the newest version that then
- * starts.
+ * The command that starts this program again with the same arguments. An installed launcher then starts its
+ * newest version.
  */
 export function startCommand(): string[] {
   const folder = installationFolder()
@@ -80,7 +82,7 @@ export function startCommand(): string[] {
   return [join(folder, name), ...process.argv.slice(2)]
 }
 
-/** Called when the last window has gone, whether the player closed it or its browser died. */
+/** Called after the last window has closed or its browser has crashed. */
 export function lastWindowClosed(): void {
   if (quitting) return
   if (events.has('allWindowsClosed')) events.emit('allWindowsClosed')
@@ -96,12 +98,12 @@ async function end(): Promise<void> {
   exit(0)
 }
 
-/** A process can't end by itself as long as it asks a name server, and a silent one takes up to 20 s. */
+/** Node.js can't exit during a DNS lookup, which takes up to 20 s if the server doesn't answer. */
 function isLookingUp(): boolean {
   return process.getActiveResourcesInfo().includes('GetAddrInfoReqWrap')
 }
 
-/** Windows leaves such a lookup behind by itself. */
+/** Forces the exit during a DNS lookup. Windows doesn't need this. */
 function exitWithoutLookups(code: number): void {
   if (process.platform === 'win32' || !isLookingUp()) return
   try {
@@ -113,7 +115,7 @@ function exitWithoutLookups(code: number): void {
 }
 
 function endBySignal(): void {
-  // Asked again after a moment, the player means at once.
+  // A second request after a moment means that the player doesn't want to wait.
   if (quitting && performance.now() - askedAt > SAME_REQUEST_MS) exit(1)
   if (!quitting) askedAt = performance.now()
   quit()

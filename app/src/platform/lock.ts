@@ -1,7 +1,7 @@
 /**
- * One launcher for each data folder. The lock is a file that names its holder, so that it can be taken, and
- * taken over from a holder that crashed, without waiting for anything. A second start tells the holder over
- * a local socket.
+ * Allows only one launcher for each data folder. The lock is a file that names its owner, so that it can be
+ * taken without waiting, and taken over from an owner that has crashed. A second start notifies the owner
+ * through a local socket.
  */
 import { spawnSync } from 'node:child_process'
 import { createHash } from 'node:crypto'
@@ -16,22 +16,22 @@ import { identityOf, isRunning } from './processes.js'
 
 interface Holder {
   pid: number
-  /** Tells the process from a later one with the same number; empty where nothing does. */
+  /** Tells this process from a later one with the same id; empty if the system offers nothing for that. */
   identity: string
   socket: string
 }
 
-/** A lock file that can't be read yet may just be being written. */
+/** How long an unreadable lock file may still be in the middle of being written. */
 const WRITING_MS = 1000
 const LOOK_AGAIN_MS = 20
-/** Taking over takes a moment; whoever needs longer has crashed at it. */
+/** A takeover is quick. A process that needs longer than this has crashed. */
 const TAKEOVER_MS = 5000
 const TELL_LIMIT_MS = 3000
 const SOCKET_PREFIX = 'pelto-'
 
 let held: boolean | undefined
 
-/** True when this process is the only one, and stays so until it ends. */
+/** Returns true if this process is the only one. It keeps the lock until it exits. */
 export function requestLock(): boolean {
   held ??= acquire()
   return held
@@ -46,14 +46,14 @@ function acquire(): boolean {
     socket: socketAddress(folder),
   }
   mkdirSync(folder, { recursive: true })
-  // Waited for by this process's own time: the dates of files come from a clock that may have jumped.
+  // Measured by this process itself, because file dates come from a clock that may have been changed.
   const began = performance.now()
   while (!create(file, self)) {
     const waited = performance.now() - began
     const holder = readHolder(file)
     if (holder && isAlive(holder)) {
       const answers = tell(holder)
-      // Where a number is all that is known, it may be another program's by now.
+      // Without an identity, the process id may belong to another program by now.
       if (answers || holder.identity) return false
       removeStale(file, waited, holder)
     } else if (holder || waited > WRITING_MS) {
@@ -63,7 +63,7 @@ function acquire(): boolean {
     }
   }
   process.once('exit', () => {
-    // Whoever has taken over keeps it.
+    // Another process may have taken over the lock meanwhile. Then it keeps it.
     const holder = readHolder(file)
     if (holder && isSame(holder, self)) rmSync(file, { force: true })
     removeSocket(self.socket)
@@ -86,7 +86,7 @@ function isTaken(error: unknown): boolean {
   return error instanceof Error && 'code' in error && error.code === 'EEXIST'
 }
 
-/** Undefined when the file names nobody, or not yet, or has gone. */
+/** Undefined if the file doesn't exist, or doesn't name an owner yet. */
 function readHolder(file: string): Holder | undefined {
   try {
     const holder: unknown = JSON.parse(readFileSync(file, 'utf8'))
@@ -102,15 +102,16 @@ function isHolder(value: unknown): value is Holder {
 }
 
 /**
- * Two starts may find the same dead holder. Only one at a time may remove its file, and looks again before it
- * does: the file may be a living one's by then. `silent` is a holder that seems to live and doesn't answer.
+ * Removes the lock of an owner that has crashed. Several processes may find it at the same time, so only one
+ * may remove it, and checks again before it does: a new owner may have taken the lock by then. `silent` is an
+ * owner that seems to be running but doesn't answer.
  */
 function removeStale(file: string, waitedMs: number, silent?: Holder): void {
   const guard = `${file}.takeover`
   try {
     mkdirSync(guard)
   } catch (error) {
-    // In a folder that nobody may write to, waiting would never end.
+    // If the folder isn't writable, waiting won't help.
     if (!isTaken(error)) throw error
     if (waitedMs > TAKEOVER_MS) removeFolder(guard)
     pause(LOOK_AGAIN_MS)
@@ -129,7 +130,7 @@ function isSame(a: Holder, b: Holder): boolean {
   return a.pid === b.pid && a.identity === b.identity && a.socket === b.socket
 }
 
-/** Only what a launcher made: the name comes from a file. */
+/** Deletes only sockets that a launcher has created, because the name comes from a file. */
 function removeSocket(address: string): void {
   const isFile = process.platform !== 'win32' && basename(address).startsWith(SOCKET_PREFIX)
   if (isFile && lstatSync(address, { throwIfNoEntry: false })?.isSocket()) rmSync(address)
@@ -139,7 +140,7 @@ function removeFolder(path: string): void {
   try {
     rmdirSync(path)
   } catch {
-    // Somebody else was faster.
+    // Another process has removed it already.
   }
 }
 
@@ -147,7 +148,7 @@ function isAlive({ pid, identity }: Holder): boolean {
   return isRunning(pid) && identityOf(pid) === identity
 }
 
-/** Short whatever the data folder is called: sockets allow about a hundred characters. */
+/** Has a fixed length, because sockets allow only about a hundred characters. */
 function socketAddress(folder: string): string {
   const name = `${SOCKET_PREFIX}${createHash('sha256').update(folder).digest('hex').slice(0, 16)}`
   if (process.platform === 'win32') return `\\\\.\\pipe\\${name}`
@@ -159,7 +160,7 @@ function listen(address: string): void {
     socket.on('error', () => {})
     socket.end()
     events.emit('secondInstance')
-    // On this system a second start is how a program is brought back.
+    // On macOS, starting a program again means showing its window.
     if (process.platform === 'darwin') events.emit('activate')
   })
   server.on('error', () => {})
@@ -171,8 +172,8 @@ function listen(address: string): void {
 }
 
 /**
- * Whether the holder has heard of it. The process may end right after it was refused, so the message is carried
- * by another one.
+ * Whether the owner has received the message. A helper process delivers it, because this one may exit right
+ * after the refusal.
  */
 function tell({ socket }: Holder): boolean {
   const program = fileURLToPath(new URL('tell-holder.js', import.meta.url))

@@ -1,4 +1,4 @@
-/** The launcher's place in the menu of programs, where installed programs are looked for. */
+/** Adds the launcher to the system's applications menu. */
 import { homedir } from 'node:os'
 import { join } from 'node:path'
 import { desktopEntry, setFile } from './autostart.js'
@@ -11,7 +11,7 @@ export interface MenuEntry {
   icon: string
 }
 
-/** Elsewhere the player puts a shortcut where they want one. */
+/** Does nothing on other systems, where players create their own shortcuts. */
 export async function addToMenu(entry: MenuEntry): Promise<void> {
   if (process.platform !== 'linux') return
   const folder = process.env.XDG_DATA_HOME || join(homedir(), '.local', 'share')
@@ -19,7 +19,7 @@ export async function addToMenu(entry: MenuEntry): Promise<void> {
   await setFile(join(folder, 'applications', 'pelto-launcher.desktop'), menuEntry(entry, program))
 }
 
-/** Menus leave it out once the program is gone, and windows of that class get its icon. */
+/** `TryExec` hides the entry if the program is deleted, and `StartupWMClass` gives its windows this icon. */
 export function menuEntry({ name, comment, icon }: MenuEntry, program: string): string {
   const text = (value: string) => value.replaceAll('\\', '\\\\')
   return `${desktopEntry(name, [program])}TryExec=${text(program)}

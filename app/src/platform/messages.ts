@@ -1,7 +1,7 @@
 import { handlers } from './requests.js'
 import type { RequestHandler } from './types.js'
 
-/** Answers the page's requests on a channel; what the handler returns or resolves to is the reply. */
+/** Registers the handler for the page's requests on a channel. Its result is the reply. */
 export function handle(channel: string, handler: RequestHandler): void {
   if (handlers.has(channel)) throw new Error(`The channel "${channel}" has a handler already`)
   handlers.set(channel, handler)

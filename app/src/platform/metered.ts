@@ -1,16 +1,16 @@
-/** Whether the internet connection counts what is downloaded, as far as the system knows. */
+/** Finds out whether the internet connection is metered, if the system knows. */
 import { execFile } from 'node:child_process'
 import { promisify } from 'node:util'
 import { windowsProgram } from './windows-program.js'
 
 const LIMIT_MS = 5000
-/** The network manager's own address, and the values that stand for yes and for probably. */
+/** D-Bus name of the network manager, and its values for "yes" and "probably". */
 const MANAGER = 'org.freedesktop.NetworkManager'
 const METERED = /\b[13]\s*$/
 const COST = `[void][Windows.Networking.Connectivity.NetworkInformation,Windows.Networking.Connectivity,ContentType=WindowsRuntime]
 [Windows.Networking.Connectivity.NetworkInformation]::GetInternetConnectionProfile().GetConnectionCost().NetworkCostType`
 
-/** False where nobody can tell. */
+/** False if that isn't known. */
 export async function isMetered(): Promise<boolean> {
   const ask = async (program: string, args: string[]) => {
     const options = { timeout: LIMIT_MS, windowsHide: true }

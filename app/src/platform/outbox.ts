@@ -3,25 +3,25 @@ import { encode } from './in-page/clone.js'
 
 interface Message {
   text: string
-  /** The document that asked; an answer is worth nothing to another one. */
+  /** The document that asked. Its answer is useless to any other. */
   document?: object
 }
 
-/** So many messages are handed over at once: fewer cost more in all, more would hold up the page's drawing. */
-const BATCH = 200
-/** The same for long ones, as lists of a flooding log. */
-const BATCH_CHARACTERS = 500_000
 /**
- * The browser takes no message above 100 MB, and hangs for good when it is sent one. On its way a character can
- * become six.
+ * How many messages are sent together. Fewer would cost more in total, and more would delay the page's
+ * drawing.
  */
+const BATCH = 200
+/** The same limit for long messages, such as lists of log lines. */
+const BATCH_CHARACTERS = 500_000
+/** The browser hangs for good if it gets a message above 100 MB. On its way, one character can become six. */
 const MAX_CHARACTERS = 16_000_000
-/** What a page that never comes back can leave behind. */
+/** Limit for messages that wait for a page that may never return. */
 const MAX_HELD = 50_000
 
 /**
- * Keeps what is on its way to the page, in order. Nothing is sent while no document is there to take it, and
- * a push counts as delivered only once a document has said so.
+ * Sends messages to the page in order. They wait while no document can receive them, and count as delivered
+ * only when a document has confirmed them.
  */
 export class Outbox {
   #queue: Message[] = []
@@ -31,7 +31,7 @@ export class Outbox {
   #held = false
   #scheduled = false
 
-  /** Throws when the payload can't cross. */
+  /** Throws if the payload can't be sent. */
   push(channel: string, payload: unknown): void {
     this.#add({ text: messageText('push', channel, payload) })
   }
@@ -40,7 +40,7 @@ export class Outbox {
     if (document === this.#document) this.#add({ text: messageText(kind, id, value), document })
   }
 
-  /** A new document has come; `connect` follows once it can take messages. */
+  /** Call it when there is a new document. `connect` follows once it can receive messages. */
   open(document: object): void {
     this.close()
     this.#document = document
@@ -53,18 +53,17 @@ export class Outbox {
     this.#flush()
   }
 
-  /** The document is about to be replaced: what comes now is for the next one. */
+  /** Call it when the document is about to be replaced. New messages then wait for the next one. */
   hold(): void {
     this.#held = true
   }
 
-  /** The document stays after all. */
+  /** Call it if the document stays after all. */
   release(): void {
     this.#held = false
     this.#flush()
   }
 
-  /** The document has gone. */
   close(): void {
     this.#queue = [...this.#underWay, ...this.#queue].filter(({ document }) => document === undefined)
     this.#underWay = []
@@ -90,7 +89,8 @@ export class Outbox {
     try {
       await this.#deliver(`[${this.#underWay.map(({ text }) => text).join()}]`)
     } catch {
-      // The document went before it took them; `close` puts them back, unless that has happened already.
+      // The document disappeared before it received them. `close` puts them back into the queue, unless it
+      // has been called already.
       if (document === this.#document) this.close()
       return
     }
@@ -100,7 +100,7 @@ export class Outbox {
   }
 }
 
-/** How many messages go together; always one at least, however long it is. */
+/** How many messages to send together: at least one, no matter how long it is. */
 function batchSize(queue: readonly Message[]): number {
   let characters = 0
   const end = queue.findIndex(({ text }, index) => {
@@ -112,6 +112,6 @@ function batchSize(queue: readonly Message[]): number {
 
 function messageText(kind: 'push' | 'answer' | 'failure', key: string | number, value: unknown): string {
   const { text, plain } = encode(value, toBrowser)
-  if (text.length > MAX_CHARACTERS) throw new RangeError('This is too much at once for the page.')
+  if (text.length > MAX_CHARACTERS) throw new RangeError('This message is too large for the page.')
   return `["${kind}",${JSON.stringify(key)},${plain},${text}]`
 }

@@ -23,7 +23,7 @@ import type {
 } from './types.js'
 import { setEngineVersion, versions } from './versions.js'
 
-/** What the page tells its window. */
+/** What the page reports to its window. */
 export interface PageHost {
   drawn(): void
   resized(): void
@@ -41,11 +41,11 @@ interface Attached {
   page: EnginePage
 }
 
-/** One script context of the page, as the browser describes it: a frame can't lie about itself here. */
+/** A script context of the page. The browser itself reports these values, so a frame can't fake them. */
 interface Context {
   frameId: string
   origin: string
-  /** The context's end of the message road, once fetched. */
+  /** Id of the object with the receiving functions, once it has been fetched. */
   receiver?: string
 }
 
@@ -57,7 +57,7 @@ const LEVELS: Record<string, ConsoleMessage['level']> = {
   assert: 'error',
 }
 
-/** Global names in the page for the moment between its creation and its first script. */
+/** Names of two globals that exist in the page only until its first script runs. */
 const SENDER = '__peltoSend'
 const RECEIVER = '__peltoReceive'
 
@@ -77,7 +77,7 @@ export class BrowserPage implements Page {
   #loadedDocument = ''
   #loadBegan = false
   #loadCount = 0
-  /** The back end itself replaces the document. */
+  /** The back end is replacing the document. */
   #replacing = false
   #url = ''
   #zoom = 1
@@ -93,7 +93,7 @@ export class BrowserPage implements Page {
     this.#attached.catch(() => {})
   }
 
-  /** Takes over the browser's page; everything asked of this object before waits for it. */
+  /** Connects this object to the browser's page. Everything requested before waits for this. */
   async attach(engine: Engine, page: EnginePage, frameless: boolean): Promise<void> {
     const { origin, developerTools, bridgeGlobal, bridgeFile } = this.#options
     this.#frameId = page.targetId
@@ -121,7 +121,7 @@ export class BrowserPage implements Page {
         patterns: [{ urlPattern: '*', resourceType: 'Document' }, { urlPattern: browserPattern() }],
       }),
       engine.send('Browser.setDownloadBehavior', { behavior: 'deny', eventsEnabled: true }),
-      // Granting one permission refuses all others.
+      // Granting a single permission refuses all others.
       engine.send('Browser.grantPermissions', {
         origin: toBrowser(origin),
         permissions: ['clipboardSanitizedWrite'],
@@ -137,7 +137,7 @@ export class BrowserPage implements Page {
     if (this.#zoom !== 1) this.setZoom(this.#zoom)
   }
 
-  /** The window has gone, or never came. */
+  /** Call it when the window has closed, or couldn't open. */
   detach(reason: string): void {
     this.#fail(new Error(reason))
     this.#outbox.close()
@@ -146,13 +146,13 @@ export class BrowserPage implements Page {
 
   load(url: string): Promise<void> {
     const loading = this.#load(url)
-    // The caller may leave the failure to the `loadFailed` event.
+    // The caller may ignore this promise and use the `loadFailed` event instead.
     loading.catch(() => {})
     return loading
   }
 
   reload(): void {
-    // A document that is still on its way would give way to the one before it.
+    // While a new document is loading, reloading would bring back the previous one.
     if (this.#crashed || this.#replacing) {
       this.load(this.#url)
       return
@@ -175,7 +175,7 @@ export class BrowserPage implements Page {
       this.#command('Emulation.clearDeviceMetricsOverride')
       return
     }
-    // Zeros leave the page's size to the window: only its scale changes, and everything is laid out anew.
+    // With zeros, the page keeps the size of the window. Only its scale changes.
     this.#command('Emulation.setDeviceMetricsOverride', {
       width: 0,
       height: 0,
@@ -225,7 +225,7 @@ export class BrowserPage implements Page {
 
   #command<M extends Command>(method: M, params?: CommandParameters<M>): Promise<CommandResult<M>> {
     const sent = this.#attached.then(({ engine, page }) => engine.send(method, params, page.sessionId))
-    // Many commands are sent without waiting for them: their failure must not count as unhandled.
+    // Many callers don't wait for the result, so a failure must not count as unhandled.
     sent.catch(() => {})
     return sent
   }
@@ -247,11 +247,11 @@ export class BrowserPage implements Page {
     if (loaderId && loaderId !== this.#loadedDocument) {
       await new Promise<void>((resolve, reject) => this.#loads.set(loaderId, { resolve, reject }))
     }
-    // Neither the blank page of the start nor an older document is anything to go back to.
+    // The player must not go back to the blank first page or to an older document.
     this.#command('Page.resetNavigationHistory')
   }
 
-  /** The document of a load that was overtaken never finishes. */
+  /** A document that was replaced while loading never finishes. */
   #abandonLoads(reason: string, except?: string): void {
     for (const [loaderId, { reject }] of this.#loads) {
       if (loaderId === except) continue
@@ -304,8 +304,8 @@ export class BrowserPage implements Page {
       this.#loads.get(loaderId)?.resolve()
       this.#loads.delete(loaderId)
     })
-    // A load that came to nothing, as a refused one does, leaves the old document in place. The end of the load
-    // before may still be on its way when the next is asked for.
+    // If loading fails or is refused, the old document stays. The flag is needed because the previous load
+    // may end only after the next one was requested.
     onPage('Page.frameStoppedLoading', ({ frameId }) => {
       if (frameId === page.targetId && this.#loadBegan) this.#outbox.release()
     })
@@ -332,7 +332,7 @@ export class BrowserPage implements Page {
       this.#report('error', describe(exceptionDetails), exceptionDetails.url, exceptionDetails.lineNumber)
     })
     onPage('Log.entryAdded', ({ entry: { source, level, text, url, lineNumber } }) => {
-      // Said of the header that keeps pop-ups away; the page is the whole window, not a frame.
+      // This warning is about the header against pop-ups. It only matters for pages in frames.
       if (text.includes('can escape its sandboxing')) return
       if (source !== 'network') return this.#report(level, text, url, lineNumber)
       this.#events.emit('loadFailed', { url: fromBrowser(url ?? ''), reason: text })
@@ -401,7 +401,7 @@ export class BrowserPage implements Page {
     const { result } = await this.#command('Runtime.evaluate', {
       expression: `(() => { const it = ${RECEIVER}; delete globalThis.${RECEIVER}; return it })()`,
       contextId,
-      // A page can object to being closed only once the player has used it.
+      // A page can object to being closed only after the player has used it.
       userGesture: true,
     })
     const { objectId } = result
@@ -410,7 +410,7 @@ export class BrowserPage implements Page {
     this.#outbox.connect(context, batch => this.#call(context, 'receive', [batch], true))
   }
 
-  /** Calls one of the functions that the early script holds ready. */
+  /** Calls a function of the early script. */
   #call(
     context: Context,
     name: string,
@@ -430,12 +430,12 @@ export class BrowserPage implements Page {
     try {
       this.#outbox.answer(context, id, 'answer', await answerRequest(event, channel, args))
     } catch (error) {
-      // Where it went wrong in the back end is not the page's business.
+      // The page gets the message, but not the stack of the back end.
       this.#outbox.answer(context, id, 'failure', error instanceof Error ? error.message : String(error))
     }
   }
 
-  /** The page waits with its drop until it has been answered, so an unknown path is an answer too. */
+  /** The page holds a drop back until it gets this answer, so it is sent even if a path is unknown. */
   async #findFiles(context: Context, id: number): Promise<void> {
     const { result: list } = await this.#call(context, 'filesOf', [id])
     const { result: properties } = await this.#command('Runtime.getProperties', {
@@ -461,16 +461,18 @@ export class BrowserPage implements Page {
       level: LEVELS[level] ?? 'info',
       text: fromBrowser(text),
       url: fromBrowser(url),
-      // The browser counts from zero.
+      // The browser counts lines from zero.
       line: line + 1,
     })
   }
 }
 
-/** A document may be replaced while it is being answered; the next one starts afresh. */
+/** For answers to a document that may have been replaced. The next one starts from the beginning. */
 function ignoreGone(): void {}
 
-/** A script of the page can put any text in the place of the early script's, so none is taken on trust. */
+/**
+ * Checks every value, because a script of the page could have sent the message in place of the early script.
+ */
 function readMessage(payload: string): ToBackEnd | undefined {
   try {
     const value = decode(payload, mentionsOurs(payload) ? fromBrowser : undefined)

@@ -2,14 +2,17 @@ import { Emitter } from './emitter.js'
 import type { Unsubscribe } from './types.js'
 
 const TICK_MS = 2000
-/** Less is a busy moment of this process, not a sleep of the computer. */
+/** Shorter gaps only mean that this process was busy. */
 const SLEEP_MS = 10_000
 
 const events = new Emitter<{ resume: [] }>()
 let timer: NodeJS.Timeout | undefined
 let lastTick = 0
 
-/** Tells that the computer has woken up, at most two seconds later: while it slept no timer ran. */
+/**
+ * Calls the listener up to two seconds after the computer has woken up. Sleep is noticed because no timer
+ * runs meanwhile.
+ */
 export function onResume(listener: () => void): Unsubscribe {
   const stop = events.on('resume', listener)
   if (!timer) {

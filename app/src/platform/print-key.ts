@@ -1,4 +1,7 @@
-/** A process of its own that reads the launcher's key from the system's protected store, or makes it. */
+/**
+ * Helper process that prints the launcher's key from the system's protected storage, and creates it if it is
+ * missing.
+ */
 
 import { randomBytes } from 'node:crypto'
 import { Entry } from '@napi-rs/keyring'

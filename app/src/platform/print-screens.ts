@@ -1,4 +1,4 @@
-/** A process of its own that writes the screens the X server knows, for a caller that waits. */
+/** Helper process that prints the screens that the X server reports. Separate, because its caller blocks. */
 
 import { connectX11 } from './x11.js'
 

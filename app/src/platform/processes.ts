@@ -5,7 +5,7 @@ export function isRunning(pid: number): boolean {
     process.kill(pid, 0)
     return true
   } catch (error) {
-    // It runs, but for another user.
+    // The process runs, but belongs to another user.
     return error instanceof Error && 'code' in error && error.code === 'EPERM'
   }
 }
@@ -19,14 +19,14 @@ export function identityOf(pid: number): string {
   try {
     const boot = readFileSync('/proc/sys/kernel/random/boot_id', 'utf8').trim()
     const status = readFileSync(`/proc/${pid}/stat`, 'utf8')
-    // The name in brackets may hold anything; the time is the twentieth field after it.
+    // The name in brackets may contain anything. The start time is the twentieth field after it.
     return `${boot} ${status.slice(status.lastIndexOf(')') + 2).split(' ')[19]}`
   } catch {
     return ''
   }
 }
 
-/** The arguments of a process; undefined where the system doesn't tell. */
+/** The arguments of a process; undefined if the system doesn't report them. */
 export function commandLineOf(pid: number): string | undefined {
   try {
     return readFileSync(`/proc/${pid}/cmdline`, 'utf8')

@@ -1,6 +1,6 @@
 /**
- * A client for the browser's debugging protocol: JSON messages, each ended by a NUL character, over the two
- * pipes the browser was started with.
+ * A client for the browser's debugging protocol. It exchanges JSON messages, each followed by a NUL
+ * character, over the two pipes with which the browser was started.
  */
 import type { Readable, Writable } from 'node:stream'
 import type { ProtocolMapping } from 'devtools-protocol/types/protocol-mapping.js'
@@ -16,7 +16,9 @@ export type CommandResult<M extends Command> = ProtocolMapping.Commands[M]['retu
 export type EventName = keyof ProtocolMapping.Events
 export type EventParameters<E extends EventName> = ProtocolMapping.Events[E] extends [(infer P)?] ? P : never
 
-/** What can be said to a browser. Without a session a message is for the browser itself. */
+/**
+ * Sends commands to a browser and receives its events. Without a session, they concern the browser itself.
+ */
 export interface Channel {
   send<M extends Command>(
     method: M,
@@ -29,7 +31,7 @@ export interface Channel {
   ): Unsubscribe
 }
 
-/** The browser refused a command, or ended before it answered. */
+/** The browser refused a command, or ended before answering it. */
 export class ProtocolError extends Error {
   override name = 'ProtocolError'
   readonly method: string
@@ -70,12 +72,12 @@ export class ProtocolClient implements Channel {
   #lastId = 0
   #closed = false
   #close: () => void = () => {}
-  /** Settles when nothing more can be said to the browser. */
+  /** Resolves when the connection has ended. */
   readonly closed = new Promise<void>(resolve => {
     this.#close = resolve
   })
 
-  /** `input` is what the browser reads, `output` what it writes. */
+  /** The browser reads from `input` and writes to `output`. */
   constructor(input: Writable, output: Readable) {
     this.#input = input
     input.on('error', () => this.#end())

@@ -5,13 +5,16 @@ import type { SchemeRequest, SchemeResponse } from './types.js'
 type Handler = (request: SchemeRequest) => Promise<SchemeResponse>
 type Header = Protocol.Fetch.HeaderEntry
 
-/** Bodies of these types can hold addresses. */
+/** Texts of these types may contain addresses that have to be converted. */
 const TEXT_TYPES = /^(text\/|application\/(javascript|json)|image\/svg)/i
 
-/** The browser takes no message above 100 MB, and hangs for good when it is sent one. */
+/** The browser hangs for good if it gets a message above 100 MB. */
 export const MAX_BODY_BYTES = 60 * 1024 * 1024
 
-/** Beside the page's own policy: no pop-ups, no devices. Its dialogs are answered unseen. */
+/**
+ * Added to the page's own policy: no pop-ups and no devices. Dialogs are allowed, but answered without being
+ * shown.
+ */
 const DOCUMENT_HEADERS: Header[] = [
   {
     name: 'content-security-policy',
@@ -25,17 +28,17 @@ const DOCUMENT_HEADERS: Header[] = [
 
 let handler: Handler | undefined
 
-/** Every request on the scheme, from documents to `fetch`, is answered by this one handler. */
+/** Sets the handler for all requests to the application's own addresses. */
 export function handleScheme(value: Handler): void {
   handler = value
 }
 
-/** What the browser is told when it asks for one of our addresses. */
+/** Answers a request of the browser for one of the application's addresses. */
 export async function answer(
   paused: Protocol.Fetch.RequestPausedEvent,
 ): Promise<Protocol.Fetch.FulfillRequestRequest> {
   const { request, requestId, resourceType } = paused
-  // The browser asks for this by itself, and complains in the page's name when there is none.
+  // The browser requests this by itself, and logs an error if it doesn't exist.
   if (/^[^?]*\/favicon\.ico$/.test(request.url) && resourceType === 'Other') {
     return { requestId, responseCode: 204 }
   }
@@ -49,7 +52,7 @@ export async function answer(
   }
   addDefault('cache-control', 'no-cache')
   const origin = header(request.headers, 'origin')
-  // Fonts and `fetch` cross from the page's host to the others.
+  // The page loads fonts and data from the application's other hosts.
   if (origin && isOurs(origin)) addDefault('access-control-allow-origin', origin)
   if (resourceType === 'Document') headers.push(...DOCUMENT_HEADERS)
 
@@ -78,14 +81,14 @@ async function ask(request: SchemeRequest): Promise<SchemeResponse> {
   }
 }
 
-/** Byte for byte, so that a text in any encoding stays as it was. */
+/** Converts the addresses byte by byte, so that text in any encoding stays intact. */
 function withBrowserAddresses(body: Buffer): Buffer {
   const text = body.toString('latin1')
   const mapped = toBrowser(text)
   return mapped === text ? body : Buffer.from(mapped, 'latin1')
 }
 
-/** Sound and film are asked for in pieces when the player jumps ahead. */
+/** Audio and video are requested in parts when the player skips ahead. */
 function partOf(body: Buffer, range: string | undefined): { bytes: Buffer; range: string } | undefined {
   const [, first, last] = /^bytes=(\d+)-(\d*)$/.exec(range ?? '') ?? []
   const start = Number(first)

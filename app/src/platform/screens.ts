@@ -33,13 +33,13 @@ void engine().then(() => {
   setInterval(refresh, POLL_MS).unref()
 })
 
-/** At least one; the work area is the screen without task bars. */
+/** Always returns at least one. The work area is the screen without task bars. */
 export function displays(): Display[] {
   known ??= isHeadless() ? [usualDisplay] : (remembered() ?? probed() ?? [usualDisplay])
   return known
 }
 
-/** The screen that shows most of a rectangle, or lies nearest to it. */
+/** The screen that shows most of a rectangle, or else the nearest one. */
 export function displayMatching(rectangle: Rectangle): Display {
   const [first = usualDisplay, ...others] = displays()
   return others.reduce((best, display) => {
@@ -49,7 +49,7 @@ export function displayMatching(rectangle: Rectangle): Display {
   }, first)
 }
 
-/** A screen came, went, or changed its size, place or task bars. */
+/** Subscribes to any change of the screens: their number, size, position or task bars. */
 export function onChange(listener: () => void): Unsubscribe {
   return events.on('change', listener)
 }
@@ -75,13 +75,16 @@ async function refresh(): Promise<void> {
     void watchPage(browser, sessionId)
     update(screenInfos.map(toDisplay), !browser.headless)
   } catch {
-    // The window is closing, or its browser is too old to tell: what is known stays.
+    // The window is closing, or the browser is too old to report screens. Then the known ones stay.
   }
 }
 
 let watched: string | undefined
 
-/** The page hears of a change at once; a new document makes it forget, and the next poll asks again. */
+/**
+ * Waits for the page to report a change, which is faster than polling. A new document forgets the listener,
+ * so every poll adds it again if needed.
+ */
 async function watchPage(browser: Engine, sessionId: string): Promise<void> {
   if (watched === sessionId) return
   watched = sessionId
@@ -111,7 +114,7 @@ function update(next: Display[], isWorthKeeping: boolean): void {
   if (isNews) events.emit('change')
 }
 
-/** Without the names, which another source or start of the browser gives anew. */
+/** Compares screens without their ids, which change with every start of the browser. */
 function describe(screens: Display[]): string {
   return JSON.stringify(
     screens.map(screen => [screen.bounds, screen.workArea, screen.scaleFactor, screen.primary]),
@@ -128,7 +131,7 @@ function remember(value: Display[]): void {
     writeFileSync(`${file()}.new`, JSON.stringify(value))
     renameSync(`${file()}.new`, file())
   } catch {
-    // The next start asks the system instead.
+    // Without the file, the next start asks the X server.
   }
 }
 
@@ -140,7 +143,7 @@ function remembered(): Display[] | undefined {
   }
 }
 
-/** Asks the X server in a process of its own: this one can't wait for an answer without returning. */
+/** Asks the X server through a helper process, because this one has to wait for the answer synchronously. */
 function probed(): Display[] | undefined {
   if (!process.env.DISPLAY) return undefined
   const program = fileURLToPath(new URL('print-screens.js', import.meta.url))

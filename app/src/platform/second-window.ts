@@ -22,17 +22,17 @@ import type {
 import { connectX11, type X11Window } from './x11.js'
 
 const open = new Set<OwnBrowserWindow>()
-/** What is left of the named web sessions. Never written to the disk. */
+/** Cookies of named web sessions, kept only in memory. */
 const cookies = new Map<string, Protocol.Network.Cookie[]>()
-/** For a browser that no longer answers. */
+/** Limit for a browser that no longer answers. */
 const COOKIES_LIMIT_MS = 1000
 
 /**
- * `ownerId` is the X11 id of the owner's window, where there is one: the new window stays above it and keeps
- * it from being used.
+ * Opens a small window for somebody else's page. `ownerId` is the X11 id of the owner's window, if there is
+ * one: the new window stays above it and blocks it.
  *
- * `load` rejects when the address can't be loaded, and `loadFailed` tells of it too; a load stopped by
- * `cancel` or by closing the window resolves. The browser's files are deleted before `closed` is told.
+ * `load` rejects if the address can't be loaded, and `loadFailed` is emitted, too. A load that is stopped by
+ * `cancel` or by closing the window resolves. The browser's files are deleted before `closed` is emitted.
  */
 export function openSecond(options: SecondWindowOptions, ownerId?: number): SecondWindow {
   const window = new OwnBrowserWindow(options, ownerId)
@@ -41,7 +41,7 @@ export function openSecond(options: SecondWindowOptions, ownerId?: number): Seco
   return window
 }
 
-/** For the end of the program: resolves once every second window and its throw-away session has gone. */
+/** Call it on exit. Resolves once all second windows are closed and their temporary sessions deleted. */
 export async function closeAllSecond(): Promise<void> {
   await Promise.all([...open].map(window => window.end()))
 }
@@ -54,14 +54,15 @@ export function forgetAbandoned(): void {
 }
 
 /**
- * The browser's helpers may write for a moment after it has ended. What stays goes before the next window.
+ * The browser's helper processes may write for a moment after it has ended. Remaining files are deleted
+ * before the next window opens.
  */
 async function removeSession(folder: string): Promise<void> {
   const patience = { maxRetries: 10, retryDelay: 50 }
   await rm(folder, { recursive: true, force: true, ...patience }).catch(() => undefined)
 }
 
-/** Where a page may lead by itself; anything else is told, then refused. */
+/** Pages may navigate to these addresses by themselves. All others are reported and refused. */
 const webAddress = /^https?:/i
 
 const earlyWorld = 'launcher'
@@ -94,7 +95,7 @@ class OwnBrowserWindow implements SecondWindow {
     const engine = await this.#engine
     const { sessionId } = await this.#page
     const { host } = new URL(url)
-    // The browser has no answer left when the window was closed meanwhile.
+    // If the window was closed meanwhile, the browser can't answer.
     const answer = await engine.send('Page.navigate', { url }, sessionId).catch(() => undefined)
     const cancelled = 'net::ERR_ABORTED'
     if (answer?.errorText && answer.errorText !== cancelled) throw new Error(`${host}: ${answer.errorText}`)
@@ -137,12 +138,12 @@ class OwnBrowserWindow implements SecondWindow {
       width,
       height,
       ...place,
-      // A page that couldn't be loaded would be tried again and again.
+      // Otherwise, the browser would load a failed page again and again.
       switches: ['--disable-auto-reload'],
     })
     adopted?.then(
       window => {
-        // The browser would show the page's address there, until the page has a name.
+        // Otherwise, the title would show the page's address until the page has loaded.
         window.setTitle(title)
         window.setMinimumSize(minWidth * scale, minHeight * scale)
         return reveal(window, { ...place, width, height }, backgroundColour, ownerId)
@@ -158,21 +159,20 @@ class OwnBrowserWindow implements SecondWindow {
     engine.on('Target.targetDestroyed', event => {
       if (event.targetId === targetId) this.close()
     })
-    // Another window would ask for its address before it could be closed. So it starts held back, and
-    // whatever
-    // it asks for is never answered.
+    // Another window could load its address before it is closed. So new windows start paused, and their
+    // requests are never answered.
     engine.on('Target.attachedToTarget', ({ targetInfo, sessionId: otherSession }) => {
       if (targetInfo.targetId === targetId) return
       void engine.send('Fetch.enable', {}, otherSession)
       void engine.send('Runtime.runIfWaitingForDebugger', undefined, otherSession)
       void engine.send('Target.closeTarget', { targetId: targetInfo.targetId })
     })
-    // Nobody is to read a sign-in out of there, nor to be talked into it.
+    // Developer tools are closed, because somebody could be talked into using them to give away the sign-in.
     engine.on('Target.targetCreated', ({ targetInfo }) => {
       const { url, targetId } = targetInfo
       if (url.startsWith('devtools://')) void engine.send('Target.closeTarget', { targetId })
     })
-    // What would open in another window opens in this one, where its addresses are watched.
+    // Pages that ask for a new window open in this one, where their addresses are checked.
     engine.on('Page.windowOpen', ({ url }, session) => {
       if (session === sessionId && webAddress.test(url)) void engine.send('Page.navigate', { url }, sessionId)
     })
@@ -235,15 +235,15 @@ class OwnBrowserWindow implements SecondWindow {
   }
 
   /**
-   * Each address pauses twice: before it is asked for, and when its answer has come. A redirect to another
-   * web address comes by as a request again; one to any other scheme shows only in the answer.
+   * Each address is reported twice: before its request, and with its answer. A redirect to another web
+   * address causes a new request, but one to any other scheme only shows in the answer.
    */
   #decide(engine: Engine, page: EnginePage, paused: Protocol.Fetch.RequestPausedEvent): void {
     const { requestId, request, frameId } = paused
     const proceed = () => engine.send('Fetch.continueRequest', { requestId }, page.sessionId)
     const refuse = () =>
       engine.send('Fetch.failRequest', { requestId, errorReason: 'Aborted' }, page.sessionId)
-    // The page's own frame has the id of its target.
+    // The main frame has the same id as the page.
     const isTopLevel = frameId === page.targetId
     if (!isTopLevel) {
       void proceed()
@@ -254,7 +254,7 @@ class OwnBrowserWindow implements SecondWindow {
       void proceed()
       this.#events.emit('loadFailed', { url: request.url, reason: responseErrorReason })
     } else if (responseStatusCode === undefined) {
-      // An answer may stand behind the # of its address.
+      // The part after # may contain an answer, too.
       void (this.#isWanted(request.url + (request.urlFragment ?? '')) ? proceed() : refuse())
     } else {
       const target = redirectTarget(paused)
@@ -290,7 +290,7 @@ class OwnBrowserWindow implements SecondWindow {
   }
 }
 
-/** Runs apart from the page's own scripts, before them. */
+/** Runs before the page's own scripts and separately from them. */
 const earlyScript = `
 if (window === top) navigation.addEventListener('navigate', event => {
   const { url } = event.destination
@@ -299,7 +299,9 @@ if (window === top) navigation.addEventListener('navigate', event => {
   ${refusedBinding}(url)
 })`
 
-/** One for a single host has no dot in front of it, and may only be set by an address of that host. */
+/**
+ * Cookies for a single host have no dot before their domain, and may only be set for an address of that host.
+ */
 function asNewCookie(cookie: Protocol.Network.Cookie): Protocol.Network.CookieParam {
   const { name, value, domain, path, secure, httpOnly, sameSite, expires, session } = cookie
   const place = domain.startsWith('.')

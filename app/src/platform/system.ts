@@ -1,4 +1,4 @@
-/** Hands addresses, folders and files to the programs the player has chosen for them. */
+/** Opens addresses, folders and files in the player's own programs. */
 
 import { spawn } from 'node:child_process'
 import { stat } from 'node:fs/promises'
@@ -10,13 +10,16 @@ export { setAutostart } from './autostart.js'
 export { isMetered } from './metered.js'
 export { windowsProgram }
 
-/** Some openers stay for as long as the program they started: one that runs this long has worked. */
+/**
+ * Some helper commands run as long as the program that they have opened. After this time, it counts as
+ * opened.
+ */
 const OPENER_LIMIT_MS = 4000
 
-/** Callers decide which addresses may be opened. */
+/** The caller has to check whether the address may be opened. */
 export async function openAddress(url: string): Promise<void> {
   if (!URL.canParse(url)) throw new Error('This is not an address that can be opened')
-  // Written anew, it starts with its scheme and can't be taken for an option.
+  // Parsed and written again, so that it begins with its scheme and can't be taken for an option.
   await openWithSystem(new URL(url).href)
 }
 
@@ -32,14 +35,14 @@ export async function showInFolder(path: string): Promise<void> {
   await stat(file)
   if (process.platform === 'win32') return explore(`/select,"${file}"`)
   if (process.platform === 'darwin') return run('open', ['-R', file])
-  // Only some file managers can point at a file; the others show its folder.
+  // Only some file managers can select a file. The others open its folder.
   await run('dbus-send', [
     '--session',
     '--print-reply',
     '--dest=org.freedesktop.FileManager1',
     '/org/freedesktop/FileManager1',
     'org.freedesktop.FileManager1.ShowItems',
-    // A comma would begin the next file.
+    // A comma would separate two files.
     `array:string:${pathToFileURL(file).href.replaceAll(',', '%2C')}`,
     'string:',
   ]).catch(() => openFolder(dirname(file)))
@@ -51,7 +54,7 @@ function openWithSystem(target: string): Promise<void> {
   return run(process.platform === 'darwin' ? 'open' : 'xdg-open', [target])
 }
 
-/** The Explorer reads its command line in its own way and ends with 1 when all went well. */
+/** Explorer has its own rules for its command line, and exits with code 1 even if it worked. */
 function explore(commandLine: string): Promise<void> {
   return run(windowsProgram('explorer'), [commandLine], { isVerbatim: true, goodCodes: [0, 1] })
 }

@@ -1,6 +1,6 @@
 /**
- * What the desktop layer offers, in plain words. Nothing outside this folder knows which program draws
- * the page; whoever replaces the engine keeps these types and the functions of `index.ts`.
+ * The public types of the desktop layer. No code outside this folder knows which program draws the page, so
+ * the engine can be replaced as long as these types and the functions of `index.ts` stay the same.
  */
 
 export interface Rectangle {
@@ -22,11 +22,11 @@ export interface Display {
 export type Unsubscribe = () => void
 
 export interface Versions {
-  /** The desktop layer itself. */
+  /** Name of the desktop layer itself. */
   shell: string
   /** The engine that draws the page; empty until it has started. */
   engine: string
-  /** The back end's own runtime. */
+  /** The runtime of the back end. */
   runtime: string
 }
 
@@ -34,10 +34,10 @@ export interface WindowOptions {
   title: string
   width: number
   height: number
-  /** Absent: in the middle of the first screen. */
+  /** Without a position, the window opens in the middle of the first screen. */
   x?: number
   y?: number
-  /** On a screen with less room, that room is the smallest size. */
+  /** On smaller screens, the window may be as small as the screen. */
   minWidth: number
   minHeight: number
   backgroundColour: string
@@ -46,22 +46,22 @@ export interface WindowOptions {
 
 export interface PageOptions {
   /**
-   * File of the bridge: a compiled ES module without imports whose export `createBridge` receives a
-   * `BridgeShell` and returns the object the page sees. It runs before any script of the page, only in
-   * the top frame of the application's own origin.
+   * File of the bridge, a compiled ES module without imports. Its export `createBridge` gets a `BridgeShell`
+   * and returns the object that the page sees. It runs before the page's own scripts, and only in the main
+   * frame of the application's own origin.
    */
   bridgeFile: string
-  /** Name of the global under which the page finds the bridge. */
+  /** Name of the global with which the page finds the bridge. */
   bridgeGlobal: string
-  /** The address that counts as the application's own, without a trailing slash. */
+  /** The application's own address, without a trailing slash. */
   origin: string
   developerTools: boolean
 }
 
-/** What the bridge module is given inside the page. Defined here so that both sides compile against it. */
+/** What the bridge gets inside the page. Defined here, so that both sides use the same type. */
 export interface BridgeShell {
   invoke(channel: string, args: unknown[]): Promise<unknown>
-  /** `listener` gets the payload of each message pushed on the channel. */
+  /** Calls `listener` with the payload of every message on the channel. */
   on(channel: string, listener: (payload: unknown) => void): void
   off(channel: string, listener: (payload: unknown) => void): void
   getPathForFile(file: unknown): string | undefined
@@ -71,7 +71,7 @@ export interface BridgeShell {
 }
 
 export interface WindowEvents {
-  /** The page has been laid out once: showing the window now shows it finished. */
+  /** The page has been drawn for the first time, so the window can be shown. */
   ready: []
   resize: []
   move: []
@@ -80,26 +80,28 @@ export interface WindowEvents {
   minimise: []
   restore: []
   /**
-   * The system's own button, key or menu closes the window. Call `cancel` before returning to keep it open.
-   * `close()` doesn't ask.
+   * The player is closing the window with the system's button, key or menu. Call `cancel` before returning to
+   * keep it open. `close()` doesn't emit this.
    */
   closing: [attempt: { cancel(): void }]
-  /** It could not be opened at all; `closed` follows. */
+  /** The window couldn't open. `closed` follows. */
   failed: [error: unknown]
   /** The browser can't draw it. Another one does after a restart of the program; `closed` follows. */
   refused: [reason: string]
-  /** What drew the window has died; `closed` follows. Opening another window here keeps the program going. */
+  /**
+   * The browser has crashed. `closed` follows. If a listener opens a new window, the program keeps running.
+   */
   crashed: [reason: string]
   closed: []
 }
 
 export interface PageEvents {
   console: [message: ConsoleMessage]
-  /** A request or a document of the page could not be loaded. */
+  /** A document or other file of the page couldn't be loaded. */
   loadFailed: [failure: { url: string; reason: string }]
-  /** The page's process died; `reload` brings it back. */
+  /** The page's process has crashed. `reload` starts it again. */
   gone: [reason: string]
-  /** Things the page tried and was refused. */
+  /** The page tried to do something that it may not do. */
   navigationRefused: [url: string]
   windowRefused: [url: string]
   downloadRefused: [name: string]
@@ -113,7 +115,7 @@ export interface ConsoleMessage {
   line: number
 }
 
-/** Every state read straight after a change gives the new state. */
+/** A window. Values read right after a change are the new ones. */
 export interface DesktopWindow {
   readonly id: number
   readonly page: Page
@@ -123,7 +125,7 @@ export interface DesktopWindow {
   isMinimised(): boolean
   isAlwaysOnTop(): boolean
   bounds(): Rectangle
-  /** Place and size when not maximised. */
+  /** Position and size while the window isn't maximised. */
   normalBounds(): Rectangle
   setBounds(bounds: Rectangle): void
   setAlwaysOnTop(value: boolean): void
@@ -132,22 +134,22 @@ export interface DesktopWindow {
   minimise(): void
   maximise(): void
   unmaximise(): void
-  /** Back from minimised. */
+  /** Restores a minimised window. */
   restore(): void
   close(): void
   on<K extends keyof WindowEvents>(event: K, listener: (...args: WindowEvents[K]) => void): Unsubscribe
 }
 
 export interface Page {
-  /** `app://` address of the document. */
+  /** Loads a document with an `app://` address. */
   load(url: string): Promise<void>
   reload(): void
   url(): string
-  /** Hands one message to the page; throws when the payload can't cross. Order is kept. */
+  /** Sends a message to the page. Messages arrive in order. Throws if the payload can't be sent. */
   send(channel: string, payload: unknown): void
   setZoom(factor: number): void
   zoom(): number
-  /** Runs a script as if the user had pressed something, and awaits its promise. */
+  /** Runs a script as if the player had clicked something, and waits for its promise. */
   evaluate(script: string): Promise<unknown>
   openDeveloperTools(): void
   inspect(): Inspector
@@ -155,7 +157,7 @@ export interface Page {
   on<K extends keyof PageEvents>(event: K, listener: (...args: PageEvents[K]) => void): Unsubscribe
 }
 
-/** The engine's own inspection protocol, for the diagnostic modes only. */
+/** The engine's own debugging protocol, only for the diagnostic modes. */
 export interface Inspector {
   attach(): Promise<void>
   send(method: string, params?: Record<string, unknown>): Promise<unknown>
@@ -165,9 +167,9 @@ export interface Inspector {
 
 export interface CaptureOptions {
   clip?: Rectangle
-  /** 0.5 halves both sides. */
+  /** Scale of the picture: 0.5 halves its width and height. */
   scale?: number
-  /** Ends a capture that never answers, as of a minimised window; default 5000 ms. */
+  /** Time limit, because a minimised window may never answer. By default 5000 ms. */
   timeoutMs?: number
 }
 
@@ -175,11 +177,11 @@ export interface Capture {
   width: number
   height: number
   png: Uint8Array
-  /** Raw pixels, four bytes each: red, green, blue, alpha. */
+  /** Raw pixels, with four bytes each: red, green, blue and alpha. */
   pixels(): Uint8Array
 }
 
-/** A frame that sent a request. `url` uses `app://` addresses. */
+/** The frame that sent a request. Its `url` is an `app://` address. */
 export interface SenderFrame {
   url: string
   parent: SenderFrame | null
@@ -194,7 +196,7 @@ export type RequestHandler = (event: RequestEvent, ...args: unknown[]) => unknow
 
 export interface SchemeRequest {
   method: string
-  /** The address as the page wrote it, `app://host/path?query`. */
+  /** The address as written by the page: `app://host/path?query`. */
   url: string
 }
 
@@ -206,7 +208,7 @@ export interface SchemeResponse {
 
 export interface FileFilter {
   name: string
-  /** Without dots: `['png', 'jpg']`. */
+  /** Without dots, as in `['png', 'jpg']`. */
   extensions: string[]
 }
 
@@ -217,7 +219,7 @@ export interface OpenDialogOptions {
 }
 
 export interface SaveDialogOptions extends OpenDialogOptions {
-  /** Name proposed in the dialog. */
+  /** Suggested file name. */
   defaultName?: string
 }
 
@@ -229,14 +231,17 @@ export interface SecondWindowOptions {
   minWidth: number
   minHeight: number
   backgroundColour: string
-  /** A window finds the cookies that the one before it of this name has left. They end with the program. */
+  /**
+   * Name of the web session. A window gets the cookies of the last one with the same name. They are deleted
+   * on exit.
+   */
   session?: string
 }
 
 export interface SecondWindowEvents {
   /**
-   * A top-level address is about to be loaded, redirects and custom schemes included. Call `cancel`
-   * before returning to stop it.
+   * The page is about to load a new address, including redirects and other schemes. Call `cancel` before
+   * returning to prevent it.
    */
   willNavigate: [navigation: { url: string; cancel(): void }]
   loaded: [url: string]
@@ -244,7 +249,7 @@ export interface SecondWindowEvents {
   closed: []
 }
 
-/** A small window above its owner, with a web session of its own and no bridge. */
+/** A small window above its owner, with its own web session and no bridge. */
 export interface SecondWindow {
   load(url: string): Promise<void>
   close(): void

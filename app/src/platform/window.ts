@@ -22,7 +22,7 @@ import { connectX11, type X11Window } from './x11.js'
 
 /** What can be seen of a window from outside. */
 interface State {
-  /** When neither maximised nor minimised. */
+  /** Position and size while the window is neither maximised nor minimised. */
   bounds: Rectangle
   maximised: boolean
   minimised: boolean
@@ -30,23 +30,23 @@ interface State {
 
 const CLASS_NAME = 'PeltoLauncher'
 /**
- * This browser shows nothing but the application's own page. So that page may take over the process of the
- * blank one before it, and its few requests to the network need no process of their own: each costs as long to
- * start as the page takes to be drawn.
+ * Switches for a browser that only shows the application's own page. The page uses the process of the blank
+ * first page, and the network has no separate process. Starting either would take as long as drawing the
+ * page.
  */
 const ONE_PAGE = [
   '--renderer-process-limit=1',
   '--disable-site-isolation-trials',
   '--enable-features=NetworkServiceInProcess2',
 ]
-/** A window manager follows a command a moment later; until then what it reports is old news. */
+/** A window manager needs a moment to follow a command. Until then, it still reports the old state. */
 const SETTLE_MS = 400
 const SETTLE_STEP_MS = 40
-/** How often a window is looked at where no event tells of its moves. */
+/** How often the window is checked on systems that don't report when it moves. */
 const WATCH_MS = 500
-/** A page that still has not been drawn is shown as it is. */
+/** After this time, the window is shown even if the page hasn't been drawn. */
 const DRAWN_LIMIT_MS = 8000
-/** A maximised window follows the pointer once that has moved so far. */
+/** A maximised window can be dragged away once the pointer has moved this far. */
 const LOOSEN_PX = 6
 
 let lastId = 0
@@ -54,8 +54,8 @@ let saidHeadless = false
 const open = new Set<BrowserWindow>()
 
 /**
- * A mirror of the window: it answers with what it was told last, and the real window is brought into line
- * behind it, one command at a time and always towards the newest state.
+ * Mirrors the real window. Getters return the latest requested state, and the real window follows one command
+ * at a time, always towards the newest state.
  */
 export class BrowserWindow implements DesktopWindow {
   readonly id = ++lastId
@@ -66,15 +66,15 @@ export class BrowserWindow implements DesktopWindow {
   #system: X11Window | undefined
   #windowId: number | undefined
 
-  /** As it is wanted, or as the player has made it since. */
+  /** The requested state, or what the player has changed it to. */
   #state: State
   #above = false
   #visible = false
   #destroyed = false
 
-  /** As the real window was last told. */
+  /** The state that the real window was last given. */
   #applied: State
-  /** As the listeners were last told. */
+  /** The state that the listeners know. */
   #told: State
   #maximisedBounds: Rectangle | undefined
   #wantsFocus = false
@@ -185,7 +185,7 @@ export class BrowserWindow implements DesktopWindow {
     return this.#events.on(event, listener)
   }
 
-  /** The window's number on the X11 display. */
+  /** The window's X11 id. */
   systemId(): number | undefined {
     return this.#system?.id
   }
@@ -209,12 +209,12 @@ export class BrowserWindow implements DesktopWindow {
     engine.ended.then(end => this.#ended(end))
     const page = await engine.page
     engine.on('Target.targetDestroyed', ({ targetId }) => {
-      // Without a window the browser could go on unseen.
+      // Without a page, the browser could keep running invisibly.
       if (targetId === page.targetId) this.close()
     })
     if (engine.headless && !saidHeadless) {
       saidHeadless = true
-      console.log('There is no display here: the window is drawn without being shown.')
+      console.log('There is no display, so the window is drawn without being shown.')
     }
     const isFrameless = adoption !== undefined || engine.headless
     const [{ windowId }] = await Promise.all([
@@ -245,7 +245,7 @@ export class BrowserWindow implements DesktopWindow {
     system.onConfigure(() => this.#look())
   }
 
-  /** The window manager's own limit. It must let the window onto every screen. */
+  /** Sets the minimum size for the window manager, small enough for every screen. */
   #limitSize(): void {
     const sizes = displays().map(({ workArea, scaleFactor }) => {
       const { width, height } = this.#smallest(workArea)
@@ -259,7 +259,7 @@ export class BrowserWindow implements DesktopWindow {
 
   #screensChanged(): void {
     this.#limitSize()
-    // The first start has to guess the screen until the browser knows it.
+    // At the very first start, the screen is only a guess until the browser reports the real ones.
     if (this.#options.x === undefined && !this.#readyTold) this.setBounds(placeFor(this.#options))
   }
 
@@ -274,7 +274,7 @@ export class BrowserWindow implements DesktopWindow {
   }
 
   #ended({ code, signal }: EngineEnd): void {
-    // One that ended before it had a window is told of as a failure.
+    // If the browser ended before it had a window, `#failed` reports that.
     if (this.#windowId === undefined && !this.#destroyed) return
     if (!this.#destroyed && !isQuitting()) {
       this.#events.emit('crashed', `the browser ended with ${signal ?? code}`)
@@ -324,7 +324,7 @@ export class BrowserWindow implements DesktopWindow {
         this.#tell()
       }
     } catch {
-      // The window has gone, or stays as it is: looking at it tells.
+      // The window has closed or refused the change. The next look finds out.
     }
     this.#applying = false
     this.#look()
@@ -339,7 +339,7 @@ export class BrowserWindow implements DesktopWindow {
       this.#applied = { ...wanted, minimised: false }
     }
     if (this.#applied.minimised && !wanted.minimised) await this.#bringBack(windowId)
-    // The browser takes either a state or a place, and a place only in the normal state.
+    // The browser accepts either a state or a position, and a position only in the normal state.
     const windowState = stateName(wanted)
     if (windowState !== stateName(this.#applied)) {
       await this.#set(windowId, { windowState })
@@ -360,9 +360,9 @@ export class BrowserWindow implements DesktopWindow {
     await this.#engine?.send('Browser.setWindowBounds', { windowId, bounds })
   }
 
-  /** From minimised to what it was before, which may be maximised. */
+  /** Restores a minimised window to its previous state, which may be maximised. */
   async #bringBack(windowId: number): Promise<void> {
-    // Under X11 the browser only forgets that it was maximised when it is told to be normal.
+    // On X11, the browser would forget that the window was maximised if it were set to normal.
     if (this.#system) this.#system.raise()
     else await this.#set(windowId, { windowState: 'normal' })
     for (const end = performance.now() + SETTLE_MS; performance.now() < end; await sleep(SETTLE_STEP_MS)) {
@@ -373,7 +373,7 @@ export class BrowserWindow implements DesktopWindow {
     }
   }
 
-  /** Takes over what the player or the window manager did, and tells the listeners of every change. */
+  /** Reads what the player or the window manager has changed, and notifies the listeners. */
   async #look(): Promise<void> {
     this.#lookAgain = true
     if (this.#looking) return
@@ -392,7 +392,7 @@ export class BrowserWindow implements DesktopWindow {
     this.#looking = false
   }
 
-  /** A maximised window is told its state first and grows a moment later. */
+  /** A window is first reported as maximised, and only grows a moment later. */
   #agrees(seen: State): boolean {
     if (stateName(seen) !== stateName(this.#state)) return false
     return seen.minimised || sameBounds(seen.bounds, this.#state.bounds) !== seen.maximised
@@ -424,7 +424,7 @@ export class BrowserWindow implements DesktopWindow {
     } else {
       this.#state = seen
     }
-    // A place given to a maximised window is still to be taken once it is normal again.
+    // A position that was requested for a maximised window is applied once it is normal again.
     this.#applied = minimised || maximised ? { ...seen, bounds: this.#applied.bounds } : seen
     this.#tell()
     if (!minimised && !maximised && !sameBounds(this.#fitting(bounds), bounds)) this.setBounds(bounds)
@@ -441,7 +441,7 @@ export class BrowserWindow implements DesktopWindow {
     if (hasMaximised || from.x !== to.x || from.y !== to.y) this.#events.emit('move')
   }
 
-  /** The pointer moves or resizes the window: place and size follow from where the grip began. */
+  /** Moves or resizes the window while the player drags it, always counted from where the drag began. */
   #follow({ phase, edges, x, y }: WindowGrip): void {
     if (phase === 'double') {
       this.#change({ maximised: !this.#state.maximised })
@@ -461,7 +461,10 @@ export class BrowserWindow implements DesktopWindow {
     }
   }
 
-  /** A maximised window shrinks below the pointer, which keeps its share of the title bar's width. */
+  /**
+   * When a maximised window is dragged, it shrinks so that the pointer stays at the same part of the title
+   * bar.
+   */
   #loosen(grip: { x: number; bounds: Rectangle }): void {
     const { width, height } = this.#state.bounds
     const share = (grip.x - grip.bounds.x) / grip.bounds.width
@@ -494,7 +497,7 @@ export class BrowserWindow implements DesktopWindow {
     }
   }
 
-  /** What the page needs, or all there is of a small screen whose contents are enlarged. */
+  /** The smallest size for the page, or the whole work area if the screen is smaller than that. */
   #smallest(place: Rectangle): { width: number; height: number } {
     const { workArea } = displayMatching(place)
     const { minWidth, minHeight } = this.#options
@@ -502,7 +505,7 @@ export class BrowserWindow implements DesktopWindow {
   }
 }
 
-/** In the middle of the first screen unless told otherwise. */
+/** Centred on the main screen, unless a position is given. */
 function placeFor({ x, y, width, height }: WindowOptions): Rectangle {
   if (x !== undefined && y !== undefined) return { x, y, width, height }
   const screens = displays()
@@ -516,7 +519,10 @@ function placeFor({ x, y, width, height }: WindowOptions): Rectangle {
   }
 }
 
-/** A browser whose back end has just ended still needs its profile for a moment. */
+/**
+ * Finds a browser profile that isn't in use. After a crash, the old browser may use its profile for another
+ * moment.
+ */
 async function freeProfile(): Promise<string> {
   for (let number = 1; ; number++) {
     const folder = join(browserFolder(), number === 1 ? 'main' : `main-${number}`)
@@ -534,8 +540,8 @@ function moved(from: Rectangle, right: number, down: number): Rectangle {
 }
 
 /**
- * Where the screen enlarges by one and a quarter, say, the browser rounds outwards. What it was told counts, or the
- * window would grow a little with every start.
+ * If a screen scales by 125 %, for example, the browser rounds the window's size up. So the requested size
+ * counts, or the window would grow with every start.
  */
 function asTold(seen: Rectangle, told: Rectangle): Rectangle {
   const isNear = Math.abs(seen.x - told.x) <= 1 && Math.abs(seen.y - told.y) <= 1

@@ -5,8 +5,8 @@ import { BrowserWindow } from './window.js'
 const windows = new Map<DesktopWindow, BrowserWindow>()
 
 /**
- * Opens a window, hidden until `show`. Returns at once: the window takes what it is told, and the real one
- * follows.
+ * Opens a window that stays hidden until `show`. Returns immediately: the window can be used right away, and
+ * the real one follows.
  */
 export function open(options: WindowOptions): DesktopWindow {
   const window = new BrowserWindow(options)
@@ -23,7 +23,7 @@ export function openSecond(options: SecondWindowOptions): SecondWindow {
   return openAbove(options, options.parent ? windows.get(options.parent)?.systemId() : undefined)
 }
 
-/** The X11 number of the window that dialogs belong to, where there is one. */
+/** X11 id of the window to which dialogs belong, if there is one. */
 export function frontId(): number | undefined {
   return [...windows.values()].find(window => !window.isDestroyed())?.systemId()
 }

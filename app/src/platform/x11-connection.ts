@@ -1,4 +1,4 @@
-/** The wire side of the X11 client: connecting, requests, replies, atoms and properties. */
+/** The protocol level of the X11 client: connection, requests, replies, atoms and properties. */
 
 import { readFile } from 'node:fs/promises'
 import { createConnection, type Socket } from 'node:net'
@@ -63,7 +63,7 @@ type EventListener = (type: number, event: Buffer) => void
 
 export class X11Connection {
   readonly root: number
-  /** The first of the numbers that this client may give to windows of its own. */
+  /** The first id that this client may give to its own windows. */
   readonly firstId: number
   readonly #socket: Socket
   readonly #atoms = new Map<string, number>()
@@ -84,7 +84,7 @@ export class X11Connection {
     socket.unref()
   }
 
-  /** Undefined when there is no display or it doesn't let this program in. */
+  /** Undefined if there is no display, or if it refuses this program. */
   static async open(onClose: () => void): Promise<X11Connection | undefined> {
     const display = parseDisplay(process.env.DISPLAY ?? '')
     if (!display) return undefined
@@ -109,7 +109,7 @@ export class X11Connection {
     return this.#atoms.get(name) ?? 0
   }
 
-  /** Sends a request that has no reply; the server's refusal, as of a window that has gone, is ignored. */
+  /** Sends a request that has no reply. Errors are ignored, for example if the window no longer exists. */
   send(code: number, data: number, ...parts: Buffer[]): void {
     if (this.#closed) return
     const body = Buffer.concat(parts)
@@ -123,7 +123,7 @@ export class X11Connection {
     this.#socket.write(request)
   }
 
-  /** Undefined when the server refused or the connection ended. */
+  /** Undefined if the server refused, or if the connection ended. */
   ask(code: number, data: number, ...parts: Buffer[]): Promise<Buffer | undefined> {
     if (this.#closed) return Promise.resolve(undefined)
     this.send(code, data, ...parts)
@@ -136,7 +136,7 @@ export class X11Connection {
     })
   }
 
-  /** The connection alone doesn't keep the process alive, except while something is awaited from it. */
+  /** Keeps the process alive until the returned function is called. The connection alone doesn't. */
   hold(): () => void {
     if (this.#holds++ === 0) this.#socket.ref()
     let held = true
@@ -152,7 +152,7 @@ export class X11Connection {
     return () => this.#listeners.delete(listener)
   }
 
-  /** Asks for the events of `mask` of a window; it replaces what this client asked for before. */
+  /** Subscribes to a window's events by their mask. This replaces any earlier mask. */
   select(window: number, mask: number): void {
     const eventMask = 0x800
     this.send(opcode.changeWindowAttributes, 0, words(window, eventMask, mask))
@@ -184,7 +184,7 @@ export class X11Connection {
     return Array.from({ length: reply.readUInt32LE(16) }, (_, i) => reply.readUInt32LE(32 + i * 4))
   }
 
-  /** The texts of a property that holds several, each ended by a NUL character. */
+  /** Reads a property with several texts, each followed by a NUL character. */
   async texts(window: number, property: AtomName): Promise<string[]> {
     const reply = await this.#property(window, property)
     if (reply?.readUInt8(1) !== 8) return []
@@ -194,7 +194,7 @@ export class X11Connection {
       .filter(text => text !== '')
   }
 
-  /** Asks the window manager for something about a window. */
+  /** Sends a request about a window to the window manager. */
   tellManager(window: number, message: AtomName, values: number[]): void {
     const clientMessage = 33
     const event = Buffer.concat([
@@ -250,7 +250,7 @@ export class X11Connection {
   }
 }
 
-/** 32-bit numbers as the requests carry them. */
+/** Packs 32-bit numbers for a request. */
 export function words(...values: number[]): Buffer {
   const bytes = Buffer.alloc(values.length * 4)
   values.forEach((value, i) => {
@@ -259,7 +259,7 @@ export function words(...values: number[]): Buffer {
   return bytes
 }
 
-/** 16-bit numbers, negative ones included. */
+/** Packs 16-bit numbers for a request, including negative ones. */
 export function halves(...values: number[]): Buffer {
   const bytes = Buffer.alloc(values.length * 2)
   values.forEach((value, i) => {
@@ -284,8 +284,8 @@ function parseDisplay(text: string): DisplayName | undefined {
 const cookieName = 'MIT-MAGIC-COOKIE-1'
 
 /**
- * The cookie that lets this user's programs in. Its file holds one record per display, each with a family of
- * addresses, then address, display number, method and data, all with their length before them.
+ * Reads the cookie that allows this user's programs to connect. Its file has one record for each display: an
+ * address family, followed by address, display number, method and data, each with its length first.
  */
 async function readCookie(display: number): Promise<Buffer | undefined> {
   const path = process.env.XAUTHORITY || join(homedir(), '.Xauthority')
@@ -359,7 +359,7 @@ function padded(bytes: Buffer): Buffer {
   return Buffer.concat([bytes, Buffer.alloc(-bytes.length & 3)])
 }
 
-/** The vendor's name, the pixel formats and the screens before ours lie before the number we need. */
+/** Before the number that we need come the vendor's name, the pixel formats and the earlier screens. */
 function readSetup(setup: Buffer, rest: Buffer, screen: number): Setup {
   const vendorLength = setup.readUInt16LE(24)
   const screens = setup.readUInt8(28)

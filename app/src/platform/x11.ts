@@ -1,45 +1,46 @@
 /**
- * A small X11 client for what the browser can't be asked to do: keep its new window hidden until the page
- * is drawn, take the frame away, set a smallest size and keep a window above others.
+ * A small X11 client for everything that the browser can't do itself: hide its new window until the page is
+ * drawn, remove the frame, set a minimum size, and keep a window above others.
  */
 
 import type { Display, Rectangle, Unsubscribe } from './types.js'
 import { type AtomName, eventType, halves, opcode, words, X11Connection } from './x11-connection.js'
 
 export interface X11 {
-  /** Screen pixels for one unit of the bounds given to and reported by this module. */
+  /** Screen pixels for each unit of the bounds in this module. */
   readonly scale: number
   /**
-   * Waits for the window that the browser opens with `--class=className` and holds it hidden before it was
-   * ever seen. Call it before the browser starts, and start that with `--ozone-platform=x11`. Rejects when
-   * no such window comes within 20 s.
+   * Waits for the window that the browser opens with `--class=className`, and hides it before it can be seen.
+   * Call it before starting the browser, which needs `--ozone-platform=x11`. Rejects if no such window
+   * appears within 20 s.
    */
   adopt(className: string): Promise<X11Window>
-  /** The screens with their places free of task bars. */
+  /** The screens without their task bars. */
   workAreas(): Promise<Display[]>
   close(): void
 }
 
-/** Changes to a window that has gone are ignored. */
+/** Changes are ignored if the window no longer exists. */
 export interface X11Window {
   readonly id: number
-  /** Shows the window; without `x` and `y` the window manager places it. */
+  /** Shows the window. Without `x` and `y`, the window manager chooses the position. */
   reveal(bounds: RevealBounds, maximised?: boolean): Promise<void>
   setFrameless(): void
   /** In screen pixels. */
   setMinimumSize(width: number, height: number): void
-  /** Stays, whatever the page calls itself. */
+  /** Sets a title that the page can't change. */
   setTitle(title: string): void
   setAbove(value: boolean): void
-  /** `#rrggbb`, seen where the page has not painted yet. */
+  /** Background until the page has painted, as `#rrggbb`. */
   setBackground(colour: string): void
-  /** Keeps the window above its owner, which can't be used meanwhile. */
+  /** Keeps the window above its owner, and blocks the owner meanwhile. */
   setTransientFor(ownerId: number): void
   /**
-   * Tells of every change of place, size or state (maximised, minimised), with the bounds on the screen.
+   * Subscribes to every change of position, size or state (maximised, minimised). Listeners get the bounds on
+   * the screen.
    */
   onConfigure(listener: (bounds: Rectangle) => void): Unsubscribe
-  /** In front of the others and with the keyboard, also from minimised. */
+  /** Brings the window to the front with the keyboard focus, even if it was minimised. */
   raise(): void
 }
 
@@ -51,12 +52,12 @@ export interface RevealBounds {
 }
 
 const ADOPT_TIMEOUT_MS = 20_000
-/** The browser may still be about to open a window that is revealed early. */
+/** If the window is revealed early, the browser may not have opened it yet. */
 const MAP_TIMEOUT_MS = 5000
 
 let shared: Promise<X11 | undefined> | undefined
 
-/** The connection shared by the whole program; undefined without an X display. */
+/** The connection for the whole program; undefined without an X display. */
 export function connectX11(): Promise<X11 | undefined> {
   const forget = () => {
     shared = undefined
@@ -74,7 +75,7 @@ async function connect(onClose: () => void): Promise<X11 | undefined> {
   return connection && new Client(connection, await readScale(connection))
 }
 
-/** The browser enlarges its windows by the same resource. */
+/** The browser scales its windows by the same resource. */
 async function readScale(connection: X11Connection): Promise<number> {
   const [resources = ''] = await connection.texts(connection.root, 'RESOURCE_MANAGER')
   const dotsPerInch = Number(/^Xft\.dpi:\s*([\d.]+)/m.exec(resources)?.[1] ?? 96)
@@ -85,7 +86,7 @@ class Client implements X11 {
   readonly scale: number
   readonly #connection: X11Connection
   readonly #pending = new Map<string, (window: number) => void>()
-  /** An unmapped window of our own: what lies in it can't be seen. */
+  /** An invisible window of our own. Other windows inside it can't be seen. */
   readonly #hidingPlace: number
 
   constructor(connection: X11Connection, scale: number) {
@@ -118,7 +119,7 @@ class Client implements X11 {
         resolve(new AdoptedWindow(this, connection, id))
       })
     })
-    // The caller starts the browser before it awaits this.
+    // The caller starts the browser before it awaits this promise.
     adopted.catch(() => undefined)
     connection.select(connection.root, eventMask.substructure)
     return adopted
@@ -129,7 +130,7 @@ class Client implements X11 {
     if (type === eventType.create) {
       const window = event.readUInt32LE(8)
       const isMenu = event.readUInt8(22) === 1
-      // Toolkits open tiny windows of the same class for their own purposes.
+      // Browsers also open tiny windows of the same class for internal purposes.
       const isTiny = event.readUInt16LE(16) <= 50
       if (isMenu || isTiny || window === this.#hidingPlace) return
       this.#connection.select(window, eventMask.property)
@@ -152,8 +153,8 @@ class Client implements X11 {
   }
 
   /**
-   * The window manager tells one free rectangle for the whole desktop, so a task bar between two monitors
-   * counts for neither.
+   * The window manager reports a single work area for the whole desktop. So a task bar between two screens
+   * isn't counted for either.
    */
   async workAreas(): Promise<Display[]> {
     const { root } = this.#connection
@@ -211,7 +212,7 @@ class Client implements X11 {
     return monitors
   }
 
-  /** Place on the screen and size of a window, in screen pixels. */
+  /** Position on the screen and size of a window, in pixels. */
   async geometry(window: number): Promise<Rectangle | undefined> {
     const { root } = this.#connection
     const [size, place] = await Promise.all([
@@ -234,7 +235,7 @@ class Client implements X11 {
 
 const eventMask = { structure: 0x20000, substructure: 0x80000, property: 0x400000 } as const
 
-/** Flags and places of the fields within the size hints. */
+/** Flags and field positions in the size hints. */
 const sizeHints = {
   length: 18,
   userPosition: 1,
@@ -256,7 +257,7 @@ class AdoptedWindow implements X11Window {
   #modal = false
   #minimum = { width: 0, height: 0 }
   #title: string | undefined
-  /** Nothing is told before the window stands in its place. */
+  /** Changes are reported only once the window is in its place. */
   #reporting = true
   #changedMeanwhile = false
 
@@ -290,10 +291,10 @@ class AdoptedWindow implements X11Window {
       words(this.id, this.#connection.root),
       halves(place.x, place.y),
     )
-    // A window manager that had shown it before it was hidden has taken it off the screen when it lost it.
+    // If the window manager had shown the window before it was hidden, it has unmapped it.
     this.#connection.send(opcode.mapWindow, 0, words(this.id))
     await shown
-    // A browser that opened its window only now has written the state anew.
+    // If the browser has only just opened its window, it has overwritten this state.
     if (this.#above) this.#changeState(true, '_NET_WM_STATE_ABOVE')
     if (this.#modal) this.#changeState(true, '_NET_WM_STATE_MODAL')
     if (maximised) this.#changeState(true, '_NET_WM_STATE_MAXIMIZED_HORZ', '_NET_WM_STATE_MAXIMIZED_VERT')
@@ -301,7 +302,7 @@ class AdoptedWindow implements X11Window {
     void this.#report()
   }
 
-  /** The window manager shows the window a moment after it was asked to. */
+  /** Waits for the window manager to show the window, which takes a moment. */
   #nextMap(): Promise<void> {
     return new Promise(resolve => {
       const release = this.#connection.hold()
@@ -368,7 +369,7 @@ class AdoptedWindow implements X11Window {
   }
 
   raise(): void {
-    // As a task bar would ask: a request of the program itself only makes the task bar blink.
+    // The request claims to come from a task bar. A program's own request would only make its entry blink.
     const fromTaskBar = 2
     this.#connection.tellManager(this.id, '_NET_ACTIVE_WINDOW', [fromTaskBar])
     const [changeStacking, above] = [64, 0]
@@ -385,7 +386,7 @@ class AdoptedWindow implements X11Window {
     ])
   }
 
-  /** The window manager reads the state once, when the window first appears. */
+  /** Written before the window first appears, because the window manager reads it only then. */
   async #writeInitialState(maximised: boolean): Promise<void> {
     const states = new Set(await this.#connection.numbers(this.id, '_NET_WM_STATE'))
     const set = (state: AtomName, value: boolean) =>
@@ -432,7 +433,7 @@ class AdoptedWindow implements X11Window {
     if (property === connection.atom('_NET_WM_STATE') || property === connection.atom('WM_STATE')) {
       await this.#report()
     }
-    // The browser writes its hints anew now and then, as after a change of the system's theme.
+    // The browser sometimes overwrites its hints, for example when the system's theme changes.
     if (property === connection.atom('WM_NORMAL_HINTS')) await this.#writeSizeHints()
     if (property === connection.atom('_NET_WM_NAME') && this.#title !== undefined) {
       const [title = ''] = await connection.texts(this.id, '_NET_WM_NAME')
@@ -444,7 +445,7 @@ class AdoptedWindow implements X11Window {
     }
   }
 
-  /** Changes that arrive while the bounds are being asked for are told together. */
+  /** Changes that arrive while the bounds are being read are reported together. */
   async #report(): Promise<void> {
     if (this.#listeners.size === 0) return
     this.#changedMeanwhile = true

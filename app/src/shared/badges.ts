@@ -1,4 +1,4 @@
-/** What a player can earn. An id is stored with its unlock, so it never changes. */
+/** The badges that players can earn. Unlocked badges are stored by their id, so ids must never change. */
 import type { Badge, BadgeStat } from './records/stats.js'
 
 /** Icon, label and blurb. */
@@ -6,7 +6,7 @@ type Face = readonly [icon: string, label: string, blurb: string]
 
 const HOUR = 3_600_000
 
-/** A row of badges for one fact, from the nearest goal to the farthest. */
+/** Creates a row of badges for one kind of achievement, the nearest goal first. */
 function steps(
   stat: BadgeStat,
   common: Pick<Badge, 'kind' | 'unit'>,
@@ -28,7 +28,7 @@ function hidden(stat: BadgeStat, [icon, label, blurb]: Face): Badge {
   return { id: stat, icon, label, blurb, stat, hidden: true }
 }
 
-/** Earned by playing between two dates, the last one included, of this year. */
+/** Earned by playing between two dates of this year, including the last day. */
 function season(
   id: string,
   first: readonly [month: number, day: number],

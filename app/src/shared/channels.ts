@@ -112,18 +112,21 @@ export interface ArgSpec {
   name: string
   type: 'text' | 'numeric' | 'flag' | 'record' | 'list'
   optional?: boolean
-  /** `text`: most characters allowed. */
+  /** For `text`: the maximum length. */
   maxLength?: number
-  /** `text`: the only values allowed. */
+  /** For `text`: the permitted values. */
   values?: readonly string[]
-  /** `numeric`: bounds, both allowed. */
+  /** For `numeric`: the smallest and largest permitted value. */
   min?: number
   max?: number
-  /** `record` and `list`: most characters of the value's JSON text; `LIMITS.ipcPayloadBytes` when absent. */
+  /**
+   * For `record` and `list`: the maximum length of the value as JSON text. By default
+   * `LIMITS.ipcPayloadBytes`.
+   */
   maxSize?: number
 }
 
-/** `value` is never set: it carries the type that the handler gets. */
+/** `value` is never set. It only carries the type that the handler gets. */
 type Parameter<Value> = Omit<ArgSpec, 'name'> & { value?: Value }
 type Parameters = Record<string, Parameter<unknown>>
 type ValueOf<P> = P extends Parameter<infer Value> ? Value : never
@@ -132,7 +135,7 @@ type ArgsOf<P> = { [K in Exclude<keyof P, OptionalKeys<P>>]: ValueOf<P[K]> } & {
   [K in OptionalKeys<P>]?: ValueOf<P[K]>
 }
 
-/** `args` and `reply` are never set either. */
+/** `args` and `reply` are never set either. They only carry types. */
 interface Request<Args, Reply> {
   parameters: readonly ArgSpec[]
   args?: Args
@@ -159,7 +162,7 @@ const optional = <Value>(parameter: Parameter<Value>): Parameter<Value> & { opti
   optional: true,
 })
 
-/** The parameters in order, the required ones first: the page sends them by position. */
+/** Lists the parameters in order, because the page sends them by position. Required ones come first. */
 const takes = <const P extends Parameters>(parameters: P) => ({
   gives: <Reply>(): Request<ArgsOf<P>, Reply> => ({
     parameters: Object.entries(parameters).map(([name, parameter]) => ({ name, ...parameter })),
@@ -167,7 +170,7 @@ const takes = <const P extends Parameters>(parameters: P) => ({
 })
 const gives = takes({}).gives
 
-/** Each push carries one object. */
+/** Every event carries a single object. */
 const pushes = <Payload>(name = 'payload'): ArgSpec & { payload?: Payload } => ({ name, type: 'record' })
 
 const LOG_LEVELS = ['debug', 'info', 'warn', 'error'] as const
@@ -185,7 +188,7 @@ const REQUESTS = {
 
   'window:minimize': gives<{ minimized: true }>(),
   'window:toggleMaximize': gives<{ maximized: boolean }>(),
-  /** While a game runs the player is asked first, with `event:closing`. */
+  /** If a game is running, the player is asked first, with `event:closing`. */
   'window:close': gives<{ closed: boolean }>(),
   'window:setAlwaysOnTop': takes({ value: flag() }).gives<{ alwaysOnTop: boolean }>(),
   'window:setZoom': takes({ factor: numeric({ min: 0.5, max: 2 }) }).gives<{ zoom: number }>(),
@@ -213,7 +216,7 @@ const REQUESTS = {
 
   'shell:state': gives<ShellState>(),
   'shell:setPage': takes({ page: text({ maxLength: 32 }) }).gives<{ page: string }>(),
-  /** `id` is a `ShellCommand`; each command has a reply of its own. */
+  /** `id` is a `ShellCommand`. Each command has its own kind of reply. */
   'shell:command': takes({
     id: text({ maxLength: 64 }),
     payload: optional(record<Fields>({ maxSize: 16384 })),
@@ -337,7 +340,7 @@ const REQUESTS = {
     query: text({ maxLength: 64 }),
     force: optional(flag()),
   }).gives<VersionListing>(),
-  /** With an id the version is chosen for the selected instance, without one it suggests some. */
+  /** With an id, that version is chosen for the selected instance. Without one, the reply suggests some. */
   'versions:pick': takes({ id: optional(text()) }).gives<VersionSuggestions | VersionPicked>(),
   'versions:installed': takes({ id: optional(text()) }).gives<InstalledVersions>(),
   'versions:verify': takes({ id: optional(text()), version: optional(text()) }).gives<VerifyReport>(),
@@ -410,7 +413,7 @@ const PUSHES = {
   'event:telemetry': pushes<TelemetryContext>(),
   'event:settings': pushes<SettingsDocument>(),
   'event:shell': pushes<{ maximized: boolean }>(),
-  /** The player closes the window while a game runs. */
+  /** The player is closing the window while a game is running. */
   'event:closing': pushes<Record<never, never>>(),
   'event:entitlements': pushes<EntitlementSnapshot>(),
   'event:scanProgress': pushes<ScanEvent>(),
@@ -432,6 +435,6 @@ export const INVOKE: Readonly<Record<string, readonly ArgSpec[]>> = Object.fromE
 )
 export const EVENTS: Readonly<Record<EventChannel, ArgSpec>> = PUSHES
 
-/** The envelope of every answer to the page. */
+/** What every reply to the page is wrapped in. */
 export type IpcReply<T = unknown> =
   { ok: true; data: T | null } | { ok: false; code: string | number; message: string }

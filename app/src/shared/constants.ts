@@ -1,4 +1,4 @@
-/** The launcher's version. `package.json` carries the same value; a test holds the two together. */
+/** The launcher's version, the same as in `package.json`. A test compares the two. */
 const VERSION: string = '0.1.0'
 
 export const APP = {
@@ -9,18 +9,20 @@ export const APP = {
   userAgent: `PeltoLauncher/${VERSION}`,
   /** Scheme of the page's own files. */
   protocol: 'app',
-  /** Where the page lives, without a trailing slash. */
+  /** Address of the page, without a trailing slash. */
   origin: 'app://launcher',
-  /** Both are empty until the network's owners publish them: the pages then leave their buttons out. */
+  /** Both are empty until the network's owners publish them. Until then, the pages hide their buttons. */
   website: '',
   discordInvite: '',
-  /** Empty until the network's owners register an application: linking and presence then stay off. */
+  /**
+   * Empty until the network's owners register an application. Until then, linking and rich presence are off.
+   */
   discordAppId: '',
 }
 
 /**
- * The launcher's own back-end service. Its name can never resolve, so everything that needs the service ends
- * in its offline result until an address is set.
+ * The launcher's own back-end service. This name never resolves, so everything that needs the service works
+ * as if offline until a real address is set.
  */
 export const API = {
   defaultBase: 'https://api.pelto.invalid',
@@ -29,7 +31,7 @@ export const API = {
     tamper: 'https://tamper.pelto.invalid',
     admin: 'https://admin.pelto.invalid',
   },
-  /** Appended to the base address as they stand. */
+  /** Appended unchanged to the base address. */
   routes: {
     install: '/v1/reports/install',
     session: '/v1/reports/session',
@@ -77,10 +79,10 @@ export interface MicrosoftEndpoints {
   authorize: string
   token: string
   deviceCode: string
-  /** Sent with a device-code request where the endpoint asks for one. */
+  /** Only for endpoints that need it in a device-code request. */
   deviceCodeResponseType?: string
   redirectUri: string
-  /** Tried in order by the sign-in. */
+  /** The sign-in tries them in order. */
   redirectCandidates: readonly string[]
   scope: string
 }
@@ -108,7 +110,7 @@ const entra: MicrosoftEndpoints = {
 }
 
 export const MS_OAUTH = {
-  /** A placeholder until the network's owners register an application of their own. */
+  /** A placeholder until the network's owners register their own application. */
   clientId: '00000000-0000-0000-0000-000000000000',
   live,
   entra,
@@ -122,12 +124,14 @@ export const MS_OAUTH = {
   skinApi: 'https://api.minecraftservices.com/minecraft/profile/skins',
 }
 
-/** True for ids of the game's own launcher application; ids that begin like a GUID belong to Entra. */
+/**
+ * Whether this id belongs to the game's own launcher. Ids that look like a GUID are registered with Entra.
+ */
 export function msUsesLauncherApp(clientId: unknown): boolean {
   return !/^[0-9a-f]{8}-[0-9a-f]{4}-/i.test(String(clientId ?? ''))
 }
 
-/** The endpoint set on which this client id is known. */
+/** The endpoints at which this client id is registered. */
 export function msEndpoints(clientId: unknown): MicrosoftEndpoints {
   return msUsesLauncherApp(clientId) ? MS_OAUTH.live : MS_OAUTH.entra
 }

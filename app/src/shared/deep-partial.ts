@@ -1,4 +1,7 @@
-/** Some members of a record, at any depth. Lists are replaced whole, so they are not optional inside. */
+/**
+ * Makes all members of a record optional, at any depth. Lists are only replaced as a whole, so their items
+ * stay complete.
+ */
 export type DeepPartial<T> = T extends readonly unknown[]
   ? T
   : T extends object

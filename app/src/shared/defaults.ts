@@ -1,6 +1,6 @@
 import type { SettingsDocument, SettingsSection } from './records/settings.js'
 
-/** The complete settings document; also the format of the settings file. */
+/** The complete settings, in the format of the settings file. */
 export const SETTINGS_DEFAULTS: Readonly<SettingsDocument> = {
   general: {
     language: 'en',
@@ -113,7 +113,7 @@ export const SETTINGS_DEFAULTS: Readonly<SettingsDocument> = {
   },
 }
 
-/** In the order of the settings page. `accounts` and `launcher` have no part of their own in the document. */
+/** In the order of the settings page. `accounts` and `launcher` have no values of their own in the file. */
 export const SETTINGS_SECTIONS: readonly SettingsSection[] = [
   {
     id: 'general',
@@ -130,7 +130,7 @@ export const SETTINGS_SECTIONS: readonly SettingsSection[] = [
   { id: 'minecraft', label: 'Game', icon: 'gamepad', blurb: 'What starts when you press Play.' },
   { id: 'java', label: 'Java', icon: 'cpu', blurb: 'What the game runs on.' },
   { id: 'accounts', label: 'Accounts', icon: 'user', blurb: 'Who plays on this computer.' },
-  { id: 'launcher', label: 'Server mods', icon: 'rocket', blurb: 'Mods that Pelto SMP brings along.' },
+  { id: 'launcher', label: 'Server mods', icon: 'rocket', blurb: 'Mods that Pelto SMP adds to your game.' },
   {
     id: 'performance',
     label: 'Performance',
@@ -148,7 +148,7 @@ export const SETTINGS_SECTIONS: readonly SettingsSection[] = [
     id: 'advanced',
     label: 'Advanced',
     icon: 'terminal',
-    blurb: 'For those who look after the server network.',
+    blurb: 'For people who run the server network.',
     adminOnly: true,
   },
   { id: 'privacy', label: 'Privacy', icon: 'lock', blurb: 'What leaves this computer, and what doesn’t.' },
@@ -161,12 +161,12 @@ export const SETTINGS_SECTIONS: readonly SettingsSection[] = [
   },
 ]
 
-/** Anything but `true` counts as no admin, so that a missing entitlement never opens a section. */
+/** Anything but `true` counts as no admin, so that a missing value never shows these sections. */
 export function visibleSettingsSections(admin?: unknown): SettingsSection[] {
   return SETTINGS_SECTIONS.filter(section => !section.adminOnly || admin === true)
 }
 
-/** Memory sizes offered for an instance, in MB. */
+/** Memory sizes to choose from for an instance, in MB. */
 export const RAM_PRESETS: readonly number[] = [2048, 4096, 6144, 8192, 12288, 16384]
 
 export { FLAGGED_CLIENTS, TRUSTED_PACKAGES } from './flagged-clients.js'

@@ -1,12 +1,12 @@
-/** Codes of failures that the pages treat in a way of their own. All others are only told. */
+/** Codes of errors to which the pages react in a special way. All others are just shown. */
 export const FAILURES = {
-  /** The player stopped it. */
+  /** The player cancelled. */
   cancelled: 'E_CANCELLED',
-  /** Choosing a version, or another one, helps. */
+  /** Choosing a version, or another one, solves it. */
   version: 'E_VERSION',
-  /** Signing in, or signing in again, helps. */
+  /** Signing in, or signing in again, solves it. */
   account: 'E_ACCOUNT',
-  /** No Java that fits could be had. */
+  /** No suitable Java could be installed. */
   java: 'E_JAVA',
 } as const
 

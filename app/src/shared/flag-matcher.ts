@@ -1,7 +1,7 @@
-/** Tells whether a mod jar is flagged client software, or a known package that is never flagged. */
+/** Recognises banned clients among mod jars, and known packages that are never flagged. */
 import type { FlaggedClient, FlagHit, TrustedHit, TrustedPackage } from './records/mods.js'
 
-/** What a jar's names and folders say about it; any of them may be missing. */
+/** What is known about a jar. Any of it may be missing. */
 export interface JarNames {
   /** Without the ending that marks a disabled mod. */
   fileName?: string | null
@@ -11,14 +11,17 @@ export interface JarNames {
   entryNames?: readonly string[]
 }
 
-/** Words that stand directly before or after a name, as in `wurstclient`; empty entries count for nothing. */
+/**
+ * Words that are often attached to a name, before or after it, as in `wurstclient`. Empty entries are
+ * skipped.
+ */
 const FLAG_AFFIXES: readonly string[] = [
   '',
   ...['v1', 'v2', 'v3', 'v4', 'v5', 'v6', 'v7', 'v8'],
   ...['client', 'clients', 'hack', 'hacks', 'hacked', 'cheat', 'cheats', 'mod', 'mods', 'addon', 'addons'],
   ...['mc', 'minecraft', 'fabric', 'forge', 'quilt', 'neoforge', 'loader', 'launcher', 'injector', 'cracked'],
 ]
-/** Words that only stand before a name. */
+/** Words that are only attached before a name. */
 const FLAG_PREFIXES: readonly string[] = [
   '',
   ...['the', 'new', 'old', 'my', 'get', 'open', 'free', 'best', 'real', 'official', 'unofficial'],
@@ -27,10 +30,10 @@ const FLAG_PREFIXES: readonly string[] = [
 
 const MAX_ENTRIES = 3000
 const MAX_FOLDERS = 600
-/** No file system has longer names; only a jar made to slow us down does. */
+/** No file system allows longer names. Only a jar that is built to slow the launcher down has them. */
 const MAX_NAME_LENGTH = 255
 
-/** Whether any of the patterns names what the haystack describes. */
+/** Whether any of the patterns is in the text from `buildHaystack`. */
 export function matchesPattern(haystack: string, patterns: readonly string[]): boolean {
   const text = new TokenText(haystack)
   return patterns.some(pattern => text.has(pattern))
@@ -47,8 +50,8 @@ export function detectFlagged(rows: readonly FlaggedClient[], haystack: string):
 }
 
 /**
- * One text of a jar's names and the folders in it, down to the third level. The slashes stay: the names of two
- * folders are no name of two words.
+ * Joins a jar's names and its folders, down to the third level, into one text. The slashes stay, so that two
+ * folder names aren't taken for two words of one name.
  */
 export function buildHaystack({ fileName, modId, modName, authors = [], entryNames = [] }: JarNames): string {
   const names = [fileName, modId, modName, ...authors].filter(Boolean)
@@ -56,7 +59,7 @@ export function buildHaystack({ fileName, modId, modName, authors = [], entryNam
   let last = ''
   for (const entry of entryNames.slice(0, MAX_ENTRIES)) {
     const folder = entry.slice(0, entry.lastIndexOf('/') + 1)
-    // Most entries are in the folder of the one before.
+    // Most entries are in the same folder as the one before.
     if (folder === last || entry.length > 4 * MAX_NAME_LENGTH) continue
     last = folder
     const [first = '', second, third, fourth] = folder.split('/', 4)
@@ -69,7 +72,7 @@ export function buildHaystack({ fileName, modId, modName, authors = [], entryNam
   return [...names, ...[...folders].map(folder => `${folder}/`)].join(' ')
 }
 
-/** The runs of letters a to z and digits in a text, in lower case. */
+/** Every run of letters a to z and digits in a text, in lower case. */
 export function tokenize(value: unknown): string[] {
   return (
     String(value ?? '')
@@ -82,7 +85,7 @@ export function isBlocking(hit: FlagHit | null): boolean {
   return hit !== null && hit.severity !== 'advisory'
 }
 
-/** The row whose mod id the jar has, provided that every class lies in the package's own folders. */
+/** The package with the same mod id as the jar, but only if all classes are in that package's own folders. */
 export function isTrustedPackage(
   rows: readonly TrustedPackage[],
   jar: { id: string | null; entryNames: readonly string[] },
@@ -120,10 +123,10 @@ class TokenText {
     this.#text = haystack.toLowerCase().replace(/[^a-z0-9/]+/g, ' ')
   }
 
-  /** A single word must be a whole token, alone or with one of the usual words grown onto it. */
+  /** A single word has to match a whole word in the text, alone or with one of the usual words attached. */
   has(wanted: string): boolean {
     const pattern = wanted.trim().toLowerCase()
-    // Nearly every test ends here.
+    // The quickest test comes first: nearly every pattern fails it.
     if (pattern === '' || !this.#text.includes(pattern)) return false
     if (pattern.includes(' ') || this.#tokens.has(pattern)) return true
     return (

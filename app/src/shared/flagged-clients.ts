@@ -1,9 +1,10 @@
 /**
- * Software that the launcher keeps switched off, because players of the network's servers must not use it, and
- * tools that it only points out.
+ * Clients that the launcher keeps switched off, because the network's servers ban them, and tools that it
+ * only warns about.
  *
- * A match disables a mod. So no pattern is an ordinary word: `future` or `flux` also name harmless mods, and a
- * pattern of two words also matches where the first word only ends so (`anticheat client`).
+ * A match disables a mod, so no pattern may be an ordinary word: `future` and `flux` are also in the names of
+ * harmless mods. A pattern of two words also matches if its first word is only the end of another one
+ * (`anticheat client`).
  */
 import type { FlaggedClient, TrustedPackage } from './records/mods.js'
 
@@ -99,7 +100,7 @@ export const FLAGGED_CLIENTS: readonly FlaggedClient[] = [
   tool('world-downloader', 'World Downloader', 'worlddownloader', 'world downloader', 'wdl'),
 ]
 
-/** Packages whose own jars are never flagged. */
+/** Packages that are never flagged. */
 export const TRUSTED_PACKAGES: readonly TrustedPackage[] = [
   {
     id: 'modmenu',
@@ -121,7 +122,7 @@ function client(id: string, label: string, ...patterns: string[]): FlaggedClient
   return row('client', id, label, ...patterns)
 }
 
-/** Some servers allow these, so they stay on. */
+/** Some servers allow these, so they are only reported and stay on. */
 function tool(id: string, label: string, ...patterns: string[]): FlaggedClient {
   return { ...row('utility', id, label, ...patterns), severity: 'advisory' }
 }

@@ -2,7 +2,7 @@ import { APP } from './constants.js'
 import { SETTINGS_DEFAULTS } from './defaults.js'
 import type { ShellState } from './records/shell.js'
 
-/** Each part of the launcher's state while nothing is known of it: nothing is there, nothing runs. */
+/** The state of the launcher before anything is known: nothing exists and nothing runs. */
 export const INITIAL_STATE: Readonly<ShellState> = {
   app: { name: APP.name, version: APP.version, platform: '', isDev: false },
   settings: SETTINGS_DEFAULTS,

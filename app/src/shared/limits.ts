@@ -1,6 +1,6 @@
-/** Limits of times, sizes and memory. The page gets them with the facts about the launcher. */
+/** Limits for times, sizes and memory. The page gets them together with other facts about the launcher. */
 export const LIMITS = {
-  /** JSON size of a request argument. */
+  /** Maximum size of a request argument as JSON. */
   ipcPayloadBytes: 512 * 1024,
   logTailLines: 5000,
   maxModJarBytes: 512 * 1024 * 1024,
@@ -8,7 +8,7 @@ export const LIMITS = {
   /** How long a game server may take to answer a ping. */
   pingTimeoutMs: 5000,
   baseRamMb: 2048,
-  /** Most memory that a game gets. */
+  /** The most memory that a game can be given. */
   maxRamMb: 32768,
 }
 

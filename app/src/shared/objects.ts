@@ -1,8 +1,8 @@
-/** Works on plain data, as JSON holds it. */
+/** Helpers for plain data, as in JSON. */
 
 /**
- * `overlay` laid over `base`, object by object; anything else replaces what was there, and a member that is undefined is
- * removed. Changes neither; what the overlay leaves out is shared.
+ * Merges `overlay` into `base`, record by record. Anything else replaces the old value, and undefined removes
+ * a member. Neither argument is changed, but the result shares unchanged parts with `base`.
  */
 export function deepMerge<T>(base: T, overlay: unknown): T
 export function deepMerge(base: unknown, overlay: unknown): unknown {
@@ -10,7 +10,7 @@ export function deepMerge(base: unknown, overlay: unknown): unknown {
   if (!isPlainObject(overlay)) return overlay
   const result = isPlainObject(base) ? { ...base } : {}
   for (const [name, value] of Object.entries(overlay)) {
-    // Assigning this name would change the object's prototype instead of adding a member.
+    // Assigning to this name would change the object's prototype.
     if (name === '__proto__') continue
     const current = Object.hasOwn(result, name) ? result[name] : undefined
     if (value === undefined) delete result[name]
@@ -19,7 +19,7 @@ export function deepMerge(base: unknown, overlay: unknown): unknown {
   return result
 }
 
-/** Dotted paths of the values that differ. A path that holds an object on both sides is never listed itself. */
+/** Dotted paths of all values that differ. Records are never listed themselves, only their members. */
 export function diffPaths(before: unknown, after: unknown, prefix = ''): Set<string> {
   const paths = new Set<string>()
   const old = isPlainObject(before) ? before : {}

@@ -1,11 +1,11 @@
-/** How the address of a game server is written and read. */
+/** Reads and writes the addresses of game servers. */
 
 export interface ServerAddress {
   host: string
   port: number
 }
 
-/** The game's own port, which players leave out. */
+/** The game's default port, which players usually leave out. */
 export const DEFAULT_PORT = 25565
 
 const HIGHEST_PORT = 65_535
@@ -13,7 +13,7 @@ const HOST_LENGTH = 253
 const SCHEME = /^[a-z][a-z0-9+.-]*:\/\//i
 const BRACKETED = /^\[([^\]]+)\](?::(\d{1,5}))?$/
 
-/** A host in lower case, without what a web address has around it. */
+/** The host in lower case, without the extra parts of a web address. */
 export function sanitiseHost(value: unknown): string {
   return trimmed(value)
     .toLowerCase()
@@ -22,7 +22,10 @@ export function sanitiseHost(value: unknown): string {
     .slice(0, HOST_LENGTH)
 }
 
-/** Null for an empty text. Whether the address can be right is for `addressProblem` to say. */
+/**
+ * Splits an address into host and port; null if the text is empty. `addressProblem` says whether the result
+ * can be right.
+ */
 export function parseAddress(value: unknown): ServerAddress | null {
   const text = trimmed(value)
   if (text === '') return null
@@ -33,13 +36,13 @@ export function parseAddress(value: unknown): ServerAddress | null {
   return { host: sanitiseHost(text), port: DEFAULT_PORT }
 }
 
-/** What keeps a text from being the address of a server, as a sentence for the player. */
+/** Tells the player why a text can't be the address of a server; undefined if it can. */
 export function addressProblem(value: unknown): string | undefined {
   const text = trimmed(value)
   if (text === '') return 'Type the address of a server, like play.example.com.'
   const [scheme] = SCHEME.exec(text) ?? []
   if (scheme) return `Leave out the “${scheme}” at the start.`
-  if (/\s/.test(text)) return 'An address has no spaces.'
+  if (/\s/.test(text)) return 'An address can’t have spaces.'
   if (/[/\\?#@"'<>]/.test(text)) return 'An address looks like play.example.com or play.example.com:25570.'
 
   const isLiteral = /^[0-9a-f:.]+$/i.test(text) && /::|(:.*){7}/.test(text.slice(0, HOST_LENGTH))
@@ -59,7 +62,7 @@ export function addressProblem(value: unknown): string | undefined {
   return undefined
 }
 
-/** The shortest way to write it, which `parseAddress` and the game read back. */
+/** The shortest form of an address. The game and `parseAddress` understand it. */
 export function addressOf(server?: { host?: string; port?: number | string } | null): string {
   const { host = '', port = DEFAULT_PORT } = server ?? {}
   const number = Number(port)

@@ -1,23 +1,25 @@
-/** The server network's own mods, which the launcher keeps current, are known by their file names alone. */
+/**
+ * The network's own mods, which the launcher keeps up to date. They are recognised only by their file names.
+ */
 import type { ServerModId } from './records/server-mods.js'
 
 export const MOD_IDS: readonly ServerModId[] = ['pelto-brand', 'pelto-quests']
 
-/** What a jar names in place of game versions when it serves them all. */
+/** A jar with one of these in place of game versions is for all of them. */
 export const ANY_VERSION: readonly string[] = ['*', 'any']
 
-/** Whether a file of a mods folder belongs to one of them, switched on or off. */
+/** Whether a file in a mods folder is a server mod, enabled or not. */
 export function isManagedName(fileName: string): boolean {
   const name = fileName.toLowerCase()
   return /\.jar(\.disabled)?$/.test(name) && MOD_IDS.some(id => name.startsWith(`${id}-`))
 }
 
-/** What the player calls the mod that a file belongs to. */
+/** The name of the mod that a file belongs to, for the player. */
 export function managedLabel(fileName: string): string {
   return fileName.toLowerCase().startsWith('pelto-quests-') ? 'Pelto Quests' : 'Pelto Brand'
 }
 
-/** `1.21` doesn't serve 1.21.1: a mod is made for exactly the versions that it names. */
+/** Only exact matches count: a mod for `1.21` isn't for 1.21.1. */
 export function servesVersion(
   versions: readonly string[] | null | undefined,
   gameVersion?: string | null,

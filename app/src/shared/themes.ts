@@ -1,4 +1,4 @@
-/** The looks to choose from. The colours of each are in `renderer/styles/themes.css`. */
+/** The themes to choose from. Their colours are in `renderer/styles/themes.css`. */
 
 export type ThemeId = 'frost' | 'aurora' | 'dusk' | 'midnight' | 'autumn' | 'daylight' | 'meadow'
 

@@ -63,7 +63,7 @@ test('a server is saved once, with what the player says of it, and outlives the 
     [changed.name, changed.tags, changed.favourite, changed.host, changed.port],
     [added.name, [], true, '::1', 70],
   )
-  assert.throws(() => servers.update(added.id, { address: 'two words' }), /no spaces/)
+  assert.throws(() => servers.update(added.id, { address: 'two words' }), /can’t have spaces/)
   assert.throws(() => servers.update('?', {}), /no longer in your list/)
   assert.deepEqual(told.at(-1), { count: 2, favourites: 1 })
   stop()

@@ -1,24 +1,24 @@
 /**
- * Carries values between the back end and the page as JSON text, with everything a structured clone keeps:
- * dates, byte buffers, errors, regular expressions, maps, sets, big integers, `undefined`, and objects that
- * are shared or contain themselves. Runs on both sides, so it uses nothing that only one of them has.
+ * Carries values between the back end and the page as JSON text. It keeps everything that a structured clone
+ * keeps: dates, byte buffers, errors, regular expressions, maps, sets, big integers, `undefined`, and objects
+ * that are shared or contain themselves. It runs on both sides, so it uses nothing that only one of them has.
  *
- * What JSON can't say stands as `{"$": [tag, …]}`. Objects are numbered in the order in which they are first
- * met, and a second appearance is written as that number.
+ * Anything that JSON can't express is written as `{"$": [tag, …]}`. Objects are numbered in the order in
+ * which they first appear, and repeated ones are written as that number.
  */
 
 export interface Encoded {
   text: string
-  /** Plain JSON: `JSON.parse` gives the value as it was. */
+  /** The text is plain JSON: `JSON.parse` returns the value itself. */
   plain: boolean
 }
 
-/** Applied to every text inside a value, property names included. */
+/** Applied to every text in a value, including property names. */
 export type Rewrite = (text: string) => string
 
 const TAG = '$'
 
-/** Throws a `TypeError` for functions and other things that can't leave their side. */
+/** Throws a `TypeError` for functions and anything else that can't be sent. */
 export function encode(value: unknown, rewrite: Rewrite = same): Encoded {
   const seen = new Map<object, number>()
   let plain = true
@@ -83,7 +83,7 @@ export function encode(value: unknown, rewrite: Rewrite = same): Encoded {
     return writeRecord(item)
   }
 
-  // Both copy only when something inside changes: most messages are plain and can be large.
+  // Both functions copy only if something inside changes, because most messages are plain and can be large.
   function writeArray(items: unknown[]): unknown {
     let copy: unknown[] | undefined
     for (let index = 0; index < items.length; index++) {
@@ -112,7 +112,7 @@ export function decode(text: string, rewrite?: Rewrite): unknown {
   return restore(JSON.parse(text), rewrite)
 }
 
-/** Turns the parsed text of one encoded value back into the value. Changes `parsed` in place. */
+/** Turns the parsed text back into the original value. Changes `parsed` itself. */
 export function restore(parsed: unknown, rewrite: Rewrite = same): unknown {
   const met: unknown[] = []
   return read(parsed)
@@ -141,7 +141,7 @@ export function restore(parsed: unknown, rewrite: Rewrite = same): unknown {
   function readEntries(entries: [string, unknown][]): object {
     const record = remember({})
     for (const [key, value] of entries) {
-      // Assigning would take a property named `__proto__` for the prototype.
+      // An assignment would change the prototype if a property is named `__proto__`.
       Object.defineProperty(record, rewrite(key), {
         value: read(value),
         enumerable: true,

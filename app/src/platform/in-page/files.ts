@@ -15,15 +15,14 @@ export function getPathForFile(file: unknown): string | undefined {
 }
 
 /**
- * A file's path can only be asked for in the back end, which takes a moment, but the page wants it inside its
- * own handler. So the first event is held back, and a second one with the same files follows once their
- * paths are known.
+ * The page needs a file's path while its handler runs, but only the back end can find it, which takes a
+ * moment. So the original event is held back, and repeated with the same files once their paths are known.
  */
 export function watchFiles(): void {
   addEventListener('drop', holdDrop, true)
   addEventListener('input', holdChoice, true)
   addEventListener('change', holdChoice, true)
-  // The browser would open or save a file that the page doesn't take.
+  // If the page doesn't handle a dropped file, the browser would open or save it.
   onceUnhandled('dragover', event => {
     event.preventDefault()
     if (event.dataTransfer) event.dataTransfer.dropEffect = 'none'
@@ -36,7 +35,7 @@ export function filesOf(job: number): File[] {
   return jobs.get(job)?.files ?? []
 }
 
-/** Called by the back end with the paths in the order of `filesOf`; empty for files without one. */
+/** Called by the back end with the paths, in the order of `filesOf`. A path is empty if the file has none. */
 export function filesFound(id: number, found: string[]): void {
   const job = jobs.get(id)
   jobs.delete(id)
@@ -51,7 +50,7 @@ function holdDrop(event: DragEvent): void {
   const files = [...(event.dataTransfer?.files ?? [])]
   const { target } = event
   if (repeated.has(event) || files.length === 0 || !target) return
-  // The browser empties the first event's own list once its handlers have run.
+  // The browser empties the event's own list after its handlers have run.
   const dataTransfer = new DataTransfer()
   for (const file of files) dataTransfer.items.add(file)
   const { clientX, clientY, screenX, screenY, ctrlKey, shiftKey, altKey, metaKey } = event
@@ -83,14 +82,14 @@ function repeat(target: EventTarget, event: Event): void {
   target.dispatchEvent(event)
 }
 
-/** Runs after every handler of the page, and only when none of them took the event. */
+/** Runs after all of the page's handlers, and only if none of them handled the event. */
 function onceUnhandled(type: 'dragover' | 'drop', act: (event: DragEvent) => void): void {
   const last = (event: DragEvent) => {
-    // Text may be dragged into a field as ever.
+    // Dragging text into a field still works as usual.
     const leadsAway = event.dataTransfer?.types.some(kind => kind === 'Files' || kind === 'text/uri-list')
     if (leadsAway && !event.defaultPrevented) act(event)
   }
-  // Added anew for each event, so that it stands behind whatever the page has added since.
+  // Added again for each event, so that it always runs after the page's own handlers.
   addEventListener(
     type,
     () => {

@@ -1,13 +1,13 @@
 import { tell } from './link.js'
 
 /**
- * Keys that would show the player a browser: with Ctrl (or Command), and alone. The page still sees them.
- * Reloading is left to the developer, who has the tools for it.
+ * Keys with which the player would notice the browser: first with Ctrl (or Command), then alone. The page
+ * still receives them. Developers can reload the page with the browser's tools.
  */
 const KEYS_WITH_CONTROL = new Set([...'defghjklmnoprstuw', '+', '-', '=', '0', 'Tab', 'F4'])
 const KEYS_ALONE = new Set(['F1', 'F3', 'F5', 'F6', 'F7', 'F10', 'F11', 'F12'])
 
-/** Asking for these is refused by the browser without a word. */
+/** The browser refuses these permissions silently, so calls are reported from here. */
 const PERMISSIONS: [owner: () => object | undefined, method: string, name: string][] = [
   [() => Reflect.get(globalThis, 'Notification'), 'requestPermission', 'notifications'],
   [() => navigator.geolocation, 'getCurrentPosition', 'geolocation'],
@@ -23,12 +23,15 @@ export function guardPage(developerTools: boolean): void {
   guardClicks()
   guardKeys(developerTools)
   guardClosing()
-  // The browser's own menu offers to print, to save and to go back.
+  // The browser's own menu offers printing, saving and going back.
   addEventListener('contextmenu', refuseQuietly, true)
   for (const [owner, method, name] of PERMISSIONS) reportPermission(owner(), method, name)
 }
 
-/** Foreign web pages are stopped in the back end; these addresses never ask it. */
+/**
+ * The back end stops requests for foreign web pages. Other kinds of addresses cause no request, so they are
+ * stopped here.
+ */
 function guardNavigation(): void {
   const { navigation } = globalThis
   navigation?.addEventListener('navigate', event => {
@@ -40,7 +43,7 @@ function guardNavigation(): void {
   })
 }
 
-/** The system closes a window unless its page objects; then the back end is asked. */
+/** Objects whenever the window is about to close, because only then does the browser ask the back end. */
 function guardClosing(): void {
   let leaving = false
   globalThis.navigation?.addEventListener('navigate', () => {
@@ -54,7 +57,7 @@ function guardClosing(): void {
   })
 }
 
-/** A middle click, or one with a key held, asks the browser for a new tab or window. */
+/** A middle click, or a click with a key held down, would open a new tab or window. */
 function guardClicks(): void {
   const guard = (event: MouseEvent) => {
     const special = event.button === 1 || event.ctrlKey || event.metaKey || event.shiftKey
@@ -69,8 +72,8 @@ function isLink(target: EventTarget): boolean {
 }
 
 /**
- * Keeps the browser from acting, while the page still finds the event as if nobody had touched it: to the
- * page a cancelled event is one that another of its own parts has taken.
+ * Stops the browser's own action without the page noticing. Otherwise, the page would think that another of
+ * its handlers has used the event.
  */
 function refuseQuietly(event: Event): void {
   event.preventDefault()
@@ -94,9 +97,9 @@ function guardKeys(developerTools: boolean): void {
     event => {
       const control = event.ctrlKey || event.metaKey
       const key = event.key.length === 1 ? event.key.toLowerCase() : event.key
-      // With Shift it is the right-click of keyboards without a menu key.
+      // Shift+F10 opens the context menu on keyboards without a menu key.
       const isAlone = KEYS_ALONE.has(key) && !(key === 'F10' && event.shiftKey)
-      // Only while it is needed: a wheel listener that may cancel makes all scrolling wait for the page.
+      // Added only while it is needed, because scrolling has to wait for a wheel listener that can cancel it.
       if (control) addEventListener('wheel', stopZoom, { passive: false })
       if (developerTools && (event.key === 'F12' || (control && event.shiftKey && key === 'i'))) {
         event.preventDefault()
@@ -106,7 +109,7 @@ function guardKeys(developerTools: boolean): void {
       } else if (event.altKey && /^(Arrow(Left|Right)|Home)$/.test(key)) {
         refuseQuietly(event)
       } else if (event.shiftKey && (key === 'Escape' || (control && key === 'Delete'))) {
-        // The browser's task manager, and the deleting of its history.
+        // These open the browser's task manager and the dialog for clearing its history.
         refuseQuietly(event)
       }
     },

@@ -3,7 +3,7 @@ import type { ToBackEnd, ToPage } from './protocol.js'
 
 type Listener = (payload: unknown) => void
 
-/** Messages on a channel nobody listens to yet are kept until the page has been loaded this long. */
+/** If a channel has no listener yet, its messages are kept until this long after the page has loaded. */
 const LATE_LISTENER_MS = 10_000
 
 let post: (text: string) => void = () => {}
@@ -13,7 +13,10 @@ const requests = new Map<number, { resolve(value: unknown): void; reject(error: 
 const listeners = new Map<string, Listener[]>()
 const early = new Map<string, unknown[]>()
 
-/** `receiver` names a global that holds what the back end calls, until it has fetched that. */
+/**
+ * Puts the functions that the back end calls into a global named `receiver`, which the back end deletes when
+ * it fetches them.
+ */
 export function connect(send: (text: string) => void, receiver: string, calls: object): void {
   post = send
   Object.defineProperty(globalThis, receiver, { value: { ...calls, receive }, configurable: true })
@@ -43,7 +46,7 @@ export function on(channel: string, listener: Listener): void {
   const missed = early.get(channel)
   if (!missed) return
   early.delete(channel)
-  // Not before the caller has finished subscribing, and before anything newer arrives.
+  // Waits until the caller has finished subscribing, but delivers before anything newer arrives.
   queueMicrotask(() => {
     for (const payload of missed) deliver(channel, payload)
   })

@@ -1,16 +1,16 @@
-/** What the early script and the back end say to each other. */
+/** The messages between the early script and the back end. */
 import type { Versions } from '../types.js'
 
 /** Written into the early script when it is installed. */
 export interface PageSetup {
   /** The page's own origin as the browser sees it. */
   origin: string
-  /** Global function that carries texts to the back end; taken away before the page can see it. */
+  /** Global function that sends texts to the back end. It is deleted before the page can see it. */
   sender: string
-  /** Global under which the receiving function waits for the back end to fetch it. */
+  /** Global with the receiving function, until the back end has fetched it. */
   receiver: string
   bridgeGlobal: string
-  /** The window has no frame: the page moves and resizes it. */
+  /** The window has no frame, so the page handles moving and resizing. */
   frameless: boolean
   developerTools: boolean
   platform: string
@@ -28,19 +28,20 @@ export type ToBackEnd =
   | { type: 'developerTools' }
   | WindowGrip
 
-/** The pointer holds the title bar or an edge of the window. Positions are on the screen. */
+/** The player is dragging the title bar or an edge of the window. The position is on the screen. */
 export interface WindowGrip {
   type: 'grip'
   phase: 'start' | 'move' | 'end' | 'double'
-  /** Letters of the edges that are held: n, s, e, w; none for the title bar. */
+  /** The edges being dragged, as letters: n, s, e, w. Empty for the title bar. */
   edges: string
   x: number
   y: number
 }
 
 /**
- * One message to the page: a push on a channel, or the answer to the request of that number, which is a text
- * when the request failed. The value was made by `encode`; the flag tells that it is plain JSON.
+ * A message to the page: an event on a channel, or the reply to a request with its number. If the request
+ * failed, the value is the error's message. `encode` has written the value, and the flag says whether it is
+ * plain JSON.
  */
 export type ToPage = [
   kind: 'push' | 'answer' | 'failure',

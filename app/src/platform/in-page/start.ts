@@ -1,6 +1,6 @@
 /**
- * Runs in every document before its first script. `early-script.ts` makes one script of these modules, so
- * they import nothing but each other.
+ * Runs in every document before its own scripts. `early-script.ts` joins these modules into one script, so
+ * they may only import each other.
  */
 import type { BridgeShell } from '../types.js'
 import { filesFound, filesOf, getPathForFile, watchFiles } from './files.js'

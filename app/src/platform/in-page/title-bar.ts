@@ -1,6 +1,6 @@
 import { tell } from './link.js'
 
-/** So close to the window's border a press resizes it. */
+/** A press this close to the window's border resizes it. */
 const EDGE_PX = 5
 const CONTROLS = 'button, a, input, select, textarea, label, summary, [role=button], [contenteditable]'
 const CURSORS: Record<string, string> = {
@@ -15,8 +15,8 @@ const CURSORS: Record<string, string> = {
 }
 
 /**
- * A window without a frame has nothing to hold it by: regions that the page marks with `app-region: drag`
- * move it, its edges resize it, and a double click on a region maximises it.
+ * Replaces the missing frame of the window. Areas that the page marks with `app-region: drag` move it, its
+ * edges resize it, and a double click on such an area maximises it.
  */
 export function watchTitleBar(): void {
   const cover = edgeCover()
@@ -27,7 +27,7 @@ export function watchTitleBar(): void {
     if (event.button !== 0) return
     const edges = edgesAt(event)
     if (!edges && !isDragRegion(event)) return
-    // Nothing in the page is to be selected or dragged along.
+    // Otherwise, the drag would also select or move things in the page.
     event.preventDefault()
     if (edges) event.stopImmediatePropagation()
     const isSecondPress = event.detail % 2 === 0
@@ -36,7 +36,7 @@ export function watchTitleBar(): void {
     report('start', edges, event)
   }
 
-  // While a button is held these events come from outside the window too.
+  // While a button is held, these events also arrive from outside the window.
   const move = (event: MouseEvent) => {
     if (held !== undefined) return report('move', held, event)
     const edges = event.buttons === 0 ? edgesAt(event) : ''
@@ -57,7 +57,8 @@ export function watchTitleBar(): void {
     held = undefined
   }
 
-  // Where the system holds the window the page answers a double click itself. Here it is answered already.
+  // With a system frame, the page itself handles double clicks on the title bar. Here, they have been handled
+  // already.
   const swallow = (event: MouseEvent) => {
     if (isDragRegion(event)) event.stopImmediatePropagation()
   }
@@ -70,8 +71,8 @@ export function watchTitleBar(): void {
 }
 
 /**
- * Lies over everything while the pointer is at an edge: a scrollbar below it would keep the press for itself,
- * and show its own pointer.
+ * A layer above everything while the pointer is at an edge. Otherwise, a scrollbar below would take the
+ * press, and show its own pointer.
  */
 function edgeCover(): (edges: string) => void {
   let element: HTMLElement | undefined

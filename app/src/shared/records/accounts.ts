@@ -5,7 +5,7 @@ export type AccountKind = 'microsoft' | 'session'
 /** One skin of the game profile. */
 export interface SkinEntry {
   id: string
-  /** `ACTIVE` marks the one that is worn. */
+  /** `ACTIVE` if the player wears this skin. */
   state: string
   url: string
   /** Arm model, `CLASSIC` or `SLIM`. */
@@ -18,7 +18,7 @@ export interface CapeEntry {
   alias: string
 }
 
-/** One stored account. Holds tokens: never leaves the back end. */
+/** A stored account. It contains tokens, so it never leaves the back end. */
 export interface AccountRecord {
   /** Game profile id. */
   id: string
@@ -41,17 +41,17 @@ export interface AccountRecord {
   /** ms since the epoch. */
   lastLogin: number
   addedAt: number
-  /** Absent on older records, which count as `microsoft`. */
+  /** Missing in older records, which count as `microsoft`. */
   source?: AccountKind
-  /** Last time the game services accepted a pasted session, ms since the epoch. */
+  /** When the game services last accepted a pasted session, in ms since the epoch. */
   verifiedAt?: number
-  /** When a pasted session says that it runs out, ms since the epoch. */
+  /** When a pasted session expires, in ms since the epoch. */
   sessionEndsAt?: number | null
-  /** Nothing but a new sign-in helps. */
+  /** The player has to sign in again. */
   needsSignIn?: boolean
 }
 
-/** What an update of an account may carry; members that are absent stay as stored. */
+/** Changes to an account. Missing members keep their values. */
 export type AccountPatch = Pick<AccountRecord, 'id'> & Partial<Omit<AccountRecord, 'id' | 'addedAt'>>
 
 /** An account as the page sees it. */
@@ -70,7 +70,7 @@ export interface PublicAccount {
   /** ms since the epoch. */
   expiresAt: number | null
   needsRefresh: boolean
-  /** The sign-in is over, and only the player can begin a new one. */
+  /** The sign-in has expired, and the player has to sign in again. */
   needsSignIn: boolean
 }
 
@@ -95,7 +95,7 @@ export type LoginStatus =
   | 'declined'
   | 'cancelled'
 
-/** One sign-in under way. Its secrets are kept elsewhere. */
+/** A sign-in in progress. Its secrets are stored elsewhere. */
 export interface PublicLoginFlow {
   id: string
   mode: LoginMode
@@ -103,19 +103,19 @@ export interface PublicLoginFlow {
   cancelled: boolean
   /** ms since the epoch. */
   startedAt: number
-  /** Window sign-in only. */
+  /** Only for a sign-in in a window. */
   redirectUri?: string
-  /** Device sign-in only: the code that the player enters at the address. */
+  /** Only for a sign-in with a code: the player enters it at this address. */
   userCode?: string
   verificationUri?: string
   intervalMs?: number
   /** ms since the epoch. */
   expiresAt?: number
-  /** Microsoft's own instruction for the player. */
+  /** Microsoft's own instructions for the player. */
   message?: string
   /** Why the sign-in failed, expired or was declined. */
   error?: string
-  /** Both are there once the sign-in is done. */
+  /** Both are set once the sign-in is complete. */
   account?: PublicAccount
   name?: string
 }
@@ -139,10 +139,10 @@ export interface DeviceLoginStart {
 
 export type LoginStart = WindowLoginStart | DeviceLoginStart
 
-/** Reply of `accounts:beginLogin`; `configured` tells whether a Microsoft client id is set. */
+/** Reply to `accounts:beginLogin`. `configured` says whether a Microsoft client id is set. */
 export type LoginStartReply = LoginStart & { configured: boolean }
 
-/** A cancelled sign-in may send its id and status alone. */
+/** For a cancelled sign-in, only the id and the status may be set. */
 export type LoginFlowEvent = {
   type: 'login-flow'
   flowId: string
@@ -175,29 +175,29 @@ export interface AccountProfile {
 
 export interface SkinChange {
   variant?: string
-  /** `https:` address; the current skin's when absent. */
+  /** An `https:` address. If it is missing, the current skin is sent again. */
   url?: string
 }
 
 // The admin flag
 
-/** Where the flag's value comes from: no check yet, the developer's override, the service, or a failed check. */
+/** Where the value comes from: not checked yet, a developer's setting, the service, or a failed check. */
 export type EntitlementSource = 'none' | 'override' | 'service' | 'failed'
 
 export interface EntitlementSnapshot {
   admin: boolean
   source: EntitlementSource
-  /** Sentence that explains the value. */
+  /** Explains the value in a sentence. */
   reason: string
   /** ms since the epoch, 0 before the first check. */
   checkedAt: number
-  /** Base address that the last check used. */
+  /** Base address of the last check. */
   api: string
   dev: boolean
 }
 
 export interface EntitlementContext extends EntitlementSnapshot {
   launcherId: string
-  /** Base address that a check would use now. */
+  /** Base address for the next check. */
   baseUrl: string
 }

@@ -15,7 +15,7 @@ export interface AssistantLimits {
 export interface AssistantStatus {
   /** There is a key, or the service needs none. */
   configured: boolean
-  /** `available` leaves out the keys that are cooling down. */
+  /** `available` doesn't count keys that are paused after a refusal. */
   keys: { pooled: number; available: number }
   /** The model the player chose. */
   model: string | null
@@ -26,7 +26,7 @@ export interface AssistantStatus {
   keyless: boolean
 }
 
-/** All that is ever shown of a key. */
+/** The only parts of a key that are ever shown. */
 export interface KeyHint {
   set: true
   last4: string
@@ -54,18 +54,18 @@ export interface ExplainCrashRequest {
   exitCode?: number | null
 }
 
-/** Why a question or its answer was replaced. */
+/** Why the launcher replaced an answer. */
 export type DeclineReason = 'code-request' | 'role-play' | 'code-in-answer'
 
 export interface CompletionResult {
   text: string
-  /** The model that answered; null when the question was refused. */
+  /** The model that answered; null if the launcher declined the question. */
   model: string | null
-  /** Token counts as the chat service gives them. */
+  /** Numbers of tokens, as reported by the chat service. */
   usage: Record<string, number> | null
-  /** Length of the prompt sent. */
+  /** Length of the prompt. */
   characters: number
-  /** Requests it took. */
+  /** Number of requests that were needed. */
   attempts: number
   declined?: DeclineReason
 }
@@ -78,13 +78,13 @@ export interface ExplanationResult extends CompletionResult {
 export interface ModelEntry {
   id: string
   name: string
-  /** Tokens. */
+  /** The model's limit, in tokens. */
   context: number
   description: string
   free: boolean
 }
 
-/** What explaining a scan report would send. */
+/** What would be sent to explain a scan report. */
 export interface ScanPreview {
   prompt: string
   characters: number

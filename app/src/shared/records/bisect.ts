@@ -1,19 +1,21 @@
-/** `bare`: every mod off; `bisect`: half of the suspects on; `confirm`: the last suspect alone. */
+/**
+ * `bare`: all mods are off. `bisect`: half of the suspects are on. `confirm`: only the last suspect is on.
+ */
 export type BisectPhase = 'bare' | 'bisect' | 'confirm' | 'done'
 
 export type BisectOutcome = 'culprit' | 'not-mods' | 'combination' | 'error' | 'cancelled'
 
 export interface BisectModRef {
-  /** The file name at the start of the run. */
+  /** The file name when the search began. */
   file: string
   label: string
 }
 
-/** One reported game run. */
+/** A round for which the result is known. */
 export interface BisectRound {
   round: number
   phase: BisectPhase
-  /** File names, as at the start of the run, of the mods that were on. */
+  /** File names of the mods that were on, as when the search began. */
   tested: string[]
   /** The length of `tested`. */
   enabled: number
@@ -25,39 +27,39 @@ export interface BisectStatus {
   /** Milliseconds since the epoch. */
   startedAt: number
   phase: BisectPhase
-  /** Null until the run is finished. */
+  /** Null until the search has ended. */
   outcome: BisectOutcome | null
   note: string | null
-  /** The run is not finished. */
+  /** The search hasn't ended yet. */
   active: boolean
-  /** The next game run of the instance counts. */
+  /** The next run of the game counts for the search. */
   awaiting: boolean
-  /** A game has been started in this round, so there is something to tell of it. */
+  /** The game has been started in this round, so the player can say how it went. */
   played: boolean
   /** Counted from 1. */
   round: number
   maxRounds: number
   roundsLeft: number
   culprit: BisectModRef | null
-  /** Every mod of the run. */
+  /** All mods in the search. */
   candidates: BisectModRef[]
-  /** Those that may still be the cause. */
+  /** Mods that may still be the cause. */
   suspect: BisectModRef[]
-  /** Those switched on for the current game run. */
+  /** Mods that are on in this round. */
   tested: BisectModRef[]
   /** Oldest first. */
   history: BisectRound[]
 }
 
 export type BisectEvent =
-  /** A run has started or gone on to its next round. */
+  /** The search has started, or has reached the next round. */
   | { type: 'step'; run: BisectStatus }
   | { type: 'ended'; outcome: BisectOutcome; run: BisectStatus }
-  /** A start could not switch the mods off and was undone. */
+  /** The search couldn't start, because some mods couldn't be switched off. The others are back on. */
   | { type: 'failed' }
   | { type: 'cleared' }
 
-/** The reply of every bisection request and the record pushed to the page. */
+/** Reply to every request about the search, and the record in its event. */
 export interface BisectReply {
   run: BisectStatus | null
 }

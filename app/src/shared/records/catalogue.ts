@@ -2,16 +2,16 @@ import type { ModInstallResult } from './mods.js'
 
 export interface ModSearchQuery {
   query?: string
-  /** The number of hits already shown. */
+  /** How many hits are shown already. */
   offset?: number
 }
 
-/** What an instance needs from the catalogue. */
+/** What a mod must fit to run in an instance. */
 export interface ModrinthTarget {
   gameVersion: string | null
   /** Lower case. */
   loader: string
-  /** The instance records no loader, so `loader` is the default. */
+  /** The instance has no loader yet, so `loader` is the default one. */
   loaderIsAssumed: boolean
 }
 
@@ -34,7 +34,7 @@ export interface HitView {
 
 export interface ModSearchResult extends ModrinthTarget {
   hits: HitView[]
-  /** All hits of the search, not only those of this page. */
+  /** Number of all hits, not only of those on this page. */
   total: number
   offset: number
   pageSize: number
@@ -43,12 +43,12 @@ export interface ModSearchResult extends ModrinthTarget {
 
 export interface ModrinthInstallRequest {
   projectId: string
-  /** Without it the first compatible version is taken. */
+  /** Without an id, the first suitable version is installed. */
   versionId?: string | null
 }
 
 export interface ModrinthInstallResult extends ModInstallResult {
-  /** Names of the mods that were there but off, and that the new one needs. */
+  /** Names of installed mods that the new one needs, and that were switched on. */
   switchedOn: string[]
   /** `name` is the title of the installed version. */
   project: { id: string; name: string }

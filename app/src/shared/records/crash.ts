@@ -1,27 +1,27 @@
 import type { ModLoaderId } from './mods.js'
 
-/** `none` only where there was nothing to analyse. */
+/** `none` only if there was nothing to analyse. */
 export type CrashConfidence = 'high' | 'medium' | 'low' | 'none'
 
 export interface CrashFix {
   /** Short instruction. */
   label: string
   detail: string
-  /** The launcher can do it: search for the mod that breaks the game. */
+  /** Offers to search for the broken mod, which the launcher can do itself. */
   action?: 'find-mod'
 }
 
 /** A mod that may have caused a crash. */
 export interface CrashSuspect {
   name: string
-  /** Identifies the mod; display names can repeat. */
+  /** Identifies the mod, because several mods may have the same display name. */
   fileName: string
   modId: string | null
   loader: ModLoaderId
-  /** Points, not a share; 0 for a mod that is named only because it is new. */
+  /** Points, not a percentage. 0 if the mod is only listed because it changed recently. */
   score: number
   why: string
-  /** What the mod was flagged as. */
+  /** Label of the banned client that the mod was recognised as. */
   flagged: string | null
 }
 
@@ -43,7 +43,7 @@ export interface CrashStats {
 
 export interface CrashAnalysis {
   ok: true
-  /** There was no text; the three optional members are absent then. */
+  /** There was no text to analyse. Then the three optional members are missing. */
   empty: boolean
   isCrashReport?: boolean
   /** Id of the first rule that matched. */
@@ -79,11 +79,11 @@ export type ExceptionRecord = ThrownException | ExceptionCause
 export interface StackFrame {
   /** Dotted class and method name. */
   owner: string
-  /** What stands in the parentheses. */
+  /** The text in the brackets. */
   location: string
 }
 
-/** What every rule is tested against. */
+/** The input of every rule. */
 export interface CrashContext {
   text: string
   /** `text` in lower case. */
@@ -101,11 +101,11 @@ export interface CrashRule {
   title: string
   cause: string
   fixes: CrashFix[]
-  /** This kind of crash calls for removing a mod. */
+  /** Removing a mod may help against this kind of crash. */
   suggestsRemove: boolean
 }
 
-/** What is reported after a crash, where the player allows it. */
+/** Reported after a crash, if the player allows it. */
 export interface CrashTelemetryData {
   exitCode: number | null
   durationMs: number
@@ -114,11 +114,11 @@ export interface CrashTelemetryData {
   cause: string | null
   confidence: CrashConfidence | null
   suspects: CrashSuspect[]
-  /** Id of the server mod that was blamed. */
+  /** Id of the server mod that probably caused the crash. */
   blamedLauncherMod: string | null
   mcVersion: string | null
   loader: string | null
   modCount: number | null
-  /** File names; empty unless the player shares them. */
+  /** File names. Empty unless the player has agreed to share them. */
   modFiles: string[]
 }

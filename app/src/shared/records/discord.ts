@@ -5,9 +5,9 @@ export interface DiscordLink {
   avatar: string | null
   /** Milliseconds since the epoch. */
   linkedAt: number
-  /** The game account that was active when the link was made. */
+  /** The game account that was active when Discord was linked. */
   mc: { uuid: string; name: string } | null
-  /** Names of the roles held on the server. */
+  /** Names of the player's roles on the server. */
   roles: string[]
   rolesSyncedAt: number | null
 }
@@ -20,11 +20,11 @@ export interface PendingLink {
 }
 
 export interface DiscordStatus {
-  /** There is a client id. */
+  /** A client id is set. */
   configured: boolean
   linked: DiscordLink | null
   pending: PendingLink | null
-  /** Roles are kept in step with badges. */
+  /** Roles are updated when the player earns badges. */
   roleSync: boolean
 }
 
@@ -59,11 +59,11 @@ export interface PresenceStatus {
   hasDiscord: boolean
   /** `game`, or `page:` and a page id; null for nothing. */
   showing: string | null
-  /** What will be shown once connected, in the same form. */
+  /** What will be shown once connected, in the same form as `showing`. */
   wanted: string | null
 }
 
-/** What a page's activity tells; the service finds missing members itself. */
+/** Details for a page's activity. The service adds any that are missing. */
 export interface PresenceContext {
   modCount?: number
   version?: string

@@ -1,33 +1,32 @@
 import type { LoaderRecord } from './loader.js'
 
-/** Size of the game window in pixels; a missing member means the setting's value. */
+/** Size of the game window in pixels. If a member is missing, the value from the settings is used. */
 export interface InstanceResolution {
   width?: number
   height?: number
   fullscreen?: boolean
 }
 
-/** *(delete: repeats the name `InstanceRecord`)* */
 export interface InstanceRecord {
-  /** Also the name of the instance's folder. Never changes. */
+  /** Also the name of the instance's folder, so it never changes. */
   id: string
   name: string
   /** Game version id; empty when none is chosen. */
   version: string
   loader: LoaderRecord | null
-  /** Absolute folder used instead of the default game folder; empty for none. */
+  /** Absolute path of the game folder, if it isn't the default one; otherwise empty. */
   gameDirOverride: string
-  /** Largest heap in megabytes; null for the setting's value. */
+  /** Maximum memory in megabytes; null to use the value from the settings. */
   memory: number | null
   jvmPreset: string | null
   customJvmArgs: string
   resolution: InstanceResolution | null
-  /** Server address that the game joins at its start; empty for none. */
+  /** Address of the server that the game joins when it starts; empty for none. */
   autoConnect: string
   color: string
   /** Address of the picture, `https:` or app-local; empty for none. */
   icon: string
-  /** Letters shown when there is no picture. */
+  /** Letters shown if there is no picture. */
   iconText: string
   note: string
   /** ms since the epoch. */
@@ -39,20 +38,20 @@ export interface InstanceRecord {
   iconColor: string
 }
 
-/** An instance with what was read from its folders at this moment. */
+/** An instance, together with what is in its folders right now. */
 export interface InstanceView extends InstanceRecord {
   modCount: number
-  /** Whether the instance's own folder exists (not the game folder). */
+  /** Whether the instance's own folder exists. This isn't the game folder. */
   exists: boolean
   gameDir: string
 }
 
-/** Fields that may be given for a new instance; the others start with their defaults. */
+/** Values that a new instance may be given. All others get their defaults. */
 export type InstanceCreate = Partial<
   Pick<InstanceRecord, 'name' | 'version' | 'loader' | 'memory' | 'note' | 'color' | 'icon' | 'iconColor'>
 >
 
-/** Fields that an edit may change. */
+/** Values that can be edited. */
 export type InstancePatch = Partial<
   Omit<InstanceRecord, 'id' | 'created' | 'lastPlayed' | 'playtimeMs' | 'launchCount'>
 >
@@ -64,7 +63,7 @@ export interface InstanceList {
 }
 
 export interface InstanceChangeResult {
-  /** The new or changed instance; after a removal the one selected now. */
+  /** The new or changed instance. After a removal, the one that is selected now. */
   instance: InstanceView
   list: InstanceView[]
 }
@@ -75,8 +74,8 @@ export interface InstanceSelectReply {
 }
 
 export interface IconPick {
-  /** App-local address of the stored picture, null when the player cancelled. */
+  /** Address of the stored picture for the page; null if the player cancelled. */
   url: string | null
-  /** Base name of the picked file; absent after a cancel. */
+  /** File name of the chosen picture; missing if the player cancelled. */
   name?: string
 }

@@ -1,32 +1,32 @@
-/** One Java executable that answered when it was asked for its version. */
+/** A Java executable that works. */
 export interface JavaInstallation {
   /** Path of the executable. */
   path: string
   version: string
   major: number
   vendor: string
-  /** What it was made for. */
+  /** The processor that it was built for. */
   arch: '64-bit' | 'ARM 64-bit' | '32-bit'
   /** One of the launcher's own runtimes. */
   bundled: boolean
-  /** Display label: long-term support release or not. */
+  /** Label for the player: whether this is a release with long-term support. */
   source: string
 }
 
 export interface RuntimeResolution {
-  /** Null only together with `missing`. */
+  /** Null only if `missing` is set. */
   java: JavaInstallation | null
-  /** Sentence for the player: why this runtime, or why none fits. */
+  /** Tells the player why this Java was chosen, or why there is none. */
   reason: string
   requiredMajor: number
-  /** The executable that the player prefers is older than required. */
+  /** The player's own choice is older than required. */
   preferredTooOld?: boolean
   missing?: true
-  /** Newer than the version can do with: only used if the right one can't be installed. */
+  /** Newer than this version supports, so it is only used if the right one can't be installed. */
   isStopgap?: true
   /** The runtime was installed just now. */
   downloaded?: true
-  /** Runtime component, with `downloaded` only. */
+  /** Only set together with `downloaded`. */
   component?: string
 }
 
@@ -34,7 +34,7 @@ export interface RuntimeInstallResult {
   /** Path of the Java executable. */
   path: string
   component: string
-  /** Platform key of the runtime list. */
+  /** The name of this platform in the list of runtimes. */
   platform: string
   /** Folder of the component. */
   root: string
@@ -47,7 +47,7 @@ export interface RuntimeInstallStart {
   completed: 0
 }
 
-/** Progress of one file; `received`, `total` and `percent` count its bytes. */
+/** Progress of a single file. `received`, `total` and `percent` count its bytes. */
 export interface RuntimeFileBytes {
   phase: 'download'
   /** Path relative to the component's folder. */
@@ -55,15 +55,15 @@ export interface RuntimeFileBytes {
   /** Files finished before this one. */
   completed: number
   received: number
-  /** 0 when the server declares no length. */
+  /** 0 if the server doesn't give the size. */
   total: number
   percent: number | null
   bytesPerSecond: number
-  /** The file was already there with the right digest. */
+  /** The file existed already, with the right digest. */
   cached?: boolean
 }
 
-/** One file finished; `completed`, `total` and `percent` count files. */
+/** A file is finished. `completed`, `total` and `percent` count files. */
 export interface RuntimeFileDone {
   phase: 'java'
   file: string
@@ -76,7 +76,7 @@ export type RuntimeInstallProgress = RuntimeInstallStart | RuntimeFileBytes | Ru
 
 export interface JavaDetection {
   javas: JavaInstallation[]
-  /** What the selected instance would be started with. */
+  /** The Java with which the selected instance would start. */
   resolution: Pick<RuntimeResolution, 'java' | 'reason' | 'requiredMajor' | 'isStopgap'>
   /** Game version of the selected instance. */
   requiredFor: string | null
@@ -86,11 +86,11 @@ export interface JavaReply {
   java: JavaInstallation
 }
 
-/** What the player picked, or that the dialog was closed without a file. */
+/** What the player has chosen, or that they closed the dialog. */
 export type JavaBrowseReply =
   { java: JavaInstallation; cancelled?: undefined } | { cancelled: true; java?: undefined }
 
 export interface RuntimeInstallReply {
-  /** The installer's own record when the installed executable did not answer. */
+  /** If the installed executable didn't answer, this is the installer's own record. */
   java: JavaInstallation | RuntimeInstallResult
 }

@@ -6,7 +6,7 @@ export interface LaunchRequest {
   instanceId?: string
   /** Game version to start instead of the instance's own. */
   version?: string
-  /** Only true is a wish for the demo. */
+  /** Only `true` requests the demo. */
   demo?: boolean
 }
 
@@ -14,27 +14,27 @@ export interface GameStart {
   pid: number
   instanceId: string
   versionId: string
-  /** File that receives the output of this run. */
+  /** File for the output of this run. */
   captureFile: string
 }
 
 export interface LaunchResult extends GameStart {
   demo: boolean
   demoIgnored: boolean
-  /** What the automatic loader install gave, or the state of the loader when none ran. */
+  /** Result of installing the mod loader, or its state if nothing had to be installed. */
   loader: FabricInstallResult | { ok: false; reason: string } | LoaderStatus
 }
 
 export interface RunningGameStatus extends GameStart {
   running: true
-  /** Null when the instance no longer exists. */
+  /** Null if the instance no longer exists. */
   instanceName: string | null
   /** ms since the epoch. */
   startedAt: number
   runningMs: number
 }
 
-/** Test `running` first: merged into an older record, the other members may be left over. */
+/** Check `running` first: after a merge into an older record, old values of the other members may remain. */
 export type GameStatus = { running: false } | RunningGameStatus
 
 export type KillResult = { killed: true; pid: number } | { killed: false; reason: string }
@@ -62,25 +62,25 @@ export interface GameFailedEvent {
 export interface GameStoppedEvent {
   type: 'status'
   state: 'stopped'
-  /** Exit code, null when a signal ended the game. */
+  /** Exit code; null if a signal ended the game. */
   code: number | null
   signal: string | null
   durationMs: number
   crashed: boolean
-  /** Ended at once, and not by the launcher: mostly by a system that runs out of memory. */
+  /** The game was killed from outside, mostly by a system that ran out of memory. */
   killed: boolean
-  /** Id of the server mod that is blamed for the crash. */
+  /** Id of the server mod that probably caused the crash. */
   blamed: string | null
   instanceId: string
   captureFile: string
-  /** End of the error output after a crash, else empty. */
+  /** The end of the error output after a crash; otherwise empty. */
   stderrTail: string
   session: PlaySession | null
 }
 
 export type GameStateEvent = LaunchStepEvent | GameRunningEvent | GameFailedEvent | GameStoppedEvent
 
-/** A launch finds out what it needs, or installs the mod loader. */
+/** The launch is finding out what it needs, or installing the mod loader. */
 export interface LaunchProgressEvent {
   type: 'progress'
   instanceId: string
@@ -88,7 +88,7 @@ export interface LaunchProgressEvent {
   label: string
 }
 
-/** Progress of a Java that no version on this computer could stand in for. */
+/** Progress of a Java download, which is only needed if no installed Java fits. */
 export type LaunchJavaEvent = DownloadEvent & { type: 'java'; instanceId: string }
 
 export type LaunchEvent = GameStateEvent | LaunchProgressEvent | LaunchJavaEvent

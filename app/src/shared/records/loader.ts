@@ -1,14 +1,17 @@
-/** The mod loader recorded on an instance. */
+/** The mod loader of an instance, as it is stored. */
 export interface LoaderRecord {
-  /** `fabric`, or the word of a loader that the launcher does not manage and leaves alone. */
+  /** `fabric`, or the name of a loader that the launcher doesn't manage. */
   type: string
   version: string
   gameVersion: string
-  /** Id of the launch profile stored in the instance's versions folder. */
+  /** Id of the launch profile in the instance's versions folder. */
   profile: string
-  /** Time of the loader's install, ms since the epoch. */
+  /** When the loader was installed, in ms since the epoch. */
   at: number
-  /** The three API fields are absent until the API step has run, and null when no build exists. */
+  /**
+   * These three are missing until the Fabric API has been looked up, and null if there is none for this
+   * version.
+   */
   apiFile?: string | null
   apiVersion?: string | null
   apiGameVersion?: string | null
@@ -35,7 +38,7 @@ export interface LoaderStatus {
   version: string | null
   gameVersion: string | null
   profile: string | null
-  /** The recorded profile exists on disk. */
+  /** The launch profile exists on disk. */
   installed: boolean
   /** File name of the Fabric API jar. */
   api: string | null
@@ -44,10 +47,10 @@ export interface LoaderStatus {
 }
 
 export interface LoaderPlan {
-  /** The loader must be installed before a launch. */
+  /** The loader has to be installed before the game starts. */
   needed: boolean
   reason: string
-  /** Present when a loader is recorded that the launcher does not manage. */
+  /** Set if the instance has a loader that the launcher doesn't manage. */
   foreign?: true
 }
 
@@ -58,7 +61,7 @@ export interface FabricInstallResult {
   gameVersion: string
   /** Number of libraries that the profile lists. */
   libraries: number
-  /** File name of the Fabric API jar, null when that step did not succeed. */
+  /** File name of the Fabric API jar; null if it couldn't be installed. */
   api: string | null
   apiSkipped: string | null
 }
@@ -67,7 +70,7 @@ export interface FabricApiReady {
   ok: true
   file: string
   version: string | null
-  /** File names of the jars moved aside; absent when nothing had to be done. */
+  /** File names of older jars that were moved away; missing if there were none. */
   removed?: string[]
   unchanged?: true
 }

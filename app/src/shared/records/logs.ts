@@ -2,12 +2,12 @@ import type { CrashAnalysis } from './crash.js'
 
 export type LogLevel = 'error' | 'warn' | 'info' | 'debug'
 
-/** Who wrote a line: the game's output, the launcher about the game, or the game's log file. */
+/** Where a line comes from: the game's output, the launcher itself, or the game's log file. */
 export type LogSource = 'game' | 'launcher' | 'file'
 
 /** One line of game output. */
 export interface LogLine {
-  /** Counts from 1, and starts over after the log was cleared. */
+  /** Counts from 1, and starts again when the log is cleared. */
   seq: number
   /** ms since the epoch. */
   time: number
@@ -26,16 +26,16 @@ export interface LogClearedEvent {
   type: 'cleared'
 }
 
-/** The lines buffered so far; some may have been sent before, `seq` tells. */
+/** All lines so far. The page may know some of them already, which it sees by `seq`. */
 export interface LogBacklogEvent {
   type: 'backlog'
   lines: LogLine[]
 }
 
-/** What the log service tells its listeners. */
+/** Events of the log service for other services. */
 export type LogEvent = LogLineEvent | LogClearedEvent
 
-/** What reaches the page. */
+/** Events for the page. */
 export type GameLogEvent = LogEvent | LogBacklogEvent
 
 export type LogFileKind = 'game' | 'crash' | 'launcher'
@@ -52,11 +52,11 @@ export interface LogFileInfo {
 }
 
 export interface LogReadResult {
-  /** Null when the lines are the buffered ones. */
+  /** Null if the lines come from the live log. */
   file: LogFileInfo | null
   lines: string[]
   files: LogFileInfo[]
-  /** Present when the instance has no log file yet. */
+  /** Set if the instance has no log file yet. */
   live?: true
 }
 
@@ -72,9 +72,9 @@ export interface AnalysisMeta {
 }
 
 export interface LogAnalysis extends CrashAnalysis {
-  /** Base name of the file, or a label for the live log. */
+  /** File name, or a label for the live log. */
   source: string
-  /** Path of the file; absent when the live log was analysed. */
+  /** Path of the file; missing for the live log. */
   file?: string
   meta: AnalysisMeta
 }

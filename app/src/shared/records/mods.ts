@@ -1,12 +1,12 @@
-/** `unknown` also stands for a jar that could not be read. */
+/** `unknown` also if the jar couldn't be read. */
 export type ModLoaderId = 'fabric' | 'quilt' | 'forge' | 'neoforge' | 'unknown'
 
 export type FlagKind = 'client' | 'generic' | 'cracked' | 'utility'
 
-/** An `advisory` hit is shown, a `block` hit also keeps the jar switched off. */
+/** `advisory` only shows a warning. `block` also keeps the jar switched off. */
 export type FlagSeverity = 'advisory' | 'block'
 
-/** The flagged client that a jar matches. */
+/** A banned client that a jar was recognised as. */
 export interface FlagHit {
   id: string
   label: string
@@ -16,7 +16,7 @@ export interface FlagHit {
   severity: FlagSeverity
 }
 
-/** The known, harmless package that a jar belongs to. */
+/** A known, harmless package that a jar belongs to. */
 export interface TrustedHit {
   id: string
   label: string
@@ -24,15 +24,15 @@ export interface TrustedHit {
   homepage: string | null
   license: string | null
   evidence: string
-  /** The jar's SHA-1 is that of a published release. */
+  /** The jar is identical to a published release, by its SHA-1. */
   exact: boolean
 }
 
-/** A row of the table of flagged clients; without a severity it blocks. */
+/** A row in the table of banned clients. Without `severity`, it blocks. */
 export interface FlaggedClient {
   id: string
   label: string
-  /** Lower-case words, each pattern with single blanks between them. */
+  /** Lower-case words, with single spaces between them. */
   patterns: readonly string[]
   kind: FlagKind
   severity?: FlagSeverity
@@ -45,14 +45,14 @@ export interface TrustedPackage {
   homepage: string
   license: string
   modId: string
-  /** Folders in the jar, without a slash at the end. */
+  /** Folders in the jar, without a trailing slash. */
   namespaces: readonly string[]
-  /** Of published releases, in lower case. */
+  /** SHA-1 digests of published releases, in lower case. */
   sha1: readonly string[]
 }
 
 export interface ModRecord {
-  /** The jar's file name as it is now, not the mod id. */
+  /** The jar's current file name, not the mod's id. */
   id: string
   /** Instance id, "/" and file name. */
   key: string
@@ -66,11 +66,11 @@ export interface ModRecord {
   authors: string[]
   description: string
   loader: ModLoaderId
-  /** Game versions as the mod declares them; may be ranges. */
+  /** The game versions that the mod declares, possibly as ranges. */
   mcVersions: string[]
-  /** Ids of the mods it can't run without; the game, its loader and Java are left out. */
+  /** Ids of the mods that it needs. The game, its loader and Java aren't listed. */
   requires: string[]
-  /** Further ids that it answers to, for mods that require it. */
+  /** Other ids under which mods may require this one. */
   provides: string[]
   mixinCount: number
   classCount: number
@@ -78,14 +78,14 @@ export interface ModRecord {
   icon: string | null
   flagged: FlagHit | null
   trusted: TrustedHit | null
-  /** The flag keeps this jar from being enabled. */
+  /** The flag is severe enough to keep this jar switched off. */
   blocking: boolean
-  /** `blocking`, and switched off. */
+  /** The jar is `blocking` and switched off. */
   blocked: boolean
   enabled: boolean
   /** Bytes. */
   size: number
-  /** Milliseconds since the epoch, fractions kept. */
+  /** Milliseconds since the epoch, with fractions. */
   modified: number
   error: string | null
   /** Full path of the jar. */
@@ -105,13 +105,13 @@ type AlwaysListed =
   | 'size'
   | 'error'
 
-/** One row of a listing. A jar that could not be described has only the fields that are always there. */
+/** A mod in a list. If its jar couldn't be read, only the members in `AlwaysListed` are set. */
 export type ListedMod = Pick<ModRecord, AlwaysListed> & Partial<Omit<ModRecord, AlwaysListed>>
 
-/** Counts of the listed mods; the server's own mods are in none of them but `managedCount`. */
+/** Counts for the listed mods. Server mods are counted only in `managedCount`. */
 export interface ModStats {
   count: number
-  /** Another text whenever a file has come, gone, changed or got another name. */
+  /** Changes whenever a file is added, removed, changed or renamed. */
   files: string
   enabled: number
   disabled: number
@@ -122,9 +122,9 @@ export interface ModStats {
   /** Jars that are still being copied. */
   unfinished: number
   byLoader: Partial<Record<ModLoaderId, number>>
-  /** The mods folder; absent when it could not be read. */
+  /** The mods folder; missing if it couldn't be read. */
   dir?: string
-  /** The server's own jars, left out of the list; absent when the folder could not be read. */
+  /** Number of server mods, which aren't in the list; missing if the folder couldn't be read. */
   managedCount?: number
 }
 
@@ -137,7 +137,7 @@ export interface ModListResult {
   missing: boolean
 }
 
-/** Every jar in the mods folder, the server's own included. */
+/** All jars in the mods folder, including server mods. */
 export interface ModCapacity {
   dir: string
   bytes: number
@@ -153,19 +153,21 @@ export interface ModInspection extends ModRecord {
 }
 
 export interface ModToggleResult {
-  /** The file name after the change. */
+  /** The new file name. */
   id: string
-  /** The file name before; only when it changed. */
+  /** The old file name, if it has changed. */
   previous?: string
   changed: boolean
 }
 
 export interface BulkToggleResult {
   changed: number
-  /** Mods that stayed switched off although they were to be enabled. */
+  /** Mods that should have been enabled but stayed off. */
   blocked: number
   blockedNames: string[]
-  /** Mods whose files could not be renamed, also among those above. */
+  /**
+   * Mods that couldn't be switched, because their files couldn't be renamed. Some may also be counted above.
+   */
   failed: { name: string; reason: string }[]
 }
 
@@ -175,55 +177,55 @@ export interface ModRemoveResult {
   trash: string
 }
 
-/** Bytes copied so far of the jar that is being installed. */
+/** Progress of copying a jar into the mods folder. */
 export interface ModInstallProgress {
   name: string
   written: number
   total: number
 }
 
-/** What the page gets: every install, failed ones too, ends with one `done` record. */
+/** Progress for the page. Every install ends with one `done` event, even if it fails. */
 export interface ModProgressEvent extends ModInstallProgress {
   phase: 'copy' | 'done'
 }
 
-/** A flagged jar among those just installed. */
+/** A flagged jar that has just been installed. */
 export interface FlagNotice {
-  /** The file name as it lies in the mods folder. */
+  /** The file name in the mods folder. */
   name: string
   display: string
   flag: FlagHit
   /** The pattern that matched. */
   signal: string
-  /** The jar was put in place switched off. */
+  /** The jar is installed, but switched off. */
   blocked: boolean
 }
 
 export interface ModInstallResult {
   installed: { name: string; blocked: boolean }[]
   duplicates: { name: string }[]
-  /** How many of `installed` were put in place switched off. */
+  /** How many of the `installed` mods are switched off. */
   blocked: number
   flagged: FlagNotice[]
-  /** `source` is the base name of the file that was offered. */
+  /** `source` is the name of the original file. */
   failed: { source: string; reason: string }[]
-  /** Installed, but unreadable afterwards. */
+  /** Installed, but couldn't be read afterwards. */
   skipped: { name: string; reason: string }[]
   dir: string
 }
 
-/** Replies to changes carry the counts of the folder after the change. */
+/** Adds the new counts of the folder to a reply. */
 export type WithModStats<T> = T & { stats: ModStats }
 
 export type ModInstallReply = WithModStats<ModInstallResult> & { mods: ListedMod[] }
 
-/** An enabled jar matched a blocking flag and was switched off. */
+/** An enabled jar was recognised as a banned client and switched off. */
 export interface ModFlaggedEvent {
   type: 'flagged'
   instanceId: string
   /** The new file name. */
   name: string
-  /** The file name before. */
+  /** The old file name. */
   replaces: string
   flag: FlagHit
 }

@@ -3,8 +3,8 @@ export interface NetStatus {
   online: boolean
   /** 0 before the first probe. */
   checkedAt: number
-  /** When `online` took its present value. */
+  /** When `online` last changed. */
   since: number
-  /** Null after a probe without an answer and before the first one. */
+  /** Null before the first probe, and after one without an answer. */
   latencyMs: number | null
 }

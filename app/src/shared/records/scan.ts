@@ -15,18 +15,21 @@ export type FindingCategory =
   | 'manifest'
   | 'context'
 
-/** `unreadable` belongs to a failed scan, which has no risk. */
+/** `unreadable` is for a failed scan, which has no risk. */
 export type ScanTone = 'ok' | 'warn' | 'bad' | 'unreadable'
 
 export interface ScanBand {
   id: string
   label: string
   tone: ScanTone
-  /** The least risk of the band; absent for a failed scan. */
+  /** The lowest risk in this band; missing for a failed scan. */
   min?: number
 }
 
-/** `inconclusive`: the file could not be read, or not all of it. The three risks rise from `caution`. */
+/**
+ * `inconclusive` means that some or all of the file couldn't be read. `caution`, `suspicious` and `malicious`
+ * are increasing risks.
+ */
 export type VerdictKind = 'verified' | 'clean' | 'caution' | 'suspicious' | 'malicious' | 'inconclusive'
 
 export interface ScanVerdict {
@@ -35,7 +38,7 @@ export interface ScanVerdict {
   note: string
 }
 
-/** A rule that fired, as the rule runner makes it and the scorer reads it. */
+/** The result of a rule that matched. */
 export interface RuleFinding {
   /** The rule's id. */
   id: string
@@ -45,23 +48,23 @@ export interface RuleFinding {
   severity: Severity
   confidence: Confidence
   kind: FindingKind
-  /** The score group, when it isn't the category. */
+  /** The group in which the points count, if it isn't the category. */
   cap: FindingCategory | null
   why: string
   detail?: string
-  /** Fixed points in place of the severity's. */
+  /** Fixed points. Otherwise, the severity decides. */
   points?: number
-  /** At most 6 texts of at most 240 characters. */
+  /** At most 6 texts with up to 240 characters each. */
   evidence: string[]
 }
 
-/** A finding as the report shows it. */
+/** A finding in the report. */
 export interface Finding extends RuleFinding {
-  /** What the finding added to the risk, after its group's cap. */
+  /** Points that the finding added to the risk, after the limit of its group. */
   points: number
-  /** The same before the cap. */
+  /** Points before the limit of its group. */
   rawPoints: number
-  /** The cap cut it. */
+  /** The limit of its group has reduced the points. */
   capped: boolean
   tone: ScanTone
   severityLabel: string
@@ -75,7 +78,7 @@ export interface NamedFamily {
   blurb: string
   confidence: Confidence
   confirmed: boolean
-  /** Ids of the rules behind it. */
+  /** Ids of the rules that led to this. */
   because: string[]
   /** Labels of their findings, in the same order. */
   labels: string[]
@@ -89,9 +92,9 @@ export interface ScoreItem {
   severity: Severity
   confidence: Confidence
   kind: FindingKind
-  /** Points before the group's cap. */
+  /** Points before the limit of the group. */
   raw: number
-  /** Points after it. */
+  /** Points after the limit. */
   contribution: number
   weightFull: boolean
   target: string | null
@@ -101,7 +104,7 @@ export interface ScoreItem {
 
 export interface ScoreGroup {
   group: string
-  /** Null: no cap. */
+  /** Null if there is no limit. */
   cap: number | null
   raw: number
   applied: number
@@ -120,13 +123,13 @@ export interface FamilyScoreItem {
   label: string
   severity: Severity
   confidence: Confidence
-  /** Before the cap on all families together. */
+  /** Points before the limit for all families together. */
   points: number
 }
 
 export interface ScoreBreakdown {
   findings: number
-  /** Points of the families after their cap. */
+  /** Points of all families together, after their limit. */
   families: number
   familiesRaw: number
   familiesCapped: boolean
@@ -156,7 +159,7 @@ export interface GithubPackage {
   resources: number
   json: number
   properties: number
-  /** Jars inside the jar. */
+  /** Number of jars inside the jar. */
   nested: number
   sample: string[]
 }
@@ -168,7 +171,7 @@ export interface LibraryRecord {
   path: string
   /** Maven group and artifact, joined by a colon. */
   declaredBy: string | null
-  /** The version has a known weakness. */
+  /** This version has a known security hole. */
   risky: boolean
   note: string | null
 }
@@ -183,7 +186,7 @@ export interface NestedArchive {
   sample: string[]
 }
 
-/** An entry whose content isn't what its name says. */
+/** A file in the archive whose content doesn't match its name. */
 export interface DisguisedEntry {
   name: string
   actual: string
@@ -204,7 +207,7 @@ export interface DigestCounts {
   classesAnalysed: number
   classEntries: number
   classesSkipped: number
-  /** Entries without compression. */
+  /** Number of entries without compression. */
   stored: number
   largestEntry: number
   duplicateEntries: number
@@ -228,14 +231,14 @@ export interface ScanReport {
   /** Bytes. */
   size: number
   sha256: string
-  /** Absent when the scan failed. */
+  /** Missing if the scan failed. */
   sha1?: string
   /** ISO time. */
   scannedAt: string
   durationMs: number
   /** 0 to 100 with at most one decimal; null when the file can't be judged. */
   score: number | null
-  /** The same number, also where the score is withheld; null only when the scan failed. */
+  /** The same number, but also set if `score` is withheld. Null only if the scan failed. */
   risk: number | null
   band: ScanBand
   verdict: ScanVerdict
@@ -247,7 +250,7 @@ export interface ScanReport {
   top: TopContributor[]
   breakdown: ScanBreakdown | null
   checks: RuleChecks
-  /** Share of the classes that were read, 0 to 1. */
+  /** The part of the classes that could be read, from 0 to 1. */
   coverage: number | null
   packages: { github: GithubPackage[] }
   libraries: LibraryRecord[]
@@ -260,12 +263,12 @@ export interface ScanReport {
   disguised: DisguisedEntry[]
   /** By entry name. */
   hashes: Record<string, EntryHash>
-  /** Why not all of the file was read. */
+  /** Why parts of the file weren't read; null if all of it was. */
   incomplete: string | null
-  /** Taken from the history instead of scanned again. */
+  /** The result is an earlier one, because the file hasn't changed. */
   cached: boolean
   error: string | null
-  /** Version of the launcher whose rules judged the file. */
+  /** The launcher version whose rules were used. */
   judgedBy: string
 }
 
@@ -286,7 +289,7 @@ export interface ScanHistoryItem {
   findingCount: number
 }
 
-/** `cached` and `done` both end a scan. */
+/** Both `cached` and `done` end a scan. */
 export type ScanPhase = 'start' | 'reading' | 'judging' | 'cached' | 'done'
 
 export interface ScanEvent {
@@ -296,11 +299,11 @@ export interface ScanEvent {
   percent: number
   /** The file's base name. */
   name: string
-  /** The report's id, in the last event. */
+  /** The report's id; only in the last event. */
   id?: string
-  /** One line for the player, with `done`. */
+  /** A line for the player; only with `done`. */
   verdict?: string
-  /** Items read so far, while `reading`. */
+  /** Number of items read so far; only while `reading`. */
   done?: number
   total?: number
 }

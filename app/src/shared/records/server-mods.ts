@@ -2,10 +2,10 @@ export type ServerModId = 'pelto-brand' | 'pelto-quests'
 
 export interface BrandModsStatus {
   disabled: boolean
-  /** Switched off by the environment for this run; the stored switch has no say. */
+  /** An environment variable has switched them off for this run, whatever the player has chosen. */
   forcedOff: boolean
   reason: string | null
-  /** When the stored switch was turned off, milliseconds since the epoch. */
+  /** When the player switched them off, in ms since the epoch. */
   since: number | null
   /** File names of the packaged jars. */
   payload: string[]
@@ -15,14 +15,14 @@ export interface BrandModsStatus {
 export type BrandModsEvent = { at: number } & (
   | { type: 'switched-off'; reason: string }
   | { type: 'switched-on' }
-  /** `removed` counts the jars taken out; `have` lists the game versions that are served. */
+  /** `removed` counts the jars that were moved away. `have` lists the game versions with server mods. */
   | { type: 'unserved-version'; instanceId: string; reason: string; removed: number; have: string[] }
   | { type: 'api-missing'; instanceId: string; reason: string; removed: number }
   /** `installed` and `refreshed` are file names. */
   | { type: 'synced'; instanceId: string; installed: string[]; refreshed: string[]; removed: number }
 )
 
-/** One published build as the release service describes it; anything but the id may be missing. */
+/** A published build, as the release service describes it. Only the id is always set. */
 export interface ServerModRelease {
   id: string
   fileName?: string
@@ -51,21 +51,21 @@ export interface ReleaseManifest {
   mods: Record<string, ManifestModEntry>
 }
 
-/** A release whose verified jar lies in the cache. */
+/** A release whose checked jar is in the cache. */
 export interface ResolvedRelease {
   modId: string
   releaseId: string
   file: string
-  /** The jar's own name; absent when the release names none. */
+  /** The jar's own name; missing if the release doesn't name one. */
   fileName?: string
-  /** Downloaded just now. */
+  /** The jar has just been downloaded. */
   fetched: boolean
 }
 
 export interface ReleaseResolution {
   releases: ResolvedRelease[]
   source: 'fresh' | 'stored' | 'missing'
-  /** When the manifest used was fetched; absent without one. */
+  /** When the release list was downloaded; missing if there is none. */
   at?: number
 }
 
@@ -97,14 +97,14 @@ export interface ReleaseOption {
 export interface ModReleaseStatus {
   modId: string
   label: string
-  /** Id of the release the player pinned. */
+  /** Id of the release to which the player has pinned this mod. */
   pinned: string | null
   current: ReleaseSummary | null
   options: ReleaseOption[]
 }
 
 export interface BrandPayloadsStatus {
-  /** When the stored manifest was fetched, milliseconds since the epoch. */
+  /** When the stored release list was downloaded, in ms since the epoch. */
   refreshedAt: number | null
   available: boolean
   mods: ModReleaseStatus[]
@@ -119,10 +119,10 @@ export interface ReleaseEvent {
   at: number
 }
 
-/** The reply of every request about the server's mods. */
+/** Reply to every request about server mods. */
 export interface BrandStatus {
   mods: BrandModsStatus
   payloads: BrandPayloadsStatus
-  /** Only after a refresh. */
+  /** Only set after a refresh. */
   refresh?: RefreshResult
 }

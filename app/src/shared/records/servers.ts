@@ -39,13 +39,13 @@ export interface ServerModInfo {
 export interface ServerStatus {
   version: { name: string | null; protocol: number | null }
   players: ServerPlayers
-  /** Message of the day; `text` is its plain form. */
+  /** The message of the day. `text` has no formatting. */
   motd: { segments: ChatSegment[]; text: string }
   /** PNG as a data address. */
   favicon: string | null
   enforcesSecureChat: boolean
   previewsChat: boolean
-  /** Absent in the answer of very old servers. */
+  /** Missing for very old servers. */
   modInfo?: ServerModInfo | null
 }
 
@@ -53,10 +53,10 @@ export interface OnlinePing extends ServerStatus {
   online: true
   host: string
   port: number
-  /** Host that was connected to, after the SRV record. */
+  /** The host that was contacted, taken from the SRV record if there is one. */
   address: string
   resolvedViaSrv: boolean
-  /** Present when only the old kind of ping was answered. */
+  /** Set if the server only answered the older kind of ping. */
   legacy?: true
   latencyMs: number
   /** ms since the epoch. */
@@ -70,7 +70,7 @@ export interface OfflinePing {
   errorCode: PingErrorCode
   checkedAt: number
   players: ServerPlayers
-  /** These four are absent for an invalid address. */
+  /** These four are missing if the address is invalid. */
   host?: string
   port?: number
   address?: string
@@ -100,7 +100,7 @@ export interface ServerView extends ServerEntry {
   ping: PingResult | null
 }
 
-/** A new server; the address is the first of the four that is given. */
+/** A new server. The first of the four address fields that is set counts. */
 export interface ServerInput {
   address?: string
   host?: string
@@ -120,18 +120,18 @@ export interface ServerPatch {
   tags?: string[] | string | null
   favourite?: boolean
   address?: string
-  /** Counts only together with an address. */
+  /** Only counts together with an address. */
   port?: number | string
 }
 
-/** A pinged address that need not be saved. */
+/** The result for any address, even if it isn't saved. */
 export interface AdHocPing {
   host: string
   port: number
   /** `host:port`. */
   key: string
   ping: PingResult
-  /** A saved server has this host and port. */
+  /** A saved server has the same host and port. */
   exists: boolean
 }
 
@@ -171,7 +171,7 @@ export interface DirectoryEntry {
 export interface ServerSearchResult {
   source: 'backend' | 'builtin'
   servers: DirectoryEntry[]
-  /** Number of matches that the source reports. */
+  /** Number of matches reported by the source. */
   total: number
 }
 
@@ -203,7 +203,7 @@ export interface ServerPingAllReply {
 }
 
 export interface QuickConnectResult {
-  /** Address that the instance joins at its next start. */
+  /** The address that the instance will join when it starts. */
   address: string
   server: ServerView
   instanceId: string
@@ -211,7 +211,7 @@ export interface QuickConnectResult {
 
 // The game's own server list
 
-/** What became of the featured server's entry in the game's list. */
+/** What happened to the network's server in the game's own list. */
 export type ServersDatResult = { file: string; entries: number } & (
   | { changed: true; reason?: undefined }
   | { changed: false; reason: 'disabled' | 'unreadable' | 'listed' | 'write-failed' }

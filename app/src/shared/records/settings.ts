@@ -2,7 +2,7 @@ import type { DeepPartial } from '../deep-partial.js'
 import type { ThemeId } from '../themes.js'
 import type { LogLevel } from './logs.js'
 
-/** `last`: the page that the player has left. */
+/** `last` opens the page that was open last. */
 export type StartPage = 'last' | 'home' | 'instances' | 'servers'
 export type AccentMode = 'theme' | 'custom'
 export type DisplayFont = 'grotesk' | 'pixel'
@@ -10,7 +10,7 @@ export type CursorStyle = 'snow' | 'system'
 export type MotionLevel = 'full' | 'reduced' | 'off'
 /** `short` writes 12.3k, `full` writes 12,345. */
 export type NumberStyle = 'short' | 'full'
-/** `minimal` is found in older settings and means the same as `default`. */
+/** `minimal` only exists in older settings, and means the same as `default`. */
 export type JvmPreset = 'default' | 'performance' | 'low-latency' | 'minimal'
 export type GarbageCollector = 'auto' | 'g1' | 'zgc' | 'serial'
 export type AnimationQuality = 'high' | 'medium' | 'low'
@@ -34,7 +34,7 @@ export interface GradientSettings {
   to: string
   /** Degrees. */
   angle: number
-  /** Seconds for one drift. */
+  /** Seconds for one round of the animation. */
   speed: number
 }
 
@@ -62,9 +62,9 @@ export interface AppearanceSettings {
   numberStyle: NumberStyle
   zoom: number
   sidebarCompact: boolean
-  /** 0.05 to 1; 0.28 until the player changes it. */
+  /** From 0.05 to 1. If it is missing, 0.28 is used. */
   wallpaperOpacity?: number
-  /** Address of the one picture shown while the wallpapers don't take turns; empty for none. */
+  /** Address of the picture to show while the slideshow is off; empty for none. */
   staticWallpaper?: string
 }
 
@@ -130,7 +130,7 @@ export interface NotificationSettings {
 export interface AdvancedSettings {
   /** Base address of the launcher's own service. */
   apiBaseUrl: string
-  /** This and the next two: empty for the built-in value. */
+  /** If this or one of the next two is empty, the built-in value is used. */
   microsoftClientId: string
   microsoftRedirectUri: string
   discordClientId: string
@@ -138,7 +138,7 @@ export interface AdvancedSettings {
   verboseIpc: boolean
   keepLauncherOpen: boolean
   experimental: boolean
-  /** Lines kept of a running game's output. */
+  /** How many lines of the game's output are kept. */
   gameLogBuffer: number
 }
 
@@ -180,10 +180,10 @@ export interface SettingsDocument {
   developer: DeveloperSettings
 }
 
-/** A change to some settings; everything left out stays as it is. */
+/** Changes to some settings. Missing members keep their values. */
 export type SettingsPatch = DeepPartial<SettingsDocument>
 
-/** What a player saves to move their settings to another computer. */
+/** A file with which players can move their settings to another computer. */
 export interface SettingsExportFile extends SettingsDocument {
   /** ISO 8601, UTC. */
   _exportedAt: string
@@ -204,7 +204,7 @@ export type SettingsSectionId =
   | 'privacy'
   | 'developer'
 
-/** One entry in the navigation of the settings page. */
+/** An entry in the navigation of the settings page. */
 export interface SettingsSection {
   id: SettingsSectionId
   label: string
@@ -214,7 +214,7 @@ export interface SettingsSection {
   adminOnly?: true
 }
 
-/** The switches in force after low-memory mode has had its say. */
+/** The effective settings, after low-memory mode has overridden some. */
 export interface PerformanceProfile {
   lowMemoryMode: boolean
   hardwareAcceleration: boolean

@@ -45,7 +45,7 @@ export interface AppInfo {
   limits: Limits
 }
 
-/** What the page builds its api from. */
+/** The description from which the page builds its API. */
 export interface ChannelCatalog {
   invoke: string[]
   events: string[]
@@ -73,14 +73,14 @@ export interface ShellRoot {
   maximized: boolean
 }
 
-/** `count` is the one to read; the counts of a listing come and go with it. */
+/** Use `count`. The other counts are only set after the mods have been listed. */
 export type ModsRoot = { instanceId?: string; stats: Partial<ModStats> & { count: number } } & Omit<
   ModCapacity,
   'dir'
 > &
   Partial<ModStats>
 
-/** The back end's state as the pages start from it. */
+/** The back end's state, as a page gets it when it opens. */
 export interface ShellState {
   app: { name: string; version: string; platform: string; isDev: boolean }
   settings: SettingsDocument
@@ -102,43 +102,43 @@ export interface ShellState {
   api: { base: string }
 }
 
-/** Changed parts of the state: records merge member by member, every other value replaces what was there. */
+/** Changed parts of the state. Records are merged, and all other values replaced. */
 export type StatePatch = DeepPartial<ShellState> & { settingsChanged?: string[] }
 
 export type ToastKind = 'info' | 'success' | 'warn' | 'error' | 'badge' | 'progress'
 
-/** A button under a notification. `id` names the page's behaviour; `path` is opened when it names none. */
+/** A button in a notification. `id` names an action of the page. If it names none, `path` is opened. */
 export interface ToastAction {
   id: string
   label?: string
   payload?: Record<string, unknown>
-  /** What a page is opened for, which then becomes the selected one. */
+  /** The instance to select when the page opens. */
   instance?: { id: string; name: string }
   path?: string
-  /** The log that `crash:analyse` reads; the latest one when absent. */
+  /** The log file for `crash:analyse`. If it is missing, the latest log is used. */
   file?: string
-  /** What `crash:analyse` would find, where that is known already. */
+  /** The result of `crash:analyse`, if it is known already. */
   analysis?: LogAnalysis
 }
 
 export interface ToastPayload {
   kind?: ToastKind
   title: string
-  /** Plain text: it may carry file and player names. */
+  /** Plain text, because it may contain file and player names. */
   message?: string
   sticky?: boolean
-  /** Display time in ms; 0 keeps it until dismissed. */
+  /** How long the notification is shown, in ms. With 0, it stays until it is closed. */
   life?: number
-  /** A routine notice. */
+  /** Set for routine messages. */
   silent?: boolean
   celebrate?: boolean
   shake?: boolean
-  /** Replaces a shown notification of the same id. */
+  /** Replaces a visible notification with the same id. */
   id?: string
   actions?: ToastAction[]
 }
 
-/** Asks the pages to go somewhere. */
+/** Asks the pages to open a page. */
 export interface NavigationRequest {
   page: PageId
   params?: Record<string, unknown>
@@ -159,9 +159,9 @@ export interface CacheSizes {
 }
 
 export interface CacheClearResult {
-  /** Bytes that the cleared folders held. */
+  /** Size of the deleted files in bytes. */
   cleared: number
-  /** One text for each folder that could not be cleared. */
+  /** One error message for each folder that couldn't be cleared. */
   errors: string[]
 }
 

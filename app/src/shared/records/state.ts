@@ -1,13 +1,13 @@
 export interface WindowBounds {
   width: number
   height: number
-  /** Null lets the system place the window. */
+  /** Null if the system should choose the window's position. */
   x: number | null
   y: number | null
   maximized: boolean
 }
 
-/** What the launcher remembers about its own interface between runs. Times are in ms since the epoch. */
+/** What the launcher remembers about its interface. Times are in ms since the epoch. */
 export interface UiState {
   window: WindowBounds
   lastPage: string
@@ -16,7 +16,7 @@ export interface UiState {
   lastSessionAt: number
   firstRunAt: number
   sidebarCollapsed: boolean
-  /** Which groups of the sidebar stand open. */
+  /** Whether each group of the sidebar is open. */
   sidebarSections: Record<string, boolean>
   homeLayout: string
   version: number

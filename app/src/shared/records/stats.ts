@@ -1,7 +1,7 @@
-/** What a badge's goal is measured in: `time` in ms of play, `days` in days, `count` in `unit`. */
+/** Unit of a badge's goal: `time` is ms of play, `days` is days, and `count` is in `unit`. */
 export type BadgeKind = 'time' | 'days' | 'count'
 
-/** The facts that badges are earned by. */
+/** The values that badges are earned by. */
 export type BadgeStat =
   | 'totalPlaytimeMs'
   | 'bestStreak'
@@ -15,7 +15,7 @@ export type BadgeStat =
   | 'earlySessions'
   | 'longSessions'
 
-/** One badge of the catalogue. Seasonal and hidden badges have no kind, goal or unit. */
+/** A badge in the catalogue. Seasonal and hidden badges have no kind, goal or unit. */
 export interface Badge {
   id: string
   /** Name in the icon sprite. */
@@ -38,7 +38,7 @@ export type BadgeState = 'unlocked' | 'locked' | 'secret' | SeasonState
 
 export type BadgeTone = BadgeKind | 'seasonal' | 'secret'
 
-/** A badge and how far the player has come. */
+/** A badge with the player's progress. */
 export interface BadgeRow {
   id: string
   icon: string
@@ -59,7 +59,7 @@ export interface BadgeRow {
   progress: number
   remaining: number | null
   season: { from: number; to: number; state: SeasonState } | null
-  /** The page has been told of the unlock. */
+  /** The page has been notified of the unlock. */
   seen: boolean
   share: null
 }
@@ -71,11 +71,11 @@ export interface BadgeUpdate {
 
 export interface BadgesReply {
   badges: BadgeRow[]
-  /** Earned since the last time they were asked for. */
+  /** Badges earned since the last request. */
   unlocks: BadgeRow[]
 }
 
-/** Days are local calendar dates, written 2026-12-31. */
+/** Days are local dates, such as 2026-12-31. */
 export interface Streak {
   /** Days in a row. */
   current: number
@@ -85,7 +85,7 @@ export interface Streak {
 
 export type SessionEndReason = 'exited' | 'signal'
 
-/** A closed play session. */
+/** A completed play session. */
 export interface PlaySession {
   instanceId: string
   startedAt: number
@@ -107,7 +107,7 @@ export interface Playtime {
   lastPlayed: number
 }
 
-/** Times without another unit in their name are in ms since the epoch. */
+/** Times are in ms since the epoch, unless their name says otherwise. */
 export interface StatsSummary {
   firstSeen: number
   daysSinceInstall: number
@@ -133,11 +133,11 @@ export type StatsEvent =
   | { type: 'session-start'; at: number; instanceId: string }
   | { type: 'session-end'; session: PlaySession; badges: BadgeUpdate }
   | { type: 'streak'; streak: Streak; increased: true }
-  /** One for each badge earned; `all` is the whole catalogue. */
+  /** Emitted once for each earned badge. `all` is the whole catalogue. */
   | { type: 'badge'; badge: BadgeRow; all: BadgeRow[] }
   | { type: 'reset' }
 
-/** Counts that the statistics take from other services. */
+/** Numbers that the statistics get from other services. */
 export interface StatsSources {
   instances?: number
   servers?: number
@@ -145,5 +145,5 @@ export interface StatsSources {
   mods?: number
 }
 
-/** Facts of which the highest value ever seen is kept. */
+/** Values of which only the highest so far is kept. */
 export type PeakKey = 'mods'

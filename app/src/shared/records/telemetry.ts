@@ -2,10 +2,10 @@ export const REPORT_KINDS = ['install', 'session', 'login', 'discord', 'badge', 
 
 export type ReportKind = (typeof REPORT_KINDS)[number]
 
-/** Whether a report names the player's account. */
+/** Whether a report contains the player's account. */
 export type ReportIdentity = 'withheld' | 'no-account' | 'identified'
 
-/** The members every report has; each kind adds its own. */
+/** Members of every report. Each kind adds its own. */
 export interface ReportPayload {
   type: ReportKind
   launcherId: string
@@ -28,7 +28,7 @@ export interface TelemetryPreview {
 
 export interface ServiceHealth {
   ok: boolean
-  /** Equal to `ok`. */
+  /** The same value as `ok`. */
   reachable: boolean
   /** Milliseconds since the epoch. */
   at: number
@@ -54,13 +54,13 @@ export interface Announcement {
   title: string
   message: string
   link?: string | null
-  /** `warn` and `success` are tinted; others look plain. */
+  /** `warn` and `success` have their own colour. All others look neutral. */
   kind?: string | null
 }
 
 export interface AnnouncementsReply {
   announcements: Announcement[]
-  /** 0 when nothing was ever fetched. */
+  /** 0 if nothing was ever downloaded. */
   fetchedAt: number
   cached?: boolean
   /** The service didn't answer, so this is an older copy. */

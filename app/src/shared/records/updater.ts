@@ -14,7 +14,7 @@ export interface UpdateProgress {
 export interface UpdaterState {
   status: UpdaterStatus
   policy: VersionPolicy | null
-  /** Always set while `available`. */
+  /** Never null while the state is `available`. */
   update: { version: string; notes: string } | null
   progress: UpdateProgress | null
   error: string | null
@@ -22,7 +22,7 @@ export interface UpdaterState {
   lastCheckedAt: number | null
 }
 
-/** The state as the page gets it at its start. */
+/** The state for a page that opens. */
 export interface UpdaterSnapshot extends UpdaterState {
   launcherVersion: string
   packaged: boolean

@@ -3,10 +3,10 @@ import type { LoaderRecord } from './loader.js'
 
 // The catalogue
 
-/** One version as the game maker's manifest lists it. */
+/** A version in the game maker's list. */
 export interface ManifestEntry {
   id: string
-  /** `release`, `snapshot` and older kinds, as the manifest gives them. */
+  /** `release`, `snapshot` or an older kind, as in the game maker's list. */
   type: string
   /** Date text. */
   releaseTime: string
@@ -31,7 +31,7 @@ export interface VersionListing {
   stale: boolean
   /** ms since the epoch. */
   fetchedAt: number
-  /** Number of matches before the list was cut; present for a search only. */
+  /** Number of all matches, of which only some are listed; only set for a search. */
   total?: number
 }
 
@@ -50,10 +50,10 @@ export interface DownloadTask {
   /** Declared bytes. */
   size?: number
   group?: string
-  /** Display name; the base name of `dest` when absent. */
+  /** Name to display. By default, the file name of `dest`. */
   label?: string
   optional?: boolean
-  /** Carried along for whoever reads the failures. */
+  /** Not used by the download itself, but included in its failures. */
   name?: string
   relative?: string
 }
@@ -68,7 +68,7 @@ export interface DownloadGroup {
   total: number
   completed: number
   failed: number
-  /** Declared and received bytes. */
+  /** Expected and received bytes. */
   bytes: number
   received: number
 }
@@ -92,7 +92,7 @@ export interface DownloadProgress {
   /** Bytes per second. */
   speed: number
   etaMs: number | null
-  /** `percent` is a share of files, not of bytes. */
+  /** `percent` counts files, not bytes. */
   groups: (DownloadGroup & { percent: number })[]
   /** Number of failed files. */
   failed: number
@@ -100,10 +100,10 @@ export interface DownloadProgress {
 }
 
 export interface NativesResult {
-  /** Folder that the natives were written to. */
+  /** The folder for the native libraries. */
   target: string
   extracted: number
-  /** Files of an older extraction that were removed. */
+  /** Number of files that were deleted because an older version had left them. */
   cleared: number
   signature: string
   files: string[]
@@ -118,14 +118,14 @@ export interface InstallSummary {
   natives: NativesResult
   nativeCount: number
   skippedNatives: string[]
-  /** Assets copied for versions that read them by name. */
+  /** Number of assets that were copied, because old versions read them by name. */
   legacyAssets: number
-  /** Numbers of files: planned, finished, already there, fetched. */
+  /** Numbers of files: planned, finished, existing and downloaded. */
   files: number
   downloaded: number
   reused: number
   fetched: number
-  /** Required files that could not be had. */
+  /** Required files that couldn't be downloaded. */
   failed: DownloadFailure[]
   optionalFailed: number
   /** Received and planned bytes. */
@@ -162,7 +162,7 @@ export interface VerifyIssue {
   reason: string
 }
 
-/** The first issues and how many there are beyond them. */
+/** The first problems, and the number of further ones. */
 export interface VerifySample {
   items: VerifyIssue[]
   more: number
@@ -177,7 +177,7 @@ export interface VerifyCount {
 export interface NativesStatus extends VerifySample {
   expected: number
   missing: number
-  /** A record of the extracted files was found. */
+  /** There is a list of the files that were unpacked. */
   recorded: boolean
 }
 
@@ -200,7 +200,7 @@ export interface VerifyReport {
   elapsedMs: number
 }
 
-/** What the final event of a check carries. */
+/** The content of a check's final event. */
 export interface VerifySummary {
   /** Number of files checked. */
   files: number
@@ -208,7 +208,7 @@ export interface VerifySummary {
   failed: []
   checked: true
   healthy: boolean
-  /** Missing and corrupt files, natives included. */
+  /** Number of missing and damaged files, including native libraries. */
   broken: number
 }
 
@@ -230,20 +230,20 @@ export type JobPhase =
   | 'cancelled'
 
 /**
- * Progress of an install, a check or a runtime download as the page gets it. Every progress record of those
- * jobs fits in; a field means what the record of its phase says.
+ * Progress of an install, a file check or a Java download, for the page. It combines the progress records of
+ * all these jobs, so the meaning of a field depends on the phase.
  */
 export interface DownloadEvent {
   phase: JobPhase
-  /** Absent on what a launch installs. */
+  /** Missing for installs that belong to a launch. */
   jobId?: string
   instanceId?: string
-  /** Present on version installs, which `versions:cancel` can stop. */
+  /** Set for installs of a version, which `versions:cancel` can stop. */
   cancellable?: true
-  /** Kind of the launch event that was passed on. */
+  /** Type of the launch event that this comes from. */
   type?: 'progress' | 'java' | 'versionInstall'
   label?: string
-  /** What went wrong, in phase `error`. */
+  /** The error, in phase `error`. */
   message?: string
   summary?: InstallSummary | VerifySummary
   version?: string
@@ -269,7 +269,7 @@ export interface DownloadEvent {
 export interface VersionInstallRequest {
   instanceId?: string
   version?: string
-  /** Check the assets that are already there by their digests. */
+  /** Also compare the digests of assets that exist already. */
   recheck?: boolean
 }
 
@@ -288,15 +288,15 @@ export interface VersionSuggestions {
   versions: VersionEntry[]
 }
 
-/** Reply of `versions:pick` once a version was chosen. */
+/** Reply to `versions:pick` when a version was chosen. */
 export interface VersionPicked {
   instance: InstanceView
 }
 
 export interface InstalledVersions {
-  /** Versions and loader profiles that the instance has a document of. */
+  /** Versions and loader profiles that have a document in the instance. */
   installed: string[]
-  /** Game versions whose files are there, with a mod loader or without. */
+  /** Game versions whose files are installed, with or without a mod loader. */
   games: string[]
   instanceId: string
   version: string

@@ -1,21 +1,21 @@
 export interface WallpaperState {
-  /** The rotation is on and there is an image to show. */
+  /** The slideshow is on and has pictures. */
   enabled: boolean
-  /** The folder's name below the packaged assets. */
+  /** Name of the folder in the packaged assets. */
   folder: string
   count: number
-  /** Place of `current` in `images`, -1 for none. */
+  /** Position of `current` in `images`, or -1. */
   index: number
   /** Address of the image shown. */
   current: string | null
   /** Addresses of the next two. */
   upcoming: string[]
   images: string[]
-  /** Time between two images. */
+  /** Minutes between two pictures. */
   minutes: number
-  /** Milliseconds since the epoch; null while nothing is scheduled. */
+  /** When the next picture follows, in ms since the epoch; null if none is due. */
   nextAt: number | null
-  /** `pinned`: the environment names one image. */
+  /** `pinned` if an environment variable chooses a single picture. */
   source: 'packaged' | 'pinned'
 }
 
