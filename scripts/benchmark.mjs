@@ -1,0 +1,9 @@
+// `npm run benchmark`: builds, and measures what players wait for.
+import { join } from 'node:path'
+import { ensureBrowser } from './browser.mjs'
+import { build, ensurePackages, root, run } from './prepare.mjs'
+
+ensurePackages()
+build({ tests: true })
+await ensureBrowser()
+run(process.execPath, [join(root, 'test/dist/benchmark.js'), ...process.argv.slice(2)])
