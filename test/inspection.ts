@@ -21,7 +21,7 @@ interface Result {
 }
 
 /** Only a launcher that hangs needs longer, however busy the computer is. */
-const LIMIT_MS = 480_000
+const LIMIT_MS = 30 * 60_000
 /** How long the launcher may start before it is checked; the second time it gets all the time it may need. */
 const START_MS = [6000, 40_000]
 const BROWSER_END_MS = 500

@@ -45,8 +45,9 @@ export const PRESS_ESCAPE = `void (document.activeElement ?? document.body).disp
 
 /** Closes whatever lies above the page. */
 export const CLOSE_LAYERS = `(async () => {
-  for (let tries = 0; tries < 4 && document.querySelector('.modal, .menu, .palette, .notification-tray'); tries++) {
+  const isOpen = () => document.querySelector('.modal, .menu, .palette, .notification-tray')
+  for (let tries = 0; tries < 4 && isOpen(); tries++) {
     ${PRESS_ESCAPE}
-    await new Promise(done => setTimeout(done, 300))
+    for (let waited = 0; waited < 600 && isOpen(); waited += 30) await new Promise(done => setTimeout(done, 30))
   }
 })()`

@@ -92,7 +92,7 @@ export function directory(
   }
 
   function choice(name: string | null, label: string): HTMLElement {
-    return button({
+    const node = button({
       label,
       size: 'sm',
       tone: name === tag ? 'primary' : 'quiet',
@@ -104,6 +104,8 @@ export function directory(
         if (again instanceof HTMLElement) again.focus({ preventScroll: true })
       },
     })
+    node.setAttribute('aria-pressed', String(name === tag))
+    return node
   }
 
   function nothingFound(): string {
