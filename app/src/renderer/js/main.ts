@@ -32,7 +32,7 @@ import * as toast from './core/toast.js'
 import * as tooltip from './core/tooltip.js'
 import { PAGES } from './pages/index.js'
 
-/** How the start went and what went wrong since, for whoever examines the window. */
+/** How far the launcher got while starting, and later errors, for diagnostics. */
 interface BootTrail {
   stage: string
   errors: string[]
@@ -94,7 +94,7 @@ async function boot(): Promise<Context> {
   const [api] = await Promise.all([bootstrap(), installIcons()])
   bindApi(api)
 
-  // The state comes last: nothing below waits before the page listens, so it misses no change after that.
+  // Read the state last, and await nothing between here and `wire`: otherwise the page could miss a change.
   const [info, net, state] = await Promise.all([
     api.app.info().catch(() => ({})),
     api.net.status().catch(() => null),
@@ -114,15 +114,14 @@ async function boot(): Promise<Context> {
   wire(context)
   installShortcuts(context)
   watchSettings()
-  // A day ends without anybody telling. Whoever comes back to the window the next morning has not played
-  // today.
+  // Nothing reports midnight. When the player comes back the next morning, "today" has to start at zero.
   window.addEventListener('focus', () => void readStatistics())
 
   status('Almost there…')
   const { firstRun, page } = store.state.shell
   const wanted = firstRun ? settings('general.startPage', 'home') : page
   const opened = router.go(router.pageById(wanted)?.id ?? 'home', {}, { keepScroll: false })
-  // A page that waits for something slow, or for ever, must not keep the player from the others.
+  // A page that loads slowly, or never, must not keep the player from the others.
   await Promise.race([opened, new Promise(resolve => setTimeout(resolve, PAGE_LIMIT))])
 
   if (splash) {
@@ -139,7 +138,7 @@ async function takeFirstSteps(): Promise<void> {
   await maybeRun(context)
 }
 
-/** Everything here stays for as long as the window does. */
+/** Mounts the parts that stay as long as the window. */
 function mountParts(): void {
   toast.init({
     container: document.getElementById('toasts'),
@@ -170,7 +169,7 @@ function mountParts(): void {
   showTrail()
 }
 
-/** Mounted only when it is first switched on. After that it follows the settings by itself. */
+/** Mounts the pointer's sparkles when they are first needed. After that, they follow the settings themselves. */
 function showTrail(): void {
   if (hasTrail || !settings('appearance.cursorTrail', true) || settings('appearance.motion') === 'off') return
   hasTrail = true
@@ -182,7 +181,7 @@ function showTrail(): void {
 }
 
 function watchSettings(): void {
-  // Whoever closes the window, the last edits still go out. On `pagehide` they may come too late.
+  // Send the last edits however the window is closed. `pagehide` may be too late.
   window.addEventListener('beforeunload', () => void flushSettings())
   store.subscribe(['settings.appearance', 'settings.performance'], applyLook)
   store.subscribe(['settings.appearance.cursorTrail', 'settings.appearance.motion'], showTrail)
@@ -234,7 +233,7 @@ function fail(error: unknown): void {
   )
 }
 
-/** Until the title bar is there, and for good should the start fail, the window still obeys its buttons. */
+/** Makes the window's buttons work until the title bar is mounted, or for good if the start fails. */
 function holdFrame(): AbortController {
   const controller = new AbortController()
   document.getElementById('titlebar')?.addEventListener(

@@ -13,7 +13,7 @@ export interface AssistantPanel extends ComponentHandle {
   open(): void
 }
 
-/** What the panel says of itself. */
+/** What the panel says about the assistant. */
 interface Availability {
   status: string
   note: string
@@ -47,13 +47,13 @@ const OFF: Availability = {
   tip: 'The assistant is switched off',
 }
 
-/** The owl in the corner of every page, and the talk with it. Closed, it keeps the talk and what was typed. */
+/** The owl in the corner of every page, with its chat. Closing the chat keeps the messages and the draft. */
 export function mount({ api, store, ui }: Context): AssistantPanel {
-  /** Answered questions, the oldest first. Starting over begins another list. */
+  /** Answered questions, oldest first. "Start over" begins a new list. */
   let history: ChatTurn[] = []
   let isBusy = false
   let isOpen = false
-  /** The newest row is on show, and stays there. */
+  /** The newest message is visible, and the chat keeps it in view. */
   let isAtEnd = true
 
   const status = el('span', { class: 'assistant__status' })
@@ -72,7 +72,7 @@ export function mount({ api, store, ui }: Context): AssistantPanel {
     placeholder: 'Type a question…',
     spellcheck: 'true',
     onKeyDown: event => {
-      // An input method ends a word with the same key.
+      // Input methods also use Enter, to finish a word.
       if (event.key !== 'Enter' || event.shiftKey || event.isComposing) return
       event.preventDefault()
       send()
@@ -182,7 +182,7 @@ export function mount({ api, store, ui }: Context): AssistantPanel {
     )
   }
 
-  /** Says so when there is no connection. */
+  /** Tells the player if there is no connection. */
   function canAsk(): boolean {
     if (isBusy) return false
     if (!online()) add(message('error', 'You’re offline, so the assistant can’t answer.'))
@@ -205,7 +205,7 @@ export function mount({ api, store, ui }: Context): AssistantPanel {
   async function ask(question: string): Promise<void> {
     const talk = history
     setBusy(true)
-    // What was pressed may be gone. Later the player may be busy elsewhere.
+    // The button that was pressed may be gone, so move the focus now. Later the player may be busy elsewhere.
     focusInput()
     const waiting = add(message('assistant', dots('assistant__bubble-dots')))
     let answer: HTMLElement
@@ -229,7 +229,7 @@ export function mount({ api, store, ui }: Context): AssistantPanel {
       answer.append(button({ label: 'Ask again', icon: 'refresh', size: 'sm', onClick: again }))
     }
     waiting.remove()
-    // Nobody waits for an answer to a talk that was cleared away.
+    // The player may have cleared the chat meanwhile.
     if (talk === history) add(answer)
     setBusy(false)
   }
@@ -256,7 +256,7 @@ export function mount({ api, store, ui }: Context): AssistantPanel {
   document.body.append(root)
   window.addEventListener('keydown', onKey)
   const stop = store.subscribe(['settings.ai.enabled', 'net'], showAvailability)
-  // A long question takes room from the talk above it.
+  // A long question makes the chat above it smaller.
   const room = new ResizeObserver(() => {
     if (isAtEnd) showNewest()
   })

@@ -5,11 +5,11 @@ import { badgeTile } from './widgets/index.js'
 export interface BadgeWallOptions {
   blurb: string
   action: Child
-  /** Between the words and the tiles. */
+  /** Shown between the text and the tiles. */
   above?: Child
 }
 
-/** The whole catalogue, in its own order, with how much of it is earned. */
+/** Shows all badges in the order of the catalogue, and how many are earned. */
 export function badgeWall(rows: readonly BadgeRow[], { blurb, action, above }: BadgeWallOptions): Child[] {
   return [
     el('div', { class: 'panel__head' }, [

@@ -10,14 +10,14 @@ export interface DropZone extends ComponentHandle {
 }
 
 const ACCEPTED = /\.(jar|zip|disabled)$/i
-/** The browser would offer these as files of their own. */
+/** The browser would let the player drag these as if they were files. */
 const DRAGGED_BY_ITSELF = 'img, a'
 const PROGRESS_ID = 'mod-install'
 
 /** Installs mods that are dropped anywhere on the window. */
 export function mount({ api, store, ui, getPathForFile }: Context): DropZone {
   const overlay = document.getElementById('dropzone')
-  /** Elements that the drag has entered and not left yet. */
+  /** How many elements the drag has entered and not left yet. */
   let depth = 0
 
   function setDepth(next: number): void {
@@ -49,7 +49,8 @@ export function mount({ api, store, ui, getPathForFile }: Context): DropZone {
     setDepth(0)
     openFiles([...data.files]).catch(console.error)
   })
-  // An element that vanishes under the drag is never left. During a drag the pointer tells nothing.
+  // An element that is removed during a drag never reports `dragleave`. The pointer only moves again after the
+  // drag.
   window.addEventListener('pointermove', () => depth > 0 && setDepth(0), ending)
   window.addEventListener(
     'dragstart',

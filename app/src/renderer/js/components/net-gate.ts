@@ -43,7 +43,7 @@ function install(): void {
   installed = true
   window.addEventListener('click', refuse, { capture: true })
   window.addEventListener('keydown', refuse, { capture: true })
-  // One subscription for all: pages build their buttons anew with every redraw.
+  // One subscription serves all controls, since pages often rebuild their buttons.
   store.subscribe('net.online', () => {
     for (const [reference, tip] of gated) {
       const element = reference.deref()
@@ -59,7 +59,7 @@ function refuse(event: MouseEvent | KeyboardEvent): void {
   if (!control || online()) return
   event.preventDefault()
   event.stopImmediatePropagation()
-  // A key that is held down is one press.
+  // Holding a key down counts as one press.
   if (event instanceof KeyboardEvent && event.repeat) return
   toast.warn('No internet connection', esc(explain(control.dataset.netLabel || DEFAULT_LABEL)))
 }
@@ -69,7 +69,7 @@ function update(element: HTMLElement, tip: string): void {
   const wasOffline = element.dataset.offline === 'true'
   element.dataset.offline = String(offline)
   if (offline === wasOffline) return
-  // What the control says of itself is put aside while the connection is gone.
+  // Set the control's own tip and state aside while offline.
   for (const name of ['data-tip', 'data-tip-detail', 'aria-disabled']) {
     if (offline) move(element, name, `data-own-${name}`)
     else move(element, `data-own-${name}`, name)
@@ -80,7 +80,7 @@ function update(element: HTMLElement, tip: string): void {
   element.setAttribute('aria-disabled', 'true')
 }
 
-/** Renames an attribute; without it, the other name goes as well. */
+/** Renames an attribute. If it is missing, the attribute with the new name is removed too. */
 function move(element: HTMLElement, from: string, to: string): void {
   const value = element.getAttribute(from)
   element.removeAttribute(from)

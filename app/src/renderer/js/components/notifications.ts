@@ -1,4 +1,4 @@
-/** What happened since the start of the window, in a tray under the title bar's bell. */
+/** Everything that has happened since the window opened, in a tray below the bell. */
 import { openFor } from '../app/instances.js'
 import { getApi, type NotificationInput, type NotificationItem, patch, store } from '../app/state.js'
 import { arrange, el, formatRelative, setAgeingText } from '../core/dom.js'
@@ -8,7 +8,7 @@ import { button, emptyState } from './widgets/index.js'
 interface Tray {
   node: HTMLElement
   list: HTMLElement
-  /** By the item's id. */
+  /** Rows by the id of their item. */
   rows: Map<string, HTMLElement>
   /** The bell. */
   anchor: HTMLElement
@@ -24,7 +24,7 @@ const GAP = 8 // px between the bell and the tray
 
 let tray: Tray | null = null
 
-/** Keeps an item. One whose id is there already stays as it was. */
+/** Adds an item, unless there is one with its id. */
 export function pushNotification(item: NotificationInput): void {
   keep(item, false)
 }
@@ -98,7 +98,7 @@ function listen({ node, anchor, listening: { signal } }: Tray): void {
   document.addEventListener(
     'pointerdown',
     ({ target }) => {
-      // The bell's own click closes it.
+      // A click on the bell closes the tray anyway.
       if (target instanceof Node && !node.contains(target) && !anchor.contains(target)) close()
     },
     { signal, capture: true },
@@ -116,8 +116,8 @@ function listen({ node, anchor, listening: { signal } }: Tray): void {
 }
 
 /**
- * The news of the server, when there are any. The player has them in front of them, so they count as read. An answer
- * for a tray that has closed is dropped.
+ * Adds the server's latest news. The player sees them right away, so they count as read. A reply that arrives after
+ * the tray has closed is ignored.
  */
 async function fetchAnnouncements(): Promise<void> {
   const reply = await getApi()

@@ -6,12 +6,12 @@ import { online } from './net-gate.js'
 import { button } from './widgets/index.js'
 
 export interface OverviewCardOptions {
-  /** Names the subject. Each is explained once, however many cards show it. */
+  /** Identifies the subject. Each is explained only once, however many cards show it. */
   key: string
   /** Asks the assistant for its explanation. */
   request: () => Promise<string>
   title?: string
-  /** Stands where an explanation says nothing. */
+  /** Shown if the explanation is empty. */
   emptyText?: string
   /** Why the player's settings keep this subject from the assistant. */
   off?: string | false
@@ -84,14 +84,14 @@ export function overviewCard(options: OverviewCardOptions): HTMLElement {
   return card
 }
 
-/** The next card of this subject asks anew. */
+/** Makes the next card of this subject ask again. */
 export function forgetOverview(key: string): void {
   explanations.delete(key)
 }
 
 /**
- * Reads an explanation of the form VERDICT, WHY, NEXT. Models keep to it more or less: what stands outside the
- * form becomes the first part that fits.
+ * Reads an explanation in the form VERDICT, WHY, NEXT. Models follow it only roughly, so any other text goes into
+ * the first part that suits it.
  */
 export function parseOverview(value: unknown): OverviewParts {
   const parts: OverviewParts = { verdict: '', why: [], next: '' }
@@ -119,7 +119,7 @@ export function dots(className = 'scan-ai__dots'): HTMLElement {
   return el('span', { class: `waiting-dots ${className}` }, [el('i'), el('i'), el('i')])
 }
 
-/** A failure isn't kept: the next card, or another press, asks again. */
+/** Failures aren't stored, so the next card or another click asks again. */
 function ask(key: string, request: () => Promise<string>): Promise<OverviewParts> {
   const explanation = request().then(parseOverview)
   explanations.set(key, explanation)

@@ -3,7 +3,7 @@ import { store } from '../app/state.js'
 import { el, formatDuration, formatRelative } from '../core/dom.js'
 import { tipWhenCut } from './widgets/index.js'
 
-/** What was played, for how long and when, the newest first. */
+/** Lists game sessions, newest first: what was played, for how long and when. */
 export function sessionList(sessions: readonly PlaySession[]): HTMLElement {
   return el(
     'div',
@@ -18,7 +18,7 @@ export function sessionList(sessions: readonly PlaySession[]): HTMLElement {
   )
 }
 
-/** An instance that was deleted is still known by its id, which was made from its name. */
+/** For a deleted instance there is only its id, which was made from its name. */
 function nameOf(instanceId: string): string {
   const instance = store.state.instances.list.find(({ id }) => id === instanceId)
   return instance?.name ?? (instanceId || 'Unknown instance')

@@ -8,7 +8,7 @@ import { LAUNCHER_MARK_SRC } from './widgets/index.js'
 
 type Health = Pick<ServiceHealth, 'reachable'> & Partial<ServiceHealth>
 
-/** Takes the place of the still copy that the document shows until the scripts run. */
+/** Replaces the static title bar that the document shows until the scripts run. */
 export function mount(container: HTMLElement, context: Context): ComponentHandle {
   const { api, ui } = context
   const version = versionPill()
@@ -88,7 +88,7 @@ function versionPill() {
   return { node, render }
 }
 
-/** Says whether the launcher's own service answers. It asks once, and again at every press. */
+/** Shows whether the launcher's service is responding. It checks once, and again after every click. */
 function statusPill({ api }: Context): HTMLElement {
   const dot = el('span', { class: 'dot dot--idle' })
   const text = el('span', { text: 'Checking…' })
@@ -112,7 +112,7 @@ function statusPill({ api }: Context): HTMLElement {
 
   async function check(): Promise<Health> {
     const health: Health = await api.telemetry.health().catch((error: unknown) => {
-      // Nothing to press as long as the back end can't ask.
+      // Hide the status if the back end has no such request.
       node.hidden = error instanceof Error && 'code' in error && error.code === 'E_NO_HANDLER'
       return { reachable: false }
     })

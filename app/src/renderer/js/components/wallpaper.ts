@@ -6,20 +6,20 @@ import { settings, store } from '../app/state.js'
 import { applyAppearance, currentThemeId } from '../core/appearance.js'
 import { paletteFor, setCurrentPalette, type WallpaperPalette } from '../core/palette.js'
 
-/** Two layers on top of each other: a new picture fades in on the one that is dark. */
+/** Two layers on top of each other: a new picture fades in on the hidden one. */
 const LAYERS = ['ambientWallpaperA', 'ambientWallpaperB'] as const
 
 export interface WallpaperHandle extends ComponentHandle {
-  /** Follows the present state. While one change is under way, all further wishes make one more. */
+  /** Shows the current wallpaper. Calls during a change are combined into one more change. */
   refresh(): Promise<void>
-  /** Taken from the picture, null when the colours come from somewhere else. */
+  /** The picture's colours, or null if they aren't used. */
   palette(): WallpaperPalette | null
 }
 
 export function mount(): WallpaperHandle {
   const root = document.documentElement
   const layers = LAYERS.map(id => document.getElementById(id)).filter(layer => layer !== null)
-  /** What each layer was last painted with. */
+  /** The picture that each layer shows. */
   const painted: (string | null)[] = layers.map(() => null)
   const preloaded = new Set<string>()
   let lit = 0
@@ -47,7 +47,7 @@ export function mount(): WallpaperHandle {
     }
   }
 
-  /** So that the next change shows at once. */
+  /** Loads pictures early, so that the next change is immediate. */
   function preload(state: WallpaperState | null): void {
     for (const address of [state?.current, ...(state?.upcoming ?? [])]) {
       if (!address || preloaded.has(address)) continue
@@ -95,7 +95,7 @@ export function mount(): WallpaperHandle {
   return { destroy: unsubscribe, refresh, palette: () => palette }
 }
 
-/** The rotation's picture, or else the one that the player has chosen to stay. */
+/** The slideshow's picture, or else the one that the player has chosen. */
 function pickWallpaper(state: WallpaperState | null): string | null {
   if (state?.enabled && state.current) return state.current
   return settings('appearance.staticWallpaper') || null

@@ -18,7 +18,7 @@ export const ACCENT_PRESETS: readonly string[] = [
   '#c9d3de',
 ]
 
-/** The sections that make the look; whatever is missing takes its default. */
+/** The settings that affect the look. Missing ones use their default. */
 export type LookSettings = DeepPartial<Pick<SettingsDocument, 'appearance' | 'performance'>>
 
 export interface AppliedLook {
@@ -27,7 +27,7 @@ export interface AppliedLook {
   opacity: number
   /** Pixels. */
   blur: number
-  /** The accent taken from the wallpaper, while it is in force. */
+  /** The accent colour from the wallpaper, if it is used. */
   palette: string | null
 }
 
@@ -104,7 +104,7 @@ export function themes(): readonly Theme[] {
   return THEMES
 }
 
-/** Settings files are written by hand, too: what is no number takes the fallback. */
+/** Some players edit the settings file by hand, so anything that isn't a number becomes the fallback. */
 function clampNumber(value: unknown, low: number, high: number, fallback: number): number {
   return value !== null && Number.isFinite(Number(value)) ? clamp(value, low, high) : fallback
 }

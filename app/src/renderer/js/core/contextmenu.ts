@@ -2,11 +2,11 @@ import { el, icon } from './dom.js'
 import * as tooltip from './tooltip.js'
 
 export interface MenuItem {
-  /** Only for the caller, to tell its items apart. */
+  /** Lets the caller tell its items apart. */
   id?: string
   label?: string
   icon?: string | null | false
-  /** `danger` for what takes something away. */
+  /** `danger` for actions that remove something. */
   tone?: string
   disabled?: boolean
   /** A key name at the end of the row. */
@@ -36,7 +36,7 @@ const ANCHOR_GAP = 6 // px
 
 let layer: HTMLElement | null = null
 let openedMenu: HTMLElement | null = null
-/** What the open menu hangs on. A press there is left to its own click, which closes the menu. */
+/** The element that the open menu belongs to. Pressing it doesn't close the menu yet: the click that follows does. */
 let openedUnder: Element | null = null
 let returnFocus: HTMLElement | null = null
 
@@ -50,7 +50,7 @@ export function init(element?: HTMLElement | null): true {
     event.preventDefault()
     close()
   })
-  // The menu stands in window coordinates: whatever moves the page below it ends it.
+  // The menu is placed in window coordinates, so it closes when anything moves the page below it.
   window.addEventListener('blur', close)
   window.addEventListener('resize', close)
   document.addEventListener(
@@ -63,7 +63,7 @@ export function init(element?: HTMLElement | null): true {
   return true
 }
 
-/** Shows a menu in place of any other. Null when there is nothing to show, or it was open under its anchor. */
+/** Opens a menu and closes any other. Returns null if the menu is empty, or was already open at its anchor. */
 export function open(options: MenuOptions): HTMLElement | null {
   const isOpenHere = openedUnder !== null && openedUnder === options.anchor
   close()
@@ -88,14 +88,14 @@ export function open(options: MenuOptions): HTMLElement | null {
   return menu
 }
 
-/** The answer to a right-click: a menu at the pointer in place of the browser's own. */
+/** Answers a right-click with a menu at the pointer, instead of the browser's own. */
 export function openAtEvent(event: MouseEvent, items: MenuItems): HTMLElement | null {
   event.preventDefault()
   event.stopPropagation()
   return open({ x: event.clientX, y: event.clientY, items })
 }
 
-/** Closes the menu and gives the focus back to where it was. */
+/** Closes the menu and returns the focus to where it was. */
 export function close(): void {
   if (!openedMenu) return
   openedMenu.remove()
@@ -112,8 +112,8 @@ export function isOpen(): boolean {
 }
 
 /**
- * Opens a menu on every right-click on the element. A function is asked for its entries each time;
- * without any, the click goes on to the enclosing elements. Returns the function that undoes it.
+ * Opens a menu on every right-click on the element. If `items` is a function, it is called each time; if there are
+ * no items, the event reaches the enclosing elements. Returns a function that removes the menu.
  */
 export function attach<E extends HTMLElement>(
   element: E,
@@ -127,7 +127,7 @@ export function attach<E extends HTMLElement>(
   return () => element.removeEventListener('contextmenu', answer)
 }
 
-/** Arrows and Tab go round inside the menu: past its last item the browser would take the focus out of the page. */
+/** Keeps arrow keys and Tab inside the menu. After the last item, the browser would move the focus out of the page. */
 function keepFocus(event: KeyboardEvent): void {
   const isBack = event.key === 'ArrowUp' || (event.key === 'Tab' && event.shiftKey)
   if (!isBack && event.key !== 'ArrowDown' && event.key !== 'Tab') return
@@ -171,7 +171,7 @@ function row(item: MenuItem): HTMLElement {
 }
 
 function position(menu: HTMLElement, { x = 0, y = 0, anchor, align }: MenuOptions): void {
-  // The entrance scales the menu: its rendered box is not its size yet.
+  // The menu is scaled while it appears, so its bounding box is still too small.
   const { offsetWidth: width, offsetHeight: height } = menu
   let left = x
   let top = y

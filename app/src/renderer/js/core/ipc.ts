@@ -44,12 +44,12 @@ type ArgumentMapper = (args: readonly unknown[]) => readonly unknown[]
 
 const bridge = findBridge()
 
-/** Null until the back end has told its channels. */
+/** Null until the back end has listed its channels. */
 let channelIndex: ReadonlySet<string> | null = null
 
 export const env: Partial<BridgeEnvironment> = bridge.env ?? {}
 
-/** Asks the back end which requests it answers and makes the api of them. */
+/** Asks the back end which requests it answers, and builds the API from them. */
 export async function bootstrap(): Promise<BridgeApi> {
   const catalogue = await request('app:channels')
   const names = catalogue?.invoke ?? []
@@ -67,7 +67,7 @@ export function channels(): string[] {
   return [...(channelIndex ?? [])]
 }
 
-/** Calls the handler with everything pushed on the channel. Returns the function that ends it. */
+/** Calls the handler for every event on the channel. Returns a function that unsubscribes. */
 export function on<C extends EventChannel>(channel: C, handler: (payload: Events[C]) => void): () => void
 export function on(channel: string, handler: (payload: unknown) => void): () => void {
   return bridge.on(channel, handler)
@@ -78,17 +78,17 @@ export function once(channel: string, handler: (payload: unknown) => void): () =
   return bridge.once(channel, handler)
 }
 
-/** Where a dropped or picked file lies on disk. */
+/** The path of a file that was dropped or chosen. */
 export function getPathForFile(file: File): string | null {
   return bridge.getPathForFile(file)
 }
 
-/** What the back end calls the failure of a request. */
+/** The back end's error code for a failed request. */
 export function failureCode(error: unknown): unknown {
   return typeof error === 'object' && error !== null && 'code' in error ? error.code : undefined
 }
 
-/** Whether a request ended because the player stopped it. */
+/** Whether a request ended because the player cancelled it. */
 export function isCancelled(error: unknown): boolean {
   return failureCode(error) === FAILURES.cancelled
 }

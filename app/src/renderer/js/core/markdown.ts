@@ -1,4 +1,4 @@
-/** The words of a text without the signs of Markdown, which models like to write. An address stays readable. */
+/** Removes Markdown formatting, which models like to use. Addresses stay readable. */
 export function withoutMarkdown(text: string): string {
   return text
     .replace(/^ *(?:-{3,}|\*{3,}|_{3,}|```\w*) *$/gm, '')

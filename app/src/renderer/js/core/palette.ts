@@ -1,11 +1,11 @@
 import { themeById } from '../../../shared/themes.js'
 
 export interface WallpaperPalette {
-  /** Colour of the hue that most of the picture has, tuned until it can be read. */
+  /** The picture's main hue, adjusted until it is readable. */
   accent: string
   /** Colour of a second, clearly different hue. */
   accent2: string
-  /** Of `accent`, in degrees. */
+  /** Hue of `accent`, in degrees. */
   hue: number
   swatch: readonly [string, string, string]
   /** A background of two gradients in both accents. */
@@ -17,7 +17,7 @@ export type Rgb = readonly [red: number, green: number, blue: number]
 export type Hsl = readonly [hue: number, saturation: number, lightness: number]
 export type Tone = 'dark' | 'light'
 
-const SAMPLE = 64 // px, the side of the square that is looked at
+const SAMPLE = 64 // px, side length of the square that the picture is reduced to
 const HUE_BUCKETS = 36
 const BUCKET_WIDTH = 360 / HUE_BUCKETS
 const MIN_SATURATION = 0.14
@@ -37,9 +37,9 @@ const cache = new Map<string, WallpaperPalette | null>()
 const listeners = new Set<(palette: WallpaperPalette | null) => void>()
 let current: WallpaperPalette | null = null
 
-// ---------------------------------------------------------------- the palette in force
+// ---------------------------------------------------------------- the current palette
 
-/** The colours of a picture for a theme; null when it has none worth taking, or can't be read. */
+/** The colours of a picture for a theme, or null if it has no strong colours or can't be read. */
 export async function paletteFor(address: string, themeId = 'frost'): Promise<WallpaperPalette | null> {
   if (!address) return null
   const key = `${themeId}|${address}`
@@ -57,7 +57,7 @@ export function setCurrentPalette(palette: WallpaperPalette | null): void {
     try {
       listener(palette)
     } catch {
-      // One listener's fault is no reason to keep the others waiting.
+      // One failing listener must not stop the others.
     }
   }
 }
@@ -99,7 +99,7 @@ function load(address: string): Promise<HTMLImageElement> {
   })
 }
 
-/** Weighs the hues of RGBA pixels by how much colour they have. */
+/** Weighs the hues of RGBA pixels by how colourful they are. */
 export function paletteOf(pixels: ArrayLike<number>, tone: Tone): WallpaperPalette | null {
   const hues = dominantHues(pixels)
   const hue = hues[0]
@@ -124,7 +124,7 @@ interface Bucket {
   cos: number
 }
 
-/** The mean hue of every bucket that holds colour, the heaviest first. */
+/** The mean hue of every group of colourful pixels, most frequent first. */
 function dominantHues(pixels: ArrayLike<number>): number[] {
   const buckets: Bucket[] = Array.from({ length: HUE_BUCKETS }, () => ({ weight: 0, sin: 0, cos: 0 }))
   for (let at = 0; at + 3 < pixels.length; at += 4) {

@@ -8,7 +8,7 @@ export type StorePatch<T> = T extends readonly unknown[]
     ? { [K in keyof T]?: StorePatch<T[K]> | null }
     : T
 
-/** What a dotted path leads to, as far as the tree's type tells. */
+/** The type of the value at a dotted path, as far as it is known. */
 export type ValueAt<T, P extends string> = T extends null | undefined
   ? undefined
   : P extends `${infer Key}.${infer Rest}`
@@ -26,17 +26,17 @@ type Child<T, K extends string> = K extends keyof T
 export type Subscriber<T> = (state: T, changed: ReadonlySet<string>) => void
 
 interface Subscription<T> {
-  /** Null watches everything. */
+  /** Null means all paths. */
   list: readonly string[] | null
   handler: Subscriber<T>
 }
 
-/** Between two deliveries while the window is minimised and draws no frames, in ms. */
+/** Time between updates while the window is minimised and draws no frames, in ms. */
 const HIDDEN_INTERVAL = 100
 
 /**
- * One tree of plain data. Writes are deep merges that leave the old tree untouched; whoever subscribed
- * to a path hears of all changes at, below or above it once per animation frame.
+ * One tree of plain data. Writes are deep merges that leave the old tree untouched. Once per animation frame,
+ * subscribers are notified of all changes at, below or above their paths.
  */
 export class Store<T extends object> {
   #state: T
@@ -46,23 +46,23 @@ export class Store<T extends object> {
 
   constructor(initial: T) {
     this.#state = initial
-    // The next frame may be far away when the window is minimised before it.
+    // If the window is minimised before the next frame, that frame may take very long to come.
     globalThis.document?.addEventListener?.('visibilitychange', () => this.#deliver())
   }
 
-  /** The current tree, to be read only. */
+  /** The current tree. Don't change it. */
   get state(): T {
     return this.#state
   }
 
-  /** The value at a dotted path; the fallback where there is none or it is null. */
+  /** The value at a dotted path, or the fallback if it is missing or null. */
   get<P extends string>(path: P): ValueAt<T, P> | undefined
   get<P extends string, F>(path: P, fallback: F): NonNullable<ValueAt<T, P>> | F
   get(path: string, fallback?: unknown): unknown {
     return walk(this.#state, path) ?? fallback
   }
 
-  /** Merges the partial tree in and returns the dotted paths that changed by it. */
+  /** Merges the partial tree in and returns the dotted paths that have changed. */
   patch(partial: StorePatch<T>): string[] {
     const next = deepMerge(this.#state, partial)
     const changed = diffPaths(this.#state, next)
@@ -73,7 +73,7 @@ export class Store<T extends object> {
     return [...changed]
   }
 
-  /** Makes the given tree the current one and tells every subscriber of its roots. */
+  /** Replaces the tree and notifies the subscribers of all its roots. */
   replace(next: T): string[] {
     const roots = Object.keys(next)
     for (const path of diffPaths(this.#state, next)) this.#pending.add(path)
@@ -83,7 +83,7 @@ export class Store<T extends object> {
     return roots
   }
 
-  /** `'*'` hears of every change. Returns the function that ends the subscription. */
+  /** Calls the handler after changes to the paths; `'*'` means any change. Returns a function that unsubscribes. */
   subscribe(paths: string | readonly string[], handler: Subscriber<T>): () => void {
     const list = paths === '*' ? null : typeof paths === 'string' ? [paths] : paths
     const subscription = { list, handler }
@@ -93,7 +93,7 @@ export class Store<T extends object> {
     }
   }
 
-  /** Calls the function with the value now, and after every change that touches it. */
+  /** Calls the function with the current value, and again after every change to it. */
   watch<P extends string>(path: P, run: (value: ValueAt<T, P> | undefined, path: P) => void): () => void {
     const tell = () => run(this.get(path), path)
     const stop = this.subscribe(path, tell)

@@ -9,14 +9,14 @@ export interface ToastAction extends PushedAction {
 
 export interface ToastOptions {
   kind?: ToastKind
-  /** A toast with the id of one on screen takes its place. */
+  /** A new toast replaces the one with the same id. */
   id?: string
   /** Plain text. */
   title?: string
   /** Markup: text from anywhere else goes through `esc` first. */
   message?: string
   icon?: string
-  /** In ms. 0 keeps the toast until somebody dismisses it. */
+  /** How long the toast stays, in ms. 0 keeps it until the player dismisses it. */
   life?: number | null
   /** Show it even while toasts are switched off. */
   force?: boolean
@@ -49,17 +49,17 @@ const DEFAULTS: Readonly<Record<ToastKind, { icon: string; life: number }>> = {
   progress: { icon: 'download', life: 0 },
 }
 
-/** What the icon alone tells, for those who can't see it. */
+/** Read out by screen readers, for kinds that are only visible from the icon. */
 const SPOKEN: Partial<Record<ToastKind, string>> = { warn: 'Warning', error: 'Error', badge: 'New badge' }
 
 const MAX_VISIBLE = 4
-const GAP = 8 // px between two of them
+const GAP = 8 // px between two toasts
 const LEAVE_TIME = 260 // ms
 const SHORTEST_REST = 400 // ms that a toast stays after the pointer has left it
 
 /** Toasts on screen that are not leaving yet, oldest first. */
 const live = new Map<string, ToastHandle>()
-/** Their elements, with those that are leaving. */
+/** Elements of all toasts, including those that are leaving. */
 const nodes = new Set<HTMLElement>()
 let container: HTMLElement | null = null
 let enabled = true
@@ -87,7 +87,7 @@ export function isEnabled(): boolean {
   return enabled
 }
 
-/** Whether each message comes with a note. */
+/** Switches the sound of new toasts on or off. */
 export function setSounds(wanted: boolean): void {
   audible = wanted
 }
@@ -165,7 +165,7 @@ export function show(options: ToastOptions = {}): ToastHandle {
   close.addEventListener('click', () => handle.dismiss())
   node.addEventListener('pointerenter', () => handle.pause())
   node.addEventListener('pointerleave', () => handle.resume())
-  // Whoever reaches it with the keyboard needs the time as well.
+  // Players who use the keyboard need the time as well.
   node.addEventListener('focusin', () => handle.pause())
   node.addEventListener('focusout', () => handle.resume())
   if (audible && options.silent !== true) playNote()
@@ -190,14 +190,14 @@ export function warn(title: string, message?: string, options: ToastOptions = {}
 }
 
 /**
- * Tells that something the player has asked for didn't work, so it is shown even while toasts are switched off. The
- * one shortcut whose message is plain text: error texts come from everywhere.
+ * Reports that something the player has asked for failed, so it appears even while toasts are switched off. Unlike
+ * elsewhere, `message` is plain text, since error texts come from anywhere.
  */
 export function error(title: string, message?: string, options: ToastOptions = {}): ToastHandle {
   return show({ kind: 'error', title, message: esc(message), force: true, ...options })
 }
 
-/** Does what the button of a toast does. */
+/** Runs the action of a toast's button. */
 export function act(action: ToastAction, options: ToastOptions = {}): void {
   onAction?.(action, options)
 }
@@ -206,12 +206,12 @@ export function clear(): void {
   for (const handle of [...live.values()]) handle.dismiss()
 }
 
-/** Toasts on screen, those that are leaving not counted. */
+/** Number of toasts on screen, without those that are leaving. */
 export function count(): number {
   return live.size
 }
 
-/** An icon that says what kind of news it stands for, where the words beside it don't. */
+/** An icon with a spoken label, where the text beside it doesn't say what kind of message it is. */
 export function kindIcon(kind: ToastKind, name: string): SVGSVGElement {
   const picture = icon(name)
   const word = SPOKEN[kind]
@@ -246,7 +246,7 @@ function actionRow(options: ToastOptions, dismiss: () => void): HTMLElement | nu
   )
 }
 
-/** Puts them on the screen, unless the player is just pressing one of them. */
+/** Places the toasts, unless the player is pressing one of them. */
 function place(): void {
   const into = container
   if (!into) return
@@ -256,7 +256,7 @@ function place(): void {
   })
 }
 
-/** Long messages leave no room for four: the oldest go until the newest is whole. */
+/** Four long messages may not fit, so the oldest ones go until the newest is completely visible. */
 function makeRoom(container: HTMLElement): void {
   const room = Number.parseFloat(getComputedStyle(container).maxHeight)
   const handles = [...live.values()]

@@ -9,18 +9,18 @@ type Timer = ReturnType<typeof setTimeout>
 
 let layer: HTMLElement | null = null
 let node: HTMLElement | null = null
-/** Whose tip is on screen. */
+/** The element whose tip is visible. */
 let shownFor: HTMLElement | null = null
-/** What the pointer rests on. Its tip is on screen, on its way, or was sent away. */
+/** The element under the pointer. Its tip is visible, about to appear, or was dismissed. */
 let current: HTMLElement | null = null
 let byTab = false
 let showTimer: Timer | undefined
 let hideTimer: Timer | undefined
 
 /**
- * Shows the tips of every element that carries `data-tip`, to the pointer and to the keyboard. `data-tip-title`,
- * `data-tip-detail` and `data-tip-kbd` add a bold line, a quiet one and a key name. Inside an element with
- * `data-tip-side="right"` they stand beside their owners, where they cover none of its neighbours.
+ * Shows the tips of all elements with `data-tip`, for pointer and keyboard. `data-tip-title`, `data-tip-detail` and
+ * `data-tip-kbd` add a bold line, a quiet one and a key name. Inside an element with `data-tip-side="right"`, tips
+ * appear to the right, where they don't cover neighbouring elements.
  */
 export function init(element?: HTMLElement | null): true {
   layer = element ?? document.getElementById('tooltipLayer')
@@ -37,7 +37,7 @@ export function init(element?: HTMLElement | null): true {
   return true
 }
 
-/** Takes the tip away at once, or stops the one on its way. */
+/** Hides the tip immediately, or cancels the one that is about to appear. */
 export function hide(): void {
   clearTimeout(showTimer)
   clearTimeout(hideTimer)
@@ -47,7 +47,7 @@ export function hide(): void {
 }
 
 function onPointerOver(event: PointerEvent): void {
-  // An owner that was redrawn under the pointer never reports that the pointer left it.
+  // An element that was redrawn under the pointer never reports that the pointer has left.
   if (shownFor && !shownFor.isConnected) hide()
   const found = owner(event.target)
   if (!found || found === current) return
@@ -66,7 +66,7 @@ function onPointerOut(event: PointerEvent): void {
 }
 
 function onFocusIn({ target }: FocusEvent): void {
-  // A focus that only comes back from a menu or a dialog asks for nothing.
+  // Focus that returns from a menu or a dialog shouldn't show a tip.
   if (!byTab || !(target instanceof HTMLElement) || !target.dataset.tip) return
   clearTimeout(showTimer)
   clearTimeout(hideTimer)

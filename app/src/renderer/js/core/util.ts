@@ -33,7 +33,7 @@ export function groupBy<T, K>(items: Iterable<T>, keyOf: (item: T) => K): Map<K,
   return groups
 }
 
-/** What an error says, for the player to read; the fallback where it says nothing. */
+/** The error's message for the player, or the fallback if it has none. */
 export function messageOf(error: unknown, fallback = ''): string {
   const message = error instanceof Error ? error.message : typeof error === 'string' ? error : ''
   return message || fallback
@@ -43,19 +43,19 @@ export function uniqueId(prefix = 'id'): string {
   return `${prefix}-${Math.random().toString(36).slice(2, 9)}`
 }
 
-/** The value at a dotted path, or the fallback when there is none. A stored null is a value. */
+/** The value at a dotted path, or the fallback if there is none. A stored null is a value. */
 export function getPath(object: unknown, path: string, fallback?: unknown): unknown {
   const found = walk(object, path)
   return found === undefined ? fallback : found
 }
 
-/** A copy of the object with the value set at the path; every subtree beside the path is shared. */
+/** Returns a copy of the object with the value set at the path. Everything beside the path is shared. */
 export function setPath<T>(object: T, path: string, value: unknown): T
 export function setPath(object: unknown, path: string, value: unknown): unknown {
   return withValue(object, path.split('.'), value)
 }
 
-/** Follows a dotted path; undefined where it ends on something that has no keys. */
+/** Follows a dotted path. Returns undefined if it doesn't exist. */
 export function walk(object: unknown, path: string): unknown {
   let current = object
   for (const key of path.split('.')) {

@@ -6,13 +6,13 @@ import { store } from '../app/state.js'
  */
 export interface Region {
   readonly node: HTMLElement
-  /** The paths of the page's state that it shows. */
+  /** The paths in the store that it shows. */
   readonly watches: readonly string[]
   render(): void
   destroy?(): void
 }
 
-/** Draws the regions, now and after every change of what they show. Returns the function that ends that. */
+/** Draws the regions, now and after every change to their paths. Returns a function that stops this. */
 export function keepCurrent(regions: readonly Region[]): () => void {
   const stops = regions.map(({ watches, render }) => {
     render()

@@ -13,7 +13,7 @@ export interface Particle {
   /** Pixels per second. */
   vx: number
   vy: number
-  /** Angles in radians: how far it is tilted, where it sways, how brightly it glows. */
+  /** Angles in radians, for tilt, sway and glow. */
   spin: number
   sway: number
   phase: number
@@ -34,12 +34,12 @@ const FLAKE_ALPHA = 0.42
 const MARGIN_BELOW = 24
 const MARGIN_BESIDE = 40
 
-/** How many there should be. 0 for a quality that is none. */
+/** How many particles a window of this width gets. Unknown qualities get none. */
 export function budget(quality: unknown, width: number): number {
   return Math.round((QUALITY_BUDGET[String(quality)] ?? 0) * clamp(width / 1200, 0.6, 1.4))
 }
 
-/** Somewhere in the sky, or just above it. */
+/** Creates a particle just above the sky, or anywhere in it. */
 export function spawn(kind: ParticleKind, { width, height }: Sky, anywhere = false): Particle {
   const common = {
     x: Math.random() * width,
@@ -72,7 +72,7 @@ export function spawn(kind: ParticleKind, { width, height }: Sky, anywhere = fal
   return { ...common, r: between(0.9, 3.3), vy: between(12, 46), vx: between(-10, 10) }
 }
 
-/** Moves every particle on; those that have left the sky begin again above it. */
+/** Moves all particles. Those that leave the sky start again above it. */
 export function advance(particles: Particle[], kind: ParticleKind, sky: Sky, elapsed: number): void {
   particles.forEach((particle, index) => {
     particle.sway += 0.0012 * elapsed
@@ -94,7 +94,7 @@ export function draw(
 ): void {
   canvas.fillStyle = `rgb(${COLOURS[tone]})`
   if (kind === 'flakes') {
-    // All of one colour: one path for them together.
+    // They all have the same colour, so one path draws them together.
     canvas.globalAlpha = FLAKE_ALPHA
     canvas.beginPath()
     for (const { x, y, r } of particles) {

@@ -1,5 +1,5 @@
 const SLOW_FRAME = 40 // ms
-const LONGEST_COUNTED = 250 // ms: one long hang is no weakness
+const LONGEST_COUNTED = 250 // ms: anything longer is a hang, not a slow machine
 const LIMIT = 1500 // ms
 
 const SHORTEST_WAIT = 6000 // ms
@@ -41,7 +41,7 @@ export function reliefTimer(isCalm: () => Promise<boolean>, onRelief: () => void
   }
 
   return {
-    /** There is trouble now. */
+    /** Call this when the machine struggles. */
     begin(): void {
       stop()
       const wasCalmFor = relievedAt === 0 ? LONGEST_WAIT : Date.now() - relievedAt
@@ -52,7 +52,10 @@ export function reliefTimer(isCalm: () => Promise<boolean>, onRelief: () => void
   }
 }
 
-/** Whether half a second's frames come as they should. In the background there are none, and no answer. */
+/**
+ * Measures half a second of frames. In the background there are none, so the answer waits until the window is
+ * visible.
+ */
 export async function framesAreCalm(): Promise<boolean> {
   let last = await new Promise(requestAnimationFrame)
   let slow = 0

@@ -7,7 +7,7 @@ import * as toast from '../../core/toast.js'
 import { avatar, tipWhenCut } from '../widgets/index.js'
 import { navItem, pressable } from './parts.js'
 
-/** Who plays, the way to Discord, and the settings. */
+/** The player's account, the Discord link and the settings. */
 export function footer(context: Context) {
   const { go, ui } = context
   const chip = accountChip(context)
@@ -47,7 +47,7 @@ function accountChip({ api, go, ui }: Context) {
   )
   let account: PublicAccount | null = null
   let face: HTMLElement = seat
-  /** Whose picture it is. */
+  /** The account whose face is shown. */
   let faceOf = ''
 
   node.addEventListener('contextmenu', event => menu.openAtEvent(event, entries()))
@@ -117,7 +117,7 @@ function accountChip({ api, go, ui }: Context) {
   return { node, render }
 }
 
-/** A word or two, and a sentence. */
+/** Describes the sign-in in a few words, and in a sentence. */
 function statusOf(account: PublicAccount | null): [short: string, detail: string] {
   if (!account) return ['Not signed in', 'Open your profile to sign in.']
   if (account.needsSignIn)

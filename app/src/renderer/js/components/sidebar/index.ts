@@ -41,7 +41,7 @@ const NAV: readonly NavRow[] = [
   { id: 'logs', label: 'Logs', icon: 'scroll', meta: ({ play }) => (play.running ? 'Live' : null) },
 ]
 
-/** Everything the sidebar shows. */
+/** Everything in the store that the sidebar shows. */
 const PATHS = [
   'shell',
   'instances',
@@ -104,7 +104,7 @@ export function mount(container: HTMLElement, given: Context): ComponentHandle {
     placeMarker()
   }
 
-  /** Lets the bar glide to the page on show. The first time it is simply there. */
+  /** Slides the marker to the current page. The first time, it appears there without moving. */
   function placeMarker(): void {
     const item = container.querySelector('[aria-current="page"]')
     marker.dataset.visible = String(item !== null)
@@ -115,7 +115,7 @@ export function mount(container: HTMLElement, given: Context): ComponentHandle {
     marker.style.transform = `translateY(${top + (box.height - marker.offsetHeight) / 2}px)`
     if (placed) return
     placed = true
-    void marker.offsetHeight // the place must count before the transition does
+    void marker.offsetHeight // applies the position before the transition is back on
     marker.dataset.instant = 'false'
   }
 
@@ -123,7 +123,7 @@ export function mount(container: HTMLElement, given: Context): ComponentHandle {
   const unsubscribe = store.subscribe(PATHS, render)
   const listening = new AbortController()
   window.addEventListener('resize', placeMarker, listening)
-  // How long ago the game started is out of date when the player comes back from it.
+  // When the player comes back from the game, "Started 5 minutes ago" is out of date.
   window.addEventListener('focus', instance.render, listening)
   return {
     destroy() {
@@ -133,7 +133,7 @@ export function mount(container: HTMLElement, given: Context): ComponentHandle {
   }
 }
 
-/** The page takes the focus along when nothing else has it: then its keys scroll it, and Tab goes on inside it. */
+/** Lets the new page take the focus, so that keys scroll it and Tab continues inside it. */
 function withFocus(go: Context['go']): Context['go'] {
   return (...way) => {
     if (document.activeElement instanceof HTMLElement) document.activeElement.blur()
@@ -155,7 +155,7 @@ function countFrom(least: number, count = 0): string | null {
   return count >= least ? String(count) : null
 }
 
-/** Days in a row with the game. */
+/** Shows how many days in a row the player has played. */
 function streakMeta(text: string): HTMLElement {
   return el('span', { class: 'nav__streak' }, [icon('flame'), text])
 }

@@ -7,7 +7,7 @@ import { capitalize, el, formatRelative, icon, setAttributes, setText } from '..
 import { instanceTile, tipWhenCut } from '../widgets/index.js'
 import { pressable } from './parts.js'
 
-/** Shows what Play would start, and switches it. */
+/** Shows the instance that Play starts, and lets the player switch to another. */
 export function instanceSection({ go, ui }: Context) {
   const name = tipWhenCut(el('div', { class: 'instance-card__name' }))
   const version = tipWhenCut(el('span'))

@@ -13,11 +13,11 @@ export interface NavItemOptions {
   label: string
   icon: string
   onOpen: () => unknown
-  /** Shown as `update` gets it. */
+  /** Builds the note's element from the text passed to `update`. */
   drawNote?: (text: string) => HTMLElement
 }
 
-/** A row that leads somewhere, with a short note at its end. Its name stays when only the icon is on show. */
+/** A navigation row with a short note at its end. Its label is also its name when only the icon is visible. */
 export function navItem({ label, icon: picture, onOpen, drawNote = plainNote }: NavItemOptions): NavItem {
   const meta = el('span', { class: 'nav__meta' })
   const node = el('button', { type: 'button', class: 'nav', onClick: onOpen }, [
@@ -41,7 +41,7 @@ export function navItem({ label, icon: picture, onOpen, drawNote = plainNote }: 
   }
 }
 
-/** Makes the keyboard press a block that holds controls of its own, and so can't be a button. */
+/** Lets the keyboard press an element that contains other controls, and so can't be a button. */
 export function pressable<E extends HTMLElement>(node: E, onPress: () => unknown): E {
   node.tabIndex = 0
   node.setAttribute('role', 'button')

@@ -11,7 +11,7 @@ import {
   icon,
 } from '../../core/dom.js'
 
-/** The colours of each family, in degrees. A badge has its own place between them. */
+/** Range of hues for each family, in degrees. Every badge has its own place in it. */
 const BADGE_TONES: Readonly<Record<BadgeTone, readonly [lowest: number, highest: number]>> = {
   time: [200, 236],
   days: [22, 48],
@@ -22,7 +22,7 @@ const BADGE_TONES: Readonly<Record<BadgeTone, readonly [lowest: number, highest:
 const DEFAULT_TONE: BadgeTone = 'count'
 const HUE_STEP = 28
 
-/** One badge: lit when it is earned or can be earned now, and how far away it is otherwise. */
+/** One badge. It is lit if it's earned or can be earned now, and otherwise shows how much is missing. */
 export function badgeTile(row: BadgeRow): HTMLElement {
   const { id, label, blurb, unlockedAt, goal, progress } = row
   const { hue, hue2 } = hueOf(row)
@@ -80,7 +80,7 @@ export function badgeDistance({ state, unlockedAt, remaining, ...row }: BadgeRow
   return `${formatNumber(remaining)} more ${capitalize(remaining === 1 ? row.unit : row.unitPlural)}`
 }
 
-/** The whole truth, for the tip. */
+/** All details, for the tooltip. */
 function badgeExact({ state, blurb, goal, value, progress, ...row }: BadgeRow): string {
   switch (state) {
     case 'unlocked':

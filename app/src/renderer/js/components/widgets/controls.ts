@@ -11,7 +11,7 @@ export interface ButtonOptions {
   tone?: ButtonTone
   /** 28, 34 or 42 px high. */
   size?: ButtonSize
-  /** One more class. */
+  /** An extra class. */
   tone2?: string
   onClick?: (event: MouseEvent) => unknown
   disabled?: boolean
@@ -19,20 +19,20 @@ export interface ButtonOptions {
   /** A shortcut, shown in the tooltip. */
   kbd?: string
   type?: 'button' | 'submit' | 'reset'
-  /** Shows that it works, and takes no second press, until what `onClick` returned has settled. */
+  /** Shows a busy state and ignores further clicks until the promise from `onClick` has settled. */
   busy?: boolean
 }
 
 export interface ToggleOptions {
   value?: boolean
-  /** When this fails the switch goes back. */
+  /** If this fails, the switch goes back. */
   onChange?: (on: boolean) => unknown
-  /** Its name, for those who can't see what stands beside it. */
+  /** Name for screen readers, if no visible label belongs to it. */
   label?: string
   disabled?: boolean
 }
 
-/** `setValue` reports nothing. */
+/** `setValue` doesn't call `onChange`. */
 export type Toggle = HTMLButtonElement & { setValue: (on: boolean) => void }
 
 export interface SliderOptions {
@@ -40,14 +40,14 @@ export interface SliderOptions {
   max?: number
   step?: number
   value?: unknown
-  /** At every movement. */
+  /** Called on every movement. */
   onInput?: (value: number) => unknown
-  /** Once the player lets go. */
+  /** Called once the player lets go. */
   onChange?: (value: number) => unknown
   format?: (value: number) => string
 }
 
-/** `setValue` reports nothing, and never pulls the knob out of the player's hand. */
+/** `setValue` calls no handler, and never moves the knob while the player holds it. */
 export type Slider = HTMLElement & { setValue: (value: unknown) => void }
 
 /** Options are compared with the current value by their texts: 2 and '2' are the same. */
@@ -87,11 +87,11 @@ export interface TextFieldOptions {
   value?: string
   placeholder?: string
   onInput?: (text: string) => unknown
-  /** When the edit is finished. */
+  /** Called when the player has finished editing. */
   onChange?: (text: string) => unknown
   type?: string
   spellcheck?: boolean
-  /** The whole class. */
+  /** Replaces the usual class. */
   className?: string
 }
 
@@ -134,7 +134,7 @@ export function button(options: ButtonOptions): HTMLButtonElement {
   return node
 }
 
-/** A small button with an icon alone. Its tip is also its name. */
+/** A small button with only an icon. Its tip is also its name. */
 export function iconButton(
   name: string,
   options: Pick<ButtonOptions, 'size' | 'tone' | 'onClick' | 'tip' | 'disabled'> = {},
@@ -142,7 +142,7 @@ export function iconButton(
   return button({ size: 'sm', tone: 'quiet', ...options, icon: name })
 }
 
-/** Opens a menu with what there is no room for. The entries are made afresh each time. */
+/** Opens a menu of further actions. Its entries are built each time. */
 export function moreButton(entries: () => menu.MenuItems, size: ButtonSize = 'sm'): HTMLButtonElement {
   const onClick = () => menu.open({ anchor: node, align: 'end', items: entries() })
   const node = iconButton('dots', { size, tip: 'More', onClick })
@@ -150,7 +150,7 @@ export function moreButton(entries: () => menu.MenuItems, size: ButtonSize = 'sm
   return node
 }
 
-/** Gives a button other words. */
+/** Changes a button's label. */
 export function setLabel(button: HTMLButtonElement, text: string): void {
   const words = button.querySelector('span')
   if (words) setText(words, text)
@@ -159,7 +159,7 @@ export function setLabel(button: HTMLButtonElement, text: string): void {
 // ---------------------------------------------------------------- switch, slider
 
 export function toggle({ value = false, onChange, label, disabled }: ToggleOptions = {}): Toggle {
-  /** Changes under way, the last state that held, and whether one of them failed. */
+  /** Number of running changes, the last value that was accepted, and whether a change has failed. */
   let pending = 0
   let settled = value
   let failed = false
@@ -196,7 +196,10 @@ export function toggle({ value = false, onChange, label, disabled }: ToggleOptio
 
 export function slider(options: SliderOptions = {}): Slider {
   const { min = 0, max = 100, step = 1, onInput, onChange, format = String } = options
-  /** From the press to the release: what came from elsewhere waits, and is void once the player has moved. */
+  /**
+   * True while the player holds the knob. Values from elsewhere wait until then, and are dropped if the player has
+   * moved it.
+   */
   let held = false
   let moved = false
   let waiting: unknown
@@ -221,7 +224,7 @@ export function slider(options: SliderOptions = {}): Slider {
     },
     onChange: () => onChange?.(input.valueAsNumber),
   })
-  // The longest text keeps its room, so that the track stays as long as it is.
+  // Leave room for the longest text, so that the track always has the same length.
   const room = Math.max(format(min).length, format(max).length)
   const readout = el('span', { class: 'range-value', style: { '--chars': room } })
 

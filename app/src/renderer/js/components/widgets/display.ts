@@ -21,7 +21,7 @@ export type StatusTone = 'ok' | 'warn' | 'bad' | 'accent'
 export interface StatusItem {
   text: string | number
   tone?: StatusTone | null
-  /** A machine word: an address, a version, a size. */
+  /** Technical text: an address, a version, a size. */
   data?: boolean
   /** Shown when the pointer rests on it. */
   title?: string
@@ -57,7 +57,7 @@ export interface StorageRowOptions {
   label?: string
   bytes?: number
   total?: number
-  /** Stands in place of the formatted size. */
+  /** Shown instead of the formatted size. */
   value?: string | null
 }
 
@@ -79,7 +79,7 @@ export type SearchField = HTMLElement & { input: HTMLInputElement }
 
 type Value = string | number | null | undefined
 
-/** The picture of everything that has none of its own. */
+/** The picture for anything that has none of its own. */
 export const LAUNCHER_MARK_SRC = 'app://assets/launcher_mark.png'
 
 const CHIP_TONES: readonly string[] = ['ok', 'bad', 'accent', 'warn']
@@ -153,7 +153,7 @@ export function statusLine(items: readonly (StatusItem | Value | false)[] = []):
   return el('div', { class: 'statusline' }, nodes)
 }
 
-/** A piece of news where it belongs on the page. An error is read out at once. */
+/** A message inside a page. Screen readers announce errors immediately. */
 export function notice({ kind = 'info', title, message, action }: NoticeOptions): HTMLElement {
   return el('div', { class: 'notice', role: kind === 'error' ? 'alert' : 'status', dataset: { kind } }, [
     icon(NOTICE_ICONS[kind]),
@@ -165,7 +165,7 @@ export function notice({ kind = 'info', title, message, action }: NoticeOptions)
   ])
 }
 
-/** What stands where a list would: what is missing, and how to change that. */
+/** Takes the place of an empty list: says what is missing, and how to change that. */
 export function emptyState(options: EmptyStateOptions = {}): HTMLElement {
   const { title, message, action, secondary } = options
   return el('div', { class: 'empty' }, [
@@ -176,7 +176,7 @@ export function emptyState(options: EmptyStateOptions = {}): HTMLElement {
   ])
 }
 
-/** Grey blocks in the shape of what is on its way. */
+/** Grey blocks, shaped like the content that is still loading. */
 export function skeletonRows(count = 4, height = 64): HTMLElement {
   return el(
     'div',
@@ -245,7 +245,7 @@ export function storageRow({ label, bytes, total, value }: StorageRowOptions): H
   ])
 }
 
-/** What the launcher's folders take of the disk, as parts of the whole. */
+/** Disk space of the launcher's folders, each as a share of the total. */
 export function storageRows(sizes: CacheSizes): HTMLElement[] {
   const row = (label: string, bytes: number) => storageRow({ label, bytes, total: sizes.total })
   return [
@@ -270,7 +270,7 @@ export function avatar(
   return el('div', { class: classes('avatar', size && `avatar--${size}`) }, face)
 }
 
-/** The old small skins have no second layer worth showing: where nothing is worn, many of them are black. */
+/** Old, small skins have no usable second layer: many are black where nothing is worn. */
 function skinFace(src: string): HTMLImageElement {
   const layer = () => el('img', { src, alt: '', draggable: 'false' })
   const face = layer()
@@ -301,12 +301,12 @@ export function instanceMark(instance?: Pick<InstanceView, 'icon'> | null, extra
   return image
 }
 
-/** An instance's picture on a tile in its own colour. What is given as `above` lies over the picture. */
+/** An instance's picture on a tile in its own colour. `above` is placed on top of the picture. */
 export function instanceTile(className: string, above?: Element) {
   const node = el('span', { class: `${className} tile` })
   let picture: string | null = null
 
-  /** Writes only what has changed. */
+  /** Changes only what differs. */
   function show({ icon = '', iconColor, color }: Partial<InstanceView>): void {
     node.style.setProperty('--tile', iconColor || color || 'var(--accent)')
     if (picture === icon) return
@@ -365,7 +365,7 @@ export function searchField(options: SearchFieldOptions = {}): SearchField {
   return Object.assign(el('div', { class: 'search-wrap' }, [icon('search'), input]), { input })
 }
 
-/** A fact that the player may want elsewhere. */
+/** A fact with a button that copies it. */
 export function copyRow(label: string, value: Value): HTMLElement {
   return el('div', { class: 'copy-row' }, [
     el('span', { class: 'row__label', text: label }),

@@ -4,7 +4,7 @@ import { classes, nameControl } from './parts.js'
 export interface PanelOptions {
   title?: string
   blurb?: string
-  /** At the right end of the head. */
+  /** Shown at the right end of the header. */
   actions?: readonly Child[]
   body?: Child | readonly Child[]
   /** Less padding, smaller gaps. */

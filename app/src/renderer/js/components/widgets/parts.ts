@@ -1,7 +1,7 @@
-/** What the widgets have in common. */
+/** Helpers that the widgets share. */
 import { uniqueId } from '../../core/dom.js'
 
-/** What a control can be inside the element that a caller hands over. */
+/** Finds the control inside an element that a caller passes. */
 const CONTROL = 'input, textarea, .switch, .select--trigger, .segmented'
 
 let widths: ResizeObserver | null = null
@@ -17,7 +17,7 @@ export function tipWhenCut<E extends HTMLElement>(element: E): E {
     for (const { target } of entries) if (target instanceof HTMLElement) updateTip(target)
   })
   widths.observe(element)
-  // The words may have changed since, in a box of the same size.
+  // The text may have changed while the box kept its size.
   element.addEventListener('pointerover', () => updateTip(element))
   return element
 }
@@ -27,7 +27,7 @@ function updateTip(element: HTMLElement): void {
   else delete element.dataset.tip
 }
 
-/** The words beside a control become its name, unless it brings one, and the notes are read out after it. */
+/** Makes the text beside a control its accessible name, unless it has one, and the notes its description. */
 export function nameControl(
   element: HTMLElement,
   words: HTMLElement | null,
@@ -41,7 +41,7 @@ export function nameControl(
   if (!words || control.hasAttribute('aria-label')) return
   words.id = uniqueId('label')
   control.id ||= uniqueId('control')
-  // A list's own text is its value, which belongs to the name as well.
+  // A list's own text is its value, which is part of the name.
   const value = control.matches('.select--trigger') ? ` ${control.id}` : ''
   control.setAttribute('aria-labelledby', words.id + value)
   if (words instanceof HTMLLabelElement && control instanceof HTMLInputElement) words.htmlFor = control.id

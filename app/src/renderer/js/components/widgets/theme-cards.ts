@@ -8,7 +8,7 @@ export interface ThemeCardsOptions {
   onChange?: (id: ThemeId) => unknown
 }
 
-/** `setValue` reports nothing. */
+/** `setValue` doesn't call `onChange`. */
 export type ThemeCards = HTMLElement & { setValue: (id: string | undefined) => void }
 
 /** One card for each theme, in its colours. */

@@ -4,7 +4,7 @@ import { setChildren } from '../../core/dom.js'
 import { el, notice } from '../widgets/index.js'
 import { step, stepBody } from './parts.js'
 
-/** By then the step is on screen. In ms. */
+/** How long the step takes to appear, in ms. */
 const FOCUS_DELAY = 60
 
 export function accountStep(): HTMLElement {

@@ -7,7 +7,7 @@ import { stepBody } from './parts.js'
 const STEP = 512
 const LOWEST = 1024
 const USUAL = 4096
-/** For computers that don't tell what they have. */
+/** For computers that don't report their memory. */
 const ASSUMED = 8192
 
 export function memoryStep(): HTMLElement {

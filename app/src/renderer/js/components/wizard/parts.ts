@@ -1,8 +1,8 @@
 import { type Child, el } from '../../core/dom.js'
 
-/** What the steps and their frame tell each other. */
+/** What the steps share with the dialog around them. */
 export interface WizardState {
-  /** Place of the step on screen, from 0. */
+  /** Index of the current step, from 0. */
   index: number
   /** The game version chosen so far. */
   version: string | null
@@ -11,18 +11,18 @@ export interface WizardState {
 export const state: WizardState = { index: 0, version: null }
 
 interface StepLinks {
-  /** Asked before the step is left by "Continue". Exactly false keeps the player on it. */
+  /** Called before "Continue" leaves the step. If it returns false, the player stays on it. */
   gate: (() => Promise<unknown>) | null
-  /** Called once when the step goes, whichever way. */
+  /** Called once when the step is left in any way. */
   leave: (() => void) | null
-  /** Offers "Continue" as the next thing to do. */
+  /** Moves the focus to "Continue". */
   goOn: () => void
 }
 
-/** Of the step on screen. A new one starts without gate and `leave`. */
+/** The current step's functions. Each new step starts without `gate` and `leave`. */
 export const step: StepLinks = { gate: null, leave: null, goOn: () => {} }
 
-/** What a step shows between its title and the buttons. */
+/** The part of a step between its title and the buttons. */
 export function stepBody(...children: readonly Child[]): HTMLElement {
   return el('div', { class: 'wizard__body soft-edge' }, children)
 }

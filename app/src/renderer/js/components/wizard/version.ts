@@ -5,10 +5,10 @@ import { messageOf, setChildren } from '../../core/dom.js'
 import { button, el, type StatusTone, searchField, setLabel, statusLine } from '../widgets/index.js'
 import { state, stepBody } from './parts.js'
 
-/** More than anybody looks through; the rest is found by typing. */
+/** Longest list shown. The search finds the rest. */
 const SHOWN = 90
 
-/** What is chosen here counts at once. */
+/** Each choice is saved immediately. */
 export function versionStep(): HTMLElement {
   const api = getApi()
   const status = el('div')
@@ -17,7 +17,7 @@ export function versionStep(): HTMLElement {
   const list = versionList(choose, SHOWN)
   let versions: readonly VersionEntry[] = []
   let latest = ''
-  /** Number of choices made. The answer to the last one is shown. */
+  /** Number of the latest choice. Only its result is shown. */
   let choices = 0
 
   async function load(): Promise<void> {
@@ -33,7 +33,7 @@ export function versionStep(): HTMLElement {
     setLabel(newest, `Use ${latest || 'the newest'}`)
     newest.hidden = latest === ''
     draw()
-    // Only for an instance that has none yet: new players want this one.
+    // New players want the newest release, so choose it unless the instance already has a version.
     if (!state.version && body.isConnected) await choose(latest)
     list.reveal()
   }

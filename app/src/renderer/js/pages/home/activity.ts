@@ -7,9 +7,9 @@ import type { Region } from '../region.js'
 
 const DAYS_SHOWN = 14
 const SESSIONS_SHOWN = 6
-const SHORTEST_BAR = 4 // %, so that an evening that was hardly one is still there
+const SHORTEST_BAR = 4 // %, so that a very short evening still has a bar
 
-/** The last evenings: how long each was, and what was played. */
+/** Shows the last evenings: how long each was, and what was played. */
 export function activity(): Region {
   const body = el('div', { class: 'activity' })
   const node = panel({ title: 'Recent evenings', blurb: `The last ${DAYS_SHOWN} days you played`, body })
@@ -31,7 +31,7 @@ export function activity(): Region {
   return { node, watches: ['stats', 'instances.list'], render }
 }
 
-/** Without any days their places stand empty. */
+/** Without any days, their places stay empty. */
 function chart(days: StatsSummary['recentDays']): HTMLElement {
   if (days.length === 0) {
     const places = Array.from({ length: DAYS_SHOWN }, () => el('span'))

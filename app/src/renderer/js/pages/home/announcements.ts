@@ -12,7 +12,7 @@ const ICONS = new Map<unknown, string>([
   ['success', 'check'],
 ])
 
-/** News of the server network. Without any, and without an answer, nothing is there. */
+/** News of the server network. Stays hidden if there is none or the service isn't responding. */
 export function announcements({ api }: PageContext): Region {
   const node = el('div', { class: 'announce' })
 

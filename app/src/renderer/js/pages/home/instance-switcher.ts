@@ -13,13 +13,13 @@ import {
 import { el, formatHours, setAttributes, setText } from '../../core/dom.js'
 import type { Region } from '../region.js'
 
-/** Every instance as a tile: a press makes it the one that Play starts. */
+/** Shows every instance as a tile. Clicking one selects it, so that Play starts it. */
 export function instanceSwitcher({ ui }: PageContext): Region {
   const list = longGrid<InstanceView>({
     className: 'switcher',
     create: instance => createTile(instance, edit),
   })
-  /** For those who have only the first one, and no idea yet what more of them are for. */
+  /** For players who only have their first instance and may not know what others are for. */
   const hint = el('p', {
     class: 'note',
     text: 'Each one has its own game version, worlds and mods. Make another to try something without risk.',

@@ -95,7 +95,7 @@ export function playCard({ go, ui }: PageContext): Region {
     showTime()
   }
 
-  /** Everything that the clock changes. It strikes with the full second, so that it never skips one. */
+  /** Updates everything that changes with the clock. It runs on full seconds, so that none is skipped. */
   function showTime(): void {
     clearTimeout(timer)
     const { running, startedAt, instanceId, instanceName } = play()
@@ -104,7 +104,7 @@ export function playCard({ go, ui }: PageContext): Region {
     session.hidden = !running
     if (running) {
       timer = setTimeout(showTime, SECOND - (elapsed % SECOND))
-      // Whoever has chosen another instance meanwhile reads its name below.
+      // If another instance is selected now, say which one is running.
       const name = instanceName && instanceId !== instance?.id ? ` ${instanceName}` : ''
       setText(clock, `Playing${name} for ${formatClock(elapsed)}`)
       const known = startedAt && store.get('stats.session')
@@ -147,7 +147,7 @@ function createPlayButton(onPress: () => unknown) {
   function render(instance: InstanceView | null, elapsed: number): void {
     const { running, state } = play()
     const preparing = !running && state === 'preparing'
-    // Without an account there is no more.
+    // Without an account, only the demo can be played.
     const isDemo = instance !== null && activeAccount() === null
     const picture = running ? 'stop' : 'play'
     if (press.dataset.icon !== picture) glyph.replaceChildren(icon(picture))
@@ -171,7 +171,7 @@ function createPlayButton(onPress: () => unknown) {
 }
 
 function factsOf(instance: InstanceView): string {
-  // Whoever has joined a server once goes there with every start, until they empty that field.
+  // Once the player has joined a server, every start joins it again until they clear that setting.
   const server = instance.autoConnect || settings('minecraft.autoConnect')
   return [
     instance.version ? '' : 'No version chosen',
@@ -184,7 +184,7 @@ function factsOf(instance: InstanceView): string {
     .join(' · ')
 }
 
-/** In ms. The back end's own count only helps until the moment of the start is known. */
+/** In ms. The back end's own value only serves until the start time is known. */
 function playedFor(): number {
   const { startedAt, runningMs = 0 } = play()
   return Math.max(0, startedAt ? Date.now() - startedAt : runningMs)

@@ -3,7 +3,7 @@ import { statTile } from '../../components/widgets/index.js'
 import { el, formatCount, formatHours, formatRelative, setChildren } from '../../core/dom.js'
 import type { Region } from '../region.js'
 
-/** How much was played, in four figures. */
+/** Four figures about the time played. */
 export function playTiles(): Region {
   const node = el('div', { class: 'stats' })
 

@@ -6,7 +6,7 @@ import { button, storageRows } from '../../components/widgets/index.js'
 import { el, formatBytes, setChildren, setText } from '../../core/dom.js'
 import type { Region } from '../region.js'
 
-/** Where the disk space goes. Measuring it takes a moment, so it is done once for each visit. */
+/** Shows what uses the disk space. Measuring takes a moment, so it is done once per visit. */
 export function storage(context: PageContext): Region {
   const total = el('strong')
   const clear = button({

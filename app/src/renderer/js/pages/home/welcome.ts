@@ -3,7 +3,7 @@ import { playInstance } from '../../app/state.js'
 import { button, emptyState, panel } from '../../components/widgets/index.js'
 import type { Region } from '../region.js'
 
-/** Greets a player who has no instance yet, and goes once there is one. */
+/** Greets players who have no instance yet, and disappears once there is one. */
 export function welcome({ ui }: PageContext): Region {
   const node = panel({
     className: 'home-welcome',

@@ -4,9 +4,9 @@ import { el, icon, setText } from '../../core/dom.js'
 export interface Work {
   icon: string
   title: string
-  /** 0 to 1; null leaves the bar out, since it got nowhere. */
+  /** 0 to 1, or null to hide the bar. */
   fraction: number | null
-  /** How far it is, in place of the percentage. */
+  /** Shown instead of the percentage. */
   count?: string
   detail: string
   isOver?: boolean
@@ -20,8 +20,8 @@ export interface WorkPanel {
 }
 
 /**
- * One piece of work with its bar. `cancel` gives false when there was nothing to cancel; until the work itself
- * says that it has ended, the button stays busy.
+ * One running task with its progress bar. `cancel` returns false if there was nothing to cancel; otherwise the
+ * button stays busy until the task reports its end.
  */
 export function workPanel(cancel?: () => Promise<boolean>): WorkPanel {
   const picture = el('span', { class: 'job__icon' })
@@ -64,7 +64,7 @@ export function workPanel(cancel?: () => Promise<boolean>): WorkPanel {
     bar.classList.toggle('progress--striped', !work.isOver)
     bar.setAttribute('aria-label', work.title)
     bar.setValue(fraction)
-    // It keeps its place, so that the title does too.
+    // Keeps its space, so that the title doesn't move.
     stop.style.visibility = work.cancellable ? '' : 'hidden'
     if (!work.cancellable) stop.dataset.busy = 'false'
   }

@@ -18,17 +18,17 @@ import {
 
 export interface InstanceCard {
   readonly node: HTMLElement
-  /** Writes what has changed: the elements stay, and with them the focus and the button under the pointer. */
+  /** Writes only what has changed. The elements stay, so the focus and the button under the pointer stay too. */
   update(instance: InstanceView): void
 }
 
 const UNKNOWN = '—'
 
-/** One instance at a glance, with everything that can be done to it. */
+/** One instance, with everything that can be done to it. */
 export function instanceCard(first: InstanceView, context: PageContext): InstanceCard {
   const { ui } = context
   let instance = first
-  /** From a press of Play until the game runs or has failed to. */
+  /** True from a press of Play until the game runs or has failed to start. */
   let isStarting = false
 
   const mark = instanceTile('inst-card__mark', el('span', { class: 'inst-card__selected' }, icon('check')))
@@ -86,7 +86,7 @@ export function instanceCard(first: InstanceView, context: PageContext): Instanc
   let seen: typeof store.state | undefined
 
   function update(next: InstanceView): void {
-    // Searching and sorting change nothing on a card.
+    // Searching and sorting don't change a card.
     if (next === instance && seen === store.state) return
     instance = next
     seen = store.state
@@ -114,7 +114,7 @@ export function instanceCard(first: InstanceView, context: PageContext): Instanc
     showGame()
   }
 
-  /** The back end runs one game: it is this one, or this one has to wait. */
+  /** Only one game can run at a time: this one, or one that this one has to wait for. */
   function showGame(): void {
     const { running, instanceId, instanceName, state } = play()
     const isHere = running && instanceId === instance.id
@@ -127,7 +127,7 @@ export function instanceCard(first: InstanceView, context: PageContext): Instanc
     const label = isHere ? 'Stop' : 'Play'
     setAttributes(playButton, { 'aria-label': `${label} ${instance.name}` })
     playButton.classList.toggle('btn--danger', isHere)
-    // One in the page: the game that Play starts everywhere else as well.
+    // The page has one primary button: the one for the instance that Play starts everywhere else too.
     playButton.classList.toggle('btn--primary', !isHere && instance.id === store.state.instances.selectedId)
     if (playButton.textContent === label) return
     setLabel(playButton, label)
@@ -173,7 +173,7 @@ function entries(instance: InstanceView, { api, go, ui }: PageContext): MenuItem
       id: 'mods',
       label: 'Mods',
       icon: 'package',
-      // That page shows the mods of the selected instance, whichever it is.
+      // The mods page shows the selected instance, so select this one first.
       onSelect: async () => (await selectInstance(instance)) && go('mods'),
     },
     { separator: true },
@@ -205,13 +205,13 @@ function factsOf(instance: InstanceView): string {
     .join(' · ')
 }
 
-/** The three innermost folders: the way there is the same for every instance. */
+/** The three innermost folders. The path to them is the same for every instance. */
 function endOfPath(path: string): string {
   const end = /(?:[\\/][^\\/]+){3}$/.exec(path)?.[0]
   return end && end !== path ? `…${end}` : path
 }
 
-/** Null for the game as it comes. */
+/** Null for the game without a mod loader. */
 function loaderLabel({ loader }: InstanceView): string | null {
   return loader?.type ? [loader.type, loader.version].filter(Boolean).join(' ') : null
 }

@@ -12,7 +12,7 @@ export const SORTS = [
   { value: 'mods', label: 'Number of mods' },
 ] as const
 
-/** Capitals and accents count for nothing, and "Pack 10" comes after "Pack 9". */
+/** Ignores capitals and accents, and puts "Pack 10" after "Pack 9". */
 const NAMES = new Intl.Collator(undefined, { sensitivity: 'base', numeric: true })
 
 const ORDERS: Readonly<Record<Sort, Order>> = {
@@ -22,13 +22,13 @@ const ORDERS: Readonly<Record<Sort, Order>> = {
   mods: (a, b) => (b.modCount || 0) - (a.modCount || 0),
 }
 
-/** Those that hold the searched text, sorted. Equals keep the order of the list, which stays as it is. */
+/** Returns the instances that match the search, sorted. Equal ones keep their order. */
 export function visibleInstances(list: readonly InstanceView[], search: string, sort: Sort): InstanceView[] {
   const query = search.trim().toLowerCase()
   return list.filter(instance => searchText(instance).includes(query)).sort(ORDERS[sort])
 }
 
-/** One text, so that "1.21.4 fabric" finds what it says. */
+/** A single text, so that "1.21.4 fabric" finds instances with both. */
 function searchText({ name, version, loader, note }: InstanceView): string {
   return [name, version, loader?.type, note].filter(Boolean).join(' ').toLowerCase()
 }

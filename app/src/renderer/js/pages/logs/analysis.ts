@@ -22,32 +22,32 @@ import { type LogsPageState, MAX_RENDERED } from './state.js'
 export interface AnalysisPanel {
   readonly node: HTMLElement
   renderAnalysis(): void
-  /** Of the given file, else of the one that the player has opened, else of the latest crash. */
+  /** Analyses the given file, or else the one that the player has opened, or else the latest crash. */
   runAnalysis(file?: string): Promise<void>
-  /** Shows no analysis any more, nor one that is still under way. */
+  /** Removes the analysis, and ignores one that is still running. */
   forget(): void
 }
 
 export interface AnalysisOptions {
   startBisect(): unknown
-  /** Opens the log that was analysed, and goes there. */
+  /** Opens the log that was analysed, and scrolls to it. */
   showLog(analysis: LogAnalysis): unknown
-  /** Opens it where it is, unless the player looks at another one. */
+  /** Opens the log without scrolling, unless the player is reading another one. */
   openLog(analysis: LogAnalysis): unknown
 }
 
 const SHOWN_SUSPECTS = 6
-/** As much of a log as the back end takes. It hands on only what tells of the crash. */
+/** The back end takes no more of a log than this, and only passes on what describes the crash. */
 const EXCERPT = 40_000 // characters
 const BEFORE_ERROR = 8000 // characters
 
-/** Why the game crashed, who may be to blame, and what to do. */
+/** Shows why the game crashed, which mods are suspected and what to try. */
 export function analysisPanel(
   state: LogsPageState,
   { api, go, settings, toast }: PageContext,
   { startBisect, showLog, openLog }: AnalysisOptions,
 ): AnalysisPanel {
-  /** Number of the latest analysis: an earlier one that ends late is no longer wanted. */
+  /** Number of the latest analysis. Results of earlier ones are ignored. */
   let latest = 0
   const node = el('div', { class: 'logs__analysis halves' })
 
@@ -105,7 +105,7 @@ export function analysisPanel(
 
   function result(analysis: LogAnalysis): HTMLElement[] {
     const { title, cause, suspects, fixes } = analysis
-    // With more suspects a button of its own offers the search.
+    // With more suspects, the search has its own button.
     const offersSearch = state.bisect?.active !== true && suspects.length < 2
     if (analysis.empty) return [panel({ body: emptyState({ icon: 'scroll', title, message: cause }) })]
     return [
@@ -159,7 +159,7 @@ export function analysisPanel(
 
   function actions(analysis: LogAnalysis): HTMLElement {
     const { suspects, meta } = analysis
-    // A single suspect is switched off sooner than searched for.
+    // A single suspect is quicker to switch off than to search for.
     const isOpen = suspects.length > 1 || (suspects.length === 0 && meta.modCount > 1 && isCrash(analysis))
     const canSearch = state.bisect?.active !== true && isOpen
     return el('div', { class: 'row' }, [
@@ -171,7 +171,7 @@ export function analysisPanel(
           label: 'Find the broken mod',
           icon: 'search',
           size: 'sm',
-          // One primary button in a view: an earlier search has it.
+          // A view has one primary button. If there was an earlier search, its panel has it.
           tone: state.bisect ? 'plain' : 'primary',
           busy: true,
           onClick: startBisect,
@@ -179,7 +179,7 @@ export function analysisPanel(
     ])
   }
 
-  /** Known by its file: two mods may have the same name. */
+  /** Finds the mod by its file name, since two mods may have the same name. */
   async function disableSuspect({ name, fileName }: CrashSuspect): Promise<void> {
     const title = `Couldn’t switch off ${name}`
     const listing = await attempt(api.mods.list(), { title })
@@ -221,14 +221,14 @@ export function analysisPanel(
     })
   }
 
-  /** The lines around the error. */
+  /** The part of the log around the error. */
   async function excerptOf({ file, evidence, isCrashReport }: LogAnalysis): Promise<string> {
     const lines = file
       ? (await api.logs.read({ file, lines: MAX_RENDERED })).lines
       : logbus.recent(MAX_RENDERED).map(({ text }) => text)
     const log = lines.join('\n')
     const error = evidence.find(({ label }) => label === 'Error')?.value
-    // A report repeats its error further down.
+    // A crash report repeats its error further down.
     const place = !error ? -1 : isCrashReport ? log.indexOf(error) : log.lastIndexOf(error)
     const start = place < 0 ? log.length - EXCERPT : place - BEFORE_ERROR
     return log.slice(Math.max(0, start)).slice(0, EXCERPT)
@@ -237,7 +237,7 @@ export function analysisPanel(
   return { node, renderAnalysis, runAnalysis, forget }
 }
 
-/** Not every log tells of one. */
+/** Not every log describes a crash. */
 function isCrash({ signature, evidence }: LogAnalysis): boolean {
   return signature !== null || evidence.length > 0
 }

@@ -16,7 +16,7 @@ export interface BisectPanel {
 
 const SHOWN_CHIPS = 12
 
-/** Leads the player through the search for the mod that breaks the game: one game for each round. */
+/** Guides the player through the search for the broken mod. Each round is one run of the game. */
 export function bisectPanel(state: LogsPageState, { api, go, store, ui }: PageContext): BisectPanel {
   let isReporting = false
   const node = el('div', { class: 'bisect' })
@@ -89,7 +89,7 @@ export function bisectPanel(state: LogsPageState, { api, go, store, ui }: PageCo
     if (instance) await ui.togglePlay({ instance })
   }
 
-  /** The player may have gone on with another instance meanwhile. */
+  /** The player may have selected another instance meanwhile. */
   async function openMods(run: BisectStatus): Promise<void> {
     const instance = instanceOf(run)
     if (instance && (await selectInstance(instance))) await go('mods')

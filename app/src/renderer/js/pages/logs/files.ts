@@ -36,7 +36,7 @@ const ICONS: Readonly<Record<LogFileInfo['kind'], string>> = {
   launcher: 'rocket',
 }
 
-/** The live view and every log file of the instance. What stays in the list stays the same element. */
+/** Lists the live view and every log file of the instance. Entries that stay keep their elements. */
 export function fileList(state: LogsPageState, options: FileListOptions): FileList {
   const rows = new Map<string, Row>()
   const following = el('span', { class: 'entry__meta' })

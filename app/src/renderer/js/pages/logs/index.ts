@@ -33,7 +33,7 @@ export const page: PageDescriptor = {
 function mount(root: HTMLElement, context: PageContext): PageView {
   const { api, params, store, toast } = context
   const state = initialState(store.state.bisect)
-  /** Number of the latest file asked for: an earlier one that answers late is no longer wanted. */
+  /** Number of the latest file request. Replies to earlier ones are ignored. */
   let request = 0
   let instanceId = store.state.instances.selectedId
 
@@ -76,7 +76,7 @@ function mount(root: HTMLElement, context: PageContext): PageView {
     store.subscribe('bisect', () => followSearch(store.state.bisect)),
   ]
   if (params.analyse) {
-    // Only now: a page that is built anew later must not ask again.
+    // Clear the parameters now, so that rebuilding the page doesn't ask again.
     context.router.setParams('logs', {}, { replace: true })
     void analysis.runAnalysis(typeof params.file === 'string' ? params.file : undefined)
   }
@@ -155,7 +155,7 @@ function mount(root: HTMLElement, context: PageContext): PageView {
     state.files = reply?.files ?? []
     files.renderFiles()
     if (state.active !== null || state.live) return
-    // The launcher writes more often than the game, and is asked about less.
+    // The launcher writes more often than the game, but players rarely need its log.
     const newest = state.files.find(({ kind }) => kind !== 'launcher') ?? state.files[0]
     if (newest) await openFile(newest.path)
   }
@@ -178,7 +178,7 @@ function mount(root: HTMLElement, context: PageContext): PageView {
     state.lines = reply.ok ? reply.value.lines.map(text => ({ text })) : []
     files.renderFiles()
     lines.renderLines()
-    // A crash report tells its reason first.
+    // The reason is at the top of a crash report.
     if (reply.ok && reply.value.file?.crash) lines.scrollToStart()
   }
 
@@ -193,7 +193,7 @@ function mount(root: HTMLElement, context: PageContext): PageView {
     lines.renderLines()
   }
 
-  /** One click from the explanation to what the game itself said. */
+  /** Shows the log behind the explanation, with one click. */
   async function showLog({ file }: LogAnalysis): Promise<void> {
     if (file) await openFile(file)
     else startLiveView()
@@ -207,10 +207,10 @@ function mount(root: HTMLElement, context: PageContext): PageView {
     analysis.renderAnalysis()
   }
 
-  /** Files, suspects and mods are all of one instance. */
+  /** Files, suspects and mods all belong to one instance. */
   function showOtherInstance(): void {
     const { selectedId } = store.state.instances
-    // The page may have been opened because of the change.
+    // The page may have opened because of this very change.
     if (selectedId === instanceId) return
     instanceId = selectedId
     state.active = null

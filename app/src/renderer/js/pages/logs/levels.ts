@@ -1,4 +1,4 @@
-/** How serious a line is, told by its words: games and mods write them in many forms. */
+/** Finds out how serious a line is from its words, since games and mods write their levels in many forms. */
 import type { LineFilter } from './state.js'
 
 type Level = 'error' | 'warn' | 'debug' | 'info'

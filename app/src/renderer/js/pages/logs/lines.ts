@@ -10,15 +10,15 @@ export interface LineView {
   renderLines(): void
   scrollToEnd(): void
   scrollToStart(): void
-  /** Takes over what the game has written since. */
+  /** Shows what the game has written since. */
   showLive(): void
   focus(): void
   destroy(): void
 }
 
-/** The lines of the open file, or of the running game, with filter and search applied. */
+/** The lines of the open file or the running game, after filter and search. */
 export function lineView(state: LogsPageState): LineView {
-  /** There are newer lines than those on show. */
+  /** True if there are newer lines than those shown. */
   let isBehind = false
   const rows = logRows({ isFollowing: () => state.following, onEnd: catchUp })
   const title = el('h2')
@@ -53,7 +53,7 @@ export function lineView(state: LogsPageState): LineView {
     renderLines()
   }
 
-  /** While the player read further up, newer lines may have had no room. */
+  /** While the player was reading further up, there may have been no room for newer lines. */
   function catchUp(): void {
     if (!isBehind || state.active !== null) return
     const written: readonly LineItem[] = logbus.recent(Number.POSITIVE_INFINITY)
@@ -73,7 +73,7 @@ export function lineView(state: LogsPageState): LineView {
   return { node, renderLines, scrollToEnd, scrollToStart, showLive, focus, destroy }
 }
 
-/** The latest lines, or those from the one on that the player reads. Undefined when that one is kept no longer. */
+/** The latest lines, or the lines from the one that the player is reading. Undefined if that one has been dropped. */
 function linesFrom(
   read: LineItem | undefined,
   written: readonly LineItem[],

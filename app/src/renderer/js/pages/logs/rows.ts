@@ -4,9 +4,9 @@ import type { LineItem } from './state.js'
 
 export interface LogRows {
   readonly node: HTMLElement
-  /** Draws exactly these lines. What the player is reading stays in its place, or else the end does. */
+  /** Shows exactly these lines. Keeps the line that the player is reading in place, or else stays at the end. */
   show(items: readonly LineItem[], options: RowOptions): void
-  /** The first line on show; undefined while the view keeps to the end. */
+  /** The first visible line, or undefined while the view follows the end. */
   reading(): LineItem | undefined
   scrollToEnd(): void
   scrollToStart(): void
@@ -14,47 +14,50 @@ export interface LogRows {
 }
 
 export interface RowOptions {
-  /** All lines, also those that are left out now. */
+  /** All lines, including those that search or filter hide. */
   lines: readonly LineItem[]
-  /** The game may be writing them right now. */
+  /** The game may still be writing these lines. */
   isLive: boolean
-  /** The rows appear one after the other. */
+  /** Let the rows appear one after the other. */
   switching: boolean
-  /** Stands where there are no rows. */
+  /** Text for an empty view. */
   whyEmpty: string
 }
 
 export interface LogRowsOptions {
   isFollowing(): boolean
-  /** The player has come to the last line. */
+  /** Called when the player reaches the last line. */
   onEnd(): void
 }
 
-/** Rows in one block. Only blocks near the view are laid out: that is what costs time. */
+/** Number of rows in a block. Only blocks near the view are laid out, since layout is what takes time. */
 const BLOCK_SIZE = 50
 const ROW_HEIGHT = 18 // px, more where a line wraps
-/** With so many new lines at once the player sees no single one: all but the last wait until it is calmer. */
+/**
+ * If more new lines than this arrive at the same time, nobody can read them: only the last ones are drawn until it
+ * gets calmer.
+ */
 const FLOOD = 30
 const CALM_TIME = 200 // ms
 const STAGGER = 12 // ms from one row to the next
 const MAX_STAGGERED = 18
-/** Who comes so close to the end, in px, wants to be there: meanwhile it may have moved on. */
+/** A player who scrolls this close to the end, in px, wants to reach it. It may have moved on meanwhile. */
 const END_REACH = 3 * ROW_HEIGHT
 const UPWARDS: readonly string[] = ['ArrowUp', 'PageUp', 'Home']
-/** How long a press of a key or a turn of the wheel moves the view, in ms. */
+/** How long a key press or a turn of the wheel moves the view, in ms. */
 const MOVE_TIME = 250
 
-/** A row for each line, quick enough for a game that writes thousands of them a second. */
+/** Draws one row for each line, fast enough for a game that writes thousands of them per second. */
 export function logRows({ isFollowing, onEnd }: LogRowsOptions): LogRows {
   let drawn: readonly LineItem[] = []
-  /** All that should be drawn, while only the end of it is. */
+  /** Everything that should be drawn, while only its end is. */
   let omitted: { items: readonly LineItem[]; options: RowOptions } | undefined
   let calm: ReturnType<typeof setTimeout> | undefined
-  /** As many rows as fill the view. */
+  /** Number of rows that fill the view. */
   let screenful = 0
   let isAtEnd = true
   let lastTop = 0
-  /** Until then the player moves the view away from its end, and nothing else moves it. */
+  /** Until this time the player is scrolling away from the end, so the view must not jump back. */
   let leavingUntil = 0
 
   const blocks = el('div')
@@ -69,16 +72,16 @@ export function logRows({ isFollowing, onEnd }: LogRowsOptions): LogRows {
       onWheel: event => event.deltaY < 0 && leaveEnd(),
       onKeyDown: event => {
         if (UPWARDS.includes(event.key)) leaveEnd()
-        // While it moves there, the end would move on.
+        // Jump there immediately: during a smooth scroll, new lines would move the end away.
         if (event.key === 'End') scrollToEnd()
       },
-      // Text is being selected.
+      // The player is selecting text.
       onPointerMove: event => event.buttons > 0 && leaveEnd(),
       onScroll: () => {
         const { scrollTop, clientHeight, scrollHeight } = node
         const isDownwards = scrollTop > lastTop
         lastTop = scrollTop
-        // Blocks that come near take their real height, which moves the end away from the view a little.
+        // Blocks take their real height when they come near, which moves the end away a little.
         const reach = isAtEnd && !isLeaving() ? clientHeight / 2 : isDownwards ? END_REACH : 0
         noteEnd(scrollHeight - scrollTop - clientHeight <= reach)
         if (isAtEnd) onEnd()
@@ -86,7 +89,7 @@ export function logRows({ isFollowing, onEnd }: LogRowsOptions): LogRows {
     },
     blocks,
   )
-  // After each layout, so that none is needed just to learn where the end is.
+  // Runs after each layout, so that finding the end needs no extra one.
   const size = new ResizeObserver(() => {
     screenful = Math.ceil(node.clientHeight / ROW_HEIGHT)
     if (keepsToEnd()) scrollToEnd()
@@ -106,7 +109,7 @@ export function logRows({ isFollowing, onEnd }: LogRowsOptions): LogRows {
     draw(drawable, options)
   }
 
-  /** For rows that are left out: the player can scroll there, which draws them. */
+  /** Leaves space for rows that aren't drawn yet. Scrolling there draws them. */
   function leaveRoom(rows: number): void {
     blocks.style.paddingTop = `${rows * ROW_HEIGHT}px`
   }
@@ -183,7 +186,7 @@ export function logRows({ isFollowing, onEnd }: LogRowsOptions): LogRows {
   function noteEnd(atEnd: boolean): void {
     isAtEnd = atEnd
     if (!atEnd) drawOmitted()
-    // Elsewhere the browser itself keeps what is on show in its place.
+    // Away from the end, the browser itself keeps the visible lines in place.
     node.dataset.end = String(atEnd && isFollowing())
   }
 
@@ -214,7 +217,7 @@ export function logRows({ isFollowing, onEnd }: LogRowsOptions): LogRows {
     return undefined
   }
 
-  /** Where the line itself is left out now, the next one takes its place. */
+  /** If the line is hidden now, the next visible one takes its place. */
   function returnTo({ item, offset }: { item: LineItem; offset: number }, lines: readonly LineItem[]): void {
     const after = new Set(lines.slice(lines.indexOf(item)))
     const rows = blocks.querySelectorAll('.log-block > div')

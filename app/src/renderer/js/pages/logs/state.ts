@@ -1,9 +1,9 @@
-/** What the parts of the log page share. It is made anew at every visit. */
+/** State that the parts of the log page share. Each visit starts with a new one. */
 import type { BisectStatus } from '../../../../shared/records/bisect.js'
 import type { LogAnalysis, LogFileInfo } from '../../../../shared/records/logs.js'
 import type { LogBusLine } from '../../app/logbus.js'
 
-/** The most lines that the page keeps and draws. */
+/** Most lines that the page keeps and draws. */
 export const MAX_RENDERED = 1500
 
 export type LineFilter = 'all' | 'errors' | 'warnings' | 'other'
@@ -12,19 +12,19 @@ export type LineFilter = 'all' | 'errors' | 'warnings' | 'other'
 export type LineItem = LogBusLine | { readonly text: string }
 
 export interface LogsPageState {
-  /** The newest first. */
+  /** Newest first. */
   files: readonly LogFileInfo[]
   /** Path of the open file; null in the live view. */
   active: string | null
   /** The player has opened it: otherwise it is only the newest, which may be older than the latest crash. */
   isChosen: boolean
-  /** What the line view shows, before filter and search. */
+  /** The lines before filter and search. */
   lines: readonly LineItem[]
   live: boolean
-  /** The line view stays at its end while that is on show. */
+  /** While its end is visible, the line view keeps it visible. */
   following: boolean
   filter: LineFilter
-  /** The next drawing lets the lines appear one after the other. */
+  /** Lets the lines appear one after the other next time they are drawn. */
   animateNext: boolean
   query: string
   analysis: LogAnalysis | null

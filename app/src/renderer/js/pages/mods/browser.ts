@@ -23,9 +23,9 @@ import { revealFolder } from './files.js'
 import { monogram } from './library.js'
 
 export interface BrowserEvents {
-  /** A mod was installed. */
+  /** Called after a mod was installed. */
   installed?: () => unknown
-  /** What was installed is flagged. */
+  /** Called if something that was installed is flagged. */
   flagged?: (notices: readonly FlagNotice[]) => unknown
 }
 
@@ -35,19 +35,19 @@ interface Row {
   readonly hit: HitView
 }
 
-const DEBOUNCE_MS = 320 // after the last key
+const DEBOUNCE_MS = 320 // ms after the last key press
 
-/** Lets the player search the catalogue and install from it. Settles when the dialog has closed. */
+/** Lets the player search the catalogue and install mods from it. Settles when the dialog has closed. */
 export async function openModBrowser(context: PageContext, events: BrowserEvents = {}): Promise<void> {
   const { api } = context
   let query = ''
   let rows: readonly Row[] = []
   let total = 0
-  /** The latest search: answers to earlier ones come too late. */
+  /** Number of the latest search. Answers to earlier ones are ignored. */
   let latest = 0
   let isAppending = false
   const installed = new Set<string>()
-  /** The running installs by project. */
+  /** Running installs by project. */
   const installing = new Map<string, Promise<void>>()
 
   const scheduled = debounce(() => {
@@ -74,7 +74,7 @@ export async function openModBrowser(context: PageContext, events: BrowserEvents
     const request = ++latest
     searched = query
     isAppending = false
-    // The old one may still be busy with the search before.
+    // The old button may still be busy with the previous search.
     const next = newMoreButton()
     more.replaceWith(next)
     more = next
@@ -105,7 +105,7 @@ export async function openModBrowser(context: PageContext, events: BrowserEvents
       const known = new Set(rows.map(({ hit }) => hit.id))
       const added = answer.hits.filter(({ id }) => !known.has(id)).map(rowOf)
       rows = [...rows, ...added]
-      // A page without anything new is the end, whatever the catalogue counts.
+      // If a page brings nothing new, the list is complete, whatever total the catalogue reports.
       total = added.length > 0 ? answer.total || rows.length : rows.length
       showRows()
     } catch (error) {
@@ -167,7 +167,7 @@ export async function openModBrowser(context: PageContext, events: BrowserEvents
     ])
     const row = { node, install, hit }
     if (installed.has(hit.id)) showInstalled(row)
-    // Shows that it's busy, and for how long.
+    // Shows that the mod is still being installed, and for how long.
     else if (installing.has(hit.id)) install.click()
     return row
   }
@@ -183,7 +183,7 @@ export async function openModBrowser(context: PageContext, events: BrowserEvents
     try {
       const result = await api.mods.installProject({ projectId: hit.id })
       installed.add(hit.id)
-      // A new search may have drawn its row again.
+      // A new search may have built another row for this mod.
       for (const row of rows) if (row.hit.id === hit.id) showInstalled(row)
       tellInstalled(hit, result)
       if (result.flagged.length > 0) events.flagged?.(result.flagged)
@@ -220,14 +220,14 @@ export async function openModBrowser(context: PageContext, events: BrowserEvents
       },
     ],
   })
-  // Answers that still come have nobody to read them.
+  // Ignore answers that arrive after closing.
   latest += 1
   searched = query
 }
 
 function showInstalled({ node, install, hit: { title } }: Row): void {
   node.dataset.installed = 'true'
-  // Really disabled it would lose the focus, and the keyboard its place in the list.
+  // A disabled button would lose the focus, and keyboard users their place in the list.
   setAttributes(install, { 'aria-disabled': 'true', 'aria-label': `${title} is installed` })
   install.querySelector('svg')?.replaceWith(icon('check'))
   setLabel(install, 'Installed')

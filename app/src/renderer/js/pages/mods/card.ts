@@ -26,7 +26,7 @@ import { compactMc, loaderName, type View } from './library.js'
 const DESCRIPTION_LENGTH = 220 // characters
 const UNKNOWN = '—'
 
-/** One mod with its switch, as a tile or as a row. Its elements stay when it changes. */
+/** One mod with its switch, as a tile or as a row. Its elements stay when the mod changes. */
 export function modCard(
   { id, mod: first }: InstalledMod,
   view: View,

@@ -8,7 +8,7 @@ import { loaderName, monogram } from './library.js'
 
 const MAX_AUTHORS = 3
 
-/** Everything that can be told about a mod. What can't be read anew is shown as the list has it. */
+/** Shows everything that is known about a mod. If it can't be read again, the list's values are shown. */
 export async function showModDetails(mod: ListedMod, context: PageContext): Promise<void> {
   const inspection: Partial<ModInspection> = await context.api.mods
     .inspect({ id: mod.fileName })

@@ -162,7 +162,7 @@ function mount(host: HTMLElement, context: PageContext): PageView {
   function renderInstance(): void {
     const name = instance()?.name
     setLabel(instanceButton, name ?? 'No instance')
-    // The button cuts a long name off.
+    // The button may cut off a long name.
     setAttributes(instanceButton, { 'data-tip-detail': name ?? null })
   }
 

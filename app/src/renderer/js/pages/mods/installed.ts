@@ -8,44 +8,44 @@ import * as toast from '../../core/toast.js'
 
 /** A mod on the page. */
 export interface InstalledMod {
-  /** Stays the same when a switch gives the file another name. */
+  /** Stays the same when switching the mod renames its file. */
   readonly id: string
   readonly mod: ListedMod
 }
 
 export interface InstalledMods {
-  /** Null until the first answer for this instance. */
+  /** Null until the first reply for this instance. */
   readonly list: readonly InstalledMod[] | null
   readonly stats: ModStats | null
-  /** Why there is no list. */
+  /** Why the list couldn't be read. */
   readonly failure: string | null
-  /** Reads the folder. Settles when the page shows what is in it now. */
+  /** Reads the folder. Settles when the page shows its current content. */
   load(): Promise<void>
-  /** Shows the wish at once, and the truth when the back end has answered. */
+  /** Shows the new state immediately, and the real one once the back end has answered. */
   setEnabled(id: string, enabled: boolean): Promise<void>
   setAllEnabled(enabled: boolean): Promise<void>
   remove(id: string): Promise<void>
-  /** Looks whether the folder, or the selected instance, is another than the one on show. */
+  /** Reads the mods again if the folder or the selected instance has changed. */
   follow(): void
   destroy(): void
 }
 
-const UNDO_LIFE = 7000 // ms to find out that it was the wrong mod
-/** What tells whether the folder is as the page shows it. */
+const UNDO_LIFE = 7000 // ms in which the player can notice that it was the wrong mod
+/** If these counts are the same, the page shows the folder's current content. */
 const COMPARED = ['files', 'unfinished'] as const
 
-/** What the last visit of the page has shown. The next one starts with it, and hears meanwhile what has changed. */
+/** What the page showed on its last visit. The next visit starts with it while the folder is read again. */
 let lastShown: { instanceId: string | undefined; list: readonly InstalledMod[]; stats: ModStats } | null =
   null
 
-/** What the dialog about flagged mods needs to know of one. */
+/** The details of a flagged mod, for the dialog that warns about it. */
 export function noticeOf({ fileName, displayName, flagged, blocked }: ListedMod): FlagNotice[] {
   if (!flagged) return []
   const signal = flagged.evidence
   return [{ name: fileName, display: displayName, flag: flagged, signal, blocked: blocked === true }]
 }
 
-/** The mods of the selected instance as the page knows them. `changed` is called after every change. */
+/** The mods of the selected instance. `changed` is called after every change. */
 export function installedMods({ api, store }: PageContext, changed: () => void): InstalledMods {
   let failure: string | null = null
   let instanceId = store.state.mods.instanceId
@@ -53,15 +53,15 @@ export function installedMods({ api, store }: PageContext, changed: () => void):
   let list: readonly InstalledMod[] | null = known?.list ?? null
   let stats: ModStats | null = known?.stats ?? null
 
-  /** The running read, and whether it has to be followed by another one. */
+  /** The running read, and whether another one has to follow it. */
   let reading: Promise<void> | null = null
   let isStale = false
-  /** The back end counted the mods while they were being read. */
+  /** The back end has counted the mods again during the read. */
   let hasNews = false
   let isOver = false
-  /** Own changes so far: a list that was read before the latest of them is out of date. */
+  /** Number of changes made here. A list that was read before the latest one is out of date. */
   let changes = 0
-  /** What the player wants of the mods that are being switched. */
+  /** For each mod that is being switched, what the player wants. */
   const wishes = new Map<string, boolean>()
 
   function load(): Promise<void> {
@@ -97,7 +97,7 @@ export function installedMods({ api, store }: PageContext, changed: () => void):
     if (isSame) return
     const ids = new Set<string>()
     list = reply.mods.map(mod => {
-      // Both forms of a name may lie in the folder.
+      // A folder may contain the same file switched on and switched off.
       const id = ids.has(mod.baseName) ? mod.fileName : mod.baseName
       ids.add(id)
       return { id, mod }
@@ -108,7 +108,7 @@ export function installedMods({ api, store }: PageContext, changed: () => void):
     return COMPARED.every(name => stats?.[name] === counts[name])
   }
 
-  /** Takes over the counts that came with a change. They also tell of files that came or went beside it. */
+  /** Stores the counts that came with a change. They also reveal files that were added or removed by hand. */
   function count(next: ModStats): void {
     changes += 1
     stats = next
@@ -132,7 +132,7 @@ export function installedMods({ api, store }: PageContext, changed: () => void):
     const isRunning = wishes.has(id)
     wishes.set(id, enabled)
     changed()
-    // The request that is on its way is followed by one for the latest wish.
+    // A running request is followed by one for the player's latest choice.
     if (!isRunning) await fulfil(id)
   }
 
@@ -163,7 +163,7 @@ export function installedMods({ api, store }: PageContext, changed: () => void):
         `Couldn’t switch ${name}`,
         messageOf(error, 'If the game is running, close it and try again.'),
       )
-      // The folder may be another one than the page shows.
+      // The folder may have changed, so read it again.
       void load()
     } finally {
       if (instance === instanceId) wishes.delete(id)
@@ -210,7 +210,7 @@ export function installedMods({ api, store }: PageContext, changed: () => void):
       confirmLabel: 'Remove',
       cancelLabel: 'Keep it',
       onConfirm: async () => {
-        // A switch may have renamed the file since.
+        // The mod may have been switched, and its file renamed, since the dialog opened.
         const { removed, trash, stats } = await api.mods.delete({ id: find(id)?.fileName ?? fileName })
         toast.success('Mod removed', esc(removed), {
           life: UNDO_LIFE,
@@ -237,7 +237,7 @@ export function installedMods({ api, store }: PageContext, changed: () => void):
       return
     }
     hasNews = reading !== null
-    // What an own change does to the counts comes with its answer.
+    // Counts that change because of a switch arrive with its reply.
     if (!isKnown(counts) && wishes.size === 0 && !reading) void load()
   }
 
@@ -267,7 +267,7 @@ export function installedMods({ api, store }: PageContext, changed: () => void):
   }
 }
 
-/** Flagged mods that the player may use are switched on only on purpose. */
+/** Asks before switching on a flagged mod that the player is free to use. */
 async function mayEnable({ displayName, flagged, blocking }: ListedMod): Promise<boolean> {
   if (!flagged || blocking) return true
   return modal.confirm({

@@ -1,4 +1,4 @@
-/** Which mods are shown, and how their facts read. */
+/** Decides which mods are shown, and formats their details. */
 import type { ListedMod } from '../../../../shared/records/mods.js'
 import { capitalize } from '../../core/dom.js'
 

@@ -12,7 +12,7 @@ import { revealFolder } from './files.js'
 import type { InstalledMods } from './installed.js'
 import type { Filter, View } from './library.js'
 
-/** What the player looks for, and how the list is laid out. */
+/** What the player is searching for, and how the list is laid out. */
 export interface Look {
   search: string
   filter: Filter
@@ -21,7 +21,7 @@ export interface Look {
 
 export interface Toolbar {
   readonly node: HTMLElement
-  /** Offers the flagged ones only while there are any. */
+  /** Shows the filter for flagged mods only if there are any. */
   update(): void
   /** Shows every mod again. */
   reset(): void

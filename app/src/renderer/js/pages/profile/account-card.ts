@@ -16,7 +16,7 @@ import { drawSkin } from './skin.js'
 
 const UNKNOWN = '—'
 
-/** Who plays: skin, sign-in, and what can be done about both. */
+/** The active account: its skin, its sign-in, and actions for both. */
 export function accountCard(context: PageContext): Region {
   const node = el('section', { class: 'glass' })
   const preview = skinPreview()
@@ -63,7 +63,7 @@ export function accountCard(context: PageContext): Region {
   return { node, watches: ['accounts', 'net.online'], render }
 }
 
-/** The figure stays while its skin does, so that no redraw makes it blink. */
+/** The canvas is kept while the skin stays the same, so that redrawing doesn't make it flicker. */
 function skinPreview(): (account: PublicAccount) => HTMLCanvasElement {
   let canvas = el('canvas')
   let shown: string | null = null
@@ -97,7 +97,7 @@ function actions({ id, needsSignIn }: PublicAccount, { api, ui, toast }: PageCon
     if (ok) toast.success('Skin refreshed', 'This is what other players see.')
   }
   const skin = needsSignIn
-    ? // Nobody but the game services knows the skin, and they would refuse to answer.
+    ? // Only the game services know the skin, and they would refuse to answer.
       [
         netGate(
           button({ label: 'Sign in again…', icon: 'key', tone: 'primary', onClick: () => ui.signIn() }),

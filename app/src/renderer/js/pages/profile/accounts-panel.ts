@@ -5,7 +5,7 @@ import { avatar, button, chip, panel, tipWhenCut } from '../../components/widget
 import { el, esc, redraw } from '../../core/dom.js'
 import type { Region } from '../region.js'
 
-/** Everybody who is signed in. Without anybody there is nothing to see. */
+/** Lists all accounts. Hidden if there are none. */
 export function accountsPanel({ api, ui, toast }: PageContext): Region {
   const list = el('div', { class: 'listing' })
   const node = panel({

@@ -8,7 +8,7 @@ import type { Region } from '../region.js'
 
 const SESSIONS_SHOWN = 8
 
-/** What this computer remembers: the last sessions, and where everything lies. */
+/** What is stored on this computer: the latest sessions, and where the files are. */
 export function computer(context: PageContext): Region {
   const { api } = context
   const node = el('section', { class: 'computer' })

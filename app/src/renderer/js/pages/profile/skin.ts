@@ -1,11 +1,11 @@
-/** Draws a player from the front, pixel by pixel, out of the picture of their skin. */
+/** Draws a player from the front, pixel by pixel, from their skin's picture. */
 
-/** Where a part lies in the skin, its size, and where it belongs on the figure, in pixels of the skin. */
+/** Position and size of a part in the skin, and its position on the figure. In pixels of the skin. */
 type Part = readonly [fromX: number, fromY: number, width: number, height: number, toX: number, toY: number]
 
 const FIGURE = { width: 16, height: 32 }
 const FULL_HEIGHT = 64
-/** The old small skins end here: their left arm and leg are the right ones, mirrored. */
+/** Old, small skins end here. Their left arm and leg are the right ones, mirrored. */
 const LOWER_HALF = 32
 const UNREADABLE = '#4d5a70'
 
@@ -18,7 +18,7 @@ const BASE: readonly Part[] = [
   [8, 8, 8, 8, 4, 0], // head
 ]
 
-/** What is worn over it. */
+/** The outer layer. */
 const OUTER: readonly Part[] = [
   [44, 36, 4, 12, 0, 8],
   [52, 52, 4, 12, 12, 8],
@@ -28,11 +28,11 @@ const OUTER: readonly Part[] = [
   [40, 8, 8, 8, 4, 0],
 ]
 
-/** The canvas has its size at once, and the figure when the skin has loaded. */
+/** The canvas gets its size immediately, and the figure once the skin has loaded. */
 export function drawSkin(canvas: HTMLCanvasElement, address: string, { scale = 4 } = {}): void {
   canvas.width = FIGURE.width * scale
   canvas.height = FIGURE.height * scale
-  // Otherwise a browser without a graphics card keeps one busy for a picture that never changes.
+  // Without this, a browser that has no graphics card keeps a core busy for a picture that never changes.
   const context = canvas.getContext('2d', { willReadFrequently: true })
   if (!context || !address) return
   context.clearRect(0, 0, canvas.width, canvas.height)
@@ -56,7 +56,7 @@ export function drawSkin(canvas: HTMLCanvasElement, address: string, { scale = 4
   skin.src = address
 }
 
-/** Copies one part; one that reaches past the edge of the picture is left out. */
+/** Copies one part. Parts that reach past the edge of the picture are left out. */
 export function draw(
   skin: HTMLImageElement,
   context: CanvasRenderingContext2D,

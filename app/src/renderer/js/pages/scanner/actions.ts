@@ -5,9 +5,9 @@ import { attempt } from '../../app/state.js'
 export interface ReportActions {
   showInFolder(id: string): Promise<void>
   copy(id: string): Promise<void>
-  /** The assistant's explanation. */
+  /** Asks the assistant for an explanation. */
   explain(id: string): Promise<string>
-  /** Whether the player's settings keep reports from the assistant. */
+  /** Whether the player's settings keep reports away from the assistant. */
   keepsReports(): boolean
 }
 

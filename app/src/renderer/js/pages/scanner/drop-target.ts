@@ -6,7 +6,10 @@ export interface DropTarget {
   setBusy(isBusy: boolean): void
 }
 
-/** Where a file is dropped or chosen. Drags over it never reach the window, which would install the file. */
+/**
+ * An area where files can be dropped or chosen. The window doesn't see drags over it, or it would install the
+ * files.
+ */
 export function dropTarget(onFiles: (files: readonly File[]) => void, onChoose: () => unknown): DropTarget {
   const choose = button({ label: 'Choose a file', icon: 'folder-open', tone: 'primary', onClick: onChoose })
   const actions = [choose, el('span', { text: '.jar, .zip or .disabled' })]
@@ -50,7 +53,7 @@ export function dropTarget(onFiles: (files: readonly File[]) => void, onChoose: 
     if (dataTransfer) dataTransfer.dropEffect = 'copy'
   })
   onDrag('dragleave', ({ relatedTarget }) => {
-    // Passing from one part of the target to another is no leaving.
+    // Moving between parts of the area doesn't leave it.
     if (!(relatedTarget instanceof Node && node.contains(relatedTarget))) setDragging(false)
   })
   onDrag('drop', ({ dataTransfer }) => {

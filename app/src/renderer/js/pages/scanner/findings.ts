@@ -1,7 +1,4 @@
-/**
- * The parts of a report for those who want to know more. They only show what the scanner has found and
- * counted.
- */
+/** The detailed parts of a report. They only show what the scanner has found and counted. */
 import type { Finding, NamedFamily, ScanReport, ScoreGroup } from '../../../../shared/records/scan.js'
 import { statusLine } from '../../components/widgets/index.js'
 import { capitalize, el, icon } from '../../core/dom.js'
@@ -61,7 +58,7 @@ export function topSection({ top }: ScanReport): HTMLElement | null {
   ])
 }
 
-/** By category, and within each the heaviest first. */
+/** By category, and in each category the heaviest finding first. */
 export function findingsSection({ findings, error }: ScanReport): HTMLElement | null {
   if (findings.length === 0) return error ? null : el('p', { text: 'None of the checks found anything.' })
   const sorted = findings.toSorted(
@@ -107,7 +104,7 @@ function findingRow(finding: Finding): HTMLElement {
   ])
 }
 
-/** How the points of the findings became the risk. */
+/** Explains how the points of the findings add up to the risk. */
 export function breakdownSection({ breakdown, score }: ScanReport): HTMLElement | null {
   if (!breakdown) return null
   const { groups, familyItems, familiesRaw, familiesCapped, families, explanation } = breakdown

@@ -7,7 +7,7 @@ import { toneOf, verdictLabel } from './words.js'
 
 export interface HistoryPart {
   readonly node: HTMLElement
-  /** Null while nothing is known yet. */
+  /** Null until the list has loaded. */
   show(scans: readonly ScanHistoryItem[] | null, currentId?: string): void
 }
 
@@ -18,7 +18,7 @@ export interface HistoryActions extends ReportActions {
   clear(): void
 }
 
-/** The reports of earlier scans, the newest first. */
+/** Lists the reports of earlier scans, newest first. */
 export function historyPart(actions: HistoryActions): HistoryPart {
   const clear = button({
     label: 'Clear…',
@@ -79,7 +79,7 @@ export function historyPart(actions: HistoryActions): HistoryPart {
     if (focused) focusAgain(focused.dataset.id, place)
   }
 
-  /** The row of the same report, else the one that has taken its place. */
+  /** Focuses the row of the same report, or else the row that has taken its place. */
   function focusAgain(id: string | undefined, place: number): void {
     const rows = [...list.querySelectorAll<HTMLElement>('.scan-row')]
     const row = rows.find(({ dataset }) => dataset.id === id) ?? rows[place] ?? rows.at(-1)

@@ -19,7 +19,7 @@ export const page: PageDescriptor = {
   mount,
 }
 
-/** So much of the bar is always full, so that one sees that it is one. */
+/** This much of the bar is always full, so that it is recognisable as one. */
 const LEAST_PERCENT = 4
 
 function mount(host: HTMLElement, context: PageContext): PageView {
@@ -27,7 +27,7 @@ function mount(host: HTMLElement, context: PageContext): PageView {
   const actions = reportActions(context)
   let scans: readonly ScanHistoryItem[] | null = null
   let current: ScanReport | null = null
-  /** Name of the file that this page has had scanned and not heard the end of. */
+  /** Name of the file that this page is scanning, until the scan has ended. */
   let scanning: string | null = null
 
   const drop = dropTarget(scanDropped, chooseFile)
@@ -136,7 +136,7 @@ function mount(host: HTMLElement, context: PageContext): PageView {
     if (!reply.ok) return
     if (reply.value.report) {
       showCurrent(reply.value.report)
-      // The row may be out of sight now, and the way to the report long.
+      // Focus the report, since keyboard users may be far away from it in the list.
       card.querySelector<HTMLElement>('.scan-report')?.focus({ preventScroll: true })
       showHistory()
     } else {
@@ -186,14 +186,14 @@ function mount(host: HTMLElement, context: PageContext): PageView {
 
   const stop = store.subscribe('scanProgress', ({ scanProgress: event }) => {
     if (!event) return
-    // Another visit to this page may have begun a scan that still runs.
+    // An earlier visit to this page may have started a scan that is still running.
     if (event.name === scanning) working.show(event)
     else if (event.phase === 'done' && scanning === null) void loadHistory()
   })
   return { destroy: stop }
 }
 
-/** What the scan under way is doing. Without one it takes no room. */
+/** Shows the progress of the running scan. Takes no space without one. */
 function scanProgress() {
   const label = el('strong')
   const name = el('span', { class: 'job__percent' })

@@ -10,10 +10,7 @@ const REASONS = 3
 const EXPLANATION = 'scan:'
 const VERDICT_ICONS: Readonly<Record<Tone, string>> = { ok: 'badge-check', warn: 'alert', bad: 'alert' }
 
-/**
- * The verdict and its strongest reasons first. What stands behind them is folded away, unless everything is wanted at
- * once.
- */
+/** Shows the verdict and its main reasons first. The details are folded away, unless `unfolded` is set. */
 export function reportBody(
   report: ScanReport,
   actions: ReportActions,
@@ -41,12 +38,12 @@ export function reportBody(
   ])
 }
 
-/** The assistant is asked anew when the report is shown again. */
+/** Makes the assistant explain the report again the next time it is shown. */
 export function forgetExplanation(report: ScanReport | null): void {
   forgetOverview(EXPLANATION + (report?.id ?? ''))
 }
 
-/** The whole report in a dialog. */
+/** Opens the whole report in a dialog. */
 export async function openReport(report: ScanReport, actions: ReportActions): Promise<void> {
   await modal.open({
     name: 'scan-report',
@@ -80,7 +77,7 @@ function summary(report: ScanReport): HTMLElement {
         cached ? el('span', { class: 'chip', text: 'Checked before' }) : null,
       ]),
       el('p', { class: 'scan-summary__line', text: verdictLine(report) }),
-      // Without a known family the line above is the advice.
+      // If a family is known, the advice isn't part of the line above.
       families.length > 0 ? el('p', { class: 'scan-summary__advice', text: advice }) : null,
       ...[coverageLine(report), countsLine(report)].map(text =>
         text ? el('p', { class: 'scan-summary__meta', text }) : null,
@@ -160,7 +157,7 @@ function countsLine({ score, confidence, findings }: ScanReport): string {
   ].join(' · ')
 }
 
-/** What the verdict doesn't cover, said openly. */
+/** Says openly what the verdict doesn't cover. */
 function caveat({ verdict, score }: ScanReport): HTMLElement | null {
   if (verdict.kind !== 'inconclusive') return null
   const text =

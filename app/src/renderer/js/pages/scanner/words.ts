@@ -1,4 +1,4 @@
-/** What the numbers and codes of a report mean in the player's words. */
+/** Translates the numbers and codes of a report into the player's words. */
 import type {
   FindingCategory,
   FindingKind,
@@ -10,7 +10,7 @@ import type {
 
 export type Tone = 'ok' | 'warn' | 'bad'
 
-/** In the order of the report. */
+/** In the order in which a report shows them. */
 export const CATEGORIES: readonly (readonly [FindingCategory, string])[] = [
   ['theft', 'Theft'],
   ['credential', 'Keys and passwords'],
@@ -46,7 +46,7 @@ export function categoryLabel(id: string): string {
   return CATEGORIES.find(([category]) => category === id)?.[1] ?? 'Something else'
 }
 
-/** Of a category that is unknown: after all others. */
+/** Unknown categories come last. */
 export function categoryRank(id: FindingCategory): number {
   const rank = CATEGORIES.findIndex(([category]) => category === id)
   return rank < 0 ? CATEGORIES.length : rank

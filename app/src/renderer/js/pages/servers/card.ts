@@ -19,7 +19,7 @@ import type { SavedServers } from './saved.js'
 
 export interface ServerCard {
   readonly node: HTMLElement
-  /** Writes what has changed: the elements stay, and with them the focus and the button under the pointer. */
+  /** Writes only what has changed. The elements stay, so the focus and the button under the pointer stay too. */
   update(server: ServerView, ping: PingResult | null, tag: string | null): void
 }
 
@@ -27,7 +27,7 @@ const UNKNOWN = '—'
 const NEAR_MS = 90
 const FAR_MS = 220
 
-/** A saved server with what it said at its last ping. */
+/** A saved server, with the result of its latest ping. */
 export function serverCard(
   first: ServerView,
   servers: SavedServers,
@@ -222,7 +222,7 @@ function statusWord(ping: PingResult | null): string {
 
 function versionText(ping: PingResult | null): string {
   if (!ping?.online) return UNKNOWN
-  // Some servers colour even this.
+  // Some servers put colour codes even into this name.
   const name = ping.version.name?.replace(/§./g, '').trim() || UNKNOWN
   const mods = ping.modInfo?.type
   return mods ? `${name} · ${capitalize(mods)} mods` : name

@@ -24,7 +24,7 @@ export function directory(
   let query = ''
   let tag: string | null = null
   let timer: ReturnType<typeof setTimeout> | undefined
-  /** Number of the latest search: the answer to an earlier one is no longer wanted. */
+  /** Number of the latest search. Answers to earlier ones are ignored. */
   let latest = 0
 
   const searching = searchField({ placeholder: 'Name or tag…', onInput: search })
@@ -39,7 +39,7 @@ export function directory(
     body: [blurb, tags, results],
   })
 
-  /** The launcher's own table, until the player looks for something else. */
+  /** Shows the launcher's own list until the player searches for something else. */
   function update(): void {
     if (query !== '' || found.source === 'backend' || found.servers === servers.builtin) return
     found = { source: 'builtin', servers: servers.builtin }
@@ -167,7 +167,7 @@ export function directory(
   return { node, update, destroy: () => clearTimeout(timer) }
 }
 
-/** The most frequent first. */
+/** The most common tags first. */
 function countTags(entries: readonly DirectoryEntry[]): [tag: string, count: number][] {
   const counts = new Map<string, number>()
   for (const tag of entries.flatMap(entry => entry.tags)) counts.set(tag, (counts.get(tag) ?? 0) + 1)

@@ -1,4 +1,4 @@
-/** Puts each saved server into the one group it is shown in, and counts them. No elements here. */
+/** Sorts the saved servers into groups, one for each server, and counts them. Builds no elements. */
 import type { PingResult, ServerView } from '../../../../shared/records/servers.js'
 import { formatCount, groupBy } from '../../core/dom.js'
 
@@ -9,7 +9,7 @@ export interface ServerGroup {
   label: string
   icon: string
   tone: string
-  /** One line about all of them. */
+  /** One line about the whole group. */
   hint: string
   servers: ServerView[]
   pings: Record<string, PingResult | null>
@@ -22,7 +22,7 @@ export interface ServerStats {
   offline: number
   players: number
   favourites: number
-  /** ms; null when no server told one. */
+  /** In ms. Null if no server reported one. */
   avgLatency: number | null
   tags: string[]
 }
@@ -44,13 +44,10 @@ export const GROUP_META: Readonly<Record<GroupId, Pick<ServerGroup, 'label' | 'i
   offline: { label: 'Not reached', icon: 'unlink', tone: 'none' },
 }
 export const RECENT_WINDOW_MS = 14 * 24 * 60 * 60 * 1000
-/** In front of a tag, in the id of its group. */
+/** Prefix of a tag in the id of its group. */
 const TAG_PREFIX = 'tag:'
 
-/**
- * Groups without a server are left out. A tag that `tagOrder` lacks makes no group; without it all of them
- * do.
- */
+/** Groups without servers are left out. If `tagOrder` is given, only its tags have groups; otherwise all tags do. */
 export function categoriseServers(
   servers: readonly ServerView[] = [],
   pings: Pings = {},
@@ -101,7 +98,7 @@ function groupOf(server: ServerView, ping: PingResult | null, tags: readonly str
   return isReachable(ping) ? 'quiet' : 'offline'
 }
 
-/** The fullest first, then the one played last. */
+/** The fullest server first, then the one that was played last. */
 function compare(a: Entry, b: Entry): number {
   return (
     playerCount(b.ping) - playerCount(a.ping) ||

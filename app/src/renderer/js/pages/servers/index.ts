@@ -45,7 +45,7 @@ function mount(host: HTMLElement, context: PageContext): PageView {
   quick.update()
   void servers.load()
   if (params.action === 'add') {
-    // Only now: a page that is built anew later must not ask again.
+    // Clear the parameters now, so that rebuilding the page doesn't ask again.
     context.router.setParams('servers', {}, { replace: true })
     void servers.openAddDialog()
   }

@@ -5,7 +5,7 @@ import { el, formatNumber, messageOf, setChildren } from '../../core/dom.js'
 import * as toast from '../../core/toast.js'
 import type { SavedServers } from './saved.js'
 
-/** What an address that need not be saved answered, and the offer to save it. */
+/** Shows what a pinged address answered, and offers to save it. */
 export function pingResult({ host, port, ping, exists }: AdHocPing, servers: SavedServers): HTMLElement[] {
   const address = addressOf({ host, port })
   const { online, max } = ping.players
@@ -35,7 +35,7 @@ export function pingResult({ host, port, ping, exists }: AdHocPing, servers: Sav
   return [statusLine(facts), exists ? known() : save]
 }
 
-/** Shows in a place that somebody is being asked, then what came of it. */
+/** Shows that a ping is running, then its result. */
 export async function showPing(
   place: HTMLElement,
   request: Promise<{ adHoc?: AdHocPing }>,

@@ -18,7 +18,7 @@ export function quickConnect(
   { api }: PageContext,
   servers: SavedServers,
 ): { node: HTMLElement; update(): void } {
-  /** Number of the latest ping: an earlier one that answers late is no longer wanted. */
+  /** Number of the latest ping. Answers to earlier ones are ignored. */
   let latest = 0
   const chips = new Map<string, Chip>()
   const startsWith = tipWhenCut(el('span', { class: 'quick__with' }))
@@ -38,7 +38,7 @@ export function quickConnect(
   })
   field.setAttribute('aria-label', 'Server address')
   field.addEventListener('keydown', event => {
-    // By way of the button, which knows whether there is a connection.
+    // Click the button, since it checks the connection first.
     if (event.key === 'Enter' && !event.repeat && !event.isComposing) ping.click()
   })
 
@@ -108,7 +108,7 @@ function quickChip(servers: SavedServers): Chip {
   return { node, update }
 }
 
-/** The favourites first, then those played last. */
+/** Favourites first, then the servers that were played last. */
 function candidates(list: readonly ServerView[]): ServerView[] {
   const favourites = list.filter(({ favourite }) => favourite).slice(0, OF_EACH)
   const recent = list

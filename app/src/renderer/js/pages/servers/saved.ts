@@ -11,15 +11,15 @@ import { esc, formatCount } from '../../core/dom.js'
 import * as modal from '../../core/modal.js'
 import { playerCount } from './groups.js'
 
-/** The saved servers, as the page knows them, and what the player can do with them. */
+/** The saved servers, and what the player can do with them. */
 export interface SavedServers {
   readonly list: readonly ServerView[]
-  /** What the launcher brings along for the search. */
+  /** The launcher's own list of servers, for the search. */
   readonly builtin: readonly DirectoryEntry[]
-  /** The latest answer, whoever asked for it. */
+  /** The result of the latest ping, no matter what started it. */
   pingOf(server: ServerView): PingResult | null
   load(): Promise<void>
-  /** Rejects with the reason when the back end refuses it. */
+  /** Rejects with the reason if the back end refuses the server. */
   add(server: ServerInput): Promise<void>
   openAddDialog(): Promise<void>
   openEditDialog(server: ServerView): Promise<void>
@@ -27,7 +27,7 @@ export interface SavedServers {
   remove(server: ServerView): Promise<void>
   ping(server: ServerView): Promise<void>
   pingAll(): Promise<void>
-  /** Starts the game there. */
+  /** Starts the game and joins the server. */
   connect(server: ServerView): Promise<void>
   copyAddress(server: ServerView): Promise<void>
 }
@@ -42,7 +42,7 @@ const TAGS = {
 }
 const NOTE = { name: 'note', label: 'Note', placeholder: 'Anything worth remembering' }
 
-/** Calls `changed` whenever the list is another one. */
+/** Calls `changed` whenever the list changes. */
 export function savedServers({ api, store, toast, ui }: PageContext, changed: () => void): SavedServers {
   let list: readonly ServerView[] = []
   let builtin: readonly DirectoryEntry[] = []
@@ -99,7 +99,7 @@ export function savedServers({ api, store, toast, ui }: PageContext, changed: ()
         const { server: saved, list } = await api.servers.update({ id: server.id, patch: texts(values) })
         show(list)
         toast.success('Server saved', esc(saved.name))
-        // Nothing is known yet of the new place.
+        // The old ping belongs to the old address.
         if (addressOf(saved) !== addressOf(server)) api.servers.ping({ id: server.id }).catch(() => {})
       },
     })
@@ -176,7 +176,7 @@ export function savedServers({ api, store, toast, ui }: PageContext, changed: ()
   }
 }
 
-/** What a ping found, in a few words. */
+/** Describes the result of a ping in a few words. */
 export function answerOf(ping: PingResult | null): string {
   if (!ping) return 'No answer yet'
   return ping.online ? `${formatCount(playerCount(ping), 'player')} online` : ping.error

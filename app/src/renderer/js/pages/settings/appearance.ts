@@ -41,14 +41,14 @@ function themePanel(): HTMLElement {
     control: cards,
     stack: true,
   })
-  // The panel’s own title says it already: the row has its words for the search.
+  // The panel's title says this already. The row keeps its words for the search.
   row.classList.add('setting--wordless')
   return sectionPanel('Theme', 'Dark for the evening, light for a bright room.', [row])
 }
 
 function accentPanel(): HTMLElement {
   const stored = settings('appearance.accent', FIRST_ACCENT)
-  /** Whoever chooses here doesn’t want the picture’s colours any longer. */
+  /** Choosing a colour here also switches off the colours from the picture. */
   const choose = (mode: AccentMode, colour?: string) => {
     void setSettings([
       ['appearance.accentMode', mode],

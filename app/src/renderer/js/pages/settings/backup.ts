@@ -1,4 +1,4 @@
-/** Saving all settings in a file, taking them from one, and starting afresh. */
+/** Exports, imports and resets the settings. */
 
 import { exportSettings, importSettings } from '../../app/common-actions.js'
 import { attempt } from '../../app/state.js'
@@ -59,7 +59,7 @@ export function backup(): HTMLElement {
   })
 }
 
-/** A heading, a sentence and what belongs to them. The search finds it like any other row. */
+/** A heading, a sentence and their content. The search finds it like any other row. */
 function topic(title: string, hint: string, body: readonly HTMLElement[]): HTMLElement {
   return el('div', { class: 'setting settings-topic' }, [
     el('h3', { class: 'setting__title', text: title }),

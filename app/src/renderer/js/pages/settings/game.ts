@@ -79,7 +79,7 @@ async function select(id: string): Promise<void> {
   if (done.ok) success('Selected instance', esc(instance(id)?.name))
 }
 
-/** The shared folder gets a place of its own the first time that it is wanted. */
+/** The shared folder gets its path the first time it is needed. */
 function shareFolder(isOwn: boolean): void {
   const { dataDir = '' } = store.state.app
   if (!isOwn && !settings('minecraft.gameDir') && dataDir) {
@@ -121,7 +121,7 @@ function launchPanel(): HTMLElement {
   ])
 }
 
-/** Pixels. What is no size counts as the usual one, and the field says so. */
+/** In pixels. Anything that isn't a size counts as the usual one, and the field says so. */
 function sizeField(path: 'minecraft.width' | 'minecraft.height', label: string, usual: number): HTMLElement {
   const field: HTMLInputElement = textField({
     value: String(settings(path, usual)),

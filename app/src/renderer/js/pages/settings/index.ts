@@ -24,12 +24,12 @@ export const page: PageDescriptor = {
 }
 
 const FIRST_SECTION = 'general'
-/** They have no part in the settings document, and nothing to reset. */
+/** These sections aren't part of the settings document, and can't be reset. */
 const PAGE_SECTIONS: readonly ListedSection[] = [
   { id: 'backup', label: 'Backup and reset', icon: 'folder' },
   { id: 'shortcuts', label: 'Shortcuts', icon: 'key' },
 ]
-/** Stands before the query where the body notes what it shows. */
+/** Marks search results in `data-section` of the body; the query follows it. */
 const SEARCH = 'search'
 const ENTRANCE_TIME = 600 // ms
 const FLASH_TIME = 1800 // ms
@@ -75,7 +75,7 @@ function mount(host: HTMLElement, context: PageContext): PageView {
           dataset: {
             section: id,
             matches: matches && count > 0,
-            // Something that whoever examines the page can press without harm.
+            // Diagnostic runs may press this entry, since it does no harm.
             probe: id === (openId === 'appearance' ? FIRST_SECTION : 'appearance') ? 'click' : null,
           },
           onClick: () => (query === '' ? openSection(id) : leaveSearch(id)),
@@ -106,12 +106,13 @@ function mount(host: HTMLElement, context: PageContext): PageView {
     openId = id
     redrawNav()
     redrawSection()
-    // The list of sections stays in sight far down, where the next section should not begin with its end.
+    // The list of sections stays visible while scrolling. If the player has scrolled down, show the next section
+    // from its start.
     const hidden = nav.getBoundingClientRect().top - body.getBoundingClientRect().top
     if (hidden > 0) host.closest('.page')?.scrollBy(0, -hidden)
   }
 
-  /** Also for the section that was open before. */
+  /** Also works for the section that was open before the search. */
   function leaveSearch(id: string): void {
     query = ''
     searching.input.value = ''
@@ -137,7 +138,7 @@ function mount(host: HTMLElement, context: PageContext): PageView {
     jump = null
   }
 
-  /** Some sections draw their rows only when the back end has answered. */
+  /** Some sections only draw their rows once the back end has answered. */
   function flashWhenThere(title: string): void {
     const find = () =>
       [...body.querySelectorAll<HTMLElement>('.setting')].find(row => rowTitle(row) === title)
@@ -199,7 +200,7 @@ function mount(host: HTMLElement, context: PageContext): PageView {
     leaveSearch(entry.section)
   }
 
-  // Whoever goes there is about to type, and the first letter shouldn't wait.
+  // The player is about to type, and the first letter shouldn't have to wait.
   searching.input.addEventListener('focus', () => requestIdleCallback(() => isOpen && searchIndex()))
   searching.input.addEventListener('keydown', event => {
     if (query === '') return
@@ -222,7 +223,7 @@ function mount(host: HTMLElement, context: PageContext): PageView {
     return `${entitlements.admin === true}:${sections.map(({ id }) => id).join(',')}`
   }
 
-  /** What the game and Java sections show of the instances; their other news must not disturb whoever types there. */
+  /** What the game and Java sections show of the instances. Other changes must not disturb a player who is typing there. */
   function instanceChoice(): string {
     const { list, selectedId } = store.state.instances
     return JSON.stringify([selectedId, list.map(({ id, name, version }) => [id, name, version])])

@@ -9,13 +9,13 @@ import { success } from '../../core/toast.js'
 import { pageContext, redrawSection } from './open-page.js'
 import { choiceRow, rangeRow, sectionPanel, textRow, toggleRow } from './rows.js'
 
-/** Of a computer that hasn’t said how much it has. */
+/** For computers that haven't reported their memory. */
 const USUAL_MEMORY = 8192
 const MEMORY_LIMIT = 32_768
 const DEFAULT_MAJOR = 21
 const UNSETTLED = 'Choose one below. Until then, the launcher still chooses.'
 
-/** Of the last search: shown during the next one, so that nothing jumps under the pointer. */
+/** The last result stays visible during the next search, so that nothing jumps under the pointer. */
 let lastFound: JavaDetection | null = null
 
 export function java(): HTMLElement {
@@ -29,7 +29,7 @@ function runtimePanel(): HTMLElement {
   const list = el('div', { class: 'listing' })
   const placeholder = el('div', { class: 'skeleton listing__wait' })
 
-  /** Searches anew. Of several searches the last answer stays. */
+  /** Searches again. If several searches run, the last reply counts. */
   async function fill(): Promise<void> {
     setChildren(list, ...(lastFound ? runtimes(lastFound, fill) : [placeholder]))
     const found = await attempt(api.java.detect({ force: true }), { silent: true })
@@ -56,7 +56,7 @@ function runtimePanel(): HTMLElement {
     [
       toggleRow('java.autoDetect', 'Choose Java for me', isUnsettled ? UNSETTLED : undefined, {
         onChange: isOn => {
-          // What was chosen by hand would still come first.
+          // A Java chosen by hand would still be used first.
           if (isOn) void setSetting('java.javaPath', '', { immediate: true })
           redrawSection()
         },

@@ -1,15 +1,15 @@
-/** What the sections may ask of the settings page that shows them. */
+/** What sections can request from the settings page that shows them. */
 import type { PageContext } from '../../app/context.js'
 
 export interface OpenPage {
   readonly context: PageContext
-  /** Draws the open section anew, or the search results. */
+  /** Redraws the open section or the search results. */
   redrawSection(): void
 }
 
 let open: OpenPage | null = null
 
-/** Returns the function that forgets it, unless another one is open by then. */
+/** Returns a function that clears the page, unless another one has been set since. */
 export function setOpenPage(page: OpenPage): () => void {
   open = page
   return () => {
@@ -17,7 +17,7 @@ export function setOpenPage(page: OpenPage): () => void {
   }
 }
 
-/** For everything that has changed what a section shows. Does nothing once the page has been left. */
+/** Call this when something that a section shows has changed. Does nothing once the page has closed. */
 export function redrawSection(): void {
   open?.redrawSection()
 }

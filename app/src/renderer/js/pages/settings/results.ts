@@ -7,10 +7,10 @@ import type { ListedSection, SettingsSearchEntry } from './search-index.js'
 export interface ResultsOptions {
   query: string
   matches: readonly SettingsSearchEntry[]
-  /** Every word of the search with what else it stands for. */
+  /** All words of the search, with their synonyms. */
   terms: readonly string[]
   sections: readonly ListedSection[]
-  /** Searches for something else; nothing ends the search. */
+  /** Searches for something else. An empty text ends the search. */
   search(text: string): void
   openSection(id: string): void
   jumpTo(entry: SettingsSearchEntry): void

@@ -1,4 +1,4 @@
-/** Every row of every section, for the search: the sections are built out of sight and read. */
+/** Lists every row of every section for the search. To do so, it builds the sections out of sight and reads them. */
 import { SECTION_BUILDERS } from './sections.js'
 
 /** A section that the navigation lists. */
@@ -16,9 +16,9 @@ export interface SettingsSearchEntry {
   title: string
   hint: string
   panelTitle: string
-  /** Where a player finds it: the section, and the panel in it. */
+  /** Where the player finds it: the section and the panel. */
   where: string
-  /** Everything that can be searched for, in lower case. */
+  /** All searchable text, in lower case. */
   haystack: string
 }
 
@@ -29,7 +29,7 @@ export interface SearchIndex {
 
 const FALLBACK_ICON = 'sliders'
 
-/** `onNews` hears when rows were added that a section could only draw after the back end had answered. */
+/** `onNews` is called when a section has added rows after the back end answered. */
 export function buildSearchIndex(sections: readonly ListedSection[], onNews: () => void): SearchIndex {
   const drafts = sections.flatMap(section => {
     const draft = document.createElement('div')

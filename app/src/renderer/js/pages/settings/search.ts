@@ -2,7 +2,7 @@
 import { el } from '../../core/dom.js'
 import type { SettingsSearchEntry } from './search-index.js'
 
-/** What else a word stands for. The terms are words that stand on the page. */
+/** Synonyms for words that players may search for. Every term here has to be a word on the page. */
 export const SETTINGS_SYNONYMS: Readonly<Record<string, readonly string[]>> = {
   ram: ['memory'],
   memory: ['java options'],
@@ -35,7 +35,7 @@ interface Range {
   end: number
 }
 
-/** One group for each word: the word itself, then what else it stands for. */
+/** One group for each word: the word itself and its synonyms. */
 export function queryGroups(text: string): string[][] {
   const words = text
     .toLowerCase()
@@ -47,7 +47,7 @@ export function queryGroups(text: string): string[][] {
   ])
 }
 
-/** The entries that have something of every group, in their own order. */
+/** The entries that match every group, in their own order. */
 export function matchingEntries(
   entries: readonly SettingsSearchEntry[],
   groups: readonly (readonly string[])[],
@@ -56,7 +56,7 @@ export function matchingEntries(
   return entries.filter(({ haystack }) => groups.every(terms => terms.some(term => haystack.includes(term))))
 }
 
-/** The text with every occurrence of the terms marked. */
+/** Marks every occurrence of the terms in the text. */
 export function highlighted(text: string | undefined, terms: readonly string[]): HTMLElement {
   const shown = text ?? ''
   const parts: (string | HTMLElement)[] = []
@@ -70,7 +70,7 @@ export function highlighted(text: string | undefined, terms: readonly string[]):
   return el('span', {}, parts)
 }
 
-/** Where the terms stand, in order; what overlaps or touches is one range. */
+/** Where the terms occur, in order. Ranges that overlap or touch become one. */
 function occurrences(text: string, terms: readonly string[]): Range[] {
   const found: Range[] = []
   for (const term of terms) {

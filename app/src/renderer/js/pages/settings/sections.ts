@@ -16,7 +16,7 @@ import { shortcuts } from './shortcuts.js'
 
 export type SectionBuilder = () => HTMLElement
 
-/** By the id of the section. Each call reads the settings afresh and builds new elements. */
+/** Builders by section id. Each call reads the current settings and builds new elements. */
 export const SECTION_BUILDERS: Readonly<Record<string, SectionBuilder>> = {
   launcher: serverModsSection,
   general,

@@ -1,4 +1,4 @@
-/** The mods that the server network brings along, and which release of them is used. */
+/** The mods of the server network, and which version of each is used. */
 import type { BrandStatus } from '../../../../shared/records/server-mods.js'
 import { attempt } from '../../app/state.js'
 import { button, dropdown, panel, settingRow, statusLine, toggle } from '../../components/widgets/index.js'
@@ -35,7 +35,7 @@ export function serverModsSection(): HTMLElement {
     }
   }
 
-  /** What was changed is drawn from the answer, what was refused from the state as it is. */
+  /** On success, draws the reply. On failure, loads the current state again. */
   async function runServerModsAction(request: Promise<BrandStatus>, done: string): Promise<void> {
     try {
       renderServerMods(await request)
