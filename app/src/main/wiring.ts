@@ -46,7 +46,8 @@ export function wire(): void {
   pageState.follow()
   network.on(forward('event:net'))
   logs.on(event => {
-    if (event.type !== 'line' || settings.all().minecraft.showGameLog) send('event:gameLog', event)
+    const isWanted = settings.all().minecraft.showGameLog || logs.isTailing()
+    if (event.type !== 'line' || isWanted) send('event:gameLog', event)
   })
   accounts.on(tellOfAccounts)
   servers.on(forward('event:serverPing'))

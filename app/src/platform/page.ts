@@ -200,8 +200,10 @@ export class BrowserPage implements Page {
     return inEveryText(result.value, fromBrowser)
   }
 
-  openDeveloperTools(): void {
-    if (this.#options.developerTools) this.#command('Target.openDevTools', { targetId: this.#frameId })
+  async openDeveloperTools(): Promise<void> {
+    const { engine } = await this.#attached
+    // Only the browser itself may do it, not a page.
+    await engine.send('Target.openDevTools', { targetId: this.#frameId })
   }
 
   async bringToFront(): Promise<void> {
@@ -383,7 +385,7 @@ export class BrowserPage implements Page {
         this.#events.emit(`${message.what}Refused`, message.name)
         break
       case 'developerTools':
-        this.openDeveloperTools()
+        if (this.#options.developerTools) this.openDeveloperTools().catch(ignoreGone)
         break
       case 'drawn':
         this.#host.drawn()

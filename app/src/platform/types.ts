@@ -55,6 +55,7 @@ export interface PageOptions {
   bridgeGlobal: string
   /** The application's own address, without a trailing slash. */
   origin: string
+  /** Whether the browser's own keys open them. */
   developerTools: boolean
 }
 
@@ -151,7 +152,7 @@ export interface Page {
   zoom(): number
   /** Runs a script as if the player had clicked something, and waits for its promise. */
   evaluate(script: string): Promise<unknown>
-  openDeveloperTools(): void
+  openDeveloperTools(): Promise<void>
   inspect(): Inspector
   capture(options?: CaptureOptions): Promise<Capture>
   on<K extends keyof PageEvents>(event: K, listener: (...args: PageEvents[K]) => void): Unsubscribe

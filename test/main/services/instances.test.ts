@@ -41,10 +41,10 @@ describe('the instances', () => {
     assert.equal(folders.length, 8)
     assert.ok(folders.every(folder => existsSync(folder)))
     assert.equal(folders[0], first.gameDir)
-    for (const name of ['a.jar', 'b.jar', 'c.jar.disabled']) {
+    for (const name of ['a.jar', 'b.jar', 'c.jar.disabled', 'pelto-brand-1.0.jar', 'notes.txt']) {
       writeFileSync(join(instances.modsPath(first.id), name), '')
     }
-    assert.equal(instances.get(first.id)?.modCount, 2)
+    assert.equal(instances.get(first.id)?.modCount, 3)
   })
 
   it('are found again by their folders when the list is lost', () => {

@@ -107,7 +107,7 @@ test('news is counted until the tray has been opened, and told once', async () =
   await page.run(() => new Promise(requestAnimationFrame))
   assert.equal(await unread(), '')
 
-  // What the server tells arrives after the tray has closed, and then while it is open.
+  // What the server tells arrives after the tray has closed, and then before the player's eyes.
   await page.press('Escape')
   const announce = async () => {
     await page.run(() => Reflect.apply(Reflect.get(window, 'announce'), null, []))

@@ -74,6 +74,8 @@ export function init(surroundings: LauncherHooks): void {
 /** Opens a window that is still hidden and empty. */
 export function createWindow(): DesktopWindow {
   const { width, height, x, y, maximized } = state.windowBounds()
+  const { developer } = settings.all()
+  const developerTools = isDev() || developer.enabled
   const window = windows.open({
     title: APP.name,
     width,
@@ -87,7 +89,7 @@ export function createWindow(): DesktopWindow {
       bridgeFile: join(application.applicationFolder(), 'dist', 'preload', 'bridge.js'),
       bridgeGlobal: 'pelto',
       origin: APP.origin,
-      developerTools: isDev() || settings.all().developer.enabled,
+      developerTools,
     },
   })
   current = window
@@ -99,7 +101,7 @@ export function createWindow(): DesktopWindow {
     // By now the browser has reported the real screens.
     ensureOnScreen()
     window.show()
-    if (settings.all().developer.devToolsOnStart) window.page.openDeveloperTools()
+    if (developerTools && developer.devToolsOnStart) window.page.openDeveloperTools().catch(() => {})
   })
   guard(window)
   follow(window)

@@ -4,7 +4,9 @@
  */
 import { existsSync, readdirSync, statSync } from 'node:fs'
 import { access, readdir, stat } from 'node:fs/promises'
+import { isManagedName } from '../../shared/server-mod-names.js'
 import { mapLimit } from '../util/pool.js'
+import { isModFile } from './mods/names.js'
 
 export interface Folders {
   /** The instance's own folder. */
@@ -14,6 +16,7 @@ export interface Folders {
 
 export interface Contents {
   exists: boolean
+  /** Those that the page of the mods lists: switched off or on, but not the server network's own. */
   modCount: number
 }
 
@@ -22,7 +25,6 @@ interface Look extends Contents {
   changedAt: number
 }
 
-const MOD_SUFFIX = '.jar'
 const PAUSE = 2000 // ms between two looks at all of them
 const FOLDERS_AT_ONCE = 8
 /**
@@ -91,7 +93,9 @@ async function lookBeside(folders: Folders): Promise<Contents> {
 function keep(folders: Folders, exists: boolean, changedAt: number, names: () => string[]): Contents {
   const known = looks.get(keyOf(folders))
   const modCount =
-    known?.changedAt === changedAt ? known.modCount : names().filter(name => name.endsWith(MOD_SUFFIX)).length
+    known?.changedAt === changedAt
+      ? known.modCount
+      : names().filter(name => isModFile(name) && !isManagedName(name)).length
   const isSettled = Math.abs(Date.now() - changedAt) > SETTLED
   looks.set(keyOf(folders), { exists, modCount, changedAt: isSettled ? changedAt : -1 })
   return { exists, modCount }

@@ -28,10 +28,10 @@ define('diag:logWrite', ({ level, scope, message }) => {
   logger.log(level, `page:${scope}`.slice(0, SCOPE_LENGTH), message)
   return { logged: true }
 })
-define('diag:openDevTools', () => {
+define('diag:openDevTools', async () => {
   const window = mainWindow.get()
   if (!window) throw new Error('There is no window to inspect.')
-  window.page.openDeveloperTools()
+  await window.page.openDeveloperTools()
   return { opened: true }
 })
 define('diag:report', writeReport)

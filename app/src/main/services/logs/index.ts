@@ -103,6 +103,11 @@ export function startTail(instanceId: string): LogTailReply {
   return { tailing: true, file }
 }
 
+/** Whether a page shows what the game writes. */
+export function isTailing(): boolean {
+  return tail !== undefined
+}
+
 export function stopTail(): { tailing: false } {
   tail?.stop()
   tail = undefined

@@ -411,7 +411,7 @@ function launcher({ api, toast }: Context): Command[] {
       icon: 'copy',
       keywords: 'launcher clipboard',
       run: async () => {
-        await navigator.clipboard.writeText(store.state.telemetry.launcherId ?? '')
+        await navigator.clipboard.writeText(store.state.app.launcherId ?? '')
         toast.success('Installation number copied')
       },
     },

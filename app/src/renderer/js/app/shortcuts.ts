@@ -62,7 +62,9 @@ function handle(event: KeyboardEvent, context: Context): boolean {
     openDeveloperTools(context)
     return true
   }
-  const page = event.shiftKey ? LETTER_PAGES[key] : navPages()[Number(key) - 1]?.id
+  // Where the top row needs Shift for its digits, `key` is another character.
+  const digit = /^Digit(\d)$/.exec(event.code)?.[1] ?? key
+  const page = event.shiftKey ? LETTER_PAGES[key] : navPages()[Number(digit) - 1]?.id
   if (page) go(page).catch(console.error)
   return page !== undefined
 }

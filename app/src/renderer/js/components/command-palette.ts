@@ -22,6 +22,7 @@ const WORD_START = /[\s\-_.:/]/
 let layer: HTMLElement | null = null
 let context: Context | undefined
 let current: Open | null = null
+let listening = new AbortController()
 let cursor = 0
 /** Who had the focus before. */
 let origin: Element | null = null
@@ -60,6 +61,9 @@ export async function show(query = ''): Promise<void> {
   layer.replaceChildren(opened.root)
   layer.hidden = false
   opened.input.focus()
+  // Before any dialog below it, and wherever the focus has gone.
+  listening = new AbortController()
+  document.addEventListener('keydown', onKeyDown, { capture: true, signal: listening.signal })
   const commands = await buildCommands(context).catch(error => {
     console.error('The commands could not be listed', error)
     return []
@@ -74,6 +78,7 @@ export async function show(query = ''): Promise<void> {
 export function close(): void {
   if (!current) return
   current = null
+  listening.abort()
   if (layer) layer.hidden = true
   layer?.replaceChildren()
   if (origin instanceof HTMLElement && origin.isConnected) origin.focus()
@@ -96,7 +101,6 @@ function build(query: string): Open {
       cursor = 0
       if (current) draw(current)
     },
-    onKeyDown,
   })
   const list = el(
     'div',
@@ -241,7 +245,9 @@ function move(open: Open, step: 1 | -1): void {
 }
 
 function onKeyDown(event: KeyboardEvent): void {
-  if (!current) return
+  if (!current || event.isComposing) return
+  // A press beside the field took the focus away.
+  current.input.focus()
   const { key } = event
   const modifier = event.ctrlKey || event.metaKey
   if (key === 'Escape') close()

@@ -17,11 +17,22 @@ interface Particle {
   spin: number
 }
 
+interface Box {
+  left: number
+  top: number
+  right: number
+  bottom: number
+}
+
 const POOL = 34
 const LIFE_MS = 620
 /** At most one new sparkle in this time, however fast the pointer moves. */
 const EMIT_INTERVAL = 26 // ms
 const MAX_RATIO = 2
+/** What a sparkle may need beside its middle, in px. */
+const REACH = 8
+/** So far beside the sparkles the canvas begins, and stays until they have left it. In px. */
+const ROOM = 72
 /** After a pause the sparkles go on where they were. */
 const MAX_STEP = 50 // ms
 const COLOURS = { dark: '226 236 250', light: '74 104 150' }
@@ -55,13 +66,8 @@ export function mount(): ComponentHandle {
   let pause = 0
   let lastEmission = 0
   let lastFrame = 0
-
-  function resize(): void {
-    const ratio = Math.min(window.devicePixelRatio || 1, MAX_RATIO)
-    canvas.width = Math.round(innerWidth * ratio)
-    canvas.height = Math.round(innerHeight * ratio)
-    pen?.setTransform(ratio, 0, 0, ratio, 0, 0)
-  }
+  /** Where the canvas is. */
+  let field: Box = { left: 0, top: 0, right: 0, bottom: 0 }
 
   function emit({ clientX, clientY }: PointerEvent): void {
     const now = performance.now()
@@ -92,16 +98,16 @@ export function mount(): ComponentHandle {
     if (!pen) return
     const step = lastFrame === 0 ? 0 : Math.min(time - lastFrame, pause + MAX_STEP)
     lastFrame = time
-    clear()
-    const colour = COLOURS[themeById(settings('appearance.theme')).kind]
-    let live = 0
-    for (const particle of particles) {
-      if (particle.life <= 0) continue
-      live += 1
+    const live = particles.filter(({ life }) => life > 0)
+    for (const particle of live) {
       particle.life -= step
       particle.x += (particle.vx * step) / 1000
       particle.y += (particle.vy * step) / 1000
       particle.spin += step * 0.002
+    }
+    cover(live)
+    const colour = COLOURS[themeById(settings('appearance.theme')).kind]
+    for (const particle of live) {
       const opacity = Math.max(0, 0.65 * (particle.life / LIFE_MS))
       pen.strokeStyle = `rgb(${colour} / ${opacity.toFixed(3)})`
       const dx = Math.cos(particle.spin) * 2 * particle.size
@@ -113,34 +119,69 @@ export function mount(): ComponentHandle {
       pen.lineTo(particle.x - dy, particle.y + dx)
       pen.stroke()
     }
-    if (live > 0) awaitFrame()
+    if (live.length > 0) awaitFrame()
     else {
       cancelFrame = null
       canvas.dataset.running = 'false'
     }
   }
 
-  function clear(): void {
-    pen?.clearRect(0, 0, innerWidth, innerHeight)
+  /**
+   * Empties the canvas and puts it where the sparkles are. Without a graphics card the processor draws all that is
+   * below it anew with every frame, so it is no larger than they need.
+   */
+  function cover(live: readonly Particle[]): void {
+    const needed = boxOf(live, REACH)
+    if (isInside(needed, field)) {
+      pen?.clearRect(field.left, field.top, field.right - field.left, field.bottom - field.top)
+      return
+    }
+    field = boxOf(live, ROOM)
+    const { left, top } = field
+    const [width, height] = [field.right - left, field.bottom - top]
+    const ratio = Math.min(window.devicePixelRatio || 1, MAX_RATIO)
+    canvas.width = width * ratio
+    canvas.height = height * ratio
+    Object.assign(canvas.style, {
+      translate: `${left}px ${top}px`,
+      width: `${width}px`,
+      height: `${height}px`,
+    })
+    pen?.setTransform(ratio, 0, 0, ratio, -left * ratio, -top * ratio)
   }
 
-  resize()
-  window.addEventListener('resize', resize)
   window.addEventListener('pointermove', emit, { passive: true })
   const stop = store.subscribe(PATHS, () => {
     if (isWanted()) return
-    clear()
     for (const particle of particles) particle.life = 0
   })
   return {
     destroy() {
-      window.removeEventListener('resize', resize)
       window.removeEventListener('pointermove', emit)
       stop()
       cancelFrame?.()
       canvas.remove()
     },
   }
+}
+
+function boxOf(particles: readonly Particle[], room: number): Box {
+  const [across, down] = [particles.map(({ x }) => x), particles.map(({ y }) => y)]
+  return {
+    left: Math.floor(Math.min(...across) - room),
+    top: Math.floor(Math.min(...down) - room),
+    right: Math.ceil(Math.max(...across) + room),
+    bottom: Math.ceil(Math.max(...down) + room),
+  }
+}
+
+function isInside(inner: Box, outer: Box): boolean {
+  return (
+    inner.left >= outer.left &&
+    inner.top >= outer.top &&
+    inner.right <= outer.right &&
+    inner.bottom <= outer.bottom
+  )
 }
 
 function isWanted(): boolean {

@@ -127,7 +127,7 @@ export function capitalize(value: unknown): string {
 
 /** Changes that wait until a press is over, by the element whose content they change. */
 const held = new Map<Element, () => void>()
-let nextLook = 0
+let isWaiting = false
 
 /**
  * Changes what an element holds: right away, or when the press is over if the mouse is down in it. A click only
@@ -138,18 +138,24 @@ export function whenReleased(parent: Element, change: () => void): void {
   held.delete(parent)
   if (parent.matches(':active')) {
     held.set(parent, change)
-    nextLook ||= requestAnimationFrame(release)
+    waitForRelease()
   } else change()
 }
 
+function waitForRelease(): void {
+  if (isWaiting) return
+  isWaiting = true
+  requestAnimationFrame(release)
+}
+
 function release(): void {
-  nextLook = 0
+  isWaiting = false
   for (const [parent, change] of held) {
     if (parent.matches(':active')) continue
     held.delete(parent)
     change()
   }
-  if (held.size > 0) nextLook ||= requestAnimationFrame(release)
+  if (held.size > 0) waitForRelease()
 }
 
 /** Replaces whatever the node held by exactly these children. */
@@ -199,24 +205,33 @@ function longestInOrder(
   return row
 }
 
-/** Moves elements about inside one. What had the focus has it again afterwards, if it is still there. */
-export function keepFocus(parent: Element, move: () => void): void {
+/** Changes what an element holds. What had the focus has it again afterwards, or else what came into its place. */
+export function keepFocus(parent: Element, change: () => void): void {
   const focused = document.activeElement
-  const isInside = parent.contains(focused)
-  move()
-  if (!isInside || !(focused instanceof HTMLElement) || focused === document.activeElement) return
-  if (focused.isConnected) focused.focus({ preventScroll: true })
+  const heir = parent.contains(focused) ? heirOf(focused, parent) : null
+  change()
+  if (heir && focused !== document.activeElement) heir()?.focus({ preventScroll: true })
+}
+
+/** Finds a control again later. If it is gone by then, the next one has its place, or else the one before. */
+export function heirOf(control: Element | null, parent: Element): () => HTMLElement | undefined {
+  const controls = () => [...parent.querySelectorAll(CONTROLS)]
+  const place = control ? controls().indexOf(control) : -1
+  return () => {
+    if (control instanceof HTMLElement && control.isConnected) return control
+    const now = place < 0 ? [] : controls()
+    return [...now.slice(place), ...now.slice(0, place).reverse()].find(
+      (one): one is HTMLElement =>
+        one instanceof HTMLElement &&
+        one.checkVisibility({ visibilityProperty: true }) &&
+        !one.matches(':disabled'),
+    )
+  }
 }
 
 /** Builds the node's content anew. A control in it that had the focus hands it on to the one in its place. */
 export function redraw<N extends Element>(node: N, ...children: readonly (Child | readonly Child[])[]): N {
-  const controls = () => [...node.querySelectorAll('a, button, input, textarea, [tabindex]')]
-  whenReleased(node, () => {
-    const place = controls().indexOf(document.activeElement ?? node)
-    setChildren(node, ...children)
-    const successor = controls()[place]
-    if (successor instanceof HTMLElement) successor.focus({ preventScroll: true })
-  })
+  whenReleased(node, () => keepFocus(node, () => setChildren(node, ...children)))
   return node
 }
 

@@ -15,7 +15,6 @@ const UNITS: readonly (readonly [string, number])[] = [
   ['minute', MINUTE],
 ]
 
-const NEAR_NOW = 45 * SECOND
 const UNKNOWN = '—'
 
 export type DateOptions = Omit<Intl.DateTimeFormatOptions, 'year'> & {
@@ -79,13 +78,10 @@ export function formatRelative(time: number | string | null | undefined): string
   if (at === null) return 'never'
   const difference = at - Date.now()
   const distance = Math.abs(difference)
-  if (distance < NEAR_NOW) return difference < 0 ? 'just now' : 'in a moment'
-  for (const [unit, length] of UNITS) {
-    if (length > distance) continue
-    const phrase = formatCount(Math.floor(distance / length), unit)
-    return difference < 0 ? `${phrase} ago` : `in ${phrase}`
-  }
-  return new Date(at).toLocaleDateString(undefined, { day: 'numeric', month: 'short', year: 'numeric' })
+  const [unit, length] = UNITS.find(([, length]) => length <= distance) ?? []
+  if (!unit || !length) return difference < 0 ? 'just now' : 'in a moment'
+  const phrase = formatCount(Math.floor(distance / length), unit)
+  return difference < 0 ? `${phrase} ago` : `in ${phrase}`
 }
 
 /** Day and time of day in the player's own format. `year: false` leaves the year out. */

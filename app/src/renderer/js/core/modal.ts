@@ -1,6 +1,6 @@
 import { confirmOnEnter } from './confirm-on-enter.js'
 import * as contextMenu from './contextmenu.js'
-import { el, icon, messageOf } from './dom.js'
+import { el, heirOf, icon, messageOf } from './dom.js'
 import * as toast from './toast.js'
 import * as tooltip from './tooltip.js'
 
@@ -70,7 +70,10 @@ export interface FormOptions extends Omit<ModalOptions<FormValues>, 'body' | 'on
 }
 
 interface OpenDialog extends ModalHandle {
-  returnFocus: Element | null
+  /** What had the focus before. */
+  opener: Element | null
+  /** Finds it again, or what is in its place when the dialog closes. */
+  heir: (() => HTMLElement | undefined) | null
 }
 
 const LEAVE_TIME = 180 // ms
@@ -113,7 +116,7 @@ export function open<T = true>(options: ModalOptions<T> = {}): Promise<T | true 
       options.body instanceof Node ? options.body : null,
     ])
     const typed = options.requireText ? confirmationField(options.requireText) : null
-    if (typed) body.append(typed.field)
+    if (typed) body.append(confirmOnEnter(typed.field))
 
     const card = el(
       'div',
@@ -136,10 +139,12 @@ export function open<T = true>(options: ModalOptions<T> = {}): Promise<T | true 
       ],
     )
 
+    const opener = document.activeElement
     const dialog: OpenDialog & ModalHandle<T> = {
       node: card,
       dismissible: options.dismissible,
-      returnFocus: document.activeElement,
+      opener,
+      heir: heirOf(opener, opener?.closest('.modal, .page') ?? document.body),
       close(reason: CloseReason, value?: T) {
         const index = stack.indexOf(dialog)
         if (index < 0) return
@@ -147,7 +152,8 @@ export function open<T = true>(options: ModalOptions<T> = {}): Promise<T | true 
         tooltip.hide()
         giveFocusBack(dialog)
         // The browser keeps a password field after its end, and would keep the page behind the dialog with it.
-        dialog.returnFocus = null
+        dialog.opener = null
+        dialog.heir = null
         // The scrim still catches the other half of a double click, which would press something on the page.
         card.inert = true
         for (const part of [card, scrim]) {
@@ -297,15 +303,14 @@ function tabbable(within: HTMLElement): HTMLElement[] {
 }
 
 /** The focus goes back to where it was before the dialog, unless it has moved on already. */
-function giveFocusBack(dialog: OpenDialog): void {
-  const target = dialog.returnFocus
+function giveFocusBack({ node, opener, heir }: OpenDialog): void {
   // A dialog above this one would otherwise return the focus into a card that is gone.
   for (const other of stack) {
-    if (dialog.node.contains(other.returnFocus)) other.returnFocus = target
+    if (node.contains(other.opener)) Object.assign(other, { opener, heir })
   }
   const focused = document.activeElement
-  const free = !focused || focused === document.body || dialog.node.contains(focused)
-  if (free && target instanceof HTMLElement && target.isConnected) target.focus({ preventScroll: true })
+  const free = !focused || focused === document.body || node.contains(focused)
+  if (free) heir?.()?.focus({ preventScroll: true })
 }
 
 function textButton(label: string, classes: string, onClick: () => void): HTMLButtonElement {

@@ -110,8 +110,8 @@ export function normaliseStatus(reply: unknown): ServerStatus {
       protocol: numberOf(version.protocol) || null,
     },
     players: {
-      online: numberOf(players.online),
-      max: numberOf(players.max),
+      online: headsOf(players.online),
+      max: headsOf(players.max),
       sample: sampleOf(players.sample),
     },
     motd: motdOf(status.description ?? ''),
@@ -209,6 +209,11 @@ function checkFavicon(value: unknown): string | null {
 
 function recordOf(value: unknown): Record<string, unknown> {
   return isPlainObject(value) ? value : {}
+}
+
+/** Some servers make their numbers up. The game itself only knows those of 32 bits. */
+function headsOf(value: unknown): number {
+  return Math.max(0, Math.min(Math.trunc(numberOf(value)), 2 ** 31 - 1))
 }
 
 function numberOf(value: unknown): number {

@@ -71,10 +71,7 @@ function header(linked?: DiscordLink | null, pending?: PendingLink | null): HTML
     tight: true,
     plain: true,
     body: el('div', { class: 'row' }, [
-      el('span', {
-        class: `dot dot--${linked ? 'ok' : 'idle'}`,
-        dataset: { pending: !linked && Boolean(pending) },
-      }),
+      el('span', { class: `dot dot--${linked ? 'ok' : pending ? 'warn' : 'idle'}` }),
       statusLine([
         words,
         linked?.mc?.name && `plays as ${linked.mc.name}`,

@@ -62,7 +62,9 @@ const ui: UiFacade = {
   },
 
   focusSearch() {
-    const field = document.querySelector<HTMLInputElement>(SEARCH_FIELD)
+    const fields = [...document.querySelectorAll<HTMLInputElement>(SEARCH_FIELD)]
+    // A short list hides its own.
+    const field = fields.find(field => field.checkVisibility())
     if (!field) {
       palette.show()
       return false

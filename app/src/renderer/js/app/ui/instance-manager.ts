@@ -5,16 +5,18 @@ import {
   field,
   instanceTile,
   launcherMark,
+  progress,
   slider,
   statusLine,
   textField,
 } from '../../components/widgets/index.js'
 import { accentPresets } from '../../core/appearance.js'
 import { confirmOnEnter } from '../../core/confirm-on-enter.js'
-import { clamp, esc, formatMemory } from '../../core/dom.js'
+import { clamp, esc, formatMemory, setChildren, setText } from '../../core/dom.js'
 import * as modal from '../../core/modal.js'
 import * as toast from '../../core/toast.js'
 import { memoryOf } from '../instances.js'
+import { hasEnded, jobFraction, jobPhaseLabel } from '../job-progress.js'
 import { attempt, instance as instanceOf, patch, settings, store } from '../state.js'
 import { context } from './current.js'
 import { instanceDelete } from './instance-delete.js'
@@ -77,7 +79,7 @@ export async function instanceManager(instance?: InstanceView | null): Promise<v
     },
   })
   name.focus()
-  const stop = store.subscribe('instances', version.render)
+  const stop = store.subscribe(['instances', 'downloads'], version.render)
   await closed
   stop()
 }
@@ -150,7 +152,10 @@ function lookEditor(draft: InstanceView): HTMLElement {
   ])
 }
 
-/** The version has a dialog of its own, above this one: what was typed here stays. */
+/**
+ * The version has a dialog of its own, above this one: what was typed here stays. Its installation is followed here,
+ * since the home page is hidden.
+ */
 function versionField({ id }: InstanceView) {
   const present = el('div')
   const change = button({
@@ -159,16 +164,28 @@ function versionField({ id }: InstanceView) {
     size: 'sm',
     onClick: () => versionPicker({ instance: instanceOf(id) }),
   })
+  const bar = progress({ striped: true })
+  const doing = el('span', { class: 'field__hint' })
+  const installing = el('div', { role: 'status' }, [bar, doing])
   const render = (): void => {
     const version = instanceOf(id)?.version
-    present.replaceChildren(
+    const job = Object.values(store.state.downloads).find(job => job.instanceId === id && !hasEnded(job))
+    setChildren(
+      present,
       statusLine([version ? { text: version, data: true } : { text: 'None chosen yet', tone: 'warn' }]),
     )
+    installing.hidden = !job
+    if (!job) return
+    bar.setValue(jobFraction(job))
+    setText(doing, jobPhaseLabel(job))
   }
   render()
   const node = field({
     label: 'Game version',
-    control: el('div', { class: 'row' }, [present, el('span', { class: 'spacer' }), change]),
+    control: el('div', { class: 'grid grid--tight' }, [
+      el('div', { class: 'row' }, [present, el('span', { class: 'spacer' }), change]),
+      installing,
+    ]),
   })
   return { node, render }
 }
@@ -220,6 +237,8 @@ function sizeField(draft: InstanceView) {
         draft.resolution = Object.keys(size).length > 0 ? size : null
       },
     })
+    // What the settings hold is theirs to judge.
+    input.defaultValue = input.value
     input.inputMode = 'numeric'
     input.setAttribute('aria-label', label)
     return input
@@ -228,7 +247,9 @@ function sizeField(draft: InstanceView) {
   const height = dimension('height', 'Height', settings('minecraft.height', 720))
 
   function check(): void {
-    const wrong = [width, height].find(({ value }) => !/^\s*([1-9]\d{2,4})?\s*$/.test(value))
+    const wrong = [width, height].find(
+      ({ value, defaultValue }) => value !== defaultValue && !/^\s*([1-9]\d{2,4})?\s*$/.test(value),
+    )
     if (!wrong) return
     wrong.dataset.invalid = 'true'
     wrong.focus()

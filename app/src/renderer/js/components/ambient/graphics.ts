@@ -1,6 +1,6 @@
 import { settings } from '../../app/state.js'
 
-const SOFTWARE_RATE = 30 // frames a second
+const SOFTWARE_RATE = 15 // frames a second: nothing in the air moves by more than three pixels in one
 const HALF_FRAME = 8 // ms, of most screens
 
 /** Browsers that draw without a graphics card name one of these programs in its place. */
@@ -24,19 +24,28 @@ export function framePause(): number {
   return Math.max(0, 1000 / Math.min(chosen, bearable) - HALF_FRAME)
 }
 
+/** What is drawn in the next frame. */
+const waiting = new Set<FrameRequestCallback>()
+let isAsked = false
+
 /**
- * The first frame after the pause. One that only finds out that it has nothing to draw would cost as much as any other.
- * Returns the function that takes the wish back.
+ * The first frame after the pause, or an earlier one if another decoration waits for that already: each frame costs as
+ * much for one as for all. Returns the function that takes the wish back.
  */
 export function frameAfter(pause: number, draw: FrameRequestCallback): () => void {
-  let frame = 0
-  const ask = () => {
-    frame = requestAnimationFrame(draw)
+  waiting.add(draw)
+  if (!isAsked) {
+    isAsked = true
+    // A frame that only finds out that it has nothing to draw would cost as much as any other.
+    if (pause > 0) setTimeout(() => requestAnimationFrame(drawAll), pause)
+    else requestAnimationFrame(drawAll)
   }
-  const timer = pause > 0 ? setTimeout(ask, pause) : undefined
-  if (pause === 0) ask()
-  return () => {
-    clearTimeout(timer)
-    cancelAnimationFrame(frame)
-  }
+  return () => waiting.delete(draw)
+}
+
+function drawAll(time: number): void {
+  isAsked = false
+  const draws = [...waiting]
+  waiting.clear()
+  for (const draw of draws) draw(time)
 }

@@ -1,7 +1,7 @@
 /**
- * Animated weather behind the page, in layers that shift with the pointer. To save power it moves only while the
- * player is active, and stops some time after the last input. If the machine can't keep up, the page does without
- * it and without its blur.
+ * Animated weather behind the page, in layers that shift with the pointer. It moves while the window is in front. If
+ * the processor has to draw it, that's only while the player is active. If the machine can't keep up, the page does
+ * without it and without its blur.
  */
 import { themeById } from '../../../../shared/themes.js'
 import type { ComponentHandle } from '../../app/context.js'
@@ -19,6 +19,7 @@ export interface AmbientHandle extends ComponentHandle {
 }
 
 const REST_AFTER = 10_000 // ms without a movement of pointer or keys
+const LONGEST_WAIT = 1500 // ms until the page knows whether there is a graphics card
 const SETTLE_TIME = 1200 // ms from full speed to rest, and back
 const LONGEST_STEP = 48 // ms
 const SCROLL_PAUSE = 150 // ms after the last scrolling, which needs every frame for itself
@@ -60,10 +61,10 @@ export function mount(): AmbientHandle {
     )
   }
 
-  /** Nobody is looking, or there is something in front of it. */
+  /** Nobody is looking, or there is something in front of it. Without a graphics card it also rests with the player. */
   function isResting(now: number): boolean {
     const isCovered = Boolean(modalLayer?.childElementCount)
-    return isCovered || now - lastActivity > REST_AFTER || !document.hasFocus()
+    return isCovered || !document.hasFocus() || (isSoftware && now - lastActivity > REST_AFTER)
   }
 
   function isWeak(): boolean {
@@ -81,11 +82,14 @@ export function mount(): AmbientHandle {
   })
   const relief = reliefTimer(framesAreCalm, () => showGraphics(isSoftware ? 'software' : 'fine'))
   let isSoftware = false
-  // Asking takes a while, and the first page comes first.
-  const asking = requestIdleCallback(() => {
-    isSoftware = isSoftwareDrawn()
-    if (!isWeak()) showGraphics(isSoftware ? 'software' : 'fine')
-  })
+  // Asking takes a while, and the first page comes first. But what draws slowly is never idle.
+  const asking = requestIdleCallback(
+    () => {
+      isSoftware = isSoftwareDrawn()
+      if (!isWeak()) showGraphics(isSoftware ? 'software' : 'fine')
+    },
+    { timeout: LONGEST_WAIT },
+  )
 
   function start(): void {
     if (isMoving) return

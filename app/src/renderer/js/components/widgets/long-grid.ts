@@ -1,4 +1,4 @@
-import { arrange, el, setAttributes, whenReleased } from '../../core/dom.js'
+import { arrange, el, keepFocus, setAttributes, whenReleased } from '../../core/dom.js'
 import { classes } from './parts.js'
 
 /** What stands for one item. Its elements stay, and `update` writes what has changed. */
@@ -152,7 +152,7 @@ export function longGrid<T extends { readonly id: string }>(options: LongGridOpt
 
   return {
     node,
-    show: items => whenReleased(node, () => show(items)),
+    show: items => whenReleased(node, () => keepFocus(node, () => show(items))),
     reveal(id) {
       const group = groups.find(({ items }) => items.some(item => item.id === id))
       if (!group) return

@@ -148,6 +148,8 @@ export function open(_context?: Context): Promise<{ completed: boolean }> {
       patch({ shell: { firstRun: false } })
       leaveStep()
       for (const part of behind) part.inert = false
+      const next = document.querySelector('.play__button') ?? document.querySelector('.page')
+      if (next instanceof HTMLElement) next.focus({ preventScroll: true })
       overlay.dataset.leaving = 'true'
       setTimeout(() => overlay.remove(), LEAVE_TIME)
       if (!completed)

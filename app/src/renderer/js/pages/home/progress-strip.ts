@@ -1,11 +1,11 @@
 import type { ModProgressEvent } from '../../../../shared/records/mods.js'
 import type { PageContext } from '../../app/context.js'
+import { hasEnded, jobDetail, jobFraction, jobPhaseLabel, leavesTrouble } from '../../app/job-progress.js'
 import { type DownloadJob, playInstance, store } from '../../app/state.js'
 import { netGate } from '../../components/net-gate.js'
 import { button, tipWhenCut } from '../../components/widgets/index.js'
 import { el, formatBytes, icon, percent, setText } from '../../core/dom.js'
 import type { Region } from '../region.js'
-import { hasEnded, jobDetail, jobFraction, jobPhaseLabel, leavesTrouble } from './job-progress.js'
 import { type Work, type WorkPanel, workPanel } from './work-panel.js'
 
 const LEAVE_TIME = 280 // ms, the time that the style sheet takes to close a panel

@@ -166,7 +166,11 @@ function mount(host: HTMLElement, context: PageContext): PageView {
   }
 
   renderInstances()
-  if (params.focus === 'selected') requestAnimationFrame(revealSelected)
+  if (params.focus === 'selected') {
+    // Only now: the page remembers how far down it was by what it was opened with.
+    context.router.setParams('instances', {}, { replace: true })
+    requestAnimationFrame(revealSelected)
+  }
   let known = store.state.instances.list.length
   const unsubscribe = store.subscribe(['instances', 'play', 'settings.java'], () => {
     renderInstances()

@@ -5,6 +5,7 @@ import {
   arrange,
   el,
   formatCount,
+  formatNumber,
   icon,
   keepFocus,
   setAttributes,
@@ -97,7 +98,7 @@ export function savedPanel(
       [
         `${stats.saved} saved`,
         `${stats.online} online`,
-        `${stats.players} playing`,
+        `${formatNumber(stats.players)} playing`,
         left > 0 && `${left} left out by the filter`,
       ]
         .filter(Boolean)

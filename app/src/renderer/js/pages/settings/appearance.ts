@@ -197,6 +197,14 @@ function surfacePanel(): HTMLElement {
 
 // ---------------------------------------------------------------- backdrop, movement
 
+/** A computer that can't keep up does without the weather for a while. */
+function weatherRow(): HTMLElement {
+  const row = toggleRow('appearance.animatedBackground', 'Snow, leaves or dust in the air')
+  const text = 'Paused, because this computer can’t keep up right now. It comes back by itself.'
+  row.querySelector('.setting__body')?.append(el('div', { class: 'setting__hint setting__pause', text }))
+  return row
+}
+
 function backdropPanel(): HTMLElement {
   const colour = (
     path: 'appearance.gradient.from' | 'appearance.gradient.to',
@@ -206,7 +214,7 @@ function backdropPanel(): HTMLElement {
   const hasPicture = Boolean(settings('appearance.staticWallpaper'))
   return sectionPanel('Behind the panels', 'Two drifting colours, and snow, leaves or dust.', [
     toggleRow('appearance.gradient.enabled', 'Drifting colours', 'A slow gradient over the picture.'),
-    toggleRow('appearance.animatedBackground', 'Snow, leaves or dust in the air'),
+    weatherRow(),
     settingRow({
       title: 'The two colours',
       control: el('div', { class: 'swatches', role: 'group', 'aria-label': 'The two colours' }, [

@@ -1,6 +1,7 @@
 /** Rows that each bind one control to one setting, and the frame around a section. */
+import { SETTINGS_DEFAULTS } from '../../../../shared/defaults.js'
 import type { SettingsDocument, SettingsSection } from '../../../../shared/records/settings.js'
-import { attempt, setSetting, settings } from '../../app/state.js'
+import { attempt, setSetting, setSettings, settings } from '../../app/state.js'
 import {
   button,
   type ChoiceOption,
@@ -241,6 +242,14 @@ export async function confirmSectionReset({ id, label }: SettingsSection): Promi
     title: 'Nothing was reset',
   })
   if (!reset.ok) return
+  // The assistant's settings are kept elsewhere, but shown there.
+  if (id === 'privacy') {
+    const { enabled, sendScanReports } = SETTINGS_DEFAULTS.ai
+    await setSettings([
+      ['ai.enabled', enabled],
+      ['ai.sendScanReports', sendScanReports],
+    ])
+  }
   success(`${label} is back to default`)
   redrawSection()
 }

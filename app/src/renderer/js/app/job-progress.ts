@@ -1,7 +1,7 @@
 /** What an install, a check or a runtime download says of itself, in the player's words. */
-import type { DownloadEvent, JobPhase } from '../../../../shared/records/versions.js'
-import { versionName } from '../../../../shared/version-name.js'
-import { clamp, formatBytes, formatCount, formatDuration, formatNumber, percent } from '../../core/format.js'
+import type { DownloadEvent, JobPhase } from '../../../shared/records/versions.js'
+import { versionName } from '../../../shared/version-name.js'
+import { clamp, formatBytes, formatCount, formatDuration, formatNumber, percent } from '../core/format.js'
 
 const TITLES: Readonly<Partial<Record<string, string>>> = {
   plan: 'Planning the install',

@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
-import { jobCounts, jobDetail, jobFraction, jobPhaseLabel } from '#app/renderer/js/pages/home/job-progress.js'
+import { jobCounts, jobDetail, jobFraction, jobPhaseLabel } from '#app/renderer/js/app/job-progress.js'
 import type { DownloadEvent } from '#app/shared/records/versions.js'
 
 /** Jobs arrive merged from many events, whose fields nobody has promised to be numbers. */
