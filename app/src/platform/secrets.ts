@@ -1,38 +1,44 @@
 /**
- * Protects texts for the current user of this computer: the system's own store (Secret Service, Keychain,
- * Windows Credential Store) holds one random key, and the texts themselves stay in the launcher's files.
+ * Encrypts texts for the current user of this computer. The system's own storage (Secret Service, Keychain or
+ * Windows Credential Store) has a single random key, and the encrypted texts are in the launcher's files.
  */
 
 import { execFile } from 'node:child_process'
 import { createCipheriv, createDecipheriv, randomBytes } from 'node:crypto'
 import { fileURLToPath } from 'node:url'
 
-/** Time for the player to type the store's password when the system asks for it. */
+/** Gives the player time to type a password for the storage. */
 const KEY_LIMIT_MS = 120_000
 
-/** Bytes of a key. */
+/** Length of a key in bytes. */
 export const KEY_LENGTH = 32
 
 const algorithm = 'aes-256-gcm'
 const nonceLength = 12
 const tagLength = 16
-/** The first byte of what `seal` returns, should the form ever change. */
+/** First byte of the result of `seal`, in case the format ever changes. */
 const version = 1
 
-/** Undefined until the store has given it. */
+/** Undefined until the storage has returned it. */
 let userKey: Buffer | undefined
 let asking: Promise<boolean> | undefined
-/** There is no store, or the player has refused its password. One that was only too slow is asked again. */
+/**
+ * There is no storage, or the player refused to type its password. If it was only slow, it is asked again.
+ */
 let wasRefused = false
 
-/** Whether texts can be sealed and opened right now. Where the computer has a store, `unlock` makes it so. */
+/**
+ * Whether texts can be sealed and opened right now. If the computer has such a storage, `unlock` makes it
+ * available.
+ */
 export function isAvailable(): boolean {
   return userKey !== undefined
 }
 
 /**
- * Asks the system's store for the key, unless it has given or refused it. The store may ask the player for a
- * password, so the answer can take minutes. `again` also asks a store that has refused. Never rejects.
+ * Asks the system's storage for the key, unless it has returned or refused it before. This may take minutes,
+ * because the player may have to type a password. With `again`, it is asked even after a refusal. Never
+ * rejects.
  */
 export function unlock({ again = false } = {}): Promise<boolean> {
   if (userKey || (wasRefused && !again)) return Promise.resolve(isAvailable())
@@ -42,7 +48,7 @@ export function unlock({ again = false } = {}): Promise<boolean> {
   return asking
 }
 
-/** With the user's own key, unless the caller brings one. */
+/** Uses the user's key, unless another one is given. */
 export function seal(text: string, key: Uint8Array = requireKey()): Uint8Array {
   const nonce = randomBytes(nonceLength)
   const cipher = createCipheriv(algorithm, key, nonce)
@@ -50,7 +56,7 @@ export function seal(text: string, key: Uint8Array = requireKey()): Uint8Array {
   return Buffer.concat([Buffer.of(version), nonce, cipher.getAuthTag(), body])
 }
 
-/** Throws when the bytes were changed or sealed for another user. */
+/** Throws if the bytes were changed, or sealed for another user. */
 export function open(sealed: Uint8Array, key: Uint8Array = requireKey()): string {
   const bodyStart = 1 + nonceLength + tagLength
   if (sealed.length < bodyStart || sealed[0] !== version) throw new Error('This is not a sealed text')
@@ -65,7 +71,7 @@ function requireKey(): Buffer {
   return userKey
 }
 
-/** The store may keep its caller waiting for ever, so a separate process asks it. */
+/** Asked by a separate process, because the storage may never answer. */
 function readKey(): Promise<boolean> {
   const program = fileURLToPath(new URL('print-key.js', import.meta.url))
   const options = { encoding: 'buffer', timeout: KEY_LIMIT_MS, killSignal: 'SIGKILL' } as const

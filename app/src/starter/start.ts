@@ -32,7 +32,7 @@ delete process.env.PELTO_ON_TRIAL
 delete process.env.PELTO_FAILED_VERSION
 if (!(await tryNext())) await startCurrent()
 
-/** True when nothing more is to be started. */
+/** Returns true if nothing else has to be started. */
 async function tryNext(): Promise<boolean> {
   const { next, tries } = readVersions(home)
   if (!next) return false
@@ -75,7 +75,7 @@ async function startCurrent(): Promise<void> {
   }
   if (spare) giveUp(current, { current: spare })
   if (spare && (await starts(spare))) return
-  tell('This launcher is not complete. Unpack it again; your worlds and settings stay.')
+  tell('This launcher is incomplete. Unpack it again. You’ll keep your worlds and settings.')
   process.exit(1)
 }
 
@@ -100,9 +100,9 @@ async function starts(version: string): Promise<boolean> {
   }
 }
 
-/** Later starts are faster by it. It lies beside the version and goes with it. */
+/** Compiled code makes later starts faster. It is stored next to the version and deleted with it. */
 function keepCompiledCode(folder: string): void {
-  // Only newer runtimes have it.
+  // Only newer versions of Node.js have this function.
   const keep: unknown = Reflect.get(module, 'enableCompileCache')
   if (typeof keep === 'function') Reflect.apply(keep, module, [folder])
 }
@@ -117,11 +117,11 @@ function run(version: string, env: NodeJS.ProcessEnv = {}, channel: 'ipc'[] = []
 
 function giveUp(version: string, change: Partial<Versions>): void {
   note({ ...change, tries: 0, failed: version })
-  // The one that starts in its place tells the player.
+  // The version that starts instead tells the player.
   process.env.PELTO_FAILED_VERSION = version
 }
 
-/** False in a folder that can't be written, and on a full disk. */
+/** Returns false if the folder isn't writable, or the disk is full. */
 function note(change: Partial<Versions>): boolean {
   try {
     writeVersions(home, change)
@@ -131,7 +131,10 @@ function note(change: Partial<Versions>): boolean {
   }
 }
 
-/** Shows a message with the first of these programs that is installed: few players would see a terminal. */
+/**
+ * Shows a message with the first of these programs that is installed, because few players would see a
+ * terminal.
+ */
 function tell(text: string): void {
   console.error(text)
   const windows = join(

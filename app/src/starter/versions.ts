@@ -12,24 +12,27 @@ import { existsSync, readdirSync, readFileSync, renameSync, writeFileSync } from
 import { basename, join } from 'node:path'
 
 export interface Versions {
-  /** Has shown its page before. */
+  /** The version that has shown its page before. */
   current: string
-  /** Has been downloaded and is tried out at the next start. */
+  /** A downloaded version, which is tried at the next start. */
   next: string | null
-  /** Starts in a row, of `next` or else of `current`, that haven't shown a page yet. */
+  /** How often `next`, or else `current`, has been started in a row without showing a page. */
   tries: number
   /** The last version that was given up because it showed no page. */
   failed: string | null
 }
 
-/** In each version's `runtime`, whatever the player has called the program they start. */
+/**
+ * The program in each version's `runtime`. It has this name even if the player has renamed the one they
+ * start.
+ */
 export const RUNTIME = process.platform === 'win32' ? 'PeltoLauncher.exe' : 'node'
 
 export function versionFolder(home: string, version: string): string {
   return join(home, 'versions', version)
 }
 
-/** The program's entry in a version's folder. */
+/** The main script of a version. */
 export function entryOf(home: string, version: string): string {
   return join(versionFolder(home, version), 'app', 'dist', 'main', 'index.js')
 }
@@ -38,7 +41,7 @@ export function isInstalled(home: string, version: unknown): version is string {
   return typeof version === 'string' && basename(version) === version && existsSync(entryOf(home, version))
 }
 
-/** A version can bring a Node.js of its own; the others share the starter's. */
+/** A version may have its own Node.js. All others share the starter's. */
 export function runtimeOf(home: string, version: string): string {
   const own = join(versionFolder(home, version), 'runtime', RUNTIME)
   return existsSync(own) ? own : process.execPath
@@ -54,13 +57,16 @@ export function readVersions(home: string): Versions {
   }
 }
 
-/** What starts when `current` has stopped working: the newest of the others that wasn't given up. */
+/** The version to start if `current` has stopped working: the newest other one that hasn't failed. */
 export function spareVersion(home: string): string | undefined {
   const { current, next, failed } = readVersions(home)
   return installed(home).findLast(version => ![current, next, failed].includes(version))
 }
 
-/** Leaves the old choice or the new one. `replace` may be more patient than the system's own. */
+/**
+ * Even after a crash, either the old choice or the new one is there. `replace` can be set to a function that
+ * tries for longer.
+ */
 export function writeVersions(
   home: string,
   change: Partial<Versions>,
@@ -69,19 +75,20 @@ export function writeVersions(
   const file = join(home, 'versions.json')
   const temporary = `${file}.tmp`
   const before = readVersions(home)
-  // The disk takes its time. Only losing the tries of a version that has worked before costs nothing.
+  // Waiting for the disk takes time, and is only unnecessary for the tries of a version that has worked
+  // before.
   const flush = before.next !== null || Object.keys(change).some(name => name !== 'tries')
   writeFileSync(temporary, JSON.stringify({ ...before, ...change }), { flush })
   replace(temporary, file)
 }
 
-/** Rather another one than the version that has failed. Empty if none is installed. */
+/** Prefers any version to the one that has failed. Empty if none is installed. */
 function newest(home: string, failed: unknown): string {
   const versions = installed(home)
   return versions.findLast(version => version !== failed) ?? versions.at(-1) ?? ''
 }
 
-/** The newest last. */
+/** Sorted from oldest to newest. */
 export function installed(home: string): string[] {
   try {
     const names = readdirSync(join(home, 'versions')).filter(name => isInstalled(home, name))

@@ -25,7 +25,7 @@ test('versions are compared by their numbers, and a release comes after its tria
 test('without news there is nothing to download, and a working copy says so', async () => {
   assert.equal((await updater.check({ silent: true })).status, 'current')
   assert.deepEqual(told, ['current'], 'a silent search tells only its result')
-  await assert.rejects(updater.download(), /from its sources/)
+  await assert.rejects(updater.download(), /from its source code/)
   assert.throws(() => updater.install(), /No new version/)
 })
 

@@ -1,4 +1,4 @@
-/** The release channel of the server mods: which builds the network has published, and a checked copy of each. */
+/** The published releases of the server mods, with a checked copy of each that is used. */
 import { rmSync, statSync } from 'node:fs'
 import { mkdir, rm } from 'node:fs/promises'
 import { join } from 'node:path'
@@ -27,7 +27,7 @@ import { readManifest } from './network-service/replies.js'
 import { paths } from './paths.js'
 
 export interface WantedRelease {
-  /** Game version; without one, whatever the service thinks best. */
+  /** The game version. Without one, the service decides. */
   mc?: string | null
   loader?: string | null
 }
@@ -53,18 +53,21 @@ interface BrandPayloadsFile {
   cache: Record<string, CachedJar>
   /** Release id by mod id. */
   pinned: Record<string, string>
-  /** The newest one, whatever it was asked for. */
+  /** The newest list, for any game version. */
   manifest: ReleaseManifest | null
   manifestAt: number | null
-  /** The newest one for each game version and loader. */
+  /** The newest list for each game version and loader. */
   manifests: Record<string, StoredManifest>
-  /** The release that was last told of, by mod id. */
+  /** The last release that was announced, by mod id. */
   announced: Record<string, string>
 }
 
-/** Every launch asks, and shouldn't wait for the same silence again. What still comes serves the next one. */
+/**
+ * How long a launch waits if the service didn't answer the last time. A later reply is used by the next
+ * launch.
+ */
 const AWAY_PATIENCE_MS = 1000
-const LATE: RefreshResult = { ok: false, error: 'The service takes too long to answer.' }
+const LATE: RefreshResult = { ok: false, error: 'The service is taking too long to answer.' }
 const JAR = { algorithm: 'sha256', timeout: 20_000, retries: 1 }
 const NAME_LENGTH = 80
 const REFRESH_AFTER_START_MS = 4000
@@ -80,15 +83,15 @@ const DEFAULTS: BrandPayloadsFile = {
 
 const log = logger.scope('server mods')
 const listeners = new Listeners<ReleaseEvent>('server mods')
-/** The refresh under way for each game version and loader. */
+/** Running refreshes, by game version and loader. */
 const refreshes = new Map<string, Promise<RefreshResult>>()
-/** The release that is being looked for or downloaded, by id. */
+/** Releases that are being looked for or downloaded, by id. */
 const fetching = new Map<string, Promise<EnsureResult>>()
-/** The last refresh failed. */
+/** Whether the last refresh failed. */
 let isAway = false
 let store: JsonStore<BrandPayloadsFile> | undefined
 
-/** Tells of each release that has arrived, once. */
+/** Subscribes to new releases. Each is emitted once, when it has been downloaded. */
 export const on = listeners.add
 
 export function init(): void {
@@ -97,14 +100,14 @@ export function init(): void {
     defaults: DEFAULTS,
     debounceMs: 400,
     onCorrupt: backup =>
-      log.warn(`The releases of the server mods could not be read. The file lies in ${backup}`),
+      log.warn(`The releases of the server mods could not be read. The file is kept as ${backup}`),
   })
   const stored = store.load()
   const sound = readStored(stored)
   if (!isDeepStrictEqual(sound, stored)) store.replace(sound)
 }
 
-/** Clears up and looks for new releases, a moment after the start: nobody waits for either. */
+/** Deletes unused releases and looks for new ones, a moment after the start, when there is time for it. */
 export function refreshSoon(): void {
   setTimeout(() => {
     try {
@@ -116,7 +119,7 @@ export function refreshSoon(): void {
   }, REFRESH_AFTER_START_MS).unref()
 }
 
-/** Asks for the published releases and fetches those that are used. Never fails. */
+/** Asks for the published releases and downloads those that are used. Never rejects. */
 export function refresh(wanted: WantedRelease = {}): Promise<RefreshResult> {
   const key = keyOf(wanted)
   const running = refreshes.get(key)
@@ -133,7 +136,9 @@ export function refresh(wanted: WantedRelease = {}): Promise<RefreshResult> {
   return started
 }
 
-/** The checked jars to use for a game version and loader; without the service those it named last. */
+/**
+ * The checked jars for a game version and loader. Without the service, the ones from its last list are used.
+ */
 export async function resolve(wanted: WantedRelease): Promise<ReleaseResolution> {
   const known = store?.data.manifests[keyOf(wanted)]
   const refreshed = refresh(wanted)
@@ -174,7 +179,10 @@ export function status(): BrandPayloadsStatus {
   }
 }
 
-/** Keeps a mod at one release from the next launch on; without a release it follows the network again. */
+/**
+ * Keeps a mod at one release, beginning with the next launch. Without a release, the mod follows the newest
+ * one again.
+ */
 export function pin(modId: string, releaseId: string | null): BrandPayloadsStatus {
   const { manifest, cache, pinned } = opened().data
   const { [modId]: _before, ...others } = pinned
@@ -184,11 +192,11 @@ export function pin(modId: string, releaseId: string | null): BrandPayloadsStatu
     if (!isKnown) throw new Error('This release is no longer offered. Refresh the list and choose another.')
   }
   keep({ pinned: releaseId ? { ...others, [modId]: releaseId } : others })
-  log.info(releaseId ? `${modId} stays at release ${releaseId}` : `${modId} follows the newest release`)
+  log.info(releaseId ? `${modId} stays on release ${releaseId}` : `${modId} follows the newest release`)
   return status()
 }
 
-/** Deletes the cached jars that nothing refers to any more. */
+/** Deletes cached jars that are no longer used. */
 export function prune(): { pruned: number } {
   const { cache, pinned, manifest, manifests } = opened().data
   const known = [manifest, ...Object.values(manifests).map(entry => entry.manifest)]
@@ -212,19 +220,19 @@ export function prune(): { pruned: number } {
   return { pruned: removed.size }
 }
 
-/** What the player calls a server mod. */
+/** The name of a server mod for the player. */
 export function label(modId: string): string {
   return managedLabel(`${modId}-`)
 }
 
-/** Fetches a release unless its jar is here already. */
+/** Downloads a release, unless its jar is in the cache. */
 export function ensure(release: ServerModRelease): Promise<EnsureResult> {
   const running = fetching.get(release.id)
   if (running) return running
   const started = ensureNow(release)
     .catch((cause): EnsureResult => {
       const error = messageOf(cause)
-      log.warn(`The release ${release.id} could not be fetched: ${error}`)
+      log.warn(`The release ${release.id} could not be downloaded: ${error}`)
       return { file: null, error }
     })
     .finally(() => fetching.delete(release.id))
@@ -247,7 +255,7 @@ async function refreshNow(wanted: WantedRelease): Promise<RefreshResult> {
   return { ok: true, manifest, fetched }
 }
 
-/** Leaves out the mods whose jar can't be had: the packaged one serves instead. */
+/** Leaves out mods whose jar can't be downloaded. Then the packaged one is used. */
 async function ensureReleases(manifest: ReleaseManifest, mc?: string | null): Promise<ResolvedRelease[]> {
   const ready: ResolvedRelease[] = []
   for (const [modId, entry] of Object.entries(manifest.mods)) {
@@ -267,7 +275,7 @@ async function ensureReleases(manifest: ReleaseManifest, mc?: string | null): Pr
   return ready
 }
 
-/** The pinned release, else the current one; never one that is made for another game version. */
+/** The pinned release, or else the current one, but never one for another game version. */
 function pickRelease(
   modId: string,
   { releases, current }: ManifestModEntry,
@@ -301,7 +309,7 @@ async function ensureNow(release: ServerModRelease): Promise<EnsureResult> {
   return { file, fetched: true }
 }
 
-/** Its path, when it is still there and whole. */
+/** The path of the jar, if it still exists and is complete. */
 function cachedJar(jar: CachedJar | undefined): string | null {
   return jar && statSync(jar.file, { throwIfNoEntry: false })?.size === jar.size ? jar.file : null
 }
@@ -340,7 +348,7 @@ function clean(name: string): string {
   return name.replace(/[^\w.-]/g, '_')
 }
 
-/** What is damaged counts as missing, and the next refresh brings it again. */
+/** Damaged entries count as missing. The next refresh downloads them again. */
 function readStored(file: BrandPayloadsFile): BrandPayloadsFile {
   return {
     version: 1,
@@ -364,7 +372,7 @@ function readJar(value: unknown): CachedJar | undefined {
   return { sha256, file, size, at: numberOf(fields?.at) ?? 0 }
 }
 
-/** At once, so that a sudden end loses nothing. Each member is replaced whole. */
+/** Saved immediately, so that a crash loses nothing. Each member is replaced as a whole. */
 function keep(changes: Partial<BrandPayloadsFile>): void {
   opened().replace({ ...opened().data, ...changes })
   opened().flush()

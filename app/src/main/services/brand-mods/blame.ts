@@ -3,16 +3,19 @@ import { MOD_IDS } from '../../../shared/server-mod-names.js'
 
 const FAILURE =
   /Mixin apply failed|Critical injection failure|InvalidInjectionException|InvalidMixinException|MixinApplyError|MixinTransformerError|MixinInitialisationError|Could not load mod|ModResolutionException/gi
-/** Characters between the name of a mod and the failure that it counts for. */
+/** A failure counts for a mod if it is at most this many characters away from its name. */
 const NEAR = 4000
 const SHORTEST = 8
-/** As in `\t- pelto-brand 1.0.0` at the start, and in `\t\tpelto-brand: Pelto Brand 1.0.0` of a crash report. */
+/**
+ * What surrounds a mod in a list of all mods: `\t- pelto-brand 1.0.0` at startup, `\t\tpelto-brand: Pelto
+ * Brand 1.0.0` in a crash report.
+ */
 const LISTED = { before: /^\s[\s|\\-]*$/, after: /^(?:: | \d)/ }
 const LINE_START = 80
 
 /**
- * The server mod that a crashed game's output points at. That the loader lists a mod says nothing: it does so at
- * every start, close to the failures of all others.
+ * The server mod that probably caused a crash, by the game's output. Lists of all mods don't count: the
+ * loader prints one at every start, close to the failures of other mods.
  */
 export function blameFor(output: string): ServerModId | null {
   if (output.length < SHORTEST) return null

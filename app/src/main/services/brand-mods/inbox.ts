@@ -1,6 +1,6 @@
 /**
- * Hands unlocked badges to the game: one line for each in a file of the game's folder, which the network's own mod
- * reads. Its fields are kind, title and detail, with a tab between them.
+ * Passes unlocked badges to the game, through a file in the game's folder that the network's own mod reads.
+ * Each badge is a line with kind, title and detail, separated by tabs.
  */
 import { appendFileSync, readdirSync, writeFileSync } from 'node:fs'
 import { dirname, join } from 'node:path'
@@ -22,7 +22,7 @@ export type InboxResetResult = { file: string; lines: 0 } | { file: string; erro
 
 export interface BadgePublishResult {
   published: number
-  /** In the order written; absent when no badge was waiting. */
+  /** In the order in which they were written; missing if there were no new badges. */
   ids?: string[]
 }
 
@@ -35,7 +35,7 @@ export function inboxPath(instanceId: string): string {
   return join(instances.gamePath(instanceId), 'pelto', 'unlocks.tsv')
 }
 
-/** Before each game, so that it only hears of what is new. */
+/** Empties the file before each game, so that the game only shows new badges. */
 export function resetInbox(instanceId: string): InboxResetResult {
   const file = inboxPath(instanceId)
   try {
@@ -49,7 +49,7 @@ export function resetInbox(instanceId: string): InboxResetResult {
   }
 }
 
-/** The line that was written, if any. */
+/** Adds a line for a badge and returns it; undefined if that fails. */
 export function appendUnlock(instanceId: string, { kind, title, detail }: UnlockEntry): string | null {
   const heading = clipField(title, 80)
   if (heading === '') return null
@@ -66,8 +66,8 @@ export function appendUnlock(instanceId: string, { kind, title, detail }: Unlock
 }
 
 /**
- * Each badge reaches the game once, whichever instance is played. Without a server mod nothing reads the file, and
- * the badges wait for a game that has one.
+ * Writes all badges that the game hasn't received yet, whichever instance is played. Without a server mod
+ * that reads the file, they wait for a game that has one.
  */
 export function publishBadges(instanceId: string): BadgePublishResult {
   if (!hasServerMod(instanceId)) return { published: 0 }
@@ -82,14 +82,14 @@ export function publishBadges(instanceId: string): BadgePublishResult {
   return { published: ids.length, ids }
 }
 
-/** From here on badges reach the running game within half a minute. */
+/** From now on, new badges reach the running game within half a minute. */
 export function startLive(instanceId: string): void {
   stopLive()
   liveTimer = setInterval(() => {
     try {
       publishBadges(instanceId)
     } catch (error) {
-      log.warn(`New badges could not be handed to the game: ${messageOf(error)}`)
+      log.warn(`New badges could not be passed to the game: ${messageOf(error)}`)
     }
   }, LIVE_MS).unref()
 }

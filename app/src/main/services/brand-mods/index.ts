@@ -1,4 +1,4 @@
-/** The server network's own mods: the launcher puts them into every instance that can have them. */
+/** The server network's own mods, which the launcher installs in every instance that can run them. */
 export { blameFor } from './blame.js'
 export { appendUnlock, inboxPath, publishBadges, resetInbox, startLive, stopLive } from './inbox.js'
 export { packagedVersions, payload } from './packaged.js'

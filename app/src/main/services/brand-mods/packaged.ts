@@ -5,16 +5,16 @@ import { application } from '../../../platform/index.js'
 import { ANY_VERSION } from '../../../shared/server-mod-names.js'
 import { fieldsOf, listOf, parseJson, textOf } from '../../util/json.js'
 
-/** A jar that can be put into a mods folder. */
+/** A jar that can be installed in a mods folder. */
 export interface ServerModJar {
-  /** The file name it gets there. */
+  /** The jar's file name in the mods folder. */
   name: string
   file: string
-  /** The game versions it serves; null when the index doesn't know the jar. */
+  /** The game versions that it is made for; null if the index doesn't list the jar. */
   mc: readonly string[] | null
 }
 
-/** Read afresh each time: these are a few dozen files. */
+/** Read again each time, because there are only a few dozen files. */
 export function payload(): ServerModJar[] {
   const folder = packagedDir()
   const versions = readIndex(folder)
@@ -24,7 +24,7 @@ export function payload(): ServerModJar[] {
     .filter(({ file }) => statSync(file, { throwIfNoEntry: false })?.isFile())
 }
 
-/** The game versions that the packaged jars serve. */
+/** All game versions with a packaged jar. */
 export function packagedVersions(): string[] {
   const versions = payload().flatMap(({ mc }) => mc ?? [])
   return [...new Set(versions)].filter(version => !ANY_VERSION.includes(version)).sort()

@@ -31,7 +31,8 @@ export function init(): void {
     file: paths.files.brandMods,
     defaults: { version: 1, disabled: false, disabledReason: null, disabledAt: null, delivered: {} },
     debounceMs: 500,
-    onCorrupt: backup => log.warn(`The state of the server mods could not be read and lies in ${backup}`),
+    onCorrupt: backup =>
+      log.warn(`The state of the server mods could not be read. The file is kept as ${backup}`),
   })
   store.load()
   if (isForcedOff()) log.info('The server mods are off for this start')
@@ -52,7 +53,7 @@ export function isDisabled(): boolean {
   return isForcedOff() || store?.data.disabled === true
 }
 
-/** They leave each instance with its next launch. */
+/** Each instance loses its server mods the next time it starts. */
 export function disable(reason = 'The server mods were switched off.'): BrandModsStatus {
   if (isForcedOff()) return status()
   const at = Date.now()
@@ -79,12 +80,12 @@ export function noteDelivered(badges: readonly string[]): void {
   save({ delivered: Object.fromEntries(badges.map(id => [id, at])) })
 }
 
-/** Read each time, as the variable may come and go in one process. */
+/** Checked each time, because the variable may change while the process runs. */
 function isForcedOff(): boolean {
   return process.env.PELTO_NO_BRAND_MODS === '1'
 }
 
-/** At once: a game that crashes can take the launcher with it. */
+/** Saved immediately, because a crashing game can take the launcher down with it. */
 function save(changes: Partial<BrandModsFile>): void {
   opened().patch(changes)
   opened().flush()

@@ -18,18 +18,18 @@ import { packagedVersions, payload, type ServerModJar } from './packaged.js'
 import { emit, isDisabled } from './switch.js'
 
 export interface BrandSyncResult {
-  /** Why the mods are not in place. */
+  /** Why the server mods weren't installed. */
   skipped?: string
-  /** Lower case; empty without one. */
+  /** In lower case; empty if the instance has no loader. */
   loader?: string
-  /** The same for the player, naming the game version. */
+  /** The reason for the player, with the game version. */
   reason?: string
   /** File names. */
   installed?: string[]
   refreshed?: string[]
   /** Number of jars moved out of the mods folder. */
   removed?: number
-  /** The game versions that are served. */
+  /** The game versions for which there are server mods. */
   have?: string[]
   dir?: string
 }
@@ -38,8 +38,8 @@ const log = logger.scope('server mods')
 
 export async function sync(instanceId: string): Promise<BrandSyncResult> {
   const result = await bringUpToDate(instanceId)
-  // Now, or the watched folder would be taken for one that the player has changed. Besides, this switches off
-  // clients that aren't allowed, also those copied in while nobody was looking.
+  // Counted right away: otherwise, it would look as if the player had changed the mods folder. This also
+  // switches off banned clients, even those that were copied in while the folder wasn't watched.
   if (instances.get(instanceId)) await countMods(instanceId)
   return result
 }
@@ -57,7 +57,7 @@ async function bringUpToDate(instanceId: string): Promise<BrandSyncResult> {
     const reason = `There are no server mods for Minecraft ${gameVersion}.`
     const have = packagedVersions()
     const removed = await clearManaged(dir)
-    log.info(`${reason} They exist for ${have.join(', ') || 'no version'}`)
+    log.info(`${reason} Versions with server mods: ${have.join(', ') || 'none'}`)
     emit({ type: 'unserved-version', instanceId, reason, removed, have, at: Date.now() })
     return { skipped: 'Not made for this version', loader, reason, removed, have }
   }
@@ -97,7 +97,7 @@ async function bringUpToDate(instanceId: string): Promise<BrandSyncResult> {
   return { loader, installed, refreshed, removed, dir }
 }
 
-/** The jars for an instance. A published release takes the place of the packaged jar of the same mod. */
+/** The jars for an instance. A published release replaces the packaged jar of the same mod. */
 export async function payloadFor(
   instance: InstanceRecord,
 ): Promise<{ jars: ServerModJar[]; unavailable: ServerModJar[] }> {
@@ -117,12 +117,12 @@ async function releasesFor(mc: string, loader: string | null): Promise<ResolvedR
   try {
     return (await serverModReleases.resolve({ mc, loader })).releases
   } catch (error) {
-    log.warn(`The releases of the server mods can't be used: ${messageOf(error)}`)
+    log.warn(`The releases of the server mods could not be used: ${messageOf(error)}`)
     return []
   }
 }
 
-/** Under a name that a later sync knows again, whatever the release is called. */
+/** Chooses a file name that the next sync recognises, whatever the release is called. */
 function jarOf({ modId, releaseId, file, fileName = '' }: ResolvedRelease): ServerModJar {
   const own = basename(fileName.replaceAll('\\', '/'))
   const isUsable = isManagedName(own) && /\.jar$/i.test(own) && own.toLowerCase().startsWith(`${modId}-`)
@@ -145,12 +145,12 @@ async function clearManaged(dir: string): Promise<number> {
     makeFolder(dir)
     return await sweepManaged(dir)
   } catch (error) {
-    log.warn(`The server mods could not be moved out: ${messageOf(error)}`)
+    log.warn(`The server mods could not be moved to the backups: ${messageOf(error)}`)
     return 0
   }
 }
 
-/** Moves out what belongs to the server mods and is not to be kept; the player's own mods stay. */
+/** Moves server mods to the backups, except those in `keep`. The player's own mods stay. */
 async function sweepManaged(dir: string, keep: ReadonlySet<string> = new Set()): Promise<number> {
   let moved = 0
   for (const name of readdirSync(dir)) {

@@ -1,25 +1,28 @@
-/** Reads the documents that mods describe themselves with, as leniently as the mod loaders do. */
+/** Reads the files in which mods describe themselves, as tolerantly as the mod loaders do. */
 import json5 from 'json5'
 import { parse as parseTomlDocument } from 'smol-toml'
 import { isPlainObject } from '../../util/objects.js'
 
-/** Both may lack their end, so that none of them is searched for twice. */
+/** The closing quote or comment mark may be missing, so that a broken text isn't searched again and again. */
 const STRING_OR_COMMENT = /"[^"\\]*(?:\\(?:.|$)[^"\\]*)*(?:"|$)|\/\/[^\n]*|\/\*.*?(?:\*\/|$)/gs
 
-/** Far deeper than any description. A text of nothing but brackets takes the parsers seconds. */
+/** Far deeper than any real description. Parsers need seconds for a text of nothing but brackets. */
 const MAX_DEPTH = 100
 
-/** Also with comments, bare names, a comma too many and line breaks inside texts. Undefined when unreadable. */
+/**
+ * Also allows comments, names without quotes, trailing commas, and line breaks inside texts. Undefined if it
+ * can't be read.
+ */
 export function parseLenientJson(data: Buffer): unknown {
   const text = decode(data)
   if (isTooDeep(text)) return undefined
   try {
     return JSON.parse(text)
   } catch {
-    // Rare, and slower.
+    // Tolerant parsing is slower, and rarely needed.
   }
   try {
-    // The parser warns of each of these separators on the terminal, which takes longer than all the rest.
+    // The parser prints a warning for each of these separators, which takes longer than everything else.
     const plain = text.replace(/[\u2028\u2029]/g, ' ')
     return json5.parse(plain.replace(STRING_OR_COMMENT, escapeLineBreaks))
   } catch {
@@ -27,7 +30,7 @@ export function parseLenientJson(data: Buffer): unknown {
   }
 }
 
-/** Undefined when unreadable. */
+/** Undefined if it can't be read. */
 export function parseToml(data: Buffer): Record<string, unknown> | undefined {
   try {
     const document: unknown = parseTomlDocument(decode(data))
@@ -37,7 +40,7 @@ export function parseToml(data: Buffer): Record<string, unknown> | undefined {
   }
 }
 
-/** A member of the main part of a jar's manifest. Long lines go on after a line break and one blank. */
+/** A value from the main section of a jar's manifest. Long lines continue after a line break and a space. */
 export function manifestValue(data: Buffer, name: string): string | undefined {
   const [main = ''] = decode(data).replace(/\r\n?/g, '\n').replace(/\n /g, '').split('\n\n', 1)
   const start = `${name.toLowerCase()}:`

@@ -5,7 +5,10 @@ import type { FlagHit, TrustedHit } from '../../../shared/records/mods.js'
 import { type JarMetadata, lookInto, readModMetadata } from './metadata.js'
 import { enabledForm } from './names.js'
 
-/** What the tables say about a jar. One that can't be read is known by its file name only. */
+/**
+ * Looks a jar up in the tables of banned clients and trusted packages. If it can't be read, only its file
+ * name counts.
+ */
 export function judge(
   fileName: string,
   metadata: JarMetadata | null,
@@ -24,13 +27,13 @@ export function judge(
   return { trusted: null, flagged: detectFlagged(FLAGGED_CLIENTS, haystack) }
 }
 
-/** Never fails. `name` is what the file is called, where it lies under another name for now. */
+/** Never throws. `name` is the real file name, if the file has a temporary one. */
 export function checkJarFlag(path: string, name = basename(path)): FlagHit | null {
   let metadata: JarMetadata | null = null
   try {
     metadata = lookInto(path, readModMetadata)
   } catch {
-    // Its name still counts.
+    // The file name is still checked.
   }
   return judge(name, metadata).flagged
 }

@@ -1,4 +1,4 @@
-/** The mods' own pictures, taken out of their jars for the page. */
+/** Extracts the mods' own pictures from their jars for the page. */
 import { existsSync, readdirSync, writeFileSync } from 'node:fs'
 import { rm } from 'node:fs/promises'
 import { basename, join } from 'node:path'
@@ -9,7 +9,7 @@ import { logger } from '../../util/logger.js'
 import type { ZipArchive } from '../../util/zip.js'
 import { paths } from '../paths.js'
 
-/** The folder below the cache folder, and the same part of the pictures' addresses. */
+/** Folder inside the cache folder, and the same part of the pictures' addresses. */
 export const ICON_DIR = 'mod-icons'
 
 const ADDRESS = `app://cache/${ICON_DIR}/`
@@ -19,13 +19,13 @@ const MAX_ENTRY_NAME = 160
 
 const log = logger.scope('mods')
 
-/** Removes pictures that a launcher had only half written when it was killed. */
+/** Deletes unfinished pictures of a launcher that was killed. */
 export function clearHalfWritten(): void {
   const folder = join(paths.cache, ICON_DIR)
   if (existsSync(folder)) clearLeftovers(folder)
 }
 
-/** The entry that looks most like the mod's logo. */
+/** The picture that most looks like the mod's logo. */
 export function findLogoEntry(entryNames: readonly string[], modId: string | null): string | null {
   const candidates = entryNames.filter(
     name => name.length < MAX_ENTRY_NAME && /\.png$/i.test(name) && /icon|logo/i.test(name),
@@ -38,17 +38,17 @@ export function findLogoEntry(entryNames: readonly string[], modId: string | nul
 }
 
 export interface ModIcon {
-  /** Where the page finds it once it is kept. */
+  /** The picture's address for the page, once it has been saved. */
   address: string
-  /** Puts it into the cache, unless it is there. False when that fails. */
+  /** Saves the picture in the cache, if it isn't there yet. Resolves to false if that fails. */
   keep(): Promise<boolean>
 }
 
-/** Takes the logo out of an open jar; null when there is none to show. */
+/** Reads the logo from an open jar; null if there is none. */
 export function readModIcon(archive: ZipArchive, logoPath: string | null): ModIcon | null {
   const entry = logoPath ? archive.get(logoPath) : undefined
   if (!entry || entry.uncompressedSize === 0 || entry.uncompressedSize > MAX_ICON_BYTES) return null
-  // By content, so that a renamed jar keeps its picture and a newer one brings its own.
+  // The id depends on the content: a renamed jar keeps its picture, and a new version gets its own.
   const id = shortId(`${entry.name}:${entry.crc32}:${entry.uncompressedSize}`, ID_LENGTH)
   const address = `${ADDRESS}${id}.png`
   if (hasIcon(address)) return { address, keep: async () => true }
@@ -56,12 +56,15 @@ export function readModIcon(archive: ZipArchive, logoPath: string | null): ModIc
     const picture = archive.read(entry, MAX_ICON_BYTES)
     return { address, keep: () => keep(address, picture) }
   } catch (error) {
-    log.warn(`The picture ${entry.name} can't be read: ${messageOf(error)}`)
+    log.warn(`The picture ${entry.name} could not be read: ${messageOf(error)}`)
     return null
   }
 }
 
-/** The test whether a picture is still there, for many at once: "Clear cache" takes them away. */
+/**
+ * Returns a function that checks whether a picture still exists, because "Clear cache" deletes them. Meant
+ * for checking many at once.
+ */
 export function keptIcons(): (address: string) => boolean {
   try {
     const names = new Set(readdirSync(join(paths.cache, ICON_DIR)))
@@ -81,13 +84,14 @@ async function keep(address: string, picture: Buffer): Promise<boolean> {
   const temporary = join(folder, `.${name}.${randomId(8)}.${process.pid}.tmp`)
   try {
     makeFolder(folder)
-    // So small a file is written sooner than another thread is asked to, and a first listing has hundreds.
+    // Written synchronously: for such a small file, that is faster than using another thread, and a first
+    // listing has hundreds.
     writeFileSync(temporary, picture)
     await replace(temporary, join(folder, name))
     return true
   } catch (error) {
     await rm(temporary, { force: true }).catch(() => {})
-    log.warn(`A mod's picture can't be kept: ${messageOf(error)}`)
+    log.warn(`A mod's picture could not be saved: ${messageOf(error)}`)
     return false
   }
 }

@@ -1,4 +1,4 @@
-/** The mods of each instance: what they are, which are on, and how new ones get in. */
+/** The mods of each instance: lists, switches, installs and watches them. */
 import { messageOf } from '../../util/errors.js'
 import { logger } from '../../util/logger.js'
 import * as instances from '../instances.js'
@@ -28,22 +28,24 @@ export { unwatch, unwatchAll, watch } from './watching.js'
 
 const log = logger.scope('mods')
 
-/** After the instances. */
+/** Call it after the instances have been opened. */
 export function init(): void {
   index.load()
   try {
     clearHalfWritten()
   } catch (error) {
-    log.warn(`Half written pictures could not be removed: ${messageOf(error)}`)
+    log.warn(`Unfinished pictures could not be deleted: ${messageOf(error)}`)
   }
-  clearStaging().catch(error => log.warn(`Half installed mods could not be removed: ${messageOf(error)}`))
+  clearStaging().catch(error =>
+    log.warn(`Unfinished installs of mods could not be deleted: ${messageOf(error)}`),
+  )
   settings.get().on('change', () => {
     if (!settings.performanceProfile().watchFilesystem) unwatchAll()
   })
   instances.on(countSelected)
 }
 
-/** The pages show the numbers of the selected instance, whichever of them is open. */
+/** Every page shows the numbers for the selected instance. */
 async function countSelected(): Promise<void> {
   const id = instances.selected()?.id
   if (id === undefined || overview(id)) return

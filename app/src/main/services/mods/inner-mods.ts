@@ -1,22 +1,25 @@
-/** The mods packed inside a mod's jar. The loader loads them, too, so other mods may rely on them. */
+/** Finds the mods inside a mod's jar. The loader loads them, too, so other mods may need them. */
 import { ZipArchive } from '../../util/zip.js'
 import { readModMetadata } from './metadata.js'
 
 export interface InnerMod {
-  /** Its own id, and the others that it answers to. */
+  /** The mod's own id, and any others that it provides. */
   ids: string[]
   version: string
-  /** Ids of the mods that it can't run without. */
+  /** Ids of the mods that it needs. */
   requires: string[]
 }
 
 const INNER_JAR = /^META-INF\/(jars|jarjar)\/[^/]+\.jar$/i
 const MAX_JARS = 300
 const MAX_JAR_BYTES = 64 * 1024 * 1024
-/** Jars in jars in jars are usual. */
+/** Jars inside jars inside jars are common. */
 const MAX_DEPTH = 5
 
-/** Unpacks every inner jar, so it takes longer than all else that is known of a mod. Jars that can't be read are left out. */
+/**
+ * Slower than reading anything else about a mod, because every inner jar is unpacked. Skips jars that can't
+ * be read.
+ */
 export async function readInnerMods(jarPath: string): Promise<InnerMod[]> {
   const found: InnerMod[] = []
   let jarsLeft = MAX_JARS
@@ -38,7 +41,7 @@ export async function readInnerMods(jarPath: string): Promise<InnerMod[]> {
     const archive = ZipArchive.open(jarPath)
     await look(archive, 1).finally(() => archive.close())
   } catch {
-    // The list of mods says what is wrong with it.
+    // The list of mods shows what is wrong with it.
   }
   return found
 }

@@ -1,4 +1,4 @@
-/** Brings jars into a mods folder: single ones, and those inside a ZIP archive. */
+/** Installs mods from jars, or from ZIP archives that contain them. */
 import { createReadStream, createWriteStream, existsSync } from 'node:fs'
 import { rm, stat, writeFile } from 'node:fs/promises'
 import { basename, join, posix } from 'node:path'
@@ -30,19 +30,19 @@ type OnProgress = (progress: ModInstallProgress) => void
 
 const MAX_NAME_LENGTH = 120
 const CUT_NAME_LENGTH = 100
-/** Leaves room for a number, the ending of a disabled mod, and that of a temporary file. */
+/** Leaves room for a number, and for the endings of disabled mods and temporary files. */
 const MAX_INSTALLED_BYTES = 210
 const MAX_JAR_BYTES = 512 * 1024 * 1024
 const MAX_ARCHIVE_BYTES = 4 * 1024 ** 3
 const CHUNK_BYTES = 1024 * 1024
-/** Folders in which macOS keeps its own notes about each file of an archive. */
+/** Folder for macOS's own notes about the files of an archive. */
 const MAC_NOTES = '__MACOSX'
 
 const log = logger.scope('mods')
-/** One after the other: of two equal jars the second must find the first. */
+/** One at a time, so that the second of two identical jars is recognised. */
 const placing = new Semaphore(1)
 
-/** What fails with one source is said in the result and never stops the others. */
+/** If a source fails, the result says why, and the others are still installed. */
 export async function install(
   instanceId: string,
   sources: readonly InstallSource[],
@@ -106,7 +106,7 @@ async function examine(file: string, instanceId: string, result: ModInstallResul
 async function* placeAll(path: string, dir: string, onProgress?: OnProgress): AsyncGenerator<Placed> {
   const status = await stat(path).catch(() => undefined)
   if (!status) throw new Error('This file is no longer there.')
-  if (!status.isFile()) throw new Error('This is a folder. Drop the mod files that are in it.')
+  if (!status.isFile()) throw new Error('This is a folder. Drop the mod files inside it instead.')
   if (!startsLikeArchive(path))
     throw new Error('This isn’t a working mod file. Download it again from the mod’s own page.')
   if (/\.zip$/i.test(path)) yield* placeFromArchive(path, dir, onProgress)
@@ -118,12 +118,12 @@ async function* placeFromArchive(path: string, dir: string, onProgress?: OnProgr
   let staging: string | undefined
   try {
     const jars = archive.entryList.filter(({ name, isDirectory }) => !isDirectory && isJarEntry(name))
-    if (jars.length === 0) throw new Error('There is no mod in this archive.')
+    if (jars.length === 0) throw new Error('There are no mods in this archive.')
     const total = jars.reduce((sum, { uncompressedSize }) => sum + uncompressedSize, 0)
     if (total > MAX_ARCHIVE_BYTES) throw new Error('The mods in this archive are too large.')
     staging = await stagingFolder()
     for (const entry of jars) {
-      // Under a name of our own: whatever the entry is called, it can't leave this folder.
+      // A fixed name, so that the entry can't lead out of this folder.
       const file = join(staging, 'unpacked.jar')
       await writeFile(file, await archive.readAsync(entry, MAX_JAR_BYTES))
       yield await placing.run(() => placeModFile(file, posix.basename(entry.name), dir, onProgress))
@@ -138,7 +138,7 @@ function isJarEntry(name: string): boolean {
   return /\.jar$/i.test(name) && !isUnsafeEntry(name) && !name.includes(MAC_NOTES)
 }
 
-/** The jar appears in the mods folder whole or not at all, and replaces no file that is there. */
+/** Copies a jar into the mods folder. It appears whole or not at all, and never replaces another file. */
 async function placeModFile(
   source: string,
   sourceName: string,
@@ -159,7 +159,7 @@ async function placeModFile(
     if ((await hashFile(candidate())) === (await hash)) return { name, duplicate: true, blocked }
   }
 
-  // What a launcher that was killed has left of it is written over when the player tries again.
+  // If a launcher was killed while copying, its unfinished file is overwritten.
   const temporary = join(dir, `${name}.copy`)
   let written = 0
   const counter = new Transform({
@@ -176,7 +176,7 @@ async function placeModFile(
       createWriteStream(temporary),
     )
     if (written !== size) throw new Error('This file changed while it was copied. Try again.')
-    // The name may have been taken meanwhile, as by a mod that was switched on.
+    // The name may have been taken meanwhile, for example by a mod that was switched on.
     while (existsSync(candidate())) number += 1
     replaceSync(temporary, candidate())
   } catch (error) {
@@ -186,13 +186,13 @@ async function placeModFile(
   return { name: basename(candidate()), duplicate: false, blocked }
 }
 
-/** A name that every system takes. */
+/** A file name that is valid on every system. */
 export function sanitizeInstallName(given: string): string {
   // biome-ignore lint/suspicious/noControlCharactersInRegex: those are what Windows refuses in names.
   const name = given.replace(/[\u0000-\u001f<>:"|?*]/g, '_').trim()
   if (!isModFile(name)) throw new Error(`"${name}" is not a mod. Mods are files that end in .jar.`)
   if (name.length <= MAX_NAME_LENGTH) return withMark(name, '', MAX_INSTALLED_BYTES)
-  // A cut through the middle of an emoji would leave half a character.
+  // Cutting an emoji in two would leave half a character.
   const start = name.slice(0, CUT_NAME_LENGTH).replace(/[\uD800-\uDBFF]$/, '')
   return withMark(start + enabledForm(name).slice(-4), '', MAX_INSTALLED_BYTES)
 }

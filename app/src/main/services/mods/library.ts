@@ -1,4 +1,4 @@
-/** Describes the jars of an instance's mods folder, and switches off those that must not be used. */
+/** Lists the mods of an instance with their details, and switches off banned clients. */
 import { createHash } from 'node:crypto'
 import { closeSync, openSync, readSync, renameSync, statSync } from 'node:fs'
 import { readdir, stat } from 'node:fs/promises'
@@ -34,15 +34,15 @@ interface Reading {
   icon: ModIcon | null
   error: string | null
   isUnfinished: boolean
-  /** Another look at the same content could only say the same. */
+  /** Reading the same content again would give the same result. */
   isSettled: boolean
 }
 
 const MAX_JAR_BYTES = 512 * 1024 * 1024
 const AT_ONCE = 6
-/** The longest time that a listing holds up everything else. */
+/** Maximum time for which a listing blocks other work. */
 const SLICE_MS = 8
-/** A jar without an end that has grown so recently is still on its way. */
+/** An incomplete jar that has changed this recently is probably still being copied. */
 const STILL_GROWING_MS = 10_000
 
 const NAME_LENGTH = 200
@@ -53,20 +53,20 @@ const log = logger.scope('mods')
 const listeners = new Listeners<ModEvent>('mods')
 const counted = new Listeners<string>('mods')
 const collator = new Intl.Collator()
-/** The last counts of each instance that was listed. */
+/** The latest counts of each instance that has been listed. */
 const countsOf = new Map<string, ModStats>()
-/** Jars whose last reading found them half written. */
+/** Jars that were incomplete when they were last read. */
 const unfinished = new Set<string>()
 
 export const on = listeners.add
 export const tell = listeners.emit
-/** Told of each instance whose counts have changed. */
+/** Subscribes to changes of the counts; listeners get the instance's id. */
 export const onCounted = counted.add
 
-/** What the last listing of the mods folder counted; undefined before the first one. */
+/** The counts of the last listing; undefined if there was none. */
 export function overview(instanceId: string): ModStats | undefined {
   const stats = countsOf.get(instanceId)
-  // The player may have given the instance another folder since.
+  // The instance may have another game folder by now.
   return stats?.dir === instances.modsPath(instanceId) ? stats : undefined
 }
 
@@ -97,7 +97,7 @@ export async function list(instanceId: string): Promise<ModListResult> {
     const record = results[position]
     if (record) records.push(record)
     else if (codeOf(errors[position]) === 'ENOENT') {
-      // Switched or removed meanwhile.
+      // The file was switched or removed meanwhile.
       const other = join(dir, isDisabled(name) ? enabledForm(name) : disabledForm(name))
       const renamed = files.includes(basename(other))
         ? null
@@ -121,8 +121,8 @@ function keepCounts(instanceId: string, stats: ModStats): void {
 }
 
 /**
- * What the index knows of a jar, provided that nothing is left to do about it. At once: a thousand questions to
- * the file system that are waited for take ten times as long.
+ * The stored details of a jar, unless there is something to do for it. Works synchronously: with a thousand
+ * files, waiting for each would take ten times as long.
  */
 function recall(
   file: string,
@@ -143,7 +143,7 @@ function recall(
   return record
 }
 
-/** Undefined for a file that can't be looked at; one of them must not keep all others from being listed. */
+/** Undefined if the file can't be read. That must not stop the listing of all others. */
 export function statusOf(file: string): Status | undefined {
   try {
     return statSync(file)
@@ -152,7 +152,7 @@ export function statusOf(file: string): Status | undefined {
   }
 }
 
-/** Reads a jar unless the index knows it. An enabled jar that must not be used is switched off on the way. */
+/** Reads a jar, unless the index knows it. If it is enabled but banned, it is switched off. */
 export async function describe(file: string, instanceId: string): Promise<ModRecord> {
   const known = recall(file, instanceId)
   if (known) return known
@@ -172,7 +172,7 @@ export async function describe(file: string, instanceId: string): Promise<ModRec
   const { flagged } = record
   if (flagged && record.blocking && record.enabled) {
     const name = quarantineJar(file, flagged)
-    // Not remembered, so that every listing tries again.
+    // Not stored, so that every listing tries again to switch it off.
     if (name === null) return record
     tell({ type: 'flagged', instanceId, name, replaces: fileName, flag: flagged })
     return describe(join(dirname(file), name), instanceId)
@@ -198,7 +198,7 @@ function readJar(file: string, status: Status): Reading {
   }
 }
 
-/** Where the file lies and what it is called now; the rest of a record comes from the jar's content. */
+/** The values that depend on the file's place and name. Everything else comes from the jar's content. */
 function placeOf(file: string, instanceId: string, { size, mtimeMs }: Status, blocking: boolean) {
   const fileName = basename(file)
   const enabled = !isDisabled(fileName)
@@ -246,7 +246,7 @@ function recordOf(
   }
 }
 
-/** The new file name; null when the file had to stay as it is. */
+/** Switches a jar off. Returns its new file name, or null if that failed. */
 function quarantineJar(file: string, { label }: FlagHit): string | null {
   const name = basename(file)
   try {
@@ -255,14 +255,14 @@ function quarantineJar(file: string, { label }: FlagHit): string | null {
     log.warn(`${name} was switched off: ${label}`)
     return basename(target)
   } catch (error) {
-    // Another listing was quicker.
+    // Another listing has already switched it off.
     if (codeOf(error) === 'ENOENT') throw error
     log.error(`${name} could not be switched off: ${messageOf(error)}`)
     return null
   }
 }
 
-/** An archive's directory comes last, so a jar that is still being copied has a beginning and no end. */
+/** Whether a jar is still being copied: it then has a beginning, but no directory, which comes last. */
 function isBeingWritten(file: string, { size, mtimeMs }: Status, cause: unknown): boolean {
   if (codeOf(cause) === 'EBUSY') return true
   if (!(cause instanceof NoArchiveError) || Math.abs(Date.now() - mtimeMs) > STILL_GROWING_MS) return false
@@ -273,11 +273,11 @@ function whyUnreadable(cause: unknown): string {
   if (cause instanceof ZipError) return `${cause.message} Download the mod again.`
   const code = codeOf(cause)
   return code === 'EACCES' || code === 'EPERM'
-    ? 'This file may not be read. Check that it belongs to you.'
+    ? 'You’re not allowed to read this file. Check that it belongs to you.'
     : messageOf(cause)
 }
 
-/** Whether the first two bytes are those of every ZIP archive. */
+/** Whether a file begins like a ZIP archive. */
 export function startsLikeArchive(file: string): boolean {
   const start = Buffer.alloc(2)
   const fd = openSync(file, 'r')
@@ -290,7 +290,7 @@ export function startsLikeArchive(file: string): boolean {
 }
 
 function failedRecord(name: string, error: string): ListedMod {
-  log.warn(`${name} can't be described: ${error}`)
+  log.warn(`${name} could not be read: ${error}`)
   return {
     id: name,
     fileName: name,
@@ -338,7 +338,7 @@ function emptyModStats(dir: string): ModStats {
   }
 }
 
-/** Some names end in marks that nobody sees. */
+/** Some names end in invisible characters. */
 function cleanName(value: string | null | undefined): string {
   return (value ?? '')
     .slice(0, NAME_LENGTH)
@@ -350,7 +350,7 @@ function cleanVersion(value: string | null | undefined): string | null {
   return value?.slice(0, VERSION_LENGTH) || null
 }
 
-/** On one line and without the game's colour codes. */
+/** Joined into one line, without the game's colour codes. */
 function cleanDescription(value: string | undefined): string {
   return (value ?? '').replace(/\s+/g, ' ').replace(/§./gu, '').trim().slice(0, DESCRIPTION_LENGTH)
 }
@@ -362,7 +362,7 @@ function displayNameFromFile(name: string): string {
     .trim()
 }
 
-/** The mod of a jar where an instance has it already, in whatever version. One that is on comes first. */
+/** Finds the mod in a jar among those of an instance, in any version. An enabled one comes first. */
 export async function findSame(instanceId: string, jarPath: string): Promise<ListedMod | undefined> {
   const { id } = lookInto(jarPath, readModMetadata)
   if (!id) return undefined

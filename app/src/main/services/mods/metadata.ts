@@ -1,4 +1,4 @@
-/** Reads from a mod's jar what the mod says about itself, whichever mod loader it was made for. */
+/** Reads the description in a mod's jar, for any mod loader. */
 import type { ModLoaderId } from '../../../shared/records/mods.js'
 import { isPlainObject } from '../../util/objects.js'
 import { ZipArchive } from '../../util/zip.js'
@@ -12,7 +12,7 @@ export interface JarMetadata {
   version: string | null
   authors: string[]
   description: string
-  /** The entry that holds the logo. */
+  /** The archive entry with the logo. */
   logoPath: string | null
   mcVersions: string[]
   requires: string[]
@@ -36,15 +36,15 @@ const MAX_PEOPLE = 8
 const MAX_GAME_VERSIONS = 6
 const MAX_IDS = 200
 const PREFERRED_ICON = '128'
-/** The game, its loaders and Java: never mods that could be missing. */
+/** The game, its loaders and Java. Mods require them, but they aren't mods. */
 const NOT_MODS = new Set(
   'minecraft java fabricloader quilt_loader forge neoforge minecraftforge fml mcp javafml'.split(' '),
 )
-/** Old mods name their loader in many ways, as in `mod_MinecraftForge` and `Forge1.8-11.14`. */
+/** Old mods name their loader in various ways, such as `mod_MinecraftForge` or `Forge1.8-11.14`. */
 const OLD_FORGE = /^(mod_)?(minecraft ?)?forge(\d|$)/i
-/** Stands for the version in the jar's manifest. */
+/** Placeholder for the version in the jar's manifest. */
 const BUILT_VERSION = /^\$\{file\.jarVersion\}$/
-/** What the tool that builds a mod should have filled in, and didn't. */
+/** Placeholders that the mod's build tool should have replaced. */
 const UNFILLED = /\$\{|@[A-Za-z_.]{1,60}@|^extension '/
 
 const NOTHING: Fields = {
@@ -63,7 +63,7 @@ export function isMixinConfig(entryName: string): boolean {
   return entryName.endsWith(MIXIN_CONFIG)
 }
 
-/** Documents that can't be read leave a mod without a name. */
+/** If the description can't be read, the mod has no name. */
 export function readModMetadata(archive: ZipArchive): JarMetadata {
   const entryNames = archive.fileNames()
   const { loader, ...fields } = describeFrom(archive, entryNames)
@@ -71,14 +71,14 @@ export function readModMetadata(archive: ZipArchive): JarMetadata {
   return {
     loader,
     ...fields,
-    // Some name a picture that was never packed.
+    // Some mods name a picture that isn't in the jar.
     logoPath: logo && archive.has(logo) ? logo : findLogoEntry(entryNames, fields.id),
     entryNames,
     mixinCount: entryNames.filter(isMixinConfig).length,
   }
 }
 
-/** Opens a jar for one look. Throws for a file that is no archive. */
+/** Opens a jar, calls `look` and closes it again. Throws if the file isn't an archive. */
 export function lookInto<T>(jarPath: string, look: (archive: ZipArchive) => T): T {
   const archive = ZipArchive.open(jarPath)
   try {
@@ -88,7 +88,10 @@ export function lookInto<T>(jarPath: string, look: (archive: ZipArchive) => T): 
   }
 }
 
-/** The first document that can be read counts. Where none can, the first there is still tells the loader. */
+/**
+ * Uses the first description that can be read. If there is none, the name of the first one still shows the
+ * loader.
+ */
 function describeFrom(archive: ZipArchive, entryNames: string[]): Fields & { loader: ModLoaderId } {
   const read = (name: string) => archive.read(name, MAX_DOCUMENT_BYTES)
   const readJson = (name: string): unknown => {
@@ -153,7 +156,7 @@ function fromQuilt(document: Document): Fields {
     name: filled(metadata.name) ?? trimmed(quilt.id),
     version: filled(quilt.version),
     description: proseOf(metadata.description),
-    // A record from each person to the part they had.
+    // The members are the contributors' names, each with their role.
     authors: peopleOf(isPlainObject(contributors) ? Object.keys(contributors) : contributors),
     logoPath: iconOf(metadata.icon),
     mcVersions: gameVersionsOf(depends.find(({ id }) => id === 'minecraft')?.versions),
@@ -168,7 +171,7 @@ function fromForge(
   builtVersion: () => string | null | undefined,
 ): Fields & { loader: ModLoaderId } {
   const mods = listOf(document.mods).filter(isPlainObject).map(foldNames)
-  // Some write the authors and the logo above the list of mods.
+  // Some mods have authors and logo outside the list of mods.
   const mod = { ...foldNames(document), ...mods[0] }
   const id = trimmed(mod.modid)
   const needs = needsOf(document.dependencies, id)
@@ -189,7 +192,10 @@ function fromForge(
   }
 }
 
-/** Filed under the mod's own id, or in one plain list. What stands under another id is left from a template. */
+/**
+ * The dependencies are listed under the mod's own id, or in one plain list. Entries under another id are left
+ * over from a template.
+ */
 function needsOf(
   dependencies: unknown,
   id: string | null,
@@ -228,7 +234,7 @@ function fromLegacy(document: unknown): Fields | undefined {
   }
 }
 
-/** From a text such as `required-after:Forge@[10,),CoFHCore`. */
+/** Reads ids from a text such as `required-after:Forge@[10,),CoFHCore`. */
 function idsIn(value: unknown): string[] {
   const text = (trimmed(value) ?? '').slice(0, 1000)
   return text
@@ -248,7 +254,7 @@ function filled(value: unknown): string | null {
   return text !== null && UNFILLED.test(text.slice(0, 200)) ? null : text
 }
 
-/** A list holds the lines. */
+/** A list contains the lines of the text. */
 function proseOf(value: unknown): string {
   return Array.isArray(value) ? value.map(trimmed).join(' ') : (trimmed(value) ?? '')
 }
@@ -281,14 +287,14 @@ function namesIn(text: string | null): string[] {
     .slice(0, MAX_PEOPLE)
 }
 
-/** One entry, or one for each size. */
+/** One picture, or one for each size. */
 function iconOf(value: unknown): string | null {
   if (typeof value !== 'object' || value === null) return trimmed(value)
   const sizes = new Map<string, unknown>(Object.entries(value))
   return trimmed(sizes.get(PREFERRED_ICON)) ?? [...sizes.values()].map(trimmed).find(Boolean) ?? null
 }
 
-/** A mod for any version names none. */
+/** Mods for any version name none. */
 function gameVersionsOf(value: unknown): string[] {
   return listOf(isPlainObject(value) ? (value.version ?? value.any ?? value.all) : value)
     .map(filled)

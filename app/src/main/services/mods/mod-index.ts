@@ -1,6 +1,6 @@
 /**
- * Remembers what was read from each jar, so that a jar is opened only when it is new or has changed. Losing this
- * file costs nothing but one slower listing.
+ * Stores what was read from each jar, so that only new and changed jars have to be opened. If this file is
+ * lost, the next listing is just slower.
  */
 import { mkdir } from 'node:fs/promises'
 import { dirname } from 'node:path'
@@ -16,7 +16,7 @@ import { paths } from '../paths.js'
 import { StoreFile, saveAtTheEnd } from '../store-file.js'
 import { disabledForm, enabledForm, isDisabled } from './names.js'
 
-/** What a file's status says about its content. */
+/** Size and time of a file. If both are the same, so is its content. */
 export interface Stamp {
   size: number
   mtimeMs: number
@@ -29,12 +29,12 @@ interface Entry extends Stamp {
 }
 
 const VERSION = 3
-/** Raise it when the same tables lead to another judgement. */
+/** Increase this number if the same tables now lead to other results. */
 const JUDGEMENT = 2
 const WRITE_DELAY_MS = 800
 
 const log = logger.scope('mods')
-/** By instance, then by file name. */
+/** Entries by instance, then by file name. */
 let entries = new Map<string, Map<string, Entry>>()
 let timer: NodeJS.Timeout | undefined
 
@@ -46,7 +46,7 @@ export function load(): void {
   const file = new StoreFile(paths.files.modIndex)
   try {
     const document = file.read()
-    if (!isPlainObject(document)) throw new Error('It holds no JSON object.')
+    if (!isPlainObject(document)) throw new Error('It isn’t a JSON object.')
     if (document.version !== VERSION || document.tables !== tablesId()) return
     const known = new Set(instances.list().map(({ id }) => id))
     for (const [key, entry] of Object.entries(isPlainObject(document.entries) ? document.entries : {})) {
@@ -56,13 +56,13 @@ export function load(): void {
     }
   } catch (error) {
     if (codeOf(error) === 'ENOENT') return
-    log.warn(`The index of mods could not be read and is made again: ${messageOf(error)}`, {
+    log.warn(`The index of mods could not be read and is created again: ${messageOf(error)}`, {
       backup: file.moveAside(),
     })
   }
 }
 
-/** What is known of a jar; also when it was only switched on or off since. */
+/** The stored details of a jar, even if it was switched on or off since. */
 export function find(
   instanceId: string,
   fileName: string,
@@ -78,13 +78,13 @@ export function find(
 }
 
 export function remember(instanceId: string, { size, mtimeMs }: Stamp, record: ModRecord): void {
-  // Where the file lies may change with the instance's folder.
+  // The path isn't stored, because the instance may get another folder.
   const { file: _, ...stored } = record
   entriesOf(instanceId).set(record.fileName, { size, mtimeMs: Math.floor(mtimeMs), record: stored })
   writeSoon()
 }
 
-/** Forgets the jars of an instance that are gone. */
+/** Forgets jars that no longer exist. */
 export function keepOnly(instanceId: string, fileNames: ReadonlySet<string>): void {
   const known = entriesOf(instanceId)
   for (const name of known.keys()) {
@@ -95,7 +95,7 @@ export function keepOnly(instanceId: string, fileNames: ReadonlySet<string>): vo
 }
 
 const atTheEnd = {
-  /** Writes what still waits for its delay. */
+  /** Writes changes that are still waiting for their delay. */
   flush(): void {
     if (!timer) return
     clearTimeout(timer)
@@ -133,7 +133,7 @@ function serialise(): string {
   return JSON.stringify({ version: VERSION, tables: tablesId(), entries: Object.fromEntries(all) })
 }
 
-/** Another one after every change of the tables, since each record holds their judgement. */
+/** Changes with the tables, because the stored results depend on them. */
 function tablesId(): string {
   return shortId(JSON.stringify([JUDGEMENT, FLAGGED_CLIENTS, TRUSTED_PACKAGES]))
 }

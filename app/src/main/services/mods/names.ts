@@ -1,9 +1,9 @@
-/** A mod is on or off by the name of its file alone: `x.jar` is loaded, `x.jar.disabled` is not. */
+/** Only the file name decides whether a mod is on: the loader reads `x.jar`, but not `x.jar.disabled`. */
 import { existsSync } from 'node:fs'
 import { basename, join } from 'node:path'
 
 const DISABLED = '.disabled'
-/** The longest file name that common file systems take. */
+/** The longest file name that common file systems allow. */
 export const MAX_NAME_BYTES = 255
 
 export function isModFile(name: string): boolean {
@@ -22,14 +22,14 @@ export function disabledForm(name: string): string {
   return isDisabled(name) ? name : name + DISABLED
 }
 
-/** The last part of what a caller names, so that nothing outside the mods folder is reached. */
+/** Only the last part of a path, so that nothing outside the mods folder can be reached. */
 export function fileNameOf(given: string): string {
   const name = basename(given)
   if (name === '' || name === '.' || name === '..') throw new Error('This is not the name of a mod file.')
   return name
 }
 
-/** `mark` before the ending, as in `x.1.jar.disabled`. The name is shortened where the disk wouldn't take it. */
+/** Inserts `mark` before the ending, as in `x.1.jar.disabled`. Shortens the name if it would get too long. */
 export function withMark(name: string, mark: string, maxBytes = MAX_NAME_BYTES): string {
   const plain = enabledForm(name)
   const dot = plain.lastIndexOf('.')
@@ -38,7 +38,7 @@ export function withMark(name: string, mark: string, maxBytes = MAX_NAME_BYTES):
   return cutToBytes(stem, maxBytes - Buffer.byteLength(ending)) + ending
 }
 
-/** The path for a file of this name, or of the first numbered one that is still free. */
+/** The path for this file name, or else the first numbered one that is free. */
 export function freePath(folder: string, name: string): string {
   return join(
     folder,
@@ -52,7 +52,7 @@ export function freeName(name: string, isTaken: (name: string) => boolean): stri
   return free
 }
 
-/** The longest beginning of whole characters that fits. */
+/** The longest beginning that fits, without cutting a character. */
 export function cutToBytes(text: string, maxBytes: number): string {
   if (Buffer.byteLength(text) <= maxBytes) return text
   let bytes = 0

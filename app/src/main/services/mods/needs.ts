@@ -1,18 +1,21 @@
-/** Works out which mods can't run without which others. */
+/** Works out which mods need which others. */
 import type { InnerMod } from './inner-mods.js'
 
 export interface Needing {
   name: string
-  /** Its own id, and the others that it answers to. */
+  /** The mod's own id, and any others that it provides. */
   ids: readonly string[]
   requires: readonly string[]
   inner: readonly InnerMod[]
 }
 
-/** For each mod the requirements that others meet, each with the names of these others. One of them is enough. */
+/**
+ * For each mod, its requirements that other mods meet. Each requirement lists those mods, and one of them is
+ * enough.
+ */
 export type Requirements = ReadonlyMap<string, readonly (readonly string[])[]>
 
-/** Leaves out ids that a mod brings itself, that are in `always`, and that no mod has. */
+/** Skips ids that the mod itself contains, that are in `always`, or that no mod has. */
 export function requirementsOf(mods: readonly Needing[], always: ReadonlySet<string>): Requirements {
   const providers = providersIn(mods)
   return new Map(
@@ -25,7 +28,9 @@ export function requirementsOf(mods: readonly Needing[], always: ReadonlySet<str
   )
 }
 
-/** By id. Of several mods with one id the loader takes the one in a file of its own, otherwise the newest. */
+/**
+ * The mods that provide each id. If several do, the loader uses the one in its own file, or else the newest.
+ */
 function providersIn(mods: readonly Needing[]): ReadonlyMap<string, string[]> {
   const providers = new Map<string, string[]>()
   const versions = new Map<string, string>()
@@ -44,8 +49,8 @@ function providersIn(mods: readonly Needing[]): ReadonlyMap<string, string[]> {
 }
 
 /**
- * All others that each mod can't run without, in an order in which those come first. Mods that need one another
- * follow one another.
+ * Orders the mods so that each comes after those it needs, and lists everything that each one needs. Mods
+ * that need each other are next to each other.
  */
 export function arrange(requirements: Requirements): Map<string, string[]> {
   const arranged = new Map<string, string[]>()
@@ -72,7 +77,7 @@ export function arrange(requirements: Requirements): Map<string, string[]> {
   return arranged
 }
 
-/** For when each mod that is left needs another one of them: as few as can run together. */
+/** Used if every remaining mod needs another one of them. Finds the smallest group that can run together. */
 function smallestRing(requirements: Requirements, waiting: ReadonlySet<string>): string[] {
   let ring = [...waiting]
   for (const name of waiting) {
@@ -85,7 +90,7 @@ function smallestRing(requirements: Requirements, waiting: ReadonlySet<string>):
   return ring
 }
 
-/** These mods and all that can't run without them. */
+/** These mods, and all that can't run without them. */
 export function withDependents(requirements: Requirements, names: readonly string[]): Set<string> {
   const off = new Set(names)
   for (let before = 0; before !== off.size; ) {

@@ -1,4 +1,4 @@
-/** Switches mods on and off, takes them out of the folder, and looks at one closely. */
+/** Switches mods on and off, removes them, and inspects single ones. */
 import { existsSync, readdirSync, renameSync, statSync } from 'node:fs'
 import { mkdir } from 'node:fs/promises'
 import { basename, join } from 'node:path'
@@ -36,13 +36,13 @@ import {
 const MAX_TOP_LEVEL = 60
 const NOT_THERE = 'This mod is no longer in the mods folder.'
 
-/** A client that isn't allowed was to be switched on. */
+/** The player tried to switch on a banned client. */
 class BlockedError extends Error {}
 
 const log = logger.scope('mods')
 let lastRemoval = 0
 
-/** Every jar of the folder, also those that no listing shows. */
+/** Counts every jar in the folder, even those that aren't listed. */
 export function capacity(instanceId: string): ModCapacity {
   const dir = instances.modsPath(instanceId)
   const capacity: ModCapacity = { dir, bytes: 0, count: 0 }
@@ -55,7 +55,9 @@ export function capacity(instanceId: string): ModCapacity {
   return capacity
 }
 
-/** Either form of the name will do. The file moves before this returns, so that nothing comes between. */
+/**
+ * Accepts the name with or without `.disabled`. Works synchronously, so that nothing can change meanwhile.
+ */
 export function setEnabled(instanceId: string, file: string, enabled: boolean): ModToggleResult {
   const name = fileNameOf(file)
   const otherForm = isDisabled(name) ? enabledForm(name) : disabledForm(name)
@@ -67,8 +69,8 @@ export function setEnabled(instanceId: string, file: string, enabled: boolean): 
 }
 
 /**
- * For a mod that keeps two names of its own while it is switched again and again. A mod installed meanwhile under
- * one of them takes its place.
+ * Switches a mod between two fixed file names, for a search that does so again and again. If another mod was
+ * installed under one of them, that one is switched.
  */
 export function switchBetween(
   instanceId: string,
@@ -76,13 +78,13 @@ export function switchBetween(
   enabled: boolean,
 ): ModToggleResult {
   const [wanted, other] = enabled ? [on, off] : [off, on]
-  // The last one is what a player makes of the second one by hand.
+  // The last name results if the player switches the mod on by hand.
   const current = present(instanceId, [wanted, other, enabledForm(off)])
   if (current === wanted) return { id: current, changed: false }
   return { id: rename(instanceId, current, wanted), previous: current, changed: true }
 }
 
-/** The first of these files that is there. */
+/** The first of these files that exists. */
 function present(instanceId: string, names: readonly string[]): string {
   const dir = instances.modsPath(instanceId)
   const current = names.find(name => existsSync(join(dir, name)))
@@ -90,13 +92,13 @@ function present(instanceId: string, names: readonly string[]): string {
   return current
 }
 
-/** The new name: another one than asked for where that is taken. */
+/** Renames a file and returns its new name. That differs from the wanted one if it is taken. */
 function rename(instanceId: string, current: string, wanted: string): string {
   const dir = instances.modsPath(instanceId)
   const flag = isDisabled(wanted) ? null : flagOf(instanceId, join(dir, current))
   if (flag && isBlocking(flag)) {
     throw new BlockedError(
-      `${flag.label} can’t be switched on: this file was recognised by "${flag.evidence}", and such clients are not allowed here.`,
+      `${flag.label} can’t be switched on: this file was recognised by "${flag.evidence}", and clients like that aren’t allowed here.`,
     )
   }
   const target = freePath(dir, wanted)
@@ -108,7 +110,7 @@ function rename(instanceId: string, current: string, wanted: string): string {
   return basename(target)
 }
 
-/** Files that can't be switched don't keep the others from it. */
+/** If a mod can't be switched, the others still are. */
 export function setEnabledBulk(instanceId: string, enabled: boolean): BulkToggleResult {
   const dir = instances.modsPath(instanceId)
   const blockedNames: string[] = []
@@ -120,7 +122,7 @@ export function setEnabledBulk(instanceId: string, enabled: boolean): BulkToggle
       if (setEnabled(instanceId, name, enabled).changed) changed += 1
     } catch (error) {
       const reason = messageOf(error)
-      log.warn(`${name} stays as it is: ${reason}`)
+      log.warn(`${name} could not be switched: ${reason}`)
       if (enabled) blockedNames.push(name)
       if (!(error instanceof BlockedError)) failed.push({ name, reason })
     }
@@ -128,13 +130,13 @@ export function setEnabledBulk(instanceId: string, enabled: boolean): BulkToggle
   return { changed, blocked: blockedNames.length, blockedNames, failed }
 }
 
-/** Moves the file into the trash folder, from which nothing is ever deleted. */
+/** Moves the file to the trash folder, from which nothing is ever deleted. */
 export async function remove(instanceId: string, file: string): Promise<ModRemoveResult> {
   const name = fileNameOf(file)
   if (isManagedName(name)) throw managedError(name)
   const path = resolveModFile(instanceId, name)
   const folder = join(paths.backups, 'mods', 'removed')
-  // No two files get the same name, not even those of two instances in one moment.
+  // Makes every name unique, even if two instances remove a mod at the same moment.
   lastRemoval = Math.max(Date.now(), lastRemoval + 1)
   const ending = `.${lastRemoval}.removed`
   const trash = join(folder, cutToBytes(name, MAX_NAME_BYTES - ending.length) + ending)
@@ -167,7 +169,7 @@ export async function inspect(instanceId: string, file: string): Promise<ModInsp
   }
 }
 
-/** The path of a mod that is there. */
+/** The path of an existing mod. */
 export function resolveModFile(instanceId: string, name: string): string {
   if (!isModFile(name)) throw new Error(`"${name}" is not the name of a mod file.`)
   const path = join(instances.modsPath(instanceId), name)
@@ -175,7 +177,7 @@ export function resolveModFile(instanceId: string, name: string): string {
   return path
 }
 
-/** What went wrong with a mod's file, and what to do about it. */
+/** Explains to the player why a mod's file can't be changed, and what to do. */
 export function fileError(cause: unknown, instanceId: string, name: string): Error {
   const code = codeOf(cause)
   const isHeld = code === 'EBUSY' || (process.platform === 'win32' && (code === 'EPERM' || code === 'EACCES'))
@@ -201,5 +203,5 @@ function flagOf(instanceId: string, path: string): FlagHit | null {
 }
 
 function managedError(name: string): Error {
-  return new Error(`${managedLabel(name)} belongs to the server network, and the launcher looks after it.`)
+  return new Error(`${managedLabel(name)} belongs to the server network. The launcher manages it for you.`)
 }

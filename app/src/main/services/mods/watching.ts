@@ -1,4 +1,4 @@
-/** Notices what happens in the mods folders behind the launcher's back. */
+/** Notices changes in the mods folders that the launcher hasn't made. */
 import { type FSWatcher, statSync, watch as watchFolder } from 'node:fs'
 import { isDeepStrictEqual } from 'node:util'
 import { messageOf } from '../../util/errors.js'
@@ -9,29 +9,29 @@ import { list, overview, tell } from './library.js'
 
 interface Watch {
   dir: string
-  /** Tells the folder from another one that takes its place. */
+  /** Identifies the folder, in case another one takes its place. */
   identity: string | undefined
   watcher: FSWatcher
   timer?: NodeJS.Timeout
 }
 
-/** After the last change of a burst. */
+/** How long to wait after the last of several changes. */
 const QUIET_MS = 400
-/** Until the next look at a folder in which a jar is still being copied. */
+/** How soon to look again if a jar is still being copied. */
 const UNFINISHED_MS = 1000
-/** Until the next look for a folder that was taken away. */
+/** How soon to look again if the folder is missing. */
 const AWAY_MS = 2000
 
 const log = logger.scope('mods')
 const watches = new Map<string, Watch>()
 
-/** Follows an instance's mods folder until `unwatchAll`. Never fails. */
+/** Watches an instance's mods folder until `unwatchAll`. Never throws. */
 export function watch(instanceId: string): void {
   if (!instances.get(instanceId)) return
   const dir = instances.modsPath(instanceId)
   const known = watches.get(instanceId)
   if (known?.dir === dir && known.identity !== undefined && known.identity === identityOf(dir)) return
-  // The player may have given the instance another game folder, or replaced this one.
+  // The instance has another game folder now, or the folder was replaced.
   unwatch(instanceId)
   try {
     makeFolder(dir)
@@ -51,7 +51,10 @@ export function unwatchAll(): void {
   for (const instanceId of [...watches.keys()]) unwatch(instanceId)
 }
 
-/** Also before the folder is deleted: some systems keep one that is watched. False when it wasn't. */
+/**
+ * Call it before deleting the folder, too: some systems can't delete a watched one. Returns false if it
+ * wasn't watched.
+ */
 export function unwatch(instanceId: string): boolean {
   const entry = watches.get(instanceId)
   if (!entry) return false
@@ -61,7 +64,10 @@ export function unwatch(instanceId: string): boolean {
   return true
 }
 
-/** A folder that was deleted sends no more news, even when it comes back. Some systems keep one that is watched. */
+/**
+ * Stops watching a deleted folder and waits until it exists again. A watcher doesn't notice that, and keeps
+ * some systems from deleting the folder completely.
+ */
 function waitFor(instanceId: string, entry: Watch): void {
   entry.watcher.close()
   entry.identity = undefined
@@ -71,7 +77,7 @@ function waitFor(instanceId: string, entry: Watch): void {
 function identityOf(dir: string): string | undefined {
   try {
     const { ino, birthtimeMs } = statSync(dir)
-    // The number alone may be given to the next folder.
+    // A new folder may get the same file number, but not the same time.
     return `${ino} ${birthtimeMs}`
   } catch {
     return undefined
@@ -93,9 +99,9 @@ async function look(instanceId: string): Promise<void> {
     if (!entry || entry !== watches.get(instanceId)) return
     if (missing) waitFor(instanceId, entry)
     else watch(instanceId)
-    // Files may have come between the listing and the new watch.
+    // Files may have been added before the new watcher was ready.
     if (entry !== watches.get(instanceId)) lookSoon(instanceId, QUIET_MS)
-    // What the launcher itself changes is counted when it happens.
+    // The launcher's own changes have been counted already.
     if (!isDeepStrictEqual(known, stats)) {
       tell({ type: 'folder', instanceId, stats, count: mods.length })
     }

@@ -1,13 +1,13 @@
-/** The badge catalogue as the player stands to it. */
+/** The badge catalogue with the player's progress. */
 import { BADGES } from '../../../shared/badges.js'
 import type { Badge, BadgeRow, BadgeStat, SeasonState } from '../../../shared/records/stats.js'
 
 export type Facts = Readonly<Record<BadgeStat, number>>
 
 export interface Unlocks {
-  /** When each was earned, by badge id. */
+  /** When each badge was earned, by its id. */
   at: Readonly<Record<string, number>>
-  /** Ids that no page has been told of. */
+  /** Ids of badges that no page has shown yet. */
   unseen: readonly string[]
 }
 
@@ -15,7 +15,7 @@ export function badgeRows(facts: Facts, unlocks: Unlocks, now: number): BadgeRow
   return BADGES.map(badge => rowOf(badge, facts, unlocks, now))
 }
 
-/** Seasonal badges aren't earned by facts, but by starting to play in their season. */
+/** Seasonal badges are earned by starting the game in their season, not by any counts. */
 export function isEarned({ stat, goal, season }: Badge, facts: Facts): boolean {
   if (season || !stat) return false
   return goal === undefined ? facts[stat] > 0 : facts[stat] >= goal

@@ -1,4 +1,4 @@
-/** Local calendar dates, written 2026-12-31, so that they sort and compare as texts. */
+/** Writes local dates such as 2026-12-31, which can be sorted and compared as text. */
 
 export function dayOf(time: number): string {
   const date = new Date(time)
@@ -6,13 +6,13 @@ export function dayOf(time: number): string {
   return `${date.getFullYear()}-${two(date.getMonth() + 1)}-${two(date.getDate())}`
 }
 
-/** Counted by the calendar: a day has 23 or 25 hours when the clocks change. */
+/** Counts by the calendar, because a day has 23 or 25 hours when the clocks change. */
 export function daysBefore(day: string, count: number): string {
   const [year = 0, month = 1, date = 1] = day.split('-').map(Number)
   return dayOf(new Date(year, month - 1, date - count, 12).getTime())
 }
 
-/** How many days in a row were played up to today; a day that has just begun may still be without a game. */
+/** The number of days in a row with a game, up to today. Today may still be without one. */
 export function daysInARow(played: ReadonlySet<string>, today: string): number {
   let day = played.has(today) ? today : daysBefore(today, 1)
   let count = 0

@@ -1,4 +1,4 @@
-/** Counts what the player plays: sessions, days in a row, and the badges earned by them. */
+/** Counts what the player plays: sessions, days in a row, and badges. */
 
 import { uptime } from 'node:os'
 import { BADGES } from '../../../shared/badges.js'
@@ -26,7 +26,7 @@ import { dayOf, daysBefore, daysInARow } from './days.js'
 
 interface StatsFile {
   version: number
-  /** ms since the epoch, as all times here. */
+  /** In ms since the epoch, like all times here. */
   firstSeen: number
   launches: number
   lastLaunchAt: number
@@ -35,21 +35,21 @@ interface StatsFile {
   lateSessions: number
   earlySessions: number
   longSessions: number
-  /** Play time by day. A day with a game that was hardly played has 0. */
+  /** Play time by day. A day counts as 0 if the game was started but hardly played. */
   days: Record<string, number>
   /** By instance id. */
   instances: Record<string, Playtime>
   /** Oldest first. */
   sessions: PlaySession[]
   /**
-   * The game that runs. `seenAt` is the last time at which it surely did, and `playedMs` how long it had run by then:
-   * the two times may come from a clock that was set in between.
+   * The running game. `seenAt` is when it was last seen running, and `playedMs` how long it had run by then.
+   * They are stored separately, because the clock may be changed in between.
    */
   open: { instanceId: string; startedAt: number; seenAt: number; playedMs: number } | null
   peaks: Record<PeakKey, number>
   /** When each badge was earned, by its id. */
   unlocked: Record<string, number>
-  /** Badges that no page has been told of. */
+  /** Ids of badges that no page has shown yet. */
   unseen: string[]
 }
 
@@ -73,10 +73,10 @@ const DEFAULTS: StatsFile = {
 }
 
 const DAY_MS = 86_400_000
-/** A game that ends sooner was not played. */
+/** Shorter sessions don't count. */
 const MIN_SESSION_MS = 2000
 const LONG_SESSION_MS = 4 * 3_600_000
-/** So much play time a launcher that is killed can lose. */
+/** If the launcher is killed, at most this much play time is lost. */
 const NOTE_MS = 30_000
 const SESSIONS_KEPT = 200
 const SESSIONS_SHOWN = 20
@@ -89,7 +89,7 @@ let sources: () => StatsSources = () => ({})
 let sourcesFailed = false
 let evaluating = false
 let noting: NodeJS.Timeout | undefined
-/** When the open session began, by a clock that nobody can set. Undefined when its game doesn't run any more. */
+/** When the open session began, by a clock that can't be changed. Undefined if its game isn't running. */
 let startedTick: number | undefined
 
 export const on = listeners.add
@@ -99,10 +99,10 @@ export function init(): JsonStore<StatsFile> {
   const opened = new JsonStore<StatsFile>({
     file: paths.files.stats,
     defaults: DEFAULTS,
-    // A broken one would keep the first page from opening.
+    // A damaged session would keep the first page from opening.
     clean: document => ({ ...document, sessions: document.sessions.filter(isSession) }),
     onCorrupt: (backup, error) =>
-      log.warn('The statistics could not be read and start afresh', { reason: error.message, backup }),
+      log.warn('The statistics could not be read and were reset', { reason: error.message, backup }),
   })
   opened.load()
   store = opened
@@ -111,14 +111,14 @@ export function init(): JsonStore<StatsFile> {
   return opened
 }
 
-/** Says where the counts of other services come from. */
+/** Sets where the numbers of other services come from. */
 export function setSources(provider: () => StatsSources): true {
   sources = typeof provider === 'function' ? provider : () => ({})
   sourcesFailed = false
   return true
 }
 
-/** Opens the session of a game that has started. */
+/** Begins a session when the game has started. */
 export function startSession(instanceId: string): OpenSession {
   if (data().open) endSession('signal')
   const now = Date.now()
@@ -145,23 +145,23 @@ export function startSession(instanceId: string): OpenSession {
   return { instanceId, startedAt: now, runningMs: 0 }
 }
 
-/** The game of an earlier launcher still runs: its session goes on. */
+/** Continues the session of a game that an earlier launcher has started. */
 export function continueSession(): void {
   const { open } = data()
   if (!open) return
-  // Nobody has seen it meanwhile, but it can't have run for longer than the computer.
+  // The game wasn't observed meanwhile, but it can't have run for longer than the computer.
   const unseenMs = Math.min(Math.max(0, Date.now() - open.seenAt), uptime() * 1000)
   startedTick = performance.now() - playedMs() - unseenMs
   noteSession()
   noting ??= setInterval(noteSession, NOTE_MS).unref()
 }
 
-/** Closes the open session and counts it; null when there is none. */
+/** Ends the open session and counts it; null if there is none. */
 export function endSession(reason: SessionEndReason): PlaySession | null {
   const { open } = data()
   if (!open) return null
   const { instanceId, startedAt } = open
-  // Left by a launcher that was killed, and nobody has seen its game since.
+  // If the launcher was killed, the session ends when its game was last seen.
   const endedAt = noting ? Date.now() : open.seenAt
   const ms = playedMs()
   clearInterval(noting)
@@ -217,7 +217,7 @@ export function badgeList(): BadgeRow[] {
 
 /** Unlocks every badge whose goal has been reached. */
 export function evaluate(): BadgeUpdate {
-  // A listener that hears of one badge may ask for the summary, which ends here again.
+  // A listener may ask for the summary, which calls this function again.
   if (evaluating) return { list: badgeList(), newly: [] }
   evaluating = true
   try {
@@ -241,7 +241,7 @@ export function takeUnlocks(): BadgeRow[] {
   return rows
 }
 
-/** Forgets everything but the first day, and goes on counting the game that runs. */
+/** Deletes everything except the first day. A running game continues to be counted. */
 export function reset(): StatsSummary {
   const { firstSeen, open } = data()
   opened().replace({ firstSeen, open })
@@ -249,7 +249,7 @@ export function reset(): StatsSummary {
   return summary()
 }
 
-/** Keeps the highest value ever seen. */
+/** Stores a value if it is the highest so far. */
 export function recordPeak(key: PeakKey, value: number): number {
   const peak = data().peaks[key]
   if (!(value > peak)) return peak
@@ -294,7 +294,7 @@ function noteSession(): void {
   if (data().open) opened().patch({ open: { seenAt: Date.now(), playedMs: playedMs() } })
 }
 
-/** Of the open session. */
+/** Play time of the open session. */
 function playedMs(): number {
   return Math.round(
     startedTick === undefined ? Number(data().open?.playedMs) || 0 : performance.now() - startedTick,
@@ -353,7 +353,7 @@ function counts(): StatsSources {
 
 function streak(): Streak {
   const today = dayOf(Date.now())
-  // Days after today come from a clock that was wrong.
+  // Days in the future come from a clock that was wrong.
   const played = Object.keys(data().days).filter(day => day <= today)
   const current = daysInARow(new Set(played), today)
   return { current, best: Math.max(data().bestStreak, current), lastDay: played.sort().at(-1) ?? null }

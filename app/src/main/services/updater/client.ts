@@ -1,6 +1,6 @@
 /**
- * Updates an installed launcher. A new version is unpacked beside the one that runs, and the next start tries it
- * out. Until then nothing that is needed is touched, so it may be interrupted at any moment.
+ * Updates an installed launcher. A new version is unpacked next to the running one, and tried at the next
+ * start. Until then nothing else is changed, so the update may be interrupted at any time.
  */
 import { existsSync } from 'node:fs'
 import { chmod, cp, mkdir, open, readdir, rm } from 'node:fs/promises'
@@ -25,15 +25,15 @@ import type { UpdateClient } from './index.js'
 import { fetchRelease, type Release } from './release.js'
 import { pageWorks, runningVersion } from './starter.js'
 
-/** In the folder of versions, but none of them. */
+/** Folder for an unfinished download. It is in the folder of versions, but isn't one. */
 const UNFINISHED = '.new'
-/** Virus scanners hold new files for a moment. */
+/** Virus scanners block new files for a moment. */
 const WHOLE_FOLDER = { recursive: true, force: true, maxRetries: 5 }
 const PLATFORM = `${process.platform}-${process.arch}`
 
 const log = logger.scope('updater')
 
-/** Undefined for a working copy, and for a build without a key to check releases with. */
+/** Undefined for a working copy, and for a build without a key to check releases. */
 export function createClient(restart: () => void): UpdateClient | undefined {
   const home = application.installationFolder()
   const { updateKey } = buildInfo()
@@ -42,7 +42,7 @@ export function createClient(restart: () => void): UpdateClient | undefined {
   return {
     async check(channel, { again }) {
       const release = await fetchRelease(channel, PLATFORM, updateKey)
-      // One that didn't work is only offered to a player who asks.
+      // If a version has failed before, it is only offered when the player asks for updates.
       const isWanted = release && (again || release.version !== readVersions(home).failed)
       found = isWanted ? release : null
       return found
@@ -54,7 +54,7 @@ export function createClient(restart: () => void): UpdateClient | undefined {
       } catch (error) {
         throw new Error(diskTrouble(error) ?? messageOf(error), { cause: error })
       } finally {
-        // A disk that has just filled up needs the room.
+        // Deleted immediately, because the disk may be full.
         await rm(join(home, 'versions', UNFINISHED), WHOLE_FOLDER).catch(() => {})
       }
     },
@@ -65,11 +65,11 @@ export function createClient(restart: () => void): UpdateClient | undefined {
 
 function confirm(home: string): string | null {
   const failed = process.env.PELTO_FAILED_VERSION ?? null
-  // Neither concerns the programs that the launcher starts.
+  // These variables must not be passed on to other programs.
   delete process.env.PELTO_FAILED_VERSION
   delete process.env.PELTO_ON_TRIAL
   pageWorks(home)
-  // The one before stays, should this one stop working.
+  // Keeps the previous version, in case this one stops working.
   void removeOthers(home, [runningVersion(), readVersions(home).next, spareVersion(home)])
   return failed
 }
@@ -78,7 +78,7 @@ async function removeOthers(home: string, kept: readonly (string | null | undefi
   for (const name of await readdir(join(home, 'versions'))) {
     if (kept.includes(name)) continue
     await rm(join(home, 'versions', name), WHOLE_FOLDER).catch(error =>
-      log.warn(`An old version can't be removed: ${messageOf(error)}`),
+      log.warn(`An old version could not be deleted: ${messageOf(error)}`),
     )
   }
 }
@@ -109,13 +109,13 @@ async function install(
       },
     }).catch(error => {
       if (!tooLong.signal.aborted) throw error
-      throw new Error('The server sent something else than the update. Try again later.', { cause: error })
+      throw new Error('The server didn’t send the update. Try again later.', { cause: error })
     })
     await extractZip(archive, join(unfinished, 'program', folder))
     await rm(archive, WHOLE_FOLDER)
     before += file.size
   }
-  // Versions without a Node.js of their own get the starter's, which may be another one than this.
+  // Versions without their own Node.js use the starter's, which may differ from the current one.
   const own = join(versionFolder(home, runningVersion()), 'runtime')
   if (files.length === 1 && existsSync(own)) {
     await cp(own, join(unfinished, 'program', 'runtime'), { recursive: true })
@@ -124,16 +124,16 @@ async function install(
   const folder = versionFolder(home, version)
   await rm(folder, WHOLE_FOLDER)
   await replace(join(unfinished, 'program'), folder)
-  if (!isInstalled(home, version)) throw new Error('The new version is not complete. Try again later.')
+  if (!isInstalled(home, version)) throw new Error('The new version is incomplete. Try again later.')
   writeVersions(home, { next: version, tries: 0, failed: null }, replaceSync)
 }
 
-/** Puts everything on the disk, where a power cut can't reach it. */
+/** Makes sure that everything is on the disk, so that a power cut can't damage it. */
 async function settle(folder: string): Promise<void> {
   for (const entry of await readdir(folder, { recursive: true, withFileTypes: true })) {
     if (!entry.isFile()) continue
     const path = join(entry.parentPath, entry.name)
-    // Archives don't tell which file is the program.
+    // ZIP archives don't mark the program as executable.
     if (entry.name === RUNTIME) await chmod(path, 0o755)
     const file = await open(path, 'r+')
     await file.sync().finally(() => file.close())

@@ -1,4 +1,4 @@
-/** Looks for new versions of the launcher, fetches them and lets the next start use them. */
+/** Finds new versions of the launcher, downloads them, and installs them at the next start. */
 import { application } from '../../../platform/index.js'
 import { APP } from '../../../shared/constants.js'
 import type { UpdateProgress, UpdaterSnapshot, UpdaterState } from '../../../shared/records/updater.js'
@@ -10,18 +10,21 @@ import { versionPolicy } from '../telemetry/index.js'
 
 export type UpdateChannel = UpdaterSnapshot['channel']
 
-/** What replaces the program itself. A working copy has none. */
+/** Replaces the program itself. A working copy has no such client. */
 export interface UpdateClient {
-  /** The newest release of the channel. `again` offers also one that was tried out and failed. */
+  /** Finds the newest release of the channel. With `again`, that may be one that has failed before. */
   check(
     channel: UpdateChannel,
     options: { again: boolean },
   ): Promise<{ version: string; notes: string } | null>
-  /** Resolves once the release is complete and its signature has been checked. */
+  /** Resolves once the release is complete and its signature is checked. */
   download(onProgress: (progress: UpdateProgress) => void): Promise<void>
-  /** Ends this launcher, after everything has been saved, and starts the new one. */
+  /** Saves everything, ends this launcher and starts the new one. */
   install(): void
-  /** The player sees a page, so this version works. Returns the new one that didn't, if that is why it runs. */
+  /**
+   * Call it when the player sees a working page. Returns the new version that failed, if this one runs in its
+   * place.
+   */
   confirm?(): string | null
 }
 
@@ -41,10 +44,10 @@ let state: UpdaterState = {
   lastCheckedAt: null,
 }
 
-/** Tells of every change, with the whole state. */
+/** Subscribes to every change; listeners get the whole state. */
 export const on = listeners.add
 
-/** Tells of a new version that didn't show its window, so that this one has started in its place. */
+/** Subscribes to failed updates: the new version didn't show its window, so this one runs instead. */
 export const onReverted = reverted.add
 
 export function useClient(next: UpdateClient | undefined): void {
@@ -55,10 +58,12 @@ export function current(): UpdaterSnapshot {
   return { ...state, launcherVersion: APP.version, packaged: application.isPackaged(), channel: channel() }
 }
 
-/** Never fails: what goes wrong becomes the state. A silent check tells nobody before it has a result. */
+/**
+ * Never rejects: errors become part of the state. With `silent`, nothing is emitted before there is a result.
+ */
 export async function check(options: { silent?: boolean; force?: boolean } = {}): Promise<UpdaterState> {
   const { silent = false, force = !silent } = options
-  // What is being fetched or waits to be installed is not asked for again.
+  // Doesn't check again while a version is being downloaded or waits to be installed.
   if (isFetching()) return state
   if (!silent) change({ status: 'checking', error: null })
   try {
@@ -80,12 +85,12 @@ function isFetching(): boolean {
   return downloading !== undefined || state.status === 'downloaded'
 }
 
-/** The player may have begun the download while the search was still on. */
+/** The player may have started the download before the check has ended. */
 function ended(result: Partial<UpdaterState>): UpdaterState {
   return isFetching() ? state : change({ ...result, lastCheckedAt: Date.now() })
 }
 
-/** One download at a time; whoever asks again gets the one under way. */
+/** Only one download at a time: a second call returns the running one. */
 export function download(): Promise<UpdaterState> {
   downloading ??= fetchUpdate().finally(() => {
     downloading = undefined
@@ -96,30 +101,30 @@ export function download(): Promise<UpdaterState> {
 export function install(): { installing: true } {
   const used = client
   if (!used || state.status !== 'downloaded') throw new Error('No new version has been downloaded yet.')
-  // The answer reaches the page first.
+  // Gives the reply time to reach the page.
   setImmediate(() => used.install())
   return { installing: true }
 }
 
-/** For a version whose page doesn't work, and so can't offer an update. The next start uses what this downloads. */
+/** Downloads an update if this version's page doesn't work and so can't offer one. The next start uses it. */
 export async function fetchUnasked(): Promise<void> {
   const { status } = await check({ silent: true, force: true })
   if (status === 'available') await download().catch(() => {})
 }
 
-/** Called once, when the player sees a page that works. */
+/** Called once, when the player sees a working page. */
 export function pageOpened(): void {
   try {
     const failed = client?.confirm?.()
     if (failed) reverted.emit(failed)
   } catch (error) {
-    log.warn(`Which version is to start can't be noted: ${messageOf(error)}`)
+    log.warn(`The version for the next start could not be saved: ${messageOf(error)}`)
   }
 }
 
 async function fetchUpdate(): Promise<UpdaterState> {
   if (state.status === 'downloaded') return state
-  if (!client) throw new Error('This launcher runs from its sources and is not updated by itself.')
+  if (!client) throw new Error('This launcher runs from its source code, so it doesn’t update itself.')
   if (!state.update) throw new Error('There is no new version to download.')
   change({
     status: 'downloading',
@@ -146,7 +151,7 @@ function channel(): UpdateChannel {
   return settings.all().developer.allowPrereleaseUpdater ? 'beta' : 'stable'
 }
 
-/** Compares the numbers of two versions; a pre-release comes before its release. */
+/** Compares two versions by their numbers. A pre-release comes before its release. */
 export function isNewer(version: string, than: string): boolean {
   const [numbers, suffix] = split(version)
   const [others, otherSuffix] = split(than)

@@ -1,4 +1,4 @@
-/** What is published of a new version. Nothing of it counts before its signature has been checked. */
+/** Reads the description of a new version. Nothing in it is used before its signature has been checked. */
 import { createPublicKey, verify } from 'node:crypto'
 import { fieldsOf, numberOf, parseJson, textOf } from '../../util/json.js'
 import { newestRelease } from '../network-service/index.js'
@@ -13,32 +13,34 @@ export interface ReleaseFile {
 export interface Release {
   version: string
   notes: string
-  /** An archive with the whole program. */
+  /** An archive with the complete program. */
   program: ReleaseFile
-  /** The Node.js that it needs, as a version and an archive. */
+  /** The version of Node.js that it needs, and an archive with it. */
   node: string
   runtime: ReleaseFile
 }
 
-/** It becomes the name of a folder. */
+/** The version becomes the name of a folder. */
 const VERSION = /^\d[\w.-]{0,40}$/
 
-/** The newest release of a channel. Its files are named from its own address. Null when nothing has been published. */
+/**
+ * The newest release of a channel, or null. Its file names are relative to the address of the description.
+ */
 export async function fetchRelease(channel: string, platform: string, key: string): Promise<Release | null> {
   const published = await newestRelease(channel, platform)
   if (!published) return null
   const { address, release: text, signature } = published
   if (!isSigned(text, signature, key)) {
-    throw new Error('The new version is not signed by the makers of this launcher, so it was left alone.')
+    throw new Error('The new version isn’t signed by the makers of this launcher, so it wasn’t installed.')
   }
   const release = fieldsOf(parseJson(text))
   const version = textOf(release?.version)
   const node = textOf(release?.node)
   const program = readFile(release?.program, address)
   const runtime = readFile(release?.runtime, address)
-  // A signed release for another system is no release for this one.
+  // A signed release for another system must not be installed.
   if (!version || !VERSION.test(version) || !node || !program || !runtime || release?.platform !== platform) {
-    throw new Error('The new version is described in a way that this launcher doesn’t know.')
+    throw new Error('This launcher can’t read the description of the new version.')
   }
   return { version, notes: textOf(release.notes) ?? '', program, node, runtime }
 }

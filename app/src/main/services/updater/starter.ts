@@ -1,15 +1,18 @@
-/** Tells the starter of an installed launcher how this start went. A start that tells nothing counts as failed. */
+/**
+ * Tells the starter of an installed launcher whether this start has worked. Without a message, the start
+ * counts as failed.
+ */
 import { basename, dirname } from 'node:path'
 import { application } from '../../../platform/index.js'
 import { readVersions, writeVersions } from '../../../starter/versions.js'
 import { replaceSync } from '../../util/files.js'
 
-/** A new version on trial: should it fail, the one before starts in its place. */
+/** Whether this is a new version on trial. If it fails, the previous one starts instead. */
 export function isOnTrial(): boolean {
   return process.env.PELTO_ON_TRIAL !== undefined
 }
 
-/** The player sees a page that works, so from now on this is the version that starts. */
+/** The player sees a working page, so this version is started from now on. */
 export function pageWorks(home: string): void {
   send('window')
   const running = runningVersion()
@@ -18,7 +21,10 @@ export function pageWorks(home: string): void {
   writeVersions(home, { current: running, next: next === running ? null : next, tries: 0 }, replaceSync)
 }
 
-/** This start only brings the open launcher to the front, or does what its command line asks. */
+/**
+ * This start shows no window: it only brings the open launcher to the front, or does what its command line
+ * asks.
+ */
 export async function nothingToShow(): Promise<void> {
   const home = application.installationFolder()
   if (!home) return
@@ -26,12 +32,12 @@ export async function nothingToShow(): Promise<void> {
     const { tries } = readVersions(home)
     if (tries > 0) writeVersions(home, { tries: tries - 1 }, replaceSync)
   } catch {
-    // It counts as a failed start, of which a version has several.
+    // Without the message, this start counts as failed. A version has several tries.
   }
   await releaseStarter()
 }
 
-/** Lets the starter wait for the exit of this process only. */
+/** Makes the starter stop waiting for anything but the exit of this process. */
 export function releaseStarter(): Promise<void> {
   return send('done')
 }
@@ -40,7 +46,7 @@ export function runningVersion(): string {
   return basename(dirname(application.applicationFolder()))
 }
 
-/** Only a version on trial has a starter that waits for a message. */
+/** The starter only waits for messages from a version on trial. */
 function send(word: 'window' | 'done'): Promise<void> {
   return new Promise(resolve => {
     if (!process.send) resolve()

@@ -1,20 +1,20 @@
-/** How long a request may take, and how often it is tried. */
+/** Limits how long a request may take and how often it is tried. */
 import { messageOf } from '../errors.js'
 import { logger } from '../logger.js'
 import { hasArrivedSince } from './client.js'
 import { CancelledError, HttpError, inPlainWords, isNoWay, isRetryable } from './failures.js'
 
 export const RETRIES = 3
-/** How long an install waits for a network that has just gone, and how often it looks for it. */
+/** How long an install waits if the network goes down, and how often it tries again meanwhile. */
 const PATIENCE_MS = 60_000
 const LOOK_MS = 2000
 const RECORD_EVERY_MS = 600_000
 
 const log = logger.scope('http')
-/** When each kind of failure was last written down, by server. */
+/** When each kind of failure was last logged, by server. */
 const recorded = new Map<string, number>()
 
-/** Milliseconds to wait after the attempt of this number, counted from 0. */
+/** How long to wait after an attempt, in ms. The first attempt has number 0. */
 export function backoffDelay(attempt: number): number {
   return Math.min(500 * 2 ** attempt, 8000) * (0.7 + 0.6 * Math.random())
 }
@@ -42,7 +42,7 @@ export interface Limit {
   release(): void
 }
 
-/** Ends an attempt when the caller's signal does, or when its time is up. */
+/** A signal that aborts when the caller's does, or when the time is up. */
 export function limited(caller: AbortSignal | undefined, ms: number, late: () => Error): Limit {
   const end = new AbortController()
   const cancel = () => end.abort(new CancelledError())
@@ -59,10 +59,13 @@ export function limited(caller: AbortSignal | undefined, ms: number, late: () =>
 }
 
 export interface Attempts {
-  /** Further attempts after the first. */
+  /** Number of further attempts. */
   retries: number
   signal?: AbortSignal | undefined
-  /** Waits when the network goes while something is arriving. One that was never there isn't waited for. */
+  /**
+   * If the network goes down during downloads, waits for it to return. Doesn't wait if there was no network
+   * from the start.
+   */
   isPatient?: boolean | undefined
 }
 
@@ -77,7 +80,7 @@ export async function retrying<T>(
       return await attempt(number)
     } catch (error) {
       if (signal?.aborted) throw new CancelledError()
-      // Nothing comes from anywhere any more, so it isn't this server's fault.
+      // No server answers any more, so the cause isn't this one.
       const wentJustNow = !hasArrivedSince(started) && hasArrivedSince(performance.now() - PATIENCE_MS)
       if (isPatient && wentJustNow && isNoWay(error)) {
         await sleep(LOOK_MS, signal)
@@ -93,12 +96,12 @@ export async function retrying<T>(
   }
 }
 
-/** For the log. A server that is asked again and again in vain fills it only once in a while. */
+/** Logs a failure. If the same server fails again and again, only one failure is logged now and then. */
 function record(url: string, error: unknown): void {
   const reason = (error instanceof HttpError && error.problem) || messageOf(error)
   const key = `${new URL(url).host} ${reason}`
   if (Date.now() - (recorded.get(key) ?? 0) < RECORD_EVERY_MS) return
   recorded.set(key, Date.now())
-  // Without the query, which may hold a secret.
+  // Without the query, which may contain a secret.
   log.info(`${url.split('?', 1)[0]}: ${reason}`)
 }

@@ -1,6 +1,6 @@
 /**
- * The connections of the back end. One library makes them all. Loading it takes 25 ms, so that happens with the first
- * request.
+ * Opens all connections of the back end with one library. Loading it takes 25 ms, so that is done for the
+ * first request.
  */
 import * as tls from 'node:tls'
 import type { Dispatcher } from 'undici'
@@ -15,67 +15,76 @@ export interface Message {
 
 export interface SendOptions {
   signal?: AbortSignal | undefined
-  /** Longest time without data, in ms. */
+  /** Maximum time without data, in ms. */
   idle?: number
   /**
-   * All requests with the same number share one connection to their server. It brings one small file after the other,
-   * without waiting for the next request.
+   * Requests with the same number share a connection to their server. It is used for many small files, which
+   * are requested without waiting for the one before.
    */
   line?: number | undefined
 }
 
 export type Reply = Dispatcher.ResponseData & {
   isPage: boolean
-  /** A web page to which a redirect led, on another server: a Wi-Fi's sign-in or a notice of the network's owner. */
+  /**
+   * A redirect led to a web page on another server: a Wi-Fi's sign-in page, or a notice from the network's
+   * owner.
+   */
   isForeignPage: boolean
 }
 
 type Library = typeof import('undici')
 
-/** Older runtimes can't ask the system. `npm start` hands them its list. */
+/**
+ * Only newer versions of Node.js can ask the system for its certificates. For older ones, `npm start` passes
+ * on a list.
+ */
 interface NewerTls {
   readonly rootCertificates: readonly string[]
   getCACertificates?(kind: 'default' | 'system'): string[]
   setDefaultCACertificates?(certificates: readonly string[]): void
 }
 
-/** Requests that do no harm when the server gets them twice. */
+/** Requests that can safely be sent twice. */
 const REPEATABLE: readonly string[] = ['GET', 'HEAD']
-/** Less than the 5 s after which common servers close an idle connection, even if one offers to keep it longer. */
+/**
+ * Less than the 5 s after which common servers close an idle connection, even if they promise to keep it
+ * longer.
+ */
 const KEEP_MS = 4000
 const MAX_REDIRECTS = 20
 export const REQUESTS_PER_LINE = 16
-/** A small file never has to wait until it is read. */
+/** Enough for a small file, so that none waits until it is read. */
 const READ_AHEAD_BYTES = 1024 * 1024
 
 let library: Promise<Library> | undefined
-/** By line. Requests without one get connections to themselves. */
+/** By the number in `line`. Requests without one share an agent, but each has a connection to itself. */
 const agents = new Map<number | undefined, Dispatcher>()
 let requestsAtOnce = REQUESTS_PER_LINE
 let trustsSystem = false
 let arrivedAt = Number.NEGATIVE_INFINITY
 
-/** Resolves with the first reply that isn't a redirect, as soon as its head is there. */
+/** Resolves with the first reply that isn't a redirect, once its headers have arrived. */
 export async function send(url: string, message: Message, options: SendOptions = {}): Promise<Reply> {
   const trustedSystem = trustsSystem
   try {
     return await ask(url, message, options)
   } catch (error) {
     if (isDropped(error) && REPEATABLE.includes(message.method ?? 'GET')) return ask(url, message, options)
-    // Antivirus programs, schools and companies sign every connection again. Asking the system whom it trusts takes a
-    // while, so only a player who needs it waits for it.
+    // Antivirus programs, schools and companies replace certificates with their own. Asking the system which
+    // ones it trusts takes a while, so that is done only if it is needed.
     if (trustedSystem || !isUnknownIssuer(error)) throw error
     if (!trustsSystem) trustSystem()
     return ask(url, message, options)
   }
 }
 
-/** Names are in lower case; the values of a repeated header are joined. */
+/** Headers by their names in lower case. The values of repeated headers are joined. */
 export function headersOf({ headers }: Reply): Record<string, string | undefined> {
   return Object.fromEntries(Object.entries(headers).map(([name, value]) => [name, value?.toString()]))
 }
 
-/** Whether anything has arrived from anywhere since then, on the clock of `performance.now()`. */
+/** Whether any data has arrived since this time, as `performance.now()` counts. */
 export function hasArrivedSince(time: number): boolean {
   return arrivedAt >= time
 }
@@ -85,8 +94,8 @@ export function noteArrival(): void {
 }
 
 /**
- * Closes all connections. After a sleep, and when the computer has left a network, they are dead without a sign. What
- * still waits for an answer asks again; the rest fails as on a connection that breaks.
+ * Closes all connections. After sleep, or when the computer has left a network, they are dead without
+ * reporting it. Requests without an answer are sent again; all others fail as if the connection had broken.
  */
 export function dropConnections(): void {
   requestsAtOnce = REQUESTS_PER_LINE
@@ -96,7 +105,7 @@ export function dropConnections(): void {
   }
 }
 
-/** The work's own outcome, or the signal's reason if that comes first. */
+/** Settles with the work, or rejects with the signal's reason if that comes first. */
 export function orCancelled<T>(work: Promise<T>, signal: AbortSignal | null = null): Promise<T> {
   if (!signal) return work
   return new Promise((resolve, reject) => {
@@ -120,11 +129,11 @@ async function ask(url: string, message: Message, options: SendOptions): Promise
     signal,
     headersTimeout: idle,
     bodyTimeout: idle,
-    // Otherwise a connection takes the next request only after this answer has begun.
+    // Without this, the next request would wait until this reply has begun.
     blocking: line === undefined,
     ...(line !== undefined && { highWaterMark: READ_AHEAD_BYTES }),
   })
-  // The library itself lets a request go only once it has a connection, which can take its time.
+  // Until there is a connection, the library ignores the signal.
   const reply = await orCancelled(asked, signal)
   noteArrival()
   const isPage = /^text\/html\b/i.test(String(reply.headers['content-type']))
@@ -142,7 +151,8 @@ function agentFor(
     let wasSilent = false
     return client.on('disconnect', (_origin, _targets, error) => {
       if (!isSilence(error)) return
-      // Once it can be the network. But some antivirus programs and proxies answer only the first of several requests.
+      // A single silence may be due to the network. But some antivirus programs and proxies answer only the
+      // first of several requests.
       if (wasSilent) requestsAtOnce = 1
       wasSilent = true
       client.pipelining = requestsAtOnce
@@ -158,7 +168,7 @@ function agentFor(
   return agent
 }
 
-/** Many write it as `proxy.example:3128`, which the library doesn't understand. */
+/** Many people write the proxy as `proxy.example:3128`, which the library doesn't accept. */
 function proxy(): { httpsProxy?: string } {
   const address = process.env.https_proxy || process.env.HTTPS_PROXY
   return address && !address.includes('://') ? { httpsProxy: `http://${address}` } : {}
@@ -169,7 +179,7 @@ function originOf({ context }: Dispatcher.ResponseData): unknown {
   return last instanceof URL ? last.origin : undefined
 }
 
-/** From now on, whoever the system trusts is trusted here. */
+/** Trusts all certificates that the system trusts, from now on. */
 function trustSystem(): void {
   trustsSystem = true
   const { getCACertificates, setDefaultCACertificates }: NewerTls = tls

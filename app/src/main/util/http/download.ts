@@ -1,4 +1,4 @@
-/** Files on their way into place. */
+/** Downloads files and checks them before they replace anything. */
 import { existsSync } from 'node:fs'
 import { open, rm, stat } from 'node:fs/promises'
 import { basename, dirname, resolve } from 'node:path'
@@ -23,33 +23,33 @@ import {
 
 export interface FileDownloadProgress {
   received: number
-  /** 0 when the reply declares no length. */
+  /** 0 if the server doesn't give the size. */
   total: number
   percent: number | undefined
   bytesPerSecond: number
-  /** Only in the report of a file that was there already. */
+  /** Only set if the file existed already. */
   cached?: true
 }
 
 export interface DownloadOptions {
   onProgress?: (progress: FileDownloadProgress) => void
   signal?: AbortSignal
-  /** Further attempts after the first. */
+  /** Number of further attempts. */
   retries?: number
   /** Lower-case hexadecimal. */
   expectedHash?: string
-  /** Default `sha1`. */
+  /** By default `sha1`. */
   algorithm?: string
-  /** Longest time without data, in milliseconds. */
+  /** Maximum time without data, in ms. */
   timeout?: number
-  /** False: no digest is made or compared. */
+  /** If false, no digest is calculated or compared. */
   verify?: boolean
   headers?: Record<string, string>
-  /** For one of thousands of small files, with SHA-1 as their digest. */
+  /** For thousands of small files whose digests are SHA-1. */
   batch?: Batch
 }
 
-/** What they share. One that can't be had this way is fetched again like any other. */
+/** Shared by the files of a batch. A file that fails this way is downloaded again like any other. */
 export interface Batch {
   line: number
   thread: FileThread
@@ -63,19 +63,22 @@ export interface DownloadResult {
 }
 
 const IDLE_MS = 60_000
-/** Silence after which a new connection usually helps. Only the last attempt waits for as long as the caller says. */
+/**
+ * After this much silence, a new connection usually helps. Only the last attempt waits as long as the caller
+ * allows.
+ */
 const NEW_CONNECTION_MS = 10_000
 const REPORT_EVERY_MS = 120
-/** No mod and no file of the game comes near it; one that has no end would fill the disk. */
+/** Far larger than any mod or game file. An endless download would fill the disk. */
 const MAX_FILE_BYTES = 1024 ** 3
-/** A larger one in a batch isn't kept in memory. */
+/** Files in a batch are kept in memory only up to this size. */
 const MAX_BATCH_FILE_BYTES = 1024 * 1024
-/** The running download of each destination. */
+/** Running downloads, by their destination. */
 const downloads = new Map<string, Promise<unknown>>()
 
 /**
- * Fetches a file into place. The destination is replaced only by a complete file with the expected digest;
- * a file that has that digest already isn't fetched again. Downloads of one destination wait for each other.
+ * Downloads a file. The destination is only replaced by a complete file with the expected digest. If it has
+ * that digest already, nothing is downloaded. Downloads to the same destination wait for each other.
  */
 export async function downloadFile(
   url: string,
@@ -84,7 +87,7 @@ export async function downloadFile(
 ): Promise<DownloadResult> {
   const key = resolve(dest)
   for (let other = downloads.get(key); other; other = downloads.get(key)) {
-    // Whatever comes of it.
+    // Whether the other download works doesn't matter.
     await orCancelled(other, options.signal).catch(() => undefined)
     if (options.signal?.aborted) throw new CancelledError()
   }
@@ -107,14 +110,14 @@ async function download(url: string, dest: string, options: DownloadOptions): Pr
       return { path: dest, bytes: size, hash, cached: true }
     }
   }
-  // A folder that can't be made won't be there at the next attempt either.
+  // If a folder can't be created, trying again won't help.
   makeFolder(dirname(dest))
   return retrying(url, { retries, signal, isPatient: true }, attempt =>
     receive(url, dest, options, { isFirst: attempt === 0, isLast: attempt === retries }),
   )
 }
 
-/** One attempt. Its digest is that of the bytes on the disk, however they got there. */
+/** A single attempt. The digest is calculated from what is on the disk, no matter how it got there. */
 async function receive(
   url: string,
   dest: string,
@@ -126,13 +129,13 @@ async function receive(
   const idle = isLast ? timeout : Math.min(timeout, NEW_CONNECTION_MS)
   const batch = isFirst ? options.batch : undefined
   const partial = dest + PARTIAL_SUFFIX
-  // Packed bodies would make the received length differ from the declared one.
+  // With compressed replies, the received size would differ from the expected one.
   const headers = { 'user-agent': APP.userAgent, 'accept-encoding': 'identity', ...options.headers }
   try {
     const reply = await send(url, { headers }, { signal, idle, line: batch?.line })
     const failure = failureOf(reply, url)
     if (failure) {
-      // Left unread, it would keep its connection.
+      // Unless the reply is read, its connection stays occupied.
       await reply.body.dump()
       throw failure
     }
@@ -142,7 +145,7 @@ async function receive(
       ? await batch.thread.write(dest, await reply.body.arrayBuffer(), expected)
       : await save(reply, partial, verify ? algorithm : undefined, onProgress)
     if (expected !== undefined && hash !== expected)
-      throw new HttpError(`The file ${basename(dest)} arrived damaged. ${TRY_LATER}`, {
+      throw new HttpError(`The file ${basename(dest)} is damaged. ${TRY_LATER}`, {
         url,
         problem: `the file is not the expected one: ${hash}`,
       })
@@ -150,7 +153,7 @@ async function receive(
     else await replace(partial, dest)
     return { path: dest, bytes: size, hash, cached: false }
   } catch (error) {
-    // One that can't be deleted is overwritten by the next attempt.
+    // If it can't be deleted, the next attempt overwrites it.
     await rm(partial, { force: true }).catch(() => undefined)
     if (isSilence(error) && idle === timeout)
       throw new HttpError(NO_ANSWER, { url, problem: 'the download stalled' })
@@ -160,7 +163,7 @@ async function receive(
 
 function failureOf(reply: Reply, url: string): HttpError | undefined {
   const { statusCode: status, isPage, isForeignPage } = reply
-  // No file that the launcher downloads is a web page.
+  // The launcher never downloads web pages.
   if (isForeignPage || (isPage && isSuccess(status))) return intercepted(url)
   if (!isSuccess(status)) return refusal(status, url)
   if (status === 204 || status === 205)
@@ -168,7 +171,7 @@ function failureOf(reply: Reply, url: string): HttpError | undefined {
   return lengthOf(reply) > MAX_FILE_BYTES ? tooLong() : undefined
 }
 
-/** 0 when the reply declares none. */
+/** 0 if the server doesn't give the size. */
 function lengthOf({ headers }: Reply): number {
   return Number(headers['content-length'] ?? 0)
 }

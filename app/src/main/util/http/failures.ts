@@ -1,4 +1,4 @@
-/** How a request can fail, and what the player reads about it. */
+/** The ways in which a request can fail, and what the player reads about each. */
 import { FAILURES } from '../../../shared/failures.js'
 import { CodedError, codeOf } from '../errors.js'
 
@@ -8,7 +8,7 @@ const INTERCEPTED =
   'Your network answered in place of the server. If your Wi-Fi has a sign-in page, sign in there, then try again.'
 export const UNREADABLE = `The server sent an answer the launcher can’t read. ${TRY_LATER}`
 
-/** Names for a server to which there is no way, given by the system and by the HTTP library. */
+/** Codes for a server that can't be reached, from the system and from the HTTP library. */
 const NO_WAY = new Set<unknown>([
   'ENOTFOUND',
   'EAI_AGAIN',
@@ -18,7 +18,7 @@ const NO_WAY = new Set<unknown>([
   'ETIMEDOUT',
   'UND_ERR_CONNECT_TIMEOUT',
 ])
-/** The same for every connection that failed. */
+/** Codes for any failed connection. */
 const UNREACHABLE = new Set<unknown>([
   ...NO_WAY,
   'ECONNREFUSED',
@@ -31,8 +31,8 @@ const UNREACHABLE = new Set<unknown>([
 const SILENT = new Set<unknown>(['UND_ERR_HEADERS_TIMEOUT', 'UND_ERR_BODY_TIMEOUT'])
 
 /**
- * Why a server's certificate is refused: mostly a clock without its battery, an antivirus program or a
- * Wi-Fi's own page.
+ * Why a certificate was refused: mostly because of a wrong clock, an antivirus program, or the sign-in page
+ * of a Wi-Fi.
  */
 const WRONG_DATE = 'Your computer’s date or time may be wrong. Correct it, then try again.'
 const STRANGER =
@@ -45,16 +45,16 @@ const UNKNOWN_ISSUER = new Set<unknown>([
   'UNABLE_TO_GET_ISSUER_CERT_LOCALLY',
   'UNABLE_TO_VERIFY_LEAF_SIGNATURE',
 ])
-/** Failures that the next attempt would only repeat. */
+/** Failures for which another attempt is useless. */
 const LASTING = new Map<unknown, string>([
   ...[...UNKNOWN_ISSUER].map(code => [code, STRANGER] as const),
   ['ERR_TLS_CERT_ALTNAME_INVALID', STRANGER],
   ['CERT_NOT_YET_VALID', WRONG_DATE],
   ['CERT_HAS_EXPIRED', WRONG_DATE],
-  // A redirect in a circle, or to nowhere.
+  // The redirects go in a circle, or lead nowhere.
   ['UND_ERR_INVALID_ARG', UNREADABLE],
   [
-    // The only request that the library gives up by itself is the one to a proxy.
+    // The library itself only gives up a request if it was for a proxy.
     'UND_ERR_ABORTED',
     'The proxy of your network refused the connection. Check its address and password in HTTPS_PROXY.',
   ],
@@ -63,22 +63,22 @@ const LASTING = new Map<unknown, string>([
 const MESSAGES: Readonly<Partial<Record<number, string>>> = {
   401: 'The server doesn’t accept your sign-in. Sign in again.',
   403: 'The server blocked the request. If you use a VPN, switch it off and try again.',
-  404: `The server doesn’t have what was asked for. ${TRY_LATER}`,
-  410: 'The server doesn’t have what was asked for any more.',
+  404: `The server couldn’t find this. ${TRY_LATER}`,
+  410: 'This is no longer on the server.',
   429: 'Too many requests. Wait a minute, then try again.',
 }
 
-/** Its message is for the player; the details are for the log and for whoever decides by them. */
+/** The message is for the player. The details are for the log, and for code that depends on them. */
 export class HttpError extends Error {
   override readonly name = 'HttpError'
-  /** Absent when no reply status is involved. */
+  /** Missing if there was no reply. */
   readonly status: number | undefined
   readonly url: string | undefined
-  /** The start of the reply's body. */
+  /** The beginning of the reply's body. */
   readonly body: string | undefined
-  /** What happened, in technical words. */
+  /** A technical description of what happened. */
   readonly problem: string | undefined
-  /** Of the reply, with names in lower case. */
+  /** The reply's headers, with names in lower case. */
   readonly headers: Record<string, string | undefined>
 
   constructor(
@@ -100,7 +100,7 @@ export class HttpError extends Error {
   }
 }
 
-/** What the caller's own signal produces; never tried again. */
+/** Thrown if the caller cancels. Never followed by another attempt. */
 export class CancelledError extends CodedError {
   override readonly name = 'CancelledError'
 
@@ -125,7 +125,7 @@ export function refusal(
   const message =
     MESSAGES[status] ??
     (status >= 500 || status === 408
-      ? `The server has trouble at the moment. ${TRY_LATER}`
+      ? `The server is having problems. ${TRY_LATER}`
       : `The server refused the request. ${TRY_LATER}`)
   return new HttpError(message, {
     status,
@@ -136,32 +136,32 @@ export function refusal(
   })
 }
 
-/** Whether there is no way to the server: perhaps the computer's own network has gone. */
+/** Whether the server can't be reached at all. The computer may have lost its network. */
 export function isNoWay(error: unknown): boolean {
   return NO_WAY.has(codeOf(error))
 }
 
-/** Whether `dropConnections` ended it. */
+/** Whether `dropConnections` closed the connection. */
 export function isDropped(error: unknown): boolean {
   return codeOf(error) === 'UND_ERR_DESTROYED'
 }
 
-/** Whether a connection fell silent. */
+/** Whether the server stopped sending. */
 export function isSilence(error: unknown): boolean {
   return SILENT.has(codeOf(error))
 }
 
-/** Whether a server's certificate comes from somebody whom the launcher doesn't know. */
+/** Whether the certificate was issued by an authority that the launcher doesn't know. */
 export function isUnknownIssuer(error: unknown): boolean {
   return UNKNOWN_ISSUER.has(codeOf(error))
 }
 
-/** The player gets to read it, and has no use for `getaddrinfo ENOTFOUND`. */
+/** Replaces technical messages such as `getaddrinfo ENOTFOUND` with one for the player. */
 export function inPlainWords(error: unknown): unknown {
   const code = codeOf(error)
   const words = UNREACHABLE.has(code)
     ? 'The server can’t be reached. Check your internet connection.'
-    : // An answer that isn't HTTP, or can't be unpacked.
+    : // The reply isn't valid HTTP, or can't be unpacked.
       (LASTING.get(code) ?? (/^(UND|HPE|Z)_/.test(String(code)) ? UNREADABLE : undefined))
   return words ? new Error(words, { cause: error }) : error
 }
@@ -170,7 +170,7 @@ export function isSuccess(status: number): boolean {
   return status >= 200 && status <= 299
 }
 
-/** A Wi-Fi's sign-in page, or a notice of the network's owner, in place of the answer. */
+/** The network itself answered, with its sign-in page or a notice from its owner. */
 export function intercepted(url: string): HttpError {
   return new HttpError(INTERCEPTED, { url, problem: 'another page came in place of the answer' })
 }

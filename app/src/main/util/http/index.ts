@@ -23,43 +23,43 @@ export { CancelledError, HttpError, isRetryable } from './failures.js'
 
 export interface RequestOptions {
   method?: string
-  /** Names in lower case; they replace the launcher's own. */
+  /** Names in lower case. They replace the launcher's own headers. */
   headers?: Record<string, string>
-  /** Records and lists are sent as JSON, text and bytes as they are. */
+  /** Records and lists are sent as JSON. Text and bytes are sent unchanged. */
   body?: unknown
-  /** Milliseconds for each attempt, the reading of the body included. */
+  /** Limit for each attempt in ms, including the body. */
   timeout?: number
-  /** Further attempts after the first. */
+  /** Number of further attempts. */
   retries?: number
   signal?: AbortSignal
-  /** Part of an install: waits for a network that goes for a moment. */
+  /** Part of an install, which waits if the network goes down for a moment. */
   isPatient?: boolean
   expectJson?: boolean
   /** Bearer token. */
   auth?: string
 }
 
-/** A reply with a status from 200 to 299. Its body may still be on the way. */
+/** A reply with a status from 200 to 299. Its body may still be arriving. */
 export interface HttpResponse {
   status: number
-  /** Finds a header whatever the case of its name. */
+  /** Finds a header by its name, ignoring case. */
   headers: { get(name: string): string | null }
   text(): Promise<string>
   arrayBuffer(): Promise<ArrayBuffer>
   buffer(): Promise<Buffer>
-  /** For status text and repeated headers; its body is spoken for. */
+  /** For the status text and repeated headers. The body belongs to this response. */
   response: Reply
 }
 
 const ATTEMPT_MS = 30_000
 const STATUS_BODY_CHARACTERS = 2000
 const JSON_BODY_CHARACTERS = 500
-/** Of one answer, packed or not. */
+/** Limit for a reply's body, before and after unpacking. */
 const MAX_BODY_BYTES = 64 * 1024 * 1024
 
 const unpack = promisify(gunzip)
 
-/** The reply, or with `expectJson` the parsed body. */
+/** Resolves with the reply or, if `expectJson` is set, with the parsed body. */
 export function request(url: string, options: RequestOptions & { expectJson: true }): Promise<unknown>
 export function request(url: string, options?: RequestOptions & { expectJson?: false }): Promise<HttpResponse>
 export function request(url: string, options: RequestOptions): Promise<unknown>
@@ -125,7 +125,7 @@ async function readAll({ headers, body }: Reply): Promise<Buffer> {
   })
 }
 
-/** Without the mark that some servers put before a text. */
+/** Removes the byte-order mark with which some servers begin a text. */
 function decoded(body: Buffer): string {
   return String(body).replace(/^\uFEFF/, '')
 }
@@ -140,7 +140,7 @@ function parseJson(text: string, { statusCode: status, isForeignPage }: Reply, u
   }
 }
 
-/** Reads on at once, so that a body nobody asks for doesn't occupy its connection. */
+/** Reads the body immediately, so that an unused one doesn't occupy its connection. */
 function wrap(reply: Reply, limit: Limit): HttpResponse {
   const body = readAll(reply)
     .catch(error => {

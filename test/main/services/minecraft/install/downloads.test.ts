@@ -59,7 +59,7 @@ test('one broken file is reported and the others arrive', async () => {
       ['damaged', false],
     ],
   )
-  assert.match(summary.failed[0]?.error ?? '', /doesn’t have/)
+  assert.match(summary.failed[0]?.error ?? '', /couldn’t find/)
   assert.deepEqual(readdirSync(folder), ['good'])
   const last = reports.at(-1)
   assert.deepEqual(last?.files, { completed: 1, total: 3 })

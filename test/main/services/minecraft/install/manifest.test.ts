@@ -95,7 +95,7 @@ test('versions are found by a part of their name or by a pattern', async () => {
 test('a damaged version document is refused and leaves nothing behind', async () => {
   const { url } = game.files.documentOf('1.20.4')
   world.route(url, { body: { id: '1.20.4', mainClass: 'evil.Main' } })
-  await assert.rejects(manifest.getVersionJson('1.20.4'), /1\.20\.4 arrived damaged/)
+  await assert.rejects(manifest.getVersionJson('1.20.4'), /1\.20\.4 is damaged/)
 
   world.route(url, { body: game.files.get(url) })
   assert.equal((await manifest.getVersionJson('1.20.4')).mainClass, 'net.minecraft.client.main.Main')

@@ -1,4 +1,4 @@
-/** Sounds, languages and pictures of the game: thousands of small files, shared by all versions. */
+/** The game's sounds, languages and pictures: thousands of small files that all versions share. */
 
 import { statSync } from 'node:fs'
 import { mkdir, readdir, readFile } from 'node:fs/promises'
@@ -16,16 +16,19 @@ import { paths } from '../../paths.js'
 import type { AssetIndex, AssetIndexResult, AssetObject, PlannedFile, ResolvedVersion } from '../types.js'
 
 export interface AssetIndexOptions {
-  /** Fetches the index even when it is there. */
+  /** Downloads the index even if it exists. */
   refresh?: boolean
   signal?: AbortSignal
 }
 
 const FILES_AT_ONCE = 16
-/** Longest time to keep the main thread from its other work. */
+/** Maximum time for which the main thread is blocked. */
 const SLICE_MS = 4
 
-/** The list of a version's assets, from disk when the published digest still matches; null when it has none. */
+/**
+ * The list of a version's assets. The stored one is used if its digest is still the published one. Null if
+ * the version has no assets.
+ */
 export async function loadAssetIndex(
   { assetIndex, assets }: ResolvedVersion,
   { refresh = false, signal }: AssetIndexOptions = {},
@@ -48,19 +51,19 @@ export async function loadAssetIndex(
   })
   const body = await response.buffer()
   const index = await readIndex(body, assetIndex?.sha1)
-  if (!index) throw new Error('The list of assets arrived damaged. Try again in a few minutes.')
+  if (!index) throw new Error('The list of assets is damaged. Try again in a few minutes.')
   await mkdir(dirname(file), { recursive: true })
-  // As it came, so that its digest can be compared again.
+  // Saved unchanged, so that its digest can be checked again.
   await writeWhole(file, body)
   return { id, file, index, cached: false }
 }
 
-/** Path of an asset below the folder of objects, and below the address that serves them. */
+/** Path of an asset, both in the folder of objects and on the server. */
 export function assetPath(hash: string): string {
   return `${hash.slice(0, 2)}/${hash}`
 }
 
-/** One task for each distinct file of the index: many names can share one. */
+/** One download for each different file, because several names can share one. */
 export function* assetTasks({ index }: AssetIndexResult): Generator<PlannedFile & { sha1: string }, void> {
   const folder = objectsFolder()
   const seen = new Set<string>()
@@ -72,13 +75,13 @@ export function* assetTasks({ index }: AssetIndexResult): Generator<PlannedFile 
   }
 }
 
-/** The tasks whose file isn't there in its full size. */
+/** The downloads whose file is missing or has the wrong size. */
 export async function missingAssets(assets: AssetIndexResult): Promise<PlannedFile[]> {
   const missing: PlannedFile[] = []
   const folders = new Set(await readdir(objectsFolder()).catch(() => []))
   let pause = performance.now() + SLICE_MS
   for (const task of assetTasks(assets)) {
-    // Asking for one size takes microseconds, handing the question to another thread many times that.
+    // Reading a size takes microseconds. Asking another thread to do it would take much longer.
     const isThere =
       folders.has(task.sha1.slice(0, 2)) && statSync(task.dest, { throwIfNoEntry: false })?.size === task.size
     if (!isThere) missing.push(task)
@@ -90,9 +93,9 @@ export async function missingAssets(assets: AssetIndexResult): Promise<PlannedFi
 }
 
 /**
- * Older versions look their assets up by name. Versions up to 1.5 do so in the game folder, the others in a
- * folder of the index. Returns the number of files copied; files that are there stay as they are, unless `recheck`
- * finds that they differ.
+ * Copies assets for old versions, which find them by name: up to 1.5 in the game folder, later ones in a
+ * folder of the index. Returns the number of copied files. Existing files stay, unless `recheck` finds that
+ * they differ.
  */
 export async function copyNamedAssets(
   instanceId: string,
@@ -124,7 +127,7 @@ function objectFile(folder: string, hash: string): string {
   return `${folder}${sep}${hash.slice(0, 2)}${sep}${hash}`
 }
 
-/** False when there is nothing to copy. */
+/** Returns false if there is nothing to copy. */
 async function copyAsset(source: string, target: string): Promise<boolean> {
   try {
     await mkdir(dirname(target), { recursive: true })
@@ -137,7 +140,10 @@ async function copyAsset(source: string, target: string): Promise<boolean> {
   }
 }
 
-/** Undefined for anything but an index with the expected digest. Lets other work in between its long steps. */
+/**
+ * Undefined if this isn't an index with the expected digest. Pauses between long steps, so that other work
+ * gets a turn.
+ */
 async function readIndex(body: Buffer, sha1: string | undefined): Promise<AssetIndex | undefined> {
   if (sha1 && hashBuffer(body) !== sha1) return undefined
   await setImmediate()
@@ -149,7 +155,7 @@ async function readIndex(body: Buffer, sha1: string | undefined): Promise<AssetI
   return { objects, virtual: document.virtual === true, map_to_resources: document.map_to_resources === true }
 }
 
-/** The digest becomes part of a path, so it has to be one. */
+/** The digest becomes part of a path, so it has to be checked. */
 function isAsset(entry: [string, unknown]): entry is [string, AssetObject] {
   const [, object] = entry
   if (!isPlainObject(object)) return false

@@ -1,4 +1,4 @@
-/** Fetches many files at once, with one progress for all of them. */
+/** Downloads many files at the same time, with a single progress for all of them. */
 
 import { setMaxListeners } from 'node:events'
 import { basename } from 'node:path'
@@ -24,12 +24,12 @@ import type { DownloadSummary } from '../types.js'
 
 export interface DownloaderOptions {
   label?: string
-  /** Downloads at once, 1 to 16. */
+  /** Number of simultaneous downloads, from 1 to 16. */
   concurrency?: number
   signal?: AbortSignal
-  /** False: no digest is compared, and every file that is there counts as good. */
+  /** If false, no digests are compared, and every existing file counts as good. */
   verify?: boolean
-  /** Further attempts for each file. */
+  /** Number of further attempts for each file. */
   retries?: number
   onProgress?: (progress: DownloadProgress) => void
 }
@@ -38,20 +38,26 @@ const DEFAULT_CONCURRENCY = 8
 const MAX_CONCURRENCY = 16
 const IDLE_MS = 90_000
 const REPORT_EVERY_MS = 200
-/** Before this the speed says nothing about the rest: connections are only just being made. */
+/** Until then, connections are still being opened, so the speed means nothing. */
 const TELLING_MS = 3000
-/** So many files in a row without an answer: the rest would only fail as slowly. */
+/**
+ * After this many failures in a row without an answer, the download gives up: the other files would only fail
+ * just as slowly.
+ */
 const HOPELESS_AFTER = 8
 /**
- * Files up to this size come one after the other on a connection, without a pause. Asked for one by one, each of the
- * thousands would wait for the way to the server and back.
+ * Files up to this size are requested many at a time over one connection. If each waited for the one before,
+ * the thousands of them would take far longer.
  */
 const SMALL_BYTES = 512 * 1024
 const UNITS = ['B', 'KB', 'MB', 'GB', 'TB']
 
 const log = logger.scope('downloads')
 
-/** One batch: add the files, run it once, read the summary. A file that fails never stops the others. */
+/**
+ * Downloads a batch of files: add them, call `run` once, and read the summary. A file that fails doesn't stop
+ * the others.
+ */
 export class Downloader {
   readonly #label: string
   readonly #concurrency: number
@@ -65,7 +71,7 @@ export class Downloader {
   readonly #bytes = { received: 0, total: 0 }
   readonly #thread = new FileThread()
   readonly #giveUp = new AbortController()
-  /** Cancelled or given up. */
+  /** Aborted when the download is cancelled or given up. */
   readonly #end: AbortSignal
   #stoppedBy: string | undefined
   #failuresInRow = 0
@@ -80,14 +86,14 @@ export class Downloader {
     this.#concurrency = Math.max(1, Math.min(concurrency, MAX_CONCURRENCY))
     this.#cancel = options.signal
     this.#end = AbortSignal.any([this.#giveUp.signal, ...(options.signal ? [options.signal] : [])])
-    // Every download listens to it.
+    // Every file adds a listener to this signal.
     setMaxListeners(0, this.#end)
     this.#verify = options.verify !== false
     this.#retries = options.retries ?? 3
     this.#onProgress = options.onProgress ?? (() => {})
   }
 
-  /** Number of files, and the sum of their declared sizes. */
+  /** Number of files, and the sum of their expected sizes. */
   get count(): number {
     return this.#tasks.size
   }
@@ -96,7 +102,7 @@ export class Downloader {
     return this.#bytes.total
   }
 
-  /** A second task for the same file is left out, and so is one without an address or a place. */
+  /** Skips tasks without an address or a target, and further ones for the same file. */
   add(task: DownloadTask): void {
     const { url, dest, size = 0 } = task
     if (!url || !dest || this.#tasks.has(dest)) return
@@ -115,7 +121,7 @@ export class Downloader {
   async run(): Promise<DownloadSummary> {
     this.#started = performance.now()
     this.#report()
-    // Adding thousands of files took a while already.
+    // Adding thousands of files takes a while, so other work gets a turn.
     await setImmediate()
     const tasks = [...this.#tasks.values()]
     const large = tasks.filter(task => !isSmall(task)).values()
@@ -127,7 +133,7 @@ export class Downloader {
       })
       await Promise.all(requests)
     }
-    // All of them take from the same files.
+    // All connections take their next file from the same list.
     await Promise.all(Array.from({ length: this.#concurrency }, (_, line) => download(line)))
     await this.#thread.close()
     this.#report()
@@ -139,12 +145,12 @@ export class Downloader {
     const group = this.#groupOf(task)
     let known = 0
     const receive = (received: number) => {
-      // What an attempt that starts over fetches again counts once: players see "9 MB of 8 MB" otherwise.
+      // Counts data only once if an attempt starts over. Otherwise, players would see "9 MB of 8 MB".
       const more = Math.max(0, received - known)
       known += more
       group.received += more
       this.#bytes.received += more
-      // Fabric doesn't say how long its own files are.
+      // Fabric's lists have no file sizes.
       if (!task.size) this.#bytes.total += more
       this.#reportSoon()
     }
@@ -160,7 +166,7 @@ export class Downloader {
     }
   }
 
-  /** True when the file was there already. */
+  /** Returns true if the file existed already. */
   async #fetch(
     { url, dest, sha1, size }: DownloadTask,
     receive: (received: number) => void,
@@ -168,7 +174,8 @@ export class Downloader {
   ): Promise<boolean> {
     const expectedHash = this.#verify ? sha1 : undefined
     if (!expectedHash) {
-      // A file that is there was whole when it got its name. Only the writing of a small one can have been cut off.
+      // Files get their final name only when they are complete. Only small ones may have been cut off while
+      // they were written.
       const present = await sizeOf(dest)
       if (present && (!sha1 || !size || present === size)) {
         receive(present)
@@ -191,7 +198,7 @@ export class Downloader {
     const failure = { label: basename(task.dest), ...task, error: reason }
     this.#failed.push(failure)
     const { label, optional } = failure
-    log.warn(optional ? `Going on without ${label}` : `${label} could not be downloaded`, { reason })
+    log.warn(optional ? `Continuing without ${label}` : `${label} could not be downloaded`, { reason })
 
     const refused = error instanceof HttpError && error.status !== undefined && !isRetryable(error)
     if (!refused && !task.optional) this.#failuresInRow += 1
@@ -269,7 +276,7 @@ export class Downloader {
   }
 }
 
-/** As `1.5 KB`; whole from 100 on. */
+/** Written as `1.5 KB`, and without decimals from 100 on. */
 export function formatBytes(bytes: number): string {
   if (!Number.isFinite(bytes) || bytes <= 0) return '0 B'
   const index = Math.max(0, Math.min(Math.floor(Math.log2(bytes) / 10), UNITS.length - 1))
@@ -277,7 +284,7 @@ export function formatBytes(bytes: number): string {
   return `${value.toFixed(index === 0 || value >= 100 ? 0 : 1)} ${UNITS[index]}`
 }
 
-/** As `1m 1s`; without seconds from an hour on. */
+/** Written as `1m 1s`, and without seconds from an hour on. */
 export function formatDuration(ms: number): string {
   if (!Number.isFinite(ms) || ms <= 0) return '0s'
   const seconds = Math.floor(ms / 1000)

@@ -40,7 +40,8 @@ const log = logger.scope('loader')
 let lastList: { gameVersion: string; at: number; versions: LoaderVersion[] } | undefined
 
 /**
- * Loader versions for a game version, newest first. In a `hurry` a server that is away is asked only once.
+ * Loader versions for a game version, newest first. With `hurry`, a server that doesn't answer is only asked
+ * once.
  */
 export async function loaderVersions(
   gameVersion: string,
@@ -72,11 +73,11 @@ export async function loaderProfile(gameVersion: string, loaderVersion: string):
   if (document.inheritsFrom !== gameVersion) {
     throw new Error(`The profile of Fabric ${loaderVersion} is not made for version ${gameVersion}.`)
   }
-  // Some early loader versions contain characters that the folders of versions leave out.
+  // Some early loader versions contain characters that can't be in a folder name.
   return { ...document, id: versionFolder(document.id) }
 }
 
-/** The newest build for a game version; null when there is none. */
+/** The newest build for a game version, or null. */
 export async function apiVersion(gameVersion: string): Promise<FabricApiBuild | null> {
   const query = new URLSearchParams({
     game_versions: JSON.stringify([gameVersion]),
@@ -86,7 +87,7 @@ export async function apiVersion(gameVersion: string): Promise<FabricApiBuild | 
     `${MODRINTH.api}/project/${MODRINTH.fabricApiProject}/version?${query}`,
     REQUEST,
   )
-  // Only a list can say that there is no build; the jars in place are moved away on its word.
+  // An answer that can't be read doesn't mean that there is no build. That would remove the installed jars.
   if (!Array.isArray(reply)) throw new Error('The list of Fabric API builds can not be read.')
   return readApiBuild(reply[0])
 }
@@ -95,12 +96,12 @@ export function profilePath(instanceId: string, profileId: string): string {
   return documentPath(paths.instanceVersions(instanceId), profileId)
 }
 
-/** File names of the Fabric API jars that the game would load. */
+/** The Fabric API jars that are enabled in this instance. */
 export function apiJars(instanceId: string): string[] {
   return jarsIn(instanceId).filter(name => API_JAR.test(name))
 }
 
-/** Whether the player has mods there that are switched on. */
+/** Whether the player's own mods in this instance include any that are enabled. */
 export function hasOwnMods(instanceId: string): boolean {
   return jarsIn(instanceId).some(name => !API_JAR.test(name) && !isManagedName(name))
 }
@@ -113,7 +114,7 @@ function jarsIn(instanceId: string): string[] {
   }
 }
 
-/** Whether the recorded Fabric API was chosen for this game version and is still there. */
+/** Whether the installed Fabric API is for this game version, and its file still exists. */
 export function apiReady(instance: InstanceRecord, gameVersion: string | null = null): boolean {
   const { loader } = instance
   const wanted = gameVersion || gameVersionOf(instance)
@@ -136,7 +137,7 @@ export function status(instance: InstanceRecord): LoaderStatus {
   }
 }
 
-/** Whether the loader must be installed before the next launch. */
+/** Whether the loader has to be installed before the next launch. */
 export function plan(instance: InstanceRecord): LoaderPlan {
   const type = instance.loader?.type
   if (!type) return { needed: true, reason: 'This instance has no mod loader yet.' }
@@ -148,21 +149,21 @@ export function plan(instance: InstanceRecord): LoaderPlan {
     : { needed: true, reason: 'The files of Fabric are missing.' }
 }
 
-/** The version to install and start: the loader's profile, else the game itself. */
+/** The version to install and start: the loader's profile, or else the game itself. */
 export function effectiveVersion({ loader, version }: InstanceRecord): string | null {
   return loader?.profile || version || null
 }
 
 /**
- * As `effectiveVersion`, but without a loader whose files are missing: that comes back with the next launch.
+ * Like `effectiveVersion`, but ignores a loader whose files are missing. The next launch installs it again.
  */
 export function presentVersion(instance: InstanceRecord): string | null {
   return plan(instance).needed ? instance.version || null : effectiveVersion(instance)
 }
 
 /**
- * Gives an instance the Fabric loader and tries to add the Fabric API. The instance keeps its earlier loader
- * until the new one is in place.
+ * Installs the Fabric loader in an instance and tries to add the Fabric API. The instance keeps its old
+ * loader until the new one is ready.
  */
 export async function installFabric(
   instanceId: string,
@@ -176,7 +177,7 @@ export async function installFabric(
   const document = await loaderProfile(gameVersion, loaderVersion)
   await mkdir(instanceVersionDir(instanceId, document.id), { recursive: true })
   await writeWhole(profilePath(instanceId, document.id), JSON.stringify(document, null, 2))
-  // Its loader would go on starting the version before.
+  // If the player has chosen another version meanwhile, this loader would still start the old one.
   if (instances.get(instanceId)?.version !== instance.version) throw new Error(OTHER_VERSION)
   log.info(`Fabric ${loaderVersion} is installed for ${gameVersion} as ${document.id}`)
   const loader: LoaderRecord = {
@@ -199,7 +200,7 @@ export async function installFabric(
   }
 }
 
-/** As `ensureFabricApi`, but asks nobody when the recorded build is in place. */
+/** Like `ensureFabricApi`, but needs no connection if the stored build is installed. */
 export async function reconcileApi(
   instanceId: string,
   gameVersion: string | null = null,
@@ -215,7 +216,7 @@ export async function reconcileApi(
   return ensureFabricApi(instanceId, wanted)
 }
 
-/** Puts the newest Fabric API into the mods folder and moves other builds of it away. Never fails. */
+/** Puts the newest Fabric API into the mods folder and moves other builds away. Never rejects. */
 export async function ensureFabricApi(instanceId: string, gameVersion: string): Promise<FabricApiResult> {
   try {
     const build = await apiVersion(gameVersion)
@@ -224,7 +225,7 @@ export async function ensureFabricApi(instanceId: string, gameVersion: string): 
     if (build) await switchOn(instanceId, build.name)
     if (build && !(await sizeOf(join(mods, build.name)))) {
       await downloadApi(build, join(mods, build.name))
-      log.info(`Fabric API ${build.version} for ${gameVersion} is in place`)
+      log.info(`Fabric API ${build.version} for ${gameVersion} is installed`)
     }
     const removed: string[] = []
     for (const name of apiJars(instanceId)) {
@@ -243,8 +244,8 @@ export async function ensureFabricApi(instanceId: string, gameVersion: string): 
 }
 
 /**
- * Players switch all their mods off to find out what is wrong, and on again later. A new copy of this one would then
- * be there twice.
+ * Players often switch off all mods to find a problem. If a new copy were installed then, the Fabric API
+ * would be there twice once they switch the mods back on.
  */
 async function switchOn(instanceId: string, name: string): Promise<void> {
   const mods = instances.modsPath(instanceId)
@@ -258,7 +259,10 @@ async function switchOn(instanceId: string, name: string): Promise<void> {
   }
 }
 
-/** The same jar lies in the catalogue and with its makers. The player may say who is asked first. */
+/**
+ * The same jar is available from the catalogue and from Fabric itself. A setting decides which is tried
+ * first.
+ */
 async function downloadApi({ url, version, sha1 }: FabricApiBuild, file: string): Promise<void> {
   const name = encodeURIComponent(version)
   const makers = `${FABRIC.maven}net/fabricmc/fabric-api/fabric-api/${name}/fabric-api-${name}.jar`
@@ -269,12 +273,12 @@ async function downloadApi({ url, version, sha1 }: FabricApiBuild, file: string)
   const options = { ...JAR_DOWNLOAD, ...(sha1 && { expectedHash: sha1 }) }
   await downloadFile(first, file, options).catch(async error => {
     if (!second) throw error
-    log.warn(`The Fabric API comes from elsewhere: ${messageOf(error)}`)
+    log.warn(`The Fabric API is downloaded from the other source: ${messageOf(error)}`)
     await downloadFile(second, file, options)
   })
 }
 
-/** Which game the instance's mods are for. */
+/** The game version that the instance's mods are for. */
 export function gameVersionOf({ loader, version }: InstanceRecord): string {
   return loader?.gameVersion || version
 }
@@ -291,9 +295,9 @@ async function newestLoader(gameVersion: string): Promise<string> {
 }
 
 function recordApi(instanceId: string, gameVersion: string, build: FabricApiBuild | null): void {
-  // Read again: the player may have edited the instance during the download.
+  // Read again, because the player may have edited the instance during the download.
   const instance = instances.requireInstance(instanceId)
-  // Another version was chosen meanwhile, and with it no loader yet.
+  // The player has chosen another version meanwhile, which has no loader yet.
   if (gameVersionOf(instance) !== gameVersion) return
   const loader: LoaderRecord = {
     ...(instance.loader ?? { version: '', gameVersion, profile: '', at: Date.now() }),
@@ -305,7 +309,7 @@ function recordApi(instanceId: string, gameVersion: string, build: FabricApiBuil
   instances.update(instanceId, { loader })
 }
 
-/** False when the jar had to stay. */
+/** Returns false if the jar couldn't be moved. */
 async function moveAside(mods: string, name: string): Promise<boolean> {
   const folder = join(paths.backups, 'mods', 'fabric-api')
   try {

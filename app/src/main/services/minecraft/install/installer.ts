@@ -1,4 +1,4 @@
-/** Makes a version ready to run in an instance. */
+/** Installs everything that a version needs to run in an instance. */
 
 import { existsSync, statSync } from 'node:fs'
 import { mkdir, readdir, readFile, rm } from 'node:fs/promises'
@@ -22,37 +22,38 @@ import { buildPlan, type PlanOptions } from './plan.js'
 export interface InstallOptions extends PlanOptions {
   onProgress?: (progress: InstallProgress) => void
   signal?: AbortSignal
-  /** Downloads at once. */
+  /** Number of simultaneous downloads. */
   concurrency?: number
-  /** False: files that are there are taken as they are, and new ones aren't compared with their digest. */
+  /** If false, existing files count as good, and new ones aren't compared with their digest. */
   verifyChecksums?: boolean
-  /** Further attempts for each file. */
+  /** Number of further attempts for each file. */
   retries?: number
-  /** Whether what is missing has to wait, as on a connection that counts. */
+  /** Whether downloads have to wait, for example on a metered connection. */
   mustWait?: () => Promise<boolean>
   /**
-   * Compares everything that is there with its digest, whatever `verifyChecksums` says, and unpacks the native
-   * libraries anew.
+   * Compares all existing files with their digests, even if `verifyChecksums` is off, and unpacks the native
+   * libraries again.
    */
   recheck?: boolean
 }
 
 /**
- * Beside the document of a version: what its files looked like when their digests were compared. Reading all of them
- * again before each game would take longer than everything else.
+ * File next to the version's document. It records the state of all files when their digests were last
+ * compared, because reading them again before each game would take longer than everything else.
  */
 const STAMP = 'compared-files'
-/** Between two looks at the connection, in ms. */
+/** How often the connection is checked, in ms. */
 const WAIT_MS = 10_000
 
 const log = logger.scope('install')
 
-/** An install and a launch can want the same instance at once; only one at a time changes its folder. */
+/** An install and a launch may need the same instance. Only one at a time may change its folder. */
 const instanceFolders = new Semaphore(1)
 
 /**
- * Fetches what is missing and prepares the instance. Files that can't be had are listed in the summary; the
- * instance then doesn't count as ready. A disk or a connection that takes no file at all is an error.
+ * Downloads what is missing and prepares the instance. Files that can't be downloaded are listed in the
+ * summary, and the instance doesn't count as ready then. Rejects if the disk or the connection fails for all
+ * files.
  */
 export async function install(
   instanceId: string,
@@ -86,7 +87,7 @@ async function installOrThrow(
   const report = onProgress ?? (() => {})
   const started = performance.now()
 
-  // Before anything is asked of a server, which may take its time.
+  // Reported before the first request, because the server may be slow.
   report({ phase: 'plan', label: 'Reading the version', version: versionId })
   const plan = await buildPlan(instanceId, versionId, planOptions)
   const { version, nativeLibraries } = plan
@@ -152,7 +153,7 @@ async function installOrThrow(
       : 0
     stopWhenCancelled(signal)
     report({ phase: 'profile', label: 'Finishing' })
-    // The document marks the version as installed, so it is written last and only when nothing is missing.
+    // The document marks the version as installed. So it is written last, and only if nothing is missing.
     if (failed.length === 0) await saveDocument(instanceId, versionId, plan)
     if (verify && !isUntouched && fetched.failed.length === 0) await writeWhole(stampFile, stampOf(planned))
     return { natives, legacyAssets }
@@ -188,7 +189,7 @@ async function installOrThrow(
   return summary
 }
 
-/** Differs once one of the files was written to, or is meant to hold something else. */
+/** Changes if one of the files was modified, or should have other content. */
 function stampOf(files: readonly PlannedFile[]): string {
   return fingerprint(
     files.flatMap(({ dest, sha1 }) => {
@@ -198,15 +199,15 @@ function stampOf(files: readonly PlannedFile[]): string {
   )
 }
 
-/** All files of a plan but the assets. */
+/** All files of a plan except the assets. */
 export function plannedFiles(plan: InstallPlan): PlannedFile[] {
   const { clientJar, loggingConfig, libraries, nativeLibraries } = plan
   return [clientJar, loggingConfig, ...libraries, ...nativeLibraries].filter(file => file !== null)
 }
 
 /**
- * Mod loaders run the game's own jar under other names: its tens of megabytes needn't be fetched again. The download
- * then finds it in place and compares its digest.
+ * Profiles of mod loaders use the game's own jar under another name. Copying it saves a large download, and
+ * the digest is checked anyway.
  */
 async function reuseClientJar({ clientJar, version }: InstallPlan): Promise<void> {
   if (!clientJar || existsSync(clientJar.dest)) return
@@ -221,7 +222,7 @@ async function reuseClientJar({ clientJar, version }: InstallPlan): Promise<void
   await copyWhole(known, clientJar.dest)
 }
 
-/** Takes a version out of an instance. The files shared with other instances stay. */
+/** Removes a version from an instance. Files that instances share stay. */
 export async function removeVersion(instanceId: string, versionId: string): Promise<{ removed: string }> {
   if (/[\\/]/.test(versionId)) throw new Error(`"${versionId}" is not the name of a version.`)
   const removed = instanceVersionDir(instanceId, versionId)
@@ -229,7 +230,7 @@ export async function removeVersion(instanceId: string, versionId: string): Prom
   return { removed }
 }
 
-/** Bytes of everything below the instance's folder. */
+/** Size of the instance's folder in bytes. */
 export function instanceSize(instanceId: string): Promise<number> {
   return paths.dirSize(paths.instance(instanceId))
 }

@@ -11,11 +11,11 @@ import * as settings from '../../settings.js'
 import { install } from './installer.js'
 
 export interface InstallWish {
-  /** The versions that this one builds on. */
+  /** The versions that this one is based on. */
   chain?: readonly string[]
-  /** Checks what is there already, and renews it where it is damaged. */
+  /** Checks existing files, and replaces damaged ones. */
   recheck?: boolean
-  /** The pages show what a launch installs only when it keeps the player waiting. */
+  /** Set if a launch waits for this install. The pages then show it only if it takes time. */
   forLaunch?: boolean
 }
 
@@ -29,7 +29,7 @@ interface Install {
 
 const running = new Map<string, Install>()
 
-/** An instance has one version: the install of another one gives way to the last that was asked for. */
+/** An instance has only one version, so a new install cancels one for another version. */
 export async function installVersion(
   instanceId: string,
   versionId: string,
@@ -53,7 +53,7 @@ export async function installVersion(
   return { jobId: current.jobId, summary: await current.result }
 }
 
-/** What becomes of an install that brings this version, if there is one. */
+/** The result of a running install that includes this version, if there is one. */
 export function underWay(instanceId: string, versionId: string): Promise<InstallResult> | undefined {
   const current = running.get(instanceId)
   return current && !current.signal?.aborted && brings(current, versionId) ? current.result : undefined

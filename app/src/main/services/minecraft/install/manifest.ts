@@ -1,4 +1,4 @@
-/** The game maker's list of versions, and the document that describes each of them. */
+/** The game maker's list of versions, and the document for each of them. */
 
 import { mkdirSync } from 'node:fs'
 import { join } from 'node:path'
@@ -17,12 +17,12 @@ import type { ResolvedVersion, VersionDocument, VersionLibrary, VersionManifest 
 import { readManifest, readVersionDocument } from './version-document.js'
 
 export interface DocumentOptions {
-  /** Either one passes over the cached copy. */
+  /** Either of these ignores the cached copy. */
   force?: boolean
   refresh?: boolean
-  /** Folders with a folder for each version, searched in order before the network. */
+  /** Folders with one folder per version. They are searched in order before anything is downloaded. */
   localDirs?: readonly string[]
-  /** Where to get the document, for versions that the list of versions lacks. */
+  /** Address of the document, for versions that aren't in the list. */
   url?: string
 }
 
@@ -43,7 +43,10 @@ const MAX_CHAIN = 8
 const log = logger.scope('versions')
 let memory: StoredManifest | null = null
 
-/** The list of versions, at most five minutes old unless the network fails. Fails when no copy can be had. */
+/**
+ * The list of versions, at most five minutes old unless the network fails. Rejects if there is no copy at
+ * all.
+ */
 export async function getManifest(force = false): Promise<VersionManifest> {
   const meta = await readMeta()
   const age = Date.now() - meta.fetchedAt
@@ -53,18 +56,18 @@ export async function getManifest(force = false): Promise<VersionManifest> {
   }
   const stored = await readStoredManifest()
   try {
-    // Without a copy of our own, "not modified" would be an answer that nobody can use.
+    // Without a stored copy, the answer "not modified" would be useless.
     return await fetchManifest(stored ? meta : { ...meta, etag: null, lastModified: null })
   } catch (error) {
     const reason = messageOf(error)
     if (!stored) throw new Error(`The list of game versions can’t be loaded. ${reason}`, { cause: error })
-    // Renewed after a failure as well, so that the pages don't wait for a dead network at every turn.
+    // Also set after a failure, so that the pages don't wait for a dead network again and again.
     const fetchedAt = Date.now()
     await writeJson(metaFile(), { ...meta, fetchedAt }).catch(() => {})
     if (error instanceof HttpError && error.status === 304) {
       return remember(stored, { fetchedAt, cached: true })
     }
-    log.warn('The list of versions could not be refreshed, the stored one is used', { reason })
+    log.warn('The list of versions could not be refreshed, using the stored one', { reason })
     return remember(stored, { fetchedAt, cached: true, stale: true, error: reason })
   }
 }
@@ -87,7 +90,7 @@ export async function listVersions(force = false): Promise<VersionListing> {
   }
 }
 
-/** Versions whose id contains the query; one that begins with `^` is a regular expression. */
+/** Versions whose id contains the query. A query that begins with `^` is a regular expression. */
 export async function searchVersions(query: string, force = false): Promise<VersionListing> {
   const listing = await listVersions(force)
   const wanted = query.trim().toLowerCase()
@@ -99,8 +102,8 @@ export async function searchVersions(query: string, force = false): Promise<Vers
 }
 
 /**
- * The document of one version: from the cache, else from a local folder, else from the game maker. A document
- * that the game maker has since replaced is fetched again, and kept when that fails.
+ * The document of a version: from the cache, a local folder, or the game maker. If the game maker has
+ * replaced it, it is downloaded again; if that fails, the old one is used.
  */
 export async function getVersionJson(id: string, options: DocumentOptions = {}): Promise<VersionDocument> {
   const name = versionFolder(id)
@@ -117,7 +120,7 @@ export async function getVersionJson(id: string, options: DocumentOptions = {}):
   }
 }
 
-/** A version merged with everything it inherits from; the document nearest to it wins. */
+/** A version merged with everything it inherits from. Its own values come first. */
 export async function resolveVersion(id: string, options: DocumentOptions = {}): Promise<ResolvedVersion> {
   const requested = await getVersionJson(id, options)
   const chain = await withAncestors(requested, options)
@@ -160,7 +163,7 @@ export async function resolveVersion(id: string, options: DocumentOptions = {}):
   return resolved
 }
 
-/** The metadata folder, created when missing. */
+/** The folder for metadata. Creates it if it is missing. */
 export function metaDir(): string {
   mkdirSync(join(paths.meta, 'versions'), { recursive: true })
   return paths.meta
@@ -170,15 +173,15 @@ export function instanceVersionDir(instanceId: string, versionId: string): strin
   return join(paths.instanceVersions(instanceId), versionFolder(versionId))
 }
 
-/** Where a folder of versions keeps the document of one. */
+/** The path of a version's document inside a folder of versions. */
 export function documentPath(folder: string, versionId: string): string {
   const name = versionFolder(versionId)
   return join(folder, name, `${name}.json`)
 }
 
 /**
- * The id as the name of a folder: without the characters that could lead elsewhere. Blanks stay, since some
- * versions are called `1.14 Pre-Release 5`.
+ * Turns a version id into a folder name, without characters that could lead elsewhere. Spaces stay, because
+ * some versions are called `1.14 Pre-Release 5`.
  */
 export function versionFolder(id: string): string {
   const name = id.replace(/[^A-Za-z0-9 ._-]/g, '').trim()
@@ -187,7 +190,8 @@ export function versionFolder(id: string): string {
 }
 
 /**
- * What a library is apart from its version; a loader's own version of a library replaces the game's by this.
+ * A library's name without its version. If a loader has another version of the same library, it replaces the
+ * game's.
  */
 export function libraryKey(coordinate: string): string | null {
   const [group, artifact, , ...classifier] = coordinate.split(':')
@@ -211,8 +215,8 @@ async function withAncestors(
 }
 
 /**
- * Inherited libraries with a document's own laid over them. Entries of one document never replace each other:
- * many versions list a library once for macOS and once for the rest, and the rules choose later.
+ * Replaces inherited libraries by the document's own. Entries from the same document never replace each
+ * other, because many versions list a library twice: once for macOS, and once for the rest.
  */
 function layOver(inherited: VersionLibrary[], own: VersionLibrary[]): VersionLibrary[] {
   const ownByKey = new Map<string, VersionLibrary[]>()
@@ -246,8 +250,8 @@ async function fetchManifest({ etag, lastModified }: ManifestMeta): Promise<Vers
       lastModified: response.headers.get('last-modified'),
     })
   } catch (error) {
-    // A full disk stops whatever needs room on it, and nobody who only wants to see the list.
-    log.warn('The list of versions could not be kept', { reason: messageOf(error) })
+    // A full disk is no reason not to show the list.
+    log.warn('The list of versions could not be saved', { reason: messageOf(error) })
   }
   return remember(manifest, { fetchedAt, cached: false })
 }
@@ -289,7 +293,7 @@ async function readLocal(name: string, folders: readonly string[]): Promise<Vers
   return null
 }
 
-/** Judged by the list of versions as last seen, without asking the network. */
+/** Checked against the last known list of versions, without a request. */
 async function isReplaced({ id, sourceSha1 }: VersionDocument): Promise<boolean> {
   if (!sourceSha1) return false
   memory ??= await readStoredManifest()
@@ -303,13 +307,13 @@ async function fetchDocument(name: string, url?: string): Promise<VersionDocumen
   const body = await response.buffer()
   const sha1 = hashBuffer(body)
   if (entry.sha1 && entry.sha1 !== sha1) {
-    throw new Error(`The description of version ${name} arrived damaged. Try again in a few minutes.`)
+    throw new Error(`The description of version ${name} is damaged. Try again in a few minutes.`)
   }
   const document = readVersionDocument(JSON.parse(body.toString()))
   if (!document) throw new Error(`The description of version ${name} can’t be used: it has no id.`)
   const sourced = { ...document, sourceUrl: entry.url, sourceSha1: sha1 }
   await writeJson(cacheFile(name), sourced).catch(error =>
-    log.warn(`The description of version ${name} could not be kept`, { reason: messageOf(error) }),
+    log.warn(`The description of version ${name} could not be saved`, { reason: messageOf(error) }),
   )
   return sourced
 }
@@ -337,7 +341,6 @@ function cacheFile(name: string): string {
   return join(metaDir(), 'versions', `${name}.json`)
 }
 
-/** Undefined for a file that is missing or holds no JSON. */
 function writeJson(path: string, value: unknown): Promise<void> {
   return writeWhole(path, JSON.stringify(value))
 }

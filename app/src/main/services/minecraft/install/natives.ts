@@ -1,4 +1,7 @@
-/** The libraries of a version that are made for one kind of machine. They are unpacked into the instance. */
+/**
+ * The native libraries of a version, which differ between systems and processors. They are unpacked into the
+ * instance.
+ */
 
 import { mkdir, readFile, rm } from 'node:fs/promises'
 import { join } from 'node:path'
@@ -13,19 +16,19 @@ import { paths } from '../../paths.js'
 import type { PlannedNative, VersionArgument } from '../types.js'
 import { nativesSubdir } from './plan.js'
 
-/** What lies in the natives folder, as recorded there. */
+/** The record of what is in the natives folder. */
 interface Marker {
-  /** Empty while files are being replaced: whatever lies there then can't be trusted. */
+  /** Empty while files are being replaced, because the folder can't be trusted then. */
   signature: string
   files: string[]
-  /** By file. Those of older launchers have none. */
+  /** Digests by file name. Records from older launchers have none. */
   digests: Record<string, string>
 }
 
 export interface ExtractOptions {
   version: string
   jvm: readonly VersionArgument[]
-  /** Unpacks them whatever is there. */
+  /** Unpacks the libraries even if they exist. */
   anew?: boolean
   onProgress?: (library: PlannedNative) => void
 }
@@ -38,8 +41,8 @@ const MAX_SAMPLE = 20
 const log = logger.scope('install')
 
 /**
- * Brings the natives folder of an instance to what a version needs. Nothing is read or written when that was
- * done before and all files are there.
+ * Fills an instance's natives folder with what a version needs. Does nothing if that was done before and all
+ * files still exist.
  */
 export async function extractNatives(
   instanceId: string,
@@ -90,7 +93,7 @@ export async function extractNatives(
   }
 }
 
-/** Compares the natives folder with what was recorded when it was filled. */
+/** Compares the natives folder with the record from when it was filled. */
 export async function checkNatives(
   instanceId: string,
   libraries: readonly PlannedNative[],
@@ -121,7 +124,10 @@ export async function checkNatives(
   }
 }
 
-/** The files written, all directly in the target, with their digests; null when the library was never downloaded. */
+/**
+ * Unpacks one library directly into the target folder, without subfolders. Returns the files with their
+ * digests, or null if the library wasn't downloaded.
+ */
 async function unpack(
   { name, dest, extract }: PlannedNative,
   target: string,
@@ -134,7 +140,7 @@ async function unpack(
   let archive: ZipArchive | undefined
   try {
     archive = ZipArchive.open(dest)
-    // The archive sorts its files into folders, the game looks in one. The last of a name wins.
+    // The archive has folders, but the game looks in a single one. If names repeat, the last file counts.
     const entries = new Map<string, string>()
     for (const entry of archive.fileNames()) {
       const base = entry.split(/[\\/]/).at(-1) ?? ''
@@ -150,7 +156,7 @@ async function unpack(
     return written
   } catch (error) {
     if (!(error instanceof ZipError)) throw error
-    // Without it the next install fetches the file again.
+    // Deleted, so that the next install downloads it again.
     await rm(dest, { force: true })
     throw new Error(`The native library ${name} was damaged. Install the version again.`, { cause: error })
   } finally {
@@ -158,7 +164,7 @@ async function unpack(
   }
 }
 
-/** Changes with every library and every new build of one. */
+/** Changes if a library is added, removed or updated. */
 function signatureOf(subfolder: string, libraries: readonly PlannedNative[]): string {
   const parts = libraries.map(({ relative, sha1 = '' }) => `${relative}#${sha1}`)
   return [subfolder || '.', ...parts.sort()].join(',')

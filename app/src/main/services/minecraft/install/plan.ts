@@ -1,4 +1,4 @@
-/** Which files a version needs on this machine, where they come from and where they lie. */
+/** Plans which files a version needs on this computer, where they come from, and where they are stored. */
 
 import { join } from 'node:path'
 import { MOJANG } from '../../../../shared/constants.js'
@@ -27,13 +27,13 @@ import {
 } from './rules.js'
 
 export interface PlanOptions extends Omit<DocumentOptions, 'localDirs'> {
-  /** Launch features, laid over the defaults. */
+  /** Launch features that differ from the defaults. */
   features?: Record<string, boolean>
 }
 
 const log = logger.scope('install')
 
-/** Plans without touching any file but the cached version documents. */
+/** Reads and writes nothing but the cached version documents. */
 export async function buildPlan(
   instanceId: string,
   versionId: string,
@@ -43,7 +43,7 @@ export async function buildPlan(
   const context = contextFor(version, features)
   const libraries = version.libraries.filter(library => evaluateRules(library.rules, context))
   const { candidates, skipped } = findNatives(libraries, context)
-  for (const entry of skipped) log.info(`No native library for this machine: ${entry}`)
+  for (const entry of skipped) log.info(`No native library for this computer: ${entry}`)
   const jarId = version.jar ?? version.id
   return {
     version,
@@ -59,8 +59,8 @@ export async function buildPlan(
 }
 
 /**
- * ARM computers with macOS or Windows run programs for x64 as well. Versions that bring no natives for ARM are
- * planned for those, and then need such a Java, too.
+ * ARM computers with macOS or Windows can also run programs for x64. Versions without native libraries for
+ * ARM are planned for x64, and then need a Java for x64, too.
  */
 function contextFor({ libraries }: ResolvedVersion, features?: Record<string, boolean>): VersionRuleContext {
   const context = buildContext(features)
@@ -75,12 +75,12 @@ function contextFor({ libraries }: ResolvedVersion, features?: Record<string, bo
   return { ...context, os: { ...os, arch: 'x64' } }
 }
 
-/** Where version documents are looked for before the network, in this order. */
+/** Folders in which version documents are searched before the network, in this order. */
 export function versionSearchDirs(instanceId: string): string[] {
   return [paths.instanceVersions(instanceId), paths.versions, join(paths.cache, 'versions')]
 }
 
-/** Path of a jar in a Maven repository; null for a name that is no coordinate. */
+/** Path of a jar in a Maven repository; null if the name isn't a valid coordinate. */
 export function artifactPath(name: string, classifier?: string | null): string | null {
   const [group, artifact, version, ...rest] = name.split(':')
   if (!group || !artifact || !version) return null
@@ -89,7 +89,7 @@ export function artifactPath(name: string, classifier?: string | null): string |
   return `${group.replaceAll('.', '/')}/${artifact}/${version}/${file}.jar`
 }
 
-/** The folder below the natives folder in which a version looks for its native libraries; empty for none. */
+/** The subfolder in which a version looks for its native libraries; empty for none. */
 export function nativesSubdir(jvmArguments: readonly VersionArgument[]): string {
   for (const argument of jvmArguments) {
     const text = typeof argument === 'string' ? argument : argument.value
@@ -102,7 +102,7 @@ export function nativesSubdir(jvmArguments: readonly VersionArgument[]): string 
   return ''
 }
 
-/** A library of the game, or of a loader, that goes on the class path. */
+/** A library for the class path, from the game or a loader. */
 function planLibrary(library: VersionLibrary): PlannedFile | null {
   if (isNativeLibrary(library)) return null
   const { name, downloads, natives, sha1, size } = library
@@ -114,7 +114,7 @@ function planLibrary(library: VersionLibrary): PlannedFile | null {
     })
   }
   if (natives || artifact) return null
-  // Loader profiles give no more than the coordinate and the repository.
+  // Loader profiles only name the coordinate and the repository.
   const relative = artifactPath(name)
   const base = library.url ?? MOJANG.librariesBase
   const url = `${base}${base.endsWith('/') ? '' : '/'}${relative}`
@@ -122,7 +122,10 @@ function planLibrary(library: VersionLibrary): PlannedFile | null {
   return file && { ...file, optional: !library.url }
 }
 
-/** All native libraries that the rules allow, of every processor, and those without a download. */
+/**
+ * Finds all native libraries that the rules allow, for any processor. `skipped` lists those without a
+ * download.
+ */
 function findNatives(
   libraries: VersionLibrary[],
   context: VersionRuleContext,
@@ -133,7 +136,7 @@ function findNatives(
     const { name, downloads, natives, extract } = library
     const ownClassifier = classifierOf(library)
     if (ownClassifier && isNativeLibrary(library)) {
-      // Some snapshots keep the file where libraries without a classifier of their own have it.
+      // Some snapshots have the file in the usual place for libraries without a classifier.
       const download = downloads?.artifact ?? downloads?.classifiers?.[ownClassifier]
       candidates.push(planNative(name, ownClassifier, download, extract))
     } else if (natives) {
@@ -167,8 +170,8 @@ function planNative(
 }
 
 /**
- * Newer versions list the natives of a library for every processor of an operating system. Of these the ones
- * for this machine stay, or those without a processor in their name, which are made for x64.
+ * Newer versions list a library's natives for every processor. Keeps those for this computer, or else those
+ * that name no processor, which are for x64.
  */
 function chooseNatives(candidates: PlannedNative[], context: VersionRuleContext): PlannedNative[] {
   const variants = new Map<string, PlannedNative[]>()
@@ -181,7 +184,7 @@ function chooseNatives(candidates: PlannedNative[], context: VersionRuleContext)
     const choice = neutral.length > 0 ? neutral : group.slice(0, 1)
     if (neutral.length < group.length) {
       const machine = `${context.os.name}/${context.os.arch}`
-      log.warn(`${key} has no native library for ${machine}, ${choice[0]?.classifier} is used`)
+      log.warn(`${key} has no native library for ${machine}, using ${choice[0]?.classifier}`)
     }
     return choice
   })
@@ -203,7 +206,7 @@ function planLoggingConfig({ logging }: ResolvedVersion): PlannedFile | null {
   return config && { ...config, optional: true }
 }
 
-/** Null without an address, and for a path that leads out of its folder. */
+/** Null if there is no address, or if the path leads out of the folder. */
 function planFile(
   folder: string,
   relative: string | null,
@@ -225,7 +228,7 @@ function planFile(
   }
 }
 
-/** Versions before 1.19 list a library again for its natives; each file is needed once. */
+/** Versions before 1.19 list a library a second time for its natives, but each file is needed only once. */
 function withoutRepeats<T extends PlannedFile>(files: (T | null)[]): T[] {
   const byPlace = new Map<string, T>()
   for (const file of files) if (file && !byPlace.has(file.dest)) byPlace.set(file.dest, file)

@@ -1,9 +1,11 @@
-/** Which entries of a version document apply to this machine, and which native libraries it needs. */
+/**
+ * Decides which entries of a version document apply to this computer, and which native libraries it needs.
+ */
 
 import { release } from 'node:os'
 import type { OsRule, VersionLibrary, VersionRule, VersionRuleContext } from '../types.js'
 
-/** Families of processors that native libraries name at the end of their classifier; x64 goes unnamed. */
+/** Processors that native libraries name at the end of their classifier. For x64, they name none. */
 export type NativeArch = 'arm64' | 'x86'
 
 const FEATURES = {
@@ -27,7 +29,7 @@ export function osArch(): string {
   return process.arch === 'ia32' ? 'x86' : process.arch
 }
 
-/** This machine, with the launch features laid over their defaults. */
+/** Describes this computer, and the launch features with their defaults. */
 export function buildContext(features: Record<string, boolean> = {}): VersionRuleContext {
   return {
     os: { name: osName(), arch: osArch(), version: release(), platform: process.platform },
@@ -35,7 +37,10 @@ export function buildContext(features: Record<string, boolean> = {}): VersionRul
   }
 }
 
-/** The last rule that fits decides. A list in which none fits disallows; no list at all allows. */
+/**
+ * The last rule that matches decides. If none matches, the entry doesn't apply. Without rules, it always
+ * applies.
+ */
 export function evaluateRules(
   rules: readonly VersionRule[] | undefined,
   context: VersionRuleContext,
@@ -57,7 +62,7 @@ export function matchesOs(rule: OsRule | undefined, { os }: VersionRuleContext):
   return !max || compareReleases(os.version, max) < 0
 }
 
-/** A feature that the launch doesn't know counts as off. */
+/** Features that the launch doesn't know count as off. */
 export function matchesFeatures(
   features: Record<string, boolean> | undefined,
   context: VersionRuleContext,
@@ -67,24 +72,24 @@ export function matchesFeatures(
   )
 }
 
-/** Classifier of the natives that an ordinary library brings for this machine, by its `natives` map. */
+/** The classifier of an ordinary library's natives for this computer, from its `natives` map. */
 export function nativeClassifier(library: VersionLibrary, { os }: VersionRuleContext): string | null {
   const key = os.name === 'windows' || os.name === 'osx' ? os.name : 'linux'
   const pattern = library.natives?.[key]
   return pattern ? pattern.replace(/\$\{arch\}/g, archWord(os.arch)) : null
 }
 
-/** What follows the version in a library's coordinate. */
+/** The part after the version in a library's coordinate. */
 export function classifierOf(library: VersionLibrary): string | null {
   return library.name.split(':').slice(3).join(':') || null
 }
 
-/** True for libraries that are nothing but natives, as versions from 1.19 on list them. */
+/** Whether a library consists only of natives, as listed by versions since 1.19. */
 export function isNativeLibrary(library: VersionLibrary): boolean {
   return classifierOf(library)?.startsWith('natives-') ?? false
 }
 
-/** True for libraries whose natives are downloads beside the library itself, as versions before 1.19 list them. */
+/** Whether a library's natives are separate downloads, as listed by versions before 1.19. */
 export function isNativeOnly(library: VersionLibrary): boolean {
   return library.natives !== undefined && library.downloads?.classifiers !== undefined
 }
@@ -94,7 +99,7 @@ export function nativeArch(classifier: string | null): NativeArch | null {
   return X86_ENDING.test(classifier ?? '') ? 'x86' : null
 }
 
-/** Null on x64 machines: their natives carry no ending. */
+/** Null on x64, because its natives have no ending. */
 export function wantedNativeArch({ os }: VersionRuleContext): NativeArch | null {
   if (os.arch === 'arm64') return 'arm64'
   return os.arch === 'x86' || os.arch === 'ia32' ? 'x86' : null
@@ -109,7 +114,7 @@ function archWord(arch: string): string {
   return arch === 'x86' || arch === 'ia32' ? '32' : '64'
 }
 
-/** A pattern that is no regular expression never matches. */
+/** An invalid regular expression never matches. */
 function matchesPattern(pattern: string, text: string): boolean {
   try {
     return new RegExp(pattern).test(text)

@@ -1,4 +1,4 @@
-/** Looks whether an installed version is intact. Downloads no file of the game. */
+/** Checks whether an installed version is intact. Downloads none of the game's files. */
 
 import { existsSync } from 'node:fs'
 import { readFile } from 'node:fs/promises'
@@ -23,7 +23,7 @@ export interface VerifyOptions extends PlanOptions {
 
 type Finding = { kind: 'missing' | 'corrupt'; issue: VerifyIssue }
 
-/** Enough to keep the thread busy. */
+/** Enough to keep the other thread busy. */
 const FILES_AT_ONCE = 64
 const MAX_SAMPLE = 20
 
@@ -72,7 +72,7 @@ export async function verify(
   }
 }
 
-/** A quick look: the saved document, its client jar and the natives folder. Never fails. */
+/** A quick check of the saved document, its client jar and the natives folder. Never rejects. */
 export async function isInstalled(instanceId: string, versionId: string): Promise<boolean> {
   try {
     const text = await readFile(documentPath(paths.instanceVersions(instanceId), versionId), 'utf8')
@@ -99,7 +99,7 @@ async function findBroken(files: PlannedFile[], report: (completed: number) => v
   return results.filter(found => found !== undefined)
 }
 
-/** Undefined for a file that is as it should be. */
+/** Undefined if the file is fine. */
 async function examine(file: PlannedFile, thread: FileThread): Promise<Finding | undefined> {
   const { dest, group, sha1, size = 0 } = file
   const finding = (kind: Finding['kind'], reason: string): Finding => ({

@@ -1,4 +1,4 @@
-/** Reads version documents and the list of versions: what is malformed in them is left out. */
+/** Reads version documents and the list of versions. Leaves out anything malformed. */
 
 import type { ManifestEntry } from '../../../../shared/records/versions.js'
 import { fieldsOf, listOf, mapOf, numberOf, textOf, withoutGaps } from '../../../util/json.js'
@@ -13,7 +13,7 @@ import type {
   VersionRule,
 } from '../types.js'
 
-/** Null for anything without an id. */
+/** Null if there is no id. */
 export function readVersionDocument(value: unknown): VersionDocument | null {
   const fields = fieldsOf(value)
   const id = textOf(fields?.id)
@@ -49,7 +49,7 @@ export function readVersionDocument(value: unknown): VersionDocument | null {
   })
 }
 
-/** Null for anything without a list of versions. */
+/** Null if there is no list of versions. */
 export function readManifest(value: unknown): Pick<VersionManifest, 'latest' | 'versions'> | null {
   const fields = fieldsOf(value)
   const versions = listOf(fields?.versions, readManifestEntry)
@@ -109,7 +109,7 @@ function readArgument(value: unknown): VersionArgument | undefined {
   return withoutGaps({ rules, value: argument })
 }
 
-/** What is guarded by rules of which none can be read never applies. */
+/** If none of an entry's rules can be read, the entry never applies. */
 function readRules(value: unknown): VersionRule[] | undefined | 'unreadable' {
   const rules = listOf(value, readRule)
   return Array.isArray(value) && value.length > 0 && rules?.length === 0 ? 'unreadable' : rules
