@@ -101,6 +101,8 @@ test('an evening tells the services nothing that the player has not agreed to', 
     ...report.split('\n'),
   ]
   order(game, ...lines.map((line): Order => `out ${line}`), 'exit 1')
+  // Until the page knows the account, Play offers the demo.
+  await launcher.reads('.play__sub', 'MC 26.2', LIMIT_MS)
   await launcher.click(PLAY)
   await launcher.reads('.toast', 'The game has crashed', LIMIT_MS)
   await launcher.click('.toast .btn')
