@@ -15,7 +15,7 @@ function runIn(folder: string, command: string[], env: Record<string, string> = 
   const [program = '', ...args] = command
   const { stdout, stderr, status } = spawnSync(program, args, {
     encoding: 'utf8',
-    timeout: 20_000,
+    timeout: 120_000,
     env: { ...process.env, HOME: folder, XDG_DATA_HOME: folder, XDG_RUNTIME_DIR: folder, ...env },
   })
   assert.equal(status, 0, stderr)

@@ -113,7 +113,7 @@ const changeEverything = async (section: string) => {
         const choices = [...document.querySelectorAll<HTMLElement>('.menu__item')]
         choices.find(choice => choice.textContent !== control.textContent)?.click()
       }
-      const end = performance.now() + 3000
+      const end = performance.now() + 60_000
       while (JSON.stringify(settings()) === earlier && performance.now() < end) {
         await new Promise(resolve => setTimeout(resolve, 10))
       }

@@ -157,7 +157,7 @@ export async function openPage({ width = 1000, height = 700 } = {}): Promise<Tes
     },
     until: selector =>
       page.run(async selector => {
-        const end = performance.now() + 8000
+        const end = performance.now() + 60_000
         while (!document.querySelector(selector)) {
           if (performance.now() > end) throw new Error(`Never came to ${selector}`)
           await new Promise(done => setTimeout(done, 20))

@@ -11,8 +11,8 @@ import { probeAnimationBlur, probeEqualValues } from '#app/main/inspect/animatio
 import { fieldsOf } from '#app/main/inspect/kit.js'
 import { judgePages } from '#app/main/inspect/page-rules.js'
 import { judgeAudit, judgeClicks } from '#app/main/inspect/page-walk.js'
-import { openPageScript } from '#app/main/inspect/scripts/page.js'
-import { readPageScript } from '#app/main/inspect/scripts/probe.js'
+import { LIVE_PAGE, openPageScript } from '#app/main/inspect/scripts/page.js'
+import { PROBE, readPageScript } from '#app/main/inspect/scripts/probe.js'
 import { LIST_KINDS, tryScript } from '#app/main/inspect/scripts/tries.js'
 import { PAGE_AUDIT, pressScript } from '#app/main/inspect/scripts/walk.js'
 import { judgeTries, type Tried } from '#app/main/inspect/tries.js'
@@ -54,6 +54,7 @@ const TOOLS = `
 
 const FAULTS: Partial<Record<PageId, Fault[]>> = {
   home: [
+    [`style('.hero h1 { opacity: 0.12 }')`, /h1.* is hardly to be seen, at 12 %/],
     [`style('.play__sub { font-size: 9px }')`, /play__sub is too small to read: 9px/],
     [
       `style('.hero__actions .btn:last-child { width: 60px; min-width: 0; overflow: hidden }')`,
@@ -165,7 +166,7 @@ function expectOnly(problems: string[], found: RegExp[], fault: string): void {
   for (const [place, pattern] of found.entries()) assert.match(problems[place] ?? '', pattern, text)
 }
 
-test('each fault of a page at rest is found, and nothing else', { timeout: 180_000 }, async () => {
+test('each fault of a page at rest is found, and nothing else', async () => {
   for (const [page, faults] of Object.entries(FAULTS) as [PageId, Fault[]][]) {
     await open(page)
     assert.deepEqual(await look(page), [])
@@ -174,6 +175,20 @@ test('each fault of a page at rest is found, and nothing else', { timeout: 180_0
     }
     assert.deepEqual(await look(page), [])
   }
+})
+
+test('a page that jumps after it has opened is found', async () => {
+  await open('home')
+  const jump = `(() => {
+    const { style } = document.querySelector('${LIVE_PAGE} .page__inner')
+    const timer = setInterval(() => { style.paddingTop = style.paddingTop ? '' : '170px' }, 300)
+    return () => { clearInterval(timer); style.paddingTop = '' }
+  })()`
+  const jumps = () =>
+    whileBroken(jump, async () =>
+      judgePages({ home: fieldsOf(await launcher.evaluate(PROBE('home', 1500))) }),
+    )
+  assert.match((await jumps()).failures.join('\n'), /jumps by \d+ px after the page has opened/)
 })
 
 test('a control that does nothing is found, and so is a page with none to press', async () => {

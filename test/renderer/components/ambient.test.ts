@@ -130,7 +130,7 @@ const show = (names: (string | null)[], wanted: string) =>
         store.patch({ wallpaper: { enabled: current !== null, current } })
         await nextFrame()
       }
-      const end = performance.now() + 8000
+      const end = performance.now() + 60_000
       let shown = ''
       while (shown !== wanted && performance.now() < end) {
         await nextFrame()

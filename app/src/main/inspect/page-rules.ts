@@ -61,6 +61,13 @@ const RULES: readonly Rule[] = [
     for (const { element, detail, text } of findingsB)
       fail(`${element} and another text lie over each other (${detail}): "${text}"`)
   },
+  ({ faint = [] }, fail) => {
+    for (const { element, percent, text } of faint)
+      fail(`${element} is hardly to be seen, at ${percent} %: "${text}"`)
+  },
+  ({ jumps = [] }, fail) => {
+    for (const { element, px } of jumps) fail(`.${element} jumps by ${px} px after the page has opened`)
+  },
   judgeShares,
   judgeWidths,
   ({ timing }, fail) => {

@@ -38,7 +38,8 @@ const REFRESH = `(async () => {
 })()`
 const READ = `(() => {
   const page = document.querySelector('${LIVE_PAGE}')
-  const all = selector => [...page.querySelectorAll(selector)].filter(node => node.checkVisibility())
+  const shows = node => node.checkVisibility({ opacityProperty: true, visibilityProperty: true })
+  const all = selector => [...page.querySelectorAll(selector)].filter(shows)
   const cards = all('.server-card[data-state]')
   const directory = all('.directory-card')
   const overflowing = all('.server-card *, .directory-card *').filter(node => {
@@ -61,7 +62,7 @@ const READ = `(() => {
     directoryTexts: all('.directory__results strong, .directory-card__tags *').map(node => node.textContent.trim()),
     narrowest: Math.round(Math.min(...[...cards, ...directory].map(node => node.getBoundingClientRect().width))),
     empty: cards.filter(node => !node.textContent.trim()).map(node => node.className),
-    usable: cards.map(node => node.querySelectorAll('.server-card__actions button').length >= 2),
+    usable: cards.map(node => [...node.querySelectorAll('.server-card__actions button')].filter(shows).length >= 2),
   }
 })()`
 

@@ -3,6 +3,9 @@ import type { PageId } from '../../../shared/records/shell.js'
 import { LIVE_PAGE, openPageScript } from './page.js'
 import { READ_TEXTS } from './texts.js'
 
+/** In px: what moves further while somebody reads or aims is lost. */
+const LARGEST_JUMP = 24
+
 const READ_ANY_PAGE = `
   const tenth = value => Math.round(value * 10) / 10
   const middleOf = node => {
@@ -67,6 +70,7 @@ const READ_ANY_PAGE = `
     findingsA: cutOff.map(({ element, visible, needed, text }) => ({ element, detail: visible + ' of ' + needed + ' px', text })),
     findingsB: overlapping.slice(0, 10),
     percentFindings: shortened,
+    faint: faint.slice(0, 10),
     ratioChecks,
     timing: {
       mode: document.documentElement.dataset.motion ?? '',
@@ -251,8 +255,23 @@ export function readPageScript(page: PageId): string {
 export function PROBE(page: PageId, dwellMs: number): string {
   return `(async () => {
     await ${openPageScript(page)}
+    const jumps = []
+    const observer = new PerformanceObserver(list => {
+      for (const { hadRecentInput, sources } of list.getEntries()) {
+        if (hadRecentInput) continue
+        for (const { node, previousRect, currentRect } of sources) {
+          // It came into view, or went out of it.
+          if (previousRect.width === 0 || currentRect.width === 0) continue
+          const px = Math.round(Math.max(Math.abs(currentRect.y - previousRect.y), Math.abs(currentRect.x - previousRect.x)))
+          const element = node?.closest?.('${LIVE_PAGE}') && node.getAttribute('class')
+          if (px >= ${LARGEST_JUMP} && element) jumps.push({ element, px })
+        }
+      }
+    })
+    observer.observe({ type: 'layout-shift' })
     await new Promise(done => setTimeout(done, ${dwellMs}))
-    return ${readPageScript(page)}
+    observer.disconnect()
+    return { ...(await ${readPageScript(page)}), jumps }
   })()`
 }
 

@@ -27,6 +27,17 @@ export const READ_TEXTS = `
     }
   }
 
+  // Each part of a page may let something through, and then little is left of a text inside several.
+  const opacityOf = node => {
+    let opacity = 1
+    for (let part = node; part; part = part.parentElement) opacity *= Number(getComputedStyle(part).opacity)
+    return opacity
+  }
+  const faint = texts
+    .filter(({ parent }) => !parent.closest(':disabled, [aria-disabled="true"], [aria-hidden="true"]'))
+    .map(({ parent, text }) => ({ element: nameOf(parent), percent: Math.round(100 * opacityOf(parent)), text }))
+    .filter(({ percent }) => percent < 40)
+
   const clipOf = (node, box) => {
     const { left, top } = node.getBoundingClientRect()
     const [x, y] = [left + node.clientLeft, top + node.clientTop]

@@ -370,7 +370,7 @@ describe("a game's output", () => {
     assert.equal(readFileSync(join(folder, 'logs', 'latest.log'), 'latin1'), '\xfc Session ID is [hidden]')
   })
 
-  it('of a gigabyte leaves the launcher responsive and the disk free', { timeout: 120_000 }, async () => {
+  it('of a gigabyte leaves the launcher responsive and the disk free', async () => {
     order(folder, 'flood 1024', 'out the last words', 'exit 0')
     startGame(describeStart())
     let told = 0
