@@ -98,6 +98,16 @@ test('a launch gets the token, and the file on disk does not show it', async () 
   assert.doesNotMatch(file, /token-a/)
 })
 
+test('an account whose secrets are lost has to sign in again from the start on', () => {
+  upsertAccount(signedIn('a', { accessToken: '', refreshToken: null }))
+  upsertAccount(signedIn('b', { accessToken: '' }))
+  accounts.init()
+  assert.deepEqual(
+    accounts.list().accounts.map(({ needsSignIn }) => needsSignIn),
+    [true, false],
+  )
+})
+
 test('the client id comes from the environment, the settings or the launcher itself', async () => {
   const { msClientId, currentMsEndpoints } = await import('#app/main/services/accounts/client-id.js')
   const builtIn = msClientId()

@@ -51,7 +51,10 @@ const refreshes = new Map<string, Promise<PublicAccount>>()
 let timer: NodeJS.Timeout | undefined
 
 export function init(): void {
-  openStore()
+  for (const account of openStore().records) {
+    const isLost = !account.accessToken && !account.refreshToken && !isLocked(account)
+    if (isLost) unreadable(account)
+  }
   void restoreAvatars()
   void endOldSessions()
   timer ??= setInterval(() => {
