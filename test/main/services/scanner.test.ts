@@ -117,7 +117,7 @@ describe('the mod scanner', () => {
     const slow = examine(mod, () => undefined, 0)
     await assert.rejects(slow, /too long/)
     const movedMeanwhile = examine(join(folder, 'gone.jar'), () => undefined)
-    await assert.rejects(movedMeanwhile, /could not read this file to its end/)
+    await assert.rejects(movedMeanwhile, /couldn’t read the whole file/)
     assert.ok(ticks > 2)
   })
 
@@ -125,7 +125,7 @@ describe('the mod scanner', () => {
     const known = await scanner.scan(mod)
     const running = scanner.scan(mod, { force: true })
     while (events.at(-1)?.phase !== 'start') await sleep(1)
-    await Promise.all([assert.rejects(running, /ended/), scanner.shutdown()])
+    await Promise.all([assert.rejects(running, /was stopped/), scanner.shutdown()])
     assert.equal(scanner.get(known.id)?.error, null)
   })
 })

@@ -23,7 +23,7 @@ const MAX_ERRORS_SHOWN = 4
 
 type RuleError = ScanAnalysis['errors'][number]
 
-/** `rules` and `kinds` are the scanner's own tables, unless something else is to be looked for. */
+/** `rules` and `kinds` are the scanner's own tables, unless a caller looks for something else. */
 export function analyze(
   digest: Partial<JarDigest> = {},
   rules: readonly ScanRule[] = ALL_RULES,
@@ -68,7 +68,7 @@ export function analyze(
   }
 }
 
-/** A rule that fails is noted, and the others still run. */
+/** If a rule fails, the error is noted and the others still run. */
 function runRule(rule: ScanRule, context: RuleContext, errors: RuleError[]): RuleFinding | undefined {
   try {
     let usesCalls = false
@@ -81,7 +81,7 @@ function runRule(rule: ScanRule, context: RuleContext, errors: RuleError[]): Rul
     })
     const finding = findingOf(rule, answer)
     if (finding || !usesCalls) return finding
-    // Malware hides in the packages of well-known libraries, so their calls count as well, only for less.
+    // Malware hides in the packages of well-known libraries, so calls from there count, too, but for less.
     const inLibraries = rule.test({
       ...context,
       calls: (matcher, limit) => context.calls({ ...matcher, library: true }, limit),
@@ -92,7 +92,7 @@ function runRule(rule: ScanRule, context: RuleContext, errors: RuleError[]): Rul
         ...weak,
         confidence: 'low',
         kind: weak.kind === 'confirmed' ? 'suspicious' : weak.kind,
-        // All of these together count as much as the strongest.
+        // All findings of this group together count at most as much as the strongest one.
         cap: 'context',
         detail: 'Only classes that carry the name of a well-known library do this.',
       }
@@ -141,7 +141,7 @@ function failedRules(errors: readonly RuleError[]): RuleFinding {
   }
 }
 
-/** The kinds of malware of whose every requirement at least one rule fired, the surest first. */
+/** The kinds of malware for which every requirement is met by at least one rule, the most certain first. */
 export function nameFamilies(
   findings: readonly RuleFinding[],
   kinds: readonly MalwareFamily[] = FAMILIES,
@@ -181,7 +181,7 @@ function nameFamily(
   }
 }
 
-/** The findings as the report shows them, those that weigh most first. */
+/** The findings as the report shows them, those with the most points first. */
 function withPoints(found: readonly RuleFinding[], { breakdown }: ScoreResult): Finding[] {
   const items = new Map(breakdown.groups.flatMap(({ items }) => items).map(item => [item.id, item]))
   return found
@@ -206,7 +206,7 @@ function withPoints(found: readonly RuleFinding[], { breakdown }: ScoreResult): 
     )
 }
 
-/** How the risk came about, line by line. */
+/** Explains how the risk was calculated, line by line. */
 function explain(
   { risk, breakdown }: ScoreResult,
   findings: readonly Finding[],

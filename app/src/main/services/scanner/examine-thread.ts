@@ -1,4 +1,6 @@
-/** A thread that scans one file after the other. Nobody else waits for it, so it reads without pauses. */
+/**
+ * The thread that scans files, one after the other. It has nothing else to do, so it reads without pauses.
+ */
 import { parentPort } from 'node:worker_threads'
 import { messageOf } from '../../util/errors.js'
 import { ZipError } from '../../util/zip.js'
@@ -22,7 +24,7 @@ parentPort?.on('message', async (path: string) => {
       },
     })
   } catch (error) {
-    // Only the archive reader's own messages are meant for players.
+    // Only messages from the archive reader are written for players.
     send(error instanceof ZipError ? { error: error.message } : { failure: messageOf(error) })
   }
 })

@@ -1,4 +1,4 @@
-/** Has jars read and judged in threads of their own, which can be ended at any moment. */
+/** Reads and judges jars in separate threads, which can be stopped at any time. */
 
 import { Worker } from 'node:worker_threads'
 import { codeOf } from '../../util/errors.js'
@@ -6,7 +6,7 @@ import { Semaphore } from '../../util/pool.js'
 import type { DigestProgress } from './digest.js'
 import type { JarDigest, ScanAnalysis } from './types.js'
 
-/** What the report needs of the thread's work; the classes and texts stay there. */
+/** The part of the thread's result that the report needs. Classes and texts stay in the thread. */
 export interface Examined {
   digest: Pick<
     JarDigest,
@@ -20,18 +20,21 @@ export type ExamineProgress = DigestProgress | 'judging'
 export type ExamineMessage =
   { progress: ExamineProgress } | { examined: Examined } | { error: string } | { failure: string }
 
-/** Each can take up to a gigabyte of memory. */
+/** Each thread may need up to a gigabyte of memory. */
 const THREADS = 2
 const MEMORY_MB = 1024
 const YOUNG_MEMORY_MB = 192
-/** Ordinary mods take a second or two, also on slow computers. */
+/** Ordinary mods take a second or two, even on slow computers. */
 const TIME_LIMIT_MS = 60_000
-/** Starting a thread takes longer than reading most mods, and whole folders are scanned one after the other. */
+/**
+ * Threads are kept this long for the next file, because starting one takes longer than reading most mods, and
+ * players often scan whole folders.
+ */
 const KEPT_MS = 20_000
 
 const places = new Semaphore(THREADS)
 const threads = new Set<Worker>()
-/** Those with nothing to do, and what ends each of them. */
+/** Threads without work, and the timers that end them. */
 const idle = new Map<Worker, NodeJS.Timeout>()
 let hasEnded = false
 
@@ -54,14 +57,15 @@ function thread(): Worker {
     return worker
   }
   const worker = new Worker(new URL('./examine-thread.js', import.meta.url), {
-    // Most of what is read lives for a moment only, and a large nursery saves much of the tidying up.
+    // Most of the data is needed only for a moment. More memory for young objects saves much of the garbage
+    // collection.
     resourceLimits: { maxOldGenerationSizeMb: MEMORY_MB, maxYoungGenerationSizeMb: YOUNG_MEMORY_MB },
   })
   threads.add(worker)
   return worker
 }
 
-/** The thread is kept for the next file when it has given its answer, and ended otherwise. */
+/** After an answer, the thread is kept for the next file. Otherwise, it is ended. */
 async function examineIn(
   worker: Worker,
   path: string,
@@ -100,7 +104,7 @@ async function examineIn(
 
 function keep(worker: Worker): void {
   stopListening(worker)
-  // One that fails while it has nothing to do is simply gone.
+  // If a thread fails while it has no work, it is simply gone.
   worker.on('error', () => undefined)
   worker.on('exit', () => forget(worker))
   idle.set(
@@ -126,10 +130,10 @@ async function end(worker: Worker): Promise<void> {
 
 const TOO_BIG =
   'This file needs more memory than the scanner may use. It may have been built to stop scanners.'
-const UNREAD = 'The scanner could not read this file to its end. Scan it again.'
-const ENDED = 'The scan was ended before it was done. Scan the file again.'
+const UNREAD = 'The scanner couldn’t read the whole file. Scan it again.'
+const ENDED = 'The scan was stopped before it was done. Scan the file again.'
 
-/** Nothing is examined after this. */
+/** Ends all threads. No file can be examined afterwards. */
 export async function endAll(): Promise<void> {
   hasEnded = true
   await Promise.all([...threads].map(end))

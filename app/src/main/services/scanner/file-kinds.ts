@@ -1,4 +1,4 @@
-/** Tells files by their content, whatever their names say. */
+/** Recognises files by their content, whatever their names say. */
 import { ZipArchive } from '../../util/zip.js'
 import { MAGIC } from './rules/tables.js'
 
@@ -12,7 +12,7 @@ export interface ZipListing {
   size: number
 }
 
-/** What the name of an entry claims, and the kinds of content that go with it. */
+/** What the name of an entry claims to be, and the kinds of content that fit. */
 export interface ClaimedType {
   re: RegExp
   ids: readonly string[]
@@ -48,11 +48,11 @@ const SIGNATURES = [...MAGIC, ...HARMLESS]
 const TEXT: FileKind = { id: 'text', label: 'plain text' }
 const SAMPLE_BYTES = 512
 const TEXT_SHARE = 0.95
-/** The end of every archive, and how far from the end of the file it can stand. */
+/** The end record of every archive, and how far from the end of the file it may be. */
 const END_SIGNATURE = Buffer.from('PK\x05\x06', 'latin1')
 const MAX_TAIL_BYTES = 66_000
 
-/** Null when the first bytes tell nothing. */
+/** Null if the first bytes match no known kind. */
 export function magicOf(bytes: Buffer): FileKind | null {
   if (!Buffer.isBuffer(bytes) || bytes.length < 4) return null
   const kind = SIGNATURES.find(row => row.bytes.every((byte, place) => bytes[place] === byte))
@@ -65,19 +65,19 @@ export function magicOf(bytes: Buffer): FileKind | null {
   return printable / sample.length > TEXT_SHARE ? TEXT : null
 }
 
-/** True for the kinds that can be run, or can hold what can be run. */
+/** Whether files of this kind can be run, or may contain programs. */
 export function isProgram({ id }: FileKind): boolean {
   return MAGIC.some(row => row.id === id)
 }
 
-/** What an archive in memory holds; null when it isn't one. */
+/** The entries of an archive in memory; null if it isn't one. */
 export function listZipBuffer(bytes: Buffer): ZipListing[] | null {
   return archiveIn(bytes)?.entryList.map(({ name, uncompressedSize: size }) => ({ name, size })) ?? null
 }
 
 /** Also finds an archive behind other content, as Java does. */
 export function archiveIn(bytes: Buffer): ZipArchive | undefined {
-  // Most files hold no such bytes, and this search is much faster than the reader's own.
+  // A quick test first: most files don't contain these bytes.
   if (!Buffer.isBuffer(bytes) || !bytes.subarray(-MAX_TAIL_BYTES).includes(END_SIGNATURE)) return undefined
   try {
     return ZipArchive.inside(bytes)

@@ -1,6 +1,6 @@
 /**
- * Tells the player whether a mod can be trusted. The file is read and judged in a thread of its own, so that a
- * large or hostile one holds up nothing; here stay the reports and whoever wants to hear of the progress.
+ * Tells the player whether a mod can be trusted. Files are read and judged in separate threads, so that a
+ * large or hostile one blocks nothing. This module keeps the reports and emits the progress.
  */
 import { existsSync } from 'node:fs'
 import { stat } from 'node:fs/promises'
@@ -40,19 +40,19 @@ export function init(): JsonStore<History> {
     file: paths.files.scans,
     defaults: { version: 1, scans: [] },
     debounceMs: WRITE_DELAY_MS,
-    onCorrupt: () => log.warn('The list of scanned files could not be read. It starts anew.'),
+    onCorrupt: () => log.warn('The list of scanned files could not be read. It starts empty.'),
   })
   store.load()
   const { scans } = store.data
   const whole = scans.filter(isWhole)
   if (whole.length < scans.length) {
-    log.warn(`${scans.length - whole.length} reports of earlier scans are damaged and left out.`)
+    log.warn(`${scans.length - whole.length} damaged reports of earlier scans were skipped.`)
     store.patch({ scans: whole })
   }
   return store
 }
 
-/** What the list of earlier scans needs; the pages put up with gaps in the rest. */
+/** Whether a report has everything that the list of scans needs. The pages can cope with other gaps. */
 function isWhole(report: unknown): boolean {
   if (!isPlainObject(report)) return false
   const { id, name, sha256, band, verdict, families, findings } = report
@@ -63,15 +63,15 @@ function isWhole(report: unknown): boolean {
   )
 }
 
-/** Ends all scans under way. What earlier ones found in the same files stays. */
+/** Stops all running scans. Earlier reports stay. */
 export function shutdown(): Promise<void> {
   isClosing = true
   return endAll()
 }
 
 /**
- * Examines a file, or finds the report of an earlier scan of the same content unless `force` is set. Only a
- * missing file fails; one that can't be read or judged gets a report that says why.
+ * Scans a file. Without `force`, an earlier report on the same content is used. Rejects only if the file is
+ * missing or is a folder. If it can't be read or judged, the report says why.
  */
 export async function scan(path: string, { force = false } = {}): Promise<ScanReport> {
   init()
@@ -146,12 +146,12 @@ function reports(): readonly ScanReport[] {
   return init().data.scans
 }
 
-/** The rules come with the launcher: another version's say nothing about what today's would find. */
+/** A report counts only for the launcher version that made it, because each version has its own rules. */
 function isUsable({ sha256, error, judgedBy }: ScanReport, wanted: string): boolean {
   return sha256 === wanted && !error && judgedBy === APP.version
 }
 
-/** One report for each content: a new one takes the place of the old. */
+/** Keeps one report for each content. A new one replaces the old one. */
 function remember(report: ScanReport): void {
   const others = reports().filter(({ id, sha256 }) => id !== report.id && sha256 !== report.sha256)
   init().patch({ scans: [report, ...others].slice(0, HISTORY_LIMIT) })
@@ -161,7 +161,7 @@ function tell(news: Omit<ScanEvent, 'type'>): void {
   listeners.emit({ type: 'scan-progress', ...news })
 }
 
-/** Reading takes the bar from 10 to 70. */
+/** Reading the file moves the bar from 10 to 70. */
 function percentOf({ done, total }: DigestProgress): number {
   return total > 0 ? 10 + Math.round((done / total) * 60) : 20
 }
@@ -208,7 +208,7 @@ function reportOf(path: string, started: number, { digest, analysis }: Examined)
 
 function failureOf(path: string, started: number, size: number, sha256: string, error: string): ScanReport {
   return {
-    // The same for every try, so that only the last one stays.
+    // The same id for every attempt, so that only the latest is kept.
     id: shortId(`failed:${sha256}`),
     name: basename(path),
     path,

@@ -1,9 +1,9 @@
 import type { GithubPackage } from '../../../shared/records/scan.js'
 
-/** Java projects without a domain of their own often live in packages named after their place on GitHub. */
+/** Java projects without their own domain often use packages named after their address on GitHub. */
 export const GITHUB_PREFIX = /^com\/github\/([^/]+)\/([^/]+?)(?:\/|$)/i
 
-/** What a jar holds of each such project, the largest first. Names that occur twice count twice. */
+/** Counts the files of each such project, largest first. Repeated names count repeatedly. */
 export function inventory(names: readonly string[]): GithubPackage[] {
   const packages = new Map<string, GithubPackage>()
   for (const name of names) {

@@ -1,4 +1,4 @@
-/** Finds well-known libraries in a jar, and their versions in what Maven leaves there. */
+/** Finds well-known libraries in a jar, and their versions in Maven's files. */
 import type { LibraryRecord } from '../../../shared/records/scan.js'
 import { KNOWN_LIBRARIES } from './rules/tables.js'
 
@@ -10,7 +10,7 @@ export interface MavenCoordinate {
 
 const PROPERTIES_NAME = /(?:^|!\/)meta-inf\/maven\/([^/]+)\/([^/]+)\/pom\.properties$/i
 
-/** Undefined for any other entry than a library's own description. */
+/** Undefined if the entry isn't a description of a library. */
 export function mavenCoordinate(entryName: string, text: string): MavenCoordinate | undefined {
   const [, folder, name] = PROPERTIES_NAME.exec(entryName) ?? []
   if (!folder || !name) return undefined
@@ -50,7 +50,7 @@ export function findLibraries(
   })
 }
 
-/** A version that can't be read is below nothing. */
+/** False if the version can't be read. */
 function isBelow(version: string | null, [major, minor]: readonly [number, number]): boolean {
   const [, first, second] = /(\d+)\.(\d+)/.exec(version ?? '') ?? []
   if (first === undefined || second === undefined) return false

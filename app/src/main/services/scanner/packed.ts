@@ -1,13 +1,13 @@
-/** Finds code that is packed or written in another way, so that it doesn't look like code. */
+/** Finds code that is packed or encoded, so that it doesn't look like code. */
 import { constants, gunzipSync } from 'node:zlib'
 import { isProgram, magicOf } from './file-kinds.js'
 
-/** Enough to tell what it is. */
+/** Enough to recognise the content. */
 const SAMPLE_BYTES = 256
 const MIN_CODED = 64
 const MAX_CODED_BYTES = 64 * 1024 * 1024
 const GZIP = 0x1f
-/** How a class, an archive or a packed file begins when it is written as text, mostly with a break in each line. */
+/** The beginning of a class, an archive or a packed file in Base64, mostly with line breaks. */
 const CODED = /(?<![A-Za-z0-9+/])(?:yv66vg|UEsDB|H4sI)(?:[A-Za-z0-9+/]|\\?[\r\n]|\\n)*={0,2}/g
 const BEGINNINGS = ['yv66vg', 'UEsDB', 'H4sI']
 /** The first bytes of a class, an archive and a Windows program. */
@@ -17,7 +17,7 @@ const PROGRAMS = [
   [0x4d, 0x5a, 0x90, 0x00],
 ]
 
-/** What is packed in it, if that is a program. The game's own files are packed like this too. */
+/** Unpacks a file if it contains a program. The game's own files are packed like this, too. */
 export function unpacked(data: Buffer, maxBytes: number): Buffer | undefined {
   if (data[0] !== GZIP || data[1] !== 0x8b) return undefined
   try {
@@ -29,7 +29,7 @@ export function unpacked(data: Buffer, maxBytes: number): Buffer | undefined {
   }
 }
 
-/** A program of which every byte was changed with the same key. */
+/** Restores a program in which every byte was changed with the same key. */
 export function unlocked(data: Buffer): Buffer | undefined {
   for (const program of PROGRAMS) {
     const key = (data[0] ?? 0) ^ (program[0] ?? 0)
@@ -40,7 +40,7 @@ export function unlocked(data: Buffer): Buffer | undefined {
   return undefined
 }
 
-/** The programs that a text spells out. */
+/** Finds programs that are encoded in a text. */
 export function codedIn(text: string): Buffer[] {
   if (text.length < MIN_CODED || !BEGINNINGS.some(beginning => text.includes(beginning))) return []
   return [...text.matchAll(CODED)].flatMap(([coded]) => {

@@ -1,19 +1,19 @@
-/** Texts in a jar, as the rules search them. */
+/** Prepares the texts of a jar for the rules. */
 
 const MIN_TEXT_LENGTH = 4
 export const MAX_TEXT_LENGTH = 4000
-/** Pieces of a long text overlap by this much, so that no address is cut in two. */
+/** The pieces of a long text overlap by this much, so that no address is cut in two. */
 const OVERLAP = 250
 const MIN_PRINTABLE = 6
 const MAX_PRINTABLE = 4000
 const MIN_ENCODED_RUN = 256
-/** One for each character that Base64 uses. */
+/** Has a 1 for each character that Base64 uses. */
 const ENCODED = Uint8Array.from({ length: 128 }, (_, code) =>
   /[A-Za-z0-9+/]/.test(String.fromCharCode(code)) ? 1 : 0,
 )
 const BASE64 = /^[A-Za-z0-9+/_-]{8,4000}={0,2}$/
 
-/** Runs of readable characters in data of any kind. */
+/** Finds runs of readable characters in any kind of data. */
 export function printableStrings(data: Buffer): string[] {
   const found: string[] = []
   let start = 0
@@ -26,7 +26,7 @@ export function printableStrings(data: Buffer): string[] {
   return found
 }
 
-/** The text as it is searched. A long one is taken in pieces: left out, it would be a place to hide in. */
+/** Cuts a long text into pieces. If it were skipped instead, malware could hide in it. */
 export function piecesOf(value: string): string[] {
   const text = value.trim()
   if (text.length < MIN_TEXT_LENGTH) return []
@@ -38,14 +38,14 @@ export function piecesOf(value: string): string[] {
   return pieces
 }
 
-/** What a Base64 text says, when that is readable. */
+/** Decodes a Base64 text, if the result is readable. */
 export function decoded(text: string): string | undefined {
   if (!BASE64.test(text)) return undefined
   const plain = Buffer.from(text, 'base64').toString('latin1')
   return /^[\x20-\x7e]+$/.test(plain) ? plain : undefined
 }
 
-/** Length of the longest run that could be Base64 or hexadecimal; 0 when none is long enough to matter. */
+/** Length of the longest part that could be Base64 or hexadecimal; 0 if none is long enough to matter. */
 export function longestEncodedRun(text: string): number {
   if (text.length < MIN_ENCODED_RUN) return 0
   let longest = 0

@@ -1,6 +1,6 @@
 import type { Finding, ScanReport } from '../../../shared/records/scan.js'
 
-/** The report as plain text, to be sent to someone who knows more. */
+/** The report as plain text, which players can send to someone who knows more. */
 export function reportText(report: ScanReport): string {
   const { name, score, band, verdict, size, sha256, scannedAt, counts, families, findings } = report
   const megabytes = (size / 1024 / 1024).toFixed(2)

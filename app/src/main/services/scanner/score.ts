@@ -1,6 +1,6 @@
 /**
- * Turns findings into a risk from 0 to 100. In each group of findings the strongest counts in full and the
- * others together at most up to the group's cap, so that many small hints never outweigh one real one.
+ * Turns findings into a risk from 0 to 100. In each group of findings, the strongest one counts fully. The
+ * others together count only up to the group's limit, so that many weak signs never outweigh a real one.
  */
 
 import type {
@@ -53,7 +53,7 @@ export const CONFIDENCE: Readonly<Record<Confidence, ConfidenceLevel>> = {
   high: { id: 'high', label: 'Certain', factor: 1, rank: 2 },
 }
 
-/** What the findings of a group add at most beyond the strongest. */
+/** How much the findings of a group can add besides the strongest one. */
 export const CAPS: Readonly<Record<FindingCategory, number>> = {
   endpoint: 45,
   credential: 60,
@@ -74,7 +74,7 @@ export const FAMILY_POINTS: Readonly<Record<Severity, number>> = {
   info: 2,
 }
 
-/** For all families together. */
+/** Limit for all families together. */
 export const FAMILY_CAP = 30
 
 /** From the highest risk to the lowest. */
@@ -85,14 +85,14 @@ export const BANDS: readonly [...Band[], Band] = [
     label: 'Danger',
     tone: 'bad',
     advice:
-      'Do not play with this mod. Delete the file. If you have already started the game with it, change your Microsoft and Discord passwords from another device.',
+      'Don’t play with this mod. Delete the file. If you have already started the game with it, change your Microsoft and Discord passwords from another device.',
   },
   {
     id: 'high',
     min: 60,
     label: 'High risk',
     tone: 'bad',
-    advice: 'Leave this mod out, unless its author can explain what is listed here.',
+    advice: 'Don’t use this mod, unless its author can explain what is listed here.',
   },
   {
     id: 'raised',
@@ -150,7 +150,7 @@ export function score({
     score: isOpen && meta.unreadable ? null : risk,
     risk,
     raw,
-    // What was only read in part must not look as if all were well.
+    // If a file was only partly read, the result must not look as if all were well.
     band: isOpen && band.tone === 'ok' ? { ...band, tone: 'warn' } : band,
     verdict,
     confidence,
@@ -170,7 +170,7 @@ export function score({
   }
 }
 
-/** What a finding adds when no cap cuts it. */
+/** Points of a finding before any limit. */
 export function contributionOf({ severity, confidence, points }: RuleFinding): number {
   const base = Number.isFinite(points) ? (points ?? 0) : SEVERITY[severity].points
   return tenths(base * CONFIDENCE[confidence].factor)
@@ -246,7 +246,7 @@ export function familyRisk(families: readonly NamedFamily[]): {
   return { total, applied: Math.min(FAMILY_CAP, total), capped: total > FAMILY_CAP, items }
 }
 
-/** All that 100 stands for: a known kind of malware, and serious findings of at least three sorts. */
+/** What 100 means: a known kind of malware, and serious findings of at least three sorts. */
 function isCertain(findings: readonly RuleFinding[], families: readonly NamedFamily[]): boolean {
   const serious = findings.filter(({ severity }) => SEVERITY[severity].rank >= SEVERITY.high.rank)
   return (
@@ -297,7 +297,7 @@ function verdictOf(
   const { verified, unreadable } = meta
   if (verified) {
     const source = verified.source ? ` (${verified.source})` : ''
-    const note = `${verified.description ?? 'It is the very file that its author published'}${source}.`
+    const note = `${verified.description ?? 'It’s exactly the file that its author published'}${source}.`
     return { kind: 'verified', label: verified.name, note }
   }
   if (unreadable) return { kind: 'inconclusive', label: 'Can’t be read', note: unreadable }
@@ -323,7 +323,7 @@ function verdictOf(
   return { kind, label: band.label, note: `${band.advice}${doubt}` }
 }
 
-/** Why the file was not read completely. */
+/** Why the file wasn't read completely. */
 function reasonsFor({ incomplete, unresolvedClasses = 0 }: Partial<ScoreMeta>): string[] {
   const reasons = incomplete ? [incomplete] : []
   if (unresolvedClasses > 0) {
@@ -332,7 +332,7 @@ function reasonsFor({ incomplete, unresolvedClasses = 0 }: Partial<ScoreMeta>): 
   return reasons
 }
 
-/** All points have at most one decimal; sums are rounded at every step, or they would drift. */
+/** Points have at most one decimal. Sums are rounded at every step, to avoid small errors. */
 function tenths(value: number): number {
   return Math.round(value * 10) / 10
 }

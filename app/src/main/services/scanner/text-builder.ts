@@ -1,10 +1,10 @@
-/** Texts are often hidden by spelling them out in numbers, so that they stand nowhere as a whole. */
+/** Malware often hides texts by spelling them out in numbers, so that they appear nowhere as a whole. */
 const MIN_SPELLED = 4
-/** Bytes of code between two elements of the same array. */
+/** Two elements of the same array are at most this many bytes of code apart. */
 const MAX_GAP = 10
 const MAX_LENGTH = 4000
 
-/** Puts together what the constants of one method say, in the order in which the code uses them. */
+/** Joins the constants of a method to a text, in the order in which the code uses them. */
 export class TextBuilder {
   #text = ''
   #pieces = 0
@@ -18,14 +18,14 @@ export class TextBuilder {
     this.#pieces += 1
   }
 
-  /** `at` is the place in the code. */
+  /** `at` is the position in the code. */
   addElement(value: number, at: number): void {
     if (at - this.#lastElement > MAX_GAP) this.#endArray()
     this.#lastElement = at
     if (value >= 32 && value <= 126) this.#spelled += String.fromCharCode(value)
   }
 
-  /** Ends the method. Undefined where the constants themselves say as much. */
+  /** Ends the method and returns its text; undefined if that is already one of the constants. */
   take(): string | undefined {
     this.#endArray()
     const text = this.#pieces > 1 ? this.#text : undefined

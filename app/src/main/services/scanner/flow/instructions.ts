@@ -1,6 +1,9 @@
-/** What the instructions of Java do with the stack, and where they lead. */
+/** How Java's instructions change the stack, and where they jump. */
 
-/** Slots that each instruction takes from the stack and puts there, and whether it passes on what it takes. */
+/**
+ * How many slots each instruction takes from the stack and puts on it, and whether it passes on what it
+ * takes.
+ */
 export const TAKES = new Uint8Array(256)
 export const PUTS = new Uint8Array(256)
 export const PASSES = new Uint8Array(256)
@@ -15,7 +18,7 @@ const range = (from: number, to: number, step = 1): number[] =>
   Array.from({ length: Math.floor((to - from) / step) + 1 }, (_, place) => from + place * step)
 set(0, 1, false, ...range(1, 8), 11, 12, 13, 16, 17, 168, 201)
 set(0, 2, false, 9, 10, 14, 15, 20)
-// Calculations with one-slot and two-slot numbers take turns.
+// Calculations with one-slot and two-slot numbers alternate.
 set(2, 1, true, ...range(96, 114, 2), 120, 122, 124, 126, 128, 130)
 set(4, 2, true, ...range(97, 115, 2), 127, 129, 131)
 set(3, 2, true, 121, 123, 125)
@@ -27,11 +30,11 @@ set(1, 0, false, ...range(153, 158), 170, 171, 191, 194, 195, 198, 199)
 set(2, 0, false, ...range(159, 166))
 set(1, 1, false, 190, 193)
 
-/** Types of values in the order in which the instructions for them stand. */
+/** Types of values, in the order of their instructions. */
 export const KINDS = ['I', 'J', 'F', 'D', 'L', 'B', 'C', 'S']
-/** Nothing goes on to the next instruction from these: jumps, switches, returns and errors. */
+/** After these, the next instruction isn't reached: jumps, switches, returns and errors. */
 export const LEAVES = new Set([167, 169, 170, 171, 172, 173, 174, 175, 176, 177, 191, 200])
-/** Where an instruction can jump to, counted from the start of the code. */
+/** The possible targets of a jump, counted from the start of the code. */
 export function targetsOf(bytes: Buffer, at: number, start: number, length: number): number[] {
   const opcode = bytes[at] ?? 0
   const place = at - start

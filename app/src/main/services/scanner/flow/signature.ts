@@ -1,5 +1,5 @@
 export interface Signature {
-  /** Types as they stand in the descriptor, such as `I` or `Ljava/lang/String;`. */
+  /** Types as written in the descriptor, such as `I` or `Ljava/lang/String;`. */
   parameters: readonly string[]
   result: string
 }
@@ -20,7 +20,7 @@ export function signatureOf(descriptor: string): Signature {
   return signature
 }
 
-/** Numbers that take two slots. */
+/** Whether a type is a number that takes two slots. */
 export function isWide(type: string): boolean {
   return type === 'J' || type === 'D'
 }

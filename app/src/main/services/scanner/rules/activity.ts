@@ -8,7 +8,7 @@ const CLIPBOARD_WRITE: CallMatcher = {
   nameRe: /^setContents$/,
 }
 const CIPHER: CallMatcher = { ownerRe: /^javax\/crypto\/(?:Cipher|SecretKeySpec|IvParameterSpec)$/ }
-/** How the addresses of digital money look: whoever swaps them has to tell them from other texts. */
+/** What addresses for cryptocurrency look like. Malware that swaps them needs such a pattern to find them. */
 const MONEY_ADDRESS =
   /\[13\]\[a-km-zA-HJ-NP-Z1-9\]|(?<![\w\\])bc1(?=[[(|\\])|0x\[a-fA-F0-9\]|\bT\[A-Za-z1-9\]\{33\}|\b0x[0-9a-fA-F]{40}\b|\bbc1[a-z0-9]{25,}/g
 
@@ -44,7 +44,7 @@ export const ACTIVITY_RULES: readonly ScanRule[] = [
         nameRe:
           /setRequestMethod|getOutputStream|^(?:POST|PUT|method)$|^of(?:String|ByteArray|File|InputStream)/,
       })
-      // Files and the console are written through these as well.
+      // The same calls also write to files and the console.
       const streams = calls({
         ownerRe: /^java\/io\/(?:OutputStream|PrintWriter|BufferedWriter)$/,
         nameRe: /^write$|^print/,
@@ -78,7 +78,7 @@ export const ACTIVITY_RULES: readonly ScanRule[] = [
     severity: 'medium',
     confidence: 'low',
     kind: 'suspicious',
-    why: 'Your documents and the data of your programs lie there. The game’s own folder does too, on some systems.',
+    why: 'Your documents and the data of your programs are there. The game’s own folder does too, on some systems.',
     test: ({ marks }) => {
       const evidence = marks(
         /[\\/]AppData[\\/](?:Roaming|Local)|System\.getProperty\(\s*["']user\.home|\/home\/|[\\/]Users[\\/]|getenv\(\s*["']APPDATA/g,
@@ -115,17 +115,17 @@ export const ACTIVITY_RULES: readonly ScanRule[] = [
     severity: 'critical',
     confidence: 'medium',
     kind: 'suspicious',
-    why: 'What you copied can be a password or where to send money.',
+    why: 'What you copied can be a password or a bank account number.',
     test: context => {
       const { calls, marks, flows } = context
       const swaps = marks(MONEY_ADDRESS, 1)
         ? linesOf(flows('clipboard', 'clipboard'), 'puts something there')
         : []
       if (swaps.length > 0) return harmful(swaps)
-      // Where the address is what was copied, the player has pasted it.
+      // If the copied text is the address itself, the player has pasted it.
       const sent = flows('clipboard', 'out').filter(({ to, isSeen }) => !isSeen || hostOf(to) !== '')
       if (sent.length > 0) return { evidence: linesOf(sent, 'sends something out'), cap: 'theft' }
-      // Text fields need this to paste, and copy buttons ask for the clipboard too.
+      // Text fields need this to paste, and copy buttons also use the clipboard.
       const evidence = calls({
         ownerRe: /^java\/awt\/(?:Toolkit|datatransfer\/(?:Clipboard|Transferable))$/,
         nameRe: /getSystemClipboard|getData|getTransferData/,
@@ -202,7 +202,7 @@ export const ACTIVITY_RULES: readonly ScanRule[] = [
         words && {
           ...faint(
             words,
-            'Speaks of listening to keys',
+            'Mentions listening to keys',
             'Programs with windows of their own use these words too.',
           ),
           severity: 'medium',
@@ -223,7 +223,7 @@ export const ACTIVITY_RULES: readonly ScanRule[] = [
         strings(/tasklist|taskkill|ProcessHandle\.allProcesses|\/proc\/\d+|Get-Process|Stop-Process/gi, 3) ??
         calls({ ownerRe: /^java\/lang\/ProcessHandle$/, nameRe: /^allProcesses$/ }, 3).map(place)
       return evidence.every(text => /^(?:tasklist|get-process)$/i.test(text))
-        ? faint(evidence, 'Speaks of lists of tasks', 'Quests have them too.')
+        ? faint(evidence, 'Mentions lists of tasks', 'Quests have those too.')
         : evidence
     },
   },
@@ -234,7 +234,7 @@ export const ACTIVITY_RULES: readonly ScanRule[] = [
     severity: 'high',
     confidence: 'low',
     kind: 'suspicious',
-    why: 'This is one way to start again with every start of the computer.',
+    why: 'This is one way to start every time the computer does.',
     test: ({ marks }) => {
       const evidence = marks(
         /CurrentVersion[\\/](?:Run|RunOnce|Policies)|HKEY_CURRENT_USER[\\/]Software|reg\s+add|RegCreateKey|RegSetValue/gi,
@@ -251,7 +251,7 @@ export const ACTIVITY_RULES: readonly ScanRule[] = [
     severity: 'critical',
     confidence: 'medium',
     kind: 'suspicious',
-    why: 'A mod belongs to the game. What runs from the start of the computer wants to stay hidden.',
+    why: 'A mod belongs to the game. A program that starts with the computer wants to stay hidden.',
     test: ({ marks }) => {
       const evidence = marks(
         /schtasks\s*\/create|CreateScheduledTask|Register-ScheduledTask|Startup[\\/][\w.]+\.(?:jar|exe|bat|vbs|lnk)|\.config[\\/]autostart|LaunchAgents|systemd[\\/]user|rc\.local/gi,
@@ -274,7 +274,7 @@ export const ACTIVITY_RULES: readonly ScanRule[] = [
         /Add-MpPreference|Set-MpPreference|ExclusionPath|DisableRealtimeMonitoring|netsh\s+advfirewall|firewall\s+set\s+opmode|Windows Defender/gi,
         3,
       )
-      // The name alone stands in advice to players as well.
+      // The name alone also appears in advice for players.
       const isAdvice = evidence?.every(text => /^windows defender/i.test(text))
       return evidence && (isAdvice ? { evidence, confidence: 'low', kind: 'suspicious' } : evidence)
     },

@@ -14,7 +14,7 @@ export const ENDPOINT_RULES: readonly ScanRule[] = [
     test: ({ marks }) => {
       const found = marks(/\bdiscord(?:app)?\.com\/api\/(?:v\d+\/)?webhooks\/\d{5,}(?:\/[\w-]{20,})?/gi)
       if (!found) return null
-      // Settings files of harmless mods show how such an address looks.
+      // Settings files of harmless mods contain an example of such an address.
       const isReal = found.some(address => /\d{17,20}\/[\w-]{60,}/.test(address))
       return isReal ? found : { evidence: found, confidence: 'low' }
     },
@@ -68,7 +68,7 @@ export const ENDPOINT_RULES: readonly ScanRule[] = [
     confidence: 'medium',
     kind: 'suspicious',
     why: 'Behind such an address stands somebody’s own computer, and nobody can tell whose.',
-    // It begins where the name does, not at every dash in it: long chains of those would take minutes.
+    // Starts at the beginning of the name, not at every dash in it: long chains of dashes would take minutes.
     test: ({ marks }) =>
       marks(
         /(?<![a-z0-9-])[a-z0-9-]+\.(?:ngrok(?:-free)?\.(?:io|app)|trycloudflare\.com|loca\.lt|serveo\.net|localhost\.run|portmap\.io)\b/gi,
@@ -86,13 +86,13 @@ export const ENDPOINT_RULES: readonly ScanRule[] = [
   },
   {
     id: 'raw-ip-port',
-    name: 'Names a server by its bare number',
+    name: 'Names a server by its IP address',
     category: 'endpoint',
     severity: 'medium',
     confidence: 'low',
     kind: 'suspicious',
     cap: 'endpoint',
-    why: 'Honest services have a name. A number alone is common where the server changes often, or hides.',
+    why: 'Honest services have a name. An address without one is common for servers that change often, or hide.',
     test: ({ strings }) =>
       strings(
         /\b(?!127\.|0\.0\.0\.0)(?:(?:25[0-5]|2[0-4]\d|1?\d?\d)\.){3}(?:25[0-5]|2[0-4]\d|1?\d?\d)(?::\d{2,5})\b/g,
@@ -140,7 +140,8 @@ export const ENDPOINT_RULES: readonly ScanRule[] = [
     kind: 'informational',
     cap: 'endpoint',
     why: 'Addresses that end like this cost little or nothing, so throw-away sites often have them.',
-    // It begins where the name does, as above. Without `http` it is mostly the name of something in code.
+    // Starts at the beginning of the name, as above. Without `http`, it is mostly the name of something in
+    // code.
     test: ({ strings }) => {
       const evidence = strings(
         /(?<![a-z0-9-])[a-z0-9-]{2,}\.(?:tk|ml|ga|cf|gq|xyz|top|buzz|click|rest|cyou|sbs|icu)\b/gi,
@@ -155,12 +156,12 @@ export const ENDPOINT_RULES: readonly ScanRule[] = [
   },
   {
     id: 'crypto-miner',
-    name: 'Digs for digital money',
+    name: 'Mines cryptocurrency',
     category: 'endpoint',
     severity: 'critical',
     confidence: 'high',
     kind: 'confirmed',
-    why: 'Your computer would work for somebody else’s purse: the game stutters and the power bill grows.',
+    why: 'Your computer would earn money for someone else: the game stutters and your power bill grows.',
     test: ({ strings }) => {
       const pools = strings(/stratum\+(?:tcp|ssl):\/\//gi, 3)
       if (pools) return pools
@@ -224,7 +225,7 @@ export const ENDPOINT_RULES: readonly ScanRule[] = [
   },
   {
     id: 'private-key-block',
-    name: 'Holds a private key',
+    name: 'Contains a private key',
     category: 'credential',
     severity: 'medium',
     confidence: 'low',
@@ -234,7 +235,7 @@ export const ENDPOINT_RULES: readonly ScanRule[] = [
   },
   {
     id: 'credential-files',
-    name: 'Knows where passwords of developers lie',
+    name: 'Knows where developers keep passwords',
     category: 'credential',
     severity: 'high',
     confidence: 'low',
@@ -250,12 +251,12 @@ export const ENDPOINT_RULES: readonly ScanRule[] = [
   },
   {
     id: 'hardcoded-password',
-    name: 'A password stands in it',
+    name: 'Contains a password',
     category: 'credential',
     severity: 'low',
     confidence: 'low',
     kind: 'informational',
-    why: 'Often just an example, sometimes the way into a server of the author.',
+    why: 'Often just an example, but sometimes it opens one of the author’s servers.',
     test: ({ strings }) =>
       strings(/\b(?:password|passwd|secret|api[_-]?key|auth[_-]?token)\s*[=:]\s*["'][^"']{6,}["']/gi, 3),
   },

@@ -1,4 +1,6 @@
-/** What rules write about the calls they found, how sure they are, and the calls that several of them look for. */
+/**
+ * Shared by several rules: the calls that they look for, how they describe them, and how certain they are.
+ */
 
 import { BY_REFERENCE } from '../code-index.js'
 import type { CallMatcher, CallRecord, RuleEvidence } from '../types.js'
@@ -9,16 +11,16 @@ export const WRITE_FILE: CallMatcher = {
   nameRe: /^(?:<init>|write|newOutputStream|newByteChannel|copy|copyURLToFile|transferFrom|ofFile\w*)$/,
 }
 
-/** Starting another program. */
+/** Calls that start another program. */
 export const START: CallMatcher = {
   ownerRe: /^java\/lang\/(?:Runtime|ProcessBuilder)$/,
   nameRe: /^(?:exec|start|startPipeline)$/,
 }
 
-/** Making code out of data. */
+/** Calls that turn data into code. */
 export const DEFINE: CallMatcher = { nameRe: /^define(?:Hidden|Anonymous)?Class$/ }
 
-/** Opening a jar from anywhere as a part of the program. */
+/** Calls that open a jar from anywhere as part of the program. */
 export const LOAD_JAR: CallMatcher = {
   ownerRe: /^java\/net\/URLClassLoader$/,
   nameRe: /^(?:<init>|newInstance)$/,
@@ -28,7 +30,7 @@ export function dotted(name: string): string {
   return name.replaceAll('/', '.')
 }
 
-/** Where a call stands. */
+/** Describes where a call is made. */
 export function place({ className, method }: { className: string; method: string }): string {
   return method === BY_REFERENCE ? dotted(className) : `${dotted(className)}.${method}`
 }
@@ -38,17 +40,20 @@ export function shortCall({ owner, name }: Pick<CallRecord, 'owner' | 'name'>): 
   return `${owner.slice(owner.lastIndexOf('/') + 1)}.${name}`
 }
 
-/** For what honest mods do just as often: it is listed in calm words and weighs nothing. */
+/** For things that honest mods do just as often. They are listed in calm words and add no points. */
 export function faint(evidence: string[], name: string, why: string): RuleEvidence {
   return { evidence, severity: 'info', confidence: 'low', kind: 'informational', name, why }
 }
 
-/** For what fits nothing else than what the rule is named for. */
+/** For evidence that has no harmless explanation. */
 export function sure(evidence: string[]): RuleEvidence {
   return { evidence, confidence: 'high', kind: 'confirmed' }
 }
 
-/** The same for things that a mod is able to do: what it surely does wrong counts beside theft. */
+/**
+ * Like `sure`, for things that a mod can do: if it certainly does harm with them, they count as much as
+ * theft.
+ */
 export function harmful(evidence: string[]): RuleEvidence {
   return { ...sure(evidence), cap: 'theft' }
 }

@@ -1,7 +1,7 @@
 import type { MalwareFamily } from '../types.js'
 /**
- * Known kinds of malicious mods, each told by rules that fire together. Naming one is an accusation, so each asks
- * for at least one finding that fits nothing harmless.
+ * Known kinds of malicious mods, each recognised by rules that match together. Naming one is an accusation,
+ * so each needs at least one finding without a harmless explanation.
  */
 
 export const FAMILIES: readonly MalwareFamily[] = [
@@ -14,7 +14,7 @@ export const FAMILIES: readonly MalwareFamily[] = [
       ['launcher-accounts'],
       ['data-upload', 'remote-control-pairs', 'discord-webhook', 'telegram-bot'],
     ],
-    blurb: 'It takes the key of your Minecraft session and sends it to somebody, who then plays as you.',
+    blurb: 'It takes the key of your Minecraft session and sends it to someone who then plays as you.',
   },
   {
     id: 'webhook-stealer',
@@ -90,7 +90,7 @@ export const FAMILIES: readonly MalwareFamily[] = [
       ['disguised-entries'],
       ['runtime-class-definition', 'process-execution', 'native-library-load', 'reflective-lookup'],
     ],
-    blurb: 'A program lies in it under a false name, and the mod has the means to start it.',
+    blurb: 'It contains a program under a false name, and the mod is able to start it.',
   },
   {
     id: 'spy',
@@ -108,7 +108,7 @@ export const FAMILIES: readonly MalwareFamily[] = [
         'scheduled-startup',
       ],
     ],
-    blurb: 'It watches your screen, your keys or your room, and somebody else gets to see it.',
+    blurb: 'It watches your screen, your keys or your room, and someone else gets to see it.',
   },
   {
     id: 'clipboard-thief',
@@ -119,7 +119,7 @@ export const FAMILIES: readonly MalwareFamily[] = [
       ['clipboard-write', 'clipboard-read'],
       ['clipboard-write', 'crypto-wallets', 'discord-webhook', 'telegram-bot', 'scheduled-startup'],
     ],
-    blurb: 'It waits until you copy where to send money, and puts the address of the thief in its place.',
+    blurb: 'It waits until you copy an address for a payment, and replaces it with the thief’s.',
   },
   {
     id: 'lodger',
@@ -130,7 +130,7 @@ export const FAMILIES: readonly MalwareFamily[] = [
       ['scheduled-startup', 'registry-autostart'],
       ['process-execution', 'shell-commands', 'write-and-execute', 'defence-tampering', 'archive-writing'],
     ],
-    blurb: 'It settles on your computer and runs from then on, even when you delete the mod.',
+    blurb: 'It installs itself on your computer and keeps running, even if you delete the mod.',
   },
   {
     id: 'miner',
@@ -165,7 +165,7 @@ export const FAMILIES: readonly MalwareFamily[] = [
         'download-and-execute',
       ],
     ],
-    blurb: 'Somebody far away can see and do things on your computer.',
+    blurb: 'Someone far away can see and do things on your computer.',
   },
   {
     id: 'secret-program',
@@ -191,7 +191,7 @@ export const FAMILIES: readonly MalwareFamily[] = [
     severity: 'high',
     confidenceFloor: 'high',
     requires: [['bytecode-manipulation'], ['defence-tampering', 'scheduled-startup', 'disguised-entries']],
-    blurb: 'It can write itself into your other mods, so that deleting one file does not help.',
+    blurb: 'It can write itself into your other mods, so deleting one file doesn’t help.',
   },
   {
     id: 'armed-intruder',

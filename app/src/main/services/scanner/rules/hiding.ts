@@ -1,26 +1,28 @@
 import type { ClassRecord, MethodCall } from '../types.js'
 
-/** Tells classes that keep their texts and calls from being read. Of a thousand honest libraries a handful do. */
+/**
+ * Finds classes that hide their texts and calls. Among a thousand honest libraries, only a handful do that.
+ */
 
 const LOOKUP_OWNER = /^java\/lang\/(?:Class|ClassLoader|invoke\/MethodHandles\$Lookup)$/
 const LOOKUP =
   /^(?:forName|loadClass|get(?:Declared)?(?:Method|Field|Constructor)|find(?:Virtual|Static|Constructor|Class))$/
-/** Java's own ways to other programs and to the network. Honest code simply calls them. */
+/** Java's own ways to start programs and use the network. Honest code simply calls them. */
 const POWERFUL =
   /^java\.(?:lang\.ProcessBuilder|net\.(?:HttpURLConnection|URLClassLoader|Socket|http\.HttpClient)|awt\.(?:Toolkit|Robot|datatransfer\.Clipboard|image\.BufferedImage))$/
 const MIN_HIDDEN_LOOKUPS = 3
 
 const UNLOCKS = /^\((?:Ljava\/lang\/(?:String|Object);|[IJ]|\[[BC])+\)Ljava\/lang\/String;$/
 const MIN_LENGTH = 8
-/** A single locked text has to be this long: short ones can be anything. */
+/** A single locked text must be at least this long, because short ones can be anything. */
 const MIN_SINGLE_LENGTH = 16
 const MAX_LENGTH = 2000
 const MIN_CHANGES = 0.45
 
-/** Looks for Java's most powerful parts by their names, though it could just use them. */
+/** Looks up Java's most powerful parts by name, although it could simply call them. */
 export function avoidsPlainCalls({ literals, methods }: ClassRecord): boolean {
   const looksUp = methods.some(({ calls }) => calls.some(isLookup))
-  // Tables of types name these two as well, but not what they can do.
+  // Tables of types also contain these two names, but not the names of their methods.
   const has = (name: string, ...uses: string[]): boolean =>
     literals.includes(name) && uses.some(use => literals.includes(use))
   return (
@@ -31,7 +33,10 @@ export function avoidsPlainCalls({ literals, methods }: ClassRecord): boolean {
   )
 }
 
-/** The names it looks for come out of a method of the mod's own, or out of numbers, time and again. */
+/**
+ * Again and again, the names that it looks up come from one of the mod's own methods, or are put together
+ * from numbers.
+ */
 export function hidesLookups(record: ClassRecord): boolean {
   let hidden = 0
   for (const { calls } of record.methods) {
@@ -43,7 +48,7 @@ export function hidesLookups(record: ClassRecord): boolean {
   return hidden >= MIN_HIDDEN_LOOKUPS || (hidden > 0 && locksTexts(record))
 }
 
-/** Most of its texts are gibberish, and one method makes something else of them. */
+/** Most of its texts are gibberish, and one method converts them. */
 export function locksTexts({ literals, methods }: ClassRecord): boolean {
   const long = literals.filter(({ length }) => length >= MIN_LENGTH && length <= MAX_LENGTH)
   const locked = long.filter(isGibberish)
@@ -67,9 +72,12 @@ function makesText({ kind, owner, descriptor }: MethodCall): boolean {
   return kind === 'static' && !/^javax?\//.test(owner) && descriptor.endsWith(')Ljava/lang/String;')
 }
 
-/** In words a letter mostly follows its like. In locked texts letters, digits and signs come as they like. */
+/**
+ * In words, most letters are followed by the same kind of letter. In locked texts, letters, digits and signs
+ * are mixed.
+ */
 function isGibberish(text: string): boolean {
-  // Names in one word, patterns for numbers and dates, and skins of players change as often.
+  // Single words, patterns for numbers and dates, and players' skins look just as mixed.
   if (/^[a-z]+$|%[\d$.,-]*[a-z]|\\|\[|^eyJ/i.test(text)) return false
   if (text.replace(/[A-Z]?[a-z]{3,}/g, '').length <= text.length / 2) return false
   let changes = 0
@@ -82,7 +90,7 @@ function isGibberish(text: string): boolean {
   return changes / (text.length - 1) > MIN_CHANGES
 }
 
-/** 0 for what stands between words. */
+/** The kind of a character; 0 for anything between words. */
 function sortOf(code: number): number {
   if (code >= 97 && code <= 122) return 1
   if (code >= 65 && code <= 90) return 2

@@ -1,4 +1,4 @@
-/** Everything the scanner looks for. One table, one file; the order is the order in which the rules run. */
+/** Everything that the scanner looks for, with one file for each table. The rules run in this order. */
 import type { ScanRule } from '../types.js'
 import { ACTIVITY_RULES } from './activity.js'
 import { ENDPOINT_RULES } from './endpoints.js'

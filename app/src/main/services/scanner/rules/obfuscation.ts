@@ -6,7 +6,7 @@ import { DEFINE, dotted, faint, harmful, START } from './evidence.js'
 import { locksTexts } from './hiding.js'
 
 const MIN_BLOB = 2048
-/** How a jar or a Windows program begins when it is written as text. */
+/** The beginning of a jar or a Windows program in Base64. */
 const CODED_PROGRAM =
   /(?<![A-Za-z0-9+/])(?:UEsDB[A-Za-z0-9+/]|TVqQAA|504b0304|4d5a9000)(?:[A-Za-z0-9+/]|\\?[\r\n]|\\n){200}/g
 const CODED_CLASS = /(?<![A-Za-z0-9+/])(?:yv66vg|cafebabe0000)[A-Za-z0-9+/]{40}/g
@@ -19,7 +19,7 @@ export const OBFUSCATION_RULES: readonly ScanRule[] = [
     severity: 'medium',
     confidence: 'low',
     kind: 'suspicious',
-    why: 'Such tools make code unreadable. Paid mods use them against copies, malware against scanners.',
+    why: 'Such tools make code unreadable. Paid mods use them against copying, malware against scanners.',
     test: ({ strings, pools }) =>
       strings(
         /\b(?:skidfuscator|allatori|zelix|stringer|branchlock|paramorphism|bozar|qprotect|jnic|jar2exe|classguard|radon)\b/gi,
@@ -28,12 +28,12 @@ export const OBFUSCATION_RULES: readonly ScanRule[] = [
   },
   {
     id: 'mangled-class-names',
-    name: 'Names in it say nothing',
+    name: 'Its names are meaningless',
     category: 'obfuscation',
     severity: 'medium',
     confidence: 'low',
     kind: 'suspicious',
-    why: 'Names like a, b and c make code hard to check. Known closed mods look like this as well.',
+    why: 'Names like a, b and c make code hard to check. Well-known closed-source mods look like this too.',
     test: ({ obfuscation, counts }) => {
       const { classes = 0 } = counts
       if (obfuscation.mangledRatio < 0.6 || classes < 20) return null
@@ -42,12 +42,12 @@ export const OBFUSCATION_RULES: readonly ScanRule[] = [
   },
   {
     id: 'flat-package-layout',
-    name: 'All its code lies in one heap',
+    name: 'All its code is in one place',
     category: 'obfuscation',
     severity: 'low',
     confidence: 'low',
     kind: 'informational',
-    why: 'Tools that scramble code leave it like this.',
+    why: 'Tools that scramble code do this.',
     test: ({ obfuscation, counts }) => {
       const { classes = 0, topLevelPackages = 0 } = counts
       if (classes <= 40 || topLevelPackages > 2 || obfuscation.mangledRatio < 0.4) return null
@@ -69,15 +69,15 @@ export const OBFUSCATION_RULES: readonly ScanRule[] = [
       if (classes) {
         return faint(
           classes.map(text => `${text.slice(0, 40)}…`),
-          'Holds code written as text',
+          'Contains code written as text',
           'It was read like all other code. Some mods change the game with it.',
         )
       }
       const { largestEncodedBlob = 0 } = counts
       return faint(
         largestEncodedBlob >= MIN_BLOB ? [`${(largestEncodedBlob / 1024).toFixed(1)} KB in one piece`] : [],
-        'Holds a long stretch of coded text',
-        'Pictures are often kept like this.',
+        'Contains a long encoded text',
+        'Pictures are often stored like this.',
       )
     },
   },
@@ -99,7 +99,7 @@ export const OBFUSCATION_RULES: readonly ScanRule[] = [
     severity: 'high',
     confidence: 'high',
     kind: 'informational',
-    why: 'Ordinary code is full of readable texts. Here somebody made sure that nobody can read them.',
+    why: 'Ordinary code is full of readable texts. Here, someone made sure that nobody can read them.',
     test: ({ analysedClasses, strings, users }) => {
       const locked = analysedClasses.filter(locksTexts).map(({ name }) => name ?? '')
       if (locked.length > 0) {
@@ -124,7 +124,7 @@ export const OBFUSCATION_RULES: readonly ScanRule[] = [
   },
   {
     id: 'risky-library-version',
-    name: 'Carries an old library with a known hole',
+    name: 'Contains an old library with a known security hole',
     category: 'context',
     severity: 'low',
     confidence: 'high',
@@ -148,7 +148,7 @@ export const OBFUSCATION_RULES: readonly ScanRule[] = [
   },
   {
     id: 'cheat-modules',
-    name: 'Speaks of cheats',
+    name: 'Mentions cheats',
     category: 'context',
     severity: 'low',
     confidence: 'low',
@@ -162,12 +162,12 @@ export const OBFUSCATION_RULES: readonly ScanRule[] = [
   },
   {
     id: 'crack-claims',
-    name: 'Speaks of cracked versions',
+    name: 'Mentions cracked versions',
     category: 'context',
     severity: 'low',
     confidence: 'low',
     kind: 'informational',
-    why: 'Cracked programs are a favourite place for malware. The word also means cracked stone.',
+    why: 'Malware often hides in cracked programs. The word also means cracked stone.',
     test: ({ strings }) =>
       strings(
         /\b(?:cracked|premium\s*unlock|no[-\s]?premium|bypass(?:ed)?\s*login|offline\s*mode\s*build|full\s*version\s*unlock(?:ed)?)\b/gi,

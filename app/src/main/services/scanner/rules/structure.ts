@@ -3,7 +3,7 @@ import type { ScanRule } from '../types.js'
 import { dotted, faint, place } from './evidence.js'
 
 const AGENT_HEADERS = ['Premain-Class', 'Agent-Class', 'Launcher-Agent-Class']
-/** The one agent that honest mods carry: it belongs to the library with which they change the game. */
+/** The only agent that honest mods contain. It belongs to the library with which they change the game. */
 const KNOWN_AGENT = 'org.spongepowered.tools.agent.MixinAgent'
 const LARGE_ENTRY_BYTES = 16 * 1024 * 1024
 
@@ -30,7 +30,7 @@ export const STRUCTURE_RULES: readonly ScanRule[] = [
     confidence: 'low',
     kind: 'suspicious',
     cap: 'manifest',
-    why: 'From there it can change every program that runs in the same Java.',
+    why: 'From there, it can change everything that runs in the same Java.',
     test: ({ manifest }) => {
       const headers = AGENT_HEADERS.filter(header => manifest?.[header.toLowerCase()])
       const evidence = headers.map(header => `The manifest has ${header}`)
@@ -40,7 +40,7 @@ export const STRUCTURE_RULES: readonly ScanRule[] = [
           ...faint(evidence, 'Changes the game with Mixin', 'Nearly all mods use this library.'),
           severity: 'info',
         }
-      // The others wait to be asked for.
+      // Agents named in the other headers only start if Java is told to.
       return headers.includes('Launcher-Agent-Class') ? evidence : { evidence, severity: 'high' }
     },
   },
@@ -80,8 +80,8 @@ export const STRUCTURE_RULES: readonly ScanRule[] = [
     severity: 'info',
     confidence: 'high',
     kind: 'informational',
-    why: 'This is how mods bring along what they need. The scan has read these as well.',
-    // It begins where a name can begin, or a very long one would take seconds.
+    why: 'This is how mods include what they need. The scan has read these as well.',
+    // Starts where a name can begin. Otherwise, a very long name would take seconds.
     test: ({ entries }) => entries(/(?<=\/|^)[^/]+\.jar$/i, 4),
   },
   {
@@ -101,7 +101,7 @@ export const STRUCTURE_RULES: readonly ScanRule[] = [
     severity: 'high',
     confidence: 'medium',
     kind: 'suspicious',
-    why: 'A mod runs inside the game and has no need for programs of its own.',
+    why: 'A mod runs inside the game and doesn’t need its own programs.',
     test: ({ entries }) => {
       const evidence = entries(/\.(exe|msi|scr|com|bat|cmd|ps1|vbs|wsf|hta)$/i, 4)
       const areScripts = evidence?.every(ending => /\.(?:bat|cmd)$/i.test(ending))
@@ -122,7 +122,7 @@ export const STRUCTURE_RULES: readonly ScanRule[] = [
         .map(({ name, actual, claimed }) => `${name} is a ${actual} (and not a ${claimed})`)
       return disguised.some(({ dangerous }) => dangerous)
         ? evidence
-        : faint(evidence, 'Files with a wrong ending', 'A sound under the name of a picture does no harm.')
+        : faint(evidence, 'Files with a wrong ending', 'A sound file named like a picture does no harm.')
     },
   },
   {
@@ -137,20 +137,18 @@ export const STRUCTURE_RULES: readonly ScanRule[] = [
   },
   {
     id: 'duplicate-entries',
-    name: 'Holds files of the same name',
+    name: 'Contains files with the same name',
     category: 'structure',
     severity: 'low',
     confidence: 'low',
     kind: 'suspicious',
-    why: 'Programs may see the one and Java the other. Mostly it is just careless packing.',
+    why: 'Other programs may see one of them, and Java the other. Usually it’s just careless packing.',
     test: ({ counts }) =>
-      (counts.duplicateEntries ?? 0) > 0
-        ? [`${counts.duplicateEntries} names are there more than once`]
-        : null,
+      (counts.duplicateEntries ?? 0) > 0 ? [`${counts.duplicateEntries} names appear more than once`] : null,
   },
   {
     id: 'double-extension',
-    name: 'Dresses programs up as documents',
+    name: 'Disguises programs as documents',
     category: 'structure',
     severity: 'high',
     confidence: 'medium',
@@ -181,15 +179,15 @@ export const STRUCTURE_RULES: readonly ScanRule[] = [
   },
   {
     id: 'misplaced-classes',
-    name: 'Code where none belongs',
+    name: 'Code in an unusual place',
     category: 'structure',
     severity: 'low',
     confidence: 'low',
     kind: 'suspicious',
-    why: 'Between pictures and sounds nobody looks for code. Very old mods keep theirs at the top.',
+    why: 'Nobody looks for code among pictures and sounds. Very old mods keep theirs at the top.',
     test: ({ entries }) => {
       const evidence = entries(/^(?:[^/]+\.class|(?:assets|data|resources|media|fonts)\/.+\.class)$/i, 3)
-      // Java itself wants this one there.
+      // Java itself expects this file there.
       return evidence?.every(name => name === 'module-info.class') ? { evidence, severity: 'info' } : evidence
     },
   },

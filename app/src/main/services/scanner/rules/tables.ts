@@ -1,14 +1,14 @@
 import type { CallMatcher } from '../types.js'
-/** What the reader of jars, the rules and their runner share. */
+/** Tables that the reader of jars, the rules and their runner share. */
 
 export interface KnownLibrary {
   id: string
   label: string
-  /** Finds the library by the name of an entry. */
+  /** Matches the names of the library's entries. */
   pattern: RegExp
-  /** Group and artifact, by which its version is looked up. */
+  /** Maven group and artifact, which are used to find its version. */
   maven: string
-  /** Versions below this one have a weakness that others can use; the note says which. */
+  /** Versions below this one have a security hole, which the note describes. */
   riskyBelow?: readonly [version: readonly [major: number, minor: number], note: string]
 }
 
@@ -18,7 +18,7 @@ export interface FileSignature {
   label: string
 }
 
-/** Evidence kept for each finding. */
+/** How many pieces of evidence are kept for each finding. */
 export const MAX_EVIDENCE = 6
 
 /** Entries that are read as text. */
@@ -26,8 +26,8 @@ export const TEXT_ENTRY =
   /\.(json|txt|properties|cfg|ini|yml|yaml|toml|xml|md|mf|list|conf|log|html|htm|sh|bat|cmd|ps1|vbs|js|env)$/i
 
 /**
- * Where well-known libraries keep their classes. Anyone can put a class there, so what such a class does is
- * not left out: it only weighs less.
+ * The packages of well-known libraries. Anyone can put a class there, so what such a class does still counts,
+ * but for less.
  */
 export const LIBRARY_NAMESPACES: readonly RegExp[] = [
   'java',
@@ -65,7 +65,7 @@ export const LIBRARY_NAMESPACES: readonly RegExp[] = [
   'net/java/dev/jna',
 ].map(root => new RegExp(`^${root}/`))
 
-/** Libraries that mods commonly carry with them. */
+/** Libraries that many mods contain. */
 export const KNOWN_LIBRARIES: readonly KnownLibrary[] = [
   {
     id: 'log4j-core',
@@ -151,7 +151,7 @@ export const KNOWN_LIBRARIES: readonly KnownLibrary[] = [
   },
 ]
 
-/** Programs and archives, by their first bytes. */
+/** The first bytes of programs and archives. */
 export const MAGIC: readonly FileSignature[] = [
   { id: 'zip', bytes: [0x50, 0x4b, 0x03, 0x04], label: 'ZIP or jar archive' },
   { id: 'pe', bytes: [0x4d, 0x5a], label: 'Windows program' },
@@ -160,9 +160,9 @@ export const MAGIC: readonly FileSignature[] = [
   { id: 'classfile', bytes: [0xca, 0xfe, 0xba, 0xbe], label: 'Java class' },
 ]
 
-/** Every use of the classes that start other programs. */
+/** Any use of the classes that start other programs. */
 export const PROCESS_API: CallMatcher = { ownerRe: /^java\/lang\/(Runtime|ProcessBuilder|Process)$/ }
 
-/** A command line for the system's own interpreters, or for its tools that fetch and run code. */
+/** Commands for the system's own interpreters, or for tools that download and run code. */
 export const SHELL_COMMAND =
   /(?:^|[^\w])(?:cmd(?:\.exe)?\s*\/c|powershell(?:\.exe)?|pwsh|bash|sh\s+-c|\/bin\/sh|\/bin\/bash|wscript|cscript|rundll32|regsvr32|mshta|certutil|bitsadmin|curl\s+-|wget\s)/i
