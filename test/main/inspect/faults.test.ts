@@ -180,9 +180,11 @@ test('each fault of a page at rest is found, and nothing else', async () => {
 test('a page that jumps after it has opened is found', async () => {
   await open('home')
   const jump = `(() => {
-    const { style } = document.querySelector('${LIVE_PAGE} .page__inner')
-    const timer = setInterval(() => { style.paddingTop = style.paddingTop ? '' : '170px' }, 300)
-    return () => { clearInterval(timer); style.paddingTop = '' }
+    const timer = setInterval(() => {
+      const { style } = document.querySelector('${LIVE_PAGE} .page__inner')
+      style.paddingTop = style.paddingTop ? '' : '170px'
+    }, 300)
+    return () => clearInterval(timer)
   })()`
   const jumps = () =>
     whileBroken(jump, async () =>
