@@ -46,6 +46,11 @@ export function hostRule(): string {
   return `MAP *.${scheme}.localhost ~NOTFOUND`
 }
 
+/** An address that leads nowhere. */
+export function nowhere(): string {
+  return `https://nowhere.${scheme}.localhost`
+}
+
 /** Applies `change` to every text in a plain JSON value. */
 export function inEveryText(value: unknown, change: (text: string) => string): unknown {
   if (typeof value === 'string') return change(value)

@@ -18,7 +18,7 @@ import { hostname } from 'node:os'
 import { dirname, join } from 'node:path'
 import { Readable, Writable } from 'node:stream'
 import { setTimeout as sleep } from 'node:timers/promises'
-import { hostRule } from './addresses.js'
+import { hostRule, nowhere } from './addresses.js'
 import { chosenBrowser } from './choose-browser.js'
 import { commandLineOf, isRunning } from './processes.js'
 import { type Channel, ProtocolClient } from './protocol.js'
@@ -248,6 +248,9 @@ function switchesFor(options: LaunchOptions, headless: boolean): string[] {
     `--host-resolver-rules=${hostRule()}`,
     // Without this switch, a white bar above the page would warn players of unusual switches.
     '--test-type',
+    // At every start the browser asks its maker for accounts and updates, and no other switch prevents it.
+    `--gaia-url=${nowhere()}`,
+    `--component-updater=url-source=${nowhere()}`,
     ...QUIET_SWITCHES,
     `--disable-features=${quietFeatures.join()}`,
   ]
@@ -301,7 +304,10 @@ async function findPage(
       reject(code === 0 ? new Error(reason) : new RefusedError(program, reason))
     })
   })
-  const { sessionId } = await client.send('Target.attachToTarget', { targetId, flatten: true })
+  const attached = client.send('Target.attachToTarget', { targetId, flatten: true })
+  const { sessionId } = await attached.catch(error => {
+    throw client.isOpen ? new RefusedError(program, whyRefused(program)) : error
+  })
   return { targetId, sessionId }
 }
 

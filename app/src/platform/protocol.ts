@@ -86,6 +86,10 @@ export class ProtocolClient implements Channel {
     output.on('data', (chunk: Buffer) => this.#read(chunk))
   }
 
+  get isOpen(): boolean {
+    return !this.#closed
+  }
+
   send<M extends Command>(
     method: M,
     params?: CommandParameters<M>,
