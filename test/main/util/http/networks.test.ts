@@ -135,6 +135,7 @@ test('a proxy is used where the computer asks for one', async t => {
   await once(proxy.listen(0, '127.0.0.1'), 'listening')
   t.after(() => {
     delete process.env.HTTPS_PROXY
+    delete process.env.HTTP_PROXY
     delete process.env.NO_PROXY
     for (const socket of sockets) socket.destroy()
     proxy.close()
@@ -143,6 +144,7 @@ test('a proxy is used where the computer asks for one', async t => {
   const address = proxy.address()
   assert.ok(address && typeof address === 'object')
   process.env.HTTPS_PROXY = `me:secret@127.0.0.1:${address.port}`
+  process.env.HTTP_PROXY = 'proxy.example:3128'
   process.env.NO_PROXY = 'api.example'
   dropConnections()
   world.route('https://files.example/far', { body: 'far' })
@@ -150,4 +152,8 @@ test('a proxy is used where the computer asks for one', async t => {
   assert.equal(await textOf('https://files.example/far'), 'far')
   assert.equal(await textOf('https://api.example/near'), 'near')
   assert.deepEqual(asked, ['files.example:443', `Basic ${Buffer.from('me:secret').toString('base64')}`])
+
+  process.env.HTTPS_PROXY = 'http://'
+  dropConnections()
+  await assert.rejects(textOf('https://files.example/far'), /proxy isn’t valid/)
 })

@@ -2,7 +2,7 @@
  * Sends the HTTP requests of every sign-in, keeps their cookies, sets `clock` by each reply, and reads the
  * codes of refusals.
  */
-import { HttpError, type RequestOptions, request } from '../../util/http/index.js'
+import { HttpError, limited, type RequestOptions, request } from '../../util/http/index.js'
 import { fieldsOf, parseJson } from '../../util/json.js'
 import * as clock from './clock.js'
 
@@ -84,13 +84,13 @@ export async function withLimit<T>(
   signal: AbortSignal | undefined,
   work: (signal: AbortSignal) => Promise<T>,
 ): Promise<T> {
-  const limit = AbortSignal.timeout(ms)
+  const late = () => new Error('Signing in took too long. Check your internet connection and try again.')
+  const limit = limited(signal, ms, late)
   try {
-    return await work(signal ? AbortSignal.any([signal, limit]) : limit)
+    return await work(limit.signal)
   } catch (error) {
-    if (!limit.aborted || signal?.aborted) throw error
-    throw new Error('Signing in took too long. Check your internet connection and try again.', {
-      cause: error,
-    })
+    throw limit.signal.aborted ? limit.signal.reason : error
+  } finally {
+    limit.release()
   }
 }

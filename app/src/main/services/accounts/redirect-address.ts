@@ -4,9 +4,10 @@
  * candidate is checked first.
  */
 import { messageOf } from '../../util/errors.js'
-import { send } from '../../util/http/index.js'
+import { inPlainWords, send } from '../../util/http/index.js'
 import { logger } from '../../util/logger.js'
 import * as settings from '../settings.js'
+import { withLimit } from './ask.js'
 import { buildAuthorizeUrl } from './authorize.js'
 import { currentMsEndpoints, requireMsClientId } from './client-id.js'
 
@@ -50,12 +51,15 @@ export async function resolveRedirectUri(): Promise<string> {
 async function probe(clientId: string, redirectUri: string): Promise<Verdict> {
   const url = buildAuthorizeUrl({ clientId, redirectUri, state: 'probe', challenge: 'x'.repeat(43) })
   try {
-    const signal = AbortSignal.timeout(PROBE_MS)
     // The page's text decides, whatever its status.
-    const { body } = await send(url, { headers: { accept: 'text/html' } }, { signal })
-    return judge((await body.text()).slice(0, PAGE_CHARACTERS))
+    const page = await withLimit(PROBE_MS, undefined, async signal => {
+      const { body } = await send(url, { headers: { accept: 'text/html' } }, { signal })
+      return body.text()
+    })
+    return judge(page.slice(0, PAGE_CHARACTERS))
   } catch (error) {
-    throw new Error(`Microsoft’s sign-in page can’t be reached: ${messageOf(error)}`, { cause: error })
+    const reason = messageOf(inPlainWords(error))
+    throw new Error(`Microsoft’s sign-in page can’t be reached: ${reason}`, { cause: error })
   }
 }
 

@@ -5,7 +5,8 @@
 import * as tls from 'node:tls'
 import type { Dispatcher } from 'undici'
 import '../connect-timeout.js'
-import { isDropped, isSilence, isUnknownIssuer } from './failures.js'
+import { messageOf } from '../errors.js'
+import { HttpError, isDropped, isSilence, isUnknownIssuer, WRONG_PROXY } from './failures.js'
 
 export interface Message {
   method?: string
@@ -158,20 +159,28 @@ function agentFor(
       client.pipelining = requestsAtOnce
     })
   }
-  const agent = new EnvHttpProxyAgent({
-    keepAliveTimeout: KEEP_MS,
-    keepAliveMaxTimeout: KEEP_MS,
-    ...proxy(),
-    ...(line !== undefined && { factory: connectLine }),
-  }).compose(interceptors.redirect({ maxRedirections: MAX_REDIRECTS }))
-  agents.set(line, agent)
-  return agent
+  try {
+    const agent = new EnvHttpProxyAgent({
+      keepAliveTimeout: KEEP_MS,
+      keepAliveMaxTimeout: KEEP_MS,
+      ...proxies(),
+      ...(line !== undefined && { factory: connectLine }),
+    }).compose(interceptors.redirect({ maxRedirections: MAX_REDIRECTS }))
+    agents.set(line, agent)
+    return agent
+  } catch (error) {
+    throw new HttpError(WRONG_PROXY, { problem: messageOf(error) })
+  }
 }
 
-/** Many people write the proxy as `proxy.example:3128`, which the library doesn't accept. */
-function proxy(): { httpsProxy?: string } {
-  const address = process.env.https_proxy || process.env.HTTPS_PROXY
-  return address && !address.includes('://') ? { httpsProxy: `http://${address}` } : {}
+/** Many people write a proxy as `proxy.example:3128`, which the library doesn't accept. */
+function proxies(): { httpProxy: string; httpsProxy: string } {
+  const { env } = process
+  const complete = (address = '') => (/^$|:\/\//.test(address) ? address : `http://${address}`)
+  return {
+    httpProxy: complete((env.http_proxy || env.HTTP_PROXY)?.trim()),
+    httpsProxy: complete((env.https_proxy || env.HTTPS_PROXY)?.trim()),
+  }
 }
 
 function originOf({ context }: Dispatcher.ResponseData): unknown {

@@ -4,6 +4,8 @@ import { CodedError, codeOf } from '../errors.js'
 
 export const TRY_LATER = 'Try again in a few minutes.'
 export const NO_ANSWER = 'The server doesn’t answer. Check your internet connection and try again.'
+export const WRONG_PROXY =
+  'The address of your network’s proxy isn’t valid. Correct it in HTTPS_PROXY and HTTP_PROXY.'
 const INTERCEPTED =
   'Your network answered in place of the server. If your Wi-Fi has a sign-in page, sign in there, then try again.'
 export const UNREADABLE = `The server sent an answer the launcher can’t read. ${TRY_LATER}`

@@ -16,10 +16,10 @@ import {
   UNREADABLE,
 } from './failures.js'
 
-export { backoffDelay, sleep } from './attempts.js'
+export { backoffDelay, limited, sleep } from './attempts.js'
 export { dropConnections, REQUESTS_PER_LINE, send } from './client.js'
 export { downloadFile, type FileDownloadProgress } from './download.js'
-export { CancelledError, HttpError, isRetryable } from './failures.js'
+export { CancelledError, HttpError, inPlainWords, isRetryable } from './failures.js'
 
 export interface RequestOptions {
   method?: string

@@ -70,9 +70,8 @@ export class Downloader {
   readonly #failed: DownloadFailure[] = []
   readonly #bytes = { received: 0, total: 0 }
   readonly #thread = new FileThread()
-  readonly #giveUp = new AbortController()
   /** Aborted when the download is cancelled or given up. */
-  readonly #end: AbortSignal
+  readonly #end = new AbortController()
   #stoppedBy: string | undefined
   #failuresInRow = 0
   #cached = 0
@@ -85,9 +84,11 @@ export class Downloader {
     this.#label = options.label ?? 'Downloading files'
     this.#concurrency = Math.max(1, Math.min(concurrency, MAX_CONCURRENCY))
     this.#cancel = options.signal
-    this.#end = AbortSignal.any([this.#giveUp.signal, ...(options.signal ? [options.signal] : [])])
+    const cancel = () => this.#end.abort()
+    options.signal?.addEventListener('abort', cancel, { once: true })
+    if (options.signal?.aborted) cancel()
     // Every file adds a listener to this signal.
-    setMaxListeners(0, this.#end)
+    setMaxListeners(0, this.#end.signal)
     this.#verify = options.verify !== false
     this.#retries = options.retries ?? 3
     this.#onProgress = options.onProgress ?? (() => {})
@@ -141,7 +142,7 @@ export class Downloader {
   }
 
   async #runTask(task: DownloadTask, line?: number): Promise<void> {
-    if (this.#end.aborted) return
+    if (this.#end.signal.aborted) return
     const group = this.#groupOf(task)
     let known = 0
     const receive = (received: number) => {
@@ -160,7 +161,7 @@ export class Downloader {
       if (cached) this.#cached += 1
       this.#failuresInRow = 0
     } catch (error) {
-      if (this.#end.aborted || error instanceof CancelledError) return
+      if (this.#end.signal.aborted || error instanceof CancelledError) return
       group.failed += 1
       this.#fail(task, error)
     }
@@ -185,7 +186,7 @@ export class Downloader {
     const { cached } = await downloadFile(url, dest, {
       ...(expectedHash && { expectedHash }),
       ...(line !== undefined && { batch: { line, thread: this.#thread } }),
-      signal: this.#end,
+      signal: this.#end.signal,
       retries: this.#retries,
       timeout: IDLE_MS,
       onProgress: ({ received }) => receive(received),
@@ -212,7 +213,7 @@ export class Downloader {
   #stop(reason: string): void {
     if (this.#stoppedBy) return
     this.#stoppedBy = reason
-    this.#giveUp.abort()
+    this.#end.abort()
   }
 
   #groupOf({ group: id = 'files' }: DownloadTask): DownloadGroup {
