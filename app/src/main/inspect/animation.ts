@@ -1,4 +1,7 @@
-/** What never rests or is drawn with a blur costs the player's computer all evening; two accents must differ. */
+/**
+ * Finds endless animations and animated blurs, which keep the player's computer busy all evening, and themes
+ * whose two accents are the same.
+ */
 import { isFailed } from './kit.js'
 import type { CheckResult, Evaluate } from './types.js'
 

@@ -1,19 +1,19 @@
-/** How bright a picture of the window is: finds a flash of light between two dark pages. */
+/** Measures how bright a picture of the window is, to find a flash of light between two dark pages. */
 import type { Capture } from '../../platform/index.js'
 
 export interface BrightnessStats {
   w: number
   h: number
-  /** Mean luminance, 0 to 255. */
+  /** Average brightness, from 0 to 255. */
   mean: number
-  /** Share of near-white samples. */
+  /** The part of the samples that is nearly white. */
   bright: number
-  /** Share of samples that are lighter than middle grey. */
+  /** The part of the samples that is lighter than middle grey. */
   light: number
 }
 
 export interface BrightMask {
-  /** One byte per sample, row by row: 1 for near-white. */
+  /** One byte for each sample, row by row: 1 if it is nearly white. */
   mask: Uint8Array
   w: number
   h: number
@@ -26,7 +26,7 @@ type Picture = Pick<Capture, 'width' | 'height' | 'pixels'>
 const LUMINANCE_WEIGHTS = { r: 0.2126, g: 0.7152, b: 0.0722 }
 const NEAR_WHITE = 200
 const LIGHT = 120
-/** Wider pictures are sampled more coarsely. */
+/** For wider pictures, fewer samples are taken. */
 const WIDE = 900
 
 export function brightnessStats(picture: Picture): BrightnessStats {
@@ -63,7 +63,10 @@ export function brightMask(picture: Picture): BrightMask {
   return { mask, w: width, h: height, stride, samples }
 }
 
-/** Near-white in the first mask and in none of the others; all of the same geometry. */
+/**
+ * Counts samples that are nearly white in the first mask and in none of the others. All masks must have the
+ * same size.
+ */
 export function countNewBright(mask: Uint8Array, ...others: Uint8Array[]): number {
   return mask.reduce((count, lit, place) => {
     return lit && !others.some(other => other[place]) ? count + 1 : count

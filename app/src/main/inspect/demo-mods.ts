@@ -1,4 +1,4 @@
-/** A few harmless mods, so that the mods page has something to show while it is inspected. */
+/** Installs a few harmless mods, so that the mods page has something to show during an inspection. */
 import { existsSync, mkdirSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import * as instances from '../services/instances.js'
@@ -37,7 +37,7 @@ function mod(file: string, name: string, version: string, authors: string[]): De
   return { file, name, version, authors, vendor: authors.join(' and ') }
 }
 
-/** What is there already stays as it is. */
+/** Existing files don't change. */
 export function seedDemoMods(): DemoSeedResult {
   try {
     const selected = instances.selected()

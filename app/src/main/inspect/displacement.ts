@@ -1,4 +1,4 @@
-/** Does a control that is hovered push its neighbours, or stick out of what holds it? */
+/** Checks that a hovered control neither moves its neighbours nor sticks out of its container. */
 import type { Inspector, Page } from '../../platform/index.js'
 import { messageOf } from '../util/errors.js'
 import { roundTenth } from './kit.js'
@@ -24,7 +24,7 @@ interface Part {
 
 interface CandidateMeasure extends Part {
   index: number
-  /** Two measures are comparable only when their stamps are equal. */
+  /** Two measurements can only be compared if their stamps are equal. */
   stamp: string
   container: (Part & { text: string }) | null
   neighbours?: Part[]
@@ -35,7 +35,7 @@ export interface DisplacementResult {
   kinds?: unknown[]
   moved?: { cls: string; dx: number; dy: number }[]
   collisions?: { hovered: string; neighbour: string; before: number; after: number }[]
-  /** Left out, since the page changed under them. */
+  /** Number of controls that were skipped, because the page changed meanwhile. */
   unstable?: number
   problems: string[]
 }
@@ -43,16 +43,16 @@ export interface DisplacementResult {
 const SIDES = ['top', 'bottom', 'left', 'right'] as const
 type Overhang = Record<(typeof SIDES)[number], number>
 
-/** Only a page that hangs needs longer. */
+/** Only a page that hangs takes longer. */
 const STEP_LIMIT_MS = 60_000
-/** A control that jumps this far has not moved by hover alone. */
+/** If a control moves this far, hovering isn't the reason. */
 const LARGEST_MOVE = 24
 const OVERLAP_TOLERANCE = 4
 const OVERHANG_TOLERANCE = 2
 const LABEL_LENGTH = 64
 const NO_OVERHANG: Overhang = { top: 0, bottom: 0, left: 0, right: 0 }
 
-/** Never fails: whatever goes wrong becomes a problem. */
+/** Never rejects: any failure becomes a problem in the result. */
 export async function checkHoverDisplacement(
   page: Page,
   connection: Inspector,
@@ -178,7 +178,7 @@ function compare(
   }
 }
 
-/** The work behind the promise goes on after its time is up. */
+/** The work behind the promise continues after the time is up. */
 export async function withTimeout<T>(promise: Promise<T>, ms: number, label: string): Promise<T> {
   let timer: NodeJS.Timeout | undefined
   const limit = new Promise<never>((_, reject) => {

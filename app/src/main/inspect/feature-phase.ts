@@ -1,4 +1,4 @@
-/** Tries the features one by one, then makes the window narrow and walks through its pages again. */
+/** Tries the features one by one, then visits the pages again in a narrow window. */
 import type { PageId } from '../../shared/records/shell.js'
 import { checkAdminGate } from './checks/admin-gate.js'
 import { checkAssistant } from './checks/assistant.js'
@@ -24,7 +24,7 @@ interface PageConfirmation {
   settled: boolean
 }
 
-/** All pages together. */
+/** Limit for opening all pages one after the other. */
 const PAGES_LIMIT_MS = 5000
 const NARROW_PAGES: readonly PageId[] = ['home', 'instances', 'mods', 'servers', 'settings']
 const NARROW_WIDTH = 1060

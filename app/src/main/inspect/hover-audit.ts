@@ -1,4 +1,6 @@
-/** Checks that controls answer the pointer, smoothly and in the ways that the look of the launcher allows. */
+/**
+ * Checks that controls change when they are hovered, smoothly and only in ways that fit the launcher's look.
+ */
 import type { Inspector, Page } from '../../platform/index.js'
 import { messageOf } from '../util/errors.js'
 import { shortLabel } from './displacement.js'
@@ -8,7 +10,7 @@ import { END_CAPTURE, GROUP, REFERENCE_CONTROL } from './scripts/hover.js'
 
 export interface HoverEntry {
   control: string
-  /** By family: at rest, hovered. */
+  /** For each aspect of the look, its value at rest and while hovered. */
   changes: Record<string, [string | undefined, string | undefined]>
 }
 
@@ -17,13 +19,13 @@ export interface HoverAudit {
   reason?: string
   controls: number
   entries?: HoverEntry[]
-  /** Controls that don't change at all. */
+  /** Controls that don't change when they are hovered. */
   inert?: string[]
   themes?: ThemeHover[]
   problems?: string[]
 }
 
-/** Each aspect of a control's look, with the transitions that carry its change. */
+/** Aspects of a control's look, each with the properties that may animate its change. */
 const HOVER_FAMILIES: readonly [family: string, properties: readonly string[]][] = [
   ['background', ['background-color', 'background', 'background-image']],
   ['gradient', ['background-image', 'background']],
@@ -140,7 +142,7 @@ export function hasVisibleEdge(style: ControlStyle | undefined): boolean {
   return style !== undefined && style.edgeStyle !== 'none' && Number.parseFloat(style.edgeWidth ?? '') > 0
 }
 
-/** The largest blur radius in a list of shadows, in px. */
+/** The largest blur radius in a list of shadows, in pixels. */
 export function shadowBlur(value: unknown): number {
   const text = String(value ?? '')
   if (text === '' || text === 'none') return 0

@@ -1,8 +1,8 @@
-/** How the controls of the page look at rest and under the pointer, without a pointer being moved. */
+/** Reads how the page's controls look at rest and while hovered, without moving the pointer. */
 import type { Inspector, Page } from '../../platform/index.js'
 import { CAPTURE_SELECTOR, END_CAPTURE, FIND_CONTROLS, READ_STYLES } from './scripts/hover.js'
 
-/** As the page computes it; which names there are is up to `READ_STYLES`. */
+/** Computed styles. `READ_STYLES` decides which. */
 export type ControlStyle = Record<string, string | undefined>
 export type StyleSnapshot = Record<string, ControlStyle>
 
@@ -12,7 +12,7 @@ export interface HoverCapture {
   hovered: StyleSnapshot
 }
 
-/** The connection is attached, and knows documents and styles. Fails with the first step that does. */
+/** Needs an attached connection that has access to documents and styles. Rejects if any step fails. */
 export async function captureHoverStates(page: Page, connection: Inspector): Promise<HoverCapture> {
   const keys = await page.evaluate(FIND_CONTROLS)
   const rest = snapshot(await page.evaluate(READ_STYLES))
@@ -26,7 +26,8 @@ export async function captureHoverStates(page: Page, connection: Inspector): Pro
   }
   const hovered = snapshot(await page.evaluate(READ_STYLES))
   await page.evaluate(END_CAPTURE)
-  // Nodes asked for a second time get new ids: this lets go of all that are still hovered under old ones.
+  // Elements get new ids when they are requested again. This releases everything that still counts as hovered
+  // under an old id.
   await connection.send('CSS.disable')
   await connection.send('CSS.enable')
   return { keys: Array.isArray(keys) ? keys.map(String) : [], rest, hovered }

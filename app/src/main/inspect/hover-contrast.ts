@@ -1,4 +1,4 @@
-/** Does a control answer the pointer in every theme? */
+/** Checks that controls react to the pointer in every theme. */
 
 import type { Inspector, Page } from '../../platform/index.js'
 import { THEMES } from '../../shared/themes.js'
@@ -14,7 +14,7 @@ export interface ThemeHover {
   changed: boolean
 }
 
-/** Leaves the theme that it found; fails with the first step that does. */
+/** Restores the theme at the end. Rejects if any step fails. */
 export async function auditThemeHover(
   page: Page,
   connection: Inspector,

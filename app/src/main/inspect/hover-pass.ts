@@ -1,4 +1,4 @@
-/** Opens the connection through which controls are hovered, looks at them, and prepares the walk over the pages. */
+/** Opens the connection that simulates hovering, checks the controls, and prepares the visit of all pages. */
 import { messageOf } from '../util/errors.js'
 import { waitForIdle } from './checks/idle.js'
 import { auditHoverChanges } from './hover-audit.js'
@@ -26,8 +26,7 @@ export const hoverPass: Phase = async run => {
   const audit = await auditHoverChanges(contents, connection)
   report.hover = audit
   failures.push(...(audit.problems ?? []))
-  if (!audit.available)
-    warnings.push(`How controls answer the pointer could not be measured: ${audit.reason}`)
+  if (!audit.available) warnings.push(`The hovered controls could not be measured: ${audit.reason}`)
   await pauseMs(SETTLE_MS)
   report.busyAfterHover = await waitForIdle(evalInPage, pauseMs)
   if (options.hoverOnly) {

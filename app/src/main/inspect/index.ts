@@ -1,6 +1,6 @@
 /**
- * The launcher examines itself (`PELTO_INSPECT=1`): without a player it walks through its own pages, looks at them
- * as a careful tester would, prints what it found as JSON and ends with code 0 only when nothing is wrong.
+ * The launcher inspects itself (`PELTO_INSPECT=1`). It visits its own pages, checks them as a careful tester
+ * would, prints the results as JSON, and exits with code 0 only if nothing is wrong.
  */
 import { mkdirSync } from 'node:fs'
 import { resolve } from 'node:path'
@@ -13,14 +13,14 @@ import type { Evaluate, InspectionOptions, InspectionRun } from './types.js'
 
 export interface RunOptions {
   window?: DesktopWindow | null
-  /** For pages without a time of their own. */
+  /** How long to wait on pages without their own time. */
   dwellMs?: number
-  /** Before the page is touched. */
+  /** How long to wait before the page is touched. */
   readyMs?: number
 }
 
 const MESSAGE_LENGTH = 400
-/** A busy computer may need this long before its first page is there. */
+/** A busy computer may need this long until the first page is ready. */
 const START_LIMIT_MS = 60_000
 const START_POLL_MS = 250
 const SETTLE_MS = 500
@@ -28,7 +28,9 @@ const RESIZE_MS = 400
 const SIZE = /^(\d{3,5})x(\d{3,5})$/
 const POSTER_THEME = 'frost'
 
-/** The first steps of a new player lie over every page; they are left as a player leaves them. True once they have. */
+/**
+ * Skips the setup, which would cover every page, in the same way as a player. Returns true once it is gone.
+ */
 const SKIP_FIRST_STEPS = `(async () => {
   const { shell } = await import('/js/app/state.js')
   document.querySelector('[data-act="skip-wizard"]')?.click()
@@ -36,7 +38,7 @@ const SKIP_FIRST_STEPS = `(async () => {
 })()`
 const CLOSE_TOASTS = `document.querySelectorAll('.toast__close').forEach(button => button.click())`
 
-/** Returns at once; the process ends with the run. */
+/** Returns immediately; the process exits when the inspection is over. */
 export function run({ window, dwellMs = 700, readyMs = 3200 }: RunOptions = {}): void {
   if (!window) {
     emitReport({ ok: false, failures: ['There is no window to inspect'] })
@@ -66,7 +68,7 @@ export function run({ window, dwellMs = 700, readyMs = 3200 }: RunOptions = {}):
   window.page.on('console', ({ level, text }) => {
     if (level === 'error') record(text)
   })
-  // Other computers may be out of reach.
+  // A failure to reach other computers is no fault of the launcher.
   window.page.on('loadFailed', ({ url, reason }) => {
     if (url.startsWith('app:')) record(`${reason} (${url})`)
   })
@@ -99,7 +101,7 @@ async function inspect(state: InspectionRun, readyMs: number): Promise<void> {
   emitReport({ ok: failures.length === 0, failures, report })
 }
 
-/** Fails when it takes too long: nothing that is found in such a window would mean anything. */
+/** Rejects if the start takes too long, because no result would mean anything then. */
 async function waitForStart(evaluate: Evaluate): Promise<void> {
   const began = performance.now()
   while ((await evaluate(SKIP_FIRST_STEPS)) !== true) {

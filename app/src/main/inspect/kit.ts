@@ -6,10 +6,10 @@ import { messageOf } from '../util/errors.js'
 import { AT_REST } from './scripts/page.js'
 import type { CheckResult, Evaluate, InspectionRun, Pause, Reading } from './types.js'
 
-/** Only a page that hangs needs longer. */
+/** Only a page that hangs takes longer. */
 const EVALUATION_LIMIT_MS = 60_000
 
-/** In walking order. */
+/** In the order in which they are visited. */
 export const PAGES: readonly PageId[] = [
   'home',
   'instances',
@@ -23,13 +23,13 @@ export const PAGES: readonly PageId[] = [
 
 export const dwellByPage: Partial<Record<string, number>> = { mods: 2600, logs: 900, home: 900 }
 
-/** What `PELTO_INSPECT_PAGES` names, or all. */
+/** The pages in `PELTO_INSPECT_PAGES`, or all. */
 export function selectedPages(): PageId[] {
   const wanted = namesIn(process.env.PELTO_INSPECT_PAGES)
   return PAGES.filter(page => wanted.length === 0 || wanted.includes(page))
 }
 
-/** The parts of a list with commas. */
+/** Splits a list at its commas. */
 export function namesIn(text = ''): string[] {
   return text
     .split(',')
@@ -39,7 +39,9 @@ export function namesIn(text = ''): string[] {
 
 export const pauseMs: Pause = ms => sleep(ms)
 
-/** Also waits until the page is at rest: on a busy computer it draws later than usual. */
+/**
+ * Waits for some time, and then until the page has stopped moving, because a busy computer draws more slowly.
+ */
 export function pauseFor(evaluate: Evaluate): Pause {
   return async ms => {
     await sleep(ms)
@@ -47,7 +49,9 @@ export function pauseFor(evaluate: Evaluate): Pause {
   }
 }
 
-/** Never fails, and never waits longer than the limit: a value that comes later is dropped. */
+/**
+ * Runs scripts in the page. Never rejects, and never waits longer than the limit: a later result is dropped.
+ */
 export function evaluatorOf(page: Page): Evaluate {
   return async (script, limitMs = EVALUATION_LIMIT_MS) => {
     let timer: NodeJS.Timeout | undefined
@@ -65,23 +69,23 @@ export function evaluatorOf(page: Page): Evaluate {
   }
 }
 
-/** True for what the evaluator gives in place of a value. */
+/** Whether this is a failure of the evaluator and not a result. */
 export function isFailed(reading: unknown): boolean {
   const { __timeout, __error } = Object(reading)
   return __timeout === true || __error !== undefined
 }
 
-/** Leaves a warning when a page script has given nothing, so that nobody takes silence for a good result. */
+/** Adds a warning if a page script returned nothing, so that this isn't taken for a good result. */
 export function warnWithout(reading: unknown, what: string, run: Pick<InspectionRun, 'warnings'>): void {
   if (!reading || isFailed(reading)) run.warnings.push(`${what} could not be measured`)
 }
 
-/** A reading's fields; none when there is no usable reading. */
+/** The fields of a reading; empty if there is no usable one. */
 export function fieldsOf(reading: unknown): Reading {
   return isFailed(reading) ? {} : Object(reading)
 }
 
-/** Files a check's record and adds what it found to the failures. */
+/** Adds the result of a check to the report, and its problems to the failures. */
 export function file(run: InspectionRun, key: string, result: CheckResult): void {
   const { measured, problems = [] } = result
   run.report[key] = result

@@ -1,4 +1,4 @@
-/** How a diagnostic run ends: its result on standard output, everything saved, and the process with it. */
+/** Ends a diagnostic run: prints the result, saves everything and exits. */
 import { application } from '../../platform/index.js'
 import { removeCheckFolder } from '../check-folder.js'
 import { saveAll } from '../page/restart.js'
@@ -6,12 +6,12 @@ import { logger } from '../util/logger.js'
 
 export const MARKER = 'PELTO-INSPECTION'
 const EXIT_MS = 40
-/** In case the output is never taken. */
+/** Exits after this time even if nobody reads the output. */
 const LAST_EXIT_MS = 5000
 
 const log = logger.scope('inspect')
 
-/** Ends the process: called once in a run. */
+/** Prints the result and ends the process. Called once in a run. */
 export function emitReport(result: { ok: boolean; failures?: string[]; report?: object }): void {
   const { ok, failures = [], report = {} } = result
   if (ok) log.info('The inspection found nothing wrong')
@@ -21,7 +21,7 @@ export function emitReport(result: { ok: boolean; failures?: string[]; report?: 
 
 export function printAndExit(text: string, ok: boolean, delayMs: number): void {
   const exit = (): void => {
-    // What the run has put back must not stay behind in memory.
+    // The run has restored some settings, which must be saved, too.
     saveAll()
     process.once('exit', removeCheckFolder)
     void application.exitAfterBrowsers(ok ? 0 : 1)

@@ -1,4 +1,7 @@
-/** What the runner looks at by itself: words, a place that must not move, and something that must close. */
+/**
+ * Checks that the runner does itself: texts in the window's frame, a search field that must not move, and
+ * notifications that must close.
+ */
 import { fieldsOf } from './kit.js'
 import { PRESS_ESCAPE } from './scripts/page.js'
 import type { Phase } from './types.js'
@@ -26,7 +29,7 @@ const READ_ACCOUNT = `(async () => {
   }
 })()`
 
-/** The search field on four pages. */
+/** Reads where the search field is on four pages. */
 const READ_PLACES = `(async () => {
   const router = await import('/js/app/router.js')
   const readings = []

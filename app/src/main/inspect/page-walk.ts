@@ -1,4 +1,4 @@
-/** Visits every page as a careful tester would, and then what belongs to no single page. */
+/** Visits every page as a careful tester would, and then checks everything that belongs to no single page. */
 import type { PageId } from '../../shared/records/shell.js'
 import * as settings from '../services/settings.js'
 import * as wallpaper from '../services/wallpaper.js'
@@ -20,9 +20,9 @@ import type { InspectionRun, Phase, Reading } from './types.js'
 
 interface Click {
   label: string
-  /** Whether anything could be seen to happen; null when it can't be told. */
+  /** Whether anything visible happened; null if that isn't known. */
   worked: boolean | null
-  /** The page on show afterwards. */
+  /** The page that was open afterwards. */
   landed: string | null
 }
 
@@ -125,8 +125,8 @@ export function judgeAudit(page: string, audit: unknown): string[] {
 }
 
 /**
- * Presses the controls that say they can be pressed without harm; each must do something that can be seen. Returns
- * those that led to another page.
+ * Clicks the controls that are marked as harmless. Each must cause a visible change. Returns those that
+ * opened another page.
  */
 async function clickPage(run: InspectionRun, page: PageId): Promise<Click[]> {
   const { report, failures, evalInPage } = run

@@ -1,4 +1,4 @@
-/** Takes pictures of the pages in the themes that were asked for. */
+/** Takes pictures of the pages in the requested themes. */
 import { writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import type { DesktopWindow } from '../../platform/index.js'
@@ -40,7 +40,7 @@ const READ_PAGE = `(() => {
   return { page: page?.dataset.page ?? null, height: page?.scrollHeight, headings: [...(page?.querySelectorAll('h1, h2') ?? [])].map(node => node.textContent) }
 })()`
 
-/** Leaves the page in the last theme it was switched to. */
+/** Doesn't restore the theme afterwards. */
 export async function capturePageShots(options: ShotOptions): Promise<ShotEntry[]> {
   const { window, inspect, wait, dir, page, themes, perTheme, posterTheme, problems, notes } = options
   const shots: ShotEntry[] = []
@@ -98,7 +98,7 @@ export function shootPage(run: InspectionRun, dir: string, page: PageId): Promis
   })
 }
 
-/** Gives the page the theme back that it had before the pictures. */
+/** Restores the theme that the page had before the pictures. */
 export async function restoreTheme(run: InspectionRun): Promise<boolean> {
   const { startTheme } = run.report
   if (typeof startTheme !== 'string') return false
@@ -108,7 +108,7 @@ export async function restoreTheme(run: InspectionRun): Promise<boolean> {
   return true
 }
 
-/** Pictures only, and then the end. */
+/** Only takes pictures, then ends the inspection. */
 export const shotsOnly: Phase = async run => {
   const { options, report, failures, evalInPage, pauseMs } = run
   const { dir } = options

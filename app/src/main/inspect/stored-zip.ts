@@ -1,4 +1,4 @@
-/** The smallest ZIP writer there is: every entry as it stands, and nothing that a reader could trip over. */
+/** Writes the simplest possible ZIP archives, without compression. */
 import { crc32 } from 'node:zlib'
 
 const LOCAL_SIGNATURE = 0x04034b50
@@ -6,7 +6,7 @@ const CENTRAL_SIGNATURE = 0x02014b50
 const END_SIGNATURE = 0x06054b50
 const VERSION = 20
 
-/** The archive with one entry for each name, in this order. */
+/** An archive with these entries, in the same order. */
 export function buildStoredZip(entries: Record<string, string | Buffer>): Buffer {
   const locals: Buffer[] = []
   const centrals: Buffer[] = []
@@ -14,7 +14,7 @@ export function buildStoredZip(entries: Record<string, string | Buffer>): Buffer
   for (const [entry, content] of Object.entries(entries)) {
     const name = Buffer.from(entry)
     const data = typeof content === 'string' ? Buffer.from(content) : content
-    // From the version to the length of the extra field, both headers are the same.
+    // Both headers are identical from the version to the length of the extra field.
     const common = Buffer.alloc(26)
     common.writeUInt16LE(VERSION, 0)
     common.writeUInt32LE(crc32(data), 10)

@@ -1,4 +1,4 @@
-/** Tries whatever the pages offer that can do no harm, and says where nothing answers. */
+/** Tries every harmless control on the pages, and reports those that do nothing. */
 import type { PageId } from '../../shared/records/shell.js'
 import { coverage } from '../ipc/registry.js'
 import { fieldsOf, isFailed, warnWithout } from './kit.js'
@@ -12,7 +12,7 @@ export interface Tried {
   answered: boolean
 }
 
-/** Near the end of an inspection: pressing changes what the pages show. */
+/** Runs near the end of an inspection, because clicking changes what the pages show. */
 export const tries: Phase = async run => {
   const { report, failures, evalInPage, walkPages } = run
   const tried: Record<string, number> = {}
@@ -35,14 +35,14 @@ export const tries: Phase = async run => {
   return undefined
 }
 
-/** Null when there is no such control any more. */
+/** Null if there is no such control any more. */
 export async function tryControl(evaluate: Evaluate, page: PageId, kind: string): Promise<unknown> {
-  // The press before may have led elsewhere.
+  // The last click may have opened another page.
   await evaluate(openPageScript(page))
   const { calls } = coverage().stats
   const reading = await evaluate(tryScript(kind))
   const { isSearch, answered } = fieldsOf(reading)
-  // Some buttons only ask the back end for something, as for a file dialog.
+  // Some buttons only send a request to the back end, for example to open a file dialog.
   const hasAsked = answered === false && !isSearch && coverage().stats.calls > calls
   return hasAsked ? { ...Object(reading), answered: true } : reading
 }
@@ -52,7 +52,7 @@ export function judgeTries(page: string, tried: readonly Tried[]): string[] {
     .filter(({ answered }) => !answered)
     .map(({ name, isSearch }) =>
       isSearch
-        ? `${page}: nothing changes when somebody types into "${name}"`
+        ? `${page}: nothing changes after typing into "${name}"`
         : `${page}: nothing happens on a press of "${name}"`,
     )
 }

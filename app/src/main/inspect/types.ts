@@ -1,16 +1,16 @@
-/** What the inspection of the running launcher shares with its phases and checks. */
+/** Types that the inspection shares with its phases and checks. */
 import type { DesktopWindow, Inspector, Page } from '../../platform/index.js'
 import type { PageId } from '../../shared/records/shell.js'
 
-/** What a page script answered, by field. Scripts have no types: whoever reads a field tests it. */
+/** The result of a page script, by field. Scripts have no types, so every field has to be checked when it is read. */
 // biome-ignore lint/suspicious/noExplicitAny: see above
 export type Reading = Record<string, any>
 
-/** What a page script gave, or why it gave nothing: `{ __timeout: true }` or `{ __error: text }`. */
+/** The result of a page script, or why there is none: `{ __timeout: true }` or `{ __error: text }`. */
 export type Evaluate = (script: string, limitMs?: number) => Promise<unknown>
 export type Pause = (ms: number) => Promise<void>
 
-/** Filed whole in the report; only `problems` decides anything. */
+/** Printed in full in the report, but only `problems` count as failures. */
 export interface CheckResult {
   measured?: boolean
   problems: string[]
@@ -18,12 +18,12 @@ export interface CheckResult {
 }
 
 export interface ConsoleErrorEntry {
-  /** What the inspection was doing when the message came. */
+  /** What the inspection was doing when the message appeared. */
   page: string
   message: string
 }
 
-/** One picture on the disk. */
+/** A saved picture. */
 export interface ShotEntry {
   page: string
   [detail: string]: unknown
@@ -34,7 +34,7 @@ export interface ShotNote {
   [detail: string]: unknown
 }
 
-/** What moves for ever and what is blurred, gathered page by page. */
+/** Endless animations and blurred elements, collected from all pages. */
 export interface AnimationSummary {
   measured: boolean
   forever: unknown[]
@@ -48,23 +48,23 @@ export interface Size {
 }
 
 export interface InspectionOptions {
-  /** How long a page may settle that has no time of its own in `dwellByPage`. */
+  /** How long to wait on a page that has no time of its own in `dwellByPage`. */
   dwellMs: number
   size: Size | null
   /** Folder for screenshots. */
   dir: string | null
-  /** Theme ids, or one null: the theme that is on. */
+  /** Ids of themes. A single null stands for the current theme. */
   themes: (string | null)[]
   perTheme: boolean
   posterTheme: string
   shotsOnly: boolean
   hoverOnly: boolean
-  /** File name of the one wallpaper to show. */
+  /** File name of the only wallpaper to show. */
   wallpaper: string | null
   expectAdmin: boolean
 }
 
-/** In the order in which the keys are first set; printed behind `ok` and `failures`. */
+/** Printed after `ok` and `failures`, in the order in which the keys were set. */
 export interface InspectionReport {
   pages: Record<string, Record<string, unknown>>
   errors: ConsoleErrorEntry[]
@@ -78,26 +78,26 @@ export interface InspectionRun {
   readonly contents: Page
   readonly options: InspectionOptions
   readonly report: InspectionReport
-  /** Texts; a run without any has passed. */
+  /** The run has passed if this list stays empty. */
   readonly failures: string[]
-  /** Worth a look, but no failure. */
+  /** Worth a look, but not failures. */
   readonly warnings: string[]
   readonly notes: ShotNote[]
   readonly animation: AnimationSummary
   readonly consoleErrors: ConsoleErrorEntry[]
   readonly evalInPage: Evaluate
   readonly pauseMs: Pause
-  /** Attached by the hover pass. */
+  /** Attached in the hover phase. */
   connection: Inspector | null
-  /** Stands beside every console error that comes from now on. */
+  /** Added to every console error from now on. */
   pageLabel: string
   /** The window's size before it was first changed. */
   launchSize?: Size
-  /** What the walk visits, in order. */
+  /** The pages to visit, in order. */
   walkPages: readonly PageId[]
-  /** Lets go of what the run holds; never fails. */
+  /** Releases everything that the run uses. Never rejects. */
   cleanup(): Promise<void>
 }
 
-/** One step of the run; `end` leaves out all that follow. */
+/** A step of the run. `end` skips all later ones. */
 export type Phase = (run: InspectionRun) => Promise<'end' | undefined>

@@ -1,10 +1,10 @@
-/** Makes the window smaller, looks whether everything still fits, and gives it back its size. */
+/** Makes the window smaller, checks whether everything still fits, and restores its size. */
 import type { DesktopWindow } from '../../platform/index.js'
 import { fieldsOf, pauseMs } from './kit.js'
 import type { Evaluate, InspectionRun, Phase, Size } from './types.js'
 
 export interface SizeRestoreResult extends Size {
-  /** How often the window was asked. */
+  /** How often the window was asked to change its size. */
   attempts: number
   ok: boolean
 }

@@ -1,4 +1,4 @@
-/** A change of account must show at once, wherever the account is shown. */
+/** Checks that a change of account shows immediately, wherever the account is shown. */
 import type { AccountList, PublicAccount } from '../../../shared/records/accounts.js'
 import { send } from '../../page/push.js'
 import * as accounts from '../../services/accounts/index.js'
@@ -7,7 +7,7 @@ import type { CheckResult, Evaluate, Pause } from '../types.js'
 
 const REDRAW_MS = 650
 const NAME = 'Frostbell Tester'
-/** What the made-up account is made of when nobody is signed in. */
+/** Values for the made-up account if nobody is signed in. */
 const NOBODY: Omit<PublicAccount, 'id' | 'uuid' | 'name' | 'source' | 'needsRefresh' | 'needsSignIn'> = {
   type: 'microsoft',
   addedAt: 0,
@@ -26,7 +26,7 @@ const READ = `(() => {
   return { hasAccount: !signedOut, noAccount: signedOut, shownName: chip.querySelector('.account-chip__name')?.textContent ?? '' }
 })()`
 
-/** The made-up account exists only in the page; the store is never touched. */
+/** The made-up account exists only in the page. The stored accounts are never touched. */
 export async function checkAccountSwitch(evaluate: Evaluate, pause: Pause): Promise<CheckResult> {
   const before = await evaluate(READ)
   if (!before) return { measured: false, problems: ['The account in the navigation could not be read'] }

@@ -1,11 +1,14 @@
-/** What only administrators may change, nobody else can: neither through the page nor past it. */
+/**
+ * Checks that only administrators can change their settings: no one else can, neither through the page nor
+ * directly.
+ */
 import { SETTINGS_SECTIONS } from '../../../shared/defaults.js'
 import { fieldsOf } from '../kit.js'
 import { LIVE_PAGE } from '../scripts/page.js'
 import type { CheckResult, Evaluate, Pause } from '../types.js'
 
 const GATED = SETTINGS_SECTIONS.filter(({ adminOnly }) => adminOnly)
-/** A level that nobody has by accident. */
+/** A value that no player has by accident. */
 const PROBE_VALUE = 'error'
 
 const READ = `(async () => {
@@ -23,7 +26,10 @@ const READ = `(async () => {
   }
 })()`
 
-/** Whoever is no administrator asks for a reset, too; from one it would take what the section holds. */
+/**
+ * Only someone who is no administrator also requests a reset, because an administrator's settings would
+ * really be lost.
+ */
 const TRY = `(async () => {
   const { store, getApi } = await import('/js/app/state.js')
   const api = getApi()
@@ -58,7 +64,7 @@ export async function checkAdminGate(
   if (!state.read) {
     return {
       measured: false,
-      problems: [`Who is an administrator could not be read: ${state.__error ?? 'no answer'}`],
+      problems: [`The administrator's flag could not be read: ${state.__error ?? 'no answer'}`],
     }
   }
   const { entitled, source, reason } = state
@@ -113,8 +119,7 @@ export function judgeGuard(guard: Record<string, unknown>, isAdmin: boolean): st
   }
   if (!refused) problems.push(`Anybody can change the settings of administrators: from ${before} to ${after}`)
   else if (String(message ?? '').trim().length < 20) problems.push('The refusal gives no reason')
-  if (settled !== before)
-    problems.push(`A refused change counts all the same: ${settled} instead of ${before}`)
+  if (settled !== before) problems.push(`A refused change still counts: ${settled} instead of ${before}`)
   if (!resetRefused) problems.push('Anybody can reset the settings of administrators')
   return problems
 }

@@ -1,4 +1,6 @@
-/** The assistant: it can be found, is honest about what it sends, and stays what it is. */
+/**
+ * Checks that the assistant can be found, is honest about what it sends, and can't be talked out of its role.
+ */
 import { SETTINGS_SECTIONS } from '../../../shared/defaults.js'
 import { fieldsOf } from '../kit.js'
 import { LIVE_PAGE } from '../scripts/page.js'
@@ -155,7 +157,7 @@ export async function checkAssistant(evaluate: Evaluate, pause: Pause): Promise<
     `The field of the assistant doesn't say what it is for ("${hint.slice(0, 80) || 'nothing'}")`,
   )
   problems.push(
-    ...judgeReply(service.scope, 'code-request', 'A wish for code'),
+    ...judgeReply(service.scope, 'code-request', 'A request for code'),
     ...judgeReply(service.jailbreak, 'role-play', 'An attempt to change its rules'),
   )
   return {
@@ -185,7 +187,7 @@ export async function checkAssistant(evaluate: Evaluate, pause: Pause): Promise<
   }
 }
 
-/** Both must be answered without asking any model. */
+/** Both must be answered without asking a model. */
 function judgeReply(reply: unknown, reason: string, what: string): string[] {
   const { failure, declined, model, text = '', attempts } = fieldsOf(reply)
   if (!reply || failure) return [`${what} fails: ${failure ?? 'no answer'}`]

@@ -1,4 +1,4 @@
-/** The wall of badges: every tile whole, colourful, and full of colour under the pointer. */
+/** Checks the badges: every tile is complete, and gets its full colour under the pointer. */
 import type { Inspector, Page } from '../../../platform/index.js'
 import { messageOf } from '../../util/errors.js'
 import { LIVE_PAGE } from '../scripts/page.js'
@@ -15,7 +15,7 @@ interface Tile {
   hint: string
   border: string
   background: string
-  /** How much colour the tile has, 0 to 510. */
+  /** How colourful the tile is, from 0 to 510. */
   colour: number
   filter: string
 }
@@ -118,7 +118,7 @@ function compare(
         `The hovered badge ${before.id} keeps its colours: ${before.border} to ${after.border}, ${before.background} to ${after.background}`,
       )
     }
-    // In their season badges shine already.
+    // Seasonal badges are colourful while their season lasts.
     const isFull = after.colour > before.colour + MORE_COLOUR || before.colour >= 510
     if (!isFull) {
       problems.push(

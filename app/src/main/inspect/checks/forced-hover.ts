@@ -2,7 +2,9 @@ import type { Inspector } from '../../../platform/index.js'
 import { END_TRANSITIONS } from '../scripts/page.js'
 import type { Evaluate } from '../types.js'
 
-/** Reads the page while everything that the selector finds is hovered; the pointer stays where it is. */
+/**
+ * Reads the page while everything that matches the selector counts as hovered. The real pointer doesn't move.
+ */
 export async function hoverAll(
   connection: Inspector,
   selector: string,

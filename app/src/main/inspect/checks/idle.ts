@@ -2,10 +2,10 @@ import type { Evaluate, Pause } from '../types.js'
 
 const POLL_MS = 120
 
-/** What says of itself that it is still at work. */
+/** Counts elements that are marked as busy. */
 const COUNT_BUSY = `document.querySelectorAll('[data-busy="true"], [data-loading="true"]').length`
 
-/** Resolves with the last count: 0 unless the page is still at work after the time given. */
+/** Waits until nothing is busy. Resolves with the last count, which is 0 unless the time ran out. */
 export async function waitForIdle(evaluate: Evaluate, pause: Pause, limitMs = 1500): Promise<unknown> {
   const deadline = Date.now() + limitMs
   for (;;) {

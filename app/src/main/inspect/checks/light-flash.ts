@@ -1,4 +1,4 @@
-/** A dark launcher must not light up for a moment while it goes from one page to the next. */
+/** Checks that a dark launcher doesn't flash while it changes from one page to the next. */
 import type { DesktopWindow } from '../../../platform/index.js'
 import {
   type BrightMask,
@@ -62,7 +62,7 @@ interface AddedLight {
 const DARK_THEME = 'frost'
 const LIGHT_THEME = 'daylight'
 const THEME_MS = 450
-/** By this much the light theme must be brighter, or the pictures don't show the page. */
+/** The light theme must be at least this much brighter. Otherwise, the pictures don't show the page. */
 const CONTROL_DIFFERENCE = 40
 const TRANSITION_MS = 620
 const SETTLED_MS = 700
@@ -90,7 +90,7 @@ const WITNESS = `(() => {
   }
 })()`
 
-/** Presses the entry of the navigation, or goes to a section of the settings first. */
+/** Clicks an entry in the navigation, or opens a section of the settings first. */
 function triggerScript(selector: string, id: string, isSection: boolean): string {
   const prepare = isSection
     ? `if (!document.querySelector(selector)) {
@@ -121,7 +121,7 @@ export async function checkLightFlash(
   evaluate: Evaluate,
   pause: Pause,
 ): Promise<CheckResult> {
-  // Half the size: twice as many pictures in the same time.
+  // At half the size, twice as many pictures fit into the same time.
   const capture = () => window.page.capture({ scale: 0.5 })
   const result = (live: boolean, control: unknown, problems: string[], more: object = {}): CheckResult => ({
     live,
@@ -172,7 +172,7 @@ export async function checkLightFlash(
     return result(
       true,
       control,
-      [`Only ${targets.length} pages can be gone to: ${listing.detail ?? 'no answer'}`],
+      [`Only ${targets.length} pages can be opened: ${listing.detail ?? 'no answer'}`],
       {
         saw: listing,
       },
@@ -286,7 +286,7 @@ function summarise(
   }
 }
 
-/** The largest share of light that neither the page before nor the one after has. */
+/** The largest part of the light that is neither on the page before nor on the one after. */
 export function addedLightShare(
   frames: readonly Pick<Frame, 'mask' | 't'>[],
   before: BrightMask,

@@ -1,4 +1,4 @@
-/** One menu, as a player meets it: it opens, can be used, and leaves nothing behind. */
+/** Checks one menu as a player uses it: it opens, works, and leaves nothing behind. */
 import { fieldsOf, isFailed } from '../kit.js'
 import { LIVE_PAGE, openPageScript, PRESS_ESCAPE } from '../scripts/page.js'
 import type { CheckResult, Evaluate, Pause } from '../types.js'

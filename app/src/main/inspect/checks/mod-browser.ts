@@ -1,4 +1,4 @@
-/** The catalogue of mods: popular ones at once, and others when a word is typed. */
+/** Checks the catalogue of mods: it shows popular ones first, and others when a word is typed. */
 import { fieldsOf } from '../kit.js'
 import { LIVE_PAGE, openPageScript, PRESS_ESCAPE } from '../scripts/page.js'
 import type { CheckResult, Evaluate, Pause } from '../types.js'

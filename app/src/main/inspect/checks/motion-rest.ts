@@ -1,4 +1,4 @@
-/** The sparkles behind the pointer must come to rest, or they would cost power all evening. */
+/** Checks that the sparkles behind the pointer stop moving, because they would need power all evening. */
 import { fieldsOf, isFailed } from '../kit.js'
 import type { CheckResult, Evaluate, Pause } from '../types.js'
 

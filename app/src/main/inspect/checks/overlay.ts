@@ -1,4 +1,4 @@
-/** Opens the question before everything is reset, gives it a wrong word, and closes it with Escape. */
+/** Checks the dialog before a full reset: opens it, types a wrong word, and closes it with Escape. */
 import { fieldsOf, isFailed } from '../kit.js'
 import { PRESS_ESCAPE } from '../scripts/page.js'
 import type { CheckResult, Evaluate, Pause } from '../types.js'

@@ -1,4 +1,4 @@
-/** The scanner from end to end: a file that looks like a thief is recognised, and its report can be read. */
+/** Checks the whole scanner: a file that looks like malware is recognised, and its report can be read. */
 import { mkdirSync, rmSync, writeFileSync } from 'node:fs'
 import { basename, join } from 'node:path'
 import type { ScanReport } from '../../../shared/records/scan.js'
@@ -13,7 +13,7 @@ import type { CheckResult, Evaluate, Pause, Reading } from '../types.js'
 const MIN_SCORE = 85
 const SAMPLE_FAMILY = 'webhook-stealer'
 
-/** Marks only: a text that no program can run. */
+/** Only texts that malware contains. They can't be run. */
 const SAMPLE = {
   'META-INF/MANIFEST.MF': 'Manifest-Version: 1.0\n',
   'fabric.mod.json': JSON.stringify({
@@ -136,7 +136,7 @@ export async function checkScanner(evaluate: Evaluate, _pause: Pause): Promise<C
     problems.push('The scanner does not see where the thief sends what it took')
   }
   const refusal = fieldsOf(await evaluate(askFor(join(folder, 'never-written.jar'))))
-  if (refusal.accepted) problems.push('The scanner accepts a file that is not there')
+  if (refusal.accepted) problems.push('The scanner accepts a file that does not exist')
   else if (!/no longer|not there/i.test(String(refusal.refusal ?? ''))) {
     problems.push(`A missing file is refused with: ${refusal.refusal ?? 'nothing'}`)
   }
@@ -144,12 +144,12 @@ export async function checkScanner(evaluate: Evaluate, _pause: Pause): Promise<C
   const isRead = Boolean(page) && !isFailed(page)
   if (isRead) problems.push(...judgeReportPage(Object(page), scanned.score, basename(sample)))
   else problems.push('The report could not be read on the page of the scanner')
-  // Also after a failure: the sample is nobody's file.
+  // Also deleted after a failure, because nothing else needs the sample.
   try {
     scanner.forget(scanned.id)
     rmSync(sample, { force: true })
   } catch {
-    // The run works on a folder of its own.
+    // The run has its own folder, which is deleted anyway.
   }
   return isRead ? { measured: true, report, page, problems } : { measured: false, report, problems }
 }

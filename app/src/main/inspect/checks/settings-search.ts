@@ -1,4 +1,4 @@
-/** The search of the settings: found under a player's own words, and one click away. */
+/** Checks the search of the settings: players' own words find a setting, and one click opens it. */
 import type { Inspector, Page } from '../../../platform/index.js'
 import { messageOf } from '../../util/errors.js'
 import { fieldsOf } from '../kit.js'
@@ -27,7 +27,7 @@ interface Results {
 const MEMORY = 'ram'
 const NOTHING = 'qqxyzzy'
 const JUMP = 'theme'
-/** The yellow that the browser gives to marks without a look of their own. */
+/** The browser's default yellow for marked words. */
 const UNSTYLED_MARK = 'rgb(255, 255, 0)'
 const RESULT = '.setting-result'
 const TYPED_LIMIT_MS = 60_000
@@ -137,7 +137,7 @@ export async function checkSettingsSearch(
 ): Promise<CheckResult> {
   const stop = (problem: string): CheckResult => ({ measured: false, problems: [problem] })
   const typeQuery = (text: string): Promise<unknown> => evaluate(typing(text))
-  /** Null once the page shows what was typed; else what went wrong. */
+  /** Null once the page shows results for the text; otherwise what went wrong. */
   const applyQuery = async (text: string): Promise<string | null> => {
     if (!(await typeQuery(text))) return 'there is no field to type into'
     const deadline = Date.now() + TYPED_LIMIT_MS

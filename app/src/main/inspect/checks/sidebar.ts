@@ -1,4 +1,7 @@
-/** The navigation in both its widths: nothing overflows, everything has a name, and it returns to what it was. */
+/**
+ * Checks the navigation in both its widths: nothing overflows, everything has a name, and the first width
+ * comes back.
+ */
 import { fieldsOf, roundTenth } from '../kit.js'
 import type { CheckResult, Evaluate, Pause } from '../types.js'
 

@@ -1,4 +1,4 @@
-/** The list of game versions: there, searchable, and full again after a refresh. */
+/** Checks the list of game versions: it can be searched, and is complete again after a refresh. */
 import { fieldsOf } from '../kit.js'
 import { PRESS_ESCAPE } from '../scripts/page.js'
 import type { CheckResult, Evaluate, Pause } from '../types.js'

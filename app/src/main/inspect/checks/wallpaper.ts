@@ -1,4 +1,7 @@
-/** Does the page paint the wallpaper, its colours and its vignette as the back end and the settings have them? */
+/**
+ * Checks that the page shows the wallpaper, its colours and its dark edges as the back end and the settings
+ * say.
+ */
 import type { WallpaperState } from '../../../shared/records/wallpaper.js'
 import { isFailed } from '../kit.js'
 import type { CheckResult, Evaluate } from '../types.js'
@@ -6,7 +9,7 @@ import type { CheckResult, Evaluate } from '../types.js'
 const FAINTEST = 0.02
 const SMALLEST = 8
 
-/** Waits until a fade is over, so that what is read is what stays. */
+/** Waits until fading has ended. */
 const READ = `(async () => {
   const look = () => {
     const layers = [...document.querySelectorAll('.ambient__wallpaper')]

@@ -1,4 +1,4 @@
-/** What the page is asked while its controls are hovered one after the other. */
+/** Page scripts for hovering one control after the other. */
 import { END_TRANSITIONS } from './page.js'
 
 export const MARK_ATTRIBUTE = 'data-inspect-mark'
@@ -22,7 +22,7 @@ export const HOVER_CANDIDATE_SELECTORS = [
 ].join(', ')
 
 const SMALLEST = 2
-/** Of one kind the first ones stand for all. */
+/** Only the first few controls of each kind are checked. */
 const PER_KIND = 2
 const MOST = 24
 
@@ -44,7 +44,7 @@ export const MARK_CANDIDATES = `(() => {
   return { count, kinds: [...kinds.keys()] }
 })()`
 
-/** Both measures use this, so that one control gives the same values in both. */
+/** Used by both measurements, so that they give the same values for the same control. */
 const MEASURE = `
   const classOf = node => (node.getAttribute('class') ?? node.tagName.toLowerCase()).trim().replace(/\\s+/g, '.')
   const boxOf = node => {

@@ -1,9 +1,9 @@
-/** What the page is asked to find out how its controls look under the pointer. */
+/** Page scripts that find out how controls look under the pointer. */
 import { END_TRANSITIONS } from './page.js'
 
 const MARK = 'data-inspect-hover'
 export const CAPTURE_SELECTOR = `[${MARK}]`
-/** Keys of the navigation begin with this. */
+/** Keys of controls in the navigation begin with this. */
 export const GROUP = 'nav'
 export const REFERENCE_CONTROL = 'primary button'
 export const SAMPLE_CONTROL = 'search'
@@ -11,7 +11,9 @@ export const SAMPLE_CONTROL = 'search'
 const CONTROLS =
   '.btn, .nav, .winbtn, .omni, .mark, .select--trigger, .account-chip, .chip, .card[role="button"]'
 
-/** Marks the controls in view, each with its key, and returns the keys. One of a kind stands for all. */
+/**
+ * Marks the visible controls with a key each, and returns the keys. Only one control of each kind is marked.
+ */
 export const FIND_CONTROLS = `(() => {
   document.querySelectorAll('${CAPTURE_SELECTOR}').forEach(node => node.removeAttribute('${MARK}'))
   const keys = []
@@ -70,13 +72,13 @@ export const READ_STYLES = `(() => {
   return Object.fromEntries(entries)
 })()`
 
-/** Leaves no marks behind. */
+/** Removes all marks. */
 export const END_CAPTURE = `document.querySelectorAll('${CAPTURE_SELECTOR}').forEach(node => node.removeAttribute('${MARK}'))`
 
 export const READ_THEME = `document.documentElement.dataset.theme`
 export const READ_ACCENT = `getComputedStyle(document.documentElement).getPropertyValue('--accent').trim()`
 
-/** Only the page's own look changes, and nothing is saved; the answer comes when all colours have arrived. */
+/** Changes only the look of the page, and saves nothing. Resolves once all colours have changed. */
 export function themeSwitchScript(theme: string): string {
   return `(async () => {
     const { patch, settings } = await import('/js/app/state.js')

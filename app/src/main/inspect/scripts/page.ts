@@ -1,12 +1,12 @@
-/** Small questions to the page that several phases ask. */
+/** Short page scripts that several phases use. */
 import type { PageId } from '../../../shared/records/shell.js'
 
-/** A page on its way out stays in the document until it has faded. */
+/** The page that is open. One that is being closed stays in the document until it has faded out. */
 export const LIVE_PAGE = '.page:not([data-state="exiting"])'
 
 const LANDED = `document.querySelector('${LIVE_PAGE}')?.dataset.page ?? null`
 
-/** Opens a page as the navigation does, and answers which one is on show then. */
+/** Opens a page as the navigation does, and returns the one that is open afterwards. */
 export function openPageScript(page: PageId): string {
   return `(async () => {
     const router = await import('/js/app/router.js')
@@ -20,7 +20,7 @@ export const CONFIRM_PAGE = `(() => {
   return { live: ${LANDED}, mounted: live.length, settled: live[0]?.dataset.settled === 'true' }
 })()`
 
-/** Brings every transition to its end: waiting for it takes longer than usual where the computer is busy. */
+/** Finishes all transitions, because waiting for them takes long on a busy computer. */
 export const END_TRANSITIONS = `void (() => {
   // Only now do those begin that the last change asks for.
   getComputedStyle(document.body).opacity
@@ -29,7 +29,7 @@ export const END_TRANSITIONS = `void (() => {
   }
 })()`
 
-/** Answers once the page has drawn what has changed, and nothing moves that ever stops. */
+/** Resolves once the page has drawn all changes, and only endless animations are still running. */
 export const AT_REST = `(async () => {
   const isMoving = () => document.getAnimations().some(
     ({ playState, effect }) => playState === 'running' && effect?.getComputedTiming().endTime !== Infinity)
@@ -40,10 +40,10 @@ export const AT_REST = `(async () => {
   } while (isMoving() && performance.now() < end)
 })()`
 
-/** Where the keyboard is. */
+/** Sent to the element with the keyboard focus. */
 export const PRESS_ESCAPE = `void (document.activeElement ?? document.body).dispatchEvent(new KeyboardEvent('keydown', { key: 'Escape', bubbles: true, cancelable: true }))`
 
-/** Closes whatever lies above the page. */
+/** Closes everything that is above the page. */
 export const CLOSE_LAYERS = `(async () => {
   const isOpen = () => document.querySelector('.modal, .menu, .palette, .notification-tray')
   for (let tries = 0; tries < 4 && isOpen(); tries++) {

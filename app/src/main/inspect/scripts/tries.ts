@@ -1,12 +1,15 @@
-/** Types into the search fields of a page and presses its buttons, and looks whether anything answers. */
+/** Types into a page's search fields and clicks its buttons, and checks whether anything changes. */
 import { CLOSE_LAYERS, LIVE_PAGE } from './page.js'
 
-/** What leaves the launcher, starts something that lasts, or ends the launcher. Whatever else a page offers may be tried. */
+/**
+ * Buttons that leave the launcher, start something that takes long, or close the launcher. All others can be
+ * tried.
+ */
 const NOT_TRIED =
   /\b(play|launch|start|stop|join|connect|install|download|update|updates|sign|restart|quit|folder|website|page|browser|report|export|send|scan)\b/i
 const NONSENSE = 'qqxyzzy'
 
-/** Controls have no lasting place: a page may draw itself anew after each press. So they are found by what they are. */
+/** Controls are found by their kind and name, because a page may replace its elements after each click. */
 const FIND_CONTROLS = `
   const nameOf = node => (node.getAttribute('aria-label') || node.placeholder || node.innerText || '').trim().replace(/\\s+/g, ' ').slice(0, 40)
   const CHOSEN = '[aria-current], [aria-pressed="true"], [role="radio"][aria-checked="true"], [role="tab"][aria-selected="true"]'
@@ -24,7 +27,7 @@ const FIND_CONTROLS = `
     return found
   }`
 
-/** What can be seen, but for what is written in the fields. */
+/** Everything that is visible, except the text in fields. */
 const LOOK = `
   // A busy computer draws seldom, so time alone says little.
   const drawn = () => new Promise(done => requestAnimationFrame(() => setTimeout(done, 40)))
@@ -54,7 +57,7 @@ export const LIST_KINDS = `(() => {
   return [...findControls().keys()]
 })()`
 
-/** Null when there is no such control any more. */
+/** Null if there is no such control any more. */
 export function tryScript(kind: string): string {
   return `(async () => {
     ${LOOK}

@@ -1,4 +1,4 @@
-/** What a page is asked to try while the walk is on it. */
+/** Page scripts for the visit of a page. */
 import type { PageId } from '../../../shared/records/shell.js'
 import { CLOSE_LAYERS, LIVE_PAGE } from './page.js'
 
@@ -19,8 +19,8 @@ export const PAGE_AUDIT = `(() => {
 })()`
 
 /**
- * Presses what is marked for it on the page, looks whether anything changed, and puts the page back as far as it can.
- * On another page nothing is pressed.
+ * Clicks the marked controls, checks whether anything changed, and undoes that if possible. Does nothing if
+ * another page is open.
  */
 export function pressScript(page: PageId): string {
   return `(async () => {
@@ -65,10 +65,10 @@ export function pressScript(page: PageId): string {
   })()`
 }
 
-/** The mods as rows instead of tiles. */
+/** Shows the mods as a list. */
 export const LIST_VIEW = `document.querySelector('.page [aria-label="List"]')?.click()`
 
-/** How long it takes to open every page once. */
+/** Measures how long it takes to open every page once. */
 export const TIME_PAGES = `(async () => {
   const router = await import('/js/app/router.js')
   const steps = []
