@@ -52,7 +52,7 @@ export function judgeTries(page: string, tried: readonly Tried[]): string[] {
     .filter(({ answered }) => !answered)
     .map(({ name, isSearch }) =>
       isSearch
-        ? `${page}: nothing changes after typing into "${name}"`
+        ? `${page}: nothing changes when somebody types into "${name}"`
         : `${page}: nothing happens on a press of "${name}"`,
     )
 }
