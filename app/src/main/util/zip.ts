@@ -249,6 +249,16 @@ export function readZipEntry(path: string, name: string, maxBytes?: number): Buf
   }
 }
 
+/** Whether a file has the structure of an archive. Its entries may still be damaged. */
+export function isArchive(path: string): boolean {
+  try {
+    ZipArchive.open(path).close()
+    return true
+  } catch {
+    return false
+  }
+}
+
 /** Whether a name must not be written below a folder. A colon means a drive or a hidden stream. */
 export function isUnsafeEntry(name: string): boolean {
   const path = name.replaceAll('\\', '/')

@@ -1,7 +1,9 @@
 import assert from 'node:assert/strict'
-import { readdirSync, rmSync, writeFileSync } from 'node:fs'
+import { readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { test } from 'node:test'
+import * as instances from '#app/main/services/instances.js'
+import { installFabric } from '#app/main/services/minecraft/install/fabric.js'
 import { install } from '#app/main/services/minecraft/install/installer.js'
 import { documentPath } from '#app/main/services/minecraft/install/manifest.js'
 import { isInstalled, verify } from '#app/main/services/minecraft/install/verifier.js'
@@ -60,6 +62,23 @@ test('an asset with the right size and the wrong bytes is found, and repaired by
   )
   await install(id, '1.20.4', { recheck: true, verifyChecksums: false })
   assert.equal((await verify(id, '1.20.4')).healthy, true)
+})
+
+test('a damaged loader is found and repaired, though no digest of it is published', async () => {
+  const { id } = restart({ versions: ['1.20.4'] })
+  instances.update(id, { version: '1.20.4' })
+  const { profile } = await installFabric(id)
+  await install(id, profile)
+  const loader = join(paths.libraries, 'net/fabricmc/fabric-loader/0.19.1/fabric-loader-0.19.1.jar')
+  // After a power cut, a file can have its full size and no contents.
+  writeFileSync(loader, Buffer.alloc(readFileSync(loader).length))
+  const { corrupt } = await verify(id, profile)
+  assert.deepEqual(
+    corrupt.sample.items.map(({ file }) => file),
+    [loader],
+  )
+  await install(id, profile)
+  assert.equal((await verify(id, profile)).healthy, true)
 })
 
 test('a version without its saved document does not count as installed', async () => {

@@ -20,6 +20,7 @@ import {
   REQUESTS_PER_LINE,
 } from '../../../util/http/index.js'
 import { logger } from '../../../util/logger.js'
+import { isArchive } from '../../../util/zip.js'
 import type { DownloadSummary } from '../types.js'
 
 export interface DownloaderOptions {
@@ -178,7 +179,7 @@ export class Downloader {
       // Files get their final name only when they are complete. Only small ones may have been cut off while
       // they were written.
       const present = await sizeOf(dest)
-      if (present && (!sha1 || !size || present === size)) {
+      if (present && (sha1 ? !size || present === size : isWhole(dest))) {
         receive(present)
         return true
       }
@@ -293,6 +294,11 @@ export function formatDuration(ms: number): string {
   if (minutes === 0) return `${seconds}s`
   if (minutes < 60) return `${minutes}m ${seconds % 60}s`
   return `${Math.floor(minutes / 60)}h ${minutes % 60}m`
+}
+
+/** For files without a published digest. Of jars, at least the structure tells whether they are damaged. */
+export function isWhole(path: string): boolean {
+  return !path.endsWith('.jar') || isArchive(path)
 }
 
 function isSmall({ size = 0 }: DownloadTask): boolean {

@@ -11,6 +11,7 @@ import { mapLimit } from '../../../util/pool.js'
 import { paths } from '../../paths.js'
 import type { PlannedFile, VerifyProgress } from '../types.js'
 import { assetTasks, loadAssetIndex } from './assets.js'
+import { isWhole } from './downloads.js'
 import { plannedFiles } from './installer.js'
 import { documentPath } from './manifest.js'
 import { checkNatives } from './natives.js'
@@ -109,7 +110,7 @@ async function examine(file: PlannedFile, thread: FileThread): Promise<Finding |
   try {
     const state = await thread.read(dest)
     if (state.size === 0) return finding('missing', 'The file is empty.')
-    if (!sha1 || sha1 === state.hash) return undefined
+    if (sha1 ? sha1 === state.hash : isWhole(dest)) return undefined
     return finding('corrupt', 'The contents differ from the published file.')
   } catch (error) {
     const isMissing = codeOf(error) === 'ENOENT'
