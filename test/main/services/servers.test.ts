@@ -64,6 +64,10 @@ test('a server is saved once, with what the player says of it, and outlives the 
     [added.name, [], true, '::1', 70],
   )
   assert.throws(() => servers.update(added.id, { address: 'two words' }), /can’t have spaces/)
+  // A server without a name must not keep an old address in its place, where Discord would show it.
+  const unnamed = servers.add('192.168.178.20')
+  assert.equal(servers.update(unnamed.id, { address: '192.168.178.21' }).name, '192.168.178.21')
+  servers.remove(unnamed.id)
   assert.throws(() => servers.update('?', {}), /no longer in your list/)
   assert.deepEqual(told.at(-1), { count: 2, favourites: 1 })
   stop()

@@ -65,7 +65,7 @@ export function add(input: ServerInput | string): ServerEntry {
   if (known) throw new Error(`${known.name} is already in your list.`)
   const server: ServerEntry = {
     id: shortId(`${host}:${port}:${randomId(4)}`, ID_LENGTH),
-    name: clipped(details.name, NAME_LENGTH) || host.slice(0, NAME_LENGTH),
+    name: clipped(details.name, NAME_LENGTH) || nameFor(host),
     host,
     port,
     note: clipped(details.note, NOTE_LENGTH),
@@ -86,7 +86,10 @@ export function update(id: string, patch: ServerPatch): ServerEntry {
   if (patch.tags !== undefined) changes.tags = cleanTags(patch.tags)
   if (typeof patch.favourite === 'boolean') changes.favourite = patch.favourite
   if (typeof patch.address === 'string' && patch.address.trim() !== '') {
-    Object.assign(changes, readAddress({ address: patch.address, port: patch.port }))
+    const address = readAddress({ address: patch.address, port: patch.port })
+    Object.assign(changes, address)
+    // Without a name of its own, the server is called by its address.
+    if ((changes.name ?? server.name) === nameFor(server.host)) changes.name = nameFor(address.host)
   }
   return replace({ ...server, ...changes })
 }
@@ -146,7 +149,7 @@ function readEntry(value: unknown): ServerEntry[] {
   return [
     {
       id,
-      name: clipped(name, NAME_LENGTH) || host.slice(0, NAME_LENGTH),
+      name: clipped(name, NAME_LENGTH) || nameFor(host),
       host,
       port: isPort(port) ? Number(port) : DEFAULT_PORT,
       note: clipped(note, NOTE_LENGTH),
@@ -156,6 +159,11 @@ function readEntry(value: unknown): ServerEntry[] {
       lastPlayed: Number(lastPlayed) || 0,
     },
   ]
+}
+
+/** Stands in for a name that the player hasn't given. Discord never shows it. */
+function nameFor(host: string): string {
+  return host.slice(0, NAME_LENGTH)
 }
 
 function clipped(value: unknown, length: number): string {
