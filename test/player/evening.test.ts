@@ -85,7 +85,7 @@ test('an evening tells the services nothing that the player has not agreed to', 
   const report = crashReport(
     'Ticking entity',
     trace(
-      `java.lang.IllegalStateException: LocalPlayer['${player.name}'/12, l='ServerLevel[Saltkrokan]', x=-7241.50, y=64.00, z=9.10] is lost`,
+      `java.lang.IllegalStateException: LocalPlayer['${player.name}'/12, l='ServerLevel[Saltkrokan]', x=-7241.50, y=64.00, z=9.10] is lost, says BenTheBuilder of Saltkrokan`,
       ['dev.lantern.Glow.on'],
     ),
     `\tAll players: 2 total; [LocalPlayer['BenTheBuilder'/13, l='ServerLevel[Saltkrokan]', x=-7241.50, y=64.00, z=9.10]]

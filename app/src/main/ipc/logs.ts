@@ -3,6 +3,7 @@ import { dirname } from 'node:path'
 import { clipboard, system } from '../../platform/index.js'
 import { send } from '../page/push.js'
 import * as logs from '../services/logs/index.js'
+import { withoutSecrets } from '../services/personal-data.js'
 import { makeFolder } from '../util/files.js'
 import { logger } from '../util/logger.js'
 import { currentInstanceId } from './current-instance.js'
@@ -41,7 +42,7 @@ define('logs:analyse', async ({ file }) => {
 })
 
 define('logs:copyReport', async ({ analysis }) => {
-  const text = logs.shareText(analysis)
+  const text = withoutSecrets(logs.shareText(analysis))
   await clipboard.writeText(text)
   return { copied: text.length }
 })

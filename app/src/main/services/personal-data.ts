@@ -44,22 +44,25 @@ export function withoutSecrets(text: string): string {
   return maskTokens(clean).replace(/((?:[A-Za-z]:)?[\\/]+(?:Users|home)[\\/]+)[^\\/\s:"']+/gi, '$1someone')
 }
 
-/** For logs and reports: also removes names, addresses, worlds and paths. */
-export function withoutPersonalData(text: string): string {
+/**
+ * For logs and reports: also removes names, addresses, worlds and paths. `names` are names that the launcher
+ * doesn't know.
+ */
+export function withoutPersonalData(text: string, names: readonly string[] = []): string {
   const placeless = PLACES.reduce(
     (rest, [pattern, instead]) => rest.replace(pattern, instead),
     withoutSecrets(text),
   )
   const pathless = PATHS.reduce((rest, path) => rest.replace(path, ''), placeless)
-  return known().reduce(
+  return known(names).reduce(
     (rest, [name, instead]) =>
       rest.replace(new RegExp(`(?<!\\w)${name.replace(/[^\w\s]/g, '\\$&')}(?!\\w)`, 'gi'), instead),
     pathless,
   )
 }
 
-/** Names that the launcher knows, longest first, because one name may be part of another. */
-function known(): [name: string, instead: string][] {
+/** All names to remove, longest first, because one name may be part of another. */
+function known(names: readonly string[]): [name: string, instead: string][] {
   const players = accounts.list().accounts.flatMap(({ name, uuid }) => [name, uuid, uuid.replaceAll('-', '')])
   const hosts = [
     ...servers.list().map(({ host }) => host),
@@ -68,6 +71,7 @@ function known(): [name: string, instead: string][] {
   ]
   return [
     ...players.map((name): [string, string] => [name, '[player]']),
+    ...names.map((name): [string, string] => [name, '[name]']),
     ...hosts.map((host): [string, string] => [host ?? '', '[address]']),
   ]
     .filter(([name]) => name.length >= MIN_NAME)

@@ -10,7 +10,7 @@ import type {
   ScanPreview,
 } from '../../../shared/records/assistant.js'
 import { logger } from '../../util/logger.js'
-import { crashExcerpt } from '../crash-analyzer/index.js'
+import { crashExcerpt, namesIn } from '../crash-analyzer/index.js'
 import { withoutPersonalData, withoutSecrets } from '../personal-data.js'
 import * as scanner from '../scanner/index.js'
 import * as settings from '../settings.js'
@@ -129,7 +129,7 @@ export function previewScan({ id }: { id: string }): ScanPreview {
 
 export async function explainCrash(request: ExplainCrashRequest): Promise<ExplanationResult> {
   requireOn()
-  const excerpt = withoutPersonalData(crashExcerpt(request.log))
+  const excerpt = withoutPersonalData(crashExcerpt(request.log), namesIn(request.log))
   if (excerpt.length < MIN_CRASH_LENGTH)
     throw new Error('There is too little in this log to explain anything.')
   const answer = await ask([{ role: 'user', content: crashPrompt(excerpt, request) }])

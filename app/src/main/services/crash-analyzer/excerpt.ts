@@ -12,6 +12,28 @@ const DETAIL = /^\s+([A-Z][\w' ]{1,40}): /
 const TELLING =
   /^(?:Caused by(?: \d+)?|Suppressed|Mod ID|Mod File|Failure message|Exception message|Entity Type|Block Entity Type|Block|Block type|Item Type|Screen name)$/i
 
+/** How games log the names of players and worlds. */
+const NAMINGS: readonly RegExp[] = [
+  // Under Fabric, the classes of players have generated names.
+  /(?:Player\w*|class_(?:3222|745|746))\['([^'\n]+)'\/\d/g,
+  /\bUUID of player (\S+) is\b/g,
+  /(?<!\S)(\S+)\[\/[^\]\s]+\] logged in\b/g,
+  /(?<!\S)(\S+) (?:joined|left) the game$/g,
+  /(?<!\S)<([^\s>]+)> /g,
+  /\b\w+Level\[([^\]\n]+)\]/g,
+  /\bLevel name: (.+)/g,
+]
+/** The usual name of a world, which is also part of ordinary sentences. */
+const NO_NAME = /^(?:new )?world$/i
+const MAX_NAMES = 200
+
+/** Players and worlds that the log names. Errors may contain the same names in any place. */
+export function namesIn(log: string): string[] {
+  const found = windowOf(log).flatMap(line => NAMINGS.flatMap(naming => [...line.matchAll(naming)]))
+  const names = new Set(found.map(([, name = '']) => name.trim()))
+  return [...names].filter(name => !NO_NAME.test(name)).slice(0, MAX_NAMES)
+}
+
 /** The lines of the log that show why the game crashed, without anything else that happened. */
 export function crashExcerpt(log: string): string {
   const lines = windowOf(log)

@@ -8,7 +8,7 @@ import { NO_CRASH, reasonOfJava, rulesFor, verdictOf } from './verdict.js'
 
 export { CRASH_BANNER } from './context.js'
 export { startsReport } from './crash-lines.js'
-export { crashExcerpt } from './excerpt.js'
+export { crashExcerpt, namesIn } from './excerpt.js'
 export { RULES } from './rules.js'
 export { toShareText } from './share-text.js'
 

@@ -24,7 +24,7 @@ export function general(): HTMLElement {
     toggleRow(
       'general.discordRichPresence',
       'Show what I’m playing on Discord',
-      'Friends also see the version.',
+      'Friends see the game version and the name of the instance or server.',
     ),
     toggleRow('general.checkUpdatesOnStartup', 'Check for updates at startup'),
     settingRow({
