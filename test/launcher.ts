@@ -14,6 +14,7 @@ import { setTimeout as sleep } from 'node:timers/promises'
 import { fileURLToPath } from 'node:url'
 import type { RequestChannel, RequestReply } from '#app/shared/channels.js'
 import type { SettingsPatch } from '#app/shared/records/settings.js'
+import { LABELLED } from './labelled.js'
 import { STANDS_STILL } from './stands-still.js'
 
 export type Platform = typeof import('#app/platform/index.js')
@@ -237,7 +238,16 @@ export class Launcher {
    * `times` 2 is a double click, wherever its second half lands.
    */
   async click(selector: string, times = 1): Promise<void> {
-    const place = await this.#middleOf(selector)
+    await this.#clickAt(await this.#middleOf(selector), times)
+  }
+
+  /** Clicks the button or menu item with this label. `within` is needed where several have the same one. */
+  async clickButton(label: string, within = 'body'): Promise<void> {
+    const find = `(${LABELLED})(${JSON.stringify(label)}, ${JSON.stringify(within)})`
+    await this.#clickAt(await this.#middleOf(`The button “${label}”`, find))
+  }
+
+  async #clickAt(place: { x: number; y: number }, times = 1): Promise<void> {
     const presses = Array.from({ length: times }, (_, index) => {
       const press = { ...place, button: 'left', clickCount: index + 1 }
       return [
@@ -384,9 +394,12 @@ export class Launcher {
     this.#server.emit('connected')
   }
 
-  async #middleOf(selector: string): Promise<{ x: number; y: number }> {
+  async #middleOf(
+    selector: string,
+    find = `document.querySelector(${JSON.stringify(selector)})`,
+  ): Promise<{ x: number; y: number }> {
     const place = await this.waitFor(`(async () => {
-      const element = document.querySelector(${JSON.stringify(selector)})
+      const element = ${find}
       if (!element) return
       element.scrollIntoView({ block: 'nearest' })
       const middle = () => {

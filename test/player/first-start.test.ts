@@ -11,8 +11,6 @@ import { howStarted } from '../world/stand-in-game/game.js'
 import { playWholeGame } from '../world/whole-game.js'
 
 const PLAY = '.play__button'
-const CONFIRM = '.modal:not([data-leaving]) .modal__foot > :last-child'
-const DECLINE = '.modal:not([data-leaving]) .modal__foot > :nth-last-child(2)'
 
 const folder = mkdtempSync(join(tmpdir(), 'pelto-road-'))
 const world = await startWorld()
@@ -40,7 +38,7 @@ const gameStates = () => launcher.told('event:gameState')
 async function installNewest(): Promise<void> {
   await launcher.click('.versions__newest:not(:disabled)')
   await reads('.versions__newest', 'Newest: 26.2')
-  await launcher.click(CONFIRM)
+  await launcher.clickButton('Use this version')
 }
 
 test('a new player chooses a version, plays on Fabric with the server mods, and double clicks do no harm', async () => {
@@ -50,7 +48,7 @@ test('a new player chooses a version, plays on Fabric with the server mods, and 
 
   await launcher.click(PLAY, 2)
   await reads('.modal', 'Play without an account?')
-  await launcher.click(DECLINE)
+  await launcher.clickButton('Play the demo')
   await launcher.waitFor(`document.querySelector('${PLAY}').innerText.includes('Stop')`)
   const game = join(launcher.dataDir, 'instances', 'pelto-smp', 'game')
   const { game: options } = await howStarted(game)
@@ -66,7 +64,7 @@ test('a new player chooses a version, plays on Fabric with the server mods, and 
 
   await launcher.click(PLAY, 2)
   await reads('.modal', 'Stop the game?')
-  await launcher.click(CONFIRM)
+  await launcher.clickButton('Stop the game', '.modal')
   await launcher.waitFor(`document.querySelector('${PLAY}').innerText.includes('Play')`)
   const states = gameStates().flatMap(({ state }) => state ?? [])
   assert.deepEqual(
@@ -93,12 +91,12 @@ test('an install is cancelled with a click, and begins again where it was', asyn
   await launcher.click(PLAY)
   await installNewest()
   await reads('.job', 'Downloading')
-  await launcher.click('.job .btn')
+  await launcher.clickButton('Cancel', '.job')
   await reads('.job', '26.2 was not installed')
 
   world.route(address, () => ({ body: services.files.get(address) }))
   const asked = world.requests.length
-  await launcher.click('.hero__actions .btn')
+  await launcher.clickButton('Change version')
   await installNewest()
   await reads('.toast', '26.2 is installed')
   await reads('.job', '26.2 is installed')
@@ -144,7 +142,7 @@ test('everything is in reach in the smallest window and in one of twice the usua
       assert.deepEqual(outside, { cut: [], sideways: 0, isEmpty: false }, `${name} at ${width} × ${height}`)
     }
     await launcher.click('.inst-card__edit')
-    await launcher.click(CONFIRM)
+    await launcher.clickButton('Save')
     await launcher.waitFor(`!document.querySelector('.modal')`)
   }
 })

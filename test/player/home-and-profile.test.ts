@@ -94,9 +94,10 @@ test('the home page tells of the latest evenings, the news, and the space that c
   assert.match(rows[0], /^gone-world\s+9m\s+1 day ago$/)
   assert.match(rows[1], /^Pelto SMP\s+8m/)
 
-  const cache = 'document.querySelector(".storage__row:nth-child(4) .storage__value")?.textContent'
+  const cache = `[...document.querySelectorAll('.storage__row')]
+    .find(row => row.innerText.startsWith('Cache'))?.querySelector('.storage__value').textContent`
   await launcher.waitFor(`/^3\\.\\d MB$/.test(${cache})`)
-  await launcher.click('.page[data-page="home"] .panel:has(.storage) .btn')
+  await launcher.clickButton('Clear cache')
   await launcher.waitFor(`/ KB$| B$/.test(${cache})`)
 })
 
@@ -105,7 +106,7 @@ test('the profile shows what is within reach, and Discord’s roles follow the b
   await launcher.waitFor('document.querySelector(".page[data-page=profile][data-settled]")')
   assert.match(String(await texts('.next-badges strong')), /^Deep roots,Old hand,/)
   assert.match(String(await texts('.empty h3')), /Nobody is signed in/)
-  await launcher.click('.page[data-page="profile"] .panel:has(.badge-grid) .btn')
+  await launcher.clickButton('Sync with Discord')
   await launcher.waitFor('document.querySelector("#toasts")?.innerText.includes("You were given 1 new role")')
   const state = `import('app://launcher/js/app/state.js').then(({ store }) => store.state)`
   assert.equal(await launcher.evaluate(`${state}.then(({ discord }) => discord.linked.roles.length)`), 1)

@@ -82,9 +82,9 @@ test('dropped mods are there with picture and version, and whoever drops somethi
 })
 
 test('a mod from the catalogue comes with the one it needs, also when the player searches on meanwhile', async () => {
-  await launcher.click(`${PAGE} .btn--primary`)
+  await launcher.clickButton('Find mods')
   await launcher.reads(HIT, 'Lamp')
-  await launcher.click(`${HIT} .btn`)
+  await launcher.clickButton('Install Sled')
   await launcher.type('sled')
   await launcher.waitFor(`document.querySelectorAll('${HIT}').length === 1`)
   await launcher.reads(HIT, 'Installed')
@@ -93,7 +93,7 @@ test('a mod from the catalogue comes with the one it needs, also when the player
 })
 
 test('a late answer of the catalogue never replaces the newer one', async () => {
-  await launcher.click(`${PAGE} .btn--primary`)
+  await launcher.clickButton('Find mods')
   await launcher.reads(HIT, 'Lamp')
   await launcher.type('lam')
   await until(() => world.requests.some(({ query }) => query.get('query') === 'lam'))
@@ -122,8 +122,8 @@ test('a mod is switched off and on, removed, and back once its file is', async (
   assert.ok(has('snow-0.jar'))
 
   await launcher.evaluate(`document.querySelector('#first').dispatchEvent(new MouseEvent('contextmenu'))`)
-  await launcher.click('.menu__item:last-child')
-  await launcher.click('.modal:not([data-leaving]) .btn--danger')
+  await launcher.clickButton('Remove…')
+  await launcher.clickButton('Remove')
   await launcher.reads('.toast', 'Show file')
   await launcher.waitFor(`!${cardOf('Snow <i>0')}`)
   assert.equal(has('snow-0.jar'), false)

@@ -50,7 +50,7 @@ after(async () => {
 })
 
 test('a server is added, comes online, becomes a favourite and is joined with one click', async () => {
-  await launcher.click(`${PAGE} .empty .btn`)
+  await launcher.clickButton('Add a server…')
   await launcher.waitFor(`document.activeElement.closest('${DIALOG}')`)
   await launcher.type(`https://127.0.0.1:${home.port}`)
   await launcher.press('Enter')
@@ -65,13 +65,8 @@ test('a server is added, comes online, becomes a favourite and is joined with on
 
   await launcher.click('.server-card__connect')
   // Who hasn't signed in is asked about the demo first.
-  await launcher.waitFor(
-    `(() => {
-    document.querySelector('[data-dialog="play-demo"]:not([data-leaving]) .modal__foot > :nth-last-child(2)')?.click()
-    return document.querySelector('.server-card__connect').dataset.busy !== 'true'
-  })()`,
-    60_000,
-  )
+  await launcher.clickButton('Play the demo')
+  await launcher.waitFor(`document.querySelector('.server-card__connect').dataset.busy !== 'true'`)
   const { game } = await howStarted(join(launcher.dataDir, 'instances', 'pelto-smp', 'game'))
   assert.equal(game[game.indexOf('--quickPlayMultiplayer') + 1], `127.0.0.1:${home.port}`)
   await reads('.server-card', 'Played just now')
@@ -98,22 +93,22 @@ test('a typed address is pinged, saved, given another place and removed', async 
   await launcher.type(`127.0.0.1:${first.port}`)
   await launcher.press('Enter')
   await reads('.quick__result', '8/20 players')
-  await launcher.click('.quick__result .btn')
+  await launcher.clickButton('Save', '.quick__result')
   await reads('.quick__result', 'In your list')
 
   const card = `[aria-label^="127.0.0.1:${first.port},"]`
   await launcher.click(`${card} [aria-label^="Edit"]`)
   await launcher.waitFor(`document.querySelector('${DIALOG}')`)
-  await launcher.click(`${DIALOG} .field:nth-child(2) input`)
+  await launcher.click(`${DIALOG} [placeholder="play.example.com"]`)
   await launcher.evaluate('document.activeElement.select()')
   await launcher.type(`127.0.0.1:${second.port}`)
   await launcher.press('Enter')
   await reads(`${card} .server-card__players`, '9')
 
   await launcher.click(`${card} [aria-label^="More"]`)
-  await launcher.click('.menu__item[data-tone="danger"]')
+  await launcher.clickButton('Remove…')
   await reads(DIALOG, 'Remove 127.0.0.1')
-  await launcher.click(`${DIALOG} .modal__foot > :last-child`)
+  await launcher.clickButton('Remove')
   await launcher.waitFor(`!document.querySelector('${card}')`)
 })
 

@@ -13,9 +13,6 @@ import { playWholeGame } from '../world/whole-game.js'
 
 const LIMIT_MS = 60_000
 const PLAY = '.play__button[data-state="idle"]:not([data-busy="true"])'
-const GO_ON = '.wizard:not([data-leaving]) .wizard__foot > :last-child'
-const CONFIRM = '.modal:not([data-leaving]) .modal__foot > :last-child'
-const MICROSOFT = '.signin .btn--lg:not([data-busy="true"])'
 const COPIED = 'meet me at the frozen lake'
 
 const folder = mkdtempSync(join(tmpdir(), 'pelto-sign-in-'))
@@ -67,7 +64,7 @@ async function takeLastSteps(): Promise<void> {
   ] as const) {
     await reads('.wizard__head', title)
     await reads('.wizard__body', text)
-    await launcher.click(GO_ON)
+    await launcher.clickButton(title === 'Ready to play' ? 'Start playing' : 'Continue')
   }
 }
 
@@ -139,8 +136,8 @@ test('a new player signs in, plays, crashes and quits, and no token is left anyw
   // So short that the launch needs another one.
   signIn.game.tokenLifetime = 30
   await reads('.wizard__head', 'Welcome')
-  await launcher.click(GO_ON)
-  await launcher.click(MICROSOFT)
+  await launcher.clickButton('Continue')
+  await launcher.clickButton('Sign in with Microsoft')
 
   const reach = await signIn.page.run(`(async () => {
     const outcome = work => Promise.resolve().then(work).then(() => 'reached', () => 'refused')
@@ -168,7 +165,7 @@ test('a new player signs in, plays, crashes and quits, and no token is left anyw
   await signIn.page.signIn(alex)
   const found = findInProcesses()
   await reads('.wizard', `${alex.name} is ready to play.`)
-  await launcher.click(GO_ON)
+  await launcher.clickButton('Continue')
   await takeLastSteps()
 
   signIn.game.tokenLifetime = 86_400
@@ -231,13 +228,13 @@ test('a launcher that is killed during a sign-in leaves nobody signed in at Micr
 
 test('where no sign-in page can be shown, a code does it, also while the launcher is minimised', async () => {
   signIn.microsoft.isPageDown = true
-  await launcher.click('.wizard__foot > :first-child')
+  await launcher.clickButton('Skip setup')
   const { selectedId } = await launcher.ask('instances:list')
   await launcher.ask('instances:update', selectedId, { version: '26.2' })
   await launcher.click(PLAY)
   await reads('.modal', 'Play without an account?')
-  await launcher.click(CONFIRM)
-  await launcher.click(MICROSOFT)
+  await launcher.clickButton('Sign in', '.modal')
+  await launcher.clickButton('Sign in with Microsoft')
   const code = await launcher.waitFor(`document.querySelector('.signin__code')?.innerText`, LIMIT_MS)
   await launcher.run(({ windows }) => windows.all()[0]?.minimise())
   signIn.microsoft.enterCode(String(code), sam)
@@ -248,11 +245,11 @@ test('where no sign-in page can be shown, a code does it, also while the launche
 })
 
 test('pasted sessions play, and the game always starts with the account that is shown', async () => {
-  await launcher.click(GO_ON)
+  await launcher.clickButton('Continue')
   await launcher.click('.session .switch')
   await launcher.click('.session .input')
   await launcher.type(`"accessToken": "${signIn.game.tokenFor(alex)}",`)
-  await launcher.click(GO_ON)
+  await launcher.clickButton('Continue')
   await takeLastSteps()
   await playAs(alex)
   await launcher.ask('play:kill')
@@ -262,7 +259,7 @@ test('pasted sessions play, and the game always starts with the account that is 
   await launcher.type('switch account')
   await reads('.palette', 'Switch account')
   await launcher.press('Enter')
-  await launcher.click('.modal .btn--sm:not([aria-label])')
+  await launcher.clickButton('Add an account…')
   await launcher.click('.session .input')
   await launcher.type(signIn.game.tokenFor(sam))
   await launcher.press('Enter')
@@ -273,8 +270,8 @@ test('pasted sessions play, and the game always starts with the account that is 
   await launcher.type('switch account')
   await reads('.palette', 'Switch account')
   await launcher.press('Enter')
-  await launcher.click('.modal .switcher__tile:last-child')
-  await launcher.click(CONFIRM)
+  await launcher.clickButton(sam.name, '.modal')
+  await launcher.clickButton('Switch')
   await reads('.account-chip__name', sam.name)
   await playAs(sam)
   await launcher.run(({ application }) => application.quit()).catch(() => {})
@@ -288,20 +285,20 @@ test('who quits in the middle of the first steps finds everything as it was', as
     assert.equal((await launcher.ended).code, 0)
   }
   await launcher.click('.wizard .switch')
-  await launcher.click(GO_ON)
-  await launcher.click(MICROSOFT)
+  await launcher.clickButton('Continue')
+  await launcher.clickButton('Sign in with Microsoft')
   await reads('.signin', 'Finish in the Microsoft window')
   await quit()
 
   launcher = await start()
   await reads('.wizard__head', 'Welcome')
   assert.equal(await launcher.evaluate(`document.querySelector('.wizard .switch').ariaChecked`), 'false')
-  await launcher.click(GO_ON)
+  await launcher.clickButton('Continue')
   await launcher.click('.session .input')
   await launcher.type(signIn.game.tokenFor(sam))
-  await launcher.click(GO_ON)
+  await launcher.clickButton('Continue')
   await reads('.wizard__body', '26.2 is chosen')
-  await launcher.click(GO_ON)
+  await launcher.clickButton('Continue')
   await launcher.evaluate(`document.querySelector('.wizard .range').focus()`)
   await launcher.press('ArrowRight')
   await quit()
@@ -311,7 +308,7 @@ test('who quits in the middle of the first steps finds everything as it was', as
   await launcher.waitFor(
     `document.querySelector('.version-row[aria-pressed="true"]')?.innerText.includes('26.2')`,
   )
-  await launcher.click(GO_ON)
+  await launcher.clickButton('Continue')
   await reads('.wizard .range-value', '4.5 GB')
   assert.equal((await launcher.ask('accounts:list')).active?.name, sam.name)
 })

@@ -4,6 +4,7 @@ import { createServer } from 'node:http'
 import { tmpdir } from 'node:os'
 import { extname, join, normalize } from 'node:path'
 import { launchBrowser } from '#app/platform/engine.js'
+import { LABELLED } from '../labelled.js'
 import { STANDS_STILL } from '../stands-still.js'
 
 /** What a test does with a page in the real browser. */
@@ -17,6 +18,8 @@ export interface TestPage {
   press(key: string): Promise<void>
   /** Moves the pointer onto the middle of the element, once that stands still, and presses, releases or clicks there. */
   point(selector: string, action?: 'press' | 'release' | 'click'): Promise<void>
+  /** Clicks the button or menu item with this label. `within` is needed where several have the same one. */
+  clickButton(label: string, within?: string): Promise<void>
   /** Waits until something in the document matches. */
   until(selector: string): Promise<void>
   /** Waits for two frames: in the first a change of the state is drawn, and a new layer takes the focus. */
@@ -154,6 +157,28 @@ export async function openPage({ width = 1000, height = 700 } = {}): Promise<Tes
         await browser.send('Input.dispatchMouseEvent', { ...press, type: 'mouseReleased' }, sessionId)
         pressed = false
       }
+    },
+    async clickButton(label, within = 'body') {
+      await page.run(
+        async (label, within, labelled) => {
+          const find: (label: string, within: string) => Element | undefined = new Function(
+            `return ${labelled}`,
+          )()
+          const end = performance.now() + 60_000
+          let button = find(label, within)
+          while (!button) {
+            if (performance.now() > end) throw new Error(`There is no button “${label}”`)
+            await new Promise(requestAnimationFrame)
+            button = find(label, within)
+          }
+          document.querySelector('[data-wanted]')?.removeAttribute('data-wanted')
+          button.setAttribute('data-wanted', '')
+        },
+        label,
+        within,
+        LABELLED,
+      )
+      await page.point('[data-wanted]', 'click')
     },
     until: selector =>
       page.run(async selector => {

@@ -88,9 +88,9 @@ test('the account says when only a new sign-in helps, and a renewal is no such t
 })
 
 test('a press reaches its button while the sidebar is being redrawn', async () => {
-  await page.point('.nav:nth-child(3)', 'press')
+  await page.point('.nav[aria-label^="Mods"]', 'press')
   await patch({ mods: { count: 7 }, instances: { lastPlayedId: 'b' } })
-  await page.point('.nav:nth-child(3)', 'release')
+  await page.point('.nav[aria-label^="Mods"]', 'release')
   assert.match(await asked(), /go "mods";$/)
 })
 
@@ -111,13 +111,10 @@ test('the marker stands beside the page on show, in the footer too', async () =>
 test('another instance is asked for once, and its name is no markup', async () => {
   const choose = async (label: string) => {
     await page.point('.instance-card > .btn', 'click')
-    await page.run(label => {
-      const items = [...document.querySelectorAll<HTMLElement>('.menu__item')]
-      items.find(item => item.textContent?.includes(label))?.click()
-    }, label)
+    await page.clickButton(label, '.menu')
   }
   const before = await asked()
-  await choose('Home')
+  await choose('● Home')
   assert.equal(await asked(), before, 'the selected one needs no request')
   await choose('<b>Old</b>')
   assert.equal(await asked(), `${before}select {"id":"b"};`)

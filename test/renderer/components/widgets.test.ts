@@ -140,7 +140,7 @@ test('the highlight of a segmented control lies under the chosen segment as soon
   await page.run(() => document.getElementById('stage')?.removeAttribute('hidden'))
   await page.drawn()
   assert.ok(Number(await distance()) < 1)
-  await page.point('.segmented > :last-child', 'click')
+  await page.clickButton('Updates')
   await page.run(() => Promise.allSettled(document.getAnimations().map(animation => animation.finished)))
   assert.ok(Number(await distance()) < 1)
   assert.deepEqual(await reports(), ['Updates'])

@@ -2,8 +2,6 @@ import assert from 'node:assert/strict'
 import { test } from 'node:test'
 import { answer, INSTANCE, page, release, sent, texts, type } from '../app/ui/dialog-page.js'
 
-const GO_ON = '.wizard:not([data-leaving]) .wizard__foot > :last-child'
-const SKIP = '.wizard:not([data-leaving]) .wizard__foot > :first-child'
 const VERSIONS = {
   versions: ['26.3-snapshot-1', '26.2', '1.21.4'].map(id => ({
     id,
@@ -31,16 +29,16 @@ const ends = () => page.run(() => Reflect.get(globalThis, 'ends'))
 test('a refused session keeps the player on the step, and skipping meanwhile ends the steps once', async () => {
   await answer({ 'accounts:addSession': 'This session ran out.' }, ['accounts:addSession'])
   await begin()
-  await page.point(GO_ON, 'click')
+  await page.clickButton('Continue')
   await type('.session .input', 'a-token')
-  await page.point(GO_ON, 'click')
+  await page.clickButton('Continue')
   await release(0)
   assert.match(String(await texts('.wizard__head')), /Step 2 of 6/)
   assert.match(String(await texts('.session .notice')), /ran out/)
 
   await answer({ 'accounts:addSession': { account: { name: 'Alex' } } }, ['accounts:addSession'])
-  await page.point(GO_ON, 'click')
-  await page.point(SKIP, 'click')
+  await page.clickButton('Continue')
+  await page.clickButton('Skip setup')
   await release(1)
   assert.deepEqual(await ends(), [false])
   assert.equal((await sent('app:completeWizard')).length, 1)
@@ -49,15 +47,15 @@ test('a refused session keeps the player on the step, and skipping meanwhile end
 
 test('a second Microsoft window takes the place of the first', async () => {
   await begin()
-  await page.point(GO_ON, 'click')
+  await page.clickButton('Continue')
   for (const flowId of ['first', 'second']) {
     await answer({ 'accounts:beginLogin': { flowId, mode: 'window', configured: true } })
-    await page.point('.signin .btn--lg', 'click')
+    await page.clickButton('Sign in with Microsoft')
     await page.until('.signin__flow')
     await page.drawn()
   }
   assert.deepEqual(await sent('accounts:cancelLogin'), [['first']])
-  await page.point(SKIP, 'click')
+  await page.clickButton('Skip setup')
 })
 
 test('only an instance without a version gets the newest one, and a refused one is not kept', async () => {
@@ -67,7 +65,7 @@ test('only an instance without a version gets the newest one, and a refused one 
   await page.until('.version-row[aria-pressed="true"]')
   assert.deepEqual(await texts('.version-row[aria-pressed="true"] > :first-child'), ['1.21.4'])
   assert.deepEqual(await sent('versions:pick'), [], 'an instance keeps the version that it has')
-  await page.point(SKIP, 'click')
+  await page.clickButton('Skip setup')
 
   await begin({ accounts, instances: { list: [{ ...INSTANCE, version: '' }] } })
   assert.match(String(await texts('.wizard__head')), /Step 3 of 6/, 'who is signed in goes on from there')
@@ -75,11 +73,11 @@ test('only an instance without a version gets the newest one, and a refused one 
   assert.deepEqual(await sent('versions:pick'), [['26.2']])
 
   await answer({ 'versions:pick': 'The game is running.' })
-  await page.point('.version-row:last-child', 'click')
+  await page.clickButton('1.21.4')
   await page.until('.statusline__item--bad')
   assert.deepEqual(await texts('.version-row[aria-pressed="true"] > :first-child'), ['26.2'])
-  for (let step = 3; step < 6; step += 1) await page.point(GO_ON, 'click')
+  for (let step = 3; step < 6; step += 1) await page.clickButton('Continue')
   assert.equal((await texts('.wizard .kv dd'))[0], '26.2')
-  await page.point(GO_ON, 'click')
+  await page.clickButton('Start playing')
   assert.deepEqual(await ends(), [true])
 })

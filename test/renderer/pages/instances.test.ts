@@ -50,23 +50,23 @@ test('a search finds names, notes and version with loader, and the caret stays w
     await launcher.evaluate(`document.querySelector('.inst-body h3').textContent`),
     'Nothing found for “<b>x</b>”',
   )
-  await launcher.click('.inst-body .btn')
+  await launcher.clickButton('Clear search')
   assert.equal(await launcher.evaluate(`document.querySelectorAll('.inst-card').length`), 3)
   assert.equal(await launcher.evaluate('document.activeElement.value'), '')
 })
 
 test('names are sorted as people read them', async () => {
   await launcher.click(`${PAGE} .select--trigger`)
-  await launcher.click('.menu__item:nth-child(2)')
+  await launcher.clickButton('Name')
   assert.deepEqual(await names(), ['Älä <i>koske</i>', 'pack 9', 'Pack 10'])
 })
 
 test('a card is selected by pointer and keyboard, while its buttons do only their own work', async () => {
-  await launcher.click('.inst-card:nth-child(1) h3')
+  await launcher.click('[aria-label="Select Älä <i>koske</i>"] h3')
   await launcher.waitFor(`${SELECTED} === 'Älä <i>koske</i>'`)
   await launcher.reads('.toast__message', 'Älä <i>koske</i>')
 
-  await launcher.evaluate(`document.querySelector('.inst-card:nth-child(2)').focus()`)
+  await launcher.evaluate(`document.querySelector('[aria-label="Select pack 9"]').focus()`)
   await launcher.press(' ')
   await launcher.waitFor(`${SELECTED} === 'pack 9'`)
   assert.equal(await launcher.evaluate(FOCUS), 'Select pack 9')
@@ -107,9 +107,7 @@ test('only the card of the running game can stop it, and a card keeps the keyboa
 
 test('the mods that a card’s menu opens are those of its own instance', async () => {
   await launcher.click('[aria-label="More for A pack"]')
-  await launcher.evaluate(
-    `[...document.querySelectorAll('.menu__item')].find(item => item.textContent === 'Mods').click()`,
-  )
+  await launcher.clickButton('Mods')
   await launcher.waitFor(`document.querySelector('.page[data-page="mods"]')`)
   const selected = await launcher.evaluate(
     `pelto.invoke('instances:list').then(({ selectedId }) => selectedId)`,

@@ -27,9 +27,6 @@ const open = (params = {}) =>
     ({ windows }, params) => windows.all()[0]?.page.send('event:nav', { page: 'logs', params }),
     params,
   )
-const press = (label: string) =>
-  launcher.evaluate(`[...document.querySelectorAll('.page:not([inert]) .btn, .modal .btn')]
-    .find(button => button.textContent === ${JSON.stringify(label)}).click()`)
 const canPress = (label: string) =>
   launcher.evaluate(`[...document.querySelectorAll('.bisect .btn')]
     .find(button => button.textContent === ${JSON.stringify(label)})?.disabled === false`)
@@ -102,7 +99,7 @@ test('a crash opens with reason, suspect and remedy, and its log without secrets
   const shown = String(await launcher.evaluate(`document.querySelector('${PAGE} .logs__analysis').innerText`))
   assert.match(shown, /^Two mods don’t fit together[\s\S]*Wolf Pack[\s\S]*Lantern[\s\S]*Update both mods/)
 
-  await press('Show the log')
+  await launcher.clickButton('Show the log')
   await launcher.waitFor(`document.activeElement?.matches('${LINES}') && ${READING}.includes('Crash Report')`)
   await launcher.evaluate('navigator.clipboard.writeText = async text => { globalThis.copied = text }')
   await launcher.click('[aria-label="Copy lines"]')
@@ -111,10 +108,10 @@ test('a crash opens with reason, suspect and remedy, and its log without secrets
     copied.includes('NoSuchMethodError') && copied.includes('--accessToken') && !copied.includes(secret),
   )
 
-  await press('Switch off')
-  const jarOff = join(game, 'mods', 'wolfpack-1.0.0.jar.disabled')
+  await launcher.clickButton('Switch off')
+  const jarOff = join(game, 'mods', 'lantern-1.0.0.jar.disabled')
   while (!existsSync(jarOff)) await sleep(20)
-  await launcher.ask('mods:setEnabled', 'wolfpack-1.0.0.jar', true)
+  await launcher.ask('mods:setEnabled', 'lantern-1.0.0.jar', true)
 })
 
 test('the search for a broken mod takes an answer only for a round that was played', async () => {
@@ -126,7 +123,7 @@ test('the search for a broken mod takes an answer only for a round that was play
     ] as const)
   const play = (state: 'running' | 'stopped') =>
     tell('event:gameState', { type: 'status', state, instanceId: list[0]?.id })
-  await press('Find the broken mod')
+  await launcher.clickButton('Find the broken mod')
   await launcher.waitFor(
     `document.querySelector('.bisect h3')?.textContent === 'First without any of your mods'`,
   )
@@ -144,16 +141,16 @@ test('the search for a broken mod takes an answer only for a round that was play
   await launcher.waitFor(`document.querySelectorAll('.bisect .btn:disabled').length === 1`)
   await play('stopped')
   await launcher.waitFor(`document.querySelectorAll('.bisect .btn:disabled').length === 0`)
-  await press('It worked')
+  await launcher.clickButton('It worked')
   await launcher.waitFor(`document.querySelector('.bisect h3')?.textContent === '3 mods are still suspected'`)
   assert.equal(await canPress('It worked'), false)
 
-  await press('Cancel')
+  await launcher.clickButton('Cancel')
   await launcher.waitFor(`document.querySelector('.modal')`)
-  await press('Stop searching')
+  await launcher.clickButton('Stop searching')
   await launcher.waitFor(`document.querySelector('.bisect h3')?.textContent === 'You stopped the search'`)
   assert.ok(existsSync(join(game, 'mods', 'sounds-1.0.0.jar')))
-  await press('Done')
+  await launcher.clickButton('Done')
   await launcher.waitFor(`!document.querySelector('.bisect h3')`)
 })
 
@@ -167,7 +164,7 @@ test('a game that did not even start is explained, though its last log is of a g
   await launcher.click('#sidebar .nav[aria-label^="Home"]')
   await launcher.click('#sidebar .nav[aria-label^="Logs"]')
   await launcher.reads(`${PAGE} .log-lines`, '[main/INFO]: line')
-  await press('Find the cause')
+  await launcher.clickButton('Find the cause')
   await launcher.reads(`${PAGE} .logs__analysis`, 'Java could not start the game')
   await launcher.reads(`${PAGE} .log-lines`, "Unrecognized VM option 'Fast'")
 })

@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
 import type { LoginFlowEvent } from '#app/shared/records/accounts.js'
-import { answer, CONFIRM, INSTANCE, open, page, release, sent, sleep, texts, type } from './dialog-page.js'
+import { answer, INSTANCE, open, page, release, sent, sleep, texts, type } from './dialog-page.js'
 
 const MICROSOFT = '.signin .btn--lg'
 const ALEX = {
@@ -27,7 +27,7 @@ let flows = 0
 async function begin(start: object = { mode: 'window' }, held: 'accounts:beginLogin'[] = []): Promise<void> {
   flows += 1
   await answer({ 'accounts:beginLogin': { flowId: `f${flows}`, configured: true, ...start } }, held)
-  await page.point(MICROSOFT, 'click')
+  await page.clickButton('Sign in with Microsoft')
 }
 
 async function news(flow: Partial<LoginFlowEvent>): Promise<void> {
@@ -56,7 +56,7 @@ test('however a sign-in fails, the player reads why and can begin again', async 
     assert.match(String(await texts('.notice')), words)
     assert.deepEqual(await texts('.signin__flow'), [])
   }
-  await page.point('.signin .btn--ghost', 'click')
+  await page.clickButton('Cancel')
   assert.deepEqual(await texts('.modal'), [])
 })
 
@@ -72,7 +72,7 @@ test('a sign-in that fails before its request returns shows the error and no wai
 test('a sign-in that takes long to begin can be cancelled, and then nothing of it is left', async () => {
   await open('signIn')
   await begin({ mode: 'window' }, ['accounts:beginLogin'])
-  await page.point('.signin .btn--ghost', 'click')
+  await page.clickButton('Cancel')
   assert.deepEqual(await texts('.modal'), [])
   await release(0)
   assert.deepEqual(await sent('accounts:cancelLogin'), [[`f${flows}`]])
@@ -99,7 +99,7 @@ test('a finished sign-in closes every dialog and is noted', async () => {
 test('a session is sent once and without the space around it, and stays to be corrected', async () => {
   await answer({ 'accounts:addSession': 'This session ran out 3 hours ago.' }, ['accounts:addSession'])
   await open('signIn')
-  await page.point('.session .btn', 'click')
+  await page.clickButton('Add')
   await type('.session .input', '  a-token\n ')
   await page.press('Enter')
   await page.press('Enter')
@@ -114,7 +114,7 @@ test('Play offers to sign in again when nothing else helps', async () => {
   await answer({ 'play:launch': { code: 'E_ACCOUNT', message: 'Alex needs to sign in again.' } })
   await open('togglePlay')
   assert.deepEqual(await texts('.modal__body'), ['Alex needs to sign in again.'])
-  await page.point(CONFIRM, 'click')
+  await page.clickButton('Sign in again…')
   await page.until(MICROSOFT)
 })
 
@@ -129,18 +129,17 @@ test('text that is far too long for a session is refused in plain words', async 
 
 test('only another account is switched to, and signing out asks about the right one', async () => {
   await patch({ accounts: { accounts: [ALEX, SAM], activeId: 'a', active: ALEX } })
-  const rows = '.modal:not([data-leaving]) .switcher__tile'
   await open('accountSwitcher')
-  await page.point(`${rows}:last-child`, 'click')
-  await page.point(`${rows}:first-child`, 'click')
-  await page.point(CONFIRM, 'click')
+  await page.clickButton(SAM.name, '.modal')
+  await page.clickButton(ALEX.name, '.modal')
+  await page.clickButton('Switch')
   assert.deepEqual(await sent('accounts:setActive'), [])
   await sleep(250)
 
   await answer({ 'accounts:setActive': 'This account is no longer in the launcher.' })
   await open('accountSwitcher')
-  await page.point(`${rows}:last-child`, 'click')
-  await page.point(CONFIRM, 'click')
+  await page.clickButton(SAM.name, '.modal')
+  await page.clickButton('Switch')
   await page.until('.modal__error')
   assert.deepEqual(await sent('accounts:setActive'), [['s']])
   await page.press('Escape')
@@ -151,7 +150,7 @@ test('only another account is switched to, and signing out asks about the right 
     void ui.signOut?.('s')
   })
   assert.deepEqual(await texts('.modal h2'), ['Sign out Sam <b>?'])
-  await page.point(CONFIRM, 'click')
+  await page.clickButton('Sign out', '.modal')
   assert.deepEqual(await sent('accounts:remove'), [['s']])
 })
 
@@ -163,9 +162,9 @@ test('a skin worn before brings its address and its arms', async () => {
   const account = { ...ALEX, skins, activeSkin: skins[0] }
   await patch({ accounts: { accounts: [account], activeId: 'a', active: account } })
   await open('skinChanger')
-  await page.point('.skin .btn--sm:last-child', 'click')
+  await page.clickButton('Slim')
   assert.deepEqual(await texts('.skin .select__value'), ['Slim'])
-  await page.point(CONFIRM, 'click')
+  await page.clickButton('Wear this skin')
   const change = { url: 'https://skins.example/old.png', variant: 'slim' }
   assert.deepEqual(await sent('accounts:setSkin'), [[change, 'a']])
 })
@@ -203,7 +202,7 @@ test('damaged files are counted and listed, and the end of a repair is told as i
     const listed = await texts('.setting__title')
     assert.deepEqual(listed, ['bad0.jar', 'bad1.jar', 'bad2.jar', 'bad3.jar', 'gone0.jar', 'gone1.jar'])
     assert.match(String(await texts('.modal .note')), /24 files more/)
-    await page.point(CONFIRM, 'click')
+    await page.clickButton('Repair')
     await sleep(250)
     assert.match(String(await texts('.toast__body')), words)
     await page.run(async () => (await import('#app/renderer/js/core/toast.js')).clear())

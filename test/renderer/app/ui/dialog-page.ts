@@ -145,5 +145,3 @@ export const texts = (selector: string) =>
         .map(node => (node instanceof HTMLInputElement ? node.value : node.textContent.trim())),
     selector,
   )
-
-export const CONFIRM = '.modal:not([data-leaving]) .modal__foot > :last-child'

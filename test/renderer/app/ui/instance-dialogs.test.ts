@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
-import { answer, CONFIRM, INSTANCE, open, page, release, sent, sleep, texts, type } from './dialog-page.js'
+import { answer, INSTANCE, open, page, release, sent, sleep, texts, type } from './dialog-page.js'
 
 function listing(...releases: string[]) {
   const versions = releases.map(id => ({ id, type: 'release' }))
@@ -25,7 +25,7 @@ test('Escape in a list and a refused request leave a half-filled form as it was'
 
   const instance = { ...INSTANCE, id: 'winter', name: 'Winter <b>world</b>' }
   await answer({ 'instances:create': { instance, list: [INSTANCE, instance] } })
-  await page.point(CONFIRM, 'click')
+  await page.clickButton('Create')
   await sleep(100)
   assert.deepEqual(await texts('.modal'), [])
   assert.deepEqual(await texts('.toast__message'), ['Winter <b>world</b> was created.'])
@@ -59,7 +59,7 @@ test('an old answer never replaces a newer list of versions, nor what the player
   await answer({ 'versions:manifest': listing('1.21.4', '1.20') }, ['versions:manifest'])
   await open('versionPicker')
   await answer({ 'versions:manifest': listing('26.2', '1.21.4', '1.20') }, ['versions:manifest'])
-  await page.point('[data-act="refresh"]', 'click')
+  await page.clickButton('Refresh the list')
   await release(1)
   assert.deepEqual(await texts('.version-row > :first-child'), ['26.2', '1.21.4', '1.20'])
 
@@ -76,7 +76,7 @@ test('only a press on a version chooses it, whatever was searched for', async ()
   await answer({ 'versions:manifest': listing('1.21.4', '1.16.5', '1.16.4') })
   await open('versionPicker')
   await type('.modal input', '1.16')
-  await page.point(CONFIRM, 'click')
+  await page.clickButton('Use this version')
   await sleep(60)
   assert.deepEqual(await texts('.modal__error'), ['Choose a version from the list first.'])
   assert.deepEqual(await sent('versions:pick'), [])
@@ -90,7 +90,7 @@ test('only a press on a version chooses it, whatever was searched for', async ()
   assert.deepEqual(await chosen(), [])
   await page.press('Enter')
   assert.deepEqual(await chosen(), ['1.16.5'])
-  await page.point(CONFIRM, 'click')
+  await page.clickButton('Use this version')
   await sleep(60)
   assert.deepEqual(await sent('versions:pick'), [['1.16.5']])
 })
@@ -101,7 +101,7 @@ test('a snapshot that the instance uses is preselected and can be installed with
   await answer({ 'versions:manifest': { ...rest, versions: [snapshot, ...versions] } })
   await open('versionPicker', { instance: { ...INSTANCE, version: snapshot.id } })
   assert.deepEqual(await texts('.version-row[aria-pressed="true"] > :first-child'), ['25w02a'])
-  await page.point(CONFIRM, 'click')
+  await page.clickButton('Use this version')
   await sleep(60)
   assert.deepEqual(await sent('versions:pick'), [['25w02a']])
 })
@@ -109,13 +109,13 @@ test('a snapshot that the instance uses is preselected and can be installed with
 test('a list of versions that could not be had says why, and one press loads it', async () => {
   await answer({ 'versions:manifest': 'The server has trouble at the moment.' }, ['versions:manifest'])
   await open('versionPicker')
-  await page.point('[data-act="refresh"]', 'click')
+  await page.clickButton('Refresh the list')
   await release(0)
   assert.deepEqual(await texts('.versions__status'), ['Loading the versions…'])
   await release(1)
   assert.deepEqual(await texts('.version-list'), ['The server has trouble at the moment.'])
   await answer({ 'versions:manifest': listing('26.2', '1.21.4') }, [])
-  await page.point('[data-act="refresh"]', 'click')
+  await page.clickButton('Refresh the list')
   await sleep(60)
   assert.deepEqual(await texts('.version-row > :first-child'), ['26.2', '1.21.4'])
   assert.match((await texts('.versions__status'))[0] ?? '', /^2 versions·2 releases·updated/)
@@ -129,16 +129,16 @@ test('a version is installed for the instance it was chosen for, unless the play
   }
   await answer({ ...replies, 'versions:install': { jobId: 'install_1', summary } }, ['instances:select'])
   await open('versionPicker', { instance: { ...INSTANCE, id: 'other' } })
-  await page.point('.version-row', 'click')
-  await page.point(CONFIRM, 'click')
+  await page.clickButton('26.2')
+  await page.clickButton('Use this version')
   await page.press('Escape')
   await release(0)
   assert.deepEqual(await sent('versions:pick'), [])
 
   await answer({})
   await open('versionPicker', { instance: { ...INSTANCE, id: 'other' } })
-  await page.point('.modal:not([data-leaving]) .version-row', 'click')
-  await page.point(CONFIRM, 'click')
+  await page.clickButton('26.2')
+  await page.clickButton('Use this version')
   await sleep(100)
   assert.deepEqual((await sent('instances:select')).at(-1), ['other'])
   assert.deepEqual(await sent('versions:pick'), [['26.2']])
@@ -147,16 +147,16 @@ test('a version is installed for the instance it was chosen for, unless the play
 
   await answer({ 'versions:install': { jobId: 'install_2', summary: { files: 918, failed: [{}] } } })
   await open('versionPicker')
-  await page.point('.modal:not([data-leaving]) .version-row', 'click')
-  await page.point(CONFIRM, 'click')
+  await page.clickButton('26.2')
+  await page.clickButton('Use this version')
   await sleep(100)
   assert.match((await texts('.toast__message')).at(-1) ?? '', /^1 file couldn’t be downloaded/)
 
   // So the system calls a connection that broke.
   await answer({ 'versions:install': 'aborted' })
   await open('versionPicker')
-  await page.point('.modal:not([data-leaving]) .version-row', 'click')
-  await page.point(CONFIRM, 'click')
+  await page.clickButton('26.2')
+  await page.clickButton('Use this version')
   await sleep(100)
   assert.equal((await texts('.toast__message')).at(-1), 'aborted')
 })
@@ -195,7 +195,7 @@ test('saving an instance stores only what was changed; the rest still follows th
     await change?.()
     // What was said before may lie over the button.
     await page.run(() => document.querySelector('#toasts')?.replaceChildren())
-    await page.point(CONFIRM, 'click')
+    await page.clickButton('Save')
     await sleep(300)
     return (await sent('instances:update')).at(-1)
   }

@@ -165,7 +165,7 @@ function wallpaperPanel(): HTMLElement {
 }
 
 function surfacePanel(): HTMLElement {
-  return sectionPanel('Panels', 'They lie on the picture like frosted glass.', [
+  return sectionPanel('Panels', 'Frosted glass over the picture.', [
     rangeRow('appearance.glassOpacity', 'Panel opacity', 'Lower shows more of the picture.', {
       min: 0.15,
       max: 1,

@@ -109,15 +109,10 @@ function launchPanel(): HTMLElement {
     ),
     toggleRow('minecraft.showGameLog', 'Follow the game’s log live'),
     toggleRow('minecraft.demo', 'Demo', 'A trial world, if you’re not signed in.'),
-    textRow(
-      'minecraft.autoConnect',
-      'Join a server at startup',
-      'Leave empty to start on the title screen.',
-      {
-        placeholder: 'play.example.com',
-        check: text => (text.trim() === '' ? null : (addressProblem(text) ?? null)),
-      },
-    ),
+    textRow('minecraft.autoConnect', 'Join a server on launch', 'Leave empty to start on the title screen.', {
+      placeholder: 'play.example.com',
+      check: text => (text.trim() === '' ? null : (addressProblem(text) ?? null)),
+    }),
   ])
 }
 

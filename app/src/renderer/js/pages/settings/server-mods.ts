@@ -91,8 +91,8 @@ export function serverModsSection(): HTMLElement {
       sectionPanel('Versions', 'Kept on this computer, so that Play works offline.', [
         statusLine([
           payloads?.available ? { text: 'List loaded', tone: 'ok' } : { text: 'No list yet', tone: 'warn' },
-          `Refreshed ${payloads?.refreshedAt ? formatRelative(payloads.refreshedAt) : 'never'}`,
-          `${formatCount(count, 'release')} on this computer`,
+          payloads?.refreshedAt ? `Refreshed ${formatRelative(payloads.refreshedAt)}` : 'Never refreshed',
+          `${formatCount(count, 'version')} on this computer`,
         ]),
       ]),
     )
