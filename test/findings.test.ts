@@ -5,7 +5,7 @@ import { confirmed, type Findings, NO_RESULT } from './findings.js'
 const found = (...areas: [string, ...string[]][]): Findings =>
   new Map(areas.map(([area, ...failures]) => [area, failures]))
 
-test('a fault counts when two looks find it, and when the second look came to nothing', () => {
+test('a fault counts if a second look finds it too, or ends without a result', () => {
   const first = found(['page home', 'Play is missing', 'a text is 9.5px too wide'], ['menu'])
   const crashed = found([NO_RESULT, 'The launcher ended'])
   const cases: [first: Findings, second: Findings, lasting: string[], once: string[]][] = [

@@ -1,12 +1,12 @@
 /** What an inspection found, by area. */
 export type Findings = Map<string, string[]>
 
-/** The area of a launcher that ended before it could tell anything. */
+/** Stands for a launcher that ended before it could report anything. */
 export const NO_RESULT = 'a whole look'
 
 /**
- * A busy computer causes false alarms, so a fault counts only when a second look finds it too. One that ended
- * without a result clears nobody, and is a fault itself.
+ * A busy computer causes false alarms, so a fault counts only if a second look finds it, too. If a look ended
+ * without a result, that is a fault itself, and the other look's faults all count.
  */
 export function confirmed(first: Findings, second: Findings): { lasting: Findings; once: string[] } {
   if (second.has(NO_RESULT)) return { lasting: new Map([...first, ...second]), once: [] }
@@ -21,7 +21,7 @@ export function confirmed(first: Findings, second: Findings): { lasting: Finding
   return { lasting, once }
 }
 
-/** The same fault measured a second time may differ by some pixels. */
+/** When a fault is measured again, its numbers may differ slightly. */
 function alike(failure: string): string {
   return failure.replace(/[\d.]+/g, '0')
 }

@@ -20,9 +20,12 @@ interface Result {
   [reading: string]: unknown
 }
 
-/** Only a launcher that hangs needs longer, however busy the computer is. */
+/** Even on a busy computer, only a launcher that hangs takes longer. */
 const LIMIT_MS = 30 * 60_000
-/** How long the launcher may start before it is checked; the second time it gets all the time it may need. */
+/**
+ * How long the launcher may take to start before it is checked. The second time, it gets as much time as it
+ * may need.
+ */
 const START_MS = [6000, 40_000]
 const BROWSER_END_MS = 500
 const MOST_SHOWN = 3
@@ -48,7 +51,9 @@ await world.close()
 const failed = tell(findings)
 process.exit(failed > 0 ? 1 : 0)
 
-/** All temporary files of this process and of those it starts lie in one folder, named after it. */
+/**
+ * Puts all temporary files of this process and its child processes into one folder, named after the process.
+ */
 function ownFolder(): string {
   const path = join(tmpdir(), `${FOLDER_PREFIX}${process.pid}`)
   mkdirSync(path)
@@ -57,13 +62,16 @@ function ownFolder(): string {
   return path
 }
 
-/** Runs at the very end, when the launcher has gone. Its browser notices that a moment later, and writes until then. */
+/**
+ * Runs at the very end, when the launcher has exited. Its browser notices that a moment later, and may write
+ * until then.
+ */
 function clearUp(): void {
   Atomics.wait(new Int32Array(new SharedArrayBuffer(4)), 0, 0, BROWSER_END_MS)
   rmSync(folder, { recursive: true, force: true, maxRetries: 30, retryDelay: 100 })
 }
 
-/** A run that was killed could not clear up after itself. */
+/** Deletes what a killed run has left. */
 function clearLeftovers(): void {
   for (const name of readdirSync(tmpdir())) {
     if (!name.startsWith(FOLDER_PREFIX) || isRunning(Number(name.slice(FOLDER_PREFIX.length)))) continue
@@ -98,7 +106,7 @@ async function inspect(): Promise<Findings> {
   const result = await run(env, INSPECTION)
   if (typeof result === 'string') return new Map([[NO_RESULT, [result]]])
   const { failures, ...report } = result
-  // How long something takes depends on the computer.
+  // Times depend on the computer, so they are no faults.
   const slow = judgeTiming(report.pageTiming)
   const open = new Set(failures.filter(failure => !slow.includes(failure)))
   const found: Findings = new Map()
@@ -118,7 +126,7 @@ async function inspect(): Promise<Findings> {
   return found
 }
 
-/** The launcher's report, or what it said when it ended without one. */
+/** The launcher's report, or its output if it ended without one. */
 async function run(env: Record<string, string>, marker: string): Promise<Result | string> {
   const data = mkdtempSync(join(folder, 'data-'))
   for (const [name, content] of Object.entries(belongings())) {
@@ -128,7 +136,7 @@ async function run(env: Record<string, string>, marker: string): Promise<Result 
     moves: true,
     env: { PELTO_SMOKE_DIR: data, DBUS_SESSION_BUS_ADDRESS: 'disabled:', ...env },
   })
-  // After the launcher's own: they run in this order.
+  // Added again, so that it runs after the launcher's own exit listeners.
   process.off('exit', clearUp).once('exit', clearUp)
   let isLate = false
   const timer = setTimeout(() => {
@@ -143,13 +151,15 @@ async function run(env: Record<string, string>, marker: string): Promise<Result 
   try {
     if (start >= 0) return JSON.parse(end > 1 ? report.slice(0, end) : report)
   } catch {
-    // It ended in the middle of its report.
+    // The launcher ended in the middle of its report.
   }
   const why = isLate ? `did not end within ${LIMIT_MS / 1000} s` : 'ended without a result'
   return `The launcher ${why}:\n${output}`
 }
 
-/** Of somebody who has played for a while. Long names are where pages break. */
+/**
+ * The settings and files of somebody who has played for a while, with long names, which often break pages.
+ */
 function belongings(): Record<string, unknown> {
   const name = 'Grandfather’s old survival world with everything in it'
   const instance = { id: 'old-world', name, version: VERSION, loader: { type: 'fabric' } }
@@ -184,7 +194,7 @@ function belongings(): Record<string, unknown> {
   }
 }
 
-/** Returns how much has failed. */
+/** Prints the findings, and returns how many checks have failed. */
 function tell(findings: Findings): number {
   const areas = [...findings].map(([name, failures]) => ({
     name: name.replace(/[A-Z]/g, letter => ` ${letter.toLowerCase()}`),
@@ -199,7 +209,10 @@ function tell(findings: Findings): number {
   return faulty.length
 }
 
-/** One cause may show in fifty places: of those that begin alike, the first ones tell enough. */
+/**
+ * Lists the failures. Of those that begin alike, only the first few are shown, because one cause may affect
+ * fifty places.
+ */
 function inLines(failures: readonly string[]): string {
   const kinds = new Map<string, string[]>()
   for (const failure of failures) {

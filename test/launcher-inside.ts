@@ -8,11 +8,11 @@ import { browserSwitches } from './world/names.js'
 const { PELTO_TEST_SOCKET: socket, PELTO_TEST_DATA: data } = process.env
 const entry = () =>
   /app[\\/]dist[\\/]main[\\/]index\.js$/.test(process.argv[1] ?? '') ? process.argv[1] : undefined
-// The launcher's own helper processes inherit its environment.
+// The launcher's own helper processes get the same environment, but aren't meant.
 if (isMainThread && socket) {
   if (entry()) await listen(socket, data)
   else if (/starter[\\/]start\.js$/.test(process.argv[1] ?? '')) {
-    // An installed launcher chooses its version first.
+    // In an installed launcher, the starter runs first and chooses the version.
     const timer = setInterval(() => {
       if (!entry()) return
       clearInterval(timer)
@@ -34,7 +34,7 @@ async function listen(address: string, dataFolder?: string): Promise<void> {
   for (const [name, value] of browserSwitches()) platform.application.appendSwitch(name, value)
   const connection = connect(address)
   connection.on('error', () => {})
-  // The test has ended, however it did: no launcher may outlive it.
+  // The test has ended, in whatever way. No launcher may outlive it.
   connection.on('close', () => process.kill(process.pid, 'SIGKILL'))
   connection.unref()
   const tell = (message: object) => connection.write(`${JSON.stringify(message)}\n`)

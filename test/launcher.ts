@@ -1,7 +1,7 @@
 /**
- * Starts the real program without a display, on a data folder of its own, and drives its window. The program
- * knows nothing of this: a small module is loaded into its process first (`launcher-inside.ts`) and runs there
- * what it is handed.
+ * Starts the real program without a display, in its own data folder, and controls its window. The program
+ * isn't changed for this: a small module is loaded into its process first (`launcher-inside.ts`), and runs
+ * the functions that it is sent.
  */
 import { type ChildProcess, spawn } from 'node:child_process'
 import { once } from 'node:events'
@@ -20,25 +20,27 @@ import { STANDS_STILL } from './stands-still.js'
 export type Platform = typeof import('#app/platform/index.js')
 
 export interface LauncherOptions {
-  /** Default: a new folder that goes when the launcher ends. */
+  /** By default, a new folder that is deleted when the launcher ends. */
   dataDir?: string
-  /** What the player has set already. In a new folder they are through with the first steps, unless it says no. */
+  /** The player's settings. In a new folder, the setup counts as done unless they say otherwise. */
   settings?: SettingsPatch
   env?: Record<string, string>
   args?: string[]
   /**
-   * Whether the page moves until the player wishes otherwise, as it does for everybody. Default false: without a
-   * graphics card that takes most of the time. Tests of the look need it.
+   * Whether the page is animated, as it is for players by default. Only tests of the look need that: without
+   * a graphics card, it takes most of the time.
    */
   moves?: boolean
-  /** An installed launcher in place of this working copy. Its data folder is called `PeltoLauncher`. */
+  /**
+   * An installed launcher to start instead of this working copy. Its data folder is called `PeltoLauncher`.
+   */
   program?: string
 }
 
-/** Something the page was told, or that went wrong in it. */
+/** An event that the page got, or an error in it. */
 export interface PageNews {
   kind: 'push' | 'console' | 'loadFailed'
-  /** Event channel, console level or address. */
+  /** The event's channel, the console's level, or an address. */
   name: string
   detail: unknown
 }
@@ -46,7 +48,7 @@ export interface PageNews {
 export interface ShownDialog {
   kind: 'openFile' | 'openFolder' | 'saveFile' | 'errorBox'
   title: string
-  /** Of an error box. */
+  /** The text of an error box. */
   text?: string
 }
 
@@ -61,12 +63,12 @@ export interface End {
 const ROOT = dirname(dirname(dirname(fileURLToPath(import.meta.url))))
 const PROGRAM = join(ROOT, 'app', 'dist', 'main', 'index.js')
 const INSIDE = new URL('launcher-inside.js', import.meta.url).href
-/** Ten times what is usual: only what hangs takes longer, however busy the computer is. */
+/** Ten times as long as usual, so that only a launcher that hangs takes longer, even on a busy computer. */
 const START_LIMIT_MS = 120_000
 const WAIT_LIMIT_MS = 60_000
 const STOP_LIMIT_MS = 60_000
 
-/** Starts the launcher and waits until the page has started, or has given up. */
+/** Starts the launcher and waits until the page has started or failed. */
 export async function startLauncher(options: LauncherOptions = {}): Promise<Launcher> {
   const launcher = new Launcher(options)
   try {
@@ -78,7 +80,7 @@ export async function startLauncher(options: LauncherOptions = {}): Promise<Laun
   return launcher
 }
 
-/** For starts that end by themselves: waits for the end. */
+/** Starts the launcher and waits until it exits by itself. */
 export async function runLauncher(options: LauncherOptions = {}): Promise<End> {
   const launcher = new Launcher(options)
   const timer = setTimeout(() => launcher.kill(), START_LIMIT_MS)
@@ -89,7 +91,7 @@ export async function runLauncher(options: LauncherOptions = {}): Promise<End> {
 
 export class Launcher {
   readonly dataDir: string
-  /** What the page was told and what went wrong in it, oldest first. */
+  /** Events that the page got, and its errors, oldest first. */
   readonly events: PageNews[] = []
   /** Everything written to the terminal. */
   output = ''
@@ -121,18 +123,18 @@ export class Launcher {
       env: {
         ...inherited,
         PELTO_DIALOGS: this.#dialogs,
-        // Somebody may build while this runs.
+        // Somebody may build the program while this is running.
         PELTO_NO_RELOAD: '1',
         PELTO_TEST_SOCKET: socket,
         PELTO_TEST_MOTION: moves ? 'full' : 'off',
         ...(program ? { XDG_DATA_HOME: dirname(this.dataDir) } : { PELTO_TEST_DATA: this.dataDir }),
-        // Reaches the program that a restart begins, too.
+        // Also loads the module after a restart.
         NODE_OPTIONS: `--import=${INSIDE}`,
         ...env,
       },
       stdio: ['ignore', 'pipe', 'pipe'],
     })
-    // A test that failed and forgot its launcher must still come to an end, which then ends the launcher.
+    // If a test fails and forgets its launcher, the test process can still exit, which ends the launcher.
     this.#process.unref()
     for (const stream of [this.#process.stdout, this.#process.stderr]) {
       if (stream instanceof Socket) stream.unref()
@@ -159,14 +161,14 @@ export class Launcher {
     await Promise.race([this.#pageStarted(), ended, late])
   }
 
-  /** Settles when the program's process has ended, however it did. */
+  /** Resolves when the program's process has ended, in whatever way. */
   get ended(): Promise<End> {
     return awake(this.#ended)
   }
 
   /**
-   * Runs a function in the program's own process, with the desktop layer and one plain value. It is sent as
-   * text, so it can use nothing from around it.
+   * Runs a function in the program's own process, with the desktop layer and one plain value. The function is
+   * sent as text, so it can't use any variables from outside.
    */
   async run<T, A = undefined>(action: (platform: Platform, value: A) => T, value?: A): Promise<Awaited<T>>
   async run(action: (...args: never[]) => unknown, value?: unknown): Promise<unknown> {
@@ -180,12 +182,15 @@ export class Launcher {
     return awake(answer)
   }
 
-  /** The value of an expression in the page, with its promise awaited. */
+  /** Evaluates an expression in the page and waits for its promise. */
   evaluate(script: string): Promise<unknown> {
     return this.run(({ windows }, text) => windows.all()[0]?.page.evaluate(text), script)
   }
 
-  /** What the page gets when it asks; a refusal rejects with the message and code that the page sees. */
+  /**
+   * Sends a request as the page would. If it fails, this rejects with the same message and code that the page
+   * gets.
+   */
   async ask<C extends RequestChannel>(channel: C, ...args: unknown[]): Promise<RequestReply<C>> {
     const list = [channel, ...args].map(value => JSON.stringify(value)).join()
     const script = `pelto.invoke(${list}).then(data => ({ data }), ({ message, code }) => ({ message, code }))`
@@ -194,20 +199,20 @@ export class Launcher {
     return data
   }
 
-  /** What the page was told on a channel, in order. */
+  /** The events that the page got on a channel, in order. */
   told(channel: string): Record<string, unknown>[] {
     return this.events.flatMap(({ kind, name, detail }) =>
       kind === 'push' && name === channel ? [Object(detail)] : [],
     )
   }
 
-  /** Waits until an expression in the page gives something true, and gives that. */
+  /** Waits until an expression in the page has a true value, and returns it. */
   async waitFor(script: string, limitMs = WAIT_LIMIT_MS): Promise<unknown> {
     const end = Date.now() + limitMs
     while (Date.now() < end) {
       const value = await this.evaluate(script).catch(error => {
         if (error instanceof EndedError) throw error
-        // The page may just be loading.
+        // The page may still be loading.
       })
       if (value) return value
       await sleep(20)
@@ -224,7 +229,7 @@ export class Launcher {
       .join('\n')
   }
 
-  /** Waits for a text in what is on show and not leaving. */
+  /** Waits for a text in an element that is visible and stays. */
   async reads(selector: string, text: string, limitMs?: number): Promise<void> {
     await this.waitFor(
       `[...document.querySelectorAll(${JSON.stringify(selector)})].some(node =>
@@ -234,8 +239,8 @@ export class Launcher {
   }
 
   /**
-   * Presses the mouse in the middle of the first element that matches, once it stands still and uncovered.
-   * `times` 2 is a double click, wherever its second half lands.
+   * Clicks the middle of the first matching element, once it has stopped moving and nothing covers it. With
+   * `times` 2 it is a double click, even if the element disappears after the first one.
    */
   async click(selector: string, times = 1): Promise<void> {
     await this.#clickAt(await this.#middleOf(selector), times)
@@ -258,7 +263,7 @@ export class Launcher {
     await this.#input('Input.dispatchMouseEvent', [{ type: 'mouseMoved', ...place }, ...presses.flat()])
   }
 
-  /** Drops files from the file manager onto the middle of an element. */
+  /** Drops files on the middle of an element, as from a file manager. */
   async drop(selector: string, ...files: string[]): Promise<void> {
     const place = await this.#middleOf(selector)
     const data = { items: [], files, dragOperationsMask: 1 }
@@ -268,12 +273,12 @@ export class Launcher {
     )
   }
 
-  /** Enters text where the focus is. */
+  /** Types text into the focused element. */
   async type(text: string): Promise<void> {
     await this.#input('Input.insertText', [{ text }])
   }
 
-  /** Presses one key by its name, as `Enter`, `Escape` or `a`; modifiers stand in front, as `Control+k`. */
+  /** Presses a key by its name: `Enter`, `Escape` or `a`. Modifiers come first, as in `Control+k`. */
   async press(keys: string): Promise<void> {
     const names = keys.split('+')
     const key = names.pop() ?? ''
@@ -287,7 +292,7 @@ export class Launcher {
     ])
   }
 
-  /** What the player chooses in the dialogs to come; without an answer a dialog is cancelled. */
+  /** What the player chooses in the next dialogs. Without an answer, a dialog is cancelled. */
   answerDialogs(paths: { openFile?: string; openFolder?: string; saveFile?: string }): void {
     writeFileSync(this.#dialogs, JSON.stringify(paths))
   }
@@ -310,8 +315,8 @@ export class Launcher {
   }
 
   /**
-   * Waits for the program that a restart began; from then on this object drives that one. `starts` counts the first
-   * one too, and those that failed.
+   * Waits for the program after a restart, which this object then controls. `starts` also counts the first
+   * start, and failed ones.
    */
   async restarted(starts = 2): Promise<void> {
     await this.ended
@@ -319,17 +324,17 @@ export class Launcher {
     await this.#pageStarted()
   }
 
-  /** Ends the program as the player would, with everything saved. */
+  /** Quits as the player would, with everything saved. */
   async stop(): Promise<End> {
     const timer = setTimeout(() => this.kill(), STOP_LIMIT_MS)
-    // The answer may be lost with the process.
+    // The process may exit before its reply arrives.
     this.run(({ application }) => application.quit()).catch(() => {})
     return this.#end(timer)
   }
 
-  /** Ends the program at once, as a crash or the task manager would. */
+  /** Kills the program, as a crash or the task manager would. */
   async kill(): Promise<End> {
-    // The newest may be another one than the first.
+    // After a restart, the newest process is the one to kill.
     if (this.#connections.length > 0) this.run(() => process.kill(process.pid, 'SIGKILL')).catch(() => {})
     this.#process.kill('SIGKILL')
     return this.#end()
@@ -355,15 +360,15 @@ export class Launcher {
     process.off('exit', this.#cleanUp)
     this.#process.kill('SIGKILL')
     this.#server.close()
-    // The browser of a launcher that ended at once goes on writing for a moment.
+    // If the launcher was killed, its browser writes for another moment.
     rmSync(this.#folder, { recursive: true, force: true, maxRetries: 20, retryDelay: 50 })
   }
 
-  /** The road into the newest process; the first of them, or the one that a restart began. */
+  /** The connection to the newest process: the first one, or the one after a restart. */
   async #connection(count = 1): Promise<Socket> {
     while (this.#connections.length < count) {
       const arrival = once(this.#server, 'connected')
-      // After the end only a restart brings another one.
+      // After a process has ended, only a restart creates another one.
       if (count > 1) await arrival
       else if ((await Promise.race([arrival, this.#ended.then(() => 'end')])) === 'end') break
     }
@@ -380,7 +385,7 @@ export class Launcher {
       this.#answers.clear()
     })
     const lines = createInterface({ input: connection })
-    // Hands on those of its connection.
+    // Errors of the connection are handled there.
     lines.on('error', () => {})
     lines.on('line', line => {
       const { id, value, error, news } = JSON.parse(line)
@@ -413,7 +418,7 @@ export class Launcher {
       return isStill && element.contains(document.elementFromPoint(...after)) && after
     })()`)
     if (!Array.isArray(place)) throw new Error(`${selector} has no place in the page.`)
-    // The browser counts in the window's pixels, whatever size the page is shown at.
+    // The browser expects window pixels, whatever the page's zoom.
     const zoom = await this.run(({ windows }) => windows.all()[0]?.page.zoom() ?? 1)
     const [x = 0, y = 0] = place.map(value => value * zoom)
     return { x, y }
@@ -425,7 +430,7 @@ export class Launcher {
         const inspector = windows.all()[0]?.page.inspect()
         await inspector?.attach()
         for (const event of list) await inspector?.send(name, event)
-        // A press may have closed the window.
+        // The click may have closed the window.
         await inspector?.detach().catch(() => {})
       },
       [method, events] as const,
@@ -438,7 +443,7 @@ class EndedError extends Error {
   override message = 'The launcher has ended.'
 }
 
-/** Keeps this process alive for as long as somebody waits for the promise. */
+/** Keeps this process alive while a test waits for the promise. */
 async function awake<T>(promise: Promise<T>): Promise<T> {
   const timer = setInterval(() => {}, 60_000)
   try {

@@ -1,4 +1,4 @@
-/** Two real packages: one is installed, and updates itself to the other. */
+/** Creates two real packages. One is installed, and updates itself to the other. */
 import assert from 'node:assert/strict'
 import { spawn, spawnSync } from 'node:child_process'
 import { createPrivateKey, generateKeyPairSync, sign } from 'node:crypto'
@@ -50,7 +50,7 @@ after(async () => {
   rmSync(folder, { recursive: true, force: true })
 })
 
-/** A fresh installation, and the release as it was packaged. */
+/** Each test begins with a new installation and the release as it was packaged. */
 beforeEach(() => {
   if (skip) return
   rmSync(home, { recursive: true, force: true })
@@ -69,7 +69,9 @@ const packaged = () => {
   return JSON.parse(note || readFileSync(join(published, `${PLATFORM}.json`), 'utf8'))
 }
 
-/** Publishes the packaged release with some of its values changed, signed again unless a signature is given. */
+/**
+ * Publishes the packaged release with some values changed. It is signed again, unless a signature is given.
+ */
 function publish(change: object, signature?: string): void {
   const original = packaged()
   writeFileSync(join(published, 'packaged.json'), JSON.stringify(original))
@@ -90,10 +92,10 @@ const versionOf = async (launcher: Launcher) => (await launcher.ask('app:info'))
 test('an installed launcher updates itself, and its menu entry leads to the new version', {
   skip,
 }, async () => {
-  // With a Node.js of its own.
+  // With its own Node.js.
   publish({ node: '99.0.0' })
   const launcher = await start(undefined, true)
-  /** Among the notifications, where it stays however late the player comes. */
+  /** Chooses the button of a notification in the list, where it stays however long the test takes. */
   const chooseNews = async (title: string) => {
     const news = `[...document.querySelectorAll('.notification-tray button.setting')].find(node =>
       node.innerText.includes('${title}'))`
@@ -121,7 +123,7 @@ test('an installed launcher updates itself, and its menu entry leads to the new 
       ({ name, detail }) => name === 'event:updater' && Object(detail).progress,
     )
     assert.ok(progress.length > 1)
-    // Its end may come before the answer.
+    // The launcher may exit before the reply arrives.
     await chooseNews('Update ready').catch(() => {})
     await launcher.restarted()
     assert.equal(await versionOf(launcher), NEW)
@@ -139,7 +141,7 @@ test('an installed launcher updates itself, and its menu entry leads to the new 
   }
 })
 
-test('nothing that was changed on its way is installed', { skip }, async () => {
+test("an update that was changed on its way isn't installed", { skip }, async () => {
   const launcher = await start()
   try {
     const signature = packaged().signature
@@ -165,7 +167,7 @@ test('nothing that was changed on its way is installed', { skip }, async () => {
   }
 })
 
-/** Makes an installed version fail, each in its own way. */
+/** Ways in which an installed version can fail. */
 const BREAKS = {
   'without a browser': version =>
     rewrite(version, 'platform/find-browser.js', () => 'export const installedBrowsers = () => []'),
@@ -183,13 +185,13 @@ function rewrite(version: string, file: string, change: (code: string) => string
   const path = join(home, 'versions', version, 'app/dist', file)
   const code = readFileSync(path, 'utf8')
   assert.notEqual(change(code), code)
-  // Other installations may share the file.
+  // Deleted first, because other installations may share the file.
   rmSync(path)
   writeFileSync(path, change(code))
 }
 
 for (const how of ['without a browser', 'with a page that fails'] as const) {
-  test(`a new version ${how} gives way to the one before, which tells of it`, { skip }, async () => {
+  test(`a new version ${how} is replaced by the previous one, which reports it`, { skip }, async () => {
     publish({ version: NEWEST })
     const launcher = await start()
     try {
@@ -199,10 +201,10 @@ for (const how of ['without a browser', 'with a page that fails'] as const) {
       launcher.ask('updater:install').catch(() => {})
       await launcher.restarted(3)
       assert.equal(await versionOf(launcher), OLD)
-      assert.deepEqual(launcher.shownDialogs(), [], 'it went without a word')
+      assert.deepEqual(launcher.shownDialogs(), [], 'it showed no message')
       await launcher.waitFor(`document.querySelector('.toast')?.innerText.includes('${NEWEST} didn’t start')`)
       const asked = (silent: boolean) => launcher.ask('updater:check', silent)
-      assert.equal((await asked(true)).status, 'current', 'nobody is pressed to try it again')
+      assert.equal((await asked(true)).status, 'current', "the player isn't asked to try it again")
       assert.equal((await asked(false)).status, 'available')
     } finally {
       await launcher.stop()
@@ -211,10 +213,13 @@ for (const how of ['without a browser', 'with a page that fails'] as const) {
 }
 
 const dataDir = join(folder, 'data', 'PeltoLauncher')
-/** For starts that no test drives. */
+/** The environment for starts that no test controls. */
 const env = { ...process.env, XDG_DATA_HOME: dirname(dataDir), DISPLAY: '', WAYLAND_DISPLAY: '' }
 
-/** Starts the launcher as often as its page fails, and closes it each time as the player would. */
+/**
+ * Starts the launcher until its page works, and closes each failed one as the player would. Returns the
+ * number of starts.
+ */
 async function startsUntilOneWorks(): Promise<number> {
   mkdirSync(dataDir, { recursive: true })
   for (let starts = 1; ; starts++) {
@@ -224,9 +229,9 @@ async function startsUntilOneWorks(): Promise<number> {
         assert.equal(await versionOf(launcher), OLD)
         return starts
       }
-      // A second press on its icon only brings the window to the front.
+      // A second click on its icon only brings the window to the front.
       assert.equal(spawnSync(program, { env }).status, 0)
-      // The answer may be lost with the window.
+      // The window may close before the reply to the click arrives.
       await launcher.click('.boot__actions .btn:last-child').catch(() => {})
       await launcher.ended
     } finally {
@@ -235,7 +240,7 @@ async function startsUntilOneWorks(): Promise<number> {
   }
 }
 
-test('a launcher whose page fails goes back by itself, whatever else is wrong with it', {
+test('a launcher whose page fails returns to the previous version by itself', {
   skip,
 }, async () => {
   run('unzip', ['-q', join(published, `${NEW}-${PLATFORM}.zip`), '-d', join(home, 'versions', NEW)])
@@ -261,7 +266,7 @@ test('a launcher whose page fails goes back by itself, whatever else is wrong wi
   await once(launcher, 'exit')
 })
 
-test('a launcher whose page fails fetches the update that mends it by itself', { skip }, async () => {
+test('a launcher whose page fails downloads a working update by itself', { skip }, async () => {
   BREAKS['with a page that fails'](OLD)
   mkdirSync(dataDir, { recursive: true })
   const broken = await start(dataDir)
@@ -272,7 +277,7 @@ test('a launcher whose page fails fetches the update that mends it by itself', {
   await mended.stop()
 })
 
-test('an update that is cut off at any moment leaves a launcher that starts', { skip }, async () => {
+test('if an update is interrupted at any moment, the launcher still starts', { skip }, async () => {
   mkdirSync(dataDir, { recursive: true })
   for (const sign of ['.new/download.zip.part', '.new/program/app']) {
     const launcher = await start(dataDir)
@@ -301,9 +306,9 @@ test('an update that is cut off at any moment leaves a launcher that starts', { 
   await launcher.stop()
 })
 
-/** As if the power went: everything that runs from the test's folder ends at once. */
+/** Kills everything that runs from the test's folder, as a power cut would. */
 function cutOff(): void {
-  // One of them may just have started another.
+  // One of the processes may have just started another.
   while (endAll() > 0) {}
 }
 

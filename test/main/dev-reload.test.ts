@@ -10,11 +10,11 @@ import { until } from '../until.js'
 const folder = mkdtempSync(join(tmpdir(), 'pelto-watch-'))
 after(() => rmSync(folder, { recursive: true, force: true }))
 
-test('a burst of changes causes one reaction, files that editors and logs write cause none', async () => {
+test('several changes at once cause a single reaction, and temporary files cause none', async () => {
   mkdirSync(join(folder, 'pages'))
   const changes: (string | undefined)[] = []
   watchTree(folder, file => changes.push(file), 'page')
-  // The watch of the folders below begins a moment later.
+  // Subfolders are watched only a moment later.
   await sleep(300)
   for (const name of ['a.js.swp', 'launcher.log', 'b.tmp']) writeFileSync(join(folder, name), 'x')
   await sleep(500)
@@ -25,6 +25,6 @@ test('a burst of changes causes one reaction, files that editors and logs write 
   assert.equal(changes.length, 1)
 })
 
-test('a folder that cannot be watched is left out', () => {
+test("a folder that can't be watched is skipped", () => {
   assert.doesNotThrow(() => watchTree(join(folder, 'missing'), () => {}, 'page'))
 })

@@ -10,7 +10,7 @@ after(() => rmSync(folder, { recursive: true, force: true }))
 
 const readJson = (dataDir: string, name: string) => JSON.parse(readFileSync(join(dataDir, name), 'utf8'))
 
-/** Names, sizes and times of everything the launcher itself keeps. */
+/** Names, sizes and times of all files that the launcher itself writes. */
 function filesOf(dataDir: string): string[] {
   return readdirSync(dataDir, { recursive: true, encoding: 'utf8' })
     .filter(name => /\.(json|log|1)$/.test(name) && !/browser|profile/i.test(name))
@@ -18,7 +18,7 @@ function filesOf(dataDir: string): string[] {
     .sort()
 }
 
-// Most of the time each of them waits for its browser.
+// These tests mostly wait for their browsers.
 describe('a start', { concurrency: 4 }, () => {
   test('a first start opens the window, and the next one finds it where it was left', async () => {
     const dataDir = join(folder, 'first')
@@ -46,11 +46,11 @@ describe('a start', { concurrency: 4 }, () => {
     await second.stop()
   })
 
-  test('a second start brings the window forward, ends, and touches none of its files', async () => {
+  test('a second start brings the window to the front and changes no files', async () => {
     const dataDir = join(folder, 'twice')
     const first = await startLauncher({ dataDir })
     await first.run(({ windows }) => windows.all()[0]?.minimise())
-    // Whatever the first start still had to write.
+    // Gives the first launcher time for its pending writes.
     await new Promise(resolve => setTimeout(resolve, 1000))
     const before = filesOf(dataDir)
     const second = await runLauncher({ dataDir })
@@ -80,7 +80,7 @@ describe('a start', { concurrency: 4 }, () => {
       application.quit()
     })
     await runLauncher({ dataDir })
-    // The answer may be lost with the process.
+    // The process may exit before its reply arrives.
     launcher.run(() => Reflect.get(globalThis, 'endSaving')()).catch(() => {})
     await launcher.restarted()
     assert.equal(await launcher.evaluate('peltoBoot.done'), true)
@@ -133,17 +133,17 @@ describe('a start', { concurrency: 4 }, () => {
     assert.doesNotMatch(dialogs[0]?.text ?? '', /launcher\.log/, 'there is no log to look into')
   })
 
-  test('the player hears of changes that cannot be saved', async () => {
+  test("the player is told when changes can't be saved", async () => {
     const dataDir = join(folder, 'unsaved')
     const launcher = await startLauncher({ dataDir })
-    // Stands in the way of the file's next version.
+    // A folder with this name blocks the file's next version.
     mkdirSync(join(dataDir, `.settings.json.${await launcher.run(() => process.pid)}.tmp`))
     await launcher.ask('settings:patch', { general: { startPage: 'mods' } })
     await launcher.waitFor(`document.querySelector('.toast')?.textContent.includes("can’t be saved")`)
     await launcher.stop()
   })
 
-  test('an instance whose folders are out of reach does not keep the launcher from starting', async () => {
+  test("the launcher starts even if an instance's folders can't be reached", async () => {
     const dataDir = join(folder, 'unreachable')
     mkdirSync(join(dataDir, 'instances'), { recursive: true })
     writeFileSync(
@@ -155,7 +155,7 @@ describe('a start', { concurrency: 4 }, () => {
     assert.equal((await launcher.stop()).code, 0)
   })
 
-  test('an uncaught error ends the launcher with one message and with everything saved', async () => {
+  test('after an uncaught error, the launcher shows one message, saves everything and exits', async () => {
     const dataDir = join(folder, 'crash')
     const launcher = await startLauncher({ dataDir })
     await launcher.ask('settings:patch', { general: { startPage: 'servers' } })
@@ -191,7 +191,7 @@ describe('a start', { concurrency: 4 }, () => {
     const dataDir = join(folder, 'restart')
     const launcher = await startLauncher({ dataDir })
     await launcher.ask('settings:patch', { appearance: { theme: 'dusk' } })
-    // The program may end before its answer has come through.
+    // The program may exit before its reply arrives.
     await launcher.ask('app:relaunch').catch(() => {})
     await launcher.restarted()
     assert.equal((await launcher.ask('settings:getAll')).settings.appearance.theme, 'dusk')
@@ -201,7 +201,7 @@ describe('a start', { concurrency: 4 }, () => {
   test('a self-check run never touches the data of the player', async () => {
     const dataDir = join(folder, 'own')
     const checked = join(folder, 'checked')
-    // It would end by itself.
+    // The check would end by itself before the test has looked.
     const env = { PELTO_SMOKE: '1', PELTO_SMOKE_MS: '3600000', PELTO_SMOKE_DIR: checked }
     const launcher = await startLauncher({ dataDir, env })
     assert.equal((await launcher.ask('app:info')).dataDir, checked)
@@ -209,7 +209,7 @@ describe('a start', { concurrency: 4 }, () => {
     assert.throws(() => readdirSync(dataDir), { code: 'ENOENT' })
   })
 
-  test('a browser that cannot start is told of, with what helps', async () => {
+  test("if the browser can't start, a message says why and what helps", async () => {
     const { code, dialogs } = await runLauncher({ env: { PELTO_BROWSER: '/bin/false' } })
     assert.equal(code, 1)
     assert.match(dialogs[0]?.text ?? '', /false\n.*Install/)

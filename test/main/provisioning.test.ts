@@ -28,7 +28,7 @@ describe('the command line that installs Java', () => {
     return rest
   }
 
-  it('names the versions, or none for an ordinary start', () => {
+  it('names the versions, or none for a normal start', () => {
     const cases: [string[], number[] | null][] = [
       [[], null],
       [['--other', '21'], null],
@@ -54,11 +54,11 @@ describe('the command line that installs Java', () => {
     assert.equal(first.code, 0, first.output)
     assert.match(first.output, /Java 21 is installed -> .*java\nJava 20 was there already/)
     assert.deepEqual(outcome(dataDir), { requested: [21, 20], installed: [21], present: [20], failed: [] })
-    // Nothing else was started.
+    // No other part of the launcher was started.
     assert.equal(existsSync(join(dataDir, 'state.json')), false)
   })
 
-  it('tells what failed, goes on with the rest and ends with code 1', async () => {
+  it('reports what failed, continues with the rest and exits with code 1', async () => {
     const dataDir = join(folder, 'bad')
     world.route(services.addresses('java-runtime-delta').files['bin/java'] ?? '', { body: 'not the one' })
     const end = await runLauncher({ dataDir, args: ['--install-java', '21,17'] })

@@ -7,10 +7,10 @@ import { isDeepStrictEqual } from 'node:util'
 import { judgePage, MARKER } from '#app/main/smoke/index.js'
 import { runLauncher } from '../launcher.js'
 
-test('a launcher that starts as it should says so in one line and leaves nothing behind', async t => {
+test('a launcher that starts correctly prints one line and leaves no files behind', async t => {
   const folder = mkdtempSync(join(tmpdir(), 'pelto-smoke-'))
   t.after(() => rmSync(folder, { recursive: true, force: true }))
-  // What a run left that was killed.
+  // What a killed run has left.
   const left = join(folder, `pelto-launcher-check-${process.getuid?.() ?? 0}`)
   mkdirSync(left)
   writeFileSync(join(left, 'settings.json'), '{"general":{"startPage":"logs"}}')
@@ -28,7 +28,7 @@ test('a launcher that starts as it should says so in one line and leaves nothing
   assert.deepEqual(readdirSync(folder), [])
 })
 
-test('whatever the window lacks is named', () => {
+test('everything that the window lacks is listed', () => {
   const good = {
     title: 'PeltoLauncher',
     titleBar: true,

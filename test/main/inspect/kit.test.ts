@@ -51,7 +51,7 @@ test('the small ZIP writer makes archives that every reader understands', t => {
   archive.close()
 })
 
-test('a hovered control may change only smoothly, and only what it should', () => {
+test('a hovered control that changes abruptly, or in the wrong way, is reported', () => {
   const calm = {
     background: 'red',
     shadow: 'none',

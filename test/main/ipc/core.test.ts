@@ -11,7 +11,7 @@ const opened = join(folder, 'opened')
 let launcher: Launcher
 
 before(async () => {
-  // Stands in for the program with which the system opens addresses and folders.
+  // Takes the place of the program with which the system opens addresses and folders.
   const bin = join(folder, 'bin')
   mkdirSync(bin)
   writeFileSync(join(bin, 'xdg-open'), `#!/bin/sh\nprintf '%s\\n' "$@" >> '${opened}'\n`)
@@ -36,7 +36,7 @@ async function openedBySystem(text: string): Promise<boolean> {
   return false
 }
 
-test('the page learns who the launcher is and what it may ask for', async () => {
+test('the page gets the facts about the launcher and the list of requests', async () => {
   const info = await ask('app:info')
   assert.equal(info.name, 'PeltoLauncher')
   assert.equal(info.dataDir, launcher.dataDir)
@@ -104,7 +104,7 @@ test('a changed setting reaches the file of settings, the reply and every page',
   assert.equal(launcher.events.length, pushes, 'nothing changed, so nobody is told')
 })
 
-test('without the right to it nobody changes the sections of administrators, by whatever road', async () => {
+test('only administrators can change their sections, whichever request is used', async () => {
   const advanced = async () => (await ask('settings:getAll')).settings.advanced
   const stored = await advanced()
   const other = { advanced: { ...stored, verboseIpc: !stored.verboseIpc }, general: { startPage: 'servers' } }
@@ -113,7 +113,7 @@ test('without the right to it nobody changes the sections of administrators, by 
   await assert.rejects(ask('settings:patch', { 'advanced.verboseIpc': true }), /administrator/)
   await assert.rejects(ask('settings:resetSection', 'developer'), /no such section/)
   const { settings } = await ask('settings:getAll')
-  assert.equal(settings.general.startPage, 'mods', 'a refused change is refused whole')
+  assert.equal(settings.general.startPage, 'mods', 'if part of a change is refused, nothing is changed')
 
   await ask('settings:replace', other)
   assert.deepEqual(await advanced(), stored)
@@ -124,7 +124,7 @@ test('without the right to it nobody changes the sections of administrators, by 
   assert.deepEqual(await advanced(), stored)
 })
 
-test('a reset takes what the settings page lists, and greets nobody as a stranger', async () => {
+test("a reset affects only what the settings page lists, and doesn't bring back the setup", async () => {
   await ask('app:completeWizard')
   for (const reset of [() => ask('settings:resetSection', 'general'), () => ask('settings:resetAll')]) {
     await ask('settings:patch', { general: { startPage: 'servers' } })
@@ -133,7 +133,7 @@ test('a reset takes what the settings page lists, and greets nobody as a strange
   }
 })
 
-test('settings travel through a file, and other files are refused', async () => {
+test('settings can be moved in a file, and other files are refused', async () => {
   const file = join(folder, 'saved.json')
   await ask('settings:patch', { general: { startPage: 'instances' } })
   launcher.answerDialogs({ saveFile: file, openFile: file })
@@ -155,7 +155,7 @@ test('settings travel through a file, and other files are refused', async () => 
   assert.equal((await ask('settings:getAll')).settings.general.startPage, 'instances')
 })
 
-test('settings from another computer leave the pages with an instance that is here', async () => {
+test('after importing settings from another computer, an existing instance is selected', async () => {
   const file = join(folder, 'elsewhere.json')
   writeFileSync(file, '{"minecraft": {"instanceId": "elsewhere"}}')
   launcher.answerDialogs({ openFile: file })
@@ -184,7 +184,7 @@ test('the diagnostics report names what is missing and holds the latest log line
   assert.match(text, /\[page:a-scope-of-more-than-thirty\] the page says hello$/m)
 })
 
-test('an unknown command is refused by its name', async () => {
+test('an unknown command is refused with its name', async () => {
   for (const id of ['Clear-Cache', 'constructor']) {
     await assert.rejects(ask('shell:command', id), ({ message }) => message.endsWith(`"${id}".`))
   }

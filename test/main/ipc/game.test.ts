@@ -41,13 +41,13 @@ after(async () => {
   rmSync(folder, { recursive: true, force: true })
 })
 
-/** Without a session bus it can't reach the tester's own store of secrets. */
+/** Without a session bus, the launcher can't use the real store of secrets on this computer. */
 function start(): Promise<Launcher> {
   return startLauncher({ dataDir: join(folder, 'data'), env: { DBUS_SESSION_BUS_ADDRESS: 'disabled:' } })
 }
 const ask: Launcher['ask'] = (channel, ...args) => launcher.ask(channel, ...args)
 
-/** The phases of one job, each once. */
+/** All phases of a job, without repetitions. */
 function phasesOf(jobId: string): unknown[] {
   const phases = launcher
     .told('event:download')
@@ -77,7 +77,7 @@ test('accounts are chosen and removed, and the page never gets a token', async (
   await assert.rejects(ask('accounts:remove', 'Anna'), /no longer/)
 })
 
-test('instances are made, changed, chosen and removed, and the page keeps the right one selected', async () => {
+test('instances are created, changed, selected and removed, and the page always shows the right one as selected', async () => {
   const { selectedId: first } = await ask('instances:list')
   const { instance, list } = await ask('instances:create', { name: 'Second' })
   assert.deepEqual([list.length, shownSelection()], [2, instance.id])
@@ -108,7 +108,7 @@ test('a game folder outside the launcher can be opened once it belongs to an ins
   await ask('instances:update', selectedId, { gameDirOverride: '' })
 })
 
-test('a picture is known by its content and stored once', async () => {
+test('a picture is recognised by its content and stored only once', async () => {
   const cases: [string, string | Buffer, string | null][] = [
     ['photo.jpg', Buffer.from('\x89PNG\r\n\x1a\n0000', 'latin1'), 'png'],
     ['sticker.png', 'RIFF0000WEBP', 'webp'],
@@ -132,7 +132,7 @@ test('a picture is known by its content and stored once', async () => {
   assert.deepEqual(await ask('instances:pickIcon'), { url: null })
 })
 
-test('another version needs another loader, the same one keeps it', async () => {
+test('choosing another version drops the loader, and choosing the same one keeps it', async () => {
   const { selectedId } = await ask('instances:list')
   const suggestions = await ask('versions:pick')
   assert('versions' in suggestions)
@@ -144,14 +144,14 @@ test('another version needs another loader, the same one keeps it', async () => 
   assert.equal(
     Object(shown).minecraft.version,
     '1.16.5',
-    'the page learns of a setting that a choice changes',
+    'the page is told when choosing a version changes a setting',
   )
   const { result, status } = await ask('loader:install')
   assert.deepEqual([result.gameVersion, status.installed], ['1.16.5', true])
   const loaderOf = async () => (await ask('versions:installed', selectedId)).loader?.profile ?? null
   await ask('versions:pick', '1.16.5')
   assert.equal(await loaderOf(), result.profile)
-  // Older pre-releases have names like this one.
+  // Old pre-releases have names like this one.
   await ask('versions:pick', '1.14 Pre-Release 1')
   assert.equal(await loaderOf(), null)
   const { installed, games, version, ready } = await ask('versions:installed', 'no such instance')
@@ -213,7 +213,7 @@ test('an install can be cancelled, then done, then checked', async () => {
   assert.equal((await ask('versions:verify')).healthy, true)
 })
 
-test('an install that fails says so once, and the next one may start', async () => {
+test('a failed install is reported once, and the next one can start', async () => {
   for (const attempt of [1, 2]) {
     await assert.rejects(ask('versions:install', { version: 'never heard of' }))
     const failures = launcher.told('event:download').filter(({ phase }) => phase === 'error')
@@ -223,7 +223,7 @@ test('an install that fails says so once, and the next one may start', async () 
   await assert.rejects(ask('versions:install', { version: '' }), /No version/)
 })
 
-test('only a program that answers like Java becomes the chosen one', async () => {
+test('only a program that answers like Java can be chosen', async () => {
   const openFile = writeExecutable(join(folder, 'not-java'), '#!/bin/sh\necho hello\n')
   launcher.answerDialogs({ openFile })
   await assert.rejects(ask('java:browse'), /not a Java/)
@@ -245,9 +245,9 @@ test('a Java runtime is installed with progress', async () => {
   await assert.rejects(ask('java:installRuntime', 7), /at least 8/)
 })
 
-test('the demo runs without an account until it is stopped; a crash is told', async () => {
+test('the demo runs without an account until it is stopped, and a crash is reported', async () => {
   const { selectedId } = await ask('instances:list')
-  // Routine notices are about the mods folder, others about badges.
+  // Silent messages are about the mods folder, and others about badges.
   const toasts = () => launcher.told('event:toast').filter(({ silent, kind }) => !silent && kind !== 'badge')
   const game = join(launcher.dataDir, 'instances', String(selectedId), 'game')
   await assert.rejects(ask('play:launch'), /Sign in/)
@@ -277,7 +277,7 @@ test('the demo runs without an account until it is stopped; a crash is told', as
   assert.match(String(dialog), /ran out of memory[\s\S]*no room for the sky[\s\S]*Give the game more memory/)
 })
 
-test('a start that fails at the last moment leaves neither the page nor Discord with a running game', async () => {
+test('after a start that fails at the last moment, neither the page nor Discord shows a running game', async () => {
   const { selectedId } = await ask('instances:list')
   const logs = join(launcher.dataDir, 'instances', String(selectedId), 'game', 'logs')
   rmSync(logs, { recursive: true, force: true })
@@ -290,7 +290,7 @@ test('a start that fails at the last moment leaves neither the page nor Discord 
   assert.match(String((await ask('discord:status')).presence.wanted), /^page:/)
 })
 
-test('every page hears how many servers are saved, and when the network goes', async () => {
+test('every page is told the number of saved servers, and when the network goes down', async () => {
   await ask('servers:add', { payload: { address: 'play.example' } })
   await until(() => launcher.told('event:state').some(({ servers }) => Object(servers).count === 1))
   for (const isOnline of [false, true]) {
@@ -300,7 +300,7 @@ test('every page hears how many servers are saved, and when the network goes', a
   }
 })
 
-test('a game that outlives its launcher counts to its end', async () => {
+test('play time counts to the end, even if the game outlives its launcher', async () => {
   const before = (await ask('shell:state')).stats.totalPlaytimeMs
   const { selectedId } = await ask('instances:list')
   const game = join(launcher.dataDir, 'instances', String(selectedId), 'game')

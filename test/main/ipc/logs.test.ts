@@ -14,7 +14,7 @@ let latest: string
 let report: string
 
 before(async () => {
-  // Stands in for the program with which the system opens folders.
+  // Takes the place of the program with which the system opens folders.
   writeFileSync(join(root, 'xdg-open'), `#!/bin/sh\nprintf '%s\\n' "$@" >> '${opened}'\n`)
   chmodSync(join(root, 'xdg-open'), 0o755)
   const env = { PATH: `${root}${delimiter}${process.env.PATH}` }
@@ -46,7 +46,7 @@ test("the page reads the logs of the selected instance's game, and no other file
   assert.equal(readFileSync(opened, 'utf8').trim(), revealed)
 })
 
-test('the page follows what the game writes, from the lines before it on', async () => {
+test("the page gets the last lines of the game's log, and then everything that is added", async () => {
   const told = () => launcher.told('event:gameLog').map(event => JSON.stringify(event))
   assert.equal((await launcher.ask('logs:liveStart')).file, latest)
   assert.ok(told().some(event => event.includes('"backlog"')))

@@ -13,7 +13,7 @@ const dataDir = join(folder, 'data')
 mkdirSync(dataDir)
 const launcher = await startLauncher({
   dataDir,
-  // Without a session bus the launcher can't reach the tester's own store of secrets.
+  // Without a session bus, the launcher can't use the real store of secrets on this computer.
   env: { DBUS_SESSION_BUS_ADDRESS: 'disabled:' },
 })
 after(async () => {
@@ -26,7 +26,7 @@ const put = (name: string, content: Buffer | string) => {
   return join(folder, name)
 }
 
-test('dropped files are installed, and every page learns of the progress, its end and the new number', async () => {
+test('dropped files are installed, and every page gets the progress, its end and the new count', async () => {
   const { mods: none } = await launcher.ask('shell:state')
   assert.equal(none.count, 0)
   const good = put('good.jar', fabricMod('good'))
@@ -47,7 +47,7 @@ test('dropped files are installed, and every page learns of the progress, its en
   await until(() => counts().at(-1) === 1)
 })
 
-test('an install that fails ends its progress too', async () => {
+test('the progress ends even if the install fails', async () => {
   const ends = () => launcher.told('event:modProgress').filter(({ phase }) => phase === 'done').length
   const before = ends()
   const { failed } = await launcher.ask('mods:install', { payload: { paths: [put('text.jar', 'text')] } })
@@ -78,8 +78,8 @@ test('pages show the number of mods of another instance as soon as it is selecte
   await until(() => counts().at(-1) === 11)
 })
 
-test('an instance whose drive is away has no mods, and holds nothing up', async () => {
-  // Linux has a folder that takes no others, whatever the permissions.
+test('an instance on a disconnected drive has no mods, and blocks nothing', async () => {
+  // On Linux, this folder never accepts others, whatever its permissions.
   const away = process.platform === 'linux' ? '/proc/away' : join(put('file', ''), 'away')
   const { instance } = await launcher.ask('instances:create', { payload: { name: 'Away' } })
   await launcher.ask('instances:update', instance.id, { gameDirOverride: away })
@@ -90,7 +90,7 @@ test('an instance whose drive is away has no mods, and holds nothing up', async 
   await assert.rejects(launcher.ask('logs:reveal'))
 })
 
-test('an instance that is removed in the middle of a search leaves its mods switched on', async () => {
+test('removing an instance during a search switches its mods back on', async () => {
   const { instance } = await launcher.ask('instances:create', { payload: { name: 'Searched' } })
   const folder = join(instance.gameDir, 'mods')
   for (const name of ['a', 'b']) writeFileSync(join(folder, `${name}.jar`), fabricMod(name))

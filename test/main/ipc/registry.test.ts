@@ -7,7 +7,7 @@ import type { IpcReply } from '#app/shared/channels.js'
 const page: RequestEvent = { frame: { url: 'app://launcher/index.html', parent: null }, page: null }
 const stranger: RequestEvent = { frame: { url: 'https://example.org/', parent: null }, page: null }
 
-/** The reply to a request whose handler does `work`. */
+/** Returns the reply to a request whose handler runs `work`. */
 function replyTo(work: () => unknown): Promise<IpcReply> {
   define('shell:command', work)
   return dispatch('shell:command', page, ['any'])
@@ -19,11 +19,11 @@ test('a handler gets the arguments by name', async () => {
   assert.deepEqual(reply, { ok: true, data: { id: 'relaunch', payload: { fast: true } } })
 })
 
-test('a handler that gives nothing answers with null', async () => {
+test('if a handler returns nothing, the reply is null', async () => {
   assert.deepEqual(await replyTo(() => undefined), { ok: true, data: null })
 })
 
-test('a stranger is refused before anything else is looked at', async () => {
+test('an untrusted sender is refused before anything else is checked', async () => {
   let ran = false
   define('shell:command', () => {
     ran = true
@@ -39,7 +39,7 @@ test('a request without a handler says so, whatever its arguments', async () => 
   assert.equal(!reply.ok && reply.code, 'E_NO_HANDLER')
 })
 
-test('refused arguments are no error of the launcher, a failing handler is', async () => {
+test("a failing handler counts as an error of the launcher, but wrong arguments don't", async () => {
   const before = coverage().stats.errors
   define('shell:command', () => {
     throw new Error('The folder is gone.')
@@ -67,7 +67,7 @@ for (const [name, value, code, message] of thrown) {
   })
 }
 
-test('what cannot cross to the page is left out of the answer', async () => {
+test("anything that can't be sent to the page is left out of the reply", async () => {
   const shared = { deep: 1 }
   const reply = await replyTo(() => ({
     name: 'a',
@@ -83,14 +83,14 @@ test('what cannot cross to the page is left out of the answer', async () => {
   })
 })
 
-test('an answer that can cross is left as it is, shared parts and all', async () => {
+test("a reply that can be sent isn't changed, not even its shared parts", async () => {
   const shared = { deep: 1 }
   const result = { first: shared, second: shared, bytes: new Uint8Array([1]) }
   const reply = await replyTo(() => result)
   assert.equal(reply.ok && reply.data, result)
 })
 
-test('a handler for a request that is not in the table is a mistake in the program', () => {
+test('defining a handler for an unknown request throws', () => {
   const name: string = 'files:delete'
   assert.throws(() => Reflect.apply(define, null, [name, () => null]), /"files:delete"/)
 })

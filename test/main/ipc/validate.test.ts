@@ -31,7 +31,7 @@ for (const [name, channel, sent, expected] of accepted) {
 const cycle: Record<string, unknown> = {}
 cycle.self = cycle
 
-/** A handful of lists, a million million members when written out. */
+/** A few lists that contain each other. Written out, they would have a million million members. */
 let endless: unknown[] = []
 for (let depth = 0; depth < 40; depth++) endless = [endless, endless]
 

@@ -23,7 +23,7 @@ for (const [name, sender, trusted] of senders) {
   })
 }
 
-test('a sender that can no longer be examined is refused', () => {
+test("a sender that can't be checked any more is refused", () => {
   const gone = {
     get url(): string {
       throw new Error('The frame has gone')

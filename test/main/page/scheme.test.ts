@@ -79,7 +79,7 @@ for (const [url, status] of refusals) {
   })
 }
 
-test('a path after decoding is never absolute', () => {
+test('a decoded path is never absolute', () => {
   const page = resolve('/srv/page')
   assert.equal(resolveSafe(page, '//etc/passwd'), join(page, 'etc', 'passwd'))
   assert.equal(resolveSafe(page, '/%2Fetc/passwd'), join(page, 'etc', 'passwd'))
@@ -92,14 +92,14 @@ test('files can only be read, also on hosts that do not exist', async () => {
   assert.deepEqual([status, headers.allow], [405, 'GET, HEAD'])
 })
 
-test('every page document carries the policy, whatever the case of its name', async () => {
+test('every page document has the security policy, even if its name is in capitals', async () => {
   const policy = async (url: string) => (await get(url)).headers['content-security-policy']
   assert.equal(await policy('app://launcher/'), CSP)
   assert.equal(await policy('app://launcher/LOUD.HTML'), CSP)
   assert.equal(await policy('app://launcher/old.htm'), undefined)
 })
 
-test("the document's own copy of the policy names the same sources as the header", () => {
+test('the policy in the document has the same sources as the one in the header', () => {
   const document = readFileSync(join(application.applicationFolder(), 'src/renderer/index.html'), 'utf8')
   const copy = /http-equiv="content-security-policy"\s+content="([^"]+)"/.exec(document)?.[1]
   assert.equal(copy, CSP.split('; ').slice(0, 7).join('; '))

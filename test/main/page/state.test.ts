@@ -3,8 +3,8 @@ import { test } from 'node:test'
 import { snapshot } from '#app/main/page/state.js'
 import { INITIAL_STATE } from '#app/shared/initial-state.js'
 
-test('services that fail, even all at once, keep no page from its state', () => {
-  // Nothing has been started here, so whoever is asked throws.
+test('a page gets its state even if all services fail', () => {
+  // No service has been started here, so all of them throw.
   const { instances, settings, accounts, shell } = snapshot()
   assert.deepEqual(
     [instances, settings, accounts, shell],

@@ -16,7 +16,7 @@ after(() => launcher.stop())
 
 const isMaximised = () => launcher.run(({ windows }) => windows.all()[0]?.isMaximised())
 
-test('a new window has its first size, and keeps its smallest', async () => {
+test("a new window has the default size and can't get smaller than its minimum", async () => {
   const size = () =>
     launcher.run(({ windows }) => {
       const { width, height } = windows.all()[0]?.bounds() ?? {}
@@ -37,7 +37,7 @@ test('the buttons of the title bar maximise and restore, and the page is told', 
   assert.deepEqual(launcher.told('event:shell'), [{ maximized: true }, { maximized: false }])
 })
 
-test('the size of the page stays in its range, is applied and saved', async () => {
+test('the zoom stays within its limits, is applied and saved', async () => {
   const cases = [
     [0.5, 0.8],
     [2, 1.4],
@@ -49,11 +49,11 @@ test('the size of the page stays in its range, is applied and saved', async () =
   await launcher.waitFor('innerWidth < 800')
   assert.equal((await launcher.ask('settings:getAll')).settings.appearance.zoom, 1.25)
   await launcher.click('[aria-label="Maximise"]')
-  assert.equal(await isMaximised(), true, 'clicks meet their button at any size')
+  assert.equal(await isMaximised(), true, 'clicks reach their button at any zoom')
   await launcher.ask('window:setZoom', 1)
 })
 
-test('a window that stands outside every screen comes back', async () => {
+test('a window outside all screens is moved back', async () => {
   const places = await launcher.run(async ({ windows, application }) => {
     const window = windows.all()[0]
     window?.unmaximise()
@@ -70,7 +70,7 @@ test('a window that stands outside every screen comes back', async () => {
   ])
 })
 
-test('the whole window stays on a screen that shrinks or enlarges its contents', async () => {
+test('the whole window stays visible when its screen gets smaller or changes its scale', async () => {
   const changes = [
     { screen: { width: 1280, height: 800 }, expected: { x: 280, y: 100, width: 1000, height: 700 } },
     {
@@ -130,7 +130,7 @@ for (const [way, script] of escapes) {
   })
 }
 
-test('a page whose process died comes back by itself', async () => {
+test('a page reloads by itself after its process has crashed', async () => {
   await launcher.evaluate('globalThis.before = true')
   await launcher.run(async ({ windows }) => {
     const inspector = windows.all()[0]?.page.inspect()
@@ -142,16 +142,16 @@ test('a page whose process died comes back by itself', async () => {
 })
 
 test('the close button ends the launcher', async () => {
-  // The answer to the click may be lost with the window.
+  // The window may close before the reply to the click arrives.
   await launcher.click('[aria-label="Close"]').catch(() => {})
   const { code } = await launcher.ended
   assert.equal(code, 0)
   assert.match(readFileSync(join(launcher.dataDir, 'logs', 'launcher.log'), 'utf8'), /Goodbye\n$/)
 })
 
-test('closing the window asks about a running game, whoever closes it', async t => {
+test('closing the window asks about a running game, however it is closed', async t => {
   const dataDir = mkdtempSync(join(tmpdir(), 'window-'))
-  // Java to whoever asks for the program's name.
+  // A program called `java`, so that it counts as a running game.
   copyFileSync('/bin/sleep', join(dataDir, 'java'))
   const game = spawn(join(dataDir, 'java'), ['600'])
   const gameEnded = once(game, 'exit')
@@ -212,7 +212,8 @@ test('a window from a larger screen is fitted to the current one, and reopens af
   await own.evaluate('globalThis.before = true')
   killBrowser()
   await own.waitFor('!globalThis.before && peltoBoot.done')
-  // As soon as there is another one, so that a busy computer doesn't put a calm time between two deaths.
+  // Done as soon as there is another one. Otherwise, on a busy computer, the crashes could be too far apart
+  // to count as repeated.
   let ended = false
   own.ended.then(() => {
     ended = true
@@ -221,14 +222,14 @@ test('a window from a larger screen is fitted to the current one, and reopens af
     try {
       killBrowser()
     } catch {
-      // The next one isn't there yet.
+      // The next browser hasn't started yet.
     }
     await new Promise(resolve => setTimeout(resolve, 50))
   }
   const { code, dialogs } = await own.ended
   assert.equal(code, 1)
   assert.equal(dialogs.length, 1, 'one message')
-  // An orderly end would take a running game along.
+  // An orderly quit would also end a running game.
   assert.doesNotMatch(readFileSync(join(dataDir, 'logs', 'launcher.log'), 'utf8'), /Goodbye/)
 })
 
@@ -244,7 +245,7 @@ test('a launcher that was closed to the background a moment ago opens its window
   await own.waitFor('peltoBoot.done', 30_000)
 })
 
-test('a browser that can’t draw the window is passed over, also at later starts', {
+test('a browser that can’t draw the window is skipped, even at later starts', {
   skip: unixOnly('needs a script in place of a browser'),
 }, async t => {
   const folder = mkdtempSync(join(tmpdir(), 'window-'))

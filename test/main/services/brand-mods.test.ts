@@ -36,7 +36,7 @@ beforeEach(() => {
   events.length = 0
 })
 
-/** On Fabric with its API in place, as after the first steps of a launch. */
+/** An instance with Fabric and its API installed, as after the first steps of a launch. */
 function fabricInstance(gameVersion: string): { id: string; dir: string } {
   const { id, dir } = emptyInstance()
   const apiFile = 'fabric-api-1.jar'
@@ -59,7 +59,7 @@ function named(type: string): (BrandModsEvent | ReleaseEvent)[] {
   return events.filter(event => event.type === type)
 }
 
-test('the packaged mods are those of the index, for each game version one of each', () => {
+test('the packaged mods match the index, with one of each for every game version', () => {
   const { jars } = JSON.parse(readFileSync(join(ASSETS, 'index.json'), 'utf8'))
   assert.equal(jars.length, 40)
   for (const { file, sha1, size, modId, mc } of jars) {
@@ -97,7 +97,7 @@ test("an instance gets the mods of its game version, and the player's own mods a
   assert.deepEqual(readdirSync(dir), ['fabric-api-1.jar', 'pelto-maps.jar'])
 })
 
-test('a client that is not allowed is switched off before a game starts, whoever copied it in', async () => {
+test('a banned client is switched off before the game starts, however it got there', async () => {
   const { id, dir } = fabricInstance('1.21.4')
   await serverMods.sync(id)
   writeFileSync(join(dir, 'aristois.jar'), 'a client')
@@ -105,7 +105,7 @@ test('a client that is not allowed is switched off before a game starts, whoever
   assert.ok(readdirSync(dir).includes('aristois.jar.disabled'))
 })
 
-test("a mods folder that can't be written keeps nobody from playing", async () => {
+test("the game starts even if the mods folder isn't writable", async () => {
   const { id, dir } = emptyInstance()
   instances.update(id, { version: '1.21.4' })
   rmSync(dir, { recursive: true, force: true })
@@ -115,14 +115,14 @@ test("a mods folder that can't be written keeps nobody from playing", async () =
   assert.equal((await serverMods.sync(id)).removed, 0)
 })
 
-test('a published build replaces the packaged one where it fits, and only when it is whole', async () => {
+test('a published build replaces the packaged one if it fits and is complete', async () => {
   const quests: PublishedMod = { modId: 'pelto-quests', id: 'q2', mcVersions: ['1.21.4'] }
   const older: PublishedMod = { modId: 'pelto-quests', id: 'q1', mcVersions: ['1.21.4'] }
   const wrong: PublishedMod = { modId: 'pelto-brand', id: 'b2', mcVersions: ['*'], sha256: 'a'.repeat(64) }
   playReleases(world, [quests, older, wrong])
   const { id, dir } = fabricInstance('1.21.4')
   const other = fabricInstance('1.21.5')
-  // Nobody waits long for a service that was away the last time.
+  // If the service didn't answer the last time, there is only a short wait.
   await brandPayloads.refresh()
   const [synced] = await Promise.all([serverMods.sync(id), serverMods.sync(other.id)])
   assert.deepEqual(synced.installed, ['pelto-quests-q2.jar', BRAND])
@@ -139,7 +139,7 @@ test('a published build replaces the packaged one where it fits, and only when i
   assert.ok(readdirSync(dir).includes('pelto-quests-q1.jar'))
   assert.ok(!readdirSync(dir).includes('pelto-quests-q2.jar'))
 
-  // The service is away, also for a new launcher; what it published last stays.
+  // Even a new launcher without the service uses what was published last.
   world.route(`${RELEASES}/v1/server-mods`, { status: 404 })
   world.route(`${RELEASES}/files/*`, { status: 500 })
   const stored = JSON.parse(readFileSync(paths.files.brandPayloads, 'utf8'))
@@ -150,7 +150,7 @@ test('a published build replaces the packaged one where it fits, and only when i
   rmSync(join(dir, 'pelto-quests-q1.jar'))
   assert.deepEqual((await serverMods.sync(id)).installed, ['pelto-quests-q1.jar'])
 
-  // A service that is silent as well holds up no launch.
+  // A service that doesn't respond doesn't delay the launch either.
   world.route(`${RELEASES}/v1/server-mods`, { breaks: { how: 'stall' } })
   const started = Date.now()
   assert.equal((await serverMods.sync(id)).skipped, undefined)
@@ -184,7 +184,7 @@ for (const [why, text, blamed] of BLAMED) {
   })
 }
 
-test('a badge waits for a game with a server mod, and reaches that one only once', () => {
+test('a badge waits for a game with a server mod, and is sent to it only once', () => {
   stats.init()
   stats.recordPeak('mods', 10)
   stats.evaluate()
@@ -198,7 +198,7 @@ test('a badge waits for a game with a server mod, and reaches that one only once
   assert.equal(serverMods.publishBadges(id).published, 0)
 })
 
-test('an unlock reaches the game as one line, whatever its texts hold', () => {
+test('an unlocked badge is sent to the game as a single line, whatever its texts contain', () => {
   const { id } = emptyInstance()
   const file = serverMods.inboxPath(id)
   serverMods.resetInbox(id)

@@ -6,7 +6,7 @@ import { crashReport, gameLog, line, MODS, mod, trace } from './crash-analyzer/g
 const NPE = 'java.lang.NullPointerException: Cannot invoke "Object.toString()"'
 
 describe('the crash analyser', () => {
-  it('names the mod that a knowledgeable friend would name, or nobody', () => {
+  it('names the mod that an expert would name, or none', () => {
     const entrypoint = "Could not execute entrypoint stage 'main' due to errors, provided by 'lantern'"
     const mixin =
       'org.spongepowered.asm.mixin.transformer.throwables.MixinTransformerError: An unexpected critical error was encountered'
@@ -229,16 +229,16 @@ java.lang.RuntimeException: Mixin [inner.mixins.json:FoodMixin from mod inner] F
     ]
     const suspects = (mods: typeof MODS, log = crash) =>
       analyse(log, mods).suspects.map(({ modId, score }) => [modId, score])
-    // The launcher itself brings the last one.
+    // The launcher itself installs the last one.
     assert.deepEqual(suspects([...MODS, off, older, newest, fresh('fabric-api', 10), fresh('b', 8e9)]), [
       ['newest', 0],
       ['older', 0],
       ['b', 0],
     ])
-    // Mods that came together don't stand out from each other.
+    // Mods that were added together are equally suspicious.
     const together = ['a', 'b', 'c', 'd'].map(id => ({ ...fresh(id, 0), modified: 1000 }))
     assert.deepEqual(suspects([...together, newest]), [['newest', 0]])
-    // A harmless error in the log of a game that went on.
+    // The log contains a harmless error, after which the game continued.
     assert.deepEqual(suspects([newest], gameLog(line('INFO', 'Stopping!'))), [])
     assert.deepEqual(suspects([newest], trace('java.lang.OutOfMemoryError: x')), [])
   })
@@ -358,7 +358,7 @@ net.fabricmc.loader.impl.FormattedException: java.lang.UnsupportedClassVersionEr
     }
   })
 
-  it('shows what it goes by, from the crash and not from the chatter before it', () => {
+  it('shows its evidence, from the crash and not from ordinary messages before it', () => {
     const { evidence, stats, isCrashReport } = analyse(
       gameLog(
         crashReport(
@@ -388,7 +388,7 @@ net.fabricmc.loader.impl.FormattedException: java.lang.UnsupportedClassVersionEr
     }
   })
 
-  it('hands on what the mod loader says, whichever loader and language it is', () => {
+  it('passes on what the mod loader says, for any loader and language', () => {
     const fabric = (...lines: string[]) =>
       gameLog(`${line('ERROR', 'Incompatible mods found!', 'main')}
 net.fabricmc.loader.impl.FormattedException: Some of your mods are incompatible with the game or each other!
@@ -461,7 +461,7 @@ net.fabricmc.loader.discovery.ModResolutionException: Could not find required mo
         ['lantern'],
       ],
       [
-        // Some loaders only announce the end, after they have said why.
+        // Some loaders only announce the crash after they have given the reason.
         gameLog(`${line('ERROR', 'Found a duplicate mod lantern at [C:\\Users\\Ann\\mods\\lantern-fabric-1.4.2+mc1.20.1.jar, C:\\Users\\Ann\\mods\\b.jar]')}
 ${line('FATAL', 'Crash report saved to ./crash-reports/crash-1-fml.txt')}
 `),
@@ -470,7 +470,7 @@ ${line('FATAL', 'Crash report saved to ./crash-reports/crash-1-fml.txt')}
         ['lantern'],
       ],
       [
-        // The loader shows this, and the player closes the window.
+        // The loader shows this message, and the player closes the window.
         gameLog(`${line('FATAL', 'Error during pre-loading phase')}
 net.minecraftforge.fml.ModLoadingException: Mod §elantern§r requires §6forge§r §o43.1.38 or above§r
 §7Currently, §6forge§r§7 is §o43.1.1
@@ -502,13 +502,13 @@ ${line('INFO', 'Stopping!')}`),
         'mixin-failure',
       ],
       ['java.lang.IllegalStateException: net.neoforged.neoforge.Thing in forge.jar', 'uncaught-exception'],
-      // Fabric runs the game with names like these.
+      // Fabric runs the game with class names like these.
       ['net.minecraft.class_148: Rendering overlay', 'uncaught-exception'],
       ['net.minecraft.class_5125$class_5126: C:\\Home\\session.lock: already locked', 'file-locked'],
       ['java.util.zip.ZipException: zip END header not found', 'mod-load-error'],
       ['java.util.zip.ZipException: Not in GZIP format', 'broken-world'],
       ['java.lang.UnsatisfiedLinkError: Failed to locate library: lwjgl.dll', 'blocked-library'],
-      // What the system says is in the player's language.
+      // Messages from the system are in the player's language.
       [
         'java.io.FileNotFoundException: D:\\options.txt (Accès refusé)\n\tat java.base/java.io.FileOutputStream.open0(Native Method)',
         'file-locked',
@@ -534,7 +534,7 @@ ${line('INFO', 'Stopping!')}`),
     }
   })
 
-  it('writes a report to share, also when there was nothing to analyse', () => {
+  it('writes a report to share, even if there was nothing to analyse', () => {
     const analysis = analyse(crashReport('x', trace(NPE, ['dev.alex.create.Belt.tick'])), MODS)
     const text = toShareText(analysis, { instanceName: '', version: '1.20.1', modCount: 0 })
     for (const part of [
@@ -557,7 +557,7 @@ ${line('INFO', 'Stopping!')}`),
     assert.ok(toShareText(analyse('')).endsWith(`${analyse('').cause}\n`))
   })
 
-  it('stays quick when somebody fills the log with the words it looks for', () => {
+  it('stays fast if the log is full of the words that it looks for', () => {
     for (const word of ['forge ', 'mod id ', '\tat a.', "('", 'mod requires ']) {
       const lines = Array<string>(4000).fill(word.repeat(1000 / word.length))
       for (const log of [lines.join(''), crashReport('x', lines.slice(100).join('\n'))]) {

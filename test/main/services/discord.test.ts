@@ -12,7 +12,7 @@ import type { LinkEvent } from '#app/shared/records/discord.js'
 import { until } from '../../until.js'
 
 const folder = mkdtempSync(join(tmpdir(), 'pelto-discord-'))
-/** What the service says of a link when it is asked next. */
+/** What the service replies when it is asked about the link. */
 let linkStatus: object | Promise<object> = { status: 'waiting' }
 let code = ''
 let statusAsked = 0
@@ -85,7 +85,7 @@ test('an account is linked on the page that opens, gets its roles, and is forgot
   assert(!refused.ok && refused.reason === 'not-linked')
 })
 
-test('a service that is away ends the link with a sentence, and the next one can begin', async () => {
+test("if the service doesn't respond, the player is told, and can start another link", async () => {
   settings.patch({ advanced: { apiBaseUrl: 'http://127.0.0.1:9' } })
   await assert.rejects(
     discord.link(() => {}),
@@ -98,7 +98,7 @@ test('a service that is away ends the link with a sentence, and the next one can
   assert.equal(Object(events.at(-1)).status, 'cancelled')
 })
 
-test('a late answer to a link that was cancelled does not win over the next one', async () => {
+test("a late reply to a cancelled link doesn't affect the next one", async () => {
   const linked = (id: string) => ({ status: 'linked', user: { id, username: id } })
   let answerLate = (_: object) => {}
   linkStatus = new Promise(resolve => {

@@ -19,7 +19,7 @@ after(async () => {
   rmSync(folder, { recursive: true })
 })
 
-test('only a plain yes of the service makes an admin, and a failed check changes nothing', async () => {
+test('only a clear yes from the service makes an admin, and a failed check changes nothing', async () => {
   const told: boolean[] = []
   entitlements.on(({ admin }) => told.push(admin))
   const cases: [Answer, boolean, string][] = [

@@ -30,7 +30,7 @@ describe('the instances', () => {
 
   const ids = () => instances.list().map(({ id }) => id)
 
-  it('begin with one that is selected and gets its folders when they are needed', () => {
+  it('begin with a selected one, whose folders are created when they are needed', () => {
     const [first, ...others] = instances.list()
     assert.ok(first)
     assert.equal(others.length, 0)
@@ -59,7 +59,7 @@ describe('the instances', () => {
     assert.equal(found?.loader?.profile, 'fabric-loader-0.19.1-26.2')
   })
 
-  it('are listed without a look into their folders, and what is new in those is told soon', async () => {
+  it('are listed without reading their folders, and changes there are reported soon', async () => {
     const { id } = instances.create({ name: 'Other' })
     instances.select(instances.create({ name: 'Selected' }).id)
     writeFileSync(join(instances.modsPath(id), 'a.jar'), '')
@@ -75,7 +75,7 @@ describe('the instances', () => {
     await told
   })
 
-  it('get a name, a folder of their own and letters, whatever the player types', () => {
+  it('get a name, their own folder and letters, whatever the player types', () => {
     const cases: [string | undefined, string, RegExp, string][] = [
       ['My Pack', 'My Pack', /^my-pack$/, 'MP'],
       ['  my-pack!! ', 'my-pack!!', /^my-pack-[0-9a-f]{4}$/, 'MY'],
@@ -96,7 +96,7 @@ describe('the instances', () => {
     assert.equal(new Set(ids()).size, cases.length + 1)
   })
 
-  it('are still there after a restart, with what older versions did not store', () => {
+  it("exist after a restart, with values that older versions didn't store", () => {
     const { id } = instances.create({ name: 'Kept', memory: 4096 })
     instances.flush()
     const stored = JSON.parse(readFileSync(file, 'utf8'))
@@ -110,7 +110,7 @@ describe('the instances', () => {
     assert.equal(instances.lastPlayed()?.playtimeMs, 0)
   })
 
-  it('change only where the player may change them, to values that make sense', () => {
+  it('only accept valid changes to what the player may edit', () => {
     const before = instances.create({ name: 'Plain', icon: 'http://pelto.test/a.png', iconColor: 'red' })
     assert.deepEqual([before.icon, before.iconColor], ['', before.color])
     const odd: Record<string, unknown> = {
@@ -143,7 +143,7 @@ describe('the instances', () => {
     assert.throws(() => instances.update('nobody', {}), /doesn’t exist/)
   })
 
-  it('accept only pictures and colours that can do no harm', () => {
+  it('accept only harmless pictures and colours', () => {
     const pictures: [unknown, string][] = [
       [' https://pelto.test/a b.png ', 'https://pelto.test/a b.png'],
       ['javascript:alert(1)', ''],
@@ -157,7 +157,7 @@ describe('the instances', () => {
     for (const bad of ['#abcd', 'abc', '#ggg', '#abc;x', 7]) assert.equal(instances.sanitizeColor(bad), '')
   })
 
-  it('go with their folder, and another one is selected', async () => {
+  it('can be removed with their folder, and another one is selected', async () => {
     const [first] = ids()
     const { id, gameDir } = instances.create({ name: 'Gone' })
     writeFileSync(join(gameDir, 'options.txt'), 'fov:1')
@@ -167,7 +167,7 @@ describe('the instances', () => {
     assert.deepEqual(readdirSync(paths.instances), [])
   })
 
-  it('leave every file alone that is not theirs', async () => {
+  it("never delete files that aren't theirs", async () => {
     const elsewhere = join(root, 'my worlds')
     mkdirSync(elsewhere, { recursive: true })
     const own = instances.create({ name: 'Own' })
@@ -184,7 +184,7 @@ describe('the instances', () => {
     assert.equal(existsSync(elsewhere), true)
   })
 
-  it('stay when they are the last, when their game runs or when their folder can not go', async () => {
+  it("can't be removed if they are the last, if their game is running or if their folder can't be deleted", async () => {
     const [first = ''] = ids()
     await assert.rejects(instances.remove(first), /only instance/)
     const { id } = instances.create({ name: 'Busy' })
@@ -203,7 +203,7 @@ describe('the instances', () => {
     assert.deepEqual(ids(), [id])
   })
 
-  it('stay while something works in them, and nothing begins in one that is going', async () => {
+  it("can't be removed while something works in them, and nothing starts in one that is being removed", async () => {
     const { id } = instances.create({ name: 'Busy' })
     let finish = () => {}
     const install = instances.workIn(id, () => new Promise<void>(resolve => (finish = resolve)))
@@ -219,14 +219,14 @@ describe('the instances', () => {
     await removal
   })
 
-  it('leave nothing behind when the launcher ends while one is deleted', async () => {
+  it('leave nothing behind if the launcher exits while one is being deleted', async () => {
     const rest = join(paths.instances, 'large.removed-1798700000000')
     mkdirSync(join(rest, 'game'), { recursive: true })
     instances.init()
     while (existsSync(rest)) await new Promise(resolve => setTimeout(resolve, 5))
   })
 
-  it('are not added when their folders can not be made', () => {
+  it("are not added if their folders can't be created", () => {
     rmSync(paths.instances, { recursive: true, force: true })
     writeFileSync(paths.instances, 'in the way')
     const known = ids()

@@ -45,7 +45,7 @@ beforeEach(() => {
   process.env.PATH = `${root}:/usr/bin:/bin`
 })
 
-/** A program with this text at a path below the test's folder. */
+/** Writes a program with this text into the test's folder. */
 function program(name: string, text: string): string {
   const path = join(root, name)
   mkdirSync(dirname(path), { recursive: true })
@@ -91,7 +91,7 @@ describe('a Java executable', { skip: SCRIPTS }, () => {
     delete process.env.JAVA_TOOL_OPTIONS
   })
 
-  it('is none when it is missing, silent, broken, talks nonsense or never stops talking', async () => {
+  it("isn't accepted if it is missing, silent or broken, or prints nonsense or too much", async () => {
     const bad = [
       undefined,
       '',
@@ -107,7 +107,7 @@ describe('a Java executable', { skip: SCRIPTS }, () => {
     for (const path of bad) assert.equal(await java.probe(path), null, String(path))
   })
 
-  it('that hangs is given up, even when it ignores requests to end', async () => {
+  it('that hangs is ended, even if it ignores signals', async () => {
     const path = program('bad/hangs', `#!/bin/sh\ntrap '' TERM\nsleep 30 & wait\nsleep 30`)
     const started = Date.now()
     assert.equal(await java.probe(path), null)
@@ -116,7 +116,7 @@ describe('a Java executable', { skip: SCRIPTS }, () => {
 })
 
 describe('the Java of a game version', () => {
-  it('is what its document says, else what its number tells', () => {
+  it('is the one in its document, or else depends on its number', () => {
     const cases: [string, number][] = [
       ['26.2', 25],
       ['1.21.11', 21],
@@ -155,8 +155,8 @@ describe('the Java of a game version', () => {
 })
 
 describe('the choice of a Java', { skip: SCRIPTS }, () => {
-  it('goes to the own runtime, then to the exact version, then to the next newer one', async () => {
-    // Majors that no real installation on this computer has.
+  it("prefers the launcher's own runtime, then the exact version, then the next newer one", async () => {
+    // Versions that no real Java on this computer has.
     process.env.PELTO_JAVA_PATH = program('java-99/bin/java', javaScript('99.0.1'))
     process.env.JAVA_HOME = dirname(dirname(program('java-97/bin/java', javaScript('97.0.1'))))
     const inPath = program('java-95/java', javaScript('95.0.1'))
@@ -182,7 +182,7 @@ describe('the choice of a Java', { skip: SCRIPTS }, () => {
 describe('a Java runtime from the game maker', { skip: SCRIPTS }, () => {
   const folder = () => java.runtimeFolder('java-runtime-epsilon')
 
-  it('is installed once, and found from then on before all others', async () => {
+  it('is installed once, and then preferred to all others', async () => {
     services = playJava(world, {
       files: { 'lib/more.zip': jar({ 'more/inside.txt': 'unpacked', '../../outside.txt': 'no' }) },
     })
@@ -240,7 +240,7 @@ describe('a Java runtime from the game maker', { skip: SCRIPTS }, () => {
     assert.equal(await isStopgap(), undefined)
   })
 
-  it('that was cut short is no Java, and is completed by the next attempt', async () => {
+  it("that is incomplete doesn't count as a Java, and the next attempt completes it", async () => {
     const { 'lib/modules': modules = '', 'bin/java': program = '' } =
       services.addresses('java-runtime-epsilon').files
     world.route(modules, { body: 'all the' })
@@ -278,7 +278,7 @@ describe('a Java runtime from the game maker', { skip: SCRIPTS }, () => {
     assert.equal(place, folder())
   })
 
-  it('is refused with one clear message when something is wrong with it', async () => {
+  it('is refused with a clear message if something is wrong with it', async () => {
     const { list, files } = services.addresses('java-runtime-epsilon')
     const cases: [string, () => void, RegExp][] = [
       ['a false file', () => world.route(files['bin/java'] ?? '', { body: 'other' }), /bin\/java/],

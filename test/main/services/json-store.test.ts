@@ -53,8 +53,8 @@ describe('a document kept in a file', () => {
     assert.deepEqual(readdirSync(join(folder, 'records')), ['farm.json'], 'no temporary file stays behind')
   })
 
-  it('is saved and loaded although another program holds the file', { skip: windowsOnly }, async () => {
-    // The flag lets nobody else open the file.
+  it('can be saved and loaded while another program has the file open', { skip: windowsOnly }, async () => {
+    // With this flag, no other program can open the file.
     const holdIt = (flags: number) =>
       once(
         new Worker(
@@ -77,14 +77,14 @@ describe('a document kept in a file', () => {
     assert.equal(open().data.name, 'new')
   })
 
-  it('takes no value of the wrong kind from the file', () => {
+  it('ignores values of the wrong type in the file', () => {
     writeFileSync(file, '{"barn":{"animals":{},"height":"9","open":null,"keeper":"Aino"},"name":["x"]}')
     assert.deepEqual(open().data, { ...defaults, barn: { ...defaults.barn, keeper: 'Aino' } })
     writeFileSync(file, '{"barn":null}')
     assert.deepEqual(open().data, defaults)
   })
 
-  it('keeps a copy of the file when a list or a record of it can not be used, and the rest of it', () => {
+  it("keeps the rest if a list or a record can't be used, and a copy of the file", () => {
     const content = '{"barn":{"animals":{"1":"a rare cow"},"height":9},"name":"Aino"}'
     writeFileSync(file, content)
     const reports: string[] = []
@@ -107,7 +107,7 @@ describe('a document kept in a file', () => {
     ['a folder', () => mkdirSync(join(file, 'inside'), { recursive: true })],
   ]
   for (const [what, make] of unreadable) {
-    it(`is moved aside and starts afresh when the file is ${what}`, () => {
+    it(`is reset and its file moved aside if that is ${what}`, () => {
       make()
       const reports: string[] = []
       const clean = (document: typeof defaults) => {
@@ -152,7 +152,7 @@ describe('a document kept in a file', () => {
     assert.deepEqual(onDisk(), { ...defaults, name: 'Kotipelto' })
   })
 
-  it('gathers changes into one write, timed from the first of them', () => {
+  it('writes several changes together, a fixed time after the first', () => {
     mock.timers.enable({ apis: ['setTimeout'] })
     const store = open()
     store.patch({ name: 'a' })
@@ -166,7 +166,7 @@ describe('a document kept in a file', () => {
     assert.equal(existsSync(file), false, 'the second change asked for no write of its own')
   })
 
-  it('tells listeners which values changed, and nobody of a patch that changes none', () => {
+  it('tells listeners which values have changed, and emits nothing if none have', () => {
     const store = open()
     const changes: string[][] = []
     store.on('change', () => {
@@ -190,7 +190,7 @@ describe('a document kept in a file', () => {
     assert.deepEqual(store.patch({ barn: { animals } }).changed, ['barn.animals'])
   })
 
-  it('answers a dotted path with the value or the fallback', () => {
+  it('returns the value at a dotted path, or the fallback', () => {
     const store = open()
     assert.equal(store.get('barn.height', 1), 4)
     assert.equal(store.get('barn.keeper', 'nobody'), null)
@@ -199,7 +199,7 @@ describe('a document kept in a file', () => {
     assert.equal(store.get('fields.north', 7), 7)
   })
 
-  it('refuses a change that is no object', () => {
+  it("refuses a change that isn't an object", () => {
     const store = open()
     const list: object = [1]
     assert.throws(() => store.patch(list), TypeError)

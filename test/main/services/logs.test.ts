@@ -65,7 +65,7 @@ describe('the game logs', () => {
     return path
   }
 
-  it('keep each line of the output with its level, and tell who listens', () => {
+  it('keep each line of the output with its level, and notify the listeners', () => {
     const unheard = logs.on(() => {
       throw new Error('A listener that fails')
     })
@@ -90,7 +90,7 @@ describe('the game logs', () => {
     assert.equal(logs.pushGameLine(null).seq, 1)
   })
 
-  it('hold no more than was set, however much the game writes', () => {
+  it('never keep more lines than the setting allows', () => {
     settings.patch({ advanced: { gameLogBuffer: 1000 } })
     logs.clear()
     for (let i = 0; i < 50; i += 1) logs.pushLines('x\n'.repeat(999))
@@ -144,7 +144,7 @@ describe('the game logs', () => {
     await assert.rejects(logs.read(id, join(game, 'logs', 'gone.log')), /gone\.log doesn’t exist/)
   })
 
-  it('of an instance that never ran are the live output', async () => {
+  it('of an instance that has never run are the live log', async () => {
     logs.pushLines('a\nb\n')
     assert.deepEqual(await logs.read(id, undefined, 1), { file: null, lines: ['b'], live: true, files: [] })
     const { source, file, meta } = await logs.analyse(id)
@@ -155,7 +155,7 @@ describe('the game logs', () => {
     )
   })
 
-  it('of tens of megabytes are read and analysed without holding anything up', async () => {
+  it('of tens of megabytes are read and analysed without blocking anything', async () => {
     const path = write(
       'logs',
       'latest.log',
@@ -179,7 +179,7 @@ describe('the game logs', () => {
     assert.ok(longest < 500, `${longest} ms`)
   })
 
-  it('are followed while they grow, get emptied and start anew', async () => {
+  it('are followed while they grow, are emptied and start again', async () => {
     writeFileSync(latest, '[08:00:00] before\n')
     logs.startTail('another')
     assert.deepEqual(logs.startTail(id), { tailing: true, file: latest })
@@ -192,12 +192,12 @@ describe('the game logs', () => {
     appendFileSync(latest, Buffer.concat([Buffer.from('é').subarray(1), Buffer.from('\n')]))
     await expect('one', 'half é')
 
-    // The next start of the game: longer than all that was read before.
+    // The game starts again. Its log is already longer than everything that was read before.
     renameSync(latest, join(game, 'logs', 'old.log'))
     writeFileSync(latest, `[09:00:00] [main/INFO]: the game starts anew\n${'x'.repeat(100)}\n`)
     await expect('one', 'half é', '[09:00:00] [main/INFO]: the game starts anew', 'x'.repeat(100))
 
-    // Rewritten without a token that was in it.
+    // Somebody has removed a token from the log.
     writeFileSync(latest, '[09:00:00] [main/INFO]: the game starts anew\nx\n')
     await wait(600)
     appendFileSync(latest, 'on\n')
@@ -215,8 +215,8 @@ describe('the game logs', () => {
     assert.deepEqual([...new Set(texts())].sort(), ['flood', 'last'])
   })
 
-  it('repeat nothing that the running game has already told', async () => {
-    // The game of another instance that shares the folder.
+  it("don't repeat lines that have arrived directly from the running game", async () => {
+    // The game of another instance in the same folder.
     const other = instances.create({ name: 'Other' })
     instances.update(other.id, { gameDirOverride: game })
     logs.hearGame(other.id)
@@ -232,7 +232,7 @@ describe('the game logs', () => {
     assert.deepEqual(texts(), ['told', 'from a game started elsewhere'])
   })
 
-  it('are searched for the latest crash, which need not have a report', async () => {
+  it('are searched for the latest crash, even if it has no report', async () => {
     logs.findSuspectsIn(async () => MODS)
     const banner = '---- Minecraft Crash Report ----\n'
     const report = write(

@@ -18,10 +18,10 @@ function modsIn(count: number): { id: string; dir: string; requires: Map<string,
   const requires = new Map<string, string[]>()
   for (let number = 0; number < count; number += 1) {
     const needed: number[] = []
-    // Every third mod is a library of those before it, and each library needs the next one.
+    // Every third mod is a library for the ones before it, and each library needs the next one.
     if (number % 3 !== 2) needed.push(number + 2 - (number % 3))
     else needed.push(number + 3)
-    // These two need one another.
+    // These two need each other.
     if (number === 3) needed.push(4)
     if (number === 4) needed.push(3)
     const depends = needed.filter(other => other < count).map(name)
@@ -39,7 +39,10 @@ function enabledIn(dir: string): string[] {
     .sort()
 }
 
-/** Plays one game for each round. A loader refuses mods whose requirements are missing, which looks like a crash. */
+/**
+ * Plays one game for each round. If a required mod is missing, the loader refuses to start, which looks like
+ * a crash.
+ */
 function search(dir: string, requires: Map<string, string[]>, culprits: string[]): BisectStatus {
   let rounds = 0
   for (;;) {
@@ -49,7 +52,7 @@ function search(dir: string, requires: Map<string, string[]>, culprits: string[]
     const status = modBisect.report(isRefused || culprits.every(name => on.includes(name)))
     rounds += 1
     assert(status && before)
-    assert(status.roundsLeft < before.roundsLeft, 'each game brings the search closer to its end')
+    assert(status.roundsLeft < before.roundsLeft, 'each round brings the search closer to its end')
     if (status.active) continue
     assert(rounds <= status.maxRounds, `${rounds} games of ${status.maxRounds} announced`)
     return status
@@ -57,13 +60,13 @@ function search(dir: string, requires: Map<string, string[]>, culprits: string[]
 }
 
 for (const count of [2, 3, 4, 5, 6, 7, 8, 9, 16, 17, 40]) {
-  test(`whichever of ${count} mods breaks the game is found in the rounds announced`, async () => {
+  test(`any broken mod among ${count} is found within the announced number of rounds`, async () => {
     const { id, dir, requires } = modsIn(count)
     const all = [...requires.keys()]
     for (const culprit of all) {
       await modBisect.start(id)
       const { outcome, culprit: found } = search(dir, requires, [culprit])
-      // One of two mods that can't run without each other.
+      // This is one of two mods that can't run without each other.
       const expected = culprit === 'm04' ? 'm03' : culprit
       assert.deepEqual([outcome, found?.label], ['culprit', expected])
       const on = enabledIn(dir)
@@ -76,7 +79,7 @@ for (const count of [2, 3, 4, 5, 6, 7, 8, 9, 16, 17, 40]) {
   })
 }
 
-test('a mod is not blamed for one that it needs and that another one brings inside its jar', async () => {
+test("a mod isn't blamed for one that it needs and another mod contains", async () => {
   const { id, dir } = emptyInstance()
   const library = fabricMod('core', {}, { 'META-INF/jars/library.jar': fabricMod('library') })
   const files = {
@@ -117,7 +120,7 @@ test('a search that finds no single culprit leaves every mod as it was', async (
   assert.deepEqual(readdirSync(dir), before.slice(1))
 })
 
-test('a launcher that ends in the middle of a round goes on with it and loses no mod', async () => {
+test('if the launcher exits in the middle of a round, it continues later and loses no mod', async () => {
   const { id, dir } = modsIn(8)
   const before = readdirSync(dir)
   await modBisect.start(id)
@@ -126,7 +129,7 @@ test('a launcher that ends in the middle of a round goes on with it and loses no
   modBisect.init().flush()
   assert.deepEqual(modBisect.status(), round)
 
-  // Killed between two of the files.
+  // The launcher was killed when only some of the files were renamed.
   const file = paths.files.modBisect
   const stored = JSON.parse(readFileSync(file, 'utf8'))
   stored.run.switching = true
@@ -139,7 +142,7 @@ test('a launcher that ends in the middle of a round goes on with it and loses no
   assert.deepEqual(readdirSync(dir), before)
 })
 
-test('a launcher that is killed while a search ends completes it, and each mod keeps its name', async () => {
+test('if the launcher is killed while a search ends, the next one completes it, and each mod keeps its name', async () => {
   const { id, dir } = modsIn(4)
   writeFileSync(join(dir, 'm00.jar.disabled'), 'an older version')
   const before = readdirSync(dir)
@@ -149,7 +152,7 @@ test('a launcher that is killed while a search ends completes it, and each mod k
   modBisect.cancel()
   assert.deepEqual(readdirSync(dir), before)
 
-  // What is on the disk while the mods are switched, and two of them not yet.
+  // The file as it is while the mods are being switched, with two of them still to go.
   const notes = readFileSync(paths.files.modBisect)
   store.flush()
   writeFileSync(paths.files.modBisect, notes)
@@ -163,7 +166,7 @@ test('a launcher that is killed while a search ends completes it, and each mod k
   assert.equal(readFileSync(join(dir, 'm00.jar.disabled'), 'utf8'), 'an older version')
 })
 
-test('a round can be judged once a game has been started in it, also after a restart', async () => {
+test('a round can be judged once its game has been started, even after a restart', async () => {
   const { id } = modsIn(4)
   await modBisect.start(id)
   assert.equal(modBisect.status()?.played, false)
@@ -176,7 +179,7 @@ test('a round can be judged once a game has been started in it, also after a res
   modBisect.cancel()
 })
 
-test('a search gives the mods back when the game moves to another folder', async () => {
+test('a search switches the mods back on if the game gets another folder', async () => {
   const { id, dir } = modsIn(3)
   await modBisect.start(id)
   instances.update(id, { gameDirOverride: join(dir, 'elsewhere') })
@@ -184,7 +187,7 @@ test('a search gives the mods back when the game moves to another folder', async
   assert.equal(enabledIn(dir).length, 3)
 })
 
-test('a search with broken notes does not keep the launcher from opening', async () => {
+test("the launcher opens even if a search's file is damaged", async () => {
   await modBisect.start(modsIn(2).id)
   modBisect.init().flush()
   const notes = JSON.parse(readFileSync(paths.files.modBisect, 'utf8'))
@@ -193,7 +196,7 @@ test('a search with broken notes does not keep the launcher from opening', async
   assert.equal(modBisect.status(), null)
 })
 
-test('no mod is switched off when the search can not be written down', async () => {
+test("no mod is switched off if the search can't be saved", async () => {
   const { id, dir } = modsIn(3)
   modBisect.clear()
   rmSync(paths.files.modBisect, { force: true })
@@ -204,7 +207,7 @@ test('no mod is switched off when the search can not be written down', async () 
   rmSync(paths.files.modBisect, { recursive: true })
 })
 
-test('mods are left alone while the game runs, and an answer given meanwhile counts at its end', async () => {
+test('no mod is switched while the game is running, and an answer given meanwhile counts when it ends', async () => {
   const { id, dir } = modsIn(4)
   let playing = true
   instances.protectRunning(() => playing)
@@ -216,7 +219,7 @@ test('mods are left alone while the game runs, and an answer given meanwhile cou
   assert.match(modBisect.report(true)?.note ?? '', /Close the game/)
   assert.deepEqual(enabledIn(dir), [])
   playing = false
-  // The game ended by itself, but the player knows better.
+  // The game ended normally, but the player knows that something was wrong.
   assert.equal(modBisect.report(false)?.outcome, 'not-mods')
   assert.equal(enabledIn(dir).length, 4)
   instances.protectRunning(() => false)

@@ -25,7 +25,7 @@ function instanceFor(version: string, type?: string): { id: string; dir: string 
   return made
 }
 
-test('a search finds what suits the instance, and asks only once a minute', async t => {
+test('a search finds mods that fit the instance, and sends a request only once a minute', async t => {
   playCatalogue(world, [
     { id: 'AAAA', title: 'Lamp' },
     { id: 'BBBB', title: 'Lamp for Quilt', loader: 'quilt' },
@@ -65,13 +65,13 @@ test('a search finds what suits the instance, and asks only once a minute', asyn
   assert.deepEqual(orders, ['relevance', 'relevance', 'downloads'])
 })
 
-test('a catalogue that is asked too much is asked again a little later', async () => {
+test('after too many requests, the catalogue is asked again a little later', async () => {
   world.route(SEARCH, [TOO_MANY_REQUESTS, { body: { hits: null } }])
   const { hits, total } = await modrinth.search(instanceFor('1.19').id, {})
   assert.deepEqual([hits, total], [[], 0])
 })
 
-test('a mod comes with the mods it requires, and never with a second one of what is there', async () => {
+test('a mod is installed with the mods that it needs, unless the instance has them already', async () => {
   playCatalogue(world, [
     { id: 'MAIN', title: 'Main', requires: ['LIBA', 'HAVE', 'GONE'] },
     { id: 'LIBA', title: 'Lib A', requires: ['LIBB', 'MAIN'] },
@@ -83,7 +83,7 @@ test('a mod comes with the mods it requires, and never with a second one of what
   writeFileSync(join(dir, 'old.jar.disabled'), fabricMod('older', { provides: ['have'] }))
   const result = await modrinth.install(id, { projectId: 'MAIN' })
   const names = ['lib-a', 'lib-b', 'main'].map(name => `${name}-2.0+mc1.21.11.jar`)
-  // It is needed, and would be missing in the game.
+  // The old jar is needed, so it must stay.
   assert.deepEqual(readdirSync(dir).sort(), [...names, 'old.jar'])
   assert.deepEqual(result.switchedOn, ['older'])
   assert.deepEqual(result.installed.map(({ name }) => name).sort(), names)
@@ -95,7 +95,7 @@ test('a mod comes with the mods it requires, and never with a second one of what
   assert.equal(readdirSync(dir).length, 4)
 })
 
-test('kept mods are downloaded once for all instances', async () => {
+test('stored mods are downloaded only once for all instances', async () => {
   playCatalogue(world, [{ id: 'KEEP', title: 'Keep' }])
   settings.patch({ downloads: { keepInstallers: true } })
   world.requests.length = 0
@@ -107,7 +107,7 @@ test('kept mods are downloaded once for all instances', async () => {
   assert.equal(world.requests.filter(({ path }) => path.endsWith('.jar')).length, 1)
 })
 
-test('what is not safe or does not fit is refused, and leaves nothing behind', async () => {
+test('unsafe or unsuitable files are refused, and leave nothing behind', async () => {
   const cases: [Partial<CatalogueMod>, RegExp][] = [
     [{ game: '1.20.1' }, /no version of this mod for fabric and Minecraft 1\.21\.11/],
     [{ file: { hashes: { sha1: 'a'.repeat(40) } } }, /./],

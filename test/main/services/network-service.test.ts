@@ -1,4 +1,4 @@
-/** Answers the launcher with the very examples that the page for the network's owners gives. */
+/** Answers the launcher with the examples from the page for the network's owners. */
 import assert from 'node:assert/strict'
 import { mkdtempSync, readFileSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
@@ -27,7 +27,7 @@ for (const [, route = '', answer = ''] of page.matchAll(/^### (\w+ \S+)\n[^#]*?`
   examples.set(route, JSON.parse(answer))
 }
 
-test('every answer that the page for the network’s owners shows is understood', async () => {
+test('the launcher understands every reply in the page for the network’s owners', async () => {
   for (const [route, body] of examples) {
     const [, path = ''] = route.split(' ')
     world.route(API.defaultBase + path.replace(/\?.*/, ''), { body })

@@ -8,7 +8,7 @@ import { startWorld, type World } from '../../world/file-server.js'
 describe('the network status', () => {
   let world: World
   let requests = 0
-  /** 0 drops the connection. */
+  /** Status of the reply; 0 drops the connection. */
   let answer = 200
 
   before(async () => {
@@ -19,7 +19,7 @@ describe('the network status', () => {
       return answer === 0 ? { breaks: { how: 'close' } } : { status: answer }
     })
   })
-  // On a busy computer the first answer may come too late.
+  // On a busy computer, the first reply may come too late.
   before(() => until(async () => (await network.check()).online))
   afterEach(() => {
     network.shutdown()
@@ -27,7 +27,7 @@ describe('the network status', () => {
   })
   after(() => world.close())
 
-  it('is online while the server answers at all, and tells of each change once', async () => {
+  it('is online as long as the server answers, and each change is reported once', async () => {
     const heard: boolean[] = []
     const first = network.on(() => {
       throw new Error('a broken listener')
@@ -44,7 +44,7 @@ describe('the network status', () => {
     second()
   })
 
-  it('shares a probe under way', async () => {
+  it('shares a running probe', async () => {
     answer = 200
     requests = 0
     const [one, two] = await Promise.all([network.check(), network.check()])
@@ -53,9 +53,9 @@ describe('the network status', () => {
     assert.notEqual(one, two)
   })
 
-  it('is looked at more often while the network is gone', async () => {
+  it('is checked more often while the network is down', async () => {
     mock.timers.enable({ apis: ['setTimeout'] })
-    // Real time goes on meanwhile, since only `setTimeout` is mocked.
+    // Only `setTimeout` is mocked, so real time passes meanwhile.
     const probesAfter = async (ms: number): Promise<void> => {
       const { checkedAt } = network.status()
       mock.timers.tick(ms)

@@ -14,7 +14,7 @@ describe('the data folder', () => {
   })
   after(() => rmSync(root, { recursive: true, force: true }))
 
-  it('has no place before it is chosen, and its folders afterwards', () => {
+  it('has no path before it is set, and all its folders afterwards', () => {
     assert.equal(paths.root, null)
     assert.throws(() => paths.cache, /not initialised/)
     paths.init(join(root, 'data'))
@@ -25,7 +25,7 @@ describe('the data folder', () => {
     assert.equal(paths.files.aiUsage, join(root, 'data', 'index', 'ai-usage.json'))
   })
 
-  it('is refused with a clear message when nothing can be written there', () => {
+  it("is refused with a clear message if it isn't writable", () => {
     const file = join(root, 'a-file')
     writeFileSync(file, '')
     assert.throws(() => new Paths().init(join(file, 'data')), /can’t write to its data folder .*a-file/)
@@ -44,7 +44,7 @@ describe('the data folder', () => {
     }
   })
 
-  it('tells a path inside a folder from one outside', () => {
+  it('distinguishes paths inside a folder from those outside', () => {
     const base = join(root, 'data')
     const cases: [unknown, string | null][] = [
       ['.', base],

@@ -23,7 +23,7 @@ after(async () => {
   rmSync(folder, { recursive: true, force: true })
 })
 
-test('without an application of its own, or with the switch off, Discord is left alone', async () => {
+test("without an application id, or with the setting off, Discord isn't contacted", async () => {
   assert.deepEqual(presence.init().status.configured, false)
   settings.patch({ advanced: { discordClientId: ID }, general: { discordRichPresence: false } })
   const discord = await playDiscord(`${prefix}3`, ID)
@@ -34,8 +34,8 @@ test('without an application of its own, or with the switch off, Discord is left
   await discord.close()
 })
 
-test('friends see the open page, then the game, then the page opened meanwhile, then nothing', async () => {
-  // The first place is taken by a program that knows another application only.
+test('friends see the open page, then the game, then the page that was opened meanwhile, then nothing', async () => {
+  // The first socket belongs to a program that refuses this application.
   const stranger = await playDiscord(`${prefix}0`, 'other')
   const discord = await playDiscord(`${prefix}1`, ID)
   settings.patch({ general: { discordRichPresence: true } })

@@ -27,7 +27,7 @@ describe('the mod scanner', () => {
   const source = 'package mod; public class Mod { void run() { System.gc(); } }'
   writeFileSync(mod, jarOf(compile(folder, { 'mod/Mod.java': source }), { 'fabric.mod.json': '{}' }))
 
-  it('lists earlier scans although one of them is damaged', () => {
+  it('lists earlier scans even if one of them is damaged', () => {
     const whole = { id: 'a', name: 'a.jar', sha256: '', band: {}, verdict: {}, families: [], findings: [] }
     mkdirSync(join(folder, 'data'), { recursive: true })
     writeFileSync(paths.files.scans, JSON.stringify({ scans: [{ ...whole, families: 'none' }, 7, whole] }))
@@ -38,7 +38,7 @@ describe('the mod scanner', () => {
     scanner.clear()
   })
 
-  it('reads a file, tells how far it is, and keeps the report', async () => {
+  it('scans a file, reports its progress and keeps the result', async () => {
     const report = await scanner.scan(mod)
     assert.equal(report.error, null)
     assert.equal(report.counts.classesAnalysed, 1)
@@ -56,7 +56,7 @@ describe('the mod scanner', () => {
     assert.deepEqual(scanner.get(report.id), report)
   })
 
-  it('finds the report of the same content again, under the name of today', async () => {
+  it('finds an earlier report for the same content, and shows the current file name', async () => {
     const [first] = scanner.history().scans
     const copy = join(folder, 'renamed.jar')
     copyFileSync(mod, copy)
@@ -72,7 +72,7 @@ describe('the mod scanner', () => {
     assert.equal(scanner.history().scans.length, 1)
   })
 
-  it('reports a file that is no mod, and refuses one that is not there', async () => {
+  it("reports a file that isn't a mod, and refuses a missing one", async () => {
     const text = join(folder, 'text.jar')
     writeFileSync(text, 'Not an archive at all.')
     const report = await scanner.scan(text)
@@ -107,13 +107,13 @@ describe('the mod scanner', () => {
     assert.deepEqual(scanner.clear(), { removed: 40 })
   })
 
-  it('ends a reading that takes too long, and answers others meanwhile', async t => {
+  it('stops a scan that takes too long, without blocking anything else', async t => {
     let ticks = 0
     const clock = setInterval(() => {
       ticks += 1
     }, 1)
     t.after(() => clearInterval(clock))
-    // A thread that runs already is quick.
+    // Uses a running thread, which answers quickly.
     const slow = examine(mod, () => undefined, 0)
     await assert.rejects(slow, /too long/)
     const movedMeanwhile = examine(join(folder, 'gone.jar'), () => undefined)
@@ -121,7 +121,7 @@ describe('the mod scanner', () => {
     assert.ok(ticks > 2)
   })
 
-  it('ends with the launcher, and keeps what it knew of the file', async () => {
+  it('stops when the launcher exits, and keeps the earlier report', async () => {
     const known = await scanner.scan(mod)
     const running = scanner.scan(mod, { force: true })
     while (events.at(-1)?.phase !== 'start') await sleep(1)

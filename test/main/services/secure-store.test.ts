@@ -16,7 +16,7 @@ const folder = mkdtempSync(join(tmpdir(), 'pelto-secure-store-'))
 const file = join(folder, 'records.json')
 paths.init(folder)
 
-/** Stands in for the system's storage, which this test must neither need nor fill. */
+/** Takes the place of the system's storage, which this test must neither need nor change. */
 const system = { available: true, unlock: async () => {} }
 SecureStore.register('os-protected', {
   available: () => system.available,
@@ -34,12 +34,12 @@ beforeEach(() => {
 })
 after(() => rmSync(folder, { recursive: true }))
 
-/** On Windows the folder of the user keeps others out, not the file. */
+/** On Windows, the user's folder protects the file. */
 function assertPrivate(path: string): void {
   if (process.platform !== 'win32') assert.equal(statSync(path).mode & 0o777, 0o600)
 }
 
-test('the file gives no secret away, and the next start reads them all', () => {
+test('the file reveals no secret, and the next start reads them all', () => {
   const entry: Entry = { id: 'a', token: 'top secret', inner: { key: 'deep secret: 1' } }
   const store = openStore()
   store.records = [entry, { id: 'b', token: null }]
@@ -53,8 +53,9 @@ test('the file gives no secret away, and the next start reads them all', () => {
   assert.deepEqual(openStore().records, [entry, { id: 'b', token: null }])
 })
 
-// Before every other test without protected storage: a key that was written once is kept in memory.
-test('nothing is sealed with a key that a full disk did not take', () => {
+// Runs before every other test without protected storage, because the key is kept in memory once it has been
+// written.
+test("nothing is sealed with a key that couldn't be saved", () => {
   system.available = false
   const inTheWay = join(folder, `.secrets.key.${process.pid}.tmp`)
   mkdirSync(inTheWay)
@@ -66,7 +67,7 @@ test('nothing is sealed with a key that a full disk did not take', () => {
   assertPrivate(join(folder, 'secrets.key'))
 })
 
-test('without protected storage a key in a private file of its own seals the secrets', () => {
+test('without protected storage, secrets are sealed with a key in a separate private file', () => {
   system.available = false
   write({ id: 'a', token: 'secret' })
   assert.doesNotMatch(readFileSync(file, 'utf8'), /secret/)
@@ -81,13 +82,13 @@ test('without protected storage a key in a private file of its own seals the sec
   assert.equal(openStore().records[0]?.token, 'secret')
 })
 
-test('a secret that cannot be opened today survives every change until it can', () => {
+test("a secret that can't be opened now is kept through every change", () => {
   write({ id: 'a', token: 'secret' })
   system.available = false
   for (const token of ['new', 'newer']) {
     const store = openStore()
     assert.equal(store.records[0]?.token, '')
-    // Owners replace their records by changed copies.
+    // Callers replace their records with changed copies.
     store.records = [
       { ...store.records[0], id: 'a', token: '' },
       { id: 'b', token },
@@ -101,7 +102,7 @@ test('a secret that cannot be opened today survives every change until it can', 
   )
 })
 
-test('what is to be saved waits five seconds for a silent storage, and is sealed by it later', async () => {
+test('a new secret waits five seconds for a silent storage, which seals it later', async () => {
   write({ id: 'a', token: 'old secret' })
   let answer = () => {}
   const answered = new Promise<void>(resolve => {
@@ -140,7 +141,7 @@ test('what is to be saved waits five seconds for a silent storage, and is sealed
   }
 })
 
-test('a file that was sealed the weaker way is sealed again soon after it is loaded', async () => {
+test('a file that was sealed with the key file is sealed again soon after it is loaded', async () => {
   system.available = false
   write({ id: 'a', token: 'secret' })
   system.available = true
@@ -171,7 +172,7 @@ test('a secret that was replaced before it could be opened never comes back', ()
   }
 })
 
-test('several changes of one moment make one write', async () => {
+test('several changes at the same moment are written together', async () => {
   const store = openStore()
   store.records = [{ id: 'a', token: null }]
   const first = store.save()
@@ -180,7 +181,7 @@ test('several changes of one moment make one write', async () => {
   assert.equal(store.flush(), false)
 })
 
-test('a failed write is told and tried again, and the old file stays', () => {
+test('a failed write is reported and tried again, and the old file stays', () => {
   write({ id: 'a', token: 'old' })
   const store = openStore()
   const failures: Error[] = []
@@ -209,7 +210,7 @@ for (const [what, content] of [
   ['a list', '[]'],
   ['records that are no list', '{"records": {}}'],
 ] as const) {
-  test(`a file with ${what} is set aside and the store starts empty`, () => {
+  test(`a file with ${what} is moved aside and the store starts empty`, () => {
     writeFileSync(file, content)
     const store = newStore()
     let backup = ''
@@ -222,7 +223,7 @@ for (const [what, content] of [
   })
 }
 
-test('a record that makes no sense costs none of the others', () => {
+test("an invalid record doesn't affect the others", () => {
   writeFileSync(
     file,
     JSON.stringify({ records: [null, { token: 'x' }, { id: 'a', token: 'typed in by hand' }] }),

@@ -41,7 +41,7 @@ after(async () => {
   rmSync(folder, { recursive: true })
 })
 
-test('a server is saved once, with what the player says of it, and outlives the launcher', () => {
+test("a server is saved once, with the player's notes, and is kept after a restart", () => {
   const told: object[] = []
   const stop = servers.onChange(() => told.push(servers.counts()))
   const added = servers.add({
@@ -78,7 +78,7 @@ test('a server is saved once, with what the player says of it, and outlives the 
   assert.deepEqual(servers.list(), before)
 })
 
-test('every answer is told as it comes, and dead servers keep nobody waiting', async () => {
+test('every result is reported as it arrives, and dead servers delay no others', async () => {
   const dead = await start({ behaves: 'silent' })
   for (let number = 0; number < 5; number += 1) servers.add(`127.0.0.${number + 2}:${dead.port}`)
   await dead.close()
@@ -96,11 +96,11 @@ test('every answer is told as it comes, and dead servers keep nobody waiting', a
     all.map(({ ping }) => ping?.online),
     [false, false, false, false, false, true, true],
   )
-  assert.equal(game.asked.length, 1, 'who asks twice at once gets one answer')
+  assert.equal(game.asked.length, 1, 'two requests at the same time share one result')
   assert.equal(events.at(-1)?.type, 'all')
 })
 
-test('an answer belongs to the address that gave it', async () => {
+test('a result belongs to the address that was asked', async () => {
   const game = await start({ slowMs: 200 })
   const server = servers.add(`127.0.0.1:${game.port}`)
   const asked = servers.pingOne(server.id)
@@ -115,7 +115,7 @@ test('an answer belongs to the address that gave it', async () => {
   await assert.rejects(servers.pingAdHoc('play.example:99999'), /1 to 65535/)
 })
 
-test('joining a server makes it the place where the selected instance starts', () => {
+test('after joining a server, the selected instance starts there', () => {
   const server = servers.add({ host: 'play.example', port: 4000 })
   assert.equal(servers.quickConnect(server.id).address, 'play.example:4000')
   assert.equal(instances.selected()?.autoConnect, 'play.example:4000')
@@ -124,7 +124,7 @@ test('joining a server makes it the place where the selected instance starts', (
   assert.deepEqual(JSON.parse(readFileSync(paths.files.servers, 'utf8')).recent, [server.id])
 })
 
-test('the search asks the launcher’s own service, and its table when that fails', async () => {
+test('the search uses the launcher’s own service, or a built-in list if that fails', async () => {
   settings.patch({ advanced: { apiBaseUrl: world.origin } })
   const rows = Array.from({ length: 70 }, (_, index) => ({ name: `S${index}`, host: 'S.example', port: '7' }))
   world.route('/v1/servers/search', ({ query }) =>
@@ -132,7 +132,7 @@ test('the search asks the launcher’s own service, and its table when that fail
       ? { body: { servers: [{ name: 5 }, null, ...rows], total: 900 } }
       : { status: 500 },
   )
-  // On a busy computer the first one may come too late.
+  // On a busy computer, the first result may come too late.
   const found = await until(async () => {
     const answer = await servers.search(' a b&c ')
     return answer.source === 'backend' && answer

@@ -33,7 +33,7 @@ describe('the settings', () => {
     settings.resetAll()
   })
 
-  it('survive a request that would put something else in place of a section', () => {
+  it('keep a section if a request tries to replace it with another type', () => {
     settings.patch({ appearance: { theme: 'dusk' } })
     const broken: Record<string, unknown> = {
       appearance: 5,
@@ -46,7 +46,7 @@ describe('the settings', () => {
     assert.deepEqual(settings.all().java, SETTINGS_DEFAULTS.java)
   })
 
-  it('set the level of the log at once', () => {
+  it('change the level of the log immediately', () => {
     settings.patch({ advanced: { logLevel: 'debug' } })
     const before = logger.recent().length
     logger.log('debug', 'test', 'heard')
@@ -57,7 +57,7 @@ describe('the settings', () => {
     assert.equal(logger.recent().length, before + 2)
   })
 
-  it('can be carried to another computer in a file', () => {
+  it('can be moved to another computer in a file', () => {
     settings.patch({ appearance: { theme: 'autumn', gradient: { angle: 90 } }, ai: { model: 'small' } })
     const exported: unknown = JSON.parse(settings.exportJson())
     assert.deepEqual(Object.keys(exported ?? {}).slice(-3), ['privacy', '_exportedAt', '_launcherVersion'])
@@ -70,7 +70,7 @@ describe('the settings', () => {
     ])
   })
 
-  it('stay as they are when an imported file holds none', () => {
+  it("don't change if an imported file has no settings", () => {
     const before = settings.exportObject().appearance
     for (const content of [null, 'text', 5])
       assert.throws(() => settings.importObject(content), /isn’t a settings file/)
@@ -87,7 +87,7 @@ describe('the settings', () => {
     assert.equal(settings.get('java.maxMemoryMb'), 2048)
   })
 
-  it('calm the looks down in low-memory mode', () => {
+  it('switch effects off in low-memory mode', () => {
     const { animationQuality, motion, blurEnabled, particles, cursor } = settings.performanceProfile()
     assert.deepEqual(
       [animationQuality, motion, blurEnabled, particles, cursor],
@@ -103,7 +103,7 @@ describe('the settings', () => {
     assert.equal(settings.performanceProfile().motion, 'off')
   })
 
-  it('show the two sections for administrators to nobody else', () => {
+  it('show two of the sections only to administrators', () => {
     const hidden = (admin?: unknown): string[] => {
       const visible = visibleSettingsSections(admin).map(section => section.id)
       return visibleSettingsSections(true)

@@ -33,7 +33,7 @@ describe('what the launcher remembers of its interface', () => {
     assert.deepEqual(state.get(), { ...state.DEFAULTS, firstRunAt })
   })
 
-  it('puts the window back only where a screen still shows its corner', () => {
+  it("restores the window's position only if its corner is still on a screen", () => {
     const screen = { x: 0, y: 0, width: 800, height: 600 }
     const cases: [x: number, y: number, kept: boolean][] = [
       [-500, 200, false],
@@ -56,7 +56,7 @@ describe('what the launcher remembers of its interface', () => {
     assert.equal(state.windowBounds([screen]).maximized, false)
   })
 
-  it('remembers the last page and ignores what is none', () => {
+  it('remembers the last page and ignores unknown ones', () => {
     state.setLastPage('p'.repeat(40))
     for (const page of ['', 5, null]) state.setLastPage(page)
     assert.equal(state.get().lastPage, 'p'.repeat(32))

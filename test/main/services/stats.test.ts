@@ -13,7 +13,7 @@ import type { StatsEvent } from '#app/shared/records/stats.js'
 const folder = mkdtempSync(join(tmpdir(), 'pelto-stats-'))
 const MINUTE = 60_000
 const start = new Date(2026, 9, 24, 20).getTime()
-/** Both clocks: sessions are measured by the one that nobody can set. */
+/** There are two clocks: sessions are measured by the one that can't be changed. */
 let elapsed = 0
 mock.timers.enable({ apis: ['Date', 'setInterval'], now: start })
 mock.method(performance, 'now', () => elapsed)
@@ -33,7 +33,7 @@ stats.init()
 const events: StatsEvent[] = []
 stats.on(event => events.push(event))
 
-test('days in a row survive the change of the clocks, and today may still be without a game', () => {
+test('days in a row count correctly when the clocks change, and today may still be without a game', () => {
   const played = new Set(['2026-10-23', '2026-10-24', '2026-10-25', '2026-10-26'])
   assert.equal(daysBefore('2026-03-01', 1), '2026-02-28')
   assert.equal(daysInARow(played, '2026-10-26'), 4)
@@ -41,7 +41,7 @@ test('days in a row survive the change of the clocks, and today may still be wit
   assert.equal(daysInARow(played, '2026-10-28'), 0)
 })
 
-test('an evening counts for its day, its instance and the badges it earns', () => {
+test('a session counts for its day, its instance and its badges', () => {
   stats.startSession('a.b')
   pass(65 * MINUTE)
   const closed = stats.endSession('exited')
@@ -63,7 +63,7 @@ function idIndex(id: string): number {
   return BADGES.findIndex(badge => badge.id === id)
 }
 
-test('a clock that is set during the game adds no time', () => {
+test('changing the clock during the game adds no time', () => {
   const before = stats.summary().totalPlaytimeMs
   stats.startSession('a.b')
   pass(MINUTE)
@@ -73,7 +73,7 @@ test('a clock that is set during the game adds no time', () => {
   assert.equal(stats.summary().totalPlaytimeMs, before + MINUTE)
 })
 
-test('a game that ends at once counts as a start, but not as time', () => {
+test('a game that ends immediately counts as a start, but not as play time', () => {
   const { totalPlaytimeMs, launches } = stats.summary()
   stats.startSession('a.b')
   pass(1000)
@@ -82,7 +82,7 @@ test('a game that ends at once counts as a start, but not as time', () => {
   assert.deepEqual([after.totalPlaytimeMs, after.launches], [totalPlaytimeMs, launches + 1])
 })
 
-test('what was played before the launcher was killed counts at the next start, whatever the clock did', async () => {
+test('play time from before the launcher was killed counts at the next start, whatever the clock says', async () => {
   const right = Date.now()
   mock.timers.setTime(right - 2 * 86_400_000)
   stats.startSession('a.b')
@@ -96,7 +96,7 @@ test('what was played before the launcher was killed counts at the next start, w
   stats.endSession('exited')
 })
 
-test('a reset keeps the first day and the game that runs', () => {
+test('a reset keeps the first day and the running game', () => {
   stats.startSession('a.b')
   pass(5 * MINUTE)
   const { firstSeen, totalPlaytimeMs, session, badges } = stats.reset()
@@ -105,7 +105,7 @@ test('a reset keeps the first day and the game that runs', () => {
   assert.equal(stats.endSession('exited')?.ms, 5 * MINUTE)
 })
 
-test('every badge that is no secret has a goal or a season, and an id of its own', () => {
+test("every badge that isn't secret has a goal or a season, and a unique id", () => {
   assert.equal(BADGES.length, 45)
   assert.equal(new Set(BADGES.map(({ id }) => id)).size, 45)
   assert.deepEqual(

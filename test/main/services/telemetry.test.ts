@@ -16,7 +16,7 @@ import { REPORT_KINDS } from '#app/shared/records/telemetry.js'
 
 const folder = mkdtempSync(join(tmpdir(), 'pelto-telemetry-'))
 const received: { path: string; body: Record<string, unknown> }[] = []
-/** Status and body by path; everything else is taken in silence. */
+/** Status and body by path. All other requests are accepted without a body. */
 const answers = new Map<string, [status: number, body: string]>()
 const service = createServer(async (request, response) => {
   const pieces: Buffer[] = []
@@ -41,7 +41,7 @@ after(() => {
   rmSync(folder, { recursive: true, force: true })
 })
 
-test('every kind of report can be read before it goes, and names nobody who is not signed in or does not want it', () => {
+test('every kind of report can be read before it is sent, and contains no account without permission', () => {
   for (const kind of REPORT_KINDS) {
     const payload = telemetry.buildPayload(kind)
     assert.equal(payload.type, kind)
@@ -54,7 +54,7 @@ test('every kind of report can be read before it goes, and names nobody who is n
   assert.equal(received.length, 0)
 })
 
-test('a crash report brings mods and log lines only where the player shares them, and no names or keys', () => {
+test('a crash report has mods and log lines only if the player shares them, and never names or keys', () => {
   const crash = () => telemetry.buildPayload('crash', { modCount: 1, modFiles: ['lamp.jar'] })
   logger.log('info', 'test', `Opened ${join(homedir(), 'worlds')} with Bearer ${'a'.repeat(30)}`)
   logger.log('info', 'test', `Opened ${join(homedir(), 'worlds')}`)
@@ -67,7 +67,7 @@ test('a crash report brings mods and log lines only where the player shares them
   assert.doesNotMatch(lines.join(), /Bearer|aaa/)
 })
 
-test('a report goes once, to the address of its kind', async () => {
+test('each report is sent once, to the address for its kind', async () => {
   answers.set('/v1/reports/session', [200, '{"installCount": 12, "country": "FI"}'])
   assert('queued' in telemetry.report('session'))
   assert.deepEqual(await telemetry.flush(), { drained: true, pending: 0 })
@@ -80,7 +80,7 @@ test('a report goes once, to the address of its kind', async () => {
   assert.equal(stored.launcherId, telemetry.launcherId())
 })
 
-test('what the player forbids and what looks like a key never leaves', async () => {
+test('reports that are switched off, or seem to contain a key, are never sent', async () => {
   received.length = 0
   const refused = (kind: 'crash' | 'badge', data: object) => 'sent' in telemetry.report(kind, data)
   assert(refused('crash', { cause: 'Authorization: Bearer abc' }))
@@ -98,7 +98,7 @@ test('what the player forbids and what looks like a key never leaves', async () 
   settings.patch({ privacy: { telemetry: 'on', crashReports: true } })
 })
 
-test('a report that the service does not take is given up after three attempts', async () => {
+test('a report is dropped if the service refuses it three times', async () => {
   received.length = 0
   answers.set('/v1/reports/badge', [500, ''])
   telemetry.report('badge', { badge: 'launches-1' })

@@ -13,7 +13,7 @@ const told: string[] = []
 updater.on(({ status }) => told.push(status))
 after(() => rmSync(folder, { recursive: true, force: true }))
 
-test('versions are compared by their numbers, and a release comes after its trials', () => {
+test('versions are compared by their numbers, and a release comes after its pre-releases', () => {
   const rising = ['0.9.12', '0.10.0-beta.2', '0.10.0-beta.10', '0.10.0', '0.10.1', '1.0']
   for (const [place, version] of rising.entries()) {
     for (const [other, than] of rising.entries()) {
@@ -22,14 +22,14 @@ test('versions are compared by their numbers, and a release comes after its tria
   }
 })
 
-test('without news there is nothing to download, and a working copy says so', async () => {
+test('without a new version there is nothing to download, and a working copy says why', async () => {
   assert.equal((await updater.check({ silent: true })).status, 'current')
-  assert.deepEqual(told, ['current'], 'a silent search tells only its result')
+  assert.deepEqual(told, ['current'], 'a silent check only reports its result')
   await assert.rejects(updater.download(), /from its source code/)
   assert.throws(() => updater.install(), /No new version/)
 })
 
-test('a download that fails can be tried again, and two presses fetch once', async () => {
+test('a failed download can be tried again, and two clicks start only one', async () => {
   told.length = 0
   const tries = [() => Promise.reject(new Error('The disk is full.')), () => Promise.resolve()]
   let installed = 0
@@ -46,8 +46,8 @@ test('a download that fails can be tried again, and two presses fetch once', asy
   assert.equal(updater.current().error, 'The disk is full.')
   const [one, other] = await Promise.all([updater.download(), updater.download()])
   assert.deepEqual([one.status, other.status], ['downloaded', 'downloaded'])
-  assert.equal((await updater.check()).status, 'downloaded', 'a further search forgets nothing')
-  assert.equal((await search).status, 'downloaded', 'nor does one that began before')
+  assert.equal((await updater.check()).status, 'downloaded', "another check doesn't forget the download")
+  assert.equal((await search).status, 'downloaded', 'nor does one that was started before')
   updater.install()
   await new Promise(setImmediate)
   assert.equal(installed, 1)

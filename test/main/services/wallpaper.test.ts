@@ -21,7 +21,7 @@ test('without pictures there is no wallpaper, and nothing fails', () => {
   assert.equal(wallpaper.next().current, null)
 })
 
-test('every picture has its turn before one comes again, in the pace that the player sets', () => {
+test('every picture is shown once before any is repeated, at the interval that the player has set', () => {
   mkdirSync(join(folder, 'wallpapers'))
   for (const name of ['10 %.png', '9.WEBP', 'dawn.jpg', '.hidden.png', 'notes.txt']) {
     writeFileSync(join(folder, 'wallpapers', name), '')
@@ -53,7 +53,7 @@ test('every picture has its turn before one comes again, in the pace that the pl
   assert.equal(wallpaper.state().current, current)
 })
 
-test('whoever comes for the first time sees the field at dawn', () => {
+test('new players see the field at dawn first', () => {
   writeFileSync(join(folder, 'wallpapers', 'field-at-dawn.webp'), '')
   const seen = Array.from({ length: 20 }, () => {
     wallpaper.shutdown()

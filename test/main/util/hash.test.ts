@@ -48,7 +48,7 @@ test('an unchanged file is read once, a changed one again', async () => {
   assert.equal(await hashFileCached(path, cache), hashBuffer('three'))
 })
 
-test('identifiers have the asked length, stay the same for the same value and fit file names', () => {
+test('ids have the requested length, are the same for the same value, and are valid file names', () => {
   for (const length of [1, 4, 12, 16, 33]) assert.match(randomId(length), new RegExp(`^[0-9a-z]{${length}}$`))
   assert.notEqual(randomId(), randomId())
   assert.match(shortId('a name / with signs'), /^[0-9a-f]{10}$/)

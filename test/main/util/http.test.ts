@@ -38,12 +38,12 @@ beforeEach(async () => {
 })
 afterEach(() => rm(folder, { recursive: true }))
 
-/** No waits between attempts: this number makes each of them last 0 ms. */
+/** Skips the pauses between attempts: with this random number, each lasts 0 ms. */
 function hurry(t: TestContext): void {
   t.mock.method(Math, 'random', () => -7 / 6)
 }
 
-test('a busy server is asked again until it answers', async t => {
+test('a request to a busy server is repeated until it answers', async t => {
   hurry(t)
   const busy = { status: 503 }
   world.route('/busy', [busy, busy, { body: { ready: true } }])
@@ -58,7 +58,7 @@ test('a busy server is asked again until it answers', async t => {
   assert.deepEqual(await requestJson(world.url('/broken')), [1])
 })
 
-test('answers that asking again would not change fail at once and say why', async () => {
+test("a refusal that another attempt wouldn't change fails immediately and says why", async () => {
   const long = 'x'.repeat(3000)
   const cases: [Answer, RequestOptions, Partial<HttpError>, RegExp][] = [
     [{ status: 404, body: long }, {}, { status: 404, body: long.slice(0, 2000) }, /404/],
@@ -85,19 +85,19 @@ test('answers that asking again would not change fail at once and say why', asyn
       assert.deepEqual({ status, body }, details)
       return true
     })
-    // On a busy computer the time may be up before the request is out.
+    // On a busy computer, the time may be up before the request was sent.
     assert.ok(world.count('/fails') <= 1)
   }
 })
 
-test('what a server may have acted on is not sent twice unless the caller wants it', async () => {
+test("a request that may already have had an effect isn't repeated, unless the caller wants that", async () => {
   world.route('/spend', [{ body: 1 }, { breaks: { how: 'close' } }])
   await postJson(world.url('/spend'), {}, { retries: 0 })
   await assert.rejects(postJson(world.url('/spend'), {}, { retries: 0 }))
   assert.equal(world.count('/spend'), 2)
 })
 
-test('a request carries the launcher’s name, its body in the right form and the token', async () => {
+test('a request has the launcher’s name, the token, and its body in the right format', async () => {
   world.route('/echo', ({ headers, body, method }) => ({
     body: {
       method,
@@ -127,7 +127,7 @@ test('a request carries the launcher’s name, its body in the right form and th
   })
 })
 
-test('an answer can be read as text or bytes, packed or not, until its time is up', async () => {
+test('a reply can be read as text or bytes, compressed or not, until its time is up', async () => {
   world.route('/text', { body: 'grüße', gzip: true, headers: { etag: '"7"' } })
   const answer = await request(world.url('/text'))
   assert.equal(answer.headers.get('ETag'), '"7"')
@@ -148,7 +148,7 @@ test('an answer can be read as text or bytes, packed or not, until its time is u
   )
 })
 
-test('a failed connection is told in plain words', async () => {
+test('a failed connection is explained in plain words', async () => {
   const nobody = 'http://127.0.0.1:1/file'
   for (const work of [request(nobody, { retries: 0 }), downloadFile(nobody, dest, { retries: 0 })]) {
     await assert.rejects(work, /^Error: The server can’t be reached\. Check your internet connection\.$/)
@@ -161,10 +161,11 @@ test('a failed connection is told in plain words', async () => {
   await assert.rejects(rubbish, /^Error: The server sent an answer/)
 })
 
-test('a server that is far away is reached, also when its other address leads nowhere', {
+test('a distant server is reached even if its other address is dead', {
   skip: process.platform === 'linux' ? false : 'only Linux lets a connection wait like this',
 }, async t => {
-  // Accepts nobody for a while: whoever knocks when two wait already has to knock again, a second later.
+  // Accepts no connections for a while. If two are waiting already, the system tries again only after a
+  // second.
   const busy = spawn(process.execPath, [
     '--eval',
     `const server = require('node:http').createServer((_, answer) => answer.end('far')).listen(
@@ -190,7 +191,7 @@ test('a server that is far away is reached, also when its other address leads no
   assert.equal(await answer.text(), 'far')
 })
 
-test('the caller’s signal ends a request, a wait and a download at once', async () => {
+test('the caller’s signal ends requests, pauses and downloads immediately', async () => {
   world.route('/silent', { breaks: { how: 'stall' } })
   world.route('/busy', { status: 503 })
   world.route('/endless', { body: 'x'.repeat(100), breaks: { after: 50, how: 'stall' } })
@@ -222,7 +223,7 @@ test('waits between attempts double up to 8 s and vary by 30 %', t => {
   assert.equal(Math.round(backoffDelay(1)), 1300)
 })
 
-test('a download arrives whole, with its digest and honest progress', async () => {
+test('a download is complete, with its digest and correct progress', async () => {
   const large = Buffer.alloc(5_000_000, 'many different bytes ')
   const cases: [name: string, Answer, Buffer][] = [
     ['small', { body: 'abc' }, Buffer.from('abc')],
@@ -249,7 +250,7 @@ test('a download arrives whole, with its digest and honest progress', async () =
   }
 })
 
-test('a file that is already there is fetched only when its digest differs', async () => {
+test('an existing file is downloaded only if its digest differs', async () => {
   world.route('/file', { body: 'new' })
   const expectedHash = hashBuffer('new')
   const reports: FileDownloadProgress[] = []
@@ -266,7 +267,7 @@ test('a file that is already there is fetched only when its digest differs', asy
   assert.deepEqual(unchecked, { path: dest, bytes: 3, hash: undefined, cached: false })
 })
 
-test('a bad download fails at once and leaves the file that was there', async () => {
+test('a bad download fails immediately and keeps the existing file', async () => {
   const body = 'x'.repeat(1000)
   const cases: [Answer, RegExp, status?: number][] = [
     [{ body: 'wrong bytes' }, /not the expected/],
@@ -296,7 +297,7 @@ test('a bad download fails at once and leaves the file that was there', async ()
   }
 })
 
-test('a download that breaks off starts again from nothing', async t => {
+test('a download that breaks off starts from the beginning', async t => {
   hurry(t)
   const body = Buffer.alloc(3_000_000, 'again ')
   const broken: Answer = { body, breaks: { after: 2_500_000, how: 'close' } }
@@ -307,7 +308,7 @@ test('a download that breaks off starts again from nothing', async t => {
   assert.equal(world.count('/file'), 4)
 })
 
-test('downloads of one destination wait for each other', async () => {
+test('downloads to the same destination wait for each other', async () => {
   const body = Buffer.alloc(2_000_000, 'shared ')
   world.route('/file', { body, pace: { bytes: 500_000, everyMs: 5 } })
   const options = { expectedHash: hashBuffer(body) }
@@ -321,7 +322,7 @@ test('downloads of one destination wait for each other', async () => {
   assert.equal(world.count('/file'), 1)
 })
 
-test('outside addresses lead to their stand-ins, after a redirect too, and tokens stay at home', async () => {
+test("outside addresses lead to their stand-ins, even after a redirect, and tokens aren't passed on", async () => {
   world.route('https://one.invalid/a', { status: 302, headers: { location: '/b?x=1' } })
   world.route('https://one.invalid/b', { status: 307, headers: { location: 'https://two.invalid/c' } })
   world.route('https://two.invalid/c', { body: 'here' })

@@ -14,7 +14,7 @@ async function temporaryFolder(t: TestContext): Promise<string> {
   return folder
 }
 
-test('a line holds time, level, scope, message and data', t => {
+test('a line has time, level, scope, message and data', t => {
   t.mock.timers.enable({ apis: ['Date'], now: Date.UTC(2026, 0, 31, 9, 5, 7, 42) })
   const log = new Logger()
   const circle: Record<string, unknown> = {}
@@ -43,7 +43,7 @@ test('a line holds time, level, scope, message and data', t => {
   }
 })
 
-test('only records of the level are kept and numbered, the latest 2000 of them', t => {
+test('only records of the chosen level are kept and numbered, up to 2000', t => {
   t.mock.method(console, 'error', () => undefined)
   const log = new Logger()
   const { info, warn, error } = log.scope('ring')
@@ -65,7 +65,7 @@ test('only records of the level are kept and numbered, the latest 2000 of them',
   assert.equal(log.text().split('\n').length, 2000)
 })
 
-test('a failing listener disturbs neither the log nor the other listeners', () => {
+test('a failing listener affects neither the log nor the other listeners', () => {
   const log = new Logger()
   const heard: LogRecord[] = []
   const listen = (record: LogRecord) => heard.push(record)
@@ -84,7 +84,7 @@ test('a failing listener disturbs neither the log nor the other listeners', () =
   )
 })
 
-test('a log file of 2 MiB is put aside at the start, a smaller one continued', async t => {
+test('a log file of 2 MiB is renamed at the start, and a smaller one continued', async t => {
   const folder = await temporaryFolder(t)
   const path = join(folder, 'new', 'launcher.log')
   const limit = 2 * 1024 * 1024
@@ -108,7 +108,7 @@ test('a log file of 2 MiB is put aside at the start, a smaller one continued', a
   assert.match(await readFile(path, 'utf8'), /^\S+ INFO {2}\[file\] fresh\n$/)
 })
 
-test('without a usable file the log goes on in memory', async t => {
+test('without a usable file, the log continues in memory', async t => {
   const said = t.mock.method(console, 'error', () => undefined)
   const folder = await temporaryFolder(t)
   await writeFile(join(folder, 'file'), '')
@@ -135,7 +135,7 @@ test('the launcher outlives the terminal that started it', async () => {
   assert.deepEqual(await once(child, 'exit'), [7, null])
 })
 
-test('the last words before a sudden end are on file', async t => {
+test('the last lines before a sudden exit are in the file', async t => {
   const path = join(await temporaryFolder(t), 'launcher.log')
   const script = `
     import { logger } from '#app/main/util/logger.js'

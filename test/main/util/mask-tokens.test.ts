@@ -4,7 +4,7 @@ import { LineDecoder } from '#app/main/util/line-decoder.js'
 import { maskTokens } from '#app/main/util/mask-tokens.js'
 import { workTime } from '../../work-time.js'
 
-it('sign-in tokens are masked wherever games print them, and nothing else is', () => {
+it('sign-in tokens are masked in every form in which games print them, and nothing else is', () => {
   const cases: [string, string][] = [
     ['[main/INFO]: (Session ID is token:0123abcd:4567ef)', '[main/INFO]: (Session ID is [hidden])'],
     [
@@ -24,7 +24,7 @@ it('sign-in tokens are masked wherever games print them, and nothing else is', (
   assert.ok(workTime() - started < 3000, 'any player can fill a line of the chat with such words')
 })
 
-it('output that arrives in pieces comes out in whole lines and characters', () => {
+it('output that arrives in pieces is returned in whole lines and characters', () => {
   const bytes = Buffer.from('Grüße ❄️\r\nzwei\n\nrest')
   for (let size = 1; size <= bytes.length; size += 1) {
     const decoder = new LineDecoder()

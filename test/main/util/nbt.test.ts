@@ -8,7 +8,7 @@ const hex = (text: string): Buffer => Buffer.from(text.replaceAll(' ', ''), 'hex
 
 describe('the tag format of the game', () => {
   it('reads and writes every kind of value', () => {
-    // One member of each type, with the outermost values the type can hold.
+    // One member of each type, with the largest or smallest value that it allows.
     const bytes = hex(
       `0a 0000
       01 0001 61 ff   02 0001 62 8000   03 0001 63 7fffffff   04 0001 64 8000000000000000
@@ -37,7 +37,7 @@ describe('the tag format of the game', () => {
   })
 
   it('keeps emoji as the game writes them', () => {
-    // What Java's DataOutputStream.writeUTF makes of the name "é☃🐄" and a NUL.
+    // What Java's DataOutputStream.writeUTF writes for the name "é☃🐄" and a NUL.
     const text = 'c3a9 e29883 eda0bd edb084 c080'
     const bytes = hex(`0a 0000 08 0004 6e616d65 000d ${text} 00`)
     const document = nbt.parse(bytes)
@@ -45,7 +45,7 @@ describe('the tag format of the game', () => {
     assert.deepEqual(nbt.write(document), bytes)
   })
 
-  it('can add to a list that the game saved empty', () => {
+  it('allows adding to a list that the game has saved empty', () => {
     const document = nbt.parse(hex('0a 0000 09 0007 73657276657273 00 00000000 00'))
     const servers = document.root.value.get('servers')
     assert.ok(servers?.type === TAG.LIST)
@@ -81,7 +81,7 @@ describe('the tag format of the game', () => {
     it(`refuses ${what}`, () => assert.throws(() => nbt.parse(bytes), message))
   }
 
-  it('writes nothing that could not be read again', () => {
+  it("writes nothing that can't be read again", () => {
     const write = (tag: nbt.NbtTag) => () => nbt.write({ root: nbt.compound([['a', tag]]) })
     assert.doesNotThrow(write(nbt.string('é'.repeat(32_767))))
     assert.throws(write(nbt.string('é'.repeat(32_768))), /too long/)

@@ -10,12 +10,12 @@ describe('merging and comparing documents', () => {
     assert.deepEqual(base, { a: { x: 1, y: [1, 2] }, b: 1, c: 2 })
   })
 
-  it('gives an object no other prototype', () => {
+  it("never changes an object's prototype", () => {
     const merged = deepMerge<object>({}, JSON.parse('{"__proto__":{"admin":true},"a":1}'))
     assert.equal('admin' in merged, false)
   })
 
-  it('names a value that turned from an object into something else, not its members', () => {
+  it('lists a value that was an object before, and not its members', () => {
     assert.deepEqual(
       [...diffPaths({ a: { x: 1 }, b: [{ y: 1 }] }, { a: 5, b: [{ y: 1 }], c: null })],
       ['a', 'c'],

@@ -7,7 +7,7 @@ import { setImmediate as turn } from 'node:timers/promises'
 import { mapLimit, Semaphore, walk } from '#app/main/util/pool.js'
 import { unixOnly } from '../../unix-only.js'
 
-/** Work that notes how many calls ran at the same time at most. */
+/** Counts how many calls run at the same time. */
 function crowd() {
   const seen = { running: 0, most: 0 }
   return {
@@ -21,7 +21,7 @@ function crowd() {
   }
 }
 
-test('no more calls run at once than allowed, and never none', async () => {
+test('never more calls run at the same time than allowed, and always at least one', async () => {
   for (const [limit, most] of [
     [2, 2],
     [10, 5],
@@ -35,7 +35,7 @@ test('no more calls run at once than allowed, and never none', async () => {
   }
 })
 
-test('one failing item leaves the others their results in order', async () => {
+test('if one item fails, the others keep their results in order', async () => {
   const failure = new Error('second')
   const reports: number[][] = []
   const outcome = await mapLimit(
@@ -62,7 +62,7 @@ test('one failing item leaves the others their results in order', async () => {
   assert.deepEqual(await mapLimit([], 4, unused, unused), { results: [], errors: [], ok: true })
 })
 
-test('a semaphore serves first come, first served, also after a failure and with latecomers', async () => {
+test('a semaphore keeps the order of arrival, even after a failure', async () => {
   const places = new Semaphore(2)
   const { seen, visit } = crowd()
   const order: number[] = []
@@ -70,7 +70,7 @@ test('a semaphore serves first come, first served, also after a failure and with
     places.run(async () => {
       order.push(number)
       await visit()
-      // Comes at the very moment a place is handed on.
+      // A new call arrives at the very moment when a place is passed on.
       if (number === 0) late = enter(9)
       if (number === 1) throw new Error('one')
       return number
@@ -88,7 +88,7 @@ test('a semaphore serves first come, first served, also after a failure and with
   assert.equal(new Semaphore(-1).max, 1)
 })
 
-test('a walk lists files, but neither hidden folders nor links nor what lies too deep', {
+test('a walk lists files, but no hidden folders, links or files that are too deep', {
   skip: unixOnly('needs links'),
 }, async t => {
   const folder = await mkdtemp(join(tmpdir(), 'pelto-walk-'))

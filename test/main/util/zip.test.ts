@@ -10,14 +10,14 @@ import { workTime } from '../../work-time.js'
 
 const CENTRAL = Buffer.from('PK\x01\x02', 'latin1')
 const END = Buffer.from('PK\x05\x06', 'latin1')
-/** Compresses well, and is larger than the reader's smallest limit. */
+/** Text that compresses well, but is longer than the reader's smallest limit. */
 const CODE = 'class Hidden '.repeat(200)
 
 describe('ZIP archives', { skip: unixOnly('needs the program zip') }, () => {
   let folder: string
   let count = 0
 
-  /** An archive made by the system's own tool, with the entries in this order. */
+  /** Creates an archive with the system's own tool, with the entries in this order. */
   function zipOf(files: Record<string, string>, ...options: string[]): Buffer {
     const work = mkdtempSync(join(folder, 'make-'))
     for (const [name, text] of Object.entries(files)) {
@@ -35,14 +35,16 @@ describe('ZIP archives', { skip: unixOnly('needs the program zip') }, () => {
     return path
   }
 
-  /** Changes a copy; `central` and `end` are the places of the last directory entry and of the end record. */
+  /**
+   * Changes a copy. `central` and `end` are the positions of the last directory entry and of the end record.
+   */
   function changed(bytes: Buffer, change: (copy: Buffer, central: number, end: number) => void): Buffer {
     const copy = Buffer.from(bytes)
     change(copy, copy.lastIndexOf(CENTRAL), copy.lastIndexOf(END))
     return copy
   }
 
-  /** Gives entries another name of the same length. */
+  /** Renames entries to another name of the same length. */
   function renamed(bytes: Buffer, from: string, to: string): Buffer {
     assert.equal(from.length, to.length)
     return Buffer.from(bytes.toString('latin1').replaceAll(from, to), 'latin1')
@@ -87,7 +89,7 @@ describe('ZIP archives', { skip: unixOnly('needs the program zip') }, () => {
     archive.close()
   })
 
-  // Java was seen to run the class in each of these.
+  // In each of these cases, Java was seen to run the class.
   const disguises: [string, (plain: Buffer) => Buffer][] = [
     ['a byte in front', plain => Buffer.concat([Buffer.of(1), plain])],
     ['a count that is too low', plain => changed(plain, (copy, _, end) => copy.writeUInt16LE(1, end + 10))],
@@ -153,7 +155,7 @@ describe('ZIP archives', { skip: unixOnly('needs the program zip') }, () => {
     ['an unknown method', (copy, central) => copy.writeUInt16LE(12, central + 10), /method 12/],
   ]
   for (const [claim, lie, message] of lies) {
-    it(`fail clearly for an entry that claims ${claim}, and stay usable`, () => {
+    it(`report an entry that claims ${claim}, and stay usable`, () => {
       const archive = ZipArchive.open(saved(changed(zipOf({ good: 'good', bad: CODE }), lie)))
       assert.throws(() => archive.read('bad'), { name: 'ZipError', message })
       assert.equal(String(archive.read('good')), 'good')
@@ -161,7 +163,7 @@ describe('ZIP archives', { skip: unixOnly('needs the program zip') }, () => {
     })
   }
 
-  it('are listed at once, also when their names are endless', () => {
+  it('are listed quickly, even if their names are extremely long', () => {
     const name = `${'/'.repeat(60_000)}x/`
     const entry = Buffer.alloc(46 + name.length)
     CENTRAL.copy(entry)
@@ -180,7 +182,7 @@ describe('ZIP archives', { skip: unixOnly('needs the program zip') }, () => {
     assert.ok(took < 3000, `${took} ms`)
   })
 
-  it('give no entry that records a size above the limit, packed or unpacked', () => {
+  it('return no entry whose recorded size is above the limit, packed or unpacked', () => {
     const small = changed(zipOf({ a: CODE }, '-0'), (copy, central) => copy.writeUInt32LE(1, central + 24))
     for (const bytes of [zipOf({ a: CODE }), small]) {
       assert.throws(() => readZipEntry(saved(bytes), 'a', CODE.length - 1), /too large/)
@@ -188,7 +190,7 @@ describe('ZIP archives', { skip: unixOnly('needs the program zip') }, () => {
     assert.equal(readZipEntry(saved(zipOf({ a: CODE })), 'a', CODE.length)?.length, CODE.length)
   })
 
-  it('are unpacked inside their folder only', async () => {
+  it('are only unpacked inside their folder', async () => {
     const made = zipOf({ 'a/one.txt': '1', 'xx/evil.txt': 'evil', 'skip.me': '', 'two.txt': '2' })
     const out = join(folder, 'unpacked', 'out')
     const progress: unknown[] = []
@@ -205,7 +207,7 @@ describe('ZIP archives', { skip: unixOnly('needs the program zip') }, () => {
     assert.deepEqual(readdirSync(out).sort(), ['a', 'two.txt'])
   })
 
-  it('replace files that are there only when asked to', async () => {
+  it('replace existing files only on request', async () => {
     const out = mkdtempSync(join(folder, 'out-'))
     writeFileSync(join(out, 'a'), 'mine')
     const path = saved(zipOf({ a: 'new', b: 'new' }))
@@ -215,7 +217,7 @@ describe('ZIP archives', { skip: unixOnly('needs the program zip') }, () => {
     assert.equal(readFileSync(join(out, 'a'), 'utf8'), 'new')
   })
 
-  it('leave nothing half-written when unpacking fails', async () => {
+  it('leave no incomplete files if unpacking fails', async () => {
     const out = mkdtempSync(join(folder, 'out-'))
     await assert.rejects(extractZip(saved(zipOf({ a: CODE })), out, { maxTotalBytes: 100 }), ZipError)
     mkdirSync(join(out, 'a', 'inside'), { recursive: true })
@@ -223,14 +225,14 @@ describe('ZIP archives', { skip: unixOnly('needs the program zip') }, () => {
     assert.deepEqual(readdirSync(out), ['a'])
   })
 
-  it('have unsafe names sorted out', () => {
+  it('have their unsafe names recognised', () => {
     const unsafe = ['/etc/x', 'C:x', 'c:\\x', '../x', 'a/../../x', '..x', '..\\x', 'a.txt:hidden', 'a\0b']
     const safe = ['a/../x', './a', 'a/b', '', 'a..b']
     assert.deepEqual([...unsafe, ...safe].filter(isUnsafeEntry), unsafe)
   })
 })
 
-/** Only the directory, which is all that an archive needs to be opened. */
+/** Only a directory, which is enough to open an archive. */
 function millionEntries(): Buffer {
   const entry = Buffer.alloc(47, 0)
   CENTRAL.copy(entry)

@@ -66,10 +66,10 @@ afterEach(() => {
   microsoft.changeRedirect = undefined
   microsoft.codeLifetime = 900
   delete process.env.PELTO_MS_CLIENT_ID
-  assert.deepEqual(ledger.mistakes.splice(0), [], 'the real services would have understood everything')
+  assert.deepEqual(ledger.mistakes.splice(0), [], 'the real services would have accepted every request')
 })
 
-/** An account whose tokens have run out, as after a weekend. */
+/** An account whose tokens have expired, for example after a weekend. */
 function signedInBefore(player: Player, values: Partial<SignedInAccount> = {}): string {
   const clientId = process.env.PELTO_MS_CLIENT_ID ?? DIRECTORY_CLIENT
   const { id } = upsertAccount({
@@ -93,7 +93,7 @@ function signedInBefore(player: Player, values: Partial<SignedInAccount> = {}): 
   return id
 }
 
-/** Every connection fails at once while the work goes on. */
+/** Makes every connection fail immediately while `work` runs. */
 async function offline(work: () => Promise<void>): Promise<void> {
   world.setOnline(false)
   await work()
@@ -131,7 +131,7 @@ describe('in the window', { skip: findBrowser() ? false : 'no browser on this ma
     assert.doesNotMatch(JSON.stringify(events), new RegExp(ledger.secrets.join('|')))
   })
 
-  test('whatever goes wrong ends in a sentence, and nobody is signed in', async () => {
+  test('every failure is explained in a sentence, and nobody is signed in', async () => {
     const cases: [string, (flowId: string) => unknown, RegExp | undefined][] = [
       ['error', () => signIn.page.decline(), /declined at Microsoft/],
       [
@@ -166,14 +166,14 @@ describe('in the window', { skip: findBrowser() ? false : 'no browser on this ma
   })
 })
 
-test('a code signs in on another device, also with an application of the older kind', async () => {
+test('a player can sign in with a code on another device, even with an older kind of client id', async () => {
   for (const client of [DIRECTORY_CLIENT, LIVE_CLIENT]) {
     process.env.PELTO_MS_CLIENT_ID = client
     ledger.clockAheadMs = -17 * 60_000
     const start = await accounts.beginLogin({ mode: 'device' })
     assert(start.mode === 'device')
     assert.equal(start.intervalMs, 2000)
-    // Both answers mean that it is worth asking again, the second one later than before.
+    // Both answers mean that the launcher should ask again, after the second one at longer intervals.
     if (client === LIVE_CLIENT) microsoft.nextPolls = ['slow_down']
     const begun = Date.now()
     setTimeout(() => microsoft.enterCode(start.userCode, sam), 2500)
@@ -185,7 +185,7 @@ test('a code signs in on another device, also with an application of the older k
   }
 })
 
-test('a code that is declined, runs out or is given up signs nobody in', async () => {
+test('nobody is signed in if a code is declined, expires or is cancelled', async () => {
   const begin = async () => {
     const start = await accounts.beginLogin({ mode: 'device' })
     assert(start.mode === 'device')
@@ -199,7 +199,7 @@ test('a code that is declined, runs out or is given up signs nobody in', async (
   assert.equal((await endOf(declined.flowId)).status, 'declined')
   assert.equal((await endOf(cancelled.flowId)).status, 'cancelled')
   assert.equal((await endOf(short.flowId)).status, 'expired')
-  // The player changes their mind after Microsoft has said yes.
+  // The player cancels after Microsoft has agreed.
   microsoft.enterCode(late.userCode, sam)
   const stop = accounts.on(event => {
     if (event.type === 'login-flow' && event.status === 'finishing') accounts.cancelLogin(event.flowId)
@@ -210,7 +210,7 @@ test('a code that is declined, runs out or is given up signs nobody in', async (
   assert.deepEqual(accounts.list().accounts, [])
 })
 
-test('every refusal on the way says what to do', async () => {
+test('every refusal by a service says what to do', async () => {
   const cases: [Trouble, RegExp][] = [
     ['no-xbox-profile', /Create one at xbox\.com/],
     ['country', /country/],
@@ -232,7 +232,7 @@ test('every refusal on the way says what to do', async () => {
   }
 })
 
-test('a sign-in that is over is known as such until the next one, and a lost connection ends none', async () => {
+test("an expired sign-in stays marked until the next one, and a lost connection doesn't expire any", async () => {
   const needsSignIn = () => accounts.list().active?.needsSignIn
   const over = { code: 'E_ACCOUNT', message: /needs to sign in again/ }
   signedInBefore(alex)
@@ -246,7 +246,7 @@ test('a sign-in that is over is known as such until the next one, and a lost con
   assert.match(readFileSync(paths.files.accounts, 'utf8'), /"needsSignIn": true/)
   await offline(plays)
 
-  // The pasted session must not be given up for a token that Microsoft has refused.
+  // Microsoft has refused its own token, so the pasted session must be kept.
   const token = signIn.game.tokenFor(alex)
   await accounts.signInWithSession(token)
   assert.deepEqual([needsSignIn(), accounts.active()?.source], [false, 'session'])
@@ -265,7 +265,7 @@ test('a sign-in that is over is known as such until the next one, and a lost con
   assert.equal(accounts.active()?.name, sam.name, 'who signs in then wants to play')
 })
 
-test('a pasted session ends when its time is over, by the clock of the services', async () => {
+test('a pasted session expires by the clock of the services', async () => {
   await accounts.signInWithSession(signIn.game.tokenFor(alex))
   const left = (accounts.active()?.sessionEndsAt ?? 0) - Date.now()
   assert(Math.abs(left - 86_400_000) < 60_000)
@@ -279,7 +279,7 @@ test('a pasted session ends when its time is over, by the clock of the services'
   }
 })
 
-test('tokens are renewed before they end, and a lost connection signs nobody out', async () => {
+test('tokens are renewed before they expire, and a lost connection signs nobody out', async () => {
   signedInBefore(alex, { tokenExpiresAt: Date.now() + 4 * 60_000, lastLogin: Date.now() })
   signedInBefore(sam, { tokenExpiresAt: Date.now() + 6 * 60_000, lastLogin: Date.now() })
   const token = 'https://login.microsoftonline.com/consumers/oauth2/v2.0/token'
@@ -326,7 +326,7 @@ test('signing out leaves no secret of the account on the disk, not even in a dam
   assert(accounts.get(kept)?.refreshToken)
 })
 
-test('a game session is found in whatever surrounds it, and checked', async () => {
+test('a game session is found in a longer text, and checked', async () => {
   ledger.clockAheadMs = -10 * 60_000
   const token = signIn.game.tokenFor(alex)
   const forms = [
@@ -365,7 +365,7 @@ test('a game session is found in whatever surrounds it, and checked', async () =
   await assert.rejects(accounts.accessTokenFor(), /game session of ExamplePlayer has expired/)
 })
 
-test('a picture that was cleared away comes back', async () => {
+test('a deleted picture of a player is downloaded again', async () => {
   signedInBefore(alex)
   await accounts.refresh()
   const before = accounts.active()?.avatar
@@ -375,7 +375,7 @@ test('a picture that was cleared away comes back', async () => {
   assert.notEqual(accounts.active()?.avatar, before, 'the pages must not keep the missing one')
 })
 
-test('a new skin is worn at once, and a plain address is refused', async () => {
+test('a new skin shows immediately, and an unencrypted address is refused', async () => {
   signedInBefore(alex)
   await accounts.refresh()
   const worn = accounts.active()?.activeSkin?.url
@@ -387,7 +387,7 @@ test('a new skin is worn at once, and a plain address is refused', async () => {
   await assert.rejects(accounts.setSkin(alex.id, { url: 'https://skins.example/broken' }), /PNG/)
 })
 
-test('the page of Microsoft tells whether it accepts the address that ends a sign-in', () => {
+test("Microsoft's page shows whether it accepts a redirect address", () => {
   const cases: [string, string][] = [
     ['<h1>Sign in</h1><script>var e = "AADSTS50058"</script>', 'ok'],
     ['<p>We&nbsp;are unable to <b>complete</b> your\n request', 'error-page'],
@@ -400,7 +400,7 @@ test('the page of Microsoft tells whether it accepts the address that ends a sig
 })
 
 test('requests are signed as Xbox Live reads them', () => {
-  // A key and its signed bytes, worked out by hand.
+  // A key and the bytes that it signs, calculated by hand.
   const x = 'Mjg9G9qgpjGWCphCsltYbGmZtihLLeTU-lPxNf_9zR0'
   const y = 'jIlm30Jt9pd8hbc7k7sOYDil8lUM5ua29NelC0W4Hps'
   const d = 'eW1_Xx9qJ8fJp8j5N7z-rzCJt_KLhjZZaI9WT7l2VM4'

@@ -11,7 +11,7 @@ import * as settings from '#app/main/services/settings.js'
 import { saveAll } from '#app/main/services/store-file.js'
 
 const folder = mkdtempSync(join(tmpdir(), 'pelto-accounts-'))
-// The test must neither need nor fill the system's own storage.
+// The test must neither need nor change the system's own storage.
 SecureStore.register('os-protected', { available: () => false, encrypt: text => text, decrypt: text => text })
 settings.init(folder)
 accounts.init()
@@ -25,7 +25,7 @@ after(() => {
   rmSync(folder, { recursive: true })
 })
 
-test('the first account plays until another is chosen or it is removed', () => {
+test('the first account is active until another one is chosen or it is removed', () => {
   for (const id of ['a', 'b', 'c']) upsertAccount(signedIn(id))
   const events: string[] = []
   const off = accounts.on(({ type }) => events.push(type))
@@ -41,7 +41,7 @@ test('the first account plays until another is chosen or it is removed', () => {
   assert.throws(() => accounts.remove('a'), /no longer/)
 })
 
-test('signing in again keeps the place and the day of the first time', () => {
+test("signing in again keeps the account's place in the list and its date", () => {
   const { addedAt } = upsertAccount(signedIn('a'))
   upsertAccount(signedIn('b'))
   upsertAccount({ ...signedIn('a', { name: 'Renamed', refreshToken: null }) })
@@ -55,7 +55,7 @@ test('signing in again keeps the place and the day of the first time', () => {
   assert.equal(activeId, 'a')
 })
 
-test('an update that comes late does not bring a removed account back', () => {
+test("a late update doesn't bring back a removed account", () => {
   upsertAccount(signedIn('a'))
   assert.equal(updateAccount({ id: 'a', name: 'Renamed' })?.accessToken, 'game-token-a')
   accounts.remove('a')
@@ -63,7 +63,7 @@ test('an update that comes late does not bring a removed account back', () => {
   assert.equal(accounts.get('a'), null)
 })
 
-test('pages learn when an account needs a new token, and never the token', () => {
+test('pages are told when an account needs a new token, but never get the token', () => {
   const soon = Date.now() + 30_000
   const later = Date.now() + 90_000
   const cases: [Partial<SignedInAccount>, boolean][] = [

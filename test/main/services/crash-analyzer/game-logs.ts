@@ -1,9 +1,12 @@
-/** Writes logs as modded games do: long, chatty and full of names that have nothing to do with the crash. */
+/**
+ * Writes logs like those of real modded games: long, and full of names that have nothing to do with the
+ * crash.
+ */
 import type { SuspectMod } from '#app/main/services/crash-analyzer/suspects.js'
 
 const DAY_MS = 24 * 60 * 60 * 1000
 
-/** Many of these ids are also ordinary words, as with real mods. */
+/** Like those of real mods, many of these ids are also ordinary words. */
 export const MODS: readonly SuspectMod[] = [
   mod('fabric-api', 'Fabric API'),
   mod('create', 'Create'),
@@ -32,7 +35,7 @@ export function mod(modId: string, displayName: string, more: Partial<SuspectMod
   }
 }
 
-/** A game's whole log: its mods, an hour of play with harmless trouble, then `ending`. */
+/** The whole log of a game: its mods, an hour of play with harmless errors, then `ending`. */
 export function gameLog(ending: string): string {
   return [
     line('INFO', `Loading ${MODS.length} mods:`),
@@ -53,7 +56,7 @@ export function gameLog(ending: string): string {
   ].join('\n')
 }
 
-/** What the game writes into its folder for crash reports. */
+/** The content of one of the game's crash reports. */
 export function crashReport(description: string, trace: string, details = ''): string {
   return `---- Minecraft Crash Report ----
 // Everything is fine. Mostly.
@@ -86,7 +89,7 @@ export function line(level: string, text: string, thread = 'Render thread'): str
   return `[09:00:00] [${thread}/${level}]: ${text}`
 }
 
-/** An error with the places in the code that led to it, the game's own below them. */
+/** An error with the places in the code that led to it, followed by the game's own. */
 export function trace(error: string, places: readonly string[] = [], cause = ''): string {
   const frames = [
     'java.base/java.util.Objects.requireNonNull',

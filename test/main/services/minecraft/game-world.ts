@@ -9,10 +9,13 @@ import { startWorld, type World } from '../../../world/file-server.js'
 import type { GameOptions } from '../../../world/game-files.js'
 import { type GameServices, playGame } from '../../../world/game-services.js'
 
-/** A launcher with fresh folders and one instance, in a world that offers the game. Ends with the test file. */
+/**
+ * Creates a launcher with empty folders and one instance, in a world with game files. Everything ends with
+ * the test file.
+ */
 export async function startGameWorld(): Promise<{
   world: World
-  /** Empties everything on the launcher's side and offers the game anew; returns the id of the instance. */
+  /** Deletes the launcher's files and offers the game again. Returns the instance's id. */
   restart: (options?: GameOptions) => { id: string; game: GameServices }
 }> {
   const root = mkdtempSync(join(tmpdir(), 'pelto-game-'))
@@ -22,7 +25,7 @@ export async function startGameWorld(): Promise<{
     await world.close()
     instances.flush()
     settings.get().flush()
-    // Windows keeps the folder while something in it is on its way to the disk.
+    // Windows can't delete the folder while a file in it is still being written.
     rmSync(root, { recursive: true, maxRetries: 20, retryDelay: 50 })
   })
   return {
@@ -37,7 +40,7 @@ export async function startGameWorld(): Promise<{
   }
 }
 
-/** What this system calls a native library. */
+/** The file name of a native library on this system. */
 export function nativeFile(name: string): string {
   return process.platform === 'win32' ? `${name}.dll` : `lib${name}.so`
 }

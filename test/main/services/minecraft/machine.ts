@@ -1,4 +1,4 @@
-/** Runs `fn` as if the launcher had been started on another machine. */
+/** Runs `fn` as if the launcher were running on another system and processor. */
 export async function onMachine<T>(platform: string, arch: string, fn: () => T | Promise<T>): Promise<T> {
   const own = { platform: process.platform, arch: process.arch }
   pretend({ platform, arch })

@@ -1,9 +1,9 @@
 /**
- * Mods as their makers describe them, with what a player should read. The texts are made up; each way of writing
- * them is one that released mods have.
+ * Descriptions of mods as their makers write them, with what the player should see. The texts are made up,
+ * but each format was found in released mods.
  */
 export interface DescribedMod {
-  /** What is odd about it. */
+  /** What is special about it. */
   why: string
   files: Record<string, string>
   expected: {
@@ -25,7 +25,7 @@ const FORGE = 'META-INF/mods.toml'
 const NEOFORGE = 'META-INF/neoforge.mods.toml'
 const MANIFEST = 'META-INF/MANIFEST.MF'
 const PICTURE = 'picture'
-/** As the tools that build mods write them. */
+/** Placeholders as build tools write them. */
 const placeholder = (name: string) => `$\{${name}}`
 
 export const DESCRIBED_MODS: readonly DescribedMod[] = [

@@ -8,7 +8,10 @@ import * as mods from '#app/main/services/mods/index.js'
 import * as settings from '#app/main/services/settings.js'
 import { jar } from '../../../world/jar.js'
 
-/** A launcher with an own data folder, and an empty instance for each call. Ends with the test file. */
+/**
+ * Creates a launcher with its own data folder. Each call of `emptyInstance` adds an empty instance.
+ * Everything ends with the test file.
+ */
 export function startLibrary(): { root: string; emptyInstance: () => { id: string; dir: string } } {
   const root = mkdtempSync(join(tmpdir(), 'pelto-mods-'))
   settings.init(join(root, 'data'))
@@ -16,7 +19,7 @@ export function startLibrary(): { root: string; emptyInstance: () => { id: strin
   mods.init()
   after(async () => {
     mods.unwatchAll()
-    // Windows keeps the folder while the index is on its way to the disk.
+    // Windows can't delete the folder while the index is still being written.
     for (let triesLeft = 40; triesLeft > 0; triesLeft -= 1) {
       try {
         return rmSync(root, { recursive: true, force: true })

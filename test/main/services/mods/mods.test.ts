@@ -30,7 +30,7 @@ import { fabricMod, startLibrary } from './mods-folder.js'
 const { root, emptyInstance } = startLibrary()
 const WURST = jar({ 'fabric.mod.json': '{"id":"w","name":"W"}', 'net/wurstclient/W.class': '' })
 
-/** What the library tells while `run` works. */
+/** The events that the library emits while `run` works. */
 async function told(run: () => unknown): Promise<ModEvent[]> {
   const events: ModEvent[] = []
   const end = mods.on(event => events.push(event))
@@ -56,7 +56,7 @@ for (const { why, files, expected } of DESCRIBED_MODS) {
   })
 }
 
-test('descriptions made to hold the launcher up are read or refused quickly', () => {
+test('descriptions that are built to slow down the launcher are read or refused quickly', () => {
   const much = 1_000_000
   const worst = ['"', '/*', '"\\', ' ', '\n', '[', '{a:', "'", '#', '=', 'a.', 'a=[', '[[a]]\n', 'a="""'].map(
     part => Buffer.from(part.repeat(much / part.length)),
@@ -69,7 +69,7 @@ test('descriptions made to hold the launcher up are read or refused quickly', ()
   }
 })
 
-test('a jar is read again only when it has changed, also after it was switched and after a restart', async () => {
+test('a jar is read again only if it has changed, not after it was switched or after a restart', async () => {
   const { id, dir } = emptyInstance()
   const file = join(dir, 'a.jar')
   const time = new Date(2020, 1, 1)
@@ -80,7 +80,7 @@ test('a jar is read again only when it has changed, also after it was switched a
   const nameNow = async () => (await mods.list(id)).mods[0]?.displayName
   write('one', file)
   assert.equal(await nameNow(), 'one')
-  // Same size, same time: only a second reading could tell.
+  // Size and time are the same, so only reading it again would show the difference.
   write('two', file)
   assert.equal(await nameNow(), 'one')
   assert.equal(mods.setEnabled(id, 'a.jar', false).id, 'a.jar.disabled')
@@ -90,24 +90,24 @@ test('a jar is read again only when it has changed, also after it was switched a
   mods.init()
   assert.equal(await nameNow(), 'one')
 
-  // "Clear cache" takes the pictures away.
+  // "Clear cache" deletes the pictures.
   rmSync(paths.cache, { recursive: true })
   const icon = (await mods.list(id)).mods[0]?.icon?.replace('app://cache', paths.cache)
   assert.ok(icon && existsSync(icon))
   assert.equal(await nameNow(), 'two')
 })
 
-test('pictures that a killed launcher was writing are cleared away', () => {
+test('unfinished pictures of a killed launcher are deleted', () => {
   const folder = join(paths.cache, 'mod-icons')
   mkdirSync(folder, { recursive: true })
-  // No process has so high a number.
+  // No process has an id this high.
   const left = join(folder, '.0123456789abcdef.png.x1y2z3a4.4194305.tmp')
   writeFileSync(left, '')
   mods.init()
   assert.equal(existsSync(left), false)
 })
 
-test('files that are no mods, or none that the game could load, are listed with the reason', async () => {
+test("files that aren't mods, or can't be loaded, are listed with the reason", async () => {
   const { id, dir } = emptyInstance()
   writeFileSync(join(dir, 'text.jar'), 'just text')
   writeFileSync(join(dir, 'huge.jar'), '')
@@ -129,14 +129,14 @@ test('files that are no mods, or none that the game could load, are listed with 
   )
   assert.deepEqual([stats.count, stats.byLoader], [4, { unknown: 3, fabric: 1 }])
 
-  // Windows keeps a watched folder until nobody watches it.
+  // Windows can't delete a folder while it is being watched.
   mods.unwatch(id)
   rmSync(dir, { recursive: true })
   const gone = await mods.list(id)
   assert.deepEqual([gone.missing, gone.mods, gone.stats.count], [true, [], 0])
 })
 
-test("a file that can't be looked at keeps no other from being listed", {
+test("if a file can't be read, the others are still listed", {
   skip: process.platform === 'win32',
 }, async () => {
   const { id, dir } = emptyInstance()
@@ -152,7 +152,7 @@ test("a file that can't be looked at keeps no other from being listed", {
   )
 })
 
-test('a client that is not allowed is switched off wherever it is met, and stays off', async () => {
+test('a banned client is switched off wherever it is found, and stays off', async () => {
   const { id, dir } = emptyInstance()
   writeFileSync(join(dir, 'w.jar'), WURST)
   writeFileSync(join(dir, 'w.jar.disabled'), 'mine')
@@ -179,7 +179,7 @@ test('a client that is not allowed is switched off wherever it is met, and stays
   )
 })
 
-test('switching moves one file of the mods folder and never onto another', () => {
+test('switching renames only one file, and never overwrites another', () => {
   const { id, dir } = emptyInstance()
   const game = instances.gamePath(id)
   const before = readdirSync(game)
@@ -196,21 +196,21 @@ test('switching moves one file of the mods folder and never onto another', () =>
     [['a.jar', 'a.1.jar', 'a.jar.disabled'], 'a.jar.disabled', true, 'a.2.jar'],
     [['A b.JAR.DISABLED'], 'A b.JAR.DISABLED', true, 'A b.JAR'],
     [['a.jar'], '../../mods/a.jar', false, 'a.jar.disabled'],
-    // With the ending it would be longer than any disk allows.
+    // With the ending, the name would be too long for any disk.
     [[long], long, false, `${'😀'.repeat(60)}.jar.disabled`],
   ]
   for (const [files, asked, enabled, result] of cases) {
     for (const name of readdirSync(dir)) rmSync(join(dir, name))
     for (const name of files) writeFileSync(join(dir, name), name)
     assert.equal(mods.setEnabled(id, asked, enabled).id, result)
-    // Every file is still there with its content.
+    // Every file still exists with its content.
     const left = readdirSync(dir).map(name => readFileSync(join(dir, name), 'utf8'))
     assert.deepEqual(left.sort(), files.toSorted())
   }
   assert.throws(() => mods.setEnabled(id, 'none.jar', true), /no longer/)
 })
 
-test('mods that can not be switched all at once are named with the reason', t => {
+test("if some mods can't be switched, they are listed with the reason", t => {
   const { id, dir } = emptyInstance()
   writeFileSync(join(dir, 'a.jar'), '')
   writeFileSync(join(dir, 'b.jar.disabled'), '')
@@ -232,7 +232,7 @@ test('mods that can not be switched all at once are named with the reason', t =>
   assert.match(results[0]?.failed[0]?.reason ?? '', /can’t write to .*mods/)
 })
 
-test("the server network's own mods are counted and left alone", async () => {
+test('server mods are counted, but not changed', async () => {
   const { id, dir } = emptyInstance()
   const own = 'Pelto-Brand-1.0.0+mc1.21.jar'
   for (const name of [own, 'other.jar']) writeFileSync(join(dir, name), fabricMod('x'))
@@ -245,7 +245,7 @@ test("the server network's own mods are counted and left alone", async () => {
   assert.ok(existsSync(join(dir, own)))
 })
 
-test('a removed mod lies whole in the trash, beside others of the same name', async () => {
+test('a removed mod is kept in the trash, next to others with the same name', async () => {
   const name = `${'x'.repeat(251)}.jar`
   const removed = await Promise.all(
     ['one', 'two'].map(async content => {
@@ -263,7 +263,7 @@ test('a removed mod lies whole in the trash, beside others of the same name', as
   await assert.rejects(mods.remove(id, 'none.jar'), /no longer/)
 })
 
-test('one mod can be looked at closely', async () => {
+test('a single mod can be inspected', async () => {
   const { id, dir } = emptyInstance()
   const files = { 'a.mixins.json': '{}', 'com/a/B.class': '', 'com/a/c/D.class': '', 'META-INF/KEY.RSA': '' }
   writeFileSync(join(dir, 'a.jar'), fabricMod('a', {}, files))
@@ -275,10 +275,10 @@ test('one mod can be looked at closely', async () => {
   assert.deepEqual(topLevel, ['fabric.mod.json', 'a.mixins.json', 'com/a', 'META-INF/KEY.RSA'])
 })
 
-/** Not every system has files with a name that others refuse. */
+/** A character that is valid in file names here, but not on every system. */
 const ODD = process.platform === 'win32' ? '!' : '?'
 
-test('installing copies each jar once, gives another content another name, and says what failed', async () => {
+test('each jar is copied once, a different one with the same name gets another, and failures are listed', async () => {
   const { id, dir } = emptyInstance()
   const from = join(root, 'downloads')
   mkdirSync(from)
@@ -297,7 +297,7 @@ test('installing copies each jar once, gives another content another name, and s
         'a.jar': fabricMod('a'),
         '__MACOSX/._a.jar': 'x',
         '../up.jar': 'x',
-        // Known by its name alone.
+        // Recognised only by its name.
         'aristois.jar': fabricMod('a mod'),
       }),
     ),
@@ -338,14 +338,14 @@ test('installing copies each jar once, gives another content another name, and s
     result.failed.map(({ source, reason }) => [source, /\.$/.test(reason)]),
     ['text.jar', 'pack.mrpack', 'empty.zip', 'gone.jar', 'downloads'].map(name => [name, true]),
   )
-  // Nothing but whole jars under the names that were told.
+  // The folder contains only complete jars, under the reported names.
   assert.deepEqual(readdirSync(dir).sort(), installed.sort())
   assert.ok(readdirSync(dir).every(name => statSync(join(dir, name)).size > 100))
   assert.equal(progress.at(-1), 1)
   assert.deepEqual(existsSync(paths.temp) ? readdirSync(paths.temp) : [], [])
 })
 
-test('installs at the same time never write over each other, and bring the same jar once', async () => {
+test('simultaneous installs never overwrite each other, and add the same jar only once', async () => {
   const { id, dir } = emptyInstance()
   const sources = ['one', 'two', 'three', 'four', 'four'].map(name => {
     const folder = join(root, name)
@@ -359,8 +359,8 @@ test('installs at the same time never write over each other, and bring the same 
   assert.equal(readdirSync(dir).length, 4)
 })
 
-test('a mods folder is watched on after it was replaced, or taken away and put back', {
-  skip: unixOnly('Windows doesn’t tell of a folder that is renamed: the next look at the mods notices it'),
+test('a mods folder is still watched after it was replaced, or removed and restored', {
+  skip: unixOnly('Windows doesn’t report a renamed folder: the next listing notices it'),
 }, async () => {
   const { id, dir } = emptyInstance()
   mods.watch(id)
@@ -391,7 +391,7 @@ test('a mods folder is watched on after it was replaced, or taken away and put b
   await noticed('four.jar', () => renameSync(join(dir, 'three.jar'), join(dir, 'four.jar')))
 })
 
-test('a jar copied in by hand is noticed within a second, and never read before it is whole', async () => {
+test('a jar that is copied by hand is noticed within a second, and only read once it is complete', async () => {
   const { id, dir } = emptyInstance()
   mods.watch(id)
   mods.watch(id)
@@ -404,7 +404,7 @@ test('a jar copied in by hand is noticed within a second, and never read before 
     seen.push(mod?.error ?? mod?.displayName)
     if (mod?.displayName === 'Whole') noticed ||= performance.now()
   })
-  // Slower than the quiet time that the watcher waits for.
+  // Slower than the pause after which the watcher looks again.
   for (let at = 0; at < whole.length; at += 15_000) {
     writeFileSync(join(dir, 'slow.jar'), whole.subarray(at, at + 15_000), { flag: 'a' })
     if (at + 15_000 < whole.length) await sleep(600)
@@ -419,8 +419,8 @@ test('a jar copied in by hand is noticed within a second, and never read before 
   )
 })
 
-test('a folder that is no longer watched is let go', { skip: process.platform !== 'linux' }, () => {
-  // Each of them is a line here; whatever holds a folder keeps Windows from deleting it.
+test("a folder that is no longer watched isn't kept open", { skip: process.platform !== 'linux' }, () => {
+  // Each watched folder is a line in this file. On Windows, a watched folder can't be deleted.
   const watched = () =>
     readdirSync('/proc/self/fdinfo')
       .flatMap(name =>

@@ -2,7 +2,7 @@ import assert from 'node:assert/strict'
 import { test } from 'node:test'
 import { arrange, type Needing, requirementsOf, withDependents } from '#app/main/services/mods/needs.js'
 
-/** A mod of that name and id, with copies of other mods inside, as in `lib 2`. */
+/** A mod whose name is also its id, with copies of other mods inside, such as `lib 2`. */
 function mod(name: string, requires: string[] = [], ...copies: string[]): Needing {
   const inner = copies.map(copy => {
     const [id = '', version = ''] = copy.split(' ')
@@ -11,7 +11,7 @@ function mod(name: string, requires: string[] = [], ...copies: string[]): Needin
   return { name, ids: [name], requires, inner }
 }
 
-test('a mod needs what nothing else brings, and comes after it', () => {
+test("a mod needs only what it doesn't contain itself, and comes after it", () => {
   const cases: [why: string, mods: Needing[], needs: Record<string, string[]>][] = [
     [
       'in a file of its own',
@@ -38,7 +38,7 @@ test('a mod needs what nothing else brings, and comes after it', () => {
   }
 })
 
-test('a mod runs on for as long as one of those is left that bring what it needs', () => {
+test('a mod can run as long as one of the mods that meet its requirement is left', () => {
   const mods = [mod('a', ['lib']), mod('b', [], 'lib 1'), mod('c', [], 'lib 1'), mod('d', ['a'])]
   const requirements = requirementsOf(mods, new Set())
   assert.deepEqual([...withDependents(requirements, ['b'])], ['b'])

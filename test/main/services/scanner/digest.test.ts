@@ -31,7 +31,7 @@ describe('what the scanner reads from a jar', () => {
     return path
   }
 
-  /** True when the call hidden in the jar was seen. */
+  /** Whether the hidden call in the jar was found. */
   async function seesCall(path: string): Promise<boolean> {
     const { classes } = await digest(path)
     return classes.some(({ methods }) =>
@@ -41,7 +41,7 @@ describe('what the scanner reads from a jar', () => {
     )
   }
 
-  it('holds every class that Java would run from it, or the reading fails', async () => {
+  it('includes every class that Java would run, or the scan fails', async () => {
     const changed = (change: (copy: Buffer, end: number) => void): Buffer => {
       const copy = Buffer.from(plain)
       change(copy, copy.lastIndexOf(END))
@@ -70,7 +70,7 @@ describe('what the scanner reads from a jar', () => {
       const path = saved(bytes)
       const main = name.includes('name of a folder') ? 'app.Hiddn' : 'app.Hidden'
       const { stdout, stderr } = spawnSync('java', ['-cp', path, main], { encoding: 'utf8' })
-      // The renamed class is found and read by Java, which then notices that it bears another name.
+      // Java finds the renamed class, and then notices that its name is wrong.
       if (!stdout.includes('ran') && !stderr.includes('wrong name')) continue
       assert.ok(await seesCall(path).catch(() => true), name)
     }
@@ -100,7 +100,7 @@ describe('what the scanner reads from a jar', () => {
     }
   })
 
-  it('says openly what could not be read', async () => {
+  it('includes what could not be read', async () => {
     const cut = readFileSync(join(classes, 'app/Hidden.class')).subarray(0, 300)
     const broken = jarOf(compile(folder, { 'C.java': 'class C {}' }), { 'D.class': cut })
     const read = await digest(saved(broken))
@@ -108,20 +108,20 @@ describe('what the scanner reads from a jar', () => {
     assert.deepEqual(read.meta.unresolvedSample, ['D.class'])
     assert.equal(analyze(read).verdict.kind, 'inconclusive')
 
-    // The packed bytes of the text are damaged.
+    // The packed text in this archive is damaged.
     const damaged = jarOf(compile(folder, { 'E.java': 'class E {}' }), { 'long.txt': 'secret '.repeat(99) })
     const header = damaged.indexOf('long.txt')
     damaged.fill(0xff, header + 8, header + 20)
     assert.equal(analyze(await digest(saved(damaged))).verdict.kind, 'inconclusive')
 
-    // Larger than any text of a real mod.
+    // Larger than any text in a real mod.
     const endless = jarOf(compile(folder, { 'G.java': 'class G {}' }), {
       'endless.txt': Buffer.alloc(17e6, 'x '),
     })
     assert.equal(analyze(await digest(saved(endless))).verdict.kind, 'inconclusive')
   })
 
-  it('takes manifest values whole and libraries with their versions', async () => {
+  it('includes complete manifest values, and libraries with their versions', async () => {
     const long = `lib/${'a'.repeat(90)}.jar`
     const manifest = `Manifest-Version: 1.0\r\nClass-Path: ${long.slice(0, 58)}\r\n ${long.slice(58)}\r\n\r\nName: x\r\nMain-Class: y\r\n`
     const jar = jarOf(compile(folder, { 'F.java': 'class F {}' }), {
@@ -134,11 +134,11 @@ describe('what the scanner reads from a jar', () => {
     assert.deepEqual(read.manifest, { 'manifest-version': '1.0', 'class-path': long })
     const [core, api] = read.libraries
     assert.deepEqual([core?.version, core?.risky, api?.version, api?.risky], ['2.16.5', true, null, false])
-    // The end of a very long text is searched as well.
+    // The end of a very long text is searched, too.
     assert.ok(read.literals.some(text => text.endsWith('https://end.example')))
   })
 
-  it('comes to an end with every damaged archive', async () => {
+  it('ends for every damaged archive', async () => {
     let seed = 3
     const random = (below: number) => {
       seed = (Math.imul(seed, 1_103_515_245) + 12_345) >>> 0

@@ -1,9 +1,9 @@
-/** Classes and jars as Java's own tools make them. */
+/** Creates classes and jars with Java's own tools. */
 import { execFileSync } from 'node:child_process'
 import { mkdirSync, mkdtempSync, readdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { dirname, join } from 'node:path'
 
-/** Compiles classes, each named after its file, and returns the folder they are in. */
+/** Compiles classes, each named after its file, and returns their folder. */
 export function compile(folder: string, sources: Record<string, string>, ...options: string[]): string {
   const work = mkdtempSync(join(folder, 'classes-'))
   const files = Object.entries(sources).map(([name, text]) => {
@@ -17,7 +17,7 @@ export function compile(folder: string, sources: Record<string, string>, ...opti
   return classes
 }
 
-/** A jar of all that is in a folder. */
+/** Creates a jar from everything in a folder. */
 export function jarOf(classes: string, more: Record<string, string | Buffer> = {}): Buffer {
   for (const [name, content] of Object.entries(more)) {
     mkdirSync(dirname(join(classes, name)), { recursive: true })

@@ -41,7 +41,7 @@ function classWith(name: string, ...called: string[]): JarDigest['classes'][numb
 }
 
 describe('the risk of a mod', () => {
-  it('counts the strongest finding of a group in full and the others up to the cap', () => {
+  it('counts the strongest finding of a group fully, and the others up to the limit', () => {
     const { risk, breakdown } = groupFindings([
       finding('a', 'critical'),
       finding('b', 'critical'),
@@ -75,7 +75,7 @@ describe('the risk of a mod', () => {
     assert.equal(score({ findings: spread, families: [family] }).risk, 100)
   })
 
-  it('leads to the verdict, and never to a calm one for what was not fully read', () => {
+  it('decides the verdict, which is never harmless for a partly read file', () => {
     const of = (risk: number, meta = {}, families: NamedFamily[] = []) =>
       score({ findings: risk ? [{ ...finding('a', 'high'), points: risk }] : [], families, meta }).verdict
         .kind
@@ -92,7 +92,7 @@ describe('the risk of a mod', () => {
 })
 
 describe('the rules of the scanner', () => {
-  it('go on when one of them fails, which keeps the verdict open', () => {
+  it('continue if one of them fails, which leaves the verdict open', () => {
     const rules = [
       rule('broken', () => {
         throw new Error('no such thing')
@@ -113,7 +113,7 @@ describe('the rules of the scanner', () => {
     assert.equal(verdict.kind, 'inconclusive')
   })
 
-  it('see calls in the packages of well-known libraries, for less weight', () => {
+  it('also find calls in the packages of well-known libraries, but for fewer points', () => {
     const starts = rule('starts', ({ calls }) =>
       calls({ ownerRe: /^java\/lang\/Runtime$/ }).map(({ name }) => name),
     )
@@ -124,7 +124,7 @@ describe('the rules of the scanner', () => {
     assert.match(firedIn('io/netty/Updater')?.detail ?? '', /library/)
   })
 
-  it('name a kind of malware when each of its requirements is met', () => {
+  it('name a kind of malware if all of its requirements are met', () => {
     const kind = (requires: string[][], confidenceFloor?: 'high'): MalwareFamily => ({
       ...{ id: 'k', label: 'K', severity: 'high', blurb: '', requires },
       ...(confidenceFloor ? { confidenceFloor } : {}),
@@ -137,7 +137,7 @@ describe('the rules of the scanner', () => {
     assert.deepEqual([found?.because, found?.confidence, found?.evidence], [['a', 'b'], 'low', ['a', 'b']])
   })
 
-  it('are all there for the kinds of malware that ask for them', () => {
+  it('exist for every requirement of the kinds of malware', () => {
     const ids = ALL_RULES.map(({ id }) => id)
     assert.equal(new Set(ids).size, ids.length)
     const asked = FAMILIES.flatMap(({ requires }) => requires.flat())

@@ -18,7 +18,7 @@ describe('the verdict of the scanner', () => {
     return analyze(await digest(path))
   }
 
-  it('warns of every kind of attack, and is never calm about a disguised one', async () => {
+  it('warns of every kind of attack, and never calls a disguised one harmless', async () => {
     for (const { name, disguise, jar } of disguisedSamples(folder)) {
       const { risk, band, verdict, families } = await judged(jar)
       const label = `${name}, ${disguise}: ${risk}`
@@ -29,7 +29,7 @@ describe('the verdict of the scanner', () => {
     }
   })
 
-  it('does not accuse mods that do similar things for good reasons', async () => {
+  it("doesn't accuse mods that do similar things for good reasons", async () => {
     for (const { name, jar } of honestMods(folder)) {
       const { risk, families, findings } = await judged(jar)
       const strongest = findings.slice(0, 4).map(({ id, points }) => `${id} ${points}`)

@@ -7,28 +7,31 @@ import { classFilesIn, compile } from './java-tools.js'
 type Files = Record<string, string | Buffer>
 
 interface Sample {
-  /** Statements of the mod's one method. A text stands in `«»`, however it is written in the end. */
+  /**
+   * The code of the mod's only method. Texts are written in `«»`, because each form writes them in its own
+   * way.
+   */
   code: string
-  /** The calls that matter, for the form that makes them by name. */
+  /** The calls that the form may make by name. */
   calls: string[]
   hidesJar?: boolean
 }
 
 interface HonestMod {
-  /** As above, and stands in a single class, which is more suspicious than several. */
+  /** Like `code`, but in a single class, which is more suspicious than several. */
   code: string
   files?: Files
   write?: Disguise['write']
 }
 
 interface Disguise {
-  /** Java code that gives the text. */
+  /** Writes the Java code for a text. */
   write?: (text: string) => string
-  /** No class or method stands in the code, only their names. */
+  /** The code only contains the names of classes and methods. */
   callsByName?: boolean
-  /** Where its classes lie. */
+  /** The package of its classes. */
   home?: string
-  /** Changes the finished jar, which Java reads as before. */
+  /** Changes the finished jar in a way that Java ignores. */
   change?: (jar: Buffer) => Buffer
 }
 
@@ -53,8 +56,8 @@ const locked = (text: string): string => {
 }
 
 /**
- * Look like attacks from outside and do nothing: each carries the marks of one kind, never passes on what it looks
- * at, and talks to nobody but this computer.
+ * Samples that look like attacks but do nothing: each has the signs of one kind, never sends what it reads,
+ * and only contacts this computer.
  */
 const SAMPLES: Record<string, Sample> = {
   'a session key that is sent': { code: `${KEY}${POST}`, calls: [KEY_CALL, ...POST_CALLS] },
@@ -151,7 +154,7 @@ const DISGUISES: Record<string, Disguise> = {
   },
 }
 
-/** What well-known kinds of mods do that a thief does as well. */
+/** Well-known kinds of mods that do the same things as malware, for good reasons. */
 const HONEST_MODS: Record<string, HonestMod> = {
   'one that replaces itself with its new version': {
     code: `
@@ -282,7 +285,7 @@ const LOCK = `class Lock {
   }
 }`
 
-/** Stand in for classes that are not in the mods. */
+/** Replacements for classes that aren't in the mods. */
 const GAME = {
   'net/minecraft/class_320.java':
     'package net.minecraft; public class class_320 { public String method_1674() { return ""; } }',
@@ -295,7 +298,7 @@ export interface MadeMod {
   jar: Buffer
 }
 
-/** Every sample in every disguise, the open one first. */
+/** Every sample in every disguise, beginning with the undisguised one. */
 export function disguisedSamples(folder: string): (MadeMod & { disguise: string })[] {
   const part = classFilesIn(compile(folder, { 'Part.java': 'class Part {}' })).map(file => readFileSync(file))
   const picture = buildStoredZip({ 'Part.class': part[0] ?? '' })
@@ -321,7 +324,7 @@ export function honestMods(folder: string): MadeMod[] {
 
 type Plan = Sample & Disguise & { files?: Files }
 
-/** Compiles all at once, since the compiler takes longer to start than to compile. */
+/** Compiles everything together, because the compiler takes longer to start than to compile. */
 function modsOf<T extends Plan>(folder: string, forms: readonly T[]): (T & { jar: Buffer })[] {
   const mods = forms.map((form, place) => ({ ...form, home: `${form.home ?? 'pretty'}/f${place}` }))
   const sources = mods.map(mod => [`${mod.home}/Mod.java`, sourceOf(mod)])

@@ -27,7 +27,7 @@ const dest = join(folder, 'file')
 
 const textOf = async (url: string) => (await request(url, { timeout: 2000, retries: 0 })).text()
 
-test('large files arrive whole over a secure connection, several at a time', async () => {
+test('several large files are downloaded completely at the same time over secure connections', async () => {
   const files = [1, 4, 30].map(megabytes => randomBytes(megabytes * 1_000_000))
   const work = [...files, ...files].map(async (body, index) => {
     const url = `https://files.example/${index}`
@@ -38,7 +38,7 @@ test('large files arrive whole over a secure connection, several at a time', asy
   await Promise.all(work)
 })
 
-test('a server whose certificate nobody vouches for gets no request', async () => {
+test('a server with an untrusted certificate gets no request', async () => {
   const stranger = await startWorld({ isTrusted: false })
   stranger.route('https://stranger.example/', { body: 'hello' })
   await assert.rejects(request('https://stranger.example/'), /blocking the secure connection/)
@@ -46,7 +46,7 @@ test('a server whose certificate nobody vouches for gets no request', async () =
   await stranger.close()
 })
 
-test('a download waits for a network that goes meanwhile', async () => {
+test('a download waits if the network goes down', async () => {
   const body = randomBytes(3_000_000)
   world.route('https://files.example/slow', { body, pace: { bytes: 200_000, everyMs: 20 } })
   let isGone = false
@@ -63,7 +63,7 @@ test('a download waits for a network that goes meanwhile', async () => {
   assert.deepEqual([bytes, isGone], [body.length, true])
 })
 
-test('what a network answers in place of the server is not taken for the server’s answer', async () => {
+test("a reply from the network itself isn't taken for the server’s", async () => {
   const portal = 'https://portal.example/login'
   world.route('https://api.example/mod', { status: 302, headers: { location: portal } })
   for (const status of [200, 404]) {
@@ -82,7 +82,7 @@ test('what a network answers in place of the server is not taken for the server�
   }
 })
 
-test('connections that died with a sleep or another network are not used again', async () => {
+test("connections that died during sleep or on another network aren't used again", async () => {
   const url = 'https://files.example/now'
   world.route(url, { body: 'now' })
   const line = await world.addLine()
@@ -96,7 +96,7 @@ test('connections that died with a sleep or another network are not used again',
   assert.deepEqual([await lost, await textOf(url)], ['now', 'now'])
 })
 
-test('files that share a connection all arrive, though something on the way answers one request at a time', async t => {
+test('all files on a shared connection arrive, even if a proxy answers only one request at a time', async t => {
   const careless = createPlainServer(socket => {
     socket.on('error', () => undefined)
     socket.on('data', data => {
@@ -119,7 +119,7 @@ test('files that share a connection all arrive, though something on the way answ
   assert.deepEqual(answers, ['/0', 'none', '/2', 'none', '/4', '/5', '/6', '/7'])
 })
 
-test('a proxy is used where the computer asks for one', async t => {
+test('a proxy is used if the computer is set up for one', async t => {
   const asked: unknown[] = []
   const sockets: Socket[] = []
   const proxy = createServer().on('connect', ({ url, headers }, near: Socket) => {

@@ -6,7 +6,7 @@ import { startGameWorld } from '../game-world.js'
 
 const { world, restart } = await startGameWorld()
 
-test('a game arrives whole although the line is slow, breaks again and again, and falls silent', async () => {
+test('a game is installed completely over a connection that is slow, breaks repeatedly and hangs', async () => {
   const { id } = restart({ versions: ['26.2'], assets: 300 })
   const line = await world.addLine()
   line.delayMs = 20

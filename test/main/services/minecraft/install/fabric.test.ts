@@ -26,7 +26,7 @@ function instance(id: string): InstanceView {
   return found
 }
 
-test('an instance gets the newest stable loader with the API mod, and then needs neither again', async () => {
+test('an instance gets the newest stable loader and the API mod only once', async () => {
   const { id } = restart({ versions: ['1.20.4'] })
   instances.update(id, { version: '1.20.4' })
   assert.equal(fabric.plan(instance(id)).needed, true)
@@ -67,7 +67,7 @@ test('an instance gets the newest stable loader with the API mod, and then needs
   assert.equal(world.requests.length, 0)
 })
 
-test('the API mod changes with the game version, and the old one stays until the new one is there', async () => {
+test('the API mod changes with the game version, and the old one stays until the new one is installed', async () => {
   const { id, game } = restart({ versions: ['1.21.11', '1.20.4'] })
   await fabric.installFabric(id, { gameVersion: '1.20.4' })
   const mods = instances.modsPath(id)
@@ -94,7 +94,7 @@ test('the API mod changes with the game version, and the old one stays until the
   assert.equal(readdirSync(join(paths.backups, 'mods/fabric-api')).length, 1)
 })
 
-test('the API mod that was switched off with all others is switched on again, not fetched a second time', async () => {
+test('if the API mod was switched off with all others, it is switched back on and not downloaded again', async () => {
   const { id } = restart({ versions: ['1.20.4'] })
   await fabric.installFabric(id, { gameVersion: '1.20.4' })
   const before = readdirSync(instances.modsPath(id))
@@ -104,7 +104,7 @@ test('the API mod that was switched off with all others is switched on again, no
   assert.deepEqual([readdirSync(instances.modsPath(id)), world.requests.length], [before, 0])
 })
 
-test('the API mod comes from its makers where the player wants that', async () => {
+test('the API mod is downloaded from its makers if the player has chosen that', async () => {
   const { id, game } = restart({ versions: ['1.20.4'] })
   const [{ files }] = JSON.parse(String(game.fabric.get(new URL(`${CATALOGUE}?game_versions=["1.20.4"]`))))
   const makers = `${MAKERS}0.140.2%2B1.20.4/fabric-api-0.140.2%2B1.20.4.jar`
@@ -115,7 +115,7 @@ test('the API mod comes from its makers where the player wants that', async () =
   assert.deepEqual([world.count(makers), world.count(files[0].url)], [1, 0])
 })
 
-test('without a build for the game version the old API mod goes, but not on the word of a broken answer', async () => {
+test('the old API mod is removed if there is none for the game version, but not after a broken reply', async () => {
   const { id, game } = restart({ versions: ['1.20.4'] })
   await fabric.installFabric(id, { gameVersion: '1.20.4' })
   world.route(CATALOGUE, { body: { error: 'maintenance' } })
@@ -130,7 +130,7 @@ test('without a build for the game version the old API mod goes, but not on the 
   assert.equal(instance(id).loader?.apiFile, null)
 })
 
-test('a loader that can not be had leaves the earlier one in place', async () => {
+test("if a loader can't be downloaded, the old one stays", async () => {
   const { id } = restart({ versions: ['1.20.4', '1.8.9'] })
   await fabric.installFabric(id, { gameVersion: '1.20.4', loaderVersion: '0.18.4' })
   const before = instance(id).loader
@@ -150,7 +150,7 @@ test('a loader that can not be had leaves the earlier one in place', async () =>
   assert.deepEqual(instance(id).loader, before)
 })
 
-test('a loader that arrives after another game version was chosen does not bring the old one back', async () => {
+test("if another game version was chosen meanwhile, a late loader doesn't bring back the old one", async () => {
   const { id } = restart({ versions: ['1.20.4', '1.21.11'] })
   instances.update(id, { version: '1.21.11' })
   const installed = fabric.installFabric(id)
@@ -159,7 +159,7 @@ test('a loader that arrives after another game version was chosen does not bring
   assert.equal(fabric.effectiveVersion(instance(id)), '1.20.4')
 })
 
-test('the list of loaders is asked for once, and a version name with odd characters can be started', async () => {
+test('the list of loaders is requested once, and a version with odd characters in its name can start', async () => {
   const { id, game } = restart({ versions: ['1.20.4'] })
   game.fabric.loaders = [{ version: '0.4.8+build.159', stable: false }]
   const list = await fabric.loaderVersions('1.20.4', { force: true })
@@ -171,7 +171,7 @@ test('the list of loaders is asked for once, and a version name with odd charact
   assert.equal((await resolveVersion(profile, { localDirs: versionSearchDirs(id) })).chain.length, 2)
 })
 
-test('another mod loader is left alone', () => {
+test("another mod loader isn't touched", () => {
   const { id } = restart()
   const loader = { type: 'Fabric', version: '1', gameVersion: '1.20.4', profile: 'own', at: 1 }
   instances.update(id, { loader })

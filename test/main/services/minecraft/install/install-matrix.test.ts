@@ -19,7 +19,10 @@ import { onMachine } from '../machine.js'
 
 const { restart, world } = await startGameWorld()
 
-/** The graphics library's version on macOS and elsewhere, and the ending of its natives for each machine. */
+/**
+ * Which version of the graphics library is needed on macOS and elsewhere, and how its natives for each system
+ * end.
+ */
 interface Expected {
   mac: string
   others: string
@@ -50,7 +53,7 @@ const MACHINES = [
 
 for (const [version, { mac, others, natives }] of CASES) {
   for (const loader of ['alone', 'with Fabric']) {
-    test(`${version} ${loader} is complete here and planned right for every system`, async () => {
+    test(`${version} ${loader} is installed completely here, and planned correctly for every system`, async () => {
       const { id } = restart({ versions: [version] })
       instances.update(id, { version })
       if (loader === 'with Fabric') await installFabric(id)
@@ -99,7 +102,7 @@ test('on Apple silicon a version gets a Java for the processor of its native lib
   skip: unixOnly('its Java is a shell script'),
 }, async () => {
   const { id, game } = restart({ versions: ['1.21.11', '1.16.5'] })
-  // As the versions from 1.17.1 to 1.18.2 are.
+  // Like the versions from 1.17.1 to 1.18.2.
   game.publish('1.16.5', { javaVersion: { component: 'java-runtime-gamma', majorVersion: 17 } })
   playJava(world)
   const other = join(paths.temp, 'java')

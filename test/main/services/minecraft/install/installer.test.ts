@@ -67,7 +67,7 @@ test('a version is installed once; the second time no request is sent and nothin
   assert.equal(statSync(native).mtimeMs, before)
 })
 
-test('only a file that was written to is read again, and that whatever its size and date', async () => {
+test("a changed file is checked again even if its size and date are the same, and all others aren't", async () => {
   const { id } = restart({ versions: ['1.20.4'] })
   await installed(id, '1.20.4')
   const jar = join(paths.versions, '1.20.4/1.20.4.jar')
@@ -80,7 +80,7 @@ test('only a file that was written to is read again, and that whatever its size 
   assert.deepEqual(readFileSync(jar), whole)
 })
 
-test('a game that was installed with a mod loader starts without a connection when it is played alone', async () => {
+test('a game that was installed with a mod loader can also start without it and offline', async () => {
   const { id } = restart({ versions: ['1.20.4'] })
   const { profile } = await installFabric(id, { gameVersion: '1.20.4' })
   await installed(id, profile)
@@ -89,7 +89,7 @@ test('a game that was installed with a mod loader starts without a connection wh
   assert.equal(world.requests.length, 0)
 })
 
-test('a change of version replaces the native libraries, and a lost one comes back', async () => {
+test('a new version replaces the native libraries, and a missing one is restored', async () => {
   const { id } = restart({ versions: ['1.21.11', '1.20.4', '1.8.9'] })
   const library = join(paths.instanceNatives(id), nativeFile('lwjgl'))
   await installed(id, '1.8.9')
@@ -102,7 +102,7 @@ test('a change of version replaces the native libraries, and a lost one comes ba
   ])
   assert.match(readFileSync(library, 'utf8'), /3\.3\.2/)
 
-  // The same names from a newer build of the library.
+  // A newer build of the library has files with the same names.
   await installed(id, '1.21.11')
   assert.match(readFileSync(library, 'utf8'), /3\.3\.3/)
   writeFileSync(library, '')
@@ -110,7 +110,7 @@ test('a change of version replaces the native libraries, and a lost one comes ba
   assert.match(readFileSync(library, 'utf8'), /3\.3\.3/)
 })
 
-test('versions that look their assets up by name find them there', async () => {
+test('old versions find their assets by name', async () => {
   const { id } = restart({ versions: ['1.6.4', 'b1.7.3'] })
   const sound = 'minecraft/sounds/group1/sound1.ogg'
   assert.equal((await installed(id, '1.6.4')).legacyAssets, 12)
@@ -120,7 +120,7 @@ test('versions that look their assets up by name find them there', async () => {
   assert.equal((await installed(id, 'b1.7.3')).legacyAssets, 0)
 })
 
-test('a repair renews whatever is damaged, also what was unpacked or copied', async () => {
+test('a repair replaces all damaged files, even unpacked and copied ones', async () => {
   const { id } = restart({ versions: ['1.6.4'] })
   await installed(id, '1.6.4')
   const damaged = [
@@ -137,7 +137,7 @@ test('a repair renews whatever is damaged, also what was unpacked or copied', as
   )
 })
 
-test('a missing library is reported and keeps the version from counting as installed', async () => {
+test("a missing library is reported, and the version doesn't count as installed", async () => {
   const { id, game } = restart({ versions: ['1.20.4'] })
   const broken = [...game.files.addresses()].find(address => address.endsWith('part-2-1.1204.jar')) ?? ''
   const logging = [...game.files.addresses()].find(address => address.endsWith('client-1.12.xml')) ?? ''
@@ -152,7 +152,7 @@ test('a missing library is reported and keeps the version from counting as insta
   assert.equal(await isInstalled(id, '1.20.4'), true)
 })
 
-test('an asset list that was damaged or published anew is fetched again', async () => {
+test('a list of assets is downloaded again if it is damaged or was updated', async () => {
   const { id } = restart({ versions: ['1.20.4'] })
   await installed(id, '1.20.4')
   const index = join(paths.assets, 'indexes/12.json')
@@ -162,7 +162,7 @@ test('an asset list that was damaged or published anew is fetched again', async 
   assert.equal(readFileSync(index, 'utf8'), good)
 })
 
-test('an asset or a native library can not be written outside its folder', async () => {
+test("assets and native libraries can't be written outside their folders", async () => {
   const { id, game } = restart({ versions: ['1.6.4'] })
   const { url } = game.files.documentOf('1.6.4')
   const document = JSON.parse(String(game.files.get(url)))
@@ -185,7 +185,7 @@ test('an asset or a native library can not be written outside its folder', async
   )
 })
 
-test('a cancelled install leaves the earlier version as it was', async () => {
+test("a cancelled install doesn't change the old version", async () => {
   const { id } = restart({ versions: ['1.20.4', '1.8.9'], assets: 200 })
   await installed(id, '1.8.9')
   const before = nativesOf(id)
@@ -202,7 +202,7 @@ test('a cancelled install leaves the earlier version as it was', async () => {
   assert.equal(await isInstalled(id, '1.20.4'), true)
 })
 
-test('files whose writing was cut off are fetched again, whatever is checked', async () => {
+test('incomplete files are downloaded again, even without checksums', async () => {
   const { id } = restart({ versions: ['1.20.4'], assets: 400 })
   await installed(id, '1.20.4')
   const files = readdirSync(dirname(paths.assets), { recursive: true, encoding: 'utf8' })
@@ -224,7 +224,7 @@ test('files whose writing was cut off are fetched again, whatever is checked', a
   }
 })
 
-test('an install that is killed at any moment is completed by the next one', async () => {
+test('if an install is killed at any moment, the next one completes it', async () => {
   const { id } = restart({ versions: ['1.20.4', '1.8.9'], assets: 400 })
   await installed(id, '1.8.9')
   const data = dirname(paths.assets)
@@ -248,7 +248,7 @@ test('an install that is killed at any moment is completed by the next one', asy
     const killed = process.platform === 'win32' ? [1, null] : [null, 'SIGKILL']
     assert.deepEqual(await once(child, 'exit'), killed, moment)
     assert.equal(await isInstalled(id, '1.20.4'), false)
-    // The earlier version must not trust what the killed install left in the shared folder of natives.
+    // The old version must not use files that the killed install has left in the natives folder.
     await installed(id, '1.8.9')
     assert.match(readFileSync(join(paths.instanceNatives(id), nativeFile('lwjgl')), 'utf8'), /2\.9\.4/)
   }

@@ -25,7 +25,7 @@ after(async () => {
   rmSync(root, { recursive: true })
 })
 
-/** Puts a document where the launcher looks before it asks the network. */
+/** Saves a document where the launcher looks for it before downloading. */
 function store(id: string, document: object): { localDirs: string[] } {
   const path = manifest.documentPath(paths.versions, id)
   mkdirSync(dirname(path), { recursive: true })
@@ -33,7 +33,7 @@ function store(id: string, document: object): { localDirs: string[] } {
   return { localDirs: [paths.versions] }
 }
 
-test('the list of versions is asked for every five minutes at most, and sent again only when it changed', async () => {
+test('the list of versions is requested every five minutes at most, and downloaded only if it has changed', async () => {
   const first = await manifest.listVersions()
   assert.deepEqual(
     first.versions.map(({ id, type, latestKind }) => [id, type, latestKind]),
@@ -58,7 +58,7 @@ test('the list of versions is asked for every five minutes at most, and sent aga
   assert.equal(world.count(MANIFEST_URL), 3)
 })
 
-test('without a usable answer the last list of versions stays in use', async () => {
+test('without a usable reply, the last list of versions is used', async () => {
   const answers = [{ status: 404 }, { body: '<html>Sign in to the hotel network</html>' }, { body: {} }]
   for (const answer of answers) {
     world.route(MANIFEST_URL, answer)
@@ -78,13 +78,13 @@ test('without a usable answer the last list of versions stays in use', async () 
   assert.equal(world.requests.length, asked)
 })
 
-test('a lost copy of the list is fetched whole, although the game maker says that nothing changed', async () => {
+test("if the stored list is lost, it is downloaded again, even though it hasn't changed", async () => {
   await manifest.getManifest()
   writeFileSync(join(paths.meta, 'version_manifest.json'), '{"versions": [')
   assert.equal((await manifest.getManifest(true)).versions.length, 4)
 })
 
-test('versions are found by a part of their name or by a pattern', async () => {
+test('versions are found by part of their name or by a regular expression', async () => {
   const ids = async (query: string) => (await manifest.searchVersions(query)).versions.map(({ id }) => id)
   assert.deepEqual(await ids(' B1 '), ['b1.7.3'])
   assert.deepEqual(await ids('^1\\.\\d+\\.'), ['1.20.4', '1.8.9'])
@@ -92,7 +92,7 @@ test('versions are found by a part of their name or by a pattern', async () => {
   await assert.rejects(manifest.searchVersions('^('), SyntaxError)
 })
 
-test('a damaged version document is refused and leaves nothing behind', async () => {
+test('a damaged version document is refused and not saved', async () => {
   const { url } = game.files.documentOf('1.20.4')
   world.route(url, { body: { id: '1.20.4', mainClass: 'evil.Main' } })
   await assert.rejects(manifest.getVersionJson('1.20.4'), /1\.20\.4 is damaged/)
@@ -103,7 +103,7 @@ test('a damaged version document is refused and leaves nothing behind', async ()
   assert.equal(world.count(url), 2)
 })
 
-test('a version document that the game maker replaced is fetched again, and the old one serves until then', async () => {
+test('an updated version document is downloaded again, and the old one is used until then', async () => {
   await manifest.getVersionJson('1.20.4')
   const { url } = game.publish('1.20.4', { mainClass: 'patched.Main' })
   await manifest.getManifest(true)
@@ -113,7 +113,7 @@ test('a version document that the game maker replaced is fetched again, and the 
   assert.equal((await manifest.getVersionJson('1.20.4')).mainClass, 'patched.Main')
 })
 
-test('names of versions may hold blanks, but never lead out of a folder', async () => {
+test("names of versions may contain spaces, but can't lead out of a folder", async () => {
   const id = '1.14 Pre-Release 5'
   const address = 'https://piston-meta.mojang.com/v1/packages/ab/pre.json'
   world.route(MANIFEST_URL, { body: { versions: [{ id, url: address }] } })
@@ -127,7 +127,7 @@ test('names of versions may hold blanks, but never lead out of a folder', async 
   await assert.rejects(manifest.getVersionJson('1.99'), /"1\.99" is not a known version/)
 })
 
-test('a version may build on seven others, and a circle ends in an error', async () => {
+test('a version may be based on seven others, and a circle causes an error', async () => {
   const options = store('link0', { mainClass: 'root.Main' })
   for (let link = 1; link <= 8; link += 1) store(`link${link}`, { inheritsFrom: `link${link - 1}` })
   const { chain, mainClass } = await manifest.resolveVersion('link7', options)
@@ -142,7 +142,7 @@ test('a version may build on seven others, and a circle ends in an error', async
   assert.deepEqual((await manifest.resolveVersion('itself', options)).chain, ['itself'])
 })
 
-test('a loader replaces the libraries it brings, while one document may list a library twice', async () => {
+test("a loader's libraries replace the game's, but one document may list a library twice", async () => {
   const mac = [{ action: 'allow', os: { name: 'osx' } }]
   store('base', {
     libraries: [
@@ -175,7 +175,7 @@ test('a loader replaces the libraries it brings, while one document may list a l
   )
 })
 
-test('a version that was saved merged starts like the original once the cache is cleared', async () => {
+test('after clearing the cache, the saved version document works like the original', async () => {
   for (const id of game.files.versions) {
     const original = await manifest.resolveVersion(id)
     const options = store(id, original)

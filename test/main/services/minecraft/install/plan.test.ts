@@ -30,7 +30,7 @@ function modern(version: string, ending: string): string[] {
   return ['lwjgl', 'lwjgl-glfw', 'lwjgl-openal'].map(module => `${module}-${version}-natives-${ending}.jar`)
 }
 
-test('every machine gets one version of the graphics library and the natives made for it', async () => {
+test('every system gets one version of the graphics library, with natives that fit', async () => {
   const speech = (system: string) => `text2speech-1.11.3-natives-${system}.jar`
   const old = (version: string, system: string) => [
     `lwjgl-platform-${version}-natives-${system}.jar`,
@@ -44,7 +44,7 @@ test('every machine gets one version of the graphics library and the natives mad
     ['26.2', 'win32', 'arm64', '3.4.1', modern('3.4.1', 'windows-arm64')],
     ['1.20.4', 'darwin', 'x64', '3.3.2', modern('3.3.2', 'macos')],
     ['1.20.4', 'darwin', 'arm64', '3.3.2', modern('3.3.2', 'macos-arm64')],
-    // The game maker has nothing for this processor: what there is may still run by emulation.
+    // The game maker has no files for this processor. The existing ones may still work in emulation.
     ['1.20.4', 'linux', 'arm64', '3.3.2', modern('3.3.2', 'linux')],
     ['1.16.5', 'linux', 'x64', '3.2.2', [...modern('3.2.2', 'linux'), speech('linux')]],
     ['1.16.5', 'win32', 'arm64', '3.2.2', [...modern('3.2.2', 'windows'), speech('windows')]],
@@ -80,7 +80,7 @@ test('every machine gets one version of the graphics library and the natives mad
   }
 })
 
-test('every planned file has its address, its digest and a place in the shared folders', async () => {
+test('every planned file has an address, a digest and a path in the shared folders', async () => {
   const plan = await buildPlan('home', '1.20.4')
   assert.equal(plan.clientJar?.dest, join(paths.versions, '1.20.4', '1.20.4.jar'))
   assert.equal(plan.loggingConfig?.dest, join(paths.assets, 'log_configs', 'client-1.12.xml'))
@@ -94,7 +94,7 @@ test('every planned file has its address, its digest and a place in the shared f
   assert.deepEqual(plan.javaVersion, { component: 'java-runtime-gamma', majorVersion: 17 })
 })
 
-test('a library known by its coordinate comes from its own repository, with the digest the profile gives', async () => {
+test('a library that is listed by its coordinate comes from its own repository, with the digest from the profile', async () => {
   store('loader-profile', {
     inheritsFrom: '1.20.4',
     libraries: [
@@ -133,7 +133,7 @@ test('a library known by its coordinate comes from its own repository, with the 
   assert.equal(clientJar?.url, (await buildPlan('home', '1.20.4')).clientJar?.url)
 })
 
-test('no file is planned outside its folder', async () => {
+test('no file can be planned outside its folder', async () => {
   const file = { url: 'https://evil.example/file', sha1: 'ab', size: 1 }
   store('hostile', {
     jar: '../../outside',
@@ -153,7 +153,7 @@ test('no file is planned outside its folder', async () => {
   )
 })
 
-test('natives without a download for this machine are named, those that the rules exclude are not', async () => {
+test('natives without a download for this system are listed, but not those excluded by rules', async () => {
   const url = 'https://libraries.example/natives.jar'
   const natives = { linux: 'natives-linux', windows: 'natives-windows' }
   store('partial', {
@@ -177,7 +177,7 @@ test('natives without a download for this machine are named, those that the rule
   )
 })
 
-test('a Maven coordinate gives the path of its jar', () => {
+test('a Maven coordinate is turned into the path of its jar', () => {
   const cases: [string, string | undefined, string | null][] = [
     ['com.example:lib:1.0', undefined, 'com/example/lib/1.0/lib-1.0.jar'],
     ['com.example:lib:1.0', 'natives-linux', 'com/example/lib/1.0/lib-1.0-natives-linux.jar'],
@@ -188,7 +188,7 @@ test('a Maven coordinate gives the path of its jar', () => {
   for (const [name, classifier, expected] of cases) assert.equal(artifactPath(name, classifier), expected)
 })
 
-test('natives go where the arguments of the version make the game look for them', () => {
+test("natives are unpacked into the folder that the version's arguments name", () => {
   const folder = '-Djava.library.path=${natives_directory}'
   const cases: [string[], string][] = [
     [['-cp', folder], ''],

@@ -14,7 +14,7 @@ function machine(name: string, arch = 'x64', version = '10.0.19045'): VersionRul
   return { os: { name, arch, version, platform: name }, features: { is_demo_user: true } }
 }
 
-test('the last rule that fits a machine decides', () => {
+test('the last matching rule decides', () => {
   const cases: [string, VersionRule[] | undefined, { mac: boolean; linux: boolean }][] = [
     ['no rules', undefined, { mac: true, linux: true }],
     ['an empty list', [], { mac: true, linux: true }],
@@ -54,7 +54,7 @@ test('a rule can ask for a processor, a release of the system and launch feature
   }
 })
 
-test('every machine gets the name and the natives that the game maker uses for it', async () => {
+test('every system has the name and natives that the game maker uses for it', async () => {
   const old = {
     name: 'a:b:1',
     natives: { linux: 'natives-linux', osx: 'natives-osx', windows: 'win-${arch}' },
@@ -77,7 +77,7 @@ test('every machine gets the name and the natives that the game maker uses for i
   }
 })
 
-test('the processor of a native library stands at the end of its classifier', () => {
+test("a native library's classifier ends with the processor", () => {
   const cases = {
     'natives-macos-arm64': 'arm64',
     'natives-linux-aarch_64': 'arm64',
@@ -91,7 +91,7 @@ test('the processor of a native library stands at the end of its classifier', ()
     assert.equal(rules.nativeArch(classifier), arch, classifier)
     assert.equal(rules.isNativeLibrary({ name: `org.lwjgl:lwjgl:3.4.1:${classifier}` }), true)
   }
-  // These go on the class path.
+  // These belong on the class path.
   assert.equal(rules.isNativeLibrary({ name: 'org.lwjgl:lwjgl:3.4.1:unsafe' }), false)
   assert.equal(rules.isNativeLibrary({ name: 'io.netty:netty-epoll:4.2.7:linux-x86_64' }), false)
 })

@@ -12,7 +12,7 @@ import { nativeFile, startGameWorld } from '../game-world.js'
 
 const { world, restart } = await startGameWorld()
 
-test('an intact version is healthy, and every broken file is named until a new install repairs it', async () => {
+test('an intact version is healthy, and every broken file is listed until an install repairs it', async () => {
   const { id } = restart({ versions: ['1.20.4'], assets: 200 })
   await install(id, '1.20.4')
   world.requests.length = 0

@@ -84,13 +84,13 @@ after(async () => {
   rmSync(root, { recursive: true, force: true })
 })
 
-/** What the network's owners have been told of crashes. */
+/** The crash reports that the network's owners have received. */
 async function reports(): Promise<CrashReport[]> {
   await telemetry.flush()
   return world.requests.map(({ body }) => JSON.parse(String(body)))
 }
 
-/** A launch as it is described just before the start. */
+/** Describes a launch for `startGame`. */
 function describeStart(changes: Partial<LaunchSpec> = {}): LaunchSpec {
   const instance = instances.get(id)
   assert.ok(instance)
@@ -152,7 +152,7 @@ async function ending(): Promise<GameStoppedEvent> {
   throw new Error('The game did not end')
 }
 
-/** Runs the game to its end, without waiting for the answer of its start. */
+/** Runs the game to its end, without waiting until the start is reported. */
 async function play(...orders: Order[]) {
   order(folder, ...orders)
   const start = startGame(describeStart())
@@ -170,7 +170,7 @@ function liveText(): string {
 const noSignals = unixOnly('needs signals')
 
 describe('a running game', () => {
-  it('is known by its process until it has ended, and its play time is counted', async () => {
+  it('is known by its process until it ends, and its play time is counted', async () => {
     assert.deepEqual(launch.status(), { running: false })
     assert.deepEqual(launch.kill().killed, false)
     process.env._JAVA_OPTIONS = '-Xmx64m'
@@ -182,7 +182,7 @@ describe('a running game', () => {
     assert.ok(status.runningMs >= 1190)
     const { manifest, jvm } = await howStarted(folder)
     assert.equal(manifest, id)
-    assert.ok(!jvm.includes('-Xmx64m'), 'the memory is the one that was chosen here')
+    assert.ok(!jvm.includes('-Xmx64m'), 'the memory is the one from the settings')
     await assert.rejects(launch.launch({ instanceId: id }), /already running/)
     await assert.rejects(instances.remove(id), /is running/)
 
@@ -199,7 +199,7 @@ describe('a running game', () => {
     assert.ok((played?.playtimeMs ?? 0) >= 1190)
   })
 
-  it('that ignores the request to stop is made to end', async () => {
+  it('that ignores the request to stop is killed', async () => {
     order(folder, 'ignore-stop', 'out I stay', 'wait 60000')
     await startGame(describeStart())
     while (!liveText().includes('I stay')) await sleep(10)
@@ -209,7 +209,7 @@ describe('a running game', () => {
     assert.deepEqual([end.signal, end.crashed, end.killed], ['SIGKILL', false, false])
   })
 
-  it('that the system ends for want of memory has not been stopped by the player', {
+  it("that the system kills when memory runs out doesn't count as stopped by the player", {
     skip: noSignals,
   }, async () => {
     const { pid } = await startGame(describeStart())
@@ -217,14 +217,14 @@ describe('a running game', () => {
     assert.equal((await ending()).killed, true)
   })
 
-  it('is found again by the next launcher when its own has died', { skip: !game.isJava }, async () => {
+  it('is found by the next launcher if its own was killed', { skip: !game.isJava }, async () => {
     const start = await startGame(describeStart())
     const note = readFileSync(paths.files.launches)
     launch.kill()
     await ending()
     assert.ok(!existsSync(paths.files.launches))
 
-    // Nothing of that number runs any more.
+    // The process with this id has ended.
     writeFileSync(paths.files.launches, note)
     mkdirSync(join(folder, 'logs'), { recursive: true })
     launch.init()
@@ -235,7 +235,7 @@ describe('a running game', () => {
     const left = spawn(java, describeStart().args, { cwd: folder, stdio: 'ignore' })
     await howStarted(folder)
     const running = { ...start, pid: left.pid, startedAt: Date.now() - 60_000 }
-    // Its number may have been another game's before.
+    // The same id may have belonged to an earlier game.
     const { mark } = JSON.parse(String(note)).running
     assert.ok(mark)
     writeFileSync(paths.files.launches, JSON.stringify({ running: { ...running, mark } }))
@@ -258,7 +258,7 @@ describe('a running game', () => {
     assert.ok((instances.get(id)?.playtimeMs ?? 0) >= 60_000)
   })
 
-  it('has no console window on Windows, where it is ended with all it has started', async () => {
+  it('has no console window on Windows, and ends there with all its child processes', async () => {
     const folderOfJava = join(root, 'windows')
     mkdirSync(folderOfJava)
     const path = writeExecutable(join(folderOfJava, 'java.exe'), '#!/bin/sh\nexit 1')
@@ -274,7 +274,7 @@ describe('a running game', () => {
     })
   })
 
-  it('ends with the launcher, which counts the play time before it goes', async () => {
+  it('ends with the launcher, which counts the play time before it exits', async () => {
     const start = await startGame(describeStart())
     const done = launch.shutdown()
     assert.equal(instances.get(id)?.launchCount, 1)
@@ -301,7 +301,7 @@ describe("a game's end", () => {
     const cases: [boolean, Order[]][] = [
       [false, ['err java.io.IOException: the skin server is busy', 'exit 0']],
       [false, ['out <Ben> ---- Minecraft Crash Report ----', 'exit 0']],
-      // The loader's error screen leaves nothing to do but close the game.
+      // After an error screen from the loader, the player can only close the game.
       [true, [saved, 'out [20:00:09] [Render thread/INFO]: Stopping!', 'exit 0']],
       [
         false,
@@ -311,7 +311,7 @@ describe("a game's end", () => {
       [false, ['exit 143']],
       [false, ['out [12:00:00] [main/INFO]: [CHAT] ---- Minecraft Crash Report ----', 'exit 143']],
       [true, ['out ---- Minecraft Crash Report ----', 'exit 1']],
-      // As Java does when it can't start.
+      // Java prints this if it can't start.
       [true, ['out Error occurred during initialization of VM', 'out Multiple garbage collectors', 'exit 1']],
     ]
     for (const [crashed, orders] of cases) {
@@ -322,7 +322,7 @@ describe("a game's end", () => {
     assert.equal((await reports()).length, 3)
   })
 
-  it('switches the server mods off when one of them is to blame', async () => {
+  it('switches the server mods off if one of them is the cause', async () => {
     const { end } = await play('err Mixin apply failed pelto-quests.mixins.json: Exception', 'exit 1')
     assert.equal(end.blamed, 'pelto-quests')
     assert.match(serverMods.status().reason ?? '', /pelto-quests/)
@@ -331,7 +331,7 @@ describe("a game's end", () => {
 })
 
 describe("a game's output", () => {
-  it('never shows the token that the game was started with', async () => {
+  it('never contains the token that the game was started with', async () => {
     const { end, captured } = await play(
       `out [12:00:00] [Client thread/INFO]: (Session ID is token:${TOKEN}:0123)`,
       `err --accessToken ${TOKEN} Exception`,
@@ -351,7 +351,7 @@ describe("a game's output", () => {
   })
 
   const skip = !game.isJava && 'Only Java writes a report of its own'
-  it('leaves no token in the logs that the game and Java write themselves', { skip }, async () => {
+  it('leaves no token in the logs that the game and Java write', { skip }, async () => {
     mkdirSync(join(folder, 'logs'))
     const written = ['latest.log', 'debug.log', 'fml-client-latest.log'].map(name =>
       join(folder, 'logs', name),
@@ -370,7 +370,7 @@ describe("a game's output", () => {
     assert.equal(readFileSync(join(folder, 'logs', 'latest.log'), 'latin1'), '\xfc Session ID is [hidden]')
   })
 
-  it('of a gigabyte leaves the launcher responsive and the disk free', async () => {
+  it('of a gigabyte neither blocks the launcher nor fills the disk', async () => {
     order(folder, 'flood 1024', 'out the last words', 'exit 0')
     startGame(describeStart())
     let told = 0
@@ -400,7 +400,7 @@ describe("a game's output", () => {
 })
 
 describe('a game that cannot start', () => {
-  it('says what is wrong with its Java and leaves the way free for the next start', async () => {
+  it("reports what is wrong with its Java, and doesn't block the next start", async () => {
     const text = join(root, 'no-java')
     writeFileSync(text, 'just a text')
     mkdirSync(join(root, 'folder'), { recursive: true })

@@ -51,7 +51,7 @@ after(async () => {
 })
 
 describe('the options of the Java runtime', () => {
-  it('fit the memory, the wish and the age of Java', () => {
+  it('fit the memory, the settings and the version of Java', () => {
     const cases: [Parameters<typeof pushGcFlags>[1], string, number][] = [
       [{ maxMb: 4096, major: 21 }, 'g1', 17],
       [{ requested: 'auto', maxMb: 4095, major: 17 }, 'auto', 0],
@@ -70,7 +70,7 @@ describe('the options of the Java runtime', () => {
   })
 
   const hasJava = spawnSync('java', ['-version']).status === 0
-  it('are all understood by a real one', { skip: !hasJava && 'This computer has no Java' }, () => {
+  it('are all accepted by a real Java', { skip: !hasJava && 'This computer has no Java' }, () => {
     for (const [gc, flags] of Object.entries(GC_FLAG_SETS)) {
       const presets = ['default', 'performance', 'low-latency'].flatMap(preset =>
         performanceJvmPreset(preset, { gc, major: 17 }),
@@ -87,7 +87,7 @@ describe('the arguments of a version', () => {
   const sizes = { resolution: { width: 800, height: 600 }, memory: { minMb: 1, maxMb: 2 } }
   const values = () => buildPlaceholders({ instance: { id: 'my world' }, ...facts, ...sizes })
 
-  it('get their values once, and keep what nobody knows', () => {
+  it('get their values once, and keep unknown placeholders', () => {
     const known = values()
     assert.equal(
       substitute('${version_name}-${unknown}-${constructor}', known),
@@ -106,7 +106,7 @@ describe('the arguments of a version', () => {
     )
   })
 
-  it('are chosen by their rules; a folder with a blank stays in one piece', () => {
+  it('are chosen by their rules, and a folder with a space in its name stays one argument', () => {
     const known = { folder: 'my games' }
     const never = { rules: [{ action: 'disallow' }], value: 'never' }
     assert.deepEqual(expandArguments('--dir  ${folder} ', known, context), ['--dir', 'my games'])
@@ -147,7 +147,7 @@ describe('the memory of the game', () => {
 })
 
 describe("the game's options", () => {
-  it('keep every line but the one about the full screen, in whatever encoding', () => {
+  it('keep every line except the one about full screen, in any encoding', () => {
     const folder = join(root, 'new', 'game')
     const file = join(folder, 'options.txt')
     assert.deepEqual(setFullscreen(folder, true), { file, updated: true })
@@ -164,7 +164,7 @@ describe("the game's options", () => {
 })
 
 describe('a launch description', { skip: unixOnly('its Java is a shell script') }, () => {
-  it('fetches what has gone missing since the install and leaves the choice of collector to the player', async () => {
+  it("downloads files that have disappeared since the install, and uses the player's own collector", async () => {
     const { id } = instances.create({ name: 'Test', version: '1.20.4' })
     settings.patch({ minecraft: { customJvmArgs: '-Da=1' }, java: { customArgs: '-XX:+UseParallelGC' } })
     instances.update(id, { memory: 32_768 })

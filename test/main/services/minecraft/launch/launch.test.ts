@@ -41,7 +41,7 @@ const ANNA: SignedInAccount = {
   lastLogin: 0,
 }
 
-/** Newer than any that this computer may have, so that the launcher has to install it. */
+/** Newer than any Java on this computer, so that the launcher has to install it. */
 const JAVA = { component: 'java-runtime-delta', majorVersion: 99 }
 
 const root = mkdtempSync(join(tmpdir(), 'pelto spiele für anna '))
@@ -110,7 +110,7 @@ async function stop(): Promise<void> {
 }
 
 describe('Play', () => {
-  it('says what is missing, and starts one game at a time', async () => {
+  it('reports what is missing, and starts only one game at a time', async () => {
     const { id } = instances.create({ name: 'Empty' })
     settings.patch({ minecraft: { instanceId: 'on-another-computer' } })
     const refused: [object, RegExp][] = [
@@ -130,7 +130,7 @@ describe('Play', () => {
     assert.match(String(second.status === 'rejected' && second.reason), /already being started/)
   })
 
-  it('starts the demo of an old version on a server, safe from what others write into the chat', async () => {
+  it("starts the demo of an old version on a server, protected from other players' chat messages", async () => {
     serverMods.disable()
     accounts.remove(ANNA.id)
     const { id } = instances.create({ name: 'Old', version: '1.8.9' })
@@ -166,7 +166,7 @@ describe('Play', () => {
     assert.equal(readFileSync(join(game, 'options.txt'), 'utf8'), 'fullscreen:true\n')
   })
 
-  it('starts another version as it is, but never an instance without the loader of its worlds', async () => {
+  it('starts another version without a loader, but never an instance whose loader is missing', async () => {
     const { id } = instances.create({ name: 'Modded', version: '1.21.11' })
     const loader = { type: 'fabric', version: '0.1', gameVersion: '1.21.11', profile: 'lost', at: 0 }
     instances.update(id, { loader })
@@ -192,7 +192,7 @@ describe('Play', () => {
     await stop()
   })
 
-  it('gives an instance the loader that the mods in it need, also while the server mods are off', async () => {
+  it('installs the loader for an instance with mods, even if the server mods are off', async () => {
     serverMods.disable()
     const { id } = instances.create({ name: 'Own mods', version: '1.21.11' })
     const mods = instances.modsPath(id)
@@ -202,7 +202,7 @@ describe('Play', () => {
     await stop()
   })
 
-  it('starts no game after the launcher was closed', async () => {
+  it("doesn't start the game if the launcher was closed meanwhile", async () => {
     serverMods.disable()
     const { id } = instances.create({ name: 'Too late', version: '1.16.5' })
     const launched = launch.launch({ instanceId: id })
@@ -210,7 +210,7 @@ describe('Play', () => {
     assert.deepEqual(states(), ['preparing'])
   })
 
-  it('installs Java, Fabric and the game, starts it as its documents ask, and later without any network', async () => {
+  it('installs Java, Fabric and the game, starts it correctly, and later also offline', async () => {
     rmSync(paths.runtimes, { recursive: true, force: true })
     const { id } = instances.create({ name: 'Anna’s world', version: '1.21.11' })
     const game = instances.gamePath(id)

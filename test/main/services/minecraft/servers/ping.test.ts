@@ -46,7 +46,7 @@ const answers = async (answer: GameAnswer, timeoutMs = 3000): Promise<PingResult
   return ping({ host: '127.0.0.1', port: game.port }, { timeoutMs })
 }
 
-test('a server says who is on, whatever pieces its answer comes in', async () => {
+test('the players on a server are read, however its reply is split', async () => {
   for (const pieces of [1, 7, 5000]) {
     const result = await answers({ status: BUSY, pieces })
     assert(result.online)
@@ -59,14 +59,14 @@ test('a server says who is on, whatever pieces its answer comes in', async () =>
   assert.deepEqual(game.asked.at(-1), { host: '127.0.0.1', port: game.port, protocol: 769 })
 })
 
-test('the latency is that of the ping itself, not of a slow answer', async () => {
+test('the latency is measured by the ping itself, not by a slow status reply', async () => {
   const slow = await answers({ slowMs: 700, pongMs: 40 })
   assert(slow.online && slow.latencyMs >= 39 && slow.latencyMs < 600, JSON.stringify(slow))
   const withoutPong = await answers({ slowMs: 50, pongMs: false })
   assert(withoutPong.online && withoutPong.latencyMs >= 49)
 })
 
-test('a server of 1.6 answers in its own way', async () => {
+test('a server of 1.6 is asked in the older way', async () => {
   const result = await answers({ legacy: { version: '1.6.4', motd: '§6Old §lgold', online: 3, max: 20 } })
   assert(result.online && result.legacy)
   assert.deepEqual([result.version.name, result.players.online, result.players.max], ['1.6.4', 3, 20])
@@ -74,7 +74,7 @@ test('a server of 1.6 answers in its own way', async () => {
   assert.equal(result.motd.segments[0]?.color, '#ffaa00')
 })
 
-test('whatever answers badly is offline in time, and harms nobody', async () => {
+test('a server with a bad reply counts as offline within the time limit', async () => {
   const cases: [GameAnswer, string][] = [
     [{ behaves: 'silent' }, 'TimedOut'],
     [{ behaves: 'endless' }, 'Unreachable'],
@@ -90,7 +90,7 @@ test('whatever answers badly is offline in time, and harms nobody', async () => 
     const started = performance.now()
     const result = await answers(answer, 400)
     assert(!result.online, JSON.stringify(answer).slice(0, 80))
-    // A busy machine may be late to read what came.
+    // A busy computer may read replies late.
     assert(
       [code, 'TimedOut'].includes(result.errorCode),
       `${result.errorCode} for ${JSON.stringify(answer).slice(0, 80)}`,
@@ -106,7 +106,7 @@ test('whatever answers badly is offline in time, and harms nobody', async () => 
   assert(!nowhere.online && nowhere.errorCode === 'InvalidAddress' && !('host' in nowhere))
 })
 
-test('an SRV record leads to the server, also for saved ones, which carry the usual port', async () => {
+test('an SRV record leads to the server, even for saved ones with the default port', async () => {
   game.answer = { status: BUSY }
   for (const [host, port] of [
     ['play.example', undefined],
@@ -126,7 +126,7 @@ test('an SRV record leads to the server, also for saved ones, which carry the us
   const silentNames = await ping({ host: 'localhost', port: game.port })
   assert(
     silentNames.online && !silentNames.resolvedViaSrv,
-    'a name server that is silent keeps nobody waiting',
+    "a name server that doesn't respond causes no long wait",
   )
   const count = names.asked.length
   await ping({ host: '127.0.0.1', port: game.port })

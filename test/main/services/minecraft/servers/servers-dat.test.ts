@@ -52,7 +52,7 @@ describe("the game's server list", () => {
     return list.value.map(entry => entry.type === nbt.TAG.COMPOUND && nbt.asString(entry.value.get('ip')))
   }
 
-  it('is made for a new instance, once', async () => {
+  it('is created once for a new instance', async () => {
     assert.deepEqual(await ensure(game), { file, entries: 1, changed: true })
     assert.deepEqual(addresses(), [FEATURED.ip])
     const bytes = readFileSync(file)
@@ -60,7 +60,7 @@ describe("the game's server list", () => {
     assert.deepEqual(readFileSync(file), bytes)
   })
 
-  it('keeps everything the player has in it', async () => {
+  it('keeps everything that the player has added', async () => {
     const own = [server('one.example'), server('two.example:25566'), server('three.example')]
     const extra: [string, nbt.NbtTag] = ['other', { type: nbt.TAG.LONG, value: 1n << 60n }]
     store(extra, ['servers', nbt.list(nbt.TAG.COMPOUND, own)])
@@ -73,7 +73,7 @@ describe("the game's server list", () => {
     assert.deepEqual(readdirSync(game), [FILE_NAME])
   })
 
-  it('stays shared when the player has linked it from another game', {
+  it('stays shared if the player has linked it to another game', {
     skip: unixOnly('needs links'),
   }, async () => {
     const shared = join(game, '..', 'shared.dat')
@@ -86,7 +86,7 @@ describe("the game's server list", () => {
     assert.ok(lstatSync(file).isSymbolicLink())
   })
 
-  it('gets the server also where it was emptied or holds no list', async () => {
+  it('gets the server even if it is empty or has no list', async () => {
     const stores: [string, nbt.NbtTag][][] = [
       [['servers', nbt.list(nbt.TAG.END, [])]],
       [['servers', nbt.string('?')]],
@@ -101,14 +101,14 @@ describe("the game's server list", () => {
     assert.equal((await ensure(game)).entries, 1)
   })
 
-  it('keeps its entries when something follows them, which the game never reads', async () => {
+  it('keeps its entries if they are followed by data that the game ignores', async () => {
     store(['servers', nbt.list(nbt.TAG.COMPOUND, [server('one.example')])])
     appendFileSync(file, 'left over')
     assert.equal((await ensure(game)).changed, true)
     assert.deepEqual(addresses(), ['one.example', FEATURED.ip])
   })
 
-  it('is made anew when it is damaged, with the damaged one beside it', async () => {
+  it('is created again if it is damaged, and the damaged one is kept next to it', async () => {
     store(['servers', nbt.list(nbt.TAG.COMPOUND, [server('one.example')])])
     const damaged = readFileSync(file).subarray(0, -30)
     writeFileSync(file, damaged)
@@ -121,7 +121,7 @@ describe("the game's server list", () => {
     assert.equal((await ensure(game)).reason, 'listed')
   })
 
-  it('keeps what another program is just saving', async () => {
+  it('keeps what another program is saving at the same moment', async () => {
     store(['servers', nbt.list(nbt.TAG.COMPOUND, [server('one.example')])])
     const saved = readFileSync(file)
     writeFileSync(file, '')
@@ -136,17 +136,17 @@ describe("the game's server list", () => {
     assert.deepEqual(readdirSync(game), [FILE_NAME])
   })
 
-  it('is left alone when it can be neither read nor written', async () => {
+  it("isn't changed if it can be neither read nor written", async () => {
     mkdirSync(file, { recursive: true })
     assert.deepEqual(await ensure(game), { file, entries: 0, changed: false, reason: 'unreadable' })
     rmSync(file, { recursive: true })
-    // Stands in the way of the new file, for an administrator too.
+    // A folder with this name blocks the new file, even for an administrator.
     mkdirSync(join(game, `.${FILE_NAME}.${process.pid}.tmp`))
     assert.deepEqual(await ensure(game), { file, entries: 1, changed: false, reason: 'write-failed' })
     assert.ok(!existsSync(file))
   })
 
-  it('knows the featured server under every way to write its address', async () => {
+  it("recognises the network's server however its address is written", async () => {
     const cases: [unknown, boolean][] = [
       [FEATURED.ip, true],
       [` ${FEATURED.ip.toUpperCase()}.:25570 `, true],

@@ -4,7 +4,7 @@ import { normaliseStatus, parseChat, toPlainText } from '#app/main/services/mine
 
 const PLAIN = { bold: false, italic: false, underline: false, strike: false, obfuscated: false }
 
-test('codes and components become runs of text with one style each', () => {
+test('codes and components are turned into pieces of text with one style each', () => {
   const cases: [unknown, object[]][] = [
     [null, []],
     [5, [{ text: '5' }]],
@@ -37,7 +37,7 @@ test('codes and components become runs of text with one style each', () => {
   assert.equal(toPlainText([{ text: '  Hi' }, { text: ' \n' }]), '  Hi')
 })
 
-test('a status has every member in its type and size, whatever the server sent', () => {
+test('every value of a status has the right type and size, whatever the server has sent', () => {
   const empty = normaliseStatus({})
   assert.deepEqual(empty.players, { online: 0, max: 0, sample: [] })
   assert.deepEqual(empty.motd.segments, [{ text: empty.motd.text }])
