@@ -1,6 +1,6 @@
 /**
- * A function of the page, as text: whether nothing moves an element any more. An animation that is about to
- * begin holds its first picture for some frames, so comparing places is not enough.
+ * A page function, as text, that checks whether an element has stopped moving. Comparing positions isn't
+ * enough, because an animation may show its first frame for a while before it begins.
  */
 export const STANDS_STILL = `element => !document.getAnimations().some(
   ({ effect, playState, timeline, transitionProperty }) =>

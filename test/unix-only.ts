@@ -1,2 +1,2 @@
-/** The `skip` of a test whose helpers exist on Unix only: says why, where the computer is no Unix. */
+/** For the `skip` of tests whose helpers only exist on Unix: returns the reason on any other system. */
 export const unixOnly = (why: string): string | false => process.platform === 'win32' && why

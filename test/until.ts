@@ -1,11 +1,11 @@
 import { setTimeout as sleep } from 'node:timers/promises'
 
-/** Ten times what anything here usually takes, and more: only what hangs needs so long. */
+/** More than ten times as long as usual, so that only something that hangs takes longer. */
 const LIMIT_MS = 60_000
 
 type Nothing = false | null | undefined
 
-/** Waits until the function gives something true, and gives that. */
+/** Waits until the function returns a true value, and returns it. */
 export async function until<T>(look: () => T | Nothing | Promise<T | Nothing>): Promise<T> {
   for (const end = performance.now() + LIMIT_MS; ; await sleep(10)) {
     const found = await look()

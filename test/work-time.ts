@@ -1,6 +1,6 @@
 /**
- * How long this process has been computing, in ms. Unlike a clock it says the same on a busy computer, so a limit on it
- * finds only work that got out of hand.
+ * Computing time of this process in ms. A busy computer doesn't change it, so a limit on it only finds work
+ * that takes too much.
  */
 export function workTime(): number {
   const { user, system } = process.cpuUsage()

@@ -4,7 +4,7 @@ import { decode, encode } from '#app/platform/in-page/clone.js'
 
 const carry = (value: unknown) => decode(encode(value).text)
 
-test('values arrive as a structured clone would carry them', () => {
+test('values arrive like those of a structured clone', () => {
   const values: unknown[] = [
     { text: 'a', list: [1, null, true], nested: { deep: [{}] } },
     {
@@ -38,7 +38,7 @@ test('an error keeps its name, message and cause', () => {
   assert.deepEqual([error.name, error.message, error.cause.message], ['RangeError', 'too far', 'why'])
 })
 
-test('objects that are shared or contain themselves stay so', () => {
+test('objects that are shared or contain themselves keep their structure', () => {
   const shared = { date: new Date(1) }
   const list: unknown[] = [shared, new Map([['it', shared]]), shared.date]
   list.push(list)
@@ -49,7 +49,7 @@ test('objects that are shared or contain themselves stay so', () => {
   assert.equal(copy[2], copy[0].date)
 })
 
-test('what can’t cross is refused before anything is sent', () => {
+test('values that can’t be sent are refused before anything is sent', () => {
   for (const value of [() => 1, Symbol('a'), Promise.resolve(), new WeakMap(), { deep: [() => 1] }]) {
     assert.throws(() => encode(value), TypeError)
   }

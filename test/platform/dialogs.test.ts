@@ -19,7 +19,7 @@ afterEach(() => {
   rmSync(folder, { recursive: true, force: true })
 })
 
-test('dialogs can be answered from outside, which shows what was asked', async () => {
+test('tests can answer dialogs and read what was asked', async () => {
   const answers = join(folder, 'answers.json')
   process.env.PELTO_DIALOGS = answers
   writeFileSync(answers, JSON.stringify({ openFile: '/packs/one.zip', saveFile: null }))
@@ -44,33 +44,37 @@ test('dialogs can be answered from outside, which shows what was asked', async (
   )
 })
 
-test('a file filter takes capitals and small letters', () => {
+test('a file filter ignores the case of letters', () => {
   assert.equal(namePattern('mp3'), '*.[mM][pP]3')
   assert.equal(namePattern('*'), '*')
 })
 
 const needsLinux = { skip: process.platform === 'linux' ? false : 'only Linux has several ways' }
 
-test('without GTK the next program is asked, and its cancel is no failure', needsLinux, async () => {
-  const zenity = join(folder, 'zenity')
-  process.env.PATH = folder
-  // GTK can't reach this display, so its process gives up.
-  process.env.DISPLAY = ':9999'
-  delete process.env.WAYLAND_DISPLAY
-  writeFileSync(zenity, '#!/bin/sh\necho "/chosen/my pack.zip"\n')
-  chmodSync(zenity, 0o755)
-  assert.equal(await openFile({ title: 'Open' }), '/chosen/my pack.zip')
-  writeFileSync(zenity, '#!/bin/sh\nexit 1\n')
-  assert.equal(await openFile({ title: 'Open' }), null)
-  rmSync(zenity)
-  await assert.rejects(openFile({ title: 'Open' }))
-})
+test(
+  'without GTK the next program shows the dialog, and cancelling it is no failure',
+  needsLinux,
+  async () => {
+    const zenity = join(folder, 'zenity')
+    process.env.PATH = folder
+    // GTK can't connect to this display, so its helper process gives up.
+    process.env.DISPLAY = ':9999'
+    delete process.env.WAYLAND_DISPLAY
+    writeFileSync(zenity, '#!/bin/sh\necho "/chosen/my pack.zip"\n')
+    chmodSync(zenity, 0o755)
+    assert.equal(await openFile({ title: 'Open' }), '/chosen/my pack.zip')
+    writeFileSync(zenity, '#!/bin/sh\nexit 1\n')
+    assert.equal(await openFile({ title: 'Open' }), null)
+    rmSync(zenity)
+    await assert.rejects(openFile({ title: 'Open' }))
+  },
+)
 
-test('an error is shown by the next program when the first one breaks', needsLinux, () => {
+test('an error is shown by the next program if the first one fails', needsLinux, () => {
   const shown = join(folder, 'shown')
   process.env.PATH = folder
   process.env.DISPLAY = ':9999'
-  // As if a part of it were missing, its process ends with 1.
+  // The process exits with code 1, as if one of its files were missing.
   process.env.NODE_OPTIONS = `--require=${join(folder, 'missing.cjs')}`
   writeFileSync(join(folder, 'zenity'), `#!/bin/sh\necho "$@" > "${shown}"\nexit 1\n`)
   chmodSync(join(folder, 'zenity'), 0o755)
@@ -78,7 +82,7 @@ test('an error is shown by the next program when the first one breaks', needsLin
   assert.match(readFileSync(shown, 'utf8'), /It broke.*Free some space\./)
 })
 
-test('without a display an error is written out', needsLinux, () => {
+test('without a display an error is printed', needsLinux, () => {
   const module = JSON.stringify(import.meta.resolve('#app/platform/dialogs.js'))
   const program = `(await import(${module})).errorBox('It broke', 'Free some space.')`
   const env = { ...process.env, DISPLAY: '', WAYLAND_DISPLAY: '' }

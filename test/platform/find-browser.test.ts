@@ -5,7 +5,7 @@ import { delimiter, join } from 'node:path'
 import { test } from 'node:test'
 import { findBrowser } from '#app/platform/find-browser.js'
 
-test('the browser is the one that was named, else the first on the search path', () => {
+test('the chosen browser is used, or else the first on the search path', () => {
   const folder = mkdtempSync(join(tmpdir(), 'find-browser-'))
   const extension = process.platform === 'win32' ? '.exe' : ''
   const [edge, chromium, own] = ['a/microsoft-edge', 'b/chromium', 'c/mine'].map(name => {

@@ -19,7 +19,7 @@ import { fileURLToPath } from 'node:url'
 
 const program = fileURLToPath(new URL('fixtures/program.js', import.meta.url))
 
-/** Programs that share a data folder, and what they wrote into its diary. */
+/** Programs that share a data folder, and the events that they have noted there. */
 class Home {
   readonly folder = mkdtempSync(join(tmpdir(), 'life-'))
 
@@ -51,7 +51,7 @@ class Home {
     assert.fail(`Never noted: ${note}`)
   }
 
-  /** The browser's first process, which it names in its mark on the profile. */
+  /** The id of the browser's main process, which is in its mark on the profile. */
   browser(): number {
     return Number(
       readlinkSync(join(this.folder, 'browser', 'main', 'SingletonLock'))
@@ -60,7 +60,7 @@ class Home {
     )
   }
 
-  /** Every process that was started with this folder among its arguments. */
+  /** Ids of all processes with this folder among their arguments. */
   browsers(): number[] {
     const pids = readdirSync('/proc').filter(name => /^\d+$/.test(name))
     const isOurs = (pid: string) => {
@@ -103,30 +103,33 @@ describe('the life of the program', options, () => {
       }
     })
 
-  atHome('killed without warning it leaves no browser behind, and its lock to the next start', async home => {
-    // A full disk has left this one, and a clock that was ahead.
-    const lock = join(home.folder, 'instance.lock')
-    writeFileSync(lock, '')
-    utimesSync(lock, 2 ** 32, 2 ** 32)
-    const killed = await home.startWithWindow()
-    assert.ok(home.browsers().length > 0)
-    killed.kill('SIGKILL')
-    await home.untilNoBrowser()
+  atHome(
+    'after it was killed, no browser keeps running, and the next start takes over its lock',
+    async home => {
+      // This lock file was left by a full disk, or by a clock that was ahead.
+      const lock = join(home.folder, 'instance.lock')
+      writeFileSync(lock, '')
+      utimesSync(lock, 2 ** 32, 2 ** 32)
+      const killed = await home.startWithWindow()
+      assert.ok(home.browsers().length > 0)
+      killed.kill('SIGKILL')
+      await home.untilNoBrowser()
 
-    const next = await home.startWithWindow()
-    // To the next start the clock has jumped ahead by years.
-    utimesSync(lock, 1, 1)
-    const refused = home.start()
-    assert.equal(await endOf(refused), 0)
-    await home.untilNoted('second start')
-    next.kill('SIGTERM')
-    assert.equal(await endOf(next), 0)
-    assert.equal(home.diary().at(-1), 'saved')
-    await home.untilNoBrowser()
-  })
+      const next = await home.startWithWindow()
+      // For the next start, the clock is years ahead.
+      utimesSync(lock, 1, 1)
+      const refused = home.start()
+      assert.equal(await endOf(refused), 0)
+      await home.untilNoted('second start')
+      next.kill('SIGTERM')
+      assert.equal(await endOf(next), 0)
+      assert.equal(home.diary().at(-1), 'saved')
+      await home.untilNoBrowser()
+    },
+  )
 
   atHome(
-    'everything is saved when the browser dies, and nothing is awaited when ending at once',
+    'everything is saved if the browser crashes, and an immediate exit waits for nothing',
     async home => {
       const bereft = await home.startWithWindow()
       process.kill(home.browser(), 'SIGKILL')
@@ -141,7 +144,7 @@ describe('the life of the program', options, () => {
     },
   )
 
-  atHome('it starts anew once the old one has saved and ended', async home => {
+  atHome('it restarts once the old process has saved and exited', async home => {
     const first = await home.startWithWindow()
     first.send('relaunch')
     assert.equal(await endOf(first), 0)

@@ -44,10 +44,10 @@ after(async () => {
   rmSync(folder, { recursive: true, force: true, maxRetries: 5 })
 })
 
-/** Waits until a script in the page gives something true. */
+/** Waits until a script in the page returns a true value. */
 async function until(script: string): Promise<unknown> {
   for (let tries = 0; tries < 3000; tries++) {
-    // The page may be on its way to the next document.
+    // The page may be loading the next document.
     const value = await page.evaluate(script).catch(() => undefined)
     if (value) return value
     await sleep(20)
@@ -55,19 +55,19 @@ async function until(script: string): Promise<unknown> {
   assert.fail(`Never true: ${script}`)
 }
 
-test('a page written with app addresses loads all its parts, and its bridge is there before its first script', async () => {
+test('a page with app addresses loads completely, and its bridge exists before its first script', async () => {
   assert.equal(await page.evaluate('firstLook'), 'object')
   assert.equal(await page.evaluate('image.naturalWidth'), 7)
   assert.equal(await page.evaluate('getComputedStyle(bar).backgroundColor'), 'rgb(170, 50, 50)')
   assert.equal(page.url(), home)
-  // Nothing of the road to the back end is left where the page could find it.
+  // Nothing that leads to the back end is left in a place where the page could find it.
   assert.equal(
     await page.evaluate('Object.getOwnPropertyNames(window).filter(name => /pelto/i.test(name)).join()'),
     'pelto',
   )
 })
 
-test('requests carry more than JSON, with app addresses on both sides', async () => {
+test('requests can carry more than JSON, with app addresses on both sides', async () => {
   const answer = await page.evaluate(`(async () => {
     const sent = { when: new Date(7), bytes: new Uint8Array([1, 2]), missing: undefined, url: image.src }
     const back = await pelto.invoke('echo', [sent, 'one\\napp://launcher/x'])
@@ -80,7 +80,7 @@ test('requests carry more than JSON, with app addresses on both sides', async ()
   ])
 })
 
-test('a request fails with the handler’s message, or because nobody answers it', async () => {
+test('a request fails with the handler’s message, or if it has no handler', async () => {
   messages.handle('broken', () => Promise.reject(new Error('no luck')))
   messages.handle('unsendable', () => () => 1)
   const failure = (channel: string) =>
@@ -91,7 +91,7 @@ test('a request fails with the handler’s message, or because nobody answers it
   assert.throws(() => page.send('event', () => 1), TypeError)
 })
 
-test('5,000 pushed events arrive in order, also across a reload and a crash of the page', async () => {
+test('5,000 events arrive in order, even if the page reloads or crashes', async () => {
   const numbers = (from: number, to: number) => Array.from({ length: to - from }, (_, index) => from + index)
   const push = (from: number, to: number) => {
     for (const number of numbers(from, to)) page.send('event', number)
@@ -108,7 +108,7 @@ test('5,000 pushed events arrive in order, also across a reload and a crash of t
     page.send('event', number)
     if (number % 10 === 0) await sleep(2)
   }
-  // Some were taken by the old document; the new one goes on without a gap.
+  // The old document received some of them, and the new one continues without a gap.
   const rest = await until('window.events?.at(-1) === 299 && events')
   assert.ok(Array.isArray(rest))
   assert.deepEqual(rest, numbers(300 - rest.length, 300))
@@ -121,7 +121,7 @@ test('5,000 pushed events arrive in order, also across a reload and a crash of t
   assert.deepEqual(await until('window.events?.length >= 100 && events'), numbers(0, 100))
 })
 
-test('a dropped or picked file’s path is there inside the page’s own handler', async () => {
+test('the page’s own handler gets the path of a dropped or chosen file', async () => {
   const [file, jar, directory] = ['a b.txt', 'mod.jar', 'folder'].map(name => join(folder, name))
   assert.ok(file && jar && directory)
   writeFileSync(file, 'a')
@@ -148,7 +148,7 @@ test('a dropped or picked file’s path is there inside the page’s own handler
   assert.equal(await page.evaluate(unknown), true)
 })
 
-test('neither a frame nor a page of another host reaches the bridge', async () => {
+test('neither a frame nor a page from another host can use the bridge', async () => {
   const seen = await page.evaluate(`(async () => {
     const seen = []
     for (const src of ['app://assets/frame.html', 'app://launcher/frame.html']) {
@@ -167,7 +167,7 @@ test('neither a frame nor a page of another host reaches the bridge', async () =
   assert.equal(page.url(), home)
 })
 
-test('whatever a script of the page puts into the back end’s messages, the back end goes on', async () => {
+test('the back end survives any message that a script of the page sends', async () => {
   const forged = [
     'no JSON',
     '{"$":["bigint","x"]}',
@@ -187,7 +187,7 @@ test('whatever a script of the page puts into the back end’s messages, the bac
   assert.deepEqual(refused, [])
 })
 
-test('the page leads nowhere else, opens no window, saves no file and gets no permission', async () => {
+test('the page can’t navigate away, open windows, save files or get permissions', async () => {
   const attempts: [script: string, expected: RegExp][] = [
     [`location.href = 'https://example.invalid/p?q=1'`, /^navigation https:\/\/example\.invalid\/p\?q=1$/],
     [`location.href = 'mailto:a@example.invalid'`, /^navigation mailto:/],
@@ -218,7 +218,7 @@ test('the page leads nowhere else, opens no window, saves no file and gets no pe
   assert.equal(targetInfos.filter(({ type }: { type: string }) => type === 'page').length, 1)
 })
 
-test('the page finds the browser’s own key combinations untouched, and may take them itself', async () => {
+test('the page gets the browser’s own key combinations, and can use them itself', async () => {
   await page.evaluate(`seen = [], addEventListener('keydown', event => {
     const untouched = !event.defaultPrevented
     event.preventDefault()
@@ -250,7 +250,7 @@ test('a load that is replaced by a newer one still settles', async () => {
   await page.load(home)
 })
 
-test('zooming lays the page out anew, and stays after a reload', async () => {
+test('zooming changes the page’s layout, and is kept after a reload', async () => {
   page.setZoom(1.25)
   assert.equal(page.zoom(), 1.25)
   assert.equal(await until('innerWidth === 800 && innerHeight'), 560)
@@ -260,7 +260,7 @@ test('zooming lays the page out anew, and stays after a reload', async () => {
   assert.ok(await until('innerWidth === 1000'))
 })
 
-test('a picture shows the page’s pixels, whole, in part and made smaller', async () => {
+test('a picture can show all of the page, a part of it, or a smaller copy', async () => {
   const whole = await page.capture()
   assert.deepEqual([whole.width, whole.height], [1000, 700])
   const at = 4 * (20 * whole.width + 500)

@@ -15,7 +15,7 @@ function screen(id: string, x: number, width: number): Display {
 }
 
 before(() => {
-  // A machine with a display whose browser hasn't started yet.
+  // A computer with a display whose browser hasn't started yet.
   process.env.DISPLAY = ':9999'
   setDataFolder(folder)
   mkdirSync(join(folder, 'browser'))
@@ -23,7 +23,7 @@ before(() => {
 
 after(() => rmSync(folder, { recursive: true, force: true }))
 
-test('before the first window the screens are those of the last time', () => {
+test('before the first window opens, the screens from last time are used', () => {
   const last = [screen('left', 0, 1600), screen('right', 1600, 1000)]
   writeFileSync(join(folder, 'browser', 'screens.json'), JSON.stringify(last))
   assert.deepEqual(displays(), last)

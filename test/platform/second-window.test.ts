@@ -13,7 +13,7 @@ import type { SecondWindow } from '#app/platform/types.js'
 
 const folder = mkdtempSync(join(tmpdir(), 'second-window-'))
 const asked: string[] = []
-/** Who the server takes its visitors for, by their cookies. */
+/** The names of the visitors, which the server knows by their cookies. */
 const visitors: string[] = []
 let server: Server
 let site: string
@@ -25,7 +25,7 @@ const redirects: Record<string, string> = {
   '/fragment': '/done#code=3',
 }
 
-/** Pages that lead on by themselves, past whoever only watches what is asked of the server. */
+/** Pages that navigate by themselves, in ways that a look at the requests alone would miss. */
 const pages: Record<string, string> = {
   '/script': `
     <a id=a href="pelto-auth://done?code=4"></a><iframe src="/inner"></iframe>
@@ -48,7 +48,7 @@ before(async () => {
   delete process.env.DISPLAY
   delete process.env.WAYLAND_DISPLAY
   setDataFolder(folder)
-  // As after a press of the player.
+  // Allows pop-ups, as after a click of the player.
   addSwitch('disable-popup-blocking')
   server = createServer((request, response) => {
     const url = request.url ?? ''
@@ -83,7 +83,7 @@ function open(session?: string): SecondWindow {
 }
 
 describe('a second window', { skip: findBrowser() ? false : 'no browser on this machine' }, () => {
-  test('tells every address before it is loaded and can stop it', async () => {
+  test('reports every address before it is loaded, and can prevent that', async () => {
     const window = open()
     const told: string[] = []
     const failed: string[] = []
@@ -110,7 +110,7 @@ describe('a second window', { skip: findBrowser() ? false : 'no browser on this 
     await window.load(`${site}/fragment`)
     assert.deepEqual(told.splice(0), ['/fragment', '/done#code=3'])
 
-    // Frames inside are not told.
+    // Addresses of frames inside the page aren't reported.
     for (const [page, target] of [
       ['/script', 'pelto-auth://done?code=4'],
       ['/popup', '/done?code=5'],
@@ -123,7 +123,7 @@ describe('a second window', { skip: findBrowser() ? false : 'no browser on this 
       assert.deepEqual(told.splice(0), [page, target])
     }
     const done = asked.filter(url => url.startsWith('/done'))
-    assert.deepEqual(done, [], 'a cancelled address is never asked for, whatever road leads there')
+    assert.deepEqual(done, [], 'a cancelled address is never requested, however the page tries')
 
     assert.deepEqual(failed, [], 'a cancelled address is no failure')
     await assert.rejects(window.load(`${site}/broken`))
@@ -136,7 +136,7 @@ describe('a second window', { skip: findBrowser() ? false : 'no browser on this 
     assert.deepEqual(readdirSync(join(folder, 'browser', 'throw-away')), [], 'the web session is deleted')
   })
 
-  test('finds the cookies that the one before it in the same session has left', async () => {
+  test('gets the cookies of the last window in the same session', async () => {
     for (const session of ['sign-in', 'sign-in', undefined]) {
       const window = open(session)
       await window.load(`${site}/cookie`)

@@ -22,7 +22,7 @@ function runIn(folder: string, command: string[], env: Record<string, string> = 
   return stdout.trim()
 }
 
-test('without a protected store nothing is sealed, and asking for it does no harm', {
+test('without protected storage nothing is sealed, and asking for it does no harm', {
   skip: isLinux ? false : 'this system always has a store',
 }, t => {
   const folder = mkdtempSync(join(tmpdir(), 'secrets-'))
@@ -37,7 +37,7 @@ test('without a protected store nothing is sealed, and asking for it does no har
   assert.equal(runIn(folder, [process.execPath, '--input-type=module', '-e', program], nowhere), 'false true')
 })
 
-test('a sealed text is opened again by a later run, and refused once it was changed', {
+test('a later run can open a sealed text, unless it was changed', {
   skip: isLinux && keyring ? false : 'no keyring program on this machine',
 }, t => {
   const folder = mkdtempSync(join(tmpdir(), 'secrets-'))

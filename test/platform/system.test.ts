@@ -27,7 +27,7 @@ describe('opening with the system', {
     rmSync(folder, { recursive: true, force: true })
   })
 
-  test('an address goes to the opener as one argument, and its failure is told', async () => {
+  test('an address is passed to the opener as one argument, and a failure is reported', async () => {
     install('xdg-open', 0)
     await openAddress('https://example.org/a?b=1&c="$(x)"')
     assert.deepEqual(readFileSync(told, 'utf8').trim().split('\n').slice(1), [
@@ -39,7 +39,7 @@ describe('opening with the system', {
     await assert.rejects(openAddress('https://example.org/'))
   })
 
-  test('nothing that looks like an option reaches the opener', async () => {
+  test('the opener never gets anything that looks like an option', async () => {
     install('xdg-open', 0)
     rmSync(told, { force: true })
     await assert.rejects(openAddress('--version'))
@@ -47,7 +47,7 @@ describe('opening with the system', {
     assert.equal(existsSync(told), false)
   })
 
-  test('a file is shown in its folder also when the file manager can not point at it', async () => {
+  test('a file’s folder opens even if the file manager can’t select the file', async () => {
     const saved = join(folder, 'my, file.txt')
     writeFileSync(saved, '')
     install('xdg-open', 0)

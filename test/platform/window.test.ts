@@ -25,7 +25,7 @@ before(async () => {
 
 after(() => rmSync(folder, { recursive: true, force: true, maxRetries: 5 }))
 
-/** The real window's own idea of itself. */
+/** The state of the real window, as the browser reports it. */
 async function real(): Promise<{ bounds: Rectangle; state: string }> {
   const { bounds } = Object(await inspector.send('Browser.getWindowForTarget'))
   const { left, top, width, height, windowState } = bounds
@@ -41,7 +41,7 @@ async function untilReal(bounds: Rectangle, state = 'normal'): Promise<void> {
   assert.deepEqual(await real(), { bounds, state })
 }
 
-/** Waits until the window has told of all these events, each once or more, and of no others. */
+/** Waits until the window has emitted all these events, each once or more, and no others. */
 async function untilTold(...expected: string[]): Promise<void> {
   const told = () => [...new Set(events)].sort()
   for (let tries = 0; tries < 500 && told().length < expected.length; tries++) await sleep(20)
@@ -54,13 +54,13 @@ async function mouse(type: string, x: number, y: number, clickCount = 1): Promis
   await inspector.send('Input.dispatchMouseEvent', { type, x, y, button: 'left', buttons, clickCount })
 }
 
-test('the window opens where it is wanted', async () => {
+test('the window opens at the requested position', async () => {
   await untilReal(place)
   assert.deepEqual(window.bounds(), place)
   assert.deepEqual(windows.all(), [window])
 })
 
-test('every state is the new one straight after a change, and the real window follows', async () => {
+test('every state is up to date right after a change, and the real window follows', async () => {
   events.length = 0
   const next = { x: 50, y: 60, width: 1100, height: 800 }
   window.setBounds(next)
@@ -84,7 +84,7 @@ test('every state is the new one straight after a change, and the real window fo
   await untilTold('maximise', 'move', 'resize', 'unmaximise')
 })
 
-test('it never gets smaller than its page can be drawn', async () => {
+test('it never gets smaller than its page allows', async () => {
   window.setBounds({ ...place, width: 500, height: 400 })
   assert.deepEqual(window.bounds(), { ...place, width: 940, height: 620 })
   window.setBounds(place)
@@ -108,7 +108,7 @@ test('the page’s title bar moves the window, and a double click on it maximise
   await untilReal(place)
 })
 
-test('a press on a control of the title bar is the control’s', async () => {
+test('pressing a control in the title bar doesn’t move the window', async () => {
   await window.page.evaluate('button.onclick = () => { window.clicked = true }')
   const middle = await window.page.evaluate(
     `{ const { x, y } = button.getBoundingClientRect(); [x + 5, y + 5] }`,
@@ -138,7 +138,7 @@ test('the edges resize it, down to the smallest size', async () => {
   }
 })
 
-test('a closed window is gone at once, and says so when it has closed', async () => {
+test('a window counts as closed immediately, and emits an event once it really is', async () => {
   const closed = new Promise<void>(resolve => window.on('closed', resolve))
   window.close()
   assert.equal(window.isDestroyed(), true)

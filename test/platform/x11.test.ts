@@ -14,7 +14,7 @@ const hasServer = spawnSync('Xvfb', ['-help']).error === undefined
 const missing = hasServer ? (findBrowser() ? false : 'no browser') : 'no Xvfb'
 let server: ChildProcess | undefined
 
-/** One record of the file in which the server and its clients find the cookie. */
+/** An entry for the file from which the server and its clients read the cookie. */
 function authority(display: string): Buffer {
   const anyAddress = Buffer.of(0xff, 0xff)
   const fields = ['', display, 'MIT-MAGIC-COOKIE-1', cookie].map(field => Buffer.from(field))
@@ -48,7 +48,7 @@ describe('the X server', { skip: missing && `${missing} on this machine` }, () =
     rmSync(folder, { recursive: true, force: true, maxRetries: 10 })
   })
 
-  test('a new window stays hidden until it is revealed in its place', async t => {
+  test('a new window stays hidden until it is shown in its place', async t => {
     const x11 = await connectX11()
     assert.ok(x11, 'the cookie lets the launcher in')
     t.after(() => x11.close())
@@ -70,7 +70,7 @@ describe('the X server', { skip: missing && `${missing} on this machine` }, () =
     const isOnScreen = () => spawnSync('xdotool', ['search', '--onlyvisible', '--class', 'pelto-test']).status
     const hasTool = spawnSync('xdotool', ['version']).error === undefined
     if (hasTool) assert.notEqual(isOnScreen(), 0, 'nothing is seen yet')
-    // As window managers do that were faster than the launcher.
+    // Does the same as a window manager that was faster than the launcher.
     if (hasTool) spawnSync('xdotool', ['windowunmap', String(window.id)])
 
     const changes: object[] = []
@@ -81,7 +81,7 @@ describe('the X server', { skip: missing && `${missing} on this machine` }, () =
     const evaluation = { expression: size, awaitPromise: true }
     let drawn: unknown
     for (let tries = 0; tries < 100 && drawn !== '800,600'; tries++) {
-      // The window's first document may still be on its way.
+      // The window's first document may still be loading.
       const answer = await browser.send('Runtime.evaluate', evaluation, sessionId).catch(() => undefined)
       drawn = answer?.result.value
     }

@@ -1,4 +1,6 @@
-/** The assistant answers on every page, remembers the talk, and can be asked again after a failure. */
+/**
+ * The assistant answers on every page, remembers the conversation, and can be asked again after a failure.
+ */
 import assert from 'node:assert/strict'
 import { mkdtempSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
@@ -15,7 +17,7 @@ const chat = await playChat()
 let launcher: Launcher
 
 before(async () => {
-  // What tells the launcher that it is online.
+  // The launcher uses this address to check whether it is online.
   world.route(MOJANG.versionManifest, () => ({ body: {} }))
   launcher = await startLauncher({
     settings: { general: { wizardCompleted: true } },
@@ -30,7 +32,7 @@ after(async () => {
   rmSync(folder, { recursive: true, force: true })
 })
 
-test('questions are answered in turn, a failed one is asked again, and the talk outlives the panel', async () => {
+test('questions are answered in order, a failed one can be repeated, and the conversation is kept when the panel closes', async () => {
   chat.answer = 'Most often it runs short of <b>memory</b>.'
   await launcher.click('.assistant__bubble')
   await launcher.click('.assistant__starters .btn')

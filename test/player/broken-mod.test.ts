@@ -45,7 +45,7 @@ after(async () => {
   rmSync(folder, { recursive: true, force: true })
 })
 
-/** The next game ends at once, with a crash when the broken mod is there. */
+/** The next game ends immediately, and crashes if the broken mod is installed. */
 async function play(button: string): Promise<void> {
   const isBroken = existsSync(join(game, 'mods', 'Ghosts.jar'))
   order(game, ...(isBroken ? (['err java.lang.Error: Boo', 'exit 1'] as const) : []))
@@ -57,9 +57,9 @@ async function play(button: string): Promise<void> {
   await howStarted(game)
 }
 
-test('a player whose game crashes is led to the mod behind it', async () => {
+test('after a crash, the player is led to the mod that caused it', async () => {
   await play('.play__button')
-  // The search is for the instance that has crashed, whichever is selected by now.
+  // The search is for the instance that has crashed, even if another one is selected by now.
   await launcher.ask('instances:create', { name: 'Another' })
   await launcher.reads('.toast', 'The game has crashed')
   await launcher.click('.toast .btn')
@@ -67,7 +67,7 @@ test('a player whose game crashes is led to the mod behind it', async () => {
   await launcher.click('.modal .entry .btn')
 
   await launcher.reads('.bisect', 'Round 1 of 4')
-  // A player who stops a game that hangs has to tell how it went, also after a look at another page.
+  // If the player stops a game that hangs, they have to say how it went, even after opening another page.
   order(game, 'wait 60000')
   await launcher.click(ROUND)
   await launcher.click(DEMO)

@@ -1,4 +1,4 @@
-/** An evening with everything in it, and what the launcher sent to whom meanwhile. */
+/** A long session with everything in it, and a check of what the launcher has sent to each service. */
 import assert from 'node:assert/strict'
 import { mkdirSync, mkdtempSync, rmSync } from 'node:fs'
 import { hostname, tmpdir } from 'node:os'
@@ -42,7 +42,7 @@ after(async () => {
   rmSync(folder, { recursive: true, force: true })
 })
 
-/** Only the services that sign the player in may receive these. */
+/** Only the services for signing in may receive these. */
 const ACCOUNT = [player.name, player.id, player.email]
 const SERVER = 'smp.lindqvist.example'
 /** No service may receive these. */
@@ -57,7 +57,7 @@ const PRIVATE = [
   `"hostName":"${hostname()}"`,
 ]
 
-test('an evening tells the services nothing that the player has not agreed to', async () => {
+test('the services get nothing that the player hasn’t agreed to', async () => {
   launcher = await startLauncher({
     dataDir: join(home, 'PeltoLauncher'),
     settings: {

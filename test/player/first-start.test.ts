@@ -26,7 +26,7 @@ after(async () => {
 })
 
 beforeEach(async () => {
-  // Without a session bus the launcher can't reach the tester's own store of secrets.
+  // Without a session bus, the launcher can't use the real store of secrets on this computer.
   launcher = await startLauncher({ env: { DBUS_SESSION_BUS_ADDRESS: 'disabled:' } })
 })
 afterEach(() => launcher.stop())
@@ -76,7 +76,7 @@ test('a new player chooses a version, plays on Fabric with the server mods, and 
   assert.deepEqual(
     launcher.events.filter(({ kind }) => kind !== 'push'),
     [],
-    'the page had nothing to complain about',
+    'the page logged no errors',
   )
   const toasts = launcher.events
     .filter(({ name }) => name === 'event:toast')
@@ -84,7 +84,7 @@ test('a new player chooses a version, plays on Fabric with the server mods, and 
   assert(!toasts.includes('Mods folder changed'), 'the player changed nothing there')
 })
 
-test('an install is cancelled with a click, and begins again where it was', async () => {
+test('an install can be cancelled with a click, and continues where it was', async () => {
   const address = services.files.addresses().find(url => url.includes('/lwjgl-glfw/'))
   assert(address)
   world.route(address, { breaks: { how: 'stall' } })
@@ -105,7 +105,7 @@ test('an install is cancelled with a click, and begins again where it was', asyn
   await reads('.hero', 'MC 26.2')
 })
 
-test('everything is in reach in the smallest window and in one of twice the usual size', async () => {
+test('everything can be reached in the smallest window and in one of twice the usual size', async () => {
   const long = {
     name: 'Old worlds from the long summer of 2014',
     version: '1.20.4',

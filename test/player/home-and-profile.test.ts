@@ -14,7 +14,7 @@ const news = Array.from({ length: 5 }, (_, index) => ({
   title: `<b>News ${index}</b>`,
   kind: 'warn',
 }))
-/** The launcher's own service: it has news, and gives a role for every badge. */
+/** The launcher's own service, with some news, and a role for every badge. */
 const service = createServer((request, response) => {
   const isNews = request.url?.includes('announcements')
   response.end(
@@ -78,7 +78,7 @@ after(async () => {
 const texts = (selector: string) =>
   launcher.evaluate(`[...document.querySelectorAll(${JSON.stringify(selector)})].map(node => node.innerText)`)
 
-test('the home page tells of the latest evenings, the news, and the space that can be freed', async () => {
+test('the home page shows the last days, the news, and the space that can be freed', async () => {
   await launcher.waitFor('document.querySelectorAll(".notice").length === 3')
   assert.deepEqual(await texts('.notice strong'), ['<b>News 0</b>', '<b>News 1</b>', '<b>News 2</b>'])
   const bars = await launcher.evaluate(
@@ -87,7 +87,7 @@ test('the home page tells of the latest evenings, the news, and the space that c
   assert.ok(Array.isArray(bars))
   assert.equal(bars.length, 14)
   assert.equal(bars[0], '100%')
-  assert.equal(bars[13], '4%', 'a day that was hardly played is still there')
+  assert.equal(bars[13], '4%', 'a day with hardly any play time is still shown')
   const rows = await texts('.sessions > div')
   assert.ok(Array.isArray(rows))
   assert.equal(rows.length, 6)
@@ -101,7 +101,7 @@ test('the home page tells of the latest evenings, the news, and the space that c
   await launcher.waitFor(`/ KB$| B$/.test(${cache})`)
 })
 
-test('the profile shows what is within reach, and Discord’s roles follow the badges', async () => {
+test('the profile shows the next badges, and Discord’s roles follow the badges', async () => {
   await launcher.click('#sidebar .nav[aria-label^="Profile"]')
   await launcher.waitFor('document.querySelector(".page[data-page=profile][data-settled]")')
   assert.match(String(await texts('.next-badges strong')), /^Deep roots,Old hand,/)

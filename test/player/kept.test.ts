@@ -1,4 +1,4 @@
-/** What the launcher has confirmed is there after it was killed in the same moment. */
+/** Everything that the launcher has confirmed is still there if it is killed at that moment. */
 import assert from 'node:assert/strict'
 import { spawn } from 'node:child_process'
 import { appendFileSync, copyFileSync, mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs'
@@ -16,7 +16,7 @@ const dataDir = join(folder, 'data')
 const world = await startWorld()
 const signIn = playSignIn(world)
 const [alex] = signIn.players
-/** Accepts every caller and never answers, like a password store that waits for its own password. */
+/** Accepts every connection and never answers, like a password store that waits for its own password. */
 const callers: Socket[] = []
 const silentStore = createServer(socket => callers.push(socket)).listen(join(folder, 'bus'))
 let launcher: Launcher
@@ -40,7 +40,7 @@ after(async () => {
   rmSync(folder, { recursive: true, force: true })
 })
 
-/** The text of a file in the moment in which the page hears the answer. */
+/** The content of a file at the moment when the page gets the reply. */
 function storedAfter(request: string, file: string): Promise<string> {
   return launcher.run(
     async ({ windows }, [script, path]) => {
@@ -51,7 +51,7 @@ function storedAfter(request: string, file: string): Promise<string> {
   )
 }
 
-test('every answer that confirms something comes once that is on the disk', async () => {
+test('a request is confirmed only once its changes are on the disk', async () => {
   const token = signIn.game.tokenFor(alex)
   const steps: [request: string, file: string, holds: string | RegExp][] = [
     [`'accounts:addSession', '${token}'`, 'accounts.json', alex.name],
@@ -71,8 +71,8 @@ test('every answer that confirms something comes once that is on the disk', asyn
   }
 })
 
-test('a password store that never answers holds up nothing, and costs nobody the sign-in', async () => {
-  // Only now: the browser wouldn't start without an answer.
+test('a password store that never answers blocks nothing, and nobody is signed out', async () => {
+  // Used only from now on, because the browser wouldn't start without an answer.
   const useSilentStore = () =>
     launcher.run(
       (_, path) => {
@@ -98,13 +98,13 @@ test('a password store that never answers holds up nothing, and costs nobody the
   assert.equal((await launcher.ask('accounts:refreshSkin')).account.name, alex.name, 'the token can be read')
 })
 
-test('a game that has outlived its launcher is followed, and no window makes room for it again', {
+test('a game that has outlived its launcher is watched, and the window stays open', {
   skip: process.platform === 'win32' && 'needs a program that sleeps',
 }, async t => {
   await launcher.stop()
   const logs = join(dataDir, 'instances', 'pelto-smp', 'game', 'logs')
   mkdirSync(logs, { recursive: true })
-  // Java to whoever asks for the program's name.
+  // A program called `java`, so that it counts as a running game.
   copyFileSync('/bin/sleep', join(folder, 'java'))
   const game = spawn(join(folder, 'java'), ['600'])
   t.after(() => game.kill('SIGKILL'))

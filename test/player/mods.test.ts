@@ -69,7 +69,7 @@ after(async () => {
   rmSync(folder, { recursive: true, force: true })
 })
 
-test('dropped mods are there with picture and version, and whoever drops something else hears why not', async () => {
+test('dropped mods are shown with picture and version, and other files are refused with a reason', async () => {
   const text = join(folder, 'notes.jar')
   writeFileSync(text, 'Not a mod')
   await launcher.drop(PAGE, ...jars, text)
@@ -81,7 +81,7 @@ test('dropped mods are there with picture and version, and whoever drops somethi
   await launcher.reads(CARD, 'Snow <i>7\n1.7')
 })
 
-test('a mod from the catalogue comes with the one it needs, also when the player searches on meanwhile', async () => {
+test('a mod from the catalogue is installed with the one it needs, even if the player keeps searching', async () => {
   await launcher.clickButton('Find mods')
   await launcher.reads(HIT, 'Lamp')
   await launcher.clickButton('Install Sled')
@@ -92,7 +92,7 @@ test('a mod from the catalogue comes with the one it needs, also when the player
   await launcher.press('Escape')
 })
 
-test('a late answer of the catalogue never replaces the newer one', async () => {
+test('a late reply from the catalogue never replaces a newer one', async () => {
   await launcher.clickButton('Find mods')
   await launcher.reads(HIT, 'Lamp')
   await launcher.type('lam')
@@ -102,14 +102,14 @@ test('a late answer of the catalogue never replaces the newer one', async () => 
   const shown = `[...document.querySelectorAll('${HIT} .mod-hit__title strong')].map(({ innerText }) => innerText).join()`
   await launcher.waitFor(`${shown} === 'Rope'`)
   answerLate()
-  // Whatever the page is asked after this has come after the late answer.
+  // After the next reply, the late one must have arrived, too.
   await launcher.ask('mods:browse', { query: 'lam' })
   await launcher.evaluate('new Promise(done => requestAnimationFrame(() => requestAnimationFrame(done)))')
   assert.equal(await launcher.evaluate(shown), 'Rope')
   await launcher.press('Escape')
 })
 
-test('a mod is switched off and on, removed, and back once its file is', async () => {
+test('a mod can be switched off and on, removed, and restored with its file', async () => {
   const [file = ''] = jars
   await launcher.waitFor(`${cardOf('Snow <i>0')}.id = 'first'`)
   await launcher.click('#first .switch')

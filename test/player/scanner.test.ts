@@ -1,4 +1,4 @@
-/** A file is checked before it is trusted, its report found again after a restart, and forgotten. */
+/** A file is scanned before it is used, its report is found again after a restart, and then deleted. */
 import assert from 'node:assert/strict'
 import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
@@ -39,7 +39,7 @@ after(async () => {
   rmSync(folder, { recursive: true, force: true })
 })
 
-test('a dropped file is checked, not installed, and its report is there again until it is forgotten', async () => {
+test('a dropped file is checked, not installed, and its report is kept until it is deleted', async () => {
   await launcher.drop(`${PAGE} .scan-drop`, mod, broken)
   await launcher.reads('.toast', 'Only little <b>sled.jar is checked')
   await launcher.reads(`${CARD} h2`, 'little <b>sled.jar')
@@ -62,7 +62,7 @@ test('a dropped file is checked, not installed, and its report is there again un
   assert.equal(await launcher.evaluate(`document.querySelector('${CARD}')`), null)
 })
 
-test('a file chosen with the keyboard that can’t be read is called unchecked, never clean', async () => {
+test('an unreadable file that was chosen with the keyboard counts as unchecked, never as clean', async () => {
   launcher.answerDialogs({ openFile: broken })
   await launcher.evaluate(`document.querySelector('${PAGE} .scan-drop button').focus()`)
   await launcher.press('Enter')
@@ -76,6 +76,6 @@ test('a file chosen with the keyboard that can’t be read is called unchecked, 
   assert.deepEqual(
     launcher.events.filter(({ kind }) => kind !== 'push'),
     [],
-    'the page had nothing to complain about',
+    'the page logged no errors',
   )
 })

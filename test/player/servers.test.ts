@@ -1,4 +1,4 @@
-/** The road to friends: a server is saved, seen online and joined, and another one found. */
+/** Playing with friends: a server is saved, seen online and joined, and another one is found. */
 import assert from 'node:assert/strict'
 import { mkdtempSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
@@ -64,7 +64,7 @@ test('a server is added, comes online, becomes a favourite and is joined with on
   await reads('.server-group[data-group="favourites"]', '127.0.0.1')
 
   await launcher.click('.server-card__connect')
-  // Who hasn't signed in is asked about the demo first.
+  // A player who isn't signed in is asked about the demo first.
   await launcher.clickButton('Play the demo')
   await launcher.waitFor(`document.querySelector('.server-card__connect').dataset.busy !== 'true'`)
   const { game } = await howStarted(join(launcher.dataDir, 'instances', 'pelto-smp', 'game'))
@@ -86,7 +86,7 @@ test('another server is found in the directory and added', async () => {
   await reads('.toast', 'already in your list')
 })
 
-test('a typed address is pinged, saved, given another place and removed', async () => {
+test('a typed address is pinged, saved, changed and removed', async () => {
   const first = await start(8)
   const second = await start(9)
   await launcher.click(`${PAGE} .quick .input`)
@@ -112,7 +112,7 @@ test('a typed address is pinged, saved, given another place and removed', async 
   await launcher.waitFor(`!document.querySelector('${card}')`)
 })
 
-test('search text, focus and scroll position stay while answers arrive and servers change places', async () => {
+test('search text, focus and scroll position are kept while results arrive and servers change places', async () => {
   const quiet = await Promise.all(Array.from({ length: 6 }, () => start(0)))
   for (const { port } of quiet)
     await launcher.ask('servers:add', { address: `127.0.0.1:${port}`, name: `Snow ${port}` })
@@ -145,6 +145,6 @@ test('search text, focus and scroll position stay while answers arrive and serve
   assert.deepEqual(
     launcher.events.filter(({ kind }) => kind !== 'push'),
     [],
-    'the page had nothing to complain about',
+    'the page logged no errors',
   )
 })

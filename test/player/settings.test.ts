@@ -1,4 +1,4 @@
-/** Settings as a player uses them: found, changed, seen at work, and still there the next time. */
+/** Settings as a player uses them: found, changed, working, and kept after a restart. */
 import assert from 'node:assert/strict'
 import { existsSync, mkdtempSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
@@ -20,7 +20,7 @@ after(async () => {
   rmSync(folder, { recursive: true, force: true })
 })
 
-/** The first time as a player who is through with the first steps. */
+/** A first start, but with the setup done. */
 const start = (name: string, env: Record<string, string> = {}) => {
   const dataDir = join(folder, name)
   return startLauncher({
@@ -28,7 +28,7 @@ const start = (name: string, env: Record<string, string> = {}) => {
     ...(!existsSync(dataDir) && { settings: { general: { wizardCompleted: true } } }),
     env: {
       DBUS_SESSION_BUS_ADDRESS: 'disabled:',
-      // Where the system keeps the programs that start with it.
+      // The folder with the programs that start with the system.
       XDG_CONFIG_HOME: join(folder, 'config'),
       ...env,
     },
@@ -53,7 +53,7 @@ test('a search for "ram" finds the memory setting, and after a restart the game 
   await shown(first, '.setting-result', 'Maximum memory')
   await first.press('Enter')
   await first.waitFor(`document.activeElement.closest('[data-flash="true"]')?.innerText.includes('memory')`)
-  // What the search for Java finds moves the rows below.
+  // The rows below move when the search for Java has found something.
   await first.waitFor(`!document.querySelector('.listing__wait')`)
   await first.click('.choices > .btn')
   await first.waitFor(`document.querySelector('.choices > .btn--primary')?.innerText === '2 GB'`)
@@ -63,12 +63,12 @@ test('a search for "ram" finds the memory setting, and after a restart the game 
   const game = join(second.dataDir, 'instances', 'pelto-smp', 'game')
   await second.ask('settings:patch', { minecraft: { closeLauncherOnLaunch: true } })
   order(game, 'wait 600', 'err java.lang.IllegalStateException: too cold', 'exit 1')
-  // The answer may be lost with the window.
+  // The window may close before the reply arrives.
   second.ask('play:launch', { demo: true }).catch(() => {})
   const { jvm } = await howStarted(game)
   assert(jvm.includes('-Xmx2048M'), jvm.join(' '))
 
-  // The window makes room for the game, and comes back with the news.
+  // The window closes while the game runs, and returns with the message.
   await second.run(async ({ windows }) => {
     while (windows.all().length > 0) await new Promise(resolve => setTimeout(resolve, 10))
   })
@@ -77,7 +77,7 @@ test('a search for "ram" finds the memory setting, and after a restart the game 
 })
 
 /**
- * Runs in the page. Changes whatever can be changed in the rows of a section and names what changed nothing.
+ * Runs in the page. Changes every control in a section, and returns the names of those that had no effect.
  */
 const changeEverything = async (section: string) => {
   const { settings } = await import('#app/renderer/js/app/state.js')
@@ -161,7 +161,7 @@ test('every control of every section changes a setting, and shows the same after
     assert.deepEqual(await look(), seen.get(section), section)
   }
 
-  // The sidebar has a button of its own for this.
+  // The sidebar has its own button for this section.
   await read(next, 'appearance')
   const narrow = `[...document.querySelectorAll('.page:not([data-state="exiting"]) .setting')]
     .find(row => row.innerText.startsWith('Narrow sidebar')).querySelector('.switch').ariaChecked`
@@ -171,7 +171,7 @@ test('every control of every section changes a setting, and shows the same after
   await next.stop()
 })
 
-test('the search knows the words of players, and wrong values are refused where they are typed', async () => {
+test('the search knows players’ own words, and wrong values are refused where they are typed', async () => {
   const launcher = await start('search')
   const search = '.settings-search input'
   await launcher.press('Control+,')
@@ -209,10 +209,10 @@ test('the search knows the words of players, and wrong values are refused where 
   await launcher.stop()
 })
 
-test('where the player wishes so the launcher outlives its window, a second start brings it back, and Quit ends it', async () => {
+test('if the player has chosen that, the launcher runs without its window until Quit, and a second start reopens it', async () => {
   const launcher = await start('background')
   await launcher.ask('settings:patch', { general: { closeToTray: true } })
-  // The answer may be lost with the window.
+  // The window may close before the reply arrives.
   launcher.ask('window:close').catch(() => {})
   await launcher.run(async ({ windows }) => {
     while (windows.all().length > 0) await new Promise(resolve => setTimeout(resolve, 10))
@@ -224,13 +224,13 @@ test('where the player wishes so the launcher outlives its window, a second star
   await launcher.waitFor('document.querySelector(".palette__item")')
   await launcher.type('quit close')
   await launcher.reads('.palette__item[data-active="true"]', 'Quit')
-  // The answer to the press may be lost with the window.
+  // The window may close before the reply to the key arrives.
   await launcher.press('Enter').catch(() => {})
   assert.equal((await launcher.ended).code, 0)
   await launcher.stop()
 })
 
-test('a reset that fails is never told as done', async () => {
+test('a failed reset is never reported as done', async () => {
   const launcher = await start('reset')
   await launcher.evaluate(`(async () => {
     const { go } = await import('/js/app/router.js')

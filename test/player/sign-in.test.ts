@@ -1,4 +1,7 @@
-/** Each way of signing in, from a first start to a game that knows who plays, and what stays behind on the way. */
+/**
+ * Every way of signing in, from a first start to a game that knows the player, and everything that must not
+ * be left behind.
+ */
 import assert from 'node:assert/strict'
 import { existsSync, mkdtempSync, readdirSync, readFileSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
@@ -38,14 +41,14 @@ afterEach(async () => {
   rmSync(join(folder, 'data'), { recursive: true, force: true })
   signIn.microsoft.isPageDown = false
   signIn.game.tokenLifetime = 86_400
-  assert.deepEqual(ledger.mistakes.splice(0), [], 'the real services would have understood everything')
+  assert.deepEqual(ledger.mistakes.splice(0), [], 'the real services would have accepted every request')
 })
 
-/** For the very first time, when the data folder isn't there yet. */
+/** For the very first start, when there is no data folder yet. */
 async function start(): Promise<Launcher> {
   return startLauncher({
     dataDir: join(folder, 'data'),
-    // Without a session bus the launcher can't reach the tester's own store of secrets.
+    // Without a session bus, the launcher can't use the real store of secrets on this computer.
     env: { DBUS_SESSION_BUS_ADDRESS: 'disabled:' },
   })
 }
@@ -54,7 +57,7 @@ const gameFolder = () => join(launcher.dataDir, 'instances', 'pelto-smp', 'game'
 
 const reads = (selector: string, text: string) => launcher.reads(selector, text, LIMIT_MS)
 
-/** From the step after the account to the end, with one press each. */
+/** Goes through the setup after the account step, with one click for each step. */
 async function takeLastSteps(): Promise<void> {
   for (const [title, text] of [
     ['Choose a game version', '26.2 is chosen'],
@@ -68,7 +71,7 @@ async function takeLastSteps(): Promise<void> {
   }
 }
 
-/** Presses Play and gives the token that the game got. */
+/** Clicks Play and returns the token that the game got. */
 async function playAs({ id, name }: Player): Promise<string> {
   await launcher.click(PLAY)
   const { game } = await howStarted(gameFolder())
@@ -82,7 +85,7 @@ async function playAs({ id, name }: Player): Promise<string> {
 
 const gameEnds = () => launcher.waitFor(`pelto.invoke('play:status').then(({ running }) => !running)`)
 
-/** What the clipboard holds, pasted into a field as the player would. */
+/** Pastes the clipboard into a field, as the player would, and returns the text. */
 async function pasted(): Promise<unknown> {
   await launcher.evaluate(`{
     const field = document.body.appendChild(document.createElement('textarea'))
@@ -98,13 +101,13 @@ async function pasted(): Promise<unknown> {
   return launcher.evaluate(`document.getElementById('pasted').value`)
 }
 
-/** Where in a text a secret can be seen, or a good part of one. */
+/** Where a text contains a secret, or a large part of one. */
 function findSecrets(place: string, text: string): string[] {
   const parts = ledger.secrets.flatMap(secret => [secret.slice(-40), secret.slice(60, 100)]).filter(Boolean)
   return parts.filter(part => text.includes(part)).map(part => `${place} holds ${part}`)
 }
 
-/** Of all processes but the game's own. */
+/** Searches all processes except the game itself. */
 function findInProcesses(): string[] {
   if (!existsSync('/proc/self/cmdline')) return []
   return readdirSync('/proc').flatMap(pid => {
@@ -125,7 +128,7 @@ function findInFiles(): string[] {
     try {
       return findSecrets(path, readFileSync(path, 'latin1'))
     } catch {
-      // The browser takes its files away by itself.
+      // The browser deletes its files by itself.
       return []
     }
   })
@@ -133,7 +136,7 @@ function findInFiles(): string[] {
 
 test('a new player signs in, plays, crashes and quits, and no token is left anywhere', async () => {
   await launcher.run(({ clipboard }, text) => clipboard.writeText(text), COPIED)
-  // So short that the launch needs another one.
+  // So short that the launch needs a new one.
   signIn.game.tokenLifetime = 30
   await reads('.wizard__head', 'Welcome')
   await launcher.clickButton('Continue')
@@ -179,7 +182,7 @@ test('a new player signs in, plays, crashes and quits, and no token is left anyw
     `err Error: --accessToken ${token}`,
     'exit 1',
   )
-  // The start before is over a moment after its game.
+  // The last launch is over only a moment after its game.
   const outcome = await launcher.waitFor(`pelto.invoke('play:launch').then(
     () => 'started',
     ({ message }) => !message.includes('already being started') && message,
@@ -226,7 +229,7 @@ test('a launcher that is killed during a sign-in leaves nobody signed in at Micr
   }
 })
 
-test('where no sign-in page can be shown, a code does it, also while the launcher is minimised', async () => {
+test('if no sign-in page can be shown, the player signs in with a code, even while the launcher is minimised', async () => {
   signIn.microsoft.isPageDown = true
   await launcher.clickButton('Skip setup')
   const { selectedId } = await launcher.ask('instances:list')
@@ -279,7 +282,7 @@ test('pasted sessions play, and the game always starts with the account that is 
   assert.deepEqual(findInFiles(), [])
 })
 
-test('who quits in the middle of the first steps finds everything as it was', async () => {
+test('after quitting in the middle of the setup, everything is as it was', async () => {
   const quit = async () => {
     await launcher.run(({ application }) => application.quit()).catch(() => {})
     assert.equal((await launcher.ended).code, 0)

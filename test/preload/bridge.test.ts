@@ -3,7 +3,7 @@ import { test } from 'node:test'
 import type { BridgeShell } from '#app/platform/types.js'
 import { BridgeError, createBridge } from '#app/preload/bridge.js'
 
-/** The shell's side of the bridge: answers with `reply` and delivers what `push` is given. */
+/** Creates the bridge with a fake shell, which answers with `reply` and delivers what is passed to `push`. */
 function open(reply: () => unknown = () => ({ ok: true, data: null })) {
   const sent: [string, unknown[]][] = []
   const listeners: [string, (payload: unknown) => void][] = []
@@ -31,7 +31,7 @@ function open(reply: () => unknown = () => ({ ok: true, data: null })) {
   return { bridge: createBridge(shell), sent, listeners, push }
 }
 
-test('a request hands its arguments over and gives the data of the reply', async () => {
+test('a request passes on its arguments and returns the data of the reply', async () => {
   const { bridge, sent } = open(() => ({ ok: true, data: [1] }))
   assert.deepEqual(await bridge.invoke('mods:install', { paths: [] }, 2), [1])
   assert.deepEqual(sent, [['mods:install', [{ paths: [] }, 2]]])
@@ -55,7 +55,7 @@ const failures: [string, () => unknown, { code: unknown; message: RegExp }][] = 
 ]
 
 for (const [name, reply, { code, message }] of failures) {
-  test(`a failed request tells why: ${name}`, async () => {
+  test(`a failed request has a reason: ${name}`, async () => {
     await assert.rejects(open(reply).bridge.invoke('mods:list'), error => {
       assert(error instanceof BridgeError)
       assert.equal(error.code, code)
@@ -66,7 +66,7 @@ for (const [name, reply, { code, message }] of failures) {
   })
 }
 
-test('names that are no request never reach the back end', async () => {
+test('unknown requests never reach the back end', async () => {
   const { bridge, sent } = open()
   for (const name of ['', 'x'.repeat(65)]) {
     await assert.rejects(bridge.invoke(name), { code: 'E_CHANNEL' })
@@ -75,7 +75,7 @@ test('names that are no request never reach the back end', async () => {
   assert.equal(sent.length, 1)
 })
 
-test('the page can listen to nothing but what the back end pushes', () => {
+test('the page can only listen to events of the back end', () => {
   const { bridge, listeners } = open()
   assert.throws(() => bridge.on('settings:patch', () => {}), {
     code: 'E_REFUSED',
@@ -84,7 +84,7 @@ test('the page can listen to nothing but what the back end pushes', () => {
   assert.equal(listeners.length, 0)
 })
 
-test('one listener that fails leaves the others their message', t => {
+test('if a listener fails, the others still get the message', t => {
   const report = t.mock.method(console, 'error', () => {})
   const { bridge, push } = open()
   const got: unknown[] = []
@@ -97,7 +97,7 @@ test('one listener that fails leaves the others their message', t => {
   assert.match(String(report.mock.calls[0]?.arguments[0]), /event:net/)
 })
 
-test('a subscription ends when asked, after one message, or with all others', () => {
+test('a subscription can end on request, after one message, or with all others', () => {
   const { bridge, push, listeners } = open()
   const got: string[] = []
   const listener = () => got.push('always')
@@ -105,14 +105,18 @@ test('a subscription ends when asked, after one message, or with all others', ()
   bridge.on('event:net', listener)
   bridge.once('event:net', () => {
     got.push('once')
-    // A message that arrives while the first is handled.
+    // Sends another message while the first one is being handled.
     if (got.length < 10) push('event:net', null)
   })
   push('event:net', null)
   assert.equal(got.filter(name => name === 'once').length, 1)
   stop()
   stop()
-  assert.equal(listeners.length, 1, 'the same function, registered twice, is still there once')
+  assert.equal(
+    listeners.length,
+    1,
+    'a function that was registered twice is still called once after one removal',
+  )
   bridge.on('event:shell', listener)
   bridge.offAll('event:net')
   assert.deepEqual(
@@ -123,13 +127,13 @@ test('a subscription ends when asked, after one message, or with all others', ()
   assert.equal(listeners.length, 0)
 })
 
-test('the page learns the path of a dropped file, and nothing of anything else', () => {
+test('the page gets the path of a dropped file, and of nothing else', () => {
   const { bridge } = open()
   assert.equal(bridge.getPathForFile('a dropped file'), '/home/player/mod.jar')
   assert.equal(bridge.getPathForFile({}), null)
 })
 
-test('a script of the page cannot replace the bridge', () => {
+test('scripts of the page can’t replace the bridge', () => {
   const { bridge } = open()
   const invoke = bridge.invoke
   assert.throws(() => {

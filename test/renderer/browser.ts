@@ -7,24 +7,27 @@ import { launchBrowser } from '#app/platform/engine.js'
 import { LABELLED } from '../labelled.js'
 import { STANDS_STILL } from '../stands-still.js'
 
-/** What a test does with a page in the real browser. */
+/** Everything that a test can do with a page in the real browser. */
 export interface TestPage {
   /**
-   * Runs a function inside the page and returns what it returns. Only its arguments come along; it gets the
-   * launcher's page modules with `await import('#app/renderer/js/…')`.
+   * Runs a function inside the page and returns its result. It can only use its arguments, and the launcher's
+   * page modules with `await import('#app/renderer/js/…')`.
    */
   run<A extends unknown[], R>(task: (...args: A) => R | Promise<R>, ...args: A): Promise<R>
-  /** Presses a key as a keyboard would: `Escape`, `Tab`, `Shift+Tab`, `ArrowDown`, `Enter`, `Space`. */
+  /** Presses a key as on a keyboard: `Escape`, `Tab`, `Shift+Tab`, `ArrowDown`, `Enter` or `Space`. */
   press(key: string): Promise<void>
-  /** Moves the pointer onto the middle of the element, once that stands still, and presses, releases or clicks there. */
+  /**
+   * Moves the pointer to the middle of an element, once that has stopped moving, and presses, releases or
+   * clicks there.
+   */
   point(selector: string, action?: 'press' | 'release' | 'click'): Promise<void>
   /** Clicks the button or menu item with this label. `within` is needed where several have the same one. */
   clickButton(label: string, within?: string): Promise<void>
-  /** Waits until something in the document matches. */
+  /** Waits until an element matches. */
   until(selector: string): Promise<void>
-  /** Waits for two frames: in the first a change of the state is drawn, and a new layer takes the focus. */
+  /** Waits for two frames: the first draws changes of the state, and a new layer gets the focus after it. */
   drawn(): Promise<void>
-  /** Writes a picture of the page, to look at while working on it. */
+  /** Saves a picture of the page, to look at while writing a test. */
   capture(file: string): Promise<void>
   close(): Promise<void>
 }
@@ -69,7 +72,7 @@ const DOCUMENT = `<!doctype html>
 <div id="menuLayer" class="layer layer--menu"></div>
 <div id="modalLayer" class="layer layer--modal"></div>`
 
-/** Starts what floats above the launcher's own page: messages, dialogs, tips and menus. */
+/** Starts the layers above the page: messages, dialogs, tips and menus. */
 export function startOverlays(page: TestPage): Promise<void> {
   return page.run(async () => {
     const toast = await import('#app/renderer/js/core/toast.js')
@@ -83,7 +86,7 @@ export function startOverlays(page: TestPage): Promise<void> {
   })
 }
 
-/** Opens a page with the launcher's scripts, style sheets and overlay layers, in a browser without a window. */
+/** Opens a page with the launcher's scripts, style sheets and layers, in a browser without a window. */
 export async function openPage({ width = 1000, height = 700 } = {}): Promise<TestPage> {
   const server = createServer(async (request, response) => {
     try {
@@ -106,7 +109,7 @@ export async function openPage({ width = 1000, height = 700 } = {}): Promise<Tes
   await browser.send('Emulation.setFocusEmulationEnabled', { enabled: true }, sessionId)
   await browser.send('Page.enable', {}, sessionId)
   const url = `http://127.0.0.1:${port}/`
-  // The browser's own first page may still be loading: only what follows our address counts.
+  // The browser's first page may still be loading, so only events after our own address count.
   const loaded = new Promise<void>(resolve => {
     browser.on('Page.frameNavigated', ({ frame }) => {
       if (frame.url === url) browser.on('Page.loadEventFired', () => resolve())

@@ -16,7 +16,7 @@ before(async () => {
 
 after(() => launcher.stop())
 
-test('the window opens at home without a complaint, and comes back to its page after a reload', async () => {
+test('the window opens on the home page without errors, and returns to its page after a reload', async () => {
   assert.equal(await launcher.waitFor(PAGE), 'home')
   await launcher.evaluate(`pelto.invoke('app:completeWizard')`)
   await launcher.run(({ windows }) => windows.all()[0]?.page.send('event:nav', { page: 'logs' }))
@@ -32,7 +32,7 @@ test('the window opens at home without a complaint, and comes back to its page a
   )
 })
 
-test('news with a file name in it shows the name and runs nothing', async () => {
+test('a message with a file name in it shows the name and runs nothing', async () => {
   const message = '<img src=x onerror="window.ran = true">.jar'
   await launcher.run(
     ({ windows }, text) => windows.all()[0]?.page.send('event:toast', { title: 'Mod added', message: text }),
@@ -42,7 +42,7 @@ test('news with a file name in it shows the name and runs nothing', async () => 
   assert.equal(await launcher.evaluate('window.ran'), undefined)
 })
 
-test('a setting changed just before the system closes the window is kept', async () => {
+test('a setting that was changed just before the system closes the window is kept', async () => {
   const other = await startLauncher()
   await other.waitFor(STARTED)
   await other.run(async ({ windows }) => {
@@ -52,7 +52,7 @@ test('a setting changed just before the system closes the window is kept', async
     await page?.evaluate(
       `import('/js/app/state.js').then(({ setSetting }) => setSetting('appearance.blur', 7))`,
     )
-    // Like the system's own close button, this asks nobody but the browser.
+    // Like the system's own close button, this only asks the browser.
     inspector?.send('Page.close').catch(() => {})
   })
   await other.ended
@@ -69,7 +69,7 @@ test('a start that fails says why, and the window can still be closed', async ()
   })
   const shown = await launcher.waitFor(`document.querySelector('.boot[data-failed="true"]')?.innerText`)
   assert.match(String(shown), /The state is lost\./)
-  // The answer to the click may be lost with the window.
+  // The window may close before the reply to the click arrives.
   await launcher.click('#winClose').catch(() => {})
   assert.equal((await launcher.ended).code, 0)
 })

@@ -3,14 +3,14 @@ import { readFile } from 'node:fs/promises'
 import { test } from 'node:test'
 import { APP, MS_OAUTH, msEndpoints } from '#app/shared/constants.js'
 
-test('the launcher tells the version of its package', async () => {
+test('the launcher’s version is the one in its package', async () => {
   const manifest: { version?: unknown } = JSON.parse(
     await readFile(new URL('../../../package.json', import.meta.url), 'utf8'),
   )
   assert.equal(manifest.version, APP.version)
 })
 
-test('a client id that begins like a GUID signs in at Entra, every other one at the live endpoints', () => {
+test('a client id that looks like a GUID uses Entra, and every other one the live endpoints', () => {
   const cases: [id: unknown, set: unknown][] = [
     ['12345678-90ab-anything', MS_OAUTH.entra],
     ['ABCDEF01-2345-', MS_OAUTH.entra],

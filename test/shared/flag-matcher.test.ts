@@ -14,7 +14,7 @@ import { POPULAR_MODS } from './popular-mods.js'
 
 const flagOf = (jar: JarNames) => detectFlagged(FLAGGED_CLIENTS, buildHaystack(jar))
 
-/** A jar that carries its name wherever a jar can. */
+/** A jar that has this name in every possible place. */
 function jarCalled(name: string): JarNames {
   const id = name.replaceAll('-', '_')
   const word = name.replaceAll('-', '')
@@ -34,7 +34,7 @@ function jarCalled(name: string): JarNames {
   }
 }
 
-test('the table of flagged clients can match: every pattern is made of words, and no id comes twice', () => {
+test('the table of banned clients is valid: every pattern consists of words, and every id is unique', () => {
   const patterns = FLAGGED_CLIENTS.flatMap(row => row.patterns)
   assert.deepEqual([FLAGGED_CLIENTS.length, patterns.length], [56, 146])
   assert.equal(new Set(FLAGGED_CLIENTS.map(({ id }) => id)).size, FLAGGED_CLIENTS.length)
@@ -45,7 +45,7 @@ test('the table of flagged clients can match: every pattern is made of words, an
   assert.equal(FLAGGED_CLIENTS.filter(({ severity }) => severity === 'advisory').length, 6)
 })
 
-test('no ordinary mod is switched off, whatever its name has in common with a client', () => {
+test('no ordinary mod is switched off, even if its name is similar to a client’s', () => {
   assert.ok(new Set(POPULAR_MODS).size > 1000, `only ${new Set(POPULAR_MODS).size} names`)
   const blocked = POPULAR_MODS.flatMap(name => {
     const hit = flagOf(jarCalled(name))
@@ -54,7 +54,7 @@ test('no ordinary mod is switched off, whatever its name has in common with a cl
   assert.deepEqual(blocked, [])
 })
 
-test('clients are recognised by whichever part of their jar still gives them away', () => {
+test('clients are recognised by any part of their jar that still has their name', () => {
   const cases: [JarNames, string | undefined][] = [
     [{ fileName: 'Wurst-Client-v7.46-MC1.21.jar' }, 'wurst'],
     [{ fileName: 'perfectly-normal.jar', entryNames: ['net/wurstclient/WurstClient.class'] }, 'wurst'],
@@ -80,7 +80,7 @@ test('clients are recognised by whichever part of their jar still gives them awa
   assert.equal(isBlocking(null), false)
 })
 
-test('a word must be whole or carry one of the usual additions; two words may stand inside others', () => {
+test('single words have to match completely or with a usual addition, but two words also match inside others', () => {
   assert.deepEqual(tokenize('Foo_Bar-2.jär'), ['foo', 'bar', '2', 'j', 'r'])
   const cases: [string, string, boolean][] = [
     ['abcv2', 'abc', true],
@@ -100,7 +100,7 @@ test('a word must be whole or carry one of the usual additions; two words may st
   }
 })
 
-test('a package is trusted only while all of its classes are its own', () => {
+test('a package is trusted only if all of its classes are its own', () => {
   const own = ['com/terraformersmc/modmenu/ModMenu.class', 'assets/modmenu/icon.png']
   const trusts = (id: string | null, entryNames: string[]) =>
     isTrustedPackage(TRUSTED_PACKAGES, { id, entryNames })

@@ -16,7 +16,7 @@ test("a player's own options may have quotes", () => {
   }
 })
 
-test('a word that Java would take for the game is named', () => {
+test('a word that Java would take for the game is reported', () => {
   assert.equal(argumentProblem('--add-opens java.base/java.lang=ALL-UNNAMED -cp "a b"'), null)
   assert.match(argumentProblem('-Xss2M Xmx4G') ?? '', /“Xmx4G”/)
   assert.match(argumentProblem('-Dpath="C:\\Program Files') ?? '', /“Files”/)

@@ -1,4 +1,4 @@
-/** About a thousand of the mods that players use most, as the catalogues write their names in addresses. */
+/** About a thousand of the most popular mods, by the names in their catalogue addresses. */
 export const POPULAR_MODS: readonly string[] = `
 sodium lithium iris fabric-api modmenu cloth-config ferrite-core entityculling yacl indium lazydfu starlight krypton
 phosphor immediatelyfast dynamic-fps sodium-extra reeses-sodium-options more-culling memoryleakfix modernfix c2me-fabric

@@ -2,7 +2,7 @@ import assert from 'node:assert/strict'
 import { test } from 'node:test'
 import { addressOf, addressProblem, parseAddress, sanitiseHost } from '#app/shared/server-address.js'
 
-test('an address is read as players write it, and written so that it can be read again', () => {
+test('an address is read in every way that players write it, and its own short form can be read again', () => {
   const cases: [string, string, number, string][] = [
     [' Play.Example ', 'play.example', 25565, 'play.example'],
     ['ABC:4000', 'abc', 4000, 'abc:4000'],
@@ -24,7 +24,7 @@ test('an address is read as players write it, and written so that it can be read
   assert.equal(sanitiseHost(' https://AB C/d?e#f'), 'abcdef')
 })
 
-test('what is no address gets a sentence of its own', () => {
+test('every kind of invalid address has its own explanation', () => {
   const cases: [string, RegExp][] = [
     ['', /Type the address/],
     ['https://play.example', /“https:\/\/”/],

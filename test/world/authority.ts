@@ -1,6 +1,6 @@
 /**
- * A certificate authority that lives as long as the process that makes it. Its keys never leave the memory, and
- * nothing but the tests' own connections trusts it.
+ * A certificate authority that exists as long as its process. Its keys never leave the memory, and only the
+ * tests' own connections trust it.
  */
 import { generateKeyPairSync, type KeyObject, randomBytes, sign, X509Certificate } from 'node:crypto'
 import { isIP } from 'node:net'
@@ -19,12 +19,12 @@ export class Authority {
   readonly #key = newKey()
   readonly #serverKey = newKey()
   readonly #contexts = new Map<string, SecureContext>()
-  /** Whoever trusts this trusts every server of the authority. */
+  /** A program that trusts this certificate trusts every server of the authority. */
   readonly certificate = this.#issue(NAME, this.#key.publicKey, [
     sequence(BASIC_CONSTRAINTS, der(4, sequence(der(1, Buffer.of(0xff))))),
   ])
 
-  /** What a server needs to prove that it is this host. */
+  /** What a server needs to identify itself as this host. */
   contextFor(host: string): SecureContext {
     const known = this.#contexts.get(host)
     if (known) return known
@@ -67,7 +67,7 @@ function sequence(...parts: Buffer[]): Buffer {
   return der(0x30, ...parts)
 }
 
-/** One value as certificates write it: its type, its length, its bytes. */
+/** Encodes a value as in certificates: its type, its length, its bytes. */
 function der(type: number, ...parts: (Buffer | string)[]): Buffer {
   const content = Buffer.concat(parts.map(part => Buffer.from(part)))
   const { length } = content

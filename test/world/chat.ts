@@ -1,14 +1,19 @@
-/** Stands in for a chat service: the models it offers, and answers of every kind that real ones give. */
+/**
+ * Takes the place of a chat service: offers models, and sends every kind of reply that real services send.
+ */
 import { createServer } from 'node:http'
 
 export interface StandInChat {
   endpoint: string
-  /** What was asked for an answer, oldest first. */
+  /** The questions it got, oldest first. */
   asked: { model: string; key: string; text: string }[]
-  /** Statuses or texts of the next answers; an empty text spends itself on thinking. Afterwards: `answer`. */
+  /**
+   * Statuses or texts of the next replies. An empty text means that the model only thinks. After that,
+   * `answer` is used.
+   */
   next: (number | string)[]
   answer: string
-  /** Keys it knows; any will do while there is none here. */
+  /** The valid keys. While there are none, any key is valid. */
   keys: Set<string>
   close(): void
 }

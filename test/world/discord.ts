@@ -1,14 +1,14 @@
 /**
- * Stands in for the Discord that runs on a player's computer, and is as strict: a greeting comes first, texts have
- * their limits, nonces are not used twice. What the real one would refuse is answered as it would.
+ * Takes the place of Discord on a player's computer, and is as strict: it expects a greeting first, limits
+ * texts, and refuses repeated nonces, with the same replies as the real one.
  */
 import { createServer, type Socket } from 'node:net'
 
 export interface StandInDiscord {
-  /** Every activity shown, in order; null for none. */
+  /** Every activity that was shown, in order; null if it was cleared. */
   activities: Record<string, unknown>[]
   refusals: string[]
-  /** Ends all connections, as when Discord is closed. */
+  /** Ends all connections, as if Discord were closed. */
   drop(): void
   close(): Promise<void>
 }
@@ -29,7 +29,7 @@ export async function playDiscord(path: string, clientId: string): Promise<Stand
       const head = Buffer.alloc(8)
       head.writeUInt32LE(opcode, 0)
       head.writeUInt32LE(body.length, 4)
-      // In two pieces, the first one of half a length: a socket promises no more.
+      // Sent in two pieces, the first of which ends inside the length, because that can happen on any socket.
       const whole = Buffer.concat([head, body])
       socket.write(whole.subarray(0, 6))
       setTimeout(() => socket.writable && socket.write(whole.subarray(6)), 5)
@@ -102,6 +102,6 @@ function problemOf(command: unknown, { pid, activity }: Record<string, unknown>)
     if (typeof text !== 'string' || text.length < 2 || Buffer.byteLength(text) > 128) return name
   }
   const { start } = Object(timestamps)
-  // A time in milliseconds would lie thousands of years ahead.
+  // A time in milliseconds would be thousands of years in the future.
   return start !== undefined && !(Number.isInteger(start) && start < 1e11) ? 'timestamps' : undefined
 }

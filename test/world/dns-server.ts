@@ -1,4 +1,4 @@
-/** A name server for the questions that the launcher asks before it calls a game server. */
+/** Answers the DNS lookups that the launcher makes before it contacts a game server. */
 import { createSocket } from 'node:dgram'
 import { once } from 'node:events'
 
@@ -10,9 +10,9 @@ export interface SrvRecord {
 }
 
 export interface DnsServer {
-  /** For `dns.setServers`. */
+  /** Pass it to `dns.setServers`. */
   readonly address: string
-  /** Every name that was asked for. */
+  /** All names that were requested. */
   readonly asked: string[]
   close(): void
 }
@@ -20,7 +20,7 @@ export interface DnsServer {
 const NAME_ERROR = 3
 const SRV = 33
 
-/** Names lead to their records; a name with null is never answered, and all others don't exist. */
+/** `names` has the records of each name. A name with null never gets a reply, and all others don't exist. */
 export async function startDnsServer(names: Record<string, readonly SrvRecord[] | null>): Promise<DnsServer> {
   const asked: string[] = []
   const socket = createSocket('udp4')
@@ -44,7 +44,7 @@ export async function startDnsServer(names: Record<string, readonly SrvRecord[] 
 
 function srvAnswer({ priority = 0, weight = 0, port, target }: SrvRecord): Buffer {
   const data = Buffer.concat([numbers(priority, weight, port), writeName(target)])
-  // The name is the one in the question, which begins after twelve bytes.
+  // Refers to the name in the question, which begins after twelve bytes.
   return Buffer.concat([numbers(0xc00c, SRV, 1, 0, 60, data.length), data])
 }
 

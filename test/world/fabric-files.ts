@@ -1,4 +1,6 @@
-/** The Fabric loader and its API mod, as their metadata service, Maven repository and catalogue offer them. */
+/**
+ * The Fabric loader and its API mod, as their metadata service, Maven repository and catalogue offer them.
+ */
 import { createHash } from 'node:crypto'
 import { json, mavenPath, sha1Of } from './game-files.js'
 import { jar } from './jar.js'
@@ -8,14 +10,17 @@ const MAVEN = 'https://maven.fabricmc.net/'
 const CATALOGUE = 'https://api.modrinth.com/v2/project/fabric-api/version'
 const CATALOGUE_FILES = 'https://cdn.modrinth.com/data/P7dR8mSH/versions/'
 
-/** The services answer from what the members hold at that moment. */
+/** Every reply is made from the current values of the members. */
 export class FabricFiles {
   /** Newest first. */
   loaders = [
     { version: '0.19.1', stable: true },
     { version: '0.18.4', stable: false },
   ]
-  /** Builds of the API mod for each game version, newest first; none: the mod doesn't exist for that version. */
+  /**
+   * Builds of the API mod for each game version, newest first. Without any, the mod doesn't exist for that
+   * version.
+   */
   apiBuilds: readonly string[] = ['0.140.2', '0.139.0']
   readonly #versions: readonly string[]
 
@@ -68,7 +73,7 @@ export class FabricFiles {
           const body = libraryJar(mavenPath(name))
           return { name, url: MAVEN, sha1: sha1Of(body), size: body.length }
         }),
-        // These two never come with a digest.
+        // These two never have a digest.
         { name: `net.fabricmc:intermediary:${game}`, url: MAVEN },
         { name: `net.fabricmc:fabric-loader:${loader}`, url: MAVEN },
       ],
@@ -124,7 +129,7 @@ function apiJar(url: string): Buffer {
   })
 }
 
-/** A list in the query of an address, as in `loaders=["fabric"]`. */
+/** Reads a list in the query of an address, such as `loaders=["fabric"]`. */
 function listIn(url: URL, name: string): string[] {
   const list: unknown = JSON.parse(url.searchParams.get(name) ?? '[]')
   return Array.isArray(list) ? list.map(String) : []

@@ -1,10 +1,11 @@
 /**
- * A small server on the loopback address that plays the outside services: it answers well, slowly, wrongly or
- * not at all, as each route says, and remembers every request.
+ * A small server on the loopback address that takes the place of outside services. Each route decides whether
+ * it answers well, slowly, wrongly or not at all, and every request is recorded.
  *
- * A route given as an outside address (`https://piston-meta.mojang.com/mc/…`) is played as the real services do it:
- * this process and every launcher that it starts find the name here, over TLS, with packed answers of untold length
- * and connections that close now and then. A route given as a path is answered plainly below `origin`.
+ * A route for an outside address (`https://piston-meta.mojang.com/mc/…`) behaves like the real service: this
+ * process and every launcher that it starts find the name here, over TLS, with compressed replies of unknown
+ * length and connections that close now and then. A route for a path is answered without any of that below
+ * `origin`.
  */
 import { once } from 'node:events'
 import {
@@ -24,22 +25,25 @@ import { Line } from './line.js'
 import { changeNames } from './names.js'
 
 export interface Answer {
-  /** Default 200. */
+  /** By default 200. */
   status?: number
   headers?: OutgoingHttpHeaders
-  /** Text and bytes go out as they are, everything else as JSON. */
+  /** Text and bytes are sent unchanged, everything else as JSON. */
   body?: unknown
-  /** Time before the head of the answer. */
+  /** Delay before the reply's headers. */
   delayMs?: number
-  /** Packs the body for clients that accept it. Default: documents under an outside address. */
+  /**
+   * Compresses the body for clients that accept that. By default, this is done for documents at outside
+   * addresses.
+   */
   gzip?: boolean
-  /** A false length, or none at all. */
+  /** A wrong length, or none at all. */
   declaredLength?: number | 'none'
-  /** Sends the body in portions of this size with a pause after each. */
+  /** Sends the body in pieces of this size, with a pause after each. */
   pace?: { bytes: number; everyMs: number }
   /**
-   * Sends only this many bytes of the body, then closes the connection or leaves it open in silence. Without
-   * `after` not even the head of the answer is sent.
+   * Sends only this many bytes of the body, then closes the connection or keeps it open without sending.
+   * Without `after`, even the headers aren't sent.
    */
   breaks?: { after?: number; how: 'close' | 'stall' }
 }
@@ -53,7 +57,7 @@ export interface WorldRequest {
   body: Buffer
 }
 
-/** One answer for every request, a list taken in turn whose last answer stays, or a function. */
+/** One reply for every request, a list of replies of which the last one is repeated, or a function. */
 export type Route = Answer | readonly Answer[] | ((request: WorldRequest) => Answer | Promise<Answer>)
 
 export interface World {
@@ -63,22 +67,22 @@ export interface World {
   readonly requests: WorldRequest[]
   /** Number of requests for a path or outside address. */
   count(address: string): number
-  /** Address under which the server answers for a path or outside address. */
+  /** The address at which the server answers for a path or outside address. */
   url(address: string): string
-  /** Sets or replaces the answer; a path that ends in `*` stands for all paths that begin so. */
+  /** Sets or replaces the reply. A path that ends in `*` matches all paths with that beginning. */
   route(address: string, answer: Route): void
-  /** Signs for every outside name here; trusted unless `startWorld` was told otherwise. */
+  /** Signs the certificates for all outside names. It is trusted, unless `startWorld` was told otherwise. */
   readonly authority: Authority
-  /** Puts a line in front of the outside names, which can then delay, break and fall silent. */
+  /** Adds a line in front of the outside names, which can delay, break and hang. */
   addLine(): Promise<Line>
-  /** Whether the outside names are found. */
+  /** Sets whether the outside names can be found. */
   setOnline(isOnline: boolean): void
   close(): Promise<void>
 }
 
 /** `{`, `[` and `<` */
 const DOCUMENT_BEGINNINGS: unknown[] = [0x7b, 0x5b, 0x3c]
-/** Requests that one connection carries before it is closed, as web servers do it. */
+/** How many requests a connection may carry before it is closed, as web servers do. */
 const REQUESTS_PER_CONNECTION = 100
 
 export async function startWorld({ isTrusted = true } = {}): Promise<World> {
@@ -90,7 +94,7 @@ export async function startWorld({ isTrusted = true } = {}): Promise<World> {
   let isOnline = true
 
   const answer = async (incoming: IncomingMessage, response: ServerResponse) => {
-    // Clients that give up are part of the play.
+    // Some tests let clients give up.
     response.on('error', () => undefined)
     try {
       const request = await readRequest(incoming)
@@ -167,7 +171,7 @@ async function listen(server: Server): Promise<number> {
 
 type Responder = (request: WorldRequest) => Answer | Promise<Answer>
 
-/** Outside addresses live under their host's name, since several services use the same paths. */
+/** Includes the host's name, because several services use the same paths. */
 function localPath(address: string): string {
   if (address.startsWith('/')) return address
   const { host, pathname } = new URL(address)
@@ -190,7 +194,7 @@ function isList(route: Answer | readonly Answer[]): route is readonly Answer[] {
   return Array.isArray(route)
 }
 
-/** The exact path counts first, then the longest beginning. */
+/** An exact match comes first, then the longest beginning. */
 function findRoute(routes: ReadonlyMap<string, Responder>, path: string): Responder | undefined {
   const exact = routes.get(path)
   if (exact) return exact
@@ -205,7 +209,7 @@ async function readRequest(incoming: IncomingMessage): Promise<WorldRequest> {
   const isOutside = isSecure(incoming) && !/^[\d.:]+$/.test(host)
   const { pathname, searchParams } = new URL(incoming.url ?? '/', 'http://world')
   const chunks: Buffer[] = []
-  // A GET has no body; reading it anyway would slow down thousands of small files.
+  // GET requests have no body. Reading it anyway would slow down thousands of small files.
   if (incoming.method !== 'GET') for await (const chunk of incoming) chunks.push(chunk)
   return {
     method: incoming.method ?? 'GET',

@@ -1,6 +1,6 @@
 /**
- * The files behind a few versions of the game: documents in the shape their real namesakes have, small jars,
- * native libraries and assets, each under its public address and with the right digest.
+ * The files of a few versions of the game: documents like the real ones, small jars, native libraries and
+ * assets, each at its public address and with the right digest.
  */
 // biome-ignore-all lint/suspicious/noTemplateCurlyInString: the game's own placeholders
 import { createHash } from 'node:crypto'
@@ -9,16 +9,16 @@ import { jar } from './jar.js'
 export interface GameOptions {
   /** Newest first. */
   versions?: readonly GameVersion[]
-  /** Numbers and sizes in bytes of what every version has. */
+  /** Number and size in bytes of each version's assets. */
   assets?: number
   assetBytes?: number
-  /** Ordinary libraries, beside those of the graphics library. */
+  /** Number of ordinary libraries, besides those of the graphics library. */
   libraries?: number
   libraryBytes?: number
   clientBytes?: number
-  /** Further files in every client jar, as compiled classes. */
+  /** More files for every client jar, such as compiled classes. */
   clientFiles?: Record<string, Buffer | string>
-  /** False: versions without any native library. */
+  /** If false, the versions have no native libraries. */
   natives?: boolean
 }
 
@@ -46,11 +46,11 @@ interface Shape {
   released: string
   java?: { component: string; majorVersion: number }
   assets: string
-  /** How the version wants its assets laid out, when not by digest. */
+  /** How the version wants its assets stored, if not by digest. */
   assetFlags?: { virtual: true } | { map_to_resources: true }
   logging?: string
   graphics: (store: GameFiles) => Library[]
-  /** Game arguments in one line, or the folder below the natives folder for the newer lists of arguments. */
+  /** Game arguments in one line, or the subfolder for natives in the newer lists of arguments. */
   launch: { line: string } | { nativesFolder: string }
 }
 
@@ -66,7 +66,7 @@ const JAVA_8 = { component: 'jre-legacy', majorVersion: 8 }
 const LINE = '--username ${auth_player_name} --version ${version_name} --gameDir ${game_directory}'
 const MODERN_LINE = `${LINE} --assetsDir \${assets_root} --assetIndex \${assets_index_name} --uuid \${auth_uuid} --accessToken \${auth_access_token} --userProperties \${user_properties} --userType \${user_type}`
 
-/** The newest first, as the game maker lists them. */
+/** Newest first, as in the game maker's list. */
 const SHAPES = {
   '26.2': {
     type: 'release',
@@ -139,7 +139,7 @@ export class GameFiles {
   readonly #options: Required<Omit<GameOptions, 'versions'>>
   /** By address. */
   readonly #files = new Map<string, Buffer>()
-  /** Number of the asset by address: the bytes are made when somebody asks for them. */
+  /** Numbers of the assets by address. Their bytes are created on request. */
   readonly #assets = new Map<string, number>()
   readonly #documents = new Map<GameVersion, Download>()
   readonly #entries = new Map<GameVersion, object>()
@@ -159,7 +159,7 @@ export class GameFiles {
     for (const version of versions) this.publish(version)
   }
 
-  /** What lies under an address. */
+  /** The file at an address. */
   get(url: string): Buffer | undefined {
     const asset = this.#assets.get(url)
     return asset === undefined ? this.#files.get(url) : this.#asset(asset)
@@ -178,7 +178,7 @@ export class GameFiles {
     })
   }
 
-  /** Publishes a version's document, again with `changes` laid over it. The old one stays where it was. */
+  /** Publishes a version's document again, merged with `changes`. The old document stays at its address. */
   publish(id: GameVersion, changes: object = {}): Download {
     const shape: Shape = SHAPES[id]
     const document = { ...this.#describe(id, shape), ...changes }
@@ -190,7 +190,7 @@ export class GameFiles {
     return download
   }
 
-  /** Where a version's document lies. */
+  /** The address of a version's document. */
   documentOf(id: GameVersion): Download {
     return this.#documents.get(id) ?? this.publish(id)
   }
@@ -200,7 +200,7 @@ export class GameFiles {
     return { url, sha1: sha1Of(body), size: body.length }
   }
 
-  /** The natives of every module as a jar for each system, beside a library that is listed once more for them. */
+  /** The natives of every module as one jar for each system, and the library again without them. */
   listedPerSystem(): Library[] {
     const systems: { version: string; rules: object[]; natives: Record<string, string> }[] = [
       { version: '3.2.1', rules: ONLY_MAC, natives: { osx: 'natives-macos' } },
@@ -220,7 +220,7 @@ export class GameFiles {
     ]
   }
 
-  /** One library for the natives of all modules, and a patched set of everything for macOS. */
+  /** One library with the natives of all modules, and a patched set of everything for macOS. */
   platformJars(): Library[] {
     const natives = { linux: 'natives-linux', osx: 'natives-osx', windows: 'natives-windows' }
     const extract = { exclude: ['META-INF/'] }
@@ -246,7 +246,7 @@ export class GameFiles {
     ]
   }
 
-  /** Natives as libraries of their own, one for each processor. */
+  /** Natives as separate libraries, one for each processor. */
   ownNatives(version: string): Library[] {
     return MODULES.flatMap(module => [
       this.library(`org.lwjgl:${module}:${version}`),
@@ -260,7 +260,7 @@ export class GameFiles {
     ])
   }
 
-  /** `hasJar` false: the library is nothing but its natives. */
+  /** If `hasJar` is false, the library consists only of its natives. */
   library(name: string, details: Omit<Library, 'name' | 'downloads'> = {}, hasJar = true): Library {
     const downloads: Library['downloads'] = {}
     if (hasJar) downloads.artifact = this.#addJar(name)
@@ -321,7 +321,7 @@ export class GameFiles {
   #addAssetIndex(shape: Shape): object {
     const objects: Record<string, { hash: string; size: number }> = {}
     for (let number = 0; number < this.#options.assets; number += 1) {
-      // As in the real game, some sounds go by several names.
+      // As in the real game, some sounds have several names.
       const source = number % 10 === 9 ? number - 1 : number
       const body = this.#asset(source)
       const hash = sha1Of(body)

@@ -1,6 +1,6 @@
 /**
- * Game servers on the loopback address that answer the server list of every version since 1.6, byte by byte if
- * need be, and others that behave as badly as what is found behind some addresses.
+ * Game servers on the loopback address that answer the server list of every game version since 1.6, byte by
+ * byte if necessary, and others that behave as badly as some real ones.
  */
 import { once } from 'node:events'
 import { createServer, type Socket } from 'node:net'
@@ -8,32 +8,32 @@ import { setTimeout as sleep } from 'node:timers/promises'
 import { gzipSync } from 'node:zlib'
 
 export interface GameAnswer {
-  /** What the server says about itself; text goes out as it stands. */
+  /** What the server says about itself. Text is sent unchanged. */
   status?: unknown
-  /** Sends the answer in pieces of this many bytes. */
+  /** Splits the reply into pieces of this many bytes. */
   pieces?: number
-  /** Time before the status. */
+  /** Delay before the status. */
   slowMs?: number
-  /** Time before the answer to the ping itself; never answered when false. */
+  /** Delay before the reply to the ping itself; false for no reply. */
   pongMs?: number | false
-  /** A server of 1.6 or older: it hangs up on newer questions. */
+  /** Set for a server of 1.6 or older, which closes the connection on newer requests. */
   legacy?: { version: string; motd: string; online: number; max: number }
   behaves?: keyof typeof BAD_HABITS
 }
 
 export interface GameServer {
   readonly port: number
-  /** What the next players are told. */
+  /** The reply for the next players. */
   answer: GameAnswer
-  /** Names and ports under which players asked for the status. */
+  /** Hosts and ports for which the status was requested. */
   readonly asked: { host: string; port: number; protocol: number }[]
   close(): Promise<void>
 }
 
 const BAD_HABITS = {
-  /** Takes the call and says nothing. */
+  /** Accepts the connection and sends nothing. */
   silent: () => {},
-  /** Talks without an end. */
+  /** Sends data without end. */
   endless: async (socket: Socket) => {
     while (!socket.destroyed) {
       socket.write(Buffer.alloc(64 * 1024, 0xff))
@@ -42,11 +42,11 @@ const BAD_HABITS = {
   },
   /** Announces a gigabyte. */
   gigabyte: (socket: Socket) => socket.write(Buffer.concat([varInt(2 ** 30), Buffer.alloc(1000)])),
-  /** Answers with something packed, as a server that compresses too early does. */
+  /** Sends compressed data, like a server that compresses too early. */
   rubbish: (socket: Socket) => socket.write(gzipSync('{"description":"?"}')),
   /** Is a web server. */
   web: (socket: Socket) => socket.end('HTTP/1.1 400 Bad Request\r\ncontent-length: 0\r\n\r\n'),
-  /** Ends in the middle of its answer. */
+  /** Stops in the middle of its reply. */
   broken: (socket: Socket) => socket.end(packet(0, text('{"description":"half')).subarray(0, -6)),
 }
 
@@ -101,7 +101,7 @@ async function serve(socket: Socket, server: GameServer): Promise<void> {
 
 async function reply(socket: Socket, { answer, asked }: GameServer, body: Buffer): Promise<void> {
   const { status = QUIET, pieces = Number.POSITIVE_INFINITY, slowMs = 0, pongMs = 0 } = answer
-  // The handshake holds protocol, host, port and what comes next; the question after it nothing at all.
+  // The handshake contains protocol, host, port and the next state. The request after it is empty.
   if (body[0] === 0 && body.length > 1) {
     const protocol = readVarInt(body, 1)
     const length = readVarInt(body, 1 + protocol.size)

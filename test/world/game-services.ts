@@ -1,4 +1,4 @@
-/** Lets a world answer for the game maker, for Fabric and for the catalogue that offers Fabric's API mod. */
+/** Makes a world answer for the game maker, for Fabric and for the catalogue with Fabric's API mod. */
 import { FabricFiles } from './fabric-files.js'
 import type { World } from './file-server.js'
 import { type Download, GameFiles, type GameOptions, type GameVersion, sha1Of } from './game-files.js'
@@ -7,13 +7,13 @@ export const MANIFEST_URL = 'https://piston-meta.mojang.com/mc/game/version_mani
 
 export interface GameServices {
   files: GameFiles
-  /** What its members hold is what Fabric offers from then on. */
+  /** Changes to its members change what Fabric offers. */
   fabric: FabricFiles
-  /** Replaces a version's document, as the game maker does now and then. */
+  /** Replaces a version's document, as the game maker sometimes does. */
   publish(version: GameVersion, changes: object): Download
 }
 
-/** Every file gets a route of its own, so that a test can make one of them slow or broken. */
+/** Every file has its own route, so that a test can make one of them slow or broken. */
 export function playGame(world: World, options?: GameOptions): GameServices {
   const files = new GameFiles(options)
   const fabric = new FabricFiles(files.versions)

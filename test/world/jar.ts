@@ -1,6 +1,6 @@
 import { crc32 } from 'node:zlib'
 
-/** A ZIP archive of the given files, uncompressed, always the same bytes for the same files. */
+/** Creates an uncompressed ZIP archive. The same files always give the same bytes. */
 export function jar(files: Record<string, Buffer | string>): Buffer {
   const bodies: Buffer[] = []
   const directory: Buffer[] = []
@@ -8,7 +8,7 @@ export function jar(files: Record<string, Buffer | string>): Buffer {
   for (const [name, content] of Object.entries(files)) {
     const data = Buffer.from(content)
     const path = Buffer.from(name)
-    // From the version needed to unpack to the length of the extra field, the same in both places.
+    // Both headers are identical from the version to the length of the extra field.
     const common = Buffer.alloc(26)
     common.writeUInt16LE(10, 0)
     common.writeUInt16LE(0x0021, 8) // 1 January 1980

@@ -1,6 +1,6 @@
 /**
- * Lets a world offer Java runtimes as the game maker does: the list, each runtime's list of files, and the files.
- * Their `java` is a script that tells its version like a real one. `GAME_ORIGINS` leads all of it to the world.
+ * Makes a world offer Java runtimes as the game maker does: the list, each runtime's list of files, and the
+ * files. Their `java` is a script that prints its version like a real one.
  */
 import type { World } from './file-server.js'
 import { sha1Of } from './game-files.js'
@@ -8,16 +8,16 @@ import { sha1Of } from './game-files.js'
 export interface JavaOptions {
   /** Version of each runtime. */
   versions?: Record<string, string>
-  /** What every runtime has beside its `java`, by path. */
+  /** Files that every runtime has besides its `java`, by path. */
   files?: Record<string, Buffer | string>
 }
 
 export interface JavaServices {
-  /** Addresses of a runtime's files by path; its list of files is `list`. */
+  /** Addresses of a runtime's files by path. `list` is the address of its list of files. */
   addresses(component: string): { list: string; files: Record<string, string> }
-  /** Replaces what a runtime consists of, on all platforms or only on one. */
+  /** Replaces the files of a runtime, on all platforms or on a single one. */
   publish(component: string, version: string, entries: Record<string, object>, platform?: string): void
-  /** The entry of an ordinary file, which the world serves from then on. */
+  /** Creates the entry for an ordinary file, and serves the file from then on. */
   file(path: string, content: Buffer | string, executable?: boolean): object
 }
 
@@ -32,10 +32,10 @@ const VERSIONS = {
   'java-runtime-epsilon': '25.0.1',
 }
 const FILES = { 'lib/modules': 'all the modules', 'conf/security/java.security': 'strict' }
-/** With the processor that their Java names. The script runs on all of them. */
+/** With the processor that the Java on each platform reports. The script itself runs on all of them. */
 const PLATFORMS = { 'mac-os': 'x86_64', 'mac-os-arm64': 'aarch64', linux: 'amd64' }
 
-/** A program that tells its version as Java does; `otherwise` is what it does for every other command line. */
+/** A program that prints its version like Java. `otherwise` is what it does for any other command line. */
 export function javaScript(version: string, otherwise = 'exit 1', processor = 'amd64'): string {
   return `#!/bin/sh
 if [ "$2" = -version ]; then

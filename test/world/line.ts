@@ -1,18 +1,21 @@
-/** The line between a program and its world, with what real networks do to it: it delays, breaks and falls silent. */
+/**
+ * The connection between a program and its world, with the problems of real networks: it can delay, break and
+ * hang.
+ */
 import { once } from 'node:events'
 import { type AddressInfo, connect, createServer, type Server, type Socket } from 'node:net'
 
-/** What may wait in the line for its delay to pass. */
+/** Limit for the data that waits for its delay. */
 const MOST_WAITING_BYTES = 4_000_000
 
 export class Line {
-  /** One way. */
+  /** Delay in each direction. */
   delayMs = 0
-  /** While silent, whatever is sent gets lost, and no connection that was open then ever recovers. */
+  /** While this is set, all data is lost. Connections that were open then never recover. */
   isSilent = false
-  /** Each of the next connections takes one number, and breaks after so many bytes of the answers. */
+  /** Each new connection takes the next number, and breaks after so many bytes of the replies. */
   readonly breaks: number[] = []
-  /** Connections that broke. */
+  /** Number of connections that have broken. */
   broken = 0
   readonly #server: Server
   readonly #sockets = new Set<Socket>()

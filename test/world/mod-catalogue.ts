@@ -1,4 +1,4 @@
-/** The catalogue of mods, with replies of the same shape and the same gaps as the real one's. */
+/** The catalogue of mods, with replies in the same form and with the same gaps as the real one's. */
 import { createHash } from 'node:crypto'
 import type { Answer, World } from './file-server.js'
 import { sha1Of } from './game-files.js'
@@ -11,21 +11,21 @@ export const CATALOGUE_FILES = 'https://cdn.modrinth.com'
 export interface CatalogueMod {
   id: string
   title: string
-  /** Default `1.21.11`. */
+  /** By default `1.21.11`. */
   game?: string
   loader?: string
   /** Ids of projects. */
   requires?: string[]
-  /** Default a small Fabric mod whose id is the title in lower case. */
+  /** By default, a small Fabric mod whose id is the title in lower case. */
   jar?: Buffer
-  /** Changes the only version, or the file in it. */
+  /** Changes values of the only version, or of its file. */
   version?: object
   file?: object
 }
 
 /**
- * Offers these mods. Each has one version, whose id is the project's with `v` in front. A search is answered once
- * `hold` lets go of its words.
+ * Offers these mods. Each has one version, whose id is the project's with `v` before it. A search for words
+ * in `hold` isn't answered until they are released.
  */
 export function playCatalogue(
   world: World,
@@ -55,7 +55,7 @@ export function playCatalogue(
   })
   world.route(`${CATALOGUE}/v2/project/*`, ({ path, query }) => {
     const mod = offered.find(({ id }) => path.endsWith(`/project/${id}/version`))
-    // An unknown project has an empty answer.
+    // For an unknown project, the reply is empty.
     if (!mod) return { ...limited(''), status: 404 }
     const { game = '1.21.11', loader = 'fabric' } = mod
     const fits = query.get('loaders') === `["${loader}"]` && query.get('game_versions') === `["${game}"]`
@@ -70,7 +70,7 @@ export function playCatalogue(
   }
 }
 
-/** What a client gets that asks too much. */
+/** The reply after too many requests. */
 export const TOO_MANY_REQUESTS: Answer = {
   status: 429,
   headers: { 'x-ratelimit-limit': '300', 'x-ratelimit-remaining': '0', 'x-ratelimit-reset': '0' },

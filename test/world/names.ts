@@ -1,10 +1,10 @@
 /**
- * Leads the outside names that a program connects to into the world of its test. It works from below: the program
- * asks for `https://api.example` as always, and no part of it knows. A name that nobody plays isn't found, so no
- * test ever reaches the real one.
+ * Redirects the outside names that a program connects to into the world of its test. The program isn't
+ * changed: it requests `https://api.example` as always. Names that no test serves aren't found, so no test
+ * ever reaches the real service.
  *
- * Whoever imports this module is led. The programs that a test starts read where to from the file named in
- * `PELTO_TEST_NAMES`, again for every connection.
+ * This works in every process that imports this module. The programs that a test starts read the targets from
+ * the file in `PELTO_TEST_NAMES`, again for every connection.
  */
 
 import { createHash, X509Certificate } from 'node:crypto'
@@ -17,24 +17,24 @@ import { join } from 'node:path'
 import tls from 'node:tls'
 
 interface Names {
-  /** Ports on the loopback address, by the name and port that they stand for, as `api.example:443`. */
+  /** Ports on the loopback address, by the host and port that they replace, such as `api.example:443`. */
   ports: Record<string, number>
-  /** Certificates of the authorities that the program trusts. */
+  /** Certificates of the authorities that the program should trust. */
   trusted: string[]
 }
 
-/** Changes where the names lead, for this process and for the programs that it starts. */
+/** Changes the targets of the names, for this process and for the programs that it starts. */
 export function changeNames(change: (names: Names) => void): void {
   const names = readNames()
   change(names)
   process.env.PELTO_TEST_NAMES ??= newFile()
   const file = process.env.PELTO_TEST_NAMES
-  // Another program may be reading it.
+  // Renamed at the end, because another program may be reading the file.
   writeFileSync(`${file}.new`, JSON.stringify(names))
   renameSync(`${file}.new`, file)
 }
 
-/** Leads a browser to the names that are played now. */
+/** Switches that make a browser use the same names. */
 export function browserSwitches(): [name: string, value: string][] {
   const { ports, trusted } = readNames()
   const rules = Object.entries(ports).map(([name, port]) => `MAP ${name} 127.0.0.1:${port}`)
@@ -45,7 +45,7 @@ export function browserSwitches(): [name: string, value: string][] {
   return [
     ['host-resolver-rules', [...rules, 'MAP * ~NOTFOUND', 'EXCLUDE localhost', 'EXCLUDE 127.0.0.1'].join()],
     ['ignore-certificate-errors-spki-list', keys.join()],
-    // A page from outside may otherwise ask for nothing on this computer.
+    // Otherwise, a page from outside may not contact this computer.
     ['disable-features', 'LocalNetworkAccessChecks'],
   ]
 }
@@ -71,7 +71,8 @@ function led(options: NetConnectOpts): NetConnectOpts {
   return port === undefined ? options : { ...options, host: '127.0.0.1', port }
 }
 
-// Every client ends up here, whichever library it uses. Node's own functions hand over a prepared list.
+// Every client uses this function, no matter which library it has. Node's own functions pass a prepared list
+// of arguments.
 const { connect } = Socket.prototype
 Socket.prototype.connect = function (this: Socket, ...args: unknown[]) {
   const [options, onConnect] = Array.isArray(args[0]) ? args[0] : args

@@ -1,4 +1,4 @@
-/** The network's release channel for its own mods, as part of the launcher's back-end service. */
+/** The release channel for server mods, as part of the launcher's own service. */
 import { createHash } from 'node:crypto'
 import type { World } from './file-server.js'
 import { jar } from './jar.js'
@@ -10,11 +10,11 @@ export interface PublishedMod {
   id: string
   /** Game versions, or `*`. */
   mcVersions: string[]
-  /** Default: the digest of the jar. */
+  /** By default, the digest of the jar. */
   sha256?: string
 }
 
-/** Publishes these builds; for each mod the first one that serves the asked game version is the current one. */
+/** Publishes these builds. For each mod, the first one for the requested game version is the current one. */
 export function playReleases(world: World, published: readonly PublishedMod[]): void {
   world.route(`${RELEASES}/v1/server-mods`, ({ query }) => {
     const mc = query.get('mc') ?? ''
@@ -31,7 +31,7 @@ export function playReleases(world: World, published: readonly PublishedMod[]): 
   for (const mod of published) world.route(`${RELEASES}/files/${mod.id}`, { body: bodyOf(mod) })
 }
 
-/** The jar that a release downloads. */
+/** The content of a release's jar. */
 export function bodyOf({ modId, id }: PublishedMod): Buffer {
   return jar({ 'fabric.mod.json': JSON.stringify({ schemaVersion: 1, id: modId, version: id }) })
 }

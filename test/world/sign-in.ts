@@ -1,11 +1,11 @@
 /**
- * Lets a world answer for everybody who takes part in a sign-in, as strictly as the real ones: Microsoft, Xbox
- * Live and the game services. What they would refuse is refused, and remembered in `mistakes`.
+ * Makes a world answer for every service in a sign-in: Microsoft, Xbox Live and the game services. It is as
+ * strict as the real ones: wrong requests are refused and recorded in `mistakes`.
  *
- *     const signIn = playSignIn(world)
- *     startLauncher()
- *     // … press the button, then:
- *     await signIn.page.signIn(signIn.players[0])
+ * const signIn = playSignIn(world)
+ * startLauncher()
+ * // … click the button, then:
+ * await signIn.page.signIn(signIn.players[0])
  */
 import type { World } from './file-server.js'
 import { type GameAccounts, playGameAccounts } from './sign-in/game-account.js'
@@ -18,13 +18,13 @@ export type { Player, Trouble } from './sign-in/ledger.js'
 export { DIRECTORY_CLIENT, LIVE_CLIENT } from './sign-in/microsoft.js'
 
 export interface SignIn {
-  /** Who has an account; a test may add more, or give one of them trouble. */
+  /** People with an account. A test may add more, or give one of them a problem. */
   players: [Player, Player, ...Player[]]
   /** The sign-in page in the launcher's window. */
   page: Visitor
   microsoft: Microsoft
   game: GameAccounts
-  /** Secrets, mistakes and the services' clock. */
+  /** Secrets, recorded mistakes, and the services' clock. */
   ledger: Ledger
 }
 

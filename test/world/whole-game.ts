@@ -4,7 +4,9 @@ import { type GameServices, playGame } from './game-services.js'
 import { playJava } from './java-services.js'
 import { compileGame } from './stand-in-game/game.js'
 
-/** Lets a world offer a game that really starts once it is installed, and the Java that its newest versions need. */
+/**
+ * Makes a world offer a game that can really be installed and started, with the Java for its newest versions.
+ */
 export function playWholeGame(world: World, versions: GameVersion[] = ['26.2']): GameServices {
   const game = compileGame()
   const runtimes = playJava(world)

@@ -7,13 +7,13 @@ type Push = <C extends EventChannel>(channel: C, payload: Partial<Events[C]>) =>
 const listeners = new Map<string, (payload: unknown) => void>()
 const push: Push = (channel, payload) => listeners.get(channel)?.(payload)
 
-/** What the page does in its next frame. */
+/** Functions that the page has scheduled for its next frame. */
 const frame: (() => void)[] = []
 const draw = () => {
   for (const task of frame.splice(0)) task()
 }
 
-// The page's modules look for the bridge as they are loaded.
+// The page's modules need the bridge when they are loaded.
 Object.assign(globalThis, {
   pelto: {
     on(channel: string, listener: (payload: unknown) => void) {
@@ -44,7 +44,7 @@ beforeEach(() => {
 
 const jobs = () => store.state.downloads
 
-test('an ended job stays to be read for a while, and a new one under its name keeps nothing of it', () => {
+test('a finished job is shown for a while, and a new one with the same id keeps nothing from it', () => {
   push('event:download', { jobId: 'runtime', phase: 'download', percent: 40 })
   push('event:download', { jobId: 'runtime', phase: 'error', message: 'The disk is full.' })
   assert.deepEqual([jobs().runtime?.percent, jobs().runtime?.message], [40, 'The disk is full.'])
@@ -71,7 +71,7 @@ test('a job without news is shown as waiting; the steps of a launch disappear wh
   assert.deepEqual([Object.keys(jobs()), jobs().install_1?.waits], [['install_1'], false])
 })
 
-test('a finished sign-in is cleared away once it was shown, but never the next one that began meanwhile', () => {
+test('a finished sign-in is removed after it was shown, but never a newer one', () => {
   push('event:loginFlow', { flowId: 'a', status: 'waiting', userCode: 'ABCD' })
   push('event:loginFlow', { flowId: 'a', status: 'done', name: 'Tuiskula' })
   push('event:loginFlow', { flowId: 'b', status: 'starting' })
@@ -86,7 +86,7 @@ test('a finished sign-in is cleared away once it was shown, but never the next o
   assert.equal(store.state.loginFlow, null)
 })
 
-test('a new run of the game forgets how the last one ended', () => {
+test('a new start of the game removes the result of the last one', () => {
   push('event:gameState', { type: 'status', state: 'failed', error: 'No Java' })
   assert.equal(store.state.play.running, false)
   push('event:gameState', { type: 'status', state: 'preparing', at: 1 })
@@ -94,7 +94,7 @@ test('a new run of the game forgets how the last one ended', () => {
   assert.deepEqual(store.state.play, { type: 'status', state: 'starting', at: 2, running: true })
 })
 
-test('a server that went offline keeps nothing of its last good answer', () => {
+test('a server that goes offline keeps nothing from its last result', () => {
   const answer = (ping: object) =>
     push('event:serverPing', Object({ type: 'server', serverId: 's', server: { ping } }))
   answer({ online: true, players: { online: 3 } })
@@ -102,7 +102,7 @@ test('a server that went offline keeps nothing of its last good answer', () => {
   assert.deepEqual(store.state.serverPings.s, { online: false, error: 'No answer' })
 })
 
-test('log lines that the back end repeats are shown once, until it starts to count anew', () => {
+test('repeated log lines are shown once, until their numbers start again', () => {
   const line = (seq: number, text: string) => ({ seq, text, time: 5, level: 'info', source: 'game' }) as const
   push('event:gameLog', { type: 'line', lines: [line(1, 'a'), line(2, 'b')] })
   push('event:gameLog', { type: 'backlog', lines: [line(1, 'a'), line(2, 'b'), line(3, 'c')] })

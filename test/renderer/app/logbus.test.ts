@@ -18,7 +18,7 @@ beforeEach(() => {
   logbus.clear()
 })
 
-test('however many lines arrive in a frame, the listeners are told once, from the first of them', () => {
+test('the listeners are called once for all lines that arrive in a frame', () => {
   const complaints = mock.method(console, 'error', () => {})
   const heard: (number | null)[] = []
   logbus.on(() => {
@@ -38,7 +38,7 @@ test('however many lines arrive in a frame, the listeners are told once, from th
   complaints.mock.restore()
 })
 
-test('only so many lines are kept, the newest', () => {
+test('only the newest lines are kept', () => {
   const cases = [
     [200, logbus.DEFAULT_LIMIT],
     ['5000', logbus.DEFAULT_LIMIT],

@@ -5,9 +5,9 @@ import { openPage, type TestPage } from '../browser.js'
 let page: TestPage
 
 declare global {
-  /** What the pages and the facade of these tests were told, inside the browser. */
+  /** Events of the pages in these tests, recorded in the browser. */
   var told: string[]
-  /** Lets the slow page finish. */
+  /** Lets the slow page finish loading. */
   var finish: () => void
 }
 
@@ -22,7 +22,7 @@ before(async () => {
       Reflect.apply(router.register, null, [{ id, label, icon: '', title: label, keywords: '', mount }])
     const tall = (host: HTMLElement) => {
       host.append(document.createElement('p'))
-      // As a list that the back end still has to send.
+      // Like a list that the back end sends later.
       setTimeout(() => Object.assign(host.style, { height: '3000px' }), 20)
       return { destroy: () => globalThis.told.push('home ended') }
     }
@@ -56,7 +56,7 @@ beforeEach(() =>
   }),
 )
 
-/** Pages on show, and what was told since the test began. */
+/** The open pages, and the events since the test began. */
 const outcome = () =>
   page.run(() => ({
     shown: [...document.querySelectorAll<HTMLElement>('.page:not([data-state="exiting"])')].map(
@@ -65,7 +65,7 @@ const outcome = () =>
     told: globalThis.told,
   }))
 
-test('a page that cannot be built leads home, says so and is not the one to start with next time', async () => {
+test("if a page can't be opened, the home page opens with a message, and also at the next start", async () => {
   const reached = await page.run(async () => {
     const router = await import('#app/renderer/js/app/router.js')
     return (await router.go('mods'))?.id
@@ -78,7 +78,7 @@ test('a page that cannot be built leads home, says so and is not the one to star
   )
 })
 
-test('a page that fails to end cleanly can still be left', async () => {
+test('a page can be left even if closing it fails', async () => {
   await page.run(async () => {
     const router = await import('#app/renderer/js/app/router.js')
     await router.go('servers')
@@ -102,7 +102,7 @@ test('a page can be left while it is still being built, and is destroyed once it
   })
 })
 
-test('a page opens where it was left, and a reload keeps its place and its parameters', async () => {
+test('a page keeps its scroll position, and a reload also keeps its parameters', async () => {
   const places = await page.run(async () => {
     const router = await import('#app/renderer/js/app/router.js')
     const place = async () => {

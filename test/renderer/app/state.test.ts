@@ -11,10 +11,10 @@ interface Request {
   answer: (document: SettingsDocument) => Promise<void>
 }
 
-/** Requests of the page, oldest first; the test answers them when it likes. */
+/** Requests of the page, oldest first. The test answers them when it likes. */
 let requests: Request[] = []
 
-/** A back end that only answers what these tests ask for. */
+/** A back end that only answers what these tests need. */
 const api = bindFake({
   settings: { patch: (patch: SettingsPatch) => ask('settings:patch', patch) },
   play: { launch: () => ask('play:launch') },
@@ -35,7 +35,7 @@ function ask(name: string, patch?: SettingsPatch): Promise<unknown> {
   })
 }
 
-/** Lets everything that waits for an answer go on. */
+/** Waits until everything that has got its reply has continued. */
 const settled = () => new Promise<void>(done => setImmediate(done))
 
 const withBlur = (blur: number): SettingsDocument => ({
@@ -54,7 +54,7 @@ beforeEach(() => {
   state.patch({ settings: SETTINGS_DEFAULTS })
 })
 
-test('a burst of edits shows at once and travels as one request after the last', async () => {
+test('several quick edits show immediately and are sent as one request after the last', async () => {
   state.setSetting('appearance.blur', 4)
   mock.timers.tick(170)
   state.setSetting('appearance.theme', 'dusk')
@@ -70,7 +70,7 @@ test('a burst of edits shows at once and travels as one request after the last',
   await requests[0]?.answer({ ...withBlur(5) })
 })
 
-test('the latest edit wins over one of the whole group made before it', async () => {
+test('a later edit of one value wins over an earlier one of its whole group', async () => {
   const { gradient } = SETTINGS_DEFAULTS.appearance
   state.setSetting('appearance.gradient.angle', 10)
   state.setSetting('appearance.gradient', gradient)
@@ -79,7 +79,7 @@ test('the latest edit wins over one of the whole group made before it', async ()
   await requests[0]?.answer(SETTINGS_DEFAULTS)
 })
 
-test('late answers and pushes never take back what the player has changed since', async () => {
+test('late replies and events never undo the player’s newer changes', async () => {
   void state.setSetting('appearance.blur', 10, { immediate: true })
   void state.setSetting('appearance.blur', 20, { immediate: true })
   state.setSetting('appearance.blur', 30)
@@ -92,10 +92,10 @@ test('late answers and pushes never take back what the player has changed since'
   assert.equal(blur(), 30, 'the last edit is still on its way')
   await requests[2]?.answer(withBlur(30))
   state.patch({ settings: withBlur(12) })
-  assert.equal(blur(), 12, 'with nothing on its way the back end has the word')
+  assert.equal(blur(), 12, 'if no edit is pending, the back end’s values count')
 })
 
-test('an edit without echo shows once the back end has confirmed it', async () => {
+test('an edit that isn’t shown immediately appears once the back end has confirmed it', async () => {
   const before = blur()
   void state.setSetting('appearance.blur', 3, { immediate: true, echo: false })
   state.patch({ settings: SETTINGS_DEFAULTS })
@@ -118,7 +118,7 @@ test('the game starts with the settings that the player sees', async () => {
   )
 })
 
-test('a picture that the player has let go of disappears from the page', () => {
+test('a picture that the player has removed disappears from the page', () => {
   const { appearance } = SETTINGS_DEFAULTS
   state.patch({
     settings: {

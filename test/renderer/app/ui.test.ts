@@ -7,7 +7,7 @@ let page: TestPage
 before(async () => {
   page = await openPage()
   await page.run(async () => {
-    // The page's modules look for the bridge as they are loaded.
+    // The page's modules need the bridge when they are loaded.
     Object.assign(globalThis, { pelto: { env: {} } })
     const modal = await import('#app/renderer/js/core/modal.js')
     const menu = await import('#app/renderer/js/core/contextmenu.js')
@@ -18,7 +18,7 @@ before(async () => {
 
 after(() => page.close())
 
-test('one call closes one kind of layer, from the top, but no dialog that has to be answered', async () => {
+test('each call closes one kind of layer, beginning at the top, but no dialog that needs an answer', async () => {
   const closed = await page.run(async () => {
     const { default: ui } = await import('#app/renderer/js/app/ui/index.js')
     const modal = await import('#app/renderer/js/core/modal.js')
@@ -33,7 +33,7 @@ test('one call closes one kind of layer, from the top, but no dialog that has to
   assert.deepEqual(closed, [true, false, 3, true, ['Must be answered'], false])
 })
 
-test('the time until a moment is told in the largest unit that fits', async () => {
+test('the time until a moment is written in the largest unit that fits', async () => {
   const minute = 60_000
   const cases: [offset: number, long: string, short: string][] = [
     [89_900, 'in a moment', 'now'],

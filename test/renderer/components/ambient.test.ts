@@ -20,7 +20,7 @@ before(async () => {
 
 after(() => page.close())
 
-test('there is as much snow as the window and the chosen quality ask for', () => {
+test('the amount of snow fits the window and the chosen quality', () => {
   const cases: [quality: unknown, width: number, count: number][] = [
     ['high', 1200, 96],
     ['high', 1500, 120],
@@ -34,7 +34,7 @@ test('there is as much snow as the window and the chosen quality ask for', () =>
     assert.equal(budget(quality, width), count, `${quality} ${width}`)
 })
 
-test('one hang is forgiven, steady trouble is not', () => {
+test('a single hang has no effect, but lasting trouble does', () => {
   let told = 0
   const feel = overloadDetector(() => {
     told += 1
@@ -67,7 +67,7 @@ test('effects return once the machine keeps up, and wait longer each time they r
   }
   trouble()
   await wait(30)
-  assert.deepEqual(waits, [], 'while a game starts nothing comes back')
+  assert.deepEqual(waits, [], 'effects don’t return while a game is starting')
   calm = true
   await wait(6)
   trouble()
@@ -81,7 +81,7 @@ test('effects return once the machine keeps up, and wait longer each time they r
   assert.deepEqual(waits, [36_000, 18_000, 54_000, 6000])
 })
 
-test('the weather rests under a dialog, goes on when somebody moves, and ends where it is not wanted', async () => {
+test('the weather pauses under a dialog, continues when the player is active, and stops if it is switched off', async () => {
   await page.run(async () => {
     const { store } = await import('#app/renderer/js/app/state.js')
     store.patch({ settings: { performance: { animationQuality: 'high' } } })
@@ -93,7 +93,7 @@ test('the weather rests under a dialog, goes on when somebody moves, and ends wh
   await page.until('#ambient[data-moving=false]')
   await page.run(() => {
     document.getElementById('modalLayer')?.replaceChildren()
-    // The machine that runs this may be busy.
+    // The computer that runs this may be busy.
     delete document.documentElement.dataset.graphics
   })
   await page.point('#stage')
@@ -105,7 +105,7 @@ test('the weather rests under a dialog, goes on when somebody moves, and ends wh
   await page.until(':root[data-ambient=off] #ambient[data-moving=false]')
 })
 
-test('the wallpaper changes only to pictures that load, and to the latest of several', async () => {
+test('the wallpaper only changes to pictures that load, and to the latest of several', async () => {
   await page.run(async () => {
     const { mount } = await import('#app/renderer/js/components/wallpaper.js')
     mount()
@@ -119,7 +119,9 @@ test('the wallpaper changes only to pictures that load, and to the latest of sev
   for (const [names, shown] of steps) assert.equal(await show(names, shown), shown)
 })
 
-/** Announces one picture after the other. Gives what is lit, and where the colours come from, in the end. */
+/**
+ * Announces one picture after the other. Returns what is shown at the end, and where the colours come from.
+ */
 const show = (names: (string | null)[], wanted: string) =>
   page.run(
     async (names, wanted) => {

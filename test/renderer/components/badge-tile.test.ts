@@ -44,7 +44,7 @@ const tile = (change: object) =>
     { ...ROW, ...change },
   )
 
-test('a badge says in few words how far away it is, and exactly in its tip', async () => {
+test('a badge briefly shows how far away it is, with details in its tip', async () => {
   const from = new Date(2026, 2, 20).getTime()
   const cases: [change: object, hint: RegExp, exact: RegExp][] = [
     [{}, /^5 more Mods$/, /^Played a lot: 3 of 8 mods, 37%$/],
@@ -70,7 +70,7 @@ test('a badge says in few words how far away it is, and exactly in its tip', asy
   }
 })
 
-test('every badge has colours of its own within its family, and a bar only while it is on its way', async () => {
+test('every badge has its own colour within its group, and a bar only until it is earned', async () => {
   assert.deepEqual((await tile({})).hues, ['290', '318'])
   assert.deepEqual((await tile({ tone: 'time' })).hues, ['223', '251'])
   assert.deepEqual((await tile({ id: '' })).hues, ['262', '290'])

@@ -25,7 +25,7 @@ test('a few letters find a command, and Enter runs it', async () => {
   await launcher.waitFor(`${PAGE} === 'instances' && !document.querySelector('.palette')`)
 })
 
-test('from the first row Up leads to the last one that can be seen, and Escape closes only the palette', async () => {
+test('Up goes from the first row to the last visible one, and Escape closes only the palette', async () => {
   await launcher.press('Control+k')
   await launcher.waitFor(OPEN)
   await launcher.press('ArrowUp')
@@ -54,7 +54,7 @@ test('a switch says what it will do, and does it', async () => {
   }
 })
 
-test('letters in a row and at the beginning of words count most', async () => {
+test('letters that are adjacent or at the beginning of words count most', async () => {
   const scores = await launcher.evaluate(`import('/js/components/command-palette.js').then(({ score }) =>
     [['open settings', 'set'], ['open settings', 'open'], ['logs', 'x']].map(([text, query]) => score(text, [...query])))`)
   assert.deepEqual(scores, [11.175, 27.175, -1])

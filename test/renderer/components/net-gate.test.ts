@@ -29,7 +29,7 @@ after(() => page.close())
 const connect = (online: boolean) =>
   page.run(async online => {
     const { store } = await import('#app/renderer/js/app/state.js')
-    // Twice, as when the whole state is loaded again.
+    // Twice, as if the whole state were loaded again.
     for (const checkedAt of [1, 2]) {
       store.patch({ net: { online, checkedAt } })
       store.replace({ ...store.state })
@@ -42,7 +42,7 @@ const tips = () =>
     Array.from(document.querySelectorAll<HTMLElement>('#stage .btn'), button => button.dataset.tip ?? ''),
   )
 
-test('a control that needs the internet refuses with a reason, and works again as before', async () => {
+test('a control that needs the internet is blocked with a reason, and works again when it is back', async () => {
   const pressAll = async () => {
     await page.run(() => {
       document.title = ''

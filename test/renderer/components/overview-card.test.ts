@@ -5,7 +5,7 @@ import { openPage, type TestPage } from '../browser.js'
 let page: TestPage
 
 declare global {
-  /** How often the assistant was asked, and how it answers: a text, or an error with the text after the mark. */
+  /** How often the assistant was asked, and its reply: a text or, after an exclamation mark, an error. */
   var timesAsked: number
   var answerGiven: string
 }
@@ -16,7 +16,7 @@ before(async () => {
 after(() => page.close())
 beforeEach(() => page.run(() => document.getElementById('stage')?.replaceChildren()))
 
-/** Adds a card about the subject, and gives the words of all cards once they have settled. */
+/** Adds a card about a subject, and returns the texts of all cards once they have loaded. */
 const show = (key: string, answer: string, state = {}) =>
   page.run(
     async (key, answer, state) => {
@@ -45,7 +45,7 @@ const show = (key: string, answer: string, state = {}) =>
     state,
   )
 
-test('explanations are read however loosely a model keeps to their form', async () => {
+test('explanations are understood even if a model doesn’t follow the format exactly', async () => {
   const cases: [string, { verdict: string; why: string[]; next: string }][] = [
     [
       'VERDICT: It steals.\r\nWHY:\r\n- Sign-in - it reads it\n2) Sends it\n1.5 MB of junk\n**NEXT:** Delete it.\nNow.',
@@ -73,14 +73,14 @@ test('explanations are read however loosely a model keeps to their form', async 
   )
 })
 
-test('one subject costs one question, whatever number of cards shows it', async () => {
+test('several cards about the same subject send only one question', async () => {
   const first = await show('a', 'VERDICT: <b>Bad</b>\nWHY:\n- Address - a bare one\nNEXT: Delete it.')
   assert.deepEqual([first.asked, first.states], [1, ['ready', 'ready']])
   assert.match(first.text, /<b>Bad<\/b>Address: a bare oneNext: Delete it\./)
   assert.equal((await show('a', 'Other')).asked, 0)
 })
 
-test('a card that failed, is offline or switched off says so, and asks again when told to', async () => {
+test('a card says if it has failed, is offline or is switched off, and can try again', async () => {
   const failed = await show('b', '!Too many questions.')
   assert.deepEqual([failed.asked, failed.states], [1, ['error', 'error']])
   assert.match(failed.text, /Too many questions\./)

@@ -8,7 +8,7 @@ const shown = (selector: string) =>
   page.run(selector => [...document.querySelectorAll(selector)].map(node => node.textContent), selector)
 const asked = () => page.run(() => document.body.dataset.asked ?? '')
 
-/** Merges into the state and waits until the page has been told. */
+/** Merges values into the state, and waits until the page has been updated. */
 const patch = async (partial: object) => {
   await page.run(async partial => {
     const { store } = await import('#app/renderer/js/app/state.js')
@@ -53,7 +53,7 @@ before(async () => {
 
 after(() => page.close())
 
-test('notes come and go with what happens in the launcher', async () => {
+test('notes appear and disappear with what happens in the launcher', async () => {
   const notes = () => shown('.nav__meta')
   const always = ['Not linked', 'Ctrl ,']
   assert.deepEqual(await notes(), ['2', ...always])
@@ -66,7 +66,7 @@ test('notes come and go with what happens in the launcher', async () => {
   })
   assert.deepEqual(await notes(), ['2', '2', '1', 'Scanning', 'Live', ...always])
   assert.deepEqual(await shown('.instance-card__running'), [])
-  // A report that was there already ends a scan as well.
+  // A scan is also over if there was a report already.
   await patch({
     stats: { streak: { current: 1 } },
     scanProgress: { phase: 'cached' },
@@ -77,7 +77,7 @@ test('notes come and go with what happens in the launcher', async () => {
   await patch({ play: { running: false } })
 })
 
-test('the account says when only a new sign-in helps, and a renewal is no such thing', async () => {
+test('the account says when the player has to sign in again, but not for a mere renewal', async () => {
   const account = { id: 'a', name: 'Alex', avatar: null, needsRefresh: true, needsSignIn: false }
   const show = (active: object) => patch({ accounts: { accounts: [active], activeId: 'a', active } })
   await show(account)
@@ -87,14 +87,14 @@ test('the account says when only a new sign-in helps, and a renewal is no such t
   await patch({ accounts: { accounts: [], activeId: null, active: null } })
 })
 
-test('a press reaches its button while the sidebar is being redrawn', async () => {
+test('a click reaches its button while the sidebar is being updated', async () => {
   await page.point('.nav[aria-label^="Mods"]', 'press')
   await patch({ mods: { count: 7 }, instances: { lastPlayedId: 'b' } })
   await page.point('.nav[aria-label^="Mods"]', 'release')
   assert.match(await asked(), /go "mods";$/)
 })
 
-test('the marker stands beside the page on show, in the footer too', async () => {
+test('the marker is next to the open page, even in the footer', async () => {
   for (const id of ['servers', 'settings', 'profile']) {
     await patch({ shell: { page: id } })
     const off = await page.run(async () => {
@@ -108,7 +108,7 @@ test('the marker stands beside the page on show, in the footer too', async () =>
   }
 })
 
-test('another instance is asked for once, and its name is no markup', async () => {
+test('another instance is selected with one request, and its name isn’t shown as markup', async () => {
   const choose = async (label: string) => {
     await page.point('.instance-card > .btn', 'click')
     await page.clickButton(label, '.menu')
@@ -121,7 +121,7 @@ test('another instance is asked for once, and its name is no markup', async () =
   assert.deepEqual(await shown('.toast__message'), ['<b>Old</b>'])
 })
 
-test('the narrow rail keeps a name for everything, its icons in one line and no text', async () => {
+test('in the narrow sidebar everything has a name, and the icons are in one line without text', async () => {
   await patch({ shell: { collapsed: true } })
   const rail = await page.run(async () => {
     const shell = document.getElementById('shell')
@@ -147,7 +147,7 @@ test('the narrow rail keeps a name for everything, its icons in one line and no 
   assert.equal(rail.text, '')
 })
 
-test('without an instance there is a button that makes the first one', async () => {
+test('without an instance, there is a button to create the first one', async () => {
   await patch({ instances: { list: [], selectedId: null, lastPlayedId: null } })
   await page.point('.sidebar__full', 'click')
   assert.match(await asked(), /create/)

@@ -37,7 +37,7 @@ before(async () => {
     ]
     const api = {
       telemetry: {
-        // Answered by hand, as late as the test likes.
+        // Answered by the test, as late as it likes.
         health: () => new Promise(answer => Object.assign(window, { answer })),
         announcements: () =>
           new Promise(done => Object.assign(window, { announce: () => done({ announcements }) })),
@@ -55,7 +55,7 @@ before(async () => {
 
 after(() => page.close())
 
-test('the search field stays where it is, whatever the state of the service', async () => {
+test('the search field doesn’t move, whatever the state of the service', async () => {
   const place = () =>
     page.run(() => {
       const box = document.querySelector('.omni')?.getBoundingClientRect()
@@ -78,7 +78,7 @@ test('the search field stays where it is, whatever the state of the service', as
   }
 })
 
-test('a double click on the bar changes the window, one on its buttons does not', async () => {
+test('a double click maximises the window, but not on the title bar’s buttons', async () => {
   await page.run(() => {
     for (const selector of ['.titlebar__title', '.winbtn--hub .ic', '.titlebar']) {
       document.querySelector(selector)?.dispatchEvent(new MouseEvent('dblclick', { bubbles: true }))
@@ -89,7 +89,7 @@ test('a double click on the bar changes the window, one on its buttons does not'
   assert.equal(await page.run(() => document.querySelectorAll('[aria-label=Restore]').length), 1)
 })
 
-test('news is counted until the tray has been opened, and told once', async () => {
+test('notifications are counted until the tray has been opened, and shown once', async () => {
   const unread = () =>
     page.run(() => {
       const badge = document.querySelector<HTMLElement>('.badge.count')
@@ -118,13 +118,13 @@ test('news is counted until the tray has been opened, and told once', async () =
   await page.point('.winbtn--hub', 'click')
   await announce()
   assert.deepEqual(await text('.notification-tray__text > div'), ['<i>Tonight</i>'])
-  // The player has it in front of them.
+  // The player can see them already.
   assert.equal(await unread(), '')
   await page.point('.winbtn--hub', 'click')
   assert.deepEqual(await text('.notification-tray'), [])
 })
 
-test('the oldest news makes room for the hundred and first', async () => {
+test('the hundred and first notification replaces the oldest one', async () => {
   await push(Array.from({ length: 101 }, (_, index) => ({ id: `n${index}`, title: `${index}` })))
   const kept = await page.run(async () => {
     const { store } = await import('#app/renderer/js/app/state.js')

@@ -5,7 +5,7 @@ import { openPage, startOverlays, type TestPage } from '../browser.js'
 let page: TestPage
 
 declare global {
-  /** What the widgets of a test have reported, inside the page. */
+  /** Events of a test's widgets, recorded inside the page. */
   var reported: unknown[]
 }
 
@@ -27,7 +27,7 @@ const reports = () => page.run(() => globalThis.reported)
 const attribute = (selector: string, name: string) =>
   page.run((wanted, key) => document.querySelector(wanted)?.getAttribute(key), selector, name)
 
-test('a list is chosen from with the keyboard alone, and only a new choice is reported', async () => {
+test('a list can be used with the keyboard alone, and only a new choice is reported', async () => {
   await page.run(async () => {
     const { dropdown, settingRow } = await import('#app/renderer/js/components/widgets/index.js')
     const control = dropdown({
@@ -51,12 +51,12 @@ test('a list is chosen from with the keyboard alone, and only a new choice is re
   }
   await choose('ArrowUp', 'Tab', 'ArrowDown', 'Enter')
   assert.deepEqual([await shown(), await reports()], ['Recently played', []])
-  // Tab goes round.
+  // Tab goes back to the beginning.
   await choose('Tab', 'Tab', 'Enter')
   assert.deepEqual([await shown(), await reports()], ['Name', ['1']])
 })
 
-test('a control is read out with the words around it', async () => {
+test('screen readers read a control with the texts around it', async () => {
   const words = await page.run(async () => {
     const { field, settingRow, textField, toggle } = await import(
       '#app/renderer/js/components/widgets/index.js'
@@ -81,7 +81,7 @@ test('a control is read out with the words around it', async () => {
   ])
 })
 
-test('a slider in the player’s hand keeps its value while older ones arrive', async () => {
+test('a slider that the player is moving keeps its value while older ones arrive', async () => {
   await page.run(async () => {
     const { el, slider } = await import('#app/renderer/js/components/widgets/index.js')
     const control = slider({
@@ -89,7 +89,7 @@ test('a slider in the player’s hand keeps its value while older ones arrive', 
       value: 2,
       format: value => `${value} GB`,
       onInput: value => {
-        // Answers to earlier movements come at the worst moment.
+        // Replies to earlier movements arrive at the worst moment.
         control.setValue(2)
         globalThis.reported.push(value)
       },
@@ -110,10 +110,10 @@ test('a slider in the player’s hand keeps its value while older ones arrive', 
   assert.deepEqual(await reading(), ['10', '10 GB', '1.0000'])
   await page.point('#outside', 'click')
   assert.deepEqual(await reading(), ['7', '7 GB', '0.7000'])
-  assert.deepEqual(await reports(), [5, 10], 'only the player’s own movements are reported')
+  assert.deepEqual(await reports(), [5, 10], 'only changes by the player are reported')
 })
 
-test('the highlight of a segmented control lies under the chosen segment as soon as it can be seen', async () => {
+test('the highlight of a segmented control is under the chosen segment as soon as it is visible', async () => {
   await page.run(async () => {
     const { segmented } = await import('#app/renderer/js/components/widgets/index.js')
     const options = ['Mods', 'Browse', 'Updates'].map(label => ({ value: label, label }))
@@ -127,7 +127,7 @@ test('the highlight of a segmented control lies under the chosen segment as soon
     stage?.append(control)
   })
   await page.drawn()
-  /** How far the highlight is off its segment on either side, in px. */
+  /** The distance between the highlight and its segment on either side, in pixels. */
   const distance = () =>
     page.run(() => {
       const glow = document.querySelector<HTMLElement>('.segmented__glow')
@@ -146,7 +146,7 @@ test('the highlight of a segmented control lies under the chosen segment as soon
   assert.deepEqual(await reports(), ['Updates'])
 })
 
-test('a busy button takes no second press, from the keyboard neither, and recovers from a failure', async () => {
+test('a busy button ignores further clicks and keys, and works again after a failure', async () => {
   await page.run(async () => {
     const { button } = await import('#app/renderer/js/components/widgets/index.js')
     const control = button({
@@ -170,7 +170,7 @@ test('a busy button takes no second press, from the keyboard neither, and recove
   assert.deepEqual(await reports(), ['run', 'run'])
 })
 
-test('a switch answers at once and ends on the last state that held', async () => {
+test('a switch reacts immediately and ends in the last state that was accepted', async () => {
   const states = await page.run(async () => {
     const { toggle } = await import('#app/renderer/js/components/widgets/index.js')
     const answers: ((ok: boolean) => void)[] = []
@@ -194,14 +194,14 @@ test('a switch answers at once and ends on the last state that held', async () =
     }
     await run(false)
     await run(true)
-    // Off and on again, and both are refused: it has been on all the time.
+    // Switched off and on again, and both requests are refused, so it is still on.
     await run(false, false)
     return seen
   })
   assert.deepEqual(states, ['true', 'false', 'true', 'true', 'false', 'true', 'true'])
 })
 
-test('pictures that are missing give way to initials and to the launcher’s mark', async () => {
+test('missing pictures are replaced by initials or the launcher’s logo', async () => {
   const result = await page.run(async () => {
     const { avatar, instanceMark } = await import('#app/renderer/js/components/widgets/index.js')
     const stage = document.getElementById('stage')
@@ -250,7 +250,7 @@ test('figures stay within their bounds, and zero looks different from unknown', 
   })
 })
 
-test('settings that the back end refuses go back to what it has, with one message', async () => {
+test('settings that the back end refuses return to its values, with one message', async () => {
   const result = await page.run(async () => {
     const state = await import('#app/renderer/js/app/state.js')
     const appearance = { theme: 'frost' }

@@ -10,7 +10,7 @@ const VERSIONS = {
   latest: { release: '26.2' },
 }
 
-/** Opens the first steps; how they ended is in `ends`. */
+/** Opens the setup. `ends` records how it was closed. */
 const begin = (state: object = {}) =>
   page.run(async state => {
     const { store } = await import('#app/renderer/js/app/state.js')
@@ -26,7 +26,7 @@ const begin = (state: object = {}) =>
 
 const ends = () => page.run(() => Reflect.get(globalThis, 'ends'))
 
-test('a refused session keeps the player on the step, and skipping meanwhile ends the steps once', async () => {
+test('after a refused session the player stays on the step, and skipping meanwhile closes the setup once', async () => {
   await answer({ 'accounts:addSession': 'This session ran out.' }, ['accounts:addSession'])
   await begin()
   await page.clickButton('Continue')
@@ -45,7 +45,7 @@ test('a refused session keeps the player on the step, and skipping meanwhile end
   assert.deepEqual(await texts('.wizard'), [])
 })
 
-test('a second Microsoft window takes the place of the first', async () => {
+test('a second Microsoft window replaces the first', async () => {
   await begin()
   await page.clickButton('Continue')
   for (const flowId of ['first', 'second']) {
@@ -58,7 +58,7 @@ test('a second Microsoft window takes the place of the first', async () => {
   await page.clickButton('Skip setup')
 })
 
-test('only an instance without a version gets the newest one, and a refused one is not kept', async () => {
+test('only an instance without a version gets the newest one, and a refused version isn’t kept', async () => {
   await answer({ 'versions:manifest': VERSIONS })
   const accounts = { accounts: [{ id: 'a', name: 'Alex' }] }
   await begin({ accounts })
@@ -68,7 +68,11 @@ test('only an instance without a version gets the newest one, and a refused one 
   await page.clickButton('Skip setup')
 
   await begin({ accounts, instances: { list: [{ ...INSTANCE, version: '' }] } })
-  assert.match(String(await texts('.wizard__head')), /Step 3 of 6/, 'who is signed in goes on from there')
+  assert.match(
+    String(await texts('.wizard__head')),
+    /Step 3 of 6/,
+    'a player who is signed in continues with the next step',
+  )
   await page.until('.version-row[aria-pressed="true"]')
   assert.deepEqual(await sent('versions:pick'), [['26.2']])
 

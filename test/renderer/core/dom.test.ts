@@ -10,7 +10,7 @@ before(async () => {
 
 after(() => page.close())
 
-test('elements take what is given and skip what is switched off', async () => {
+test('elements get all given values, and skip those that are switched off', async () => {
   const markup = await page.run(async () => {
     const { el, esc, setChildren } = await import('#app/renderer/js/core/dom.js')
     const row = el(
@@ -55,7 +55,7 @@ test('icons come from one sprite, and a missing sprite is reported', async () =>
   assert.deepEqual([result.sprites, result.drawn, result.copies], [1, true, 2])
 })
 
-test('a list that changes during a press lets the click count first, then shows the latest order', async () => {
+test('if a list changes during a click, the click counts first, then the new order is shown', async () => {
   await page.run(async () => {
     const { arrange, el, setChildren } = await import('#app/renderer/js/core/dom.js')
     const clicks: string[] = []
@@ -93,7 +93,7 @@ test('a list that changes during a press lets the click count first, then shows 
   assert.deepEqual(await shown(), [['b of abc', 'a of cab'], 'd'])
 })
 
-test('only what changes its place is taken out of a list', async () => {
+test('only items that change their place are moved in a list', async () => {
   const moved = await page.run(async () => {
     const { arrange, el } = await import('#app/renderer/js/core/dom.js')
     const rows = new Map([...'abcdef'].map(name => [name, el('i', { text: name })]))

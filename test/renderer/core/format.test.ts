@@ -42,7 +42,7 @@ test('sizes, times and counts read the same on every page', () => {
   for (const [shown, expected] of cases) assert.equal(shown, expected)
 })
 
-test('a moment is told by its distance from now', t => {
+test('a moment is written relative to now', t => {
   const now = Date.UTC(2026, 11, 31, 12)
   t.mock.timers.enable({ apis: ['Date'], now })
   assert.equal(formatRelative(0), 'never')
@@ -56,12 +56,12 @@ test('a moment is told by its distance from now', t => {
   assert.equal(formatDate(null), '—')
 })
 
-test('a share stays between nothing and all, whatever it is worked out from', () => {
+test('a percentage stays between 0 and 100, whatever it is calculated from', () => {
   assert.deepEqual([percent(5, 4), percent(1, 0), percent('x', 3), percent(1, 4)], [1, 0, 0, 0.25])
   assert.deepEqual([clamp('2', 0, 3), clamp('x', 1, 3), clamp(9, 0, 3)], [2, 1, 3])
 })
 
-test('setting a value at a path leaves the old record as it was and shares the rest', () => {
+test('setting a value at a path doesn’t change the old record, and shares the rest', () => {
   const before = { look: { theme: 'frost', blur: 22 }, java: { memory: 4096 } }
   const after = setPath(before, 'look.theme', 'dusk')
   assert.deepEqual(after, { look: { theme: 'dusk', blur: 22 }, java: { memory: 4096 } })

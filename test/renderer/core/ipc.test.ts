@@ -3,7 +3,7 @@ import { beforeEach, test } from 'node:test'
 import { INVOKE } from '#app/shared/channels.js'
 import type { PageBridge } from '../../../app/src/preload/bridge.js'
 
-/** What the page sent over the bridge, oldest first. */
+/** Requests that the page has sent over the bridge, oldest first. */
 let sent: unknown[][] = []
 let catalogue: unknown
 
@@ -27,7 +27,7 @@ const bridge: PageBridge = {
   version: 1,
 }
 
-// The client takes the bridge when it loads.
+// The client needs the bridge when it loads.
 globalThis.pelto = bridge
 const ipc = await import('#app/renderer/js/core/ipc.js')
 
@@ -47,7 +47,7 @@ beforeEach(() => {
   catalogue = fullCatalogue
 })
 
-test('requests by name leave the page in the order that the back end expects', async () => {
+test('requests with named parameters are sent in the order that the back end expects', async () => {
   const api = await ipc.bootstrap()
   sent = []
   await api.mods.setEnabled({ enabled: false, id: 'sodium.jar' })
@@ -64,7 +64,7 @@ test('requests by name leave the page in the order that the back end expects', a
   ])
 })
 
-test('a request that takes one record gets it whole, even with a key of the parameter’s name', async () => {
+test('a request with one record sends it completely, even if a key has the parameter’s name', async () => {
   const api = await ipc.bootstrap()
   sent = []
   await api.mods.browse({ query: 'sodium', offset: 20 })
@@ -72,7 +72,7 @@ test('a request that takes one record gets it whole, even with a key of the para
   assert.deepEqual(sent, [['mods:browse', { query: 'sodium', offset: 20 }], ['mods:browse']])
 })
 
-test('the page knows which requests are answered, and keeps knowing when a later look fails', async () => {
+test('the page knows which requests have a handler, even if it can’t ask again later', async () => {
   await ipc.bootstrap()
   assert.equal(ipc.hasChannel('mods:list'), true)
   assert.equal(ipc.hasChannel('event:state'), false)
@@ -86,7 +86,7 @@ test('the page knows which requests are answered, and keeps knowing when a later
   assert.equal(ipc.hasChannel('mods:list'), true)
 })
 
-test('a cancelled request is told from a failed one', () => {
+test('a cancelled request differs from a failed one', () => {
   const cases: [unknown, boolean][] = [
     [{ code: 'E_CANCELLED', message: 'Stopped.' }, true],
     [new Error('A version is being installed already. Wait for it, or cancel it.'), false],

@@ -3,7 +3,7 @@ import { test } from 'node:test'
 import { withoutMarkdown } from '#app/renderer/js/core/markdown.js'
 import { workTime } from '../../work-time.js'
 
-test('an answer in Markdown is shown in plain words, and nothing else in it changes', () => {
+test('an answer in Markdown is shown as plain text, and nothing else in it changes', () => {
   const cases: [answer: string, shown: string][] = [
     ['## Try this\n\n1. Open **Mods**\n2. Press `Install`', 'Try this\n\n1. Open Mods\n2. Press Install'],
     ['* one\n  - *two*\n\n---\n\nthree', '• one\n  • two\n\nthree'],

@@ -24,13 +24,13 @@ beforeEach(() =>
   }),
 )
 
-/** By the page's own clock, so that a busy computer changes nothing. */
+/** Uses the page's own clock, so that a busy computer makes no difference. */
 const rest = (ms: number) => page.run(ms => new Promise<void>(done => setTimeout(done, ms)), ms)
 
 const focused = () => page.run(() => document.activeElement?.textContent ?? '')
 const openDialogs = () => page.run(() => document.querySelectorAll('.modal:not([data-leaving])').length)
 
-test('one press of Escape closes one layer, the top one first', async () => {
+test('each press of Escape closes one layer, beginning at the top', async () => {
   await page.run(async () => {
     const modal = await import('#app/renderer/js/core/modal.js')
     const menu = await import('#app/renderer/js/core/contextmenu.js')
@@ -50,7 +50,7 @@ test('one press of Escape closes one layer, the top one first', async () => {
   }
 })
 
-test('a dialog that must be answered stays until it is', async () => {
+test('a dialog that needs an answer stays until it has one', async () => {
   await page.run(async () => {
     const modal = await import('#app/renderer/js/core/modal.js')
     void modal.open({ title: 'Restart now', dismissible: false, confirmLabel: 'Restart' })
@@ -79,7 +79,7 @@ test('the other half of a double click neither closes a new dialog nor reaches t
   assert.equal(shield, 'scrim')
 })
 
-test('Tab goes round inside the dialog, and closing it gives the focus back', async () => {
+test('Tab stays inside the dialog, and closing it returns the focus', async () => {
   await page.run(async () => {
     const modal = await import('#app/renderer/js/core/modal.js')
     void modal.open({ title: 'Leave?', cancelLabel: 'Stay', confirmLabel: 'Leave' })
@@ -96,7 +96,7 @@ test('Tab goes round inside the dialog, and closing it gives the focus back', as
   assert.equal(await focused(), 'Open')
 })
 
-test('a dangerous dialog runs its action once, after the right words, and reports a failure', async () => {
+test('a dangerous dialog runs its action once, after the right word was typed, and reports a failure', async () => {
   const result = await page.run(async () => {
     const modal = await import('#app/renderer/js/core/modal.js')
     let runs = 0
@@ -132,7 +132,7 @@ test('a dangerous dialog runs its action once, after the right words, and report
   })
 })
 
-test('an action that fails after its dialog was left is still reported', async () => {
+test('an action that fails after its dialog was closed is still reported', async () => {
   const reported = await page.run(async () => {
     const modal = await import('#app/renderer/js/core/modal.js')
     let fail = (_: Error) => {}
@@ -150,7 +150,7 @@ test('an action that fails after its dialog was left is still reported', async (
   assert.deepEqual(reported, [false, 'The folder is in use.'])
 })
 
-test('a form keeps what was typed until its values are right', async () => {
+test('a form keeps the typed values until they are valid', async () => {
   const result = await page.run(async () => {
     const modal = await import('#app/renderer/js/core/modal.js')
     const answer = modal.form({
@@ -176,7 +176,7 @@ test('a form keeps what was typed until its values are right', async () => {
   })
 })
 
-test('a menu stays inside the window and never runs an item that is switched off', async () => {
+test('a menu stays inside the window and never runs a disabled item', async () => {
   const box = await page.run(async () => {
     const menu = await import('#app/renderer/js/core/contextmenu.js')
     const run = (name: string) => () => {
@@ -201,7 +201,7 @@ test('a menu stays inside the window and never runs an item that is switched off
   assert.equal(await page.run(() => document.title), 'Play, focus on Open')
 })
 
-test('the button that opens a menu closes it as well', async () => {
+test('the button that opens a menu also closes it', async () => {
   await page.run(async () => {
     const menu = await import('#app/renderer/js/core/contextmenu.js')
     const anchor = document.getElementById('opener')
@@ -262,7 +262,7 @@ test('at most four messages stay, and texts of errors never become markup', asyn
   })
 })
 
-test('messages never lie over the buttons of a dialog, however tall it is', async () => {
+test('messages never cover the buttons of a dialog, however tall it is', async () => {
   const covered = await page.run(async () => {
     const toast = await import('#app/renderer/js/core/toast.js')
     const modal = await import('#app/renderer/js/core/modal.js')
@@ -282,7 +282,7 @@ test('messages never lie over the buttons of a dialog, however tall it is', asyn
   assert.deepEqual(covered, [4, 0])
 })
 
-test('long messages stay inside the window, and long names leave a dialog its Close button', async () => {
+test('long messages stay inside the window, and long names don’t hide a dialog’s Close button', async () => {
   const outside = await page.run(async () => {
     const toast = await import('#app/renderer/js/core/toast.js')
     const modal = await import('#app/renderer/js/core/modal.js')
@@ -323,7 +323,7 @@ test('the pointer keeps a message on screen', async () => {
   await page.until('#toasts:not(:has(.toast))')
 })
 
-test('the look follows the settings, with the wallpaper before the player’s own colour', async () => {
+test('the look follows the settings, and the wallpaper’s colours come before the player’s own', async () => {
   const looks = await page.run(async () => {
     const { applyAppearance } = await import('#app/renderer/js/core/appearance.js')
     const palette = await import('#app/renderer/js/core/palette.js')

@@ -35,18 +35,18 @@ test('an accent can be read on the background of its theme, whatever its hue', (
   }
 })
 
-test('a picture without colour leaves the theme its own accents', () => {
+test('a picture without colour doesn’t change the theme’s accents', () => {
   assert.equal(
     paletteOf(picture([50, 127, 127, 127], [50, 255, 255, 255], [9, 255, 0, 0, 100]), 'dark'),
     null,
   )
 })
 
-test('a colour may be written short, and what is no colour counts as black', () => {
+test('a colour may have a short form, and an invalid one counts as black', () => {
   assert.deepEqual(hexToRgb('#f80'), [255, 136, 0])
   assert.deepEqual(hexToRgb('#zz8800'), [0, 136, 0])
 })
 
-test('a theme that is gone gives way to the first one', () => {
+test('a theme that no longer exists is replaced by the first one', () => {
   assert.equal(themeById('gone').id, 'frost')
 })

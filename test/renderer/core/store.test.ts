@@ -2,7 +2,7 @@ import assert from 'node:assert/strict'
 import { beforeEach, test } from 'node:test'
 import { createStore } from '#app/renderer/js/core/store.js'
 
-/** Stands in for the browser's animation frames. */
+/** Takes the place of the browser's animation frames. */
 let frames: FrameRequestCallback[] = []
 function nextFrame(): void {
   for (const run of frames.splice(0)) run(0)
@@ -27,7 +27,7 @@ function launcherState() {
   })
 }
 
-test('a change reports its deepest paths and keeps everything beside them', () => {
+test('a change reports its deepest paths and keeps everything else', () => {
   const store = launcherState()
   const before = store.state
   assert.deepEqual(store.patch({ settings: { appearance: { theme: 'dusk' } } }), [
@@ -43,7 +43,7 @@ test('a change reports its deepest paths and keeps everything beside them', () =
   assert.deepEqual(store.patch({ instances: { list: [] } }), ['instances.list'])
 })
 
-test('listeners hear once per frame, and only of what they watch', () => {
+test('listeners are called once per frame, and only for what they watch', () => {
   const store = launcherState()
   const heard: Record<string, string[][]> = { root: [], entry: [], selected: [], all: [] }
   const note = (name: string) => (_: unknown, changed: ReadonlySet<string>) => heard[name]?.push([...changed])
@@ -65,7 +65,7 @@ test('listeners hear once per frame, and only of what they watch', () => {
   assert.equal(heard.all?.length, 1)
 })
 
-test('a listener that fails does not silence the others', t => {
+test('a listener that fails doesn’t affect the others', t => {
   const store = launcherState()
   const log = t.mock.method(console, 'error', () => {})
   const seen: unknown[] = []
@@ -79,7 +79,7 @@ test('a listener that fails does not silence the others', t => {
   assert.equal(log.mock.callCount(), 1)
 })
 
-test('a whole new state is told at once and drops what it lacks', () => {
+test('a completely new state is reported at once, and removes what it lacks', () => {
   const store = launcherState()
   store.patch({ downloads: { java: { done: 1 } } })
   nextFrame()

@@ -5,11 +5,11 @@ import { INVOKE } from '#app/shared/channels.js'
 import { openPage, type TestPage } from '../browser.js'
 
 declare global {
-  /** Stands in for everything around the home page, inside the browser. */
+  /** Takes the place of everything around the home page, inside the browser. */
   var around: {
     sent: unknown[][]
     replies: Partial<Record<string, unknown>>
-    /** Answers to this channel wait for `release`. */
+    /** Replies on this channel wait for `release`. */
     held: string
     release: () => void
     leave: () => void
@@ -72,7 +72,7 @@ beforeEach(() =>
   ),
 )
 
-/** Changes what the page knows, and waits until it has drawn that. */
+/** Changes the page's state, and waits until the page has drawn that. */
 const change = async (state: object) => {
   await page.run(async state => {
     const { patch } = await import('#app/renderer/js/app/state.js')
@@ -102,7 +102,7 @@ test('a click works even if the page updates between press and release', async (
   assert.equal((await sent('togglePlay')).length, 1)
 })
 
-test('a late answer about installed files does not hide the install that has begun', async () => {
+test('a late reply about installed files doesn’t hide a running install', async () => {
   await page.run(() => {
     Object.assign(globalThis.around, { held: 'versions:installed' })
     globalThis.around.replies['versions:installed'] = { ready: false, version: '1.21.11' }
@@ -123,7 +123,7 @@ test('a late answer about installed files does not hide the install that has beg
   assert.match((await text('.job--prompt')) ?? '', /1\.21\.11 is not installed/)
 })
 
-test('a launch speaks of files only when some are missing', async () => {
+test('a launch mentions files only if some are missing', async () => {
   const launch = { launch: { phase: 'download', type: 'versionInstall', at: 1 } }
   await change({ play: { state: 'preparing', at: Date.now() }, downloads: launch })
   assert.equal(await text('.play__sub'), 'Getting ready…')
@@ -135,7 +135,7 @@ test('a launch speaks of files only when some are missing', async () => {
   assert.equal(await text('.job:not([data-leaving])'), undefined)
 })
 
-test('the clock goes on over the full hour, and ends with the game or the page', async () => {
+test('the clock continues after an hour, and stops with the game or the page', async () => {
   await change({ play: { running: true, startedAt: Date.now() - 3_598_000 } })
   const seen = await page.run(async () => {
     const shown = () => document.querySelector('.play__sub')?.textContent ?? ''
@@ -159,7 +159,7 @@ test('the clock goes on over the full hour, and ends with the game or the page',
   assert.equal(await text('.play__sub'), last)
 })
 
-test('instances are switched with one press, and the one that plays already is left alone', async () => {
+test('another instance is selected with one click, and a click on the selected one does nothing', async () => {
   await page.point('.inst-tile[data-active="true"]', 'click')
   await page.point('.inst-tile[data-active="false"]', 'click')
   assert.deepEqual(await sent('instances:select'), [['other']])

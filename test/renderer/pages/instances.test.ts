@@ -30,7 +30,7 @@ before(async () => {
 
 after(() => launcher.stop())
 
-test('a search finds names, notes and version with loader, and the caret stays where it is', async () => {
+test('a search finds names, notes, versions and loaders, and doesn’t move the caret', async () => {
   const search = async (text: string) => {
     await launcher.evaluate(`document.querySelector('${SEARCH}').select()`)
     await launcher.type(text)
@@ -55,13 +55,13 @@ test('a search finds names, notes and version with loader, and the caret stays w
   assert.equal(await launcher.evaluate('document.activeElement.value'), '')
 })
 
-test('names are sorted as people read them', async () => {
+test('names are sorted naturally', async () => {
   await launcher.click(`${PAGE} .select--trigger`)
   await launcher.clickButton('Name')
   assert.deepEqual(await names(), ['Älä <i>koske</i>', 'pack 9', 'Pack 10'])
 })
 
-test('a card is selected by pointer and keyboard, while its buttons do only their own work', async () => {
+test('a card can be selected with mouse and keyboard, and its buttons do only their own job', async () => {
   await launcher.click('[aria-label="Select Älä <i>koske</i>"] h3')
   await launcher.waitFor(`${SELECTED} === 'Älä <i>koske</i>'`)
   await launcher.reads('.toast__message', 'Älä <i>koske</i>')
@@ -95,7 +95,7 @@ test('only the card of the running game can stop it, and a card keeps the keyboa
   assert.deepEqual(await controls(), ['Another game is running', 'Another game is running', 'Stop'])
 
   await launcher.evaluate(`document.querySelector('[aria-label="Stop Pack 10"]').focus()`)
-  // The end of a game leaves behind which one it was.
+  // After a game has ended, the state still names its instance.
   await update(`{
     play: { running: false, state: 'stopped' },
     instances: { list: list.map(entry => (entry.id === 'pack-10' ? { ...entry, name: 'A pack' } : entry)) },
@@ -105,7 +105,7 @@ test('only the card of the running game can stop it, and a card keeps the keyboa
   assert.equal(await launcher.evaluate(FOCUS), 'Play A pack')
 })
 
-test('the mods that a card’s menu opens are those of its own instance', async () => {
+test('a card’s menu opens the mods of its own instance', async () => {
   await launcher.click('[aria-label="More for A pack"]')
   await launcher.clickButton('Mods')
   await launcher.waitFor(`document.querySelector('.page[data-page="mods"]')`)
@@ -115,7 +115,7 @@ test('the mods that a card’s menu opens are those of its own instance', async 
   assert.equal(selected, 'pack-10')
 })
 
-test('a new instance is in sight, however many there are', async () => {
+test('a new instance is scrolled into view, however many there are', async () => {
   const isInSight = `(() => {
     const card = document.querySelector('${PAGE}[data-settled] .inst-card[data-active="true"]')
     return card?.innerText.includes('Newest') && card.getBoundingClientRect().bottom <= innerHeight

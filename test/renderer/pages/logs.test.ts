@@ -10,11 +10,11 @@ import { jar } from '../../world/jar.js'
 let launcher: Launcher
 let game: string
 
-/** For a moment the page before it is still there. */
+/** The last page stays in the document for a moment. */
 const PAGE = '.page:not([inert])'
 const LINES = `${PAGE} .log-lines`
 const LAST = `document.querySelector('${PAGE} .log-block:last-child > :last-child')?.textContent`
-/** The first line on show, and where it stands. */
+/** The first visible line, and its position. */
 const READING = `(() => {
   const view = document.querySelector('${LINES}').getBoundingClientRect()
   const row = [...document.querySelectorAll('${LINES} .log-block > div')].find(
@@ -84,7 +84,7 @@ test('the live log shows new lines without moving the ones the player is reading
   await launcher.waitFor(`${LAST} === '[main/INFO]: line ${written - 1}'`)
 })
 
-test('a crash opens with reason, suspect and remedy, and its log without secrets is one click away', async () => {
+test('a crash is shown with its cause, suspects and fixes, and its log without secrets is one click away', async () => {
   const error = trace("java.lang.NoSuchMethodError: 'void a.B.c()'", [
     'org.wolfpack.Howl.draw',
     'dev.lantern.Hud.tick',
@@ -114,7 +114,7 @@ test('a crash opens with reason, suspect and remedy, and its log without secrets
   await launcher.ask('mods:setEnabled', 'lantern-1.0.0.jar', true)
 })
 
-test('the search for a broken mod takes an answer only for a round that was played', async () => {
+test('the search for a broken mod accepts an answer only for a round that was played', async () => {
   const { list } = await launcher.ask('instances:list')
   const tell = (channel: string, detail: object) =>
     launcher.run(({ windows }, message) => windows.all()[0]?.page.send(...message), [
@@ -154,7 +154,7 @@ test('the search for a broken mod takes an answer only for a round that was play
   await launcher.waitFor(`!document.querySelector('.bisect h3')`)
 })
 
-test('a game that did not even start is explained, though its last log is of a good evening', async () => {
+test('a game that didn’t even start is explained, even if its last log shows no crash', async () => {
   const minutesAgo = (minutes: number) => new Date(Date.now() - minutes * 60_000)
   utimesSync(join(game, 'crash-reports', 'crash-1.txt'), minutesAgo(9), minutesAgo(9))
   utimesSync(join(game, 'logs', 'latest.log'), minutesAgo(5), minutesAgo(5))

@@ -10,8 +10,8 @@ before(async () => {
 after(() => page.close())
 
 /**
- * Draws a skin whose every pixel is told by its colour, red for the column and green for the row (times 3), and
- * gives back which pixel of the skin stands at each asked place of the figure; null where there is none.
+ * Draws a skin in which each pixel's colour gives its position: red for the column and green for the row
+ * (times 3). Returns the pixel of the skin at each requested place of the figure; null if there is none.
  */
 const figure = (size: [width: number, height: number], places: [x: number, y: number][]) =>
   page.run(
@@ -22,7 +22,7 @@ const figure = (size: [width: number, height: number], places: [x: number, y: nu
       if (!paint) throw new Error('This browser draws nothing.')
       for (let x = 0; x < width; x += 1) {
         for (let y = 0; y < height; y += 1) {
-          // Nothing is worn on the head's left half.
+          // This part of the outer layer is empty.
           if (x >= 44 && x < 48 && y < 16) continue
           paint.fillStyle = `rgb(${x * 3} ${y * 3} 200)`
           paint.fillRect(x, y, 1, 1)
@@ -43,7 +43,7 @@ const figure = (size: [width: number, height: number], places: [x: number, y: nu
     places,
   )
 
-test('a skin is drawn with what is worn over it, and an old one with its right side mirrored', async () => {
+test('a skin is drawn with its outer layer, and an old one with its right side mirrored', async () => {
   const places: [number, number][] = [
     [4, 0], // hat
     [8, 0], // head, where the hat has a hole
@@ -61,7 +61,7 @@ test('a skin is drawn with what is worn over it, and an old one with its right s
   assert.deepEqual(narrow.found, [[8, 8], [12, 8], null, null, [4, 52], null])
 })
 
-test('a skin that can’t be read leaves a plain figure, and none at all leaves nothing', async () => {
+test('an unreadable skin is replaced by a plain figure, and without a skin nothing is drawn', async () => {
   const colours = await page.run(async () => {
     const { drawSkin } = await import('#app/renderer/js/pages/profile/skin.js')
     const middle = (canvas: HTMLCanvasElement) =>

@@ -1,4 +1,4 @@
-/** Plays the game services' side of an account: login, profile and skins. */
+/** Takes the place of the game services for accounts: login, profile and skins. */
 import type { Answer, WorldRequest } from '../file-server.js'
 import { demand, demandSame, type Ledger, type Player, Refusal, readableToken, readJson } from './ledger.js'
 import { skinPicture } from './skin-picture.js'
@@ -8,9 +8,9 @@ const SERVICES = 'https://api.minecraftservices.com'
 const TEXTURES = 'http://textures.minecraft.net/texture/'
 
 export interface GameAccounts {
-  /** Seconds that a new token for the game is valid. */
+  /** How long a new token for the game is valid, in seconds. */
   tokenLifetime: number
-  /** A token as a player would paste it. */
+  /** A token that the player could paste. */
   tokenFor(player: Player): string
 }
 

@@ -1,21 +1,24 @@
-/** What the stand-ins for Microsoft, Xbox Live and the game services know together: who exists, and who holds what. */
+/**
+ * What the replacements for Microsoft, Xbox Live and the game services share: the players, and all tokens and
+ * codes that were issued.
+ */
 import { randomBytes } from 'node:crypto'
 import type { Answer, World, WorldRequest } from '../file-server.js'
 
-/** What a service has against a player. */
+/** Reasons for which a service refuses a player. */
 export type Trouble =
   'no-xbox-profile' | 'country' | 'adult-check' | 'child' | 'banned' | 'not-approved' | 'no-game'
 
 export interface Player {
   email: string
   password: string
-  /** Of the game profile. */
+  /** Id of the game profile. */
   id: string
   name: string
   trouble?: Trouble
 }
 
-/** Everything that must never be seen outside the launcher's sealed store. */
+/** Secrets that must never be found outside the launcher's encrypted store. */
 export type Kind =
   | 'code'
   | 'device-code'
@@ -29,7 +32,7 @@ export type Kind =
 export interface Grant {
   player?: Player
   clientId?: string
-  /** ms since the epoch, by the services' clock. */
+  /** In ms since the epoch, by the services' clock. */
   expiresAt: number
   [more: string]: unknown
 }
@@ -46,9 +49,9 @@ export class Ledger {
   readonly players: Player[]
   /** How far the services' clock is ahead of this computer's. */
   clockAheadMs = 0
-  /** Every secret handed out so far. */
+  /** Every secret that was issued so far. */
   readonly secrets: string[] = []
-  /** What a program did that the real services would not have understood. */
+  /** Requests that the real services would have refused. */
   readonly mistakes: string[] = []
   readonly #grants = new Map<string, Grant & { kind: Kind }>()
   readonly #world: World
@@ -62,14 +65,17 @@ export class Ledger {
     return Date.now() + this.clockAheadMs
   }
 
-  /** Seconds of validity; `text` where the token itself has to say something. */
+  /**
+   * Issues a secret that is valid for so many seconds. `text` is only needed if the token itself has to
+   * contain something.
+   */
   grant(kind: Kind, seconds: number, details: Omit<Grant, 'expiresAt'> = {}, text = randomToken()): string {
     this.secrets.push(text)
     this.#grants.set(text, { ...details, kind, expiresAt: this.now() + seconds * 1000 })
     return text
   }
 
-  /** Undefined for what was never handed out, is something else, or has run out. */
+  /** Undefined if the text was never issued, is of another kind, or has expired. */
   find(kind: Kind, text: unknown): Grant | undefined {
     const grant = this.#grants.get(String(text))
     return grant?.kind === kind && grant.expiresAt > this.now() ? grant : undefined
@@ -83,7 +89,7 @@ export class Ledger {
     for (const [text, grant] of this.#grants) if (grant.kind === kind) this.#grants.delete(text)
   }
 
-  /** Answers for an outside address; what the handler throws as a refusal is the answer then. */
+  /** Sets the reply for an outside address. If the handler throws a refusal, that is the reply. */
   route(address: string, handler: (request: WorldRequest) => Answer | Promise<Answer>): void {
     this.#world.route(address, async request => {
       const answer = await attempt(() => handler(request), address, this.mistakes)
@@ -92,7 +98,7 @@ export class Ledger {
   }
 }
 
-/** The JSON body of a request that says it is one. */
+/** The JSON body of a request that declares it as JSON. */
 export function readJson({ method, headers, body }: WorldRequest): Record<string, unknown> {
   demand(method === 'POST', `${method} in place of POST`)
   demand(headers['content-type'] === 'application/json', `content-type ${headers['content-type']}`)
@@ -100,7 +106,7 @@ export function readJson({ method, headers, body }: WorldRequest): Record<string
   return Object(JSON.parse(String(body)))
 }
 
-/** Ends the request with an empty 400, as the services answer what they don't understand. */
+/** Refuses the request with an empty 400, as the services do if they don't understand it. */
 export function demand(condition: unknown, mistake: string): asserts condition {
   if (!condition) throw new Refusal({ status: 400 }, mistake)
 }

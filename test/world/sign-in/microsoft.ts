@@ -1,27 +1,30 @@
-/** Plays Microsoft's identity platform: the page on which players sign in, and the endpoints for codes and tokens. */
+/**
+ * Takes the place of Microsoft's identity platform: the page on which players sign in, and the endpoints for
+ * codes and tokens.
+ */
 import { createHash, randomBytes, randomInt } from 'node:crypto'
 import { type MicrosoftEndpoints, MS_OAUTH } from '#app/shared/constants.js'
 import type { Answer, WorldRequest } from '../file-server.js'
 import { demand, type Grant, type Ledger, type Player, Refusal, readableToken } from './ledger.js'
 
-/** An application that the network's owners could have registered, and one of the older kind. */
+/** Client ids of an application that the network's owners could have registered, and of an older kind. */
 export const DIRECTORY_CLIENT = MS_OAUTH.clientId
 export const LIVE_CLIENT = '0000000040123456'
 
 export interface Microsoft {
-  /** Seconds that a code for another device is valid. */
+  /** How long a code for another device is valid, in seconds. */
   codeLifetime: number
-  /** The next answers to polls, in place of the usual ones. */
+  /** Replies to the next polls, in place of the usual ones. */
   nextPolls: string[]
-  /** No page can be shown, so the launcher has to ask for a code. */
+  /** No page can be shown, so the launcher has to use a code. */
   isPageDown: boolean
-  /** The address that the next sign-in in a page ends on. */
+  /** Changes the address on which the next sign-in in a page ends. */
   changeRedirect: ((address: URL) => void) | undefined
   /** What the player does on the page for codes. */
   enterCode(userCode: string, player: Player | 'declines'): void
 }
 
-/** Addresses that each application has registered. */
+/** The redirect addresses that each application has registered. */
 const CLIENTS = new Map([
   [DIRECTORY_CLIENT, { endpoints: MS_OAUTH.entra, redirects: [MS_OAUTH.entra.redirectUri] }],
   [LIVE_CLIENT, { endpoints: MS_OAUTH.live, redirects: [MS_OAUTH.live.redirectUri] }],
@@ -148,7 +151,7 @@ function token(
       if (grant?.clientId !== clientId) {
         throw refusal('invalid_grant', 'AADSTS70000: The grant is expired. The user must sign in again.')
       }
-      // Each of them is good for one renewal.
+      // Each refresh token can be used only once.
       ledger.revoke(used('refresh_token'))
       return tokens(ledger, endpoints, clientId, grant.player)
     }

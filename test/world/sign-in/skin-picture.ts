@@ -3,7 +3,7 @@ import { crc32, deflateSync } from 'node:zlib'
 
 const SIDE = 64
 
-/** A picture in the form of a skin, with a face in colours of its own for each name. */
+/** A picture with the size of a skin, whose face has different colours for each name. */
 export function skinPicture(name: string): Buffer {
   const [red = 0, green = 0, blue = 0] = createHash('sha1').update(name).digest()
   const hair = [red >> 1, green >> 1, blue >> 1]

@@ -13,11 +13,13 @@ interface Order {
 }
 
 const LIMIT_MS = 60_000
-/** A question of the page is answered at the latest after this time, and comes again. */
+/** The page's requests for commands get a reply within this time, and are then repeated. */
 const TURN_MS = 500
 
 export class Visitor {
-  /** Stays until it has been carried out: the page that took it may have gone in the same moment. */
+  /**
+   * Kept until it has been carried out, because the page that received it may have closed at the same moment.
+   */
   #order: Order = { id: 0, script: '', result: {} }
 
   constructor(world: World) {
@@ -37,7 +39,7 @@ export class Visitor {
     return { body: result ? {} : { id, script } }
   }
 
-  /** The value of an expression in the page, as soon as one is open. */
+  /** Evaluates an expression in the page, as soon as one is open. */
   async run(script: string): Promise<unknown> {
     const order: Order = { id: this.#order.id + 1, script }
     this.#order = order
@@ -50,7 +52,7 @@ export class Visitor {
     throw new Error('No sign-in page was opened')
   }
 
-  /** Fills in the form and sends it. */
+  /** Fills in the form and submits it. */
   async signIn({ email, password }: { email: string; password: string }): Promise<void> {
     await this.run(`{
       const { loginfmt, passwd } = document.forms[0].elements
@@ -64,7 +66,7 @@ export class Visitor {
     await this.#leave('document.forms[0].elements.decline.click()')
   }
 
-  /** The page answers first, then goes. */
+  /** The page replies before it navigates away. */
   async #leave(script: string): Promise<void> {
     await this.run(`{ window.isLeaving = true; setTimeout(() => ${script}, 50); undefined }`)
   }

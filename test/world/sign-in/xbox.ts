@@ -1,4 +1,7 @@
-/** Plays Xbox Live: tokens for users and devices, and the check of every signed request. */
+/**
+ * Takes the place of Xbox Live: issues tokens for users and devices, and checks the signature of every
+ * request.
+ */
 import { createPublicKey, type JsonWebKey, verify } from 'node:crypto'
 import type { WorldRequest } from '../file-server.js'
 import { demand, demandSame, type Ledger, type Player, Refusal, readJson, type Trouble } from './ledger.js'
@@ -6,7 +9,7 @@ import { demand, demandSame, type Ledger, type Player, Refusal, readJson, type T
 const XBOX = 'http://auth.xboxlive.com'
 const GAME = 'rp://api.minecraftservices.com/'
 const DAY_S = 86_400
-/** A signed request from another time is refused. */
+/** Requests that were signed earlier or later than this are refused. */
 const CLOCK_TOLERANCE_MS = 60_000
 const SECONDS_TO_1970 = 11_644_473_600n
 
@@ -92,7 +95,7 @@ function tokenReply(Token: string, player: Player, xid?: string): object {
 function refuseTrouble({ trouble }: Player): void {
   const number = trouble && REFUSALS[trouble]
   if (!number) return
-  // Now and then the number stands in a header only.
+  // Sometimes the number is only in a header.
   throw new Refusal(
     trouble === 'country'
       ? { status: 401, headers: { 'x-err': String(number) } }

@@ -1,4 +1,4 @@
-/** The last words of games that crashed, one for each kind of crash that the launcher tells apart. */
+/** The last lines of crashed games, one example for each kind of crash that the launcher recognises. */
 export const CRASHES: Record<string, readonly string[]> = {
   'insufficient-memory': [
     'Exception in thread "Render thread" java.lang.OutOfMemoryError: Java heap space',

@@ -1,4 +1,7 @@
-/** A small game for Java: compiled once for the client jars of the world, told by a file what to do. */
+/**
+ * A small Java program in place of the game. It is compiled once for the client jars of the world, and a file
+ * tells it what to do.
+ */
 import { execFileSync } from 'node:child_process'
 import { createHash } from 'node:crypto'
 import {
@@ -16,12 +19,12 @@ import { setTimeout as sleep } from 'node:timers/promises'
 import { fileURLToPath } from 'node:url'
 import { javaScript } from '../java-services.js'
 
-/** What the game does when it has started; without any order it waits until it is stopped. */
+/** What the game does after its start. Without any order, it waits until it is stopped. */
 export type Order =
   | `out ${string}`
   | `err ${string}`
   | `wait ${number}`
-  /** Megabytes of log lines. */
+  /** Prints so many megabytes of log lines. */
   | `flood ${number}`
   | 'ignore-stop'
   | `exit ${number}`
@@ -31,20 +34,20 @@ export interface StartedGame {
   jvm: string[]
   classpath: string
   game: string[]
-  /** Id that the launcher hands over in the environment. */
+  /** The id that the launcher passes in the environment. */
   manifest: string
 }
 
 export interface StandInGame {
-  /** False: a script plays the game, for want of a Java compiler. */
+  /** False if a script replaces the game, because there is no Java compiler. */
   isJava: boolean
   /** Classes for the client jars. */
   classes: Record<string, Buffer>
-  /** Text of an executable that says it is this version of Java and runs the game. */
+  /** Text of an executable that reports this version of Java and runs the game. */
   javaProgram(version: string): string
 }
 
-/** A busy computer takes its time to start Java. */
+/** A busy computer can take this long to start Java. */
 const START_LIMIT_MS = 120_000
 
 const SOURCES = fileURLToPath(new URL('../../../world/stand-in-game/java', import.meta.url))
@@ -69,7 +72,9 @@ export function compileGame(): StandInGame {
   }
 }
 
-/** The folder of the compiled classes. They are kept beside the compiled tests until their sources change. */
+/**
+ * The folder with the compiled classes. They are kept next to the compiled tests until their sources change.
+ */
 function compiled(): string {
   const sources = filesBelow(SOURCES)
   const digest = createHash('sha1')
@@ -81,7 +86,7 @@ function compiled(): string {
   try {
     renameSync(target, kept)
   } catch {
-    // Another test file was faster.
+    // Another test file has already compiled them.
     rmSync(target, { recursive: true })
   }
   return kept
@@ -97,7 +102,7 @@ export function order(gameFolder: string, ...orders: Order[]): void {
   writeFileSync(join(gameFolder, 'orders.txt'), orders.map(line => `${line}\n`).join(''))
 }
 
-/** How the game was started. Waits until it has told, and forgets it then. */
+/** Waits until the game has reported how it was started, and returns that once. */
 export async function howStarted(gameFolder: string): Promise<StartedGame> {
   const file = join(gameFolder, 'started.txt')
   for (

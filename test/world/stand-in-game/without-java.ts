@@ -1,4 +1,7 @@
-/** Does what the Java program does, for computers without Java. Started as `java` with the same command line. */
+/**
+ * Does the same as the Java program, for computers without Java. It is started as `java`, with the same
+ * command line.
+ */
 import { existsSync, readFileSync, writeFileSync, writeSync } from 'node:fs'
 import { setTimeout as sleep } from 'node:timers/promises'
 

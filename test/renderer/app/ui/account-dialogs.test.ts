@@ -21,7 +21,7 @@ const patch = (state: object) =>
     Reflect.apply(store.patch, store, [state])
   }, state)
 
-/** The page follows each sign-in by its id. */
+/** The page recognises each sign-in by its id. */
 let flows = 0
 
 async function begin(start: object = { mode: 'window' }, held: 'accounts:beginLogin'[] = []): Promise<void> {
@@ -36,7 +36,7 @@ async function news(flow: Partial<LoginFlowEvent>): Promise<void> {
   await page.drawn()
 }
 
-test('however a sign-in fails, the player reads why and can begin again', async () => {
+test('whenever a sign-in fails, the player sees the reason and can try again', async () => {
   await open('signIn')
   const ends: [Partial<LoginFlowEvent>, RegExp][] = [
     [{ status: 'error', error: 'The account belongs to a child.' }, /belongs to a child/],
@@ -69,7 +69,7 @@ test('a sign-in that fails before its request returns shows the error and no wai
   assert.deepEqual(await texts('.signin__flow'), [])
 })
 
-test('a sign-in that takes long to begin can be cancelled, and then nothing of it is left', async () => {
+test('a sign-in that takes long to begin can be cancelled without a trace', async () => {
   await open('signIn')
   await begin({ mode: 'window' }, ['accounts:beginLogin'])
   await page.clickButton('Cancel')
@@ -78,7 +78,7 @@ test('a sign-in that takes long to begin can be cancelled, and then nothing of i
   assert.deepEqual(await sent('accounts:cancelLogin'), [[`f${flows}`]])
 })
 
-test('a finished sign-in closes every dialog and is noted', async () => {
+test('a finished sign-in closes all dialogs and shows a message', async () => {
   await open('signIn')
   await begin({ mode: 'device', userCode: 'AB12' })
   await page.until('.signin__code')
@@ -96,7 +96,7 @@ test('a finished sign-in closes every dialog and is noted', async () => {
   assert.deepEqual(notes, ['Alex is ready to play.'])
 })
 
-test('a session is sent once and without the space around it, and stays to be corrected', async () => {
+test('a session is sent once, without spaces around it, and can still be corrected', async () => {
   await answer({ 'accounts:addSession': 'This session ran out 3 hours ago.' }, ['accounts:addSession'])
   await open('signIn')
   await page.clickButton('Add')
@@ -110,7 +110,7 @@ test('a session is sent once and without the space around it, and stays to be co
   assert.deepEqual(await texts('.session .notice'), [])
 })
 
-test('Play offers to sign in again when nothing else helps', async () => {
+test('Play offers to sign in again if nothing else helps', async () => {
   await answer({ 'play:launch': { code: 'E_ACCOUNT', message: 'Alex needs to sign in again.' } })
   await open('togglePlay')
   assert.deepEqual(await texts('.modal__body'), ['Alex needs to sign in again.'])
@@ -127,7 +127,7 @@ test('text that is far too long for a session is refused in plain words', async 
   assert.deepEqual(await sent('accounts:addSession'), [])
 })
 
-test('only another account is switched to, and signing out asks about the right one', async () => {
+test('only another account can be switched to, and signing out asks about the right one', async () => {
   await patch({ accounts: { accounts: [ALEX, SAM], activeId: 'a', active: ALEX } })
   await open('accountSwitcher')
   await page.clickButton(SAM.name, '.modal')
@@ -154,7 +154,7 @@ test('only another account is switched to, and signing out asks about the right 
   assert.deepEqual(await sent('accounts:remove'), [['s']])
 })
 
-test('a skin worn before brings its address and its arms', async () => {
+test('choosing an earlier skin fills in its address and its arms', async () => {
   const skins = [
     { id: '1', state: 'ACTIVE', url: 'https://skins.example/new.png', variant: 'CLASSIC' },
     { id: '2', state: 'INACTIVE', url: 'https://skins.example/old.png', variant: 'SLIM' },
@@ -169,7 +169,7 @@ test('a skin worn before brings its address and its arms', async () => {
   assert.deepEqual(await sent('accounts:setSkin'), [[change, 'a']])
 })
 
-test('damaged files are counted and listed, and the end of a repair is told as it was', async () => {
+test('damaged files are counted and listed, and the real result of a repair is shown', async () => {
   const issue = (name: string) => ({
     name,
     file: `/games/${name}`,

@@ -1,4 +1,7 @@
-/** A page with the launcher's dialogs and a back end that answers as a test wants. Importing it opens the page. */
+/**
+ * A page with the launcher's dialogs, and a back end whose replies a test decides. Importing this module
+ * opens the page.
+ */
 import { after, before, beforeEach } from 'node:test'
 import type { Dialogs } from '#app/renderer/js/app/context.js'
 import type { RequestChannel } from '#app/shared/channels.js'
@@ -6,11 +9,11 @@ import { INVOKE } from '#app/shared/channels.js'
 import { openPage, type TestPage } from '../../browser.js'
 
 declare global {
-  /** Stands in for the back end, inside the browser. */
+  /** Takes the place of the back end, inside the browser. */
   var backEnd: {
     sent: unknown[][]
     replies: Partial<Record<string, unknown>>
-    /** Channels whose answers wait, and those answers, oldest first. */
+    /** Channels whose replies are held back, and those replies, oldest first. */
     held: string[]
     waiting: (() => void)[]
   }
@@ -37,7 +40,7 @@ before(async () => {
     const invoke = async (channel: string, ...args: unknown[]) => {
       if (channel === 'app:channels') return { invoke: Object.keys(specs), specs }
       backEnd.sent.push([channel, ...args])
-      // What it answers is settled when it is asked.
+      // The reply is chosen when the request arrives.
       const reply = backEnd.replies[channel] ?? {}
       if (backEnd.held.includes(channel)) {
         await new Promise<void>(resolve => backEnd.waiting.push(resolve))
@@ -86,7 +89,7 @@ beforeEach(() =>
   }, INSTANCE),
 )
 
-/** By the page's own clock, so that a busy computer changes nothing. */
+/** Uses the page's own clock, so that a busy computer makes no difference. */
 export const sleep = (ms: number) => page.run(ms => new Promise<void>(resolve => setTimeout(resolve, ms)), ms)
 
 export const open = (dialog: keyof Dialogs, target?: object) =>
@@ -111,7 +114,7 @@ export const answer = (replies: Partial<Record<RequestChannel, unknown>>, held: 
     held,
   )
 
-/** Lets the request go that was held back as the nth. */
+/** Releases the reply that was held back as number `index`. */
 export const release = (index: number) =>
   page.run(async index => {
     globalThis.backEnd.waiting[index]?.()
@@ -136,7 +139,7 @@ export const type = (selector: string, text: string) =>
     text,
   )
 
-/** Texts of what is on screen and not leaving. */
+/** Texts of visible elements that aren't about to disappear. */
 export const texts = (selector: string) =>
   page.run(
     selector =>

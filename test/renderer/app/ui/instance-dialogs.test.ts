@@ -7,7 +7,7 @@ function listing(...releases: string[]) {
   return { versions, latest: { release: releases[0] }, cached: false, stale: false, fetchedAt: Date.now() }
 }
 
-test('Escape in a list and a refused request leave a half-filled form as it was', async () => {
+test('a half-filled form isn’t lost after Escape in a list or a refused request', async () => {
   await answer({ 'versions:manifest': listing('26.2', '1.21.4'), 'instances:create': 'The disk is full.' })
   await open('instanceCreator')
   await type('.modal input', 'Winter <b>world</b>')
@@ -40,7 +40,7 @@ test('Escape in a list and a refused request leave a half-filled form as it was'
   assert.deepEqual(after, ['winter', 'instances'])
 })
 
-test('a slow list of versions keeps nobody from naming a new instance, and fills in when it comes', async () => {
+test('a new instance can be named while the list of versions is still loading', async () => {
   await answer({ 'versions:manifest': listing('26.2') }, ['versions:manifest'])
   await open('instanceCreator')
   await open('instanceCreator')
@@ -55,7 +55,7 @@ test('a slow list of versions keeps nobody from naming a new instance, and fills
   assert.equal(await height(), before)
 })
 
-test('an old answer never replaces a newer list of versions, nor what the player is doing', async () => {
+test('a late reply never replaces a newer list of versions, or disturbs the player', async () => {
   await answer({ 'versions:manifest': listing('1.21.4', '1.20') }, ['versions:manifest'])
   await open('versionPicker')
   await answer({ 'versions:manifest': listing('26.2', '1.21.4', '1.20') }, ['versions:manifest'])
@@ -72,7 +72,7 @@ test('an old answer never replaces a newer list of versions, nor what the player
   assert.match(await page.run(() => document.activeElement?.textContent ?? ''), /^1\.20/)
 })
 
-test('only a press on a version chooses it, whatever was searched for', async () => {
+test('only a click on a version chooses it, whatever was searched for', async () => {
   await answer({ 'versions:manifest': listing('1.21.4', '1.16.5', '1.16.4') })
   await open('versionPicker')
   await type('.modal input', '1.16')
@@ -106,7 +106,7 @@ test('a snapshot that the instance uses is preselected and can be installed with
   assert.deepEqual(await sent('versions:pick'), [['25w02a']])
 })
 
-test('a list of versions that could not be had says why, and one press loads it', async () => {
+test('if the list of versions can’t be loaded, the reason is shown, and one click tries again', async () => {
   await answer({ 'versions:manifest': 'The server has trouble at the moment.' }, ['versions:manifest'])
   await open('versionPicker')
   await page.clickButton('Refresh the list')
@@ -121,7 +121,7 @@ test('a list of versions that could not be had says why, and one press loads it'
   assert.match((await texts('.versions__status'))[0] ?? '', /^2 versions·2 releases·updated/)
 })
 
-test('a version is installed for the instance it was chosen for, unless the player has left meanwhile', async () => {
+test('a version is installed for the instance that it was chosen for, unless the player has cancelled', async () => {
   const summary = { files: 918, failed: [] }
   const replies = {
     'versions:manifest': listing('26.2'),
@@ -152,7 +152,7 @@ test('a version is installed for the instance it was chosen for, unless the play
   await sleep(100)
   assert.match((await texts('.toast__message')).at(-1) ?? '', /^1 file couldn’t be downloaded/)
 
-  // So the system calls a connection that broke.
+  // The system's error for a connection that has broken.
   await answer({ 'versions:install': 'aborted' })
   await open('versionPicker')
   await page.clickButton('26.2')
@@ -161,7 +161,7 @@ test('a version is installed for the instance it was chosen for, unless the play
   assert.equal((await texts('.toast__message')).at(-1), 'aborted')
 })
 
-test('Play pressed twice starts the game once, and a reason from outside stays text', async () => {
+test('two clicks on Play start the game once, and a reason is never shown as markup', async () => {
   const reason = 'No <img src=x> is chosen.'
   await answer({ 'play:launch': { code: 'E_VERSION', message: reason } }, ['play:launch'])
   await open('togglePlay')
@@ -193,7 +193,7 @@ test('saving an instance stores only what was changed; the rest still follows th
   const saved = async (change?: () => Promise<void>) => {
     await open('instanceManager', INSTANCE)
     await change?.()
-    // What was said before may lie over the button.
+    // Older messages may cover the button.
     await page.run(() => document.querySelector('#toasts')?.replaceChildren())
     await page.clickButton('Save')
     await sleep(300)
@@ -208,5 +208,9 @@ test('saving an instance stores only what was changed; the rest still follows th
   const before = (await sent('instances:update')).length
   await saved(() => type('[aria-label="Height"]', 'tall'))
   assert.match((await texts('.modal__error'))[0] ?? '', /^The window size needs whole numbers/)
-  assert.equal((await sent('instances:update')).length, before, 'nothing is called saved that was left out')
+  assert.equal(
+    (await sent('instances:update')).length,
+    before,
+    'a change that was left out isn’t reported as saved',
+  )
 })

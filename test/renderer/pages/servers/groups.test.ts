@@ -34,7 +34,7 @@ const server = (id: string, ping: PingResult | null, more: Partial<ServerView> =
   ...more,
 })
 
-test('each server stands in one group, and those with players first', () => {
+test('each server is in one group, and those with players come first', () => {
   const lately = { lastPlayed: NOW - RECENT_WINDOW_MS + 1 }
   const list = [
     server('dead favourite', OFFLINE, { favourite: true, tags: ['a'] }),
