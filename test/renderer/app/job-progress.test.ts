@@ -3,11 +3,11 @@ import { test } from 'node:test'
 import { jobCounts, jobDetail, jobFraction, jobPhaseLabel } from '#app/renderer/js/app/job-progress.js'
 import type { DownloadEvent } from '#app/shared/records/versions.js'
 
-/** Jobs arrive merged from many events, whose fields nobody has promised to be numbers. */
+/** Jobs are merged from many events, so their fields may have any type. */
 const job = (fields: object): DownloadEvent => Object.assign({ phase: 'download' as const }, fields)
 const MB = 1024 * 1024
 
-test('the bar shows how far a job is, and never more', () => {
+test('the bar shows the progress of a job, and never exceeds it', () => {
   const bytes = (received: number) => ({ received: received * MB, total: 100 * MB })
   const cases: [object, number][] = [
     [{ bytes: bytes(50) }, 0.5],
@@ -29,7 +29,7 @@ test('the bar shows how far a job is, and never more', () => {
   assert.deepEqual(jobCounts(job({ completed: 'many', total: Number.NaN })), { done: 0, total: 0 })
 })
 
-test('a job tells what it does now, without what is left of its earlier steps', () => {
+test('a job shows its current step, without values from earlier ones', () => {
   const download = {
     label: 'Downloading 1.21.11',
     bytes: { received: 412.6 * MB, total: 664.9 * MB },
