@@ -1,4 +1,4 @@
-/** Everything that the command palette offers, made afresh from the present state each time it opens. */
+/** Lists everything that the command palette offers. The list is built each time the palette opens. */
 
 import type { ServerEntry } from '../../../shared/records/servers.js'
 import { addressOf } from '../../../shared/server-address.js'
@@ -13,15 +13,15 @@ import { offerClose } from './ui/play.js'
 import { lookForUpdates } from './updates.js'
 
 export interface Command {
-  /** The same for the same thing at every opening. */
+  /** Stays the same each time the palette opens. */
   id: string
   group: string
   label: string
   detail?: string
   icon: string
-  /** Further words that find it. */
+  /** More search words that find the command. */
   keywords: string
-  /** It ends or drops something. */
+  /** For commands that stop or remove something. */
   tone?: 'danger'
   run(): unknown
 }
@@ -59,7 +59,7 @@ export async function buildCommands(context: Context): Promise<Command[]> {
   ]
 }
 
-/** What was known before, where the back end can't say. */
+/** If the back end doesn't answer, returns the servers that were known before. */
 async function savedServers(): Promise<readonly ServerEntry[]> {
   const age = Date.now() - known.at
   if (age >= 0 && age < SERVERS_FRESH_MS) return known.list
@@ -67,7 +67,7 @@ async function savedServers(): Promise<readonly ServerEntry[]> {
     const reply = await getApi()?.servers.list()
     if (reply) known = { at: Date.now(), list: reply.servers }
   } catch {
-    // The next opening asks again.
+    // The palette asks again next time it opens.
   }
   return known.list
 }
@@ -129,7 +129,7 @@ function account({ ui, toast }: Context): Command[] {
       id: 'switch-account',
       group,
       label: 'Switch account',
-      detail: 'Play as somebody else, or add an account',
+      detail: 'Play with another account, or add one',
       icon: 'user',
       keywords: 'change profile login',
       run: () => ui.accountSwitcher(),
@@ -284,7 +284,7 @@ function serverCommands({ api, go, ui, toast }: Context, saved: readonly ServerE
       keywords: 'online refresh status',
       run: async () => {
         await api.servers.pingAll()
-        toast.info('Servers asked', 'The list shows who is online.')
+        toast.info('Servers pinged', 'The list shows who is online.')
       },
     },
     ...saved.map(server => ({
@@ -326,7 +326,7 @@ function themes({ toast }: Context): Command[] {
   return THEMES.filter(({ id }) => id !== current).map(({ id, label, blurb, kind }) => ({
     id: `theme:${id}`,
     group: 'Themes',
-    label: `Wear ${label}`,
+    label: `Use the ${label} theme`,
     detail: blurb,
     icon: kind === 'light' ? 'sun' : 'moon',
     keywords: `theme colour look ${kind} ${id}`,
@@ -340,7 +340,7 @@ function themes({ toast }: Context): Command[] {
 function toggles({ toast }: Context): Command[] {
   return TOGGLES.map(([id, noun, path, keywords, on = true]) => {
     const isOn = () => Boolean(settings(path))
-    // The stored kind stays: a number where the setting is an amount.
+    // Keep the type of the stored value: some of these settings are amounts.
     const off = typeof on === 'number' ? 0 : false
     return {
       id: `toggle:${id}`,
@@ -381,7 +381,7 @@ function launcher({ api, toast }: Context): Command[] {
       id: 'clear-cache',
       group,
       label: 'Clear the caches',
-      detail: 'Frees space; everything in them can be fetched again',
+      detail: 'Frees up space. Files come back when they’re needed.',
       icon: 'trash',
       keywords: 'delete disk storage space',
       tone: 'danger',
@@ -435,7 +435,7 @@ function launcher({ api, toast }: Context): Command[] {
   ]
 }
 
-/** Leaves out what isn't offered now. */
+/** Leaves out commands that aren't available now. */
 function offered(commands: readonly (Command | null | undefined | false)[]): Command[] {
   return commands.filter((command): command is Command => Boolean(command))
 }

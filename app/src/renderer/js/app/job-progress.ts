@@ -1,4 +1,4 @@
-/** What an install, a check or a runtime download says of itself, in the player's words. */
+/** Describes an install, a check or a runtime download to the player. */
 import type { DownloadEvent, JobPhase } from '../../../shared/records/versions.js'
 import { versionName } from '../../../shared/version-name.js'
 import { clamp, formatBytes, formatCount, formatDuration, formatNumber, percent } from '../core/format.js'
@@ -18,22 +18,22 @@ const TITLES: Readonly<Partial<Record<string, string>>> = {
   cancelled: 'Cancelled',
 } satisfies Partial<Record<JobPhase, string>>
 const FALLBACK_TITLE = 'Working on it'
-/** Downloads without a name of their own come with this. */
+/** The label of downloads that have no name of their own. */
 const GENERIC_LABEL = 'Downloading files'
 
-/** So that the bar is there from the start. */
+/** Makes the bar visible from the start. */
 const SLIVER = 0.02
-/** The last file may still be on its way when all declared bytes have arrived. */
+/** When all declared bytes have arrived, the last file may still be on its way. */
 const ALMOST = 0.99
 
 const SECOND = 1000 // ms
 const DOWNLOADING: readonly string[] = ['download', 'java']
 const ONLINE: readonly string[] = [...DOWNLOADING, 'plan', 'start', 'loader']
-/** Their records still hold the bytes of the download before them. */
+/** In these phases, the records still hold the bytes of the previous download. */
 const AFTER_DOWNLOAD: readonly string[] = ['natives', 'assets-index', 'profile']
 const ENDED: readonly string[] = ['done', 'error', 'cancelled']
 
-/** An install without some of its files, or a check that found such. */
+/** True if an install lacks files, or a check has found problems. */
 export function leavesTrouble({ summary }: DownloadEvent): boolean {
   return summary !== undefined && ('checked' in summary ? !summary.healthy : summary.failed.length > 0)
 }
@@ -43,14 +43,14 @@ export function hasEnded({ phase }: DownloadEvent): boolean {
 }
 
 export function jobPhaseLabel({ phase, label, summary }: DownloadEvent): string {
-  // The last word of an install has no label, so the one before it would still stand there.
+  // An install's final event has no label, so the previous one would stay on screen.
   if (phase === 'done' && summary && 'version' in summary) {
-    return `${versionName(summary.version)} is ${summary.failed.length > 0 ? 'not complete' : 'installed'}`
+    return `${versionName(summary.version)} ${summary.failed.length > 0 ? 'isn’t complete' : 'is installed'}`
   }
   return label && label !== GENERIC_LABEL ? label : (TITLES[phase] ?? FALLBACK_TITLE)
 }
 
-/** Numbers of files. */
+/** Numbers of finished files and of all files. */
 export function jobCounts({ files, completed, total }: DownloadEvent): { done: number; total: number } {
   const counts = typeof files === 'object' ? files : null
   return {
@@ -59,7 +59,7 @@ export function jobCounts({ files, completed, total }: DownloadEvent): { done: n
   }
 }
 
-/** 0 to 1. */
+/** The share that is done, from 0 to 1. */
 export function jobFraction(job: DownloadEvent): number {
   const { done, total } = jobCounts(job)
   switch (job.phase) {
@@ -88,7 +88,7 @@ export function jobDetail(job: DownloadEvent & { waits?: boolean }): string {
   const { phase, file, speed = 0, etaMs, message, waits } = job
   const bytes = bytesOf(job)
   const counts = jobCounts(job)
-  // Before the first bytes nobody knows how long it takes.
+  // Before the first bytes arrive, the time left is unknown.
   const downloading = DOWNLOADING.includes(phase) && speed > 0
   return joined(
     [
@@ -117,8 +117,8 @@ function summaryText(summary: NonNullable<DownloadEvent['summary']>): string {
     [
       summary.files > 0 && `${files} files`,
       elapsedMs >= SECOND && `took ${formatDuration(elapsedMs)}`,
-      failed.length > 0 && `${formatNumber(failed.length)} could not be downloaded`,
-      // Without files from before, all of them were.
+      failed.length > 0 && `${formatNumber(failed.length)} couldn’t be downloaded`,
+      // If no files were reused, all of them were downloaded.
       fetched > 0 && reused > 0 && `${formatNumber(fetched)} downloaded`,
     ],
     'Nothing new to download',

@@ -2,7 +2,7 @@
 import type { Context, PageId } from './context.js'
 import { navPages, reload } from './router.js'
 
-/** For the settings page, which shows them. */
+/** Listed on the settings page. */
 export const SHORTCUTS: readonly { keys: readonly string[]; label: string }[] = [
   { keys: ['Ctrl', 'K'], label: 'Find anything' },
   { keys: ['Ctrl', 'I'], label: 'Ask the assistant' },
@@ -12,17 +12,17 @@ export const SHORTCUTS: readonly { keys: readonly string[]; label: string }[] = 
   { keys: ['Ctrl', 'Shift', 'L'], label: 'Open the logs' },
   { keys: ['Ctrl', 'Shift', 'M'], label: 'Open the mods' },
   { keys: ['Ctrl', '1 – 9'], label: 'Go to a page by number' },
-  { keys: ['Esc'], label: 'Close what lies on top' },
+  { keys: ['Esc'], label: 'Close the dialog or menu on top' },
 ]
 
 const LETTER_PAGES: Readonly<Record<string, PageId>> = { l: 'logs', m: 'mods', h: 'home' }
 
-/** Returns the function that takes them away again. */
+/** Listens for the shortcuts. Returns a function that stops this. */
 export function installShortcuts(context: Context): () => void {
   const listener = (event: KeyboardEvent) => {
-    // Somebody nearer has answered this key already.
+    // Another part of the page has handled this key already.
     if (event.defaultPrevented) return
-    // The first steps cover what these keys lead to.
+    // The first steps cover everything that these keys open.
     if (document.querySelector('[data-wizard]')) return
     if (handle(event, context)) event.preventDefault()
   }
@@ -30,7 +30,7 @@ export function installShortcuts(context: Context): () => void {
   return () => window.removeEventListener('keydown', listener)
 }
 
-/** True when the key was meant for the launcher. */
+/** Returns true if the key is one of the launcher's shortcuts. */
 function handle(event: KeyboardEvent, context: Context): boolean {
   const { ui, go } = context
   const key = event.key.toLowerCase()
@@ -62,7 +62,7 @@ function handle(event: KeyboardEvent, context: Context): boolean {
     openDeveloperTools(context)
     return true
   }
-  // Where the top row needs Shift for its digits, `key` is another character.
+  // On some keyboards, the digits in the top row need Shift, and `key` is another character.
   const digit = /^Digit(\d)$/.exec(event.code)?.[1] ?? key
   const page = event.shiftKey ? LETTER_PAGES[key] : navPages()[Number(digit) - 1]?.id
   if (page) go(page).catch(console.error)

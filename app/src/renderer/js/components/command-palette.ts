@@ -1,4 +1,4 @@
-/** The fastest way to anything: a few letters, and the command is there. */
+/** Finds any command from a few letters. */
 import { buildCommands, type Command } from '../app/commands.js'
 import type { Context } from '../app/context.js'
 import { el, icon, messageOf } from '../core/dom.js'
@@ -8,14 +8,14 @@ interface Open {
   root: HTMLElement
   input: HTMLInputElement
   list: HTMLElement
-  /** With the text to search in, made once for all keys of this opening. */
+  /** Each command with its searchable text, which is built once per opening. */
   commands: { command: Command; haystack: string }[]
   shown: Command[]
   rows: HTMLButtonElement[]
   loading: boolean
 }
 
-/** More rows than anybody reads; the rest is found by typing. */
+/** Longest list shown. Typing finds the rest. */
 const MAX_ROWS = 60
 const WORD_START = /[\s\-_.:/]/
 
@@ -24,7 +24,7 @@ let context: Context | undefined
 let current: Open | null = null
 let listening = new AbortController()
 let cursor = 0
-/** Who had the focus before. */
+/** The element that had the focus before. */
 let origin: Element | null = null
 
 export function init(element: HTMLElement | null, shared: Context) {
@@ -47,7 +47,7 @@ export function openWith(query: string): Promise<void> {
   return show(query)
 }
 
-/** Opens the palette; an open one only takes the focus. */
+/** Opens the palette. If it is already open, only focuses it. */
 export async function show(query = ''): Promise<void> {
   if (current) {
     current.input.focus()
@@ -61,14 +61,14 @@ export async function show(query = ''): Promise<void> {
   layer.replaceChildren(opened.root)
   layer.hidden = false
   opened.input.focus()
-  // Before any dialog below it, and wherever the focus has gone.
+  // Handles keys before any dialog below does, wherever the focus is.
   listening = new AbortController()
   document.addEventListener('keydown', onKeyDown, { capture: true, signal: listening.signal })
   const commands = await buildCommands(context).catch(error => {
-    console.error('The commands could not be listed', error)
+    console.error('Couldn’t list the commands', error)
     return []
   })
-  // Closed meanwhile, or opened again.
+  // The palette was closed or opened again meanwhile.
   if (current !== opened) return
   opened.loading = false
   opened.commands = commands.map(command => ({ command, haystack: haystackOf(command) }))
@@ -181,8 +181,8 @@ function haystackOf({ label, detail = '', keywords, group }: Command): string {
 }
 
 /**
- * How well the letters, in their order, fit the text; -1 when they don't. Letters in a row and at the beginning of
- * words count most, matches far behind and long texts a little less.
+ * Rates how well the letters match the text in their order; -1 means no match. Letters in a row and at the
+ * beginning of words count most. Matches far into the text and long texts count a little less.
  */
 export function score(haystack: string, letters: readonly string[]): number {
   let total = 0
@@ -246,7 +246,7 @@ function move(open: Open, step: 1 | -1): void {
 
 function onKeyDown(event: KeyboardEvent): void {
   if (!current || event.isComposing) return
-  // A press beside the field took the focus away.
+  // Clicking beside the field has removed the focus.
   current.input.focus()
   const { key } = event
   const modifier = event.ctrlKey || event.metaKey
@@ -259,7 +259,7 @@ function onKeyDown(event: KeyboardEvent): void {
   event.preventDefault()
 }
 
-/** Into the field comes the name of the row, so that it can be narrowed down further. */
+/** Copies the row's name into the field, so that the player can narrow the search further. */
 function complete(open: Open): void {
   const command = open.shown[cursor]
   if (!command) return

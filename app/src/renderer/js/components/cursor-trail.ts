@@ -6,7 +6,7 @@ import { el } from '../core/dom.js'
 import { frameAfter, framePause } from './ambient/graphics.js'
 
 interface Particle {
-  /** ms left; 0 for none. */
+  /** Remaining time in ms, or 0 if there is no sparkle. */
   life: number
   x: number
   y: number
@@ -26,14 +26,17 @@ interface Box {
 
 const POOL = 34
 const LIFE_MS = 620
-/** At most one new sparkle in this time, however fast the pointer moves. */
+/** Only one new sparkle appears in this time, however fast the pointer moves. */
 const EMIT_INTERVAL = 26 // ms
 const MAX_RATIO = 2
-/** What a sparkle may need beside its middle, in px. */
+/** How far a sparkle can reach from its centre, in px. */
 const REACH = 8
-/** So far beside the sparkles the canvas begins, and stays until they have left it. In px. */
+/**
+ * Distance between the sparkles and the edge of the canvas, in px. The canvas only moves when the sparkles leave
+ * it.
+ */
 const ROOM = 72
-/** After a pause the sparkles go on where they were. */
+/** After a pause, the sparkles continue from where they were. */
 const MAX_STEP = 50 // ms
 const COLOURS = { dark: '226 236 250', light: '74 104 150' }
 const PATHS = [
@@ -66,7 +69,7 @@ export function mount(): ComponentHandle {
   let pause = 0
   let lastEmission = 0
   let lastFrame = 0
-  /** Where the canvas is. */
+  /** Position of the canvas. */
   let field: Box = { left: 0, top: 0, right: 0, bottom: 0 }
 
   function emit({ clientX, clientY }: PointerEvent): void {
@@ -127,8 +130,8 @@ export function mount(): ComponentHandle {
   }
 
   /**
-   * Empties the canvas and puts it where the sparkles are. Without a graphics card the processor draws all that is
-   * below it anew with every frame, so it is no larger than they need.
+   * Clears the canvas and moves it to the sparkles. Without a graphics card, every frame draws again everything
+   * below the canvas, so it is only as large as needed.
    */
   function cover(live: readonly Particle[]): void {
     const needed = boxOf(live, REACH)

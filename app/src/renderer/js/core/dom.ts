@@ -4,12 +4,12 @@ import { messageOf } from './util.js'
 export * from './format.js'
 export * from './util.js'
 
-/** What may stand among an element's children. Absent, null and false are left out. */
+/** Possible children of an element. Undefined, null and false are left out. */
 export type Child = Node | string | number | boolean | null | undefined
 
 type Listener<E> = ((event: E) => unknown) | false | null | undefined
 
-/** Listeners whose event name is more than one word, in the spelling that callers like to use. */
+/** Events with more than one word in their name, as callers write them. */
 interface CamelCaseEvents {
   animationEnd: AnimationEvent
   contextMenu: PointerEvent
@@ -65,7 +65,7 @@ const ENTITIES: Readonly<Record<string, string>> = {
 
 const CONTROLS = 'button, input, textarea, [tabindex="0"]'
 
-/** Finished icons by name and extra classes; callers only ever get copies. */
+/** Finished icons by name and extra classes. Callers only get copies. */
 const TEMPLATES = new Map<string, SVGSVGElement>()
 
 // ---------------------------------------------------------------- elements
@@ -106,7 +106,7 @@ function setProp(node: HTMLElement, key: string, value: unknown): void {
   } else node.setAttribute(key, String(value))
 }
 
-/** The first element of the markup, which is expected to begin with one. */
+/** Returns the first element of the markup, which has to start with one. */
 export function html(markup: string): HTMLElement {
   const template = document.createElement('template')
   template.innerHTML = markup.trim()
@@ -115,7 +115,7 @@ export function html(markup: string): HTMLElement {
   return first
 }
 
-/** Makes any value safe to stand in markup, as text or inside a quoted attribute. */
+/** Makes any value safe in markup, as text or inside a quoted attribute. */
 export function esc(value: unknown): string {
   return textOf(value).replace(/[&<>"']/g, found => ENTITIES[found] ?? found)
 }
@@ -125,14 +125,14 @@ export function capitalize(value: unknown): string {
   return text.charAt(0).toUpperCase() + text.slice(1)
 }
 
-/** Changes that wait until a press is over, by the element whose content they change. */
+/** Changes that wait until the mouse button is released, by the element that they affect. */
 const held = new Map<Element, () => void>()
 let isWaiting = false
 
 /**
- * Changes what an element holds: right away, or when the press is over if the mouse is down in it. A click only
- * counts if both halves of it hit the same element, and nothing may move away from under the pointer. Of several
- * changes that wait, the last one counts.
+ * Changes an element's content: right away, or after the release if the mouse button is down in it. A click only
+ * counts if press and release hit the same element, so nothing may move away from under the pointer. If several
+ * changes are waiting, only the last one is made.
  */
 export function whenReleased(parent: Element, change: () => void): void {
   held.delete(parent)
@@ -158,7 +158,7 @@ function release(): void {
   if (held.size > 0) waitForRelease()
 }
 
-/** Replaces whatever the node held by exactly these children. */
+/** Replaces the node's content by exactly these children. */
 export function setChildren<N extends Element>(
   node: N,
   ...children: readonly (Child | readonly Child[])[]
@@ -168,8 +168,8 @@ export function setChildren<N extends Element>(
 }
 
 /**
- * Makes exactly these the node's children. Those that are there already stay untouched where they are, and as few as
- * possible move around them: an element put back is styled and laid out again. What had the focus keeps it.
+ * Makes exactly these elements the parent's children. Those already there aren't touched, and as few as possible
+ * are moved, since moving an element makes the browser style it and lay it out again. The focus stays where it is.
  */
 export function arrange(parent: Element, nodes: readonly Element[]): void {
   whenReleased(parent, () => keepFocus(parent, () => place(parent, nodes)))
@@ -259,7 +259,7 @@ const MINUTE = 60_000
 const ageing = new WeakMap<Element, () => string>()
 let areAgeing = false
 
-/** For a text that tells how long ago something was: it stays true while it is on show. */
+/** For texts such as "5 minutes ago", which stay correct while they are visible. */
 export function setAgeingText(node: HTMLElement, text: () => string): void {
   setText(node, text())
   ageing.set(node, text)
@@ -271,7 +271,7 @@ export function setAgeingText(node: HTMLElement, text: () => string): void {
   }, MINUTE)
 }
 
-/** Writes the attributes that differ. Null takes one away. */
+/** Writes the attributes that differ. Null removes one. */
 export function setAttributes(node: Element, attributes: Readonly<Record<string, string | null>>): void {
   for (const [name, value] of Object.entries(attributes)) {
     if (value === null) node.removeAttribute(name)
@@ -281,7 +281,7 @@ export function setAttributes(node: Element, attributes: Readonly<Record<string,
 
 // ---------------------------------------------------------------- icons
 
-/** An icon of the sprite. It takes the colour of the text around it; `extra` adds classes. */
+/** An icon from the sprite, in the colour of the text around it. `extra` adds classes. */
 export function icon(name: string, extra = ''): SVGSVGElement {
   const key = `${name}|${extra}`
   let template = TEMPLATES.get(key)
@@ -297,12 +297,12 @@ export function icon(name: string, extra = ''): SVGSVGElement {
   return copyOf(template)
 }
 
-/** The same icon as markup. `extra` is inserted as it stands: fixed class names only. */
+/** The same icon as markup. `extra` isn't escaped, so only pass fixed class names. */
 export function iconMarkup(name: string, extra = ''): string {
   return `<svg class="${`ic ${extra}`.trim()}" aria-hidden="true"><use href="#i-${esc(name)}"></use></svg>`
 }
 
-/** Puts the icon sprite into the document, where every `use` finds its drawing. */
+/** Adds the icon sprite to the document, so that every `use` finds its drawing. */
 export async function installIcons(): Promise<void> {
   if (document.getElementById(SPRITE_ID)) return
   const markup = await fetchSprite()

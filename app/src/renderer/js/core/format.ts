@@ -33,7 +33,7 @@ export function formatBytes(bytes: unknown, decimals = 1): string {
   return `${size.toFixed(unit === 0 ? 0 : decimals)} ${BYTE_UNITS[unit]}`
 }
 
-/** Of memory in MB: 6 GB, 4.5 GB. */
+/** Formats memory given in MB: 6 GB, 4.5 GB. */
 export function formatMemory(mb: number): string {
   return formatBytes(mb * KB * KB, mb % KB === 0 ? 0 : 1)
 }
@@ -117,7 +117,7 @@ export function percent(part: unknown, total: unknown): number {
   return total ? clamp(Number(part) / Number(total), 0, 1) : 0
 }
 
-/** The value within its bounds; the low bound for what is no number. */
+/** The value within its bounds, or the lower bound if it isn't a number. */
 export function clamp(value: unknown, low: number, high: number): number {
   const number = Number(value)
   return Number.isFinite(number) ? Math.min(Math.max(number, low), high) : low

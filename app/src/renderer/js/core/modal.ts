@@ -9,7 +9,7 @@ export type CloseReason = 'confirm' | 'cancel' | 'close' | 'backdrop' | 'escape'
 export interface ModalHandle<T = unknown> {
   readonly node: HTMLElement
   readonly dismissible: boolean | undefined
-  /** `confirm` settles the dialog's promise with the value, or true; every other reason with null. */
+  /** `confirm` settles the dialog's promise with the value, or true. Every other reason settles it with null. */
   close(reason: CloseReason, value?: T): void
 }
 
@@ -31,23 +31,23 @@ export interface ModalOptions<T = unknown> {
   message?: string
   body?: Node | null
   width?: 'wide' | 'standard'
-  /** Exactly false: only a button in the dialog, or `closeAll`, closes it. */
+  /** If false, only a button in the dialog or `closeAll` closes it. */
   dismissible?: boolean
-  /** Exactly false: no buttons below the body. */
+  /** If false, there are no buttons below the body. */
   footer?: boolean
   actions?: readonly (ModalAction<T> | null | undefined | false)[]
   /** False removes the button. */
   cancelLabel?: string | false
   confirmLabel?: string
   tone?: 'primary' | 'danger'
-  /** What the player has to type before the dialog can be confirmed. */
+  /** Text that the player has to type before the dialog can be confirmed. */
   requireText?: string
-  /** Its result is the dialog's value. When it fails, the dialog stays open and says why. */
+  /** Its result becomes the dialog's value. If it fails, the dialog stays open and shows why. */
   onConfirm?: () => T | Promise<T>
 }
 
 export interface FormField {
-  /** Key of the value in the result. A field without one is shown, not read. */
+  /** The value's key in the result. Fields without a name are only shown. */
   name?: string
   label?: string
   hint?: string
@@ -65,14 +65,14 @@ export interface FormOptions extends Omit<ModalOptions<FormValues>, 'body' | 'on
   fields?: readonly FormField[]
   /** Returns what is wrong with the values, or nothing. */
   validate?: (values: FormValues) => string | false | null | undefined
-  /** Does with the values what the form is for. When it fails, the dialog stays open and says why. */
+  /** Saves the values. If this fails, the dialog stays open and shows why. */
   submit?: (values: FormValues) => unknown
 }
 
 interface OpenDialog extends ModalHandle {
-  /** What had the focus before. */
+  /** The element that had the focus before. */
   opener: Element | null
-  /** Finds it again, or what is in its place when the dialog closes. */
+  /** Finds that element again when the dialog closes, or the one that has replaced it. */
   heir: (() => HTMLElement | undefined) | null
 }
 
@@ -84,7 +84,7 @@ const TABBABLE =
 /** Open dialogs, the top one last. */
 const stack: OpenDialog[] = []
 let layer: HTMLElement | null = null
-/** How many dialogs there have been; makes their title ids differ. */
+/** Number of dialogs opened so far, for unique title ids. */
 let opened = 0
 
 export function init(element?: HTMLElement | null): true {
@@ -93,7 +93,7 @@ export function init(element?: HTMLElement | null): true {
     const top = stack.at(-1)
     if (!top || event.defaultPrevented) return
     if (event.key === 'Tab') trapFocus(event, top)
-    // An open menu lies above the dialog, so it takes Escape first.
+    // An open menu is above the dialog, so Escape closes the menu first.
     if (event.key !== 'Escape' || top.dismissible === false || contextMenu.isOpen()) return
     event.preventDefault()
     top.close('escape')
@@ -101,14 +101,17 @@ export function init(element?: HTMLElement | null): true {
   return true
 }
 
-/** Shows a dialog. Settles with the confirmation's value (true when it has none), or null. */
+/**
+ * Shows a dialog. Settles with its value, or true if it has none, when the player confirms, and otherwise with
+ * null.
+ */
 export function open<T = true>(options: ModalOptions<T> = {}): Promise<T | true | null> {
   return new Promise(resolve => {
     const dismissible = options.dismissible !== false
     const titleId = `dialog-title-${++opened}`
     const scrim = el('div', {
       class: 'scrim',
-      // The other half of a double click on what opened the dialog is no wish to close it.
+      // The second half of the double click that opened the dialog must not close it.
       onClick: event => dismissible && event.detail < 2 && dialog.close('backdrop'),
     })
     const body = el('div', { class: 'modal__body' }, [
@@ -151,10 +154,11 @@ export function open<T = true>(options: ModalOptions<T> = {}): Promise<T | true 
         stack.splice(index, 1)
         tooltip.hide()
         giveFocusBack(dialog)
-        // The browser keeps a password field after its end, and would keep the page behind the dialog with it.
+        // The browser keeps password fields in memory, and through this reference it would keep the whole page.
         dialog.opener = null
         dialog.heir = null
-        // The scrim still catches the other half of a double click, which would press something on the page.
+        // The backdrop still catches the second half of a double click, which would otherwise press something on
+        // the page.
         card.inert = true
         for (const part of [card, scrim]) {
           part.dataset.leaving = 'true'
@@ -189,7 +193,7 @@ export function open<T = true>(options: ModalOptions<T> = {}): Promise<T | true 
     layer?.append(scrim, card)
     requestAnimationFrame(() => {
       if (stack.at(-1) !== dialog || card.contains(document.activeElement)) return
-      // Enter must not throw anything away that nobody has looked at.
+      // Pressing Enter right away must not delete anything.
       const places = [typed?.input, danger ? cancelButton : null, tabbable(body)[0], confirmButton]
       const target = places.find(place => place?.isConnected) ?? card
       target.focus()
@@ -207,7 +211,7 @@ export function open<T = true>(options: ModalOptions<T> = {}): Promise<T | true 
         dialog.close('confirm', await options.onConfirm?.())
       } catch (error) {
         confirmButton.dataset.busy = 'false'
-        const text = messageOf(error, 'That did not work. Try it again.')
+        const text = messageOf(error, 'That didn’t work. Try again.')
         if (!stack.includes(dialog)) {
           toast.error('That didn’t work', text)
           return
@@ -220,23 +224,23 @@ export function open<T = true>(options: ModalOptions<T> = {}): Promise<T | true 
   })
 }
 
-/** Asks before something is done; true when the player agreed. */
+/** Asks for confirmation. Returns true if the player agreed. */
 export async function confirm<T>(options: ModalOptions<T> = {}): Promise<boolean> {
   return (await open<T>({ tone: 'danger', confirmLabel: 'Continue', ...options })) !== null
 }
 
-/** Tells something that the player should have seen. */
+/** Shows a message that the player has to see. */
 export function alert<T = true>(options: ModalOptions<T> = {}): Promise<T | true | null> {
   return open<T>({ cancelLabel: 'Close', confirmLabel: 'OK', ...options, footer: true })
 }
 
-/** Asks for a few values; null when the player left without confirming. */
+/** Asks for a few values. Returns null if the player leaves without confirming. */
 export async function form(options: FormOptions = {}): Promise<FormValues | null> {
   const readers = new Map<string, () => unknown>()
   const body = confirmOnEnter(el('div', { class: 'grid' }))
   for (const field of options.fields ?? []) {
     const control = field.control ?? builtInControl(field)
-    // A label passes clicks on, which would press the first button of a control made of several.
+    // A label passes clicks on, so it would press the first button of a control with several.
     const single = control.matches('input, textarea, select')
     const group = single ? {} : { role: 'group', 'aria-label': field.label }
     body.append(
@@ -267,7 +271,10 @@ export function closeAll(): void {
   for (const dialog of [...stack]) dialog.close('all')
 }
 
-/** Closes dialogs from the top down to one that only its own buttons may close. False when none closed. */
+/**
+ * Closes the dialogs from the top down, until one that only its own buttons may close. Returns false if none was
+ * closed.
+ */
 export function dismissAll(): boolean {
   const before = stack.length
   for (let top = stack.at(-1); top && top.dismissible !== false; top = stack.at(-1)) top.close('all')
@@ -302,9 +309,9 @@ function tabbable(within: HTMLElement): HTMLElement[] {
   )
 }
 
-/** The focus goes back to where it was before the dialog, unless it has moved on already. */
+/** Returns the focus to where it was before the dialog, unless it has already moved on. */
 function giveFocusBack({ node, opener, heir }: OpenDialog): void {
-  // A dialog above this one would otherwise return the focus into a card that is gone.
+  // A dialog above this one would otherwise return the focus to an element that is gone.
   for (const other of stack) {
     if (node.contains(other.opener)) Object.assign(other, { opener, heir })
   }
@@ -347,7 +354,7 @@ interface ConfirmationField {
 function confirmationField(text: string): ConfirmationField {
   const input = el('input', { class: 'input', type: 'text', autocomplete: 'off', spellcheck: 'false' })
   const field = el('label', { class: 'field' }, [
-    el('span', { class: 'field__label', text: `Type “${text}” to go on` }),
+    el('span', { class: 'field__label', text: `Type “${text}” to continue` }),
     input,
   ])
   return { field, input }

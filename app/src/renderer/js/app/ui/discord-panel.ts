@@ -9,14 +9,14 @@ import { context } from './current.js'
 import { expiryLabel } from './expiry-label.js'
 
 interface Notice {
-  /** `waiting` counts only as long as the link does. */
+  /** `waiting` is only shown while the link is waiting. */
   kind: 'ok' | 'info' | 'waiting' | 'error'
   text: string
 }
 
 const NO_REASON = 'Discord gave no reason. Try again later.'
 
-/** What came of the last action. It is still there when the panel is opened again. */
+/** The result of the last action. It is still shown when the panel is opened again. */
 let discordNotice: Notice | null = null
 
 /** Links the player's Discord account, and keeps its roles in step with the badges. */
@@ -84,7 +84,7 @@ function header(linked?: DiscordLink | null, pending?: PendingLink | null): HTML
 function waiting({ url, expiresAt }: PendingLink, render: () => void): Child[] {
   const { api } = context()
   const cancel = async () => {
-    const { ok } = await attempt(api.discord.cancel(), { title: 'The link wasn’t cancelled' })
+    const { ok } = await attempt(api.discord.cancel(), { title: 'Couldn’t cancel the link' })
     if (ok) tell(null, render)
   }
   return [
@@ -94,7 +94,7 @@ function waiting({ url, expiresAt }: PendingLink, render: () => void): Child[] {
         label: 'Open the page again',
         icon: 'external',
         disabled: !url,
-        onClick: () => attempt(openLink({ api }, url), { title: 'The page didn’t open' }),
+        onClick: () => attempt(openLink({ api }, url), { title: 'Couldn’t open the page' }),
       }),
       small({ label: 'Cancel', icon: 'close', tone: 'quiet', onClick: cancel }),
       el('span', { class: 'note', text: `Ends ${expiryLabel(expiresAt)}` }),
@@ -116,7 +116,7 @@ function whileLinked({ roles, rolesSyncedAt }: DiscordLink, render: () => void):
     else tell({ kind: 'ok', text: `You were given ${formatCount(reply.granted.length, 'role')}.` }, render)
   }
   const unlink = async () => {
-    const { ok } = await attempt(api.discord.unlink(), { title: 'The account wasn’t unlinked' })
+    const { ok } = await attempt(api.discord.unlink(), { title: 'Couldn’t unlink the account' })
     if (ok) tell({ kind: 'info', text: 'The account is no longer linked.' }, render)
   }
   return [
@@ -124,7 +124,7 @@ function whileLinked({ roles, rolesSyncedAt }: DiscordLink, render: () => void):
       text:
         roles.length > 0
           ? `You have ${formatCount(roles.length, 'role')} from your badges${age}.`
-          : 'Your badges have brought no role yet.',
+          : 'No roles from your badges yet.',
     }),
     el('div', { class: 'row' }, [
       small({ label: 'Sync roles', icon: 'refresh', busy: true, onClick: sync }),
@@ -163,7 +163,7 @@ function invitation(): HTMLElement | null {
   return small({
     label: 'Open the server’s Discord',
     icon: 'external',
-    onClick: () => attempt(openLink(context(), discordInvite), { title: 'The page didn’t open' }),
+    onClick: () => attempt(openLink(context(), discordInvite), { title: 'Couldn’t open the page' }),
   })
 }
 

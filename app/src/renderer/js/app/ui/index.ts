@@ -44,7 +44,7 @@ const ui: UiFacade = {
     const minute = new Date().toISOString().slice(0, 16)
     const action = actions.find(({ id }) => router.pageOfAction(id))
     ui.notifications.push({
-      // The same news twice within a minute is one entry.
+      // The same message twice within a minute becomes one entry.
       id: id || `${kind}:${title}:${minute}`,
       kind,
       title,
@@ -63,7 +63,7 @@ const ui: UiFacade = {
 
   focusSearch() {
     const fields = [...document.querySelectorAll<HTMLInputElement>(SEARCH_FIELD)]
-    // A short list hides its own.
+    // Short lists hide their search field.
     const field = fields.find(field => field.checkVisibility())
     if (!field) {
       palette.show()

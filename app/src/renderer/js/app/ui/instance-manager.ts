@@ -24,10 +24,10 @@ import { versionPicker } from './version-picker.js'
 
 const NAME_LENGTH = 60
 const ADDRESS_LENGTH = 200
-/** What the memory slider offers in MB, whatever the machine has. */
+/** Limits of the memory slider in MB, whatever the computer has. */
 const MEMORY = { min: 1024, step: 512, lowestMax: 4096, highestMax: 32768 }
 
-/** Edits an instance. Nothing is kept before the player saves. */
+/** Edits an instance. Nothing is saved until the player presses Save. */
 export async function instanceManager(instance?: InstanceView | null): Promise<void> {
   if (!instance) return
   const draft = { ...instance }
@@ -116,7 +116,7 @@ function lookEditor(draft: InstanceView): HTMLElement {
     size: 'sm',
     busy: true,
     onClick: async () => {
-      const pick = await attempt(context().api.instances.pickIcon(), { title: 'The picture can’t be used' })
+      const pick = await attempt(context().api.instances.pickIcon(), { title: 'Couldn’t use the picture' })
       if (!pick.ok || !pick.value.url) return
       draft.icon = pick.value.url
       draw()
@@ -153,8 +153,8 @@ function lookEditor(draft: InstanceView): HTMLElement {
 }
 
 /**
- * The version has a dialog of its own, above this one: what was typed here stays. Its installation is followed here,
- * since the home page is hidden.
+ * Choosing a version opens another dialog above this one, so what was typed here stays. The progress of the
+ * installation is shown here, since the home page is hidden.
  */
 function versionField({ id }: InstanceView) {
   const present = el('div')
@@ -223,7 +223,7 @@ function memoryField(draft: InstanceView): HTMLElement {
   })
 }
 
-/** What the player leaves alone, or empties, follows the settings. */
+/** Sizes that the player doesn't change, or clears, follow the settings. */
 function sizeField(draft: InstanceView) {
   const dimension = (key: 'width' | 'height', label: string, fallback: number): HTMLInputElement => {
     const input = textField({
@@ -237,7 +237,7 @@ function sizeField(draft: InstanceView) {
         draft.resolution = Object.keys(size).length > 0 ? size : null
       },
     })
-    // What the settings hold is theirs to judge.
+    // This value comes from the settings, which have checked it.
     input.defaultValue = input.value
     input.inputMode = 'numeric'
     input.setAttribute('aria-label', label)
@@ -270,7 +270,7 @@ function shortcuts(instance: InstanceView): HTMLElement {
       size: 'sm',
       onClick: () =>
         attempt(context().api.app.openPath({ target: instance.gameDir }), {
-          title: 'The folder didn’t open',
+          title: 'Couldn’t open the folder',
         }),
     }),
     button({

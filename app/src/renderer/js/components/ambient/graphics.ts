@@ -1,12 +1,12 @@
 import { settings } from '../../app/state.js'
 
-const SOFTWARE_RATE = 15 // frames a second: nothing in the air moves by more than three pixels in one
-const HALF_FRAME = 8 // ms, of most screens
+const SOFTWARE_RATE = 15 // frames a second: at this rate, nothing in the air moves by more than three pixels per frame
+const HALF_FRAME = 8 // ms, on most screens
 
-/** Browsers that draw without a graphics card name one of these programs in its place. */
+/** Without a graphics card, browsers report one of these programs instead. */
 const SOFTWARE = /swiftshader|llvmpipe|softpipe|software|basic render/i
 
-/** Whether the processor has to draw every frame, since there is no graphics card or it isn't used. */
+/** Whether the processor draws every frame, because there is no graphics card or it isn't used. */
 export function isSoftwareDrawn(): boolean {
   const context = document.createElement('canvas').getContext('webgl')
   if (!context) return true
@@ -16,7 +16,7 @@ export function isSoftwareDrawn(): boolean {
   return SOFTWARE.test(String(renderer))
 }
 
-/** For how long, in ms, a decoration waits before it asks for its next frame: as the player and the machine want it. */
+/** How long a decoration waits before its next frame, in ms. Depends on the player's settings and on the computer. */
 export function framePause(): number {
   const chosen = Number(settings('performance.frameRateCap', 0)) || Infinity
   const { graphics } = document.documentElement.dataset
@@ -24,19 +24,19 @@ export function framePause(): number {
   return Math.max(0, 1000 / Math.min(chosen, bearable) - HALF_FRAME)
 }
 
-/** What is drawn in the next frame. */
+/** Decorations that are waiting for the next frame. */
 const waiting = new Set<FrameRequestCallback>()
 let isAsked = false
 
 /**
- * The first frame after the pause, or an earlier one if another decoration waits for that already: each frame costs as
- * much for one as for all. Returns the function that takes the wish back.
+ * Calls `draw` in the first frame after the pause, or earlier if another decoration is already waiting for a frame:
+ * each frame costs the same for one as for all. Returns a function that cancels this.
  */
 export function frameAfter(pause: number, draw: FrameRequestCallback): () => void {
   waiting.add(draw)
   if (!isAsked) {
     isAsked = true
-    // A frame that only finds out that it has nothing to draw would cost as much as any other.
+    // A frame that draws nothing would take as much time as any other.
     if (pause > 0) setTimeout(() => requestAnimationFrame(drawAll), pause)
     else requestAnimationFrame(drawAll)
   }

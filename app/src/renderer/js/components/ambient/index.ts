@@ -13,18 +13,21 @@ import { advance, budget, draw, type Particle, spawn } from './particles.js'
 import { framesAreCalm, overloadDetector, reliefTimer } from './strain.js'
 
 export interface AmbientHandle extends ComponentHandle {
-  /** Follows the present settings. */
+  /** Applies the current settings. */
   refresh(): void
   icon: typeof icon
 }
 
-const REST_AFTER = 10_000 // ms without a movement of pointer or keys
+const REST_AFTER = 10_000 // ms without moving the pointer or pressing a key
 const LONGEST_WAIT = 1500 // ms until the page knows whether there is a graphics card
-const SETTLE_TIME = 1200 // ms from full speed to rest, and back
+const SETTLE_TIME = 1200 // ms from full speed to standstill, and back
 const LONGEST_STEP = 48 // ms
-const SCROLL_PAUSE = 150 // ms after the last scrolling, which needs every frame for itself
+const SCROLL_PAUSE = 150 // ms after the last scrolling, which needs all the time of a frame
 const MAX_PIXEL_RATIO = 2
-/** What has depth. Written to the root, every movement of the pointer would restyle the whole page. */
+/**
+ * The elements that shift. If the values were set on the root, every movement of the pointer would restyle the
+ * whole page.
+ */
 const LAYERED = '.ambient, .hero__banner'
 const PARALLAX_RANGE = 26 // px from one edge of the window to the other, at full strength
 
@@ -61,7 +64,10 @@ export function mount(): AmbientHandle {
     )
   }
 
-  /** Nobody is looking, or there is something in front of it. Without a graphics card it also rests with the player. */
+  /**
+   * True if the window isn't visible or a layer covers the page. Without a graphics card, also while the player is
+   * inactive.
+   */
   function isResting(now: number): boolean {
     const isCovered = Boolean(modalLayer?.childElementCount)
     return isCovered || !document.hasFocus() || (isSoftware && now - lastActivity > REST_AFTER)
@@ -82,7 +88,7 @@ export function mount(): AmbientHandle {
   })
   const relief = reliefTimer(framesAreCalm, () => showGraphics(isSoftware ? 'software' : 'fine'))
   let isSoftware = false
-  // Asking takes a while, and the first page comes first. But what draws slowly is never idle.
+  // Asking takes a while, and the first page is more important. But a computer that draws slowly is never idle.
   const asking = requestIdleCallback(
     () => {
       isSoftware = isSoftwareDrawn()
@@ -120,7 +126,7 @@ export function mount(): AmbientHandle {
     const elapsed = Math.min(LONGEST_STEP + pause, passed)
     lastFrame = now
     feelStrain(Math.max(0, passed - pause))
-    // That may have been the last.
+    // The weather may have stopped with this frame.
     if (!isMoving) return
     awaitFrame()
     if (now - lastScroll < SCROLL_PAUSE) return
@@ -140,7 +146,7 @@ export function mount(): AmbientHandle {
     draw(context, particles, theme.particles, theme.kind)
   }
 
-  /** Somebody is there. */
+  /** The player is active again. */
   function wake(): void {
     lastActivity = performance.now()
     if (!isMoving && !document.hidden && isWanted() && !isResting(lastActivity)) start()

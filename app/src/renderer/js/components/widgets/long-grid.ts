@@ -1,7 +1,7 @@
 import { arrange, el, keepFocus, setAttributes, whenReleased } from '../../core/dom.js'
 import { classes } from './parts.js'
 
-/** What stands for one item. Its elements stay, and `update` writes what has changed. */
+/** The elements of one item. They stay, and `update` writes what has changed. */
 export interface GridItem<T> {
   readonly node: HTMLElement
   update(item: T): void
@@ -9,7 +9,7 @@ export interface GridItem<T> {
 
 export interface LongGrid<T> {
   readonly node: HTMLElement
-  /** Shows exactly these, in this order. */
+  /** Shows exactly these items, in this order. */
   show(items: readonly T[]): void
   /** Scrolls to an item, if it is among them. */
   reveal(id: string | null): void
@@ -17,7 +17,7 @@ export interface LongGrid<T> {
 }
 
 export interface LongGridOptions<T> {
-  /** A class that lays out the items. */
+  /** The class that lays out the items. */
   className: string
   create(item: T): GridItem<T>
 }
@@ -28,23 +28,23 @@ interface Group<T> {
   isNear: boolean
 }
 
-/** Full rows in grids of one to six columns. */
+/** Fills whole rows in grids of one to six columns. */
 const GROUP_SIZE = 60
 const REACH = '800px' // how far out of sight items are ready
-/** Items that a list begins with at once. */
+/** Number of items that a list shows immediately. */
 const FIRST_SIGHT = 12
-/** Building in one frame; laying out what was built takes twice as long. */
+/** Time for building items in one frame. Their layout takes twice as long. */
 const SLICE_MS = 2
 
 /**
- * For lists that may be long: items are built, and brought up to date, in groups as the player comes near them, a few
- * in each frame. Groups that nobody has seen yet are as high as the first.
+ * For lists that may be long. Items are built and updated in groups as the player comes near them, a few in each
+ * frame. Groups that haven't been visible yet are as high as the first one.
  */
 export function longGrid<T extends { readonly id: string }>(options: LongGridOptions<T>): LongGrid<T> {
   const node = el('div', { class: 'long-grid' })
   const groups: Group<T>[] = []
   const built = new Map<string, GridItem<T>>()
-  /** Near groups that still lack items. */
+  /** Groups near the view that still lack items. */
   const growing = new Set<Group<T>>()
   let frame = 0
 
@@ -79,7 +79,7 @@ export function longGrid<T extends { readonly id: string }>(options: LongGridOpt
     return group
   }
 
-  /** Brings the group up to date, and builds as many of its missing items as may be built now. */
+  /** Updates the group, and builds as many of its missing items as allowed. */
   function fill(group: Group<T>, mayBuild: (count: number) => boolean): void {
     const nodes: HTMLElement[] = []
     let count = 0
@@ -103,7 +103,7 @@ export function longGrid<T extends { readonly id: string }>(options: LongGridOpt
 
   function growLater(group: Group<T>): void {
     growing.add(group)
-    // The next frame shows what there is. It would come later with more in it.
+    // Show what is ready in the next frame. With more items, that frame would be late.
     frame ||= requestAnimationFrame(() => {
       frame = requestAnimationFrame(grow)
     })

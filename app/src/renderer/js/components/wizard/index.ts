@@ -1,4 +1,4 @@
-/** The first steps: six short ones from an empty launcher to a game that is ready to start. */
+/** The first steps: six short ones, from an empty launcher to a game that is ready to start. */
 import type { Context } from '../../app/context.js'
 import { activeAccount, getApi, patch, playInstance, store } from '../../app/state.js'
 import { el, setText } from '../../core/dom.js'
@@ -14,7 +14,7 @@ import { welcomeStep } from './welcome.js'
 
 interface WizardStep {
   id: string
-  /** In the small line over the title. */
+  /** Shown in the small line above the title. */
   label: string
   title: string
   blurb: string
@@ -67,17 +67,17 @@ const STEPS: readonly WizardStep[] = [
 ]
 
 const LEAVE_TIME = 200 // ms
-/** What lies behind the steps. Only the window itself still obeys its buttons. */
+/** Everything behind the steps. Only the buttons of the window itself still work. */
 const BEHIND = '#shell, .assistant, .titlebar__lead, .omni, .winbtn--hub'
 
-/** Opens the steps for whoever starts the launcher for the first time. False when they weren't needed. */
+/** Opens the steps when the launcher starts for the first time. Returns false if they weren't needed. */
 export async function maybeRun(context: Context): Promise<boolean> {
   if (store.get('shell.firstRun') !== true) return false
   await open(context)
   return true
 }
 
-/** Settles when the player is through, or has skipped the rest. What was chosen until then stays. */
+/** Settles when the player has finished or skipped the steps. Everything chosen until then is kept. */
 export function open(_context?: Context): Promise<{ completed: boolean }> {
   return new Promise(resolve => {
     const bars = STEPS.map(() => el('span'))
@@ -141,7 +141,7 @@ export function open(_context?: Context): Promise<{ completed: boolean }> {
     async function finish(completed: boolean): Promise<void> {
       if (closing) return
       closing = true
-      // Should it fail, the steps come again at the next start.
+      // If this fails, the steps appear again at the next start.
       await getApi()
         ?.app.completeWizard()
         .catch(() => {})
@@ -157,7 +157,7 @@ export function open(_context?: Context): Promise<{ completed: boolean }> {
       resolve({ completed })
     }
 
-    // Whoever was interrupted after signing in goes on from there.
+    // A player who was interrupted after signing in continues from there.
     const isResumed = store.get('shell.firstRun') === true && activeAccount() !== null
     state.index = STEPS.findIndex(({ id }) => id === (isResumed ? 'gameVersion' : 'welcome'))
     state.version = playInstance()?.version || null

@@ -8,14 +8,17 @@ import { el, formatBytes, icon, percent, setText } from '../../core/dom.js'
 import type { Region } from '../region.js'
 import { type Work, type WorkPanel, workPanel } from './work-panel.js'
 
-const LEAVE_TIME = 280 // ms, the time that the style sheet takes to close a panel
-/** A launch looks through all files of the game. Unless some are missing that takes less, and is no news. In ms. */
+const LEAVE_TIME = 280 // ms, how long the style sheet takes to close a panel
+/**
+ * Each launch checks all files of the game. Only if that takes longer than this, in ms, is it shown: then some are
+ * missing.
+ */
 const LAUNCH_PATIENCE = 1500
 
-/** Reports the work in progress. When there is none it offers to install what Play would miss. */
+/** Shows running tasks. If there are none, offers to install what Play would have to download. */
 export function progressStrip({ api, ui }: PageContext): Region {
   const node = el('div', { class: 'work' })
-  /** What is on show, by what it shows. */
+  /** Visible panels, by the task that they show. */
   const panels = new Map<string, WorkPanel>()
   const prompt = installPrompt(() => ui.versionPicker({ instance: playInstance() }))
   let renders = 0
@@ -23,14 +26,15 @@ export function progressStrip({ api, ui }: PageContext): Region {
   function render(): void {
     renders += 1
     const news = Object.entries(store.state.downloads).filter(isNews)
-    // The one that began last. One that can be stopped stays in reach: the steps of a launch may wait for it.
+    // The latest task. A task that can be cancelled is preferred, since the steps of a launch may be waiting for
+    // it.
     const [key = '', job] = news.findLast(([, job]) => job.cancellable && !hasEnded(job)) ?? news.at(-1) ?? []
     const mods = store.state.modProgress
     const wanted = new Map<string, Work>()
     if (job) wanted.set(key, workOf(job))
     if (mods && mods.total > 0) wanted.set('mods', modWork(mods))
 
-    // What follows something else takes its place at once; the rest opens and closes slowly.
+    // A panel that follows another replaces it immediately. Otherwise panels open and close slowly.
     const ended = [...panels].filter(([name]) => !wanted.has(name))
     const takesOver = wanted.size > 0 && (ended.length > 0 || prompt.node.isConnected)
     for (const [name, panel] of ended) {
@@ -42,13 +46,13 @@ export function progressStrip({ api, ui }: PageContext): Region {
       panel.update(work)
     }
     if (wanted.size > 0) leave(prompt.node, false)
-    // A launch installs by itself what is missing.
+    // A launch installs missing files by itself.
     else if (store.state.play.state !== 'preparing') void offerInstall(renders)
   }
 
   /**
-   * Of the work that a launch does by itself, which comes with a type, only what keeps the player waiting, and what
-   * follows that.
+   * The steps of a launch have a type. They are only shown if they keep the player waiting, or follow a step that
+   * did.
    */
   function isNews([key, job]: [string, DownloadJob]): boolean {
     if (!job.type) return true
@@ -77,7 +81,7 @@ export function progressStrip({ api, ui }: PageContext): Region {
     const status = instance?.version
       ? await api.versions.installed({ id: instance.id }).catch(() => null)
       : null
-    // Something may have begun in the meantime.
+    // A task may have started meanwhile.
     if (render !== renders || !node.isConnected) return
     if (status && !status.ready) {
       prompt.show(status.version || instance?.version || '')

@@ -102,7 +102,7 @@ function mount(host: HTMLElement, context: PageContext): PageView {
 
   function renderList(): void {
     const content = listContent()
-    // What is on show already stays in the document, and with it the focus.
+    // Elements that are already visible stay in the document, and keep the focus.
     if (content.some((node, index) => body.children[index] !== node)) setChildren(body, content)
   }
 
@@ -125,7 +125,7 @@ function mount(host: HTMLElement, context: PageContext): PageView {
       emptyState({
         icon: 'cube',
         title: 'No instances yet',
-        message: 'An instance is a game with its own version, mods and worlds. Make one and press Play.',
+        message: 'An instance has its own game version, mods and worlds. Make one and press Play.',
         action: createButton('New instance', 'primary'),
       }),
     )
@@ -167,7 +167,7 @@ function mount(host: HTMLElement, context: PageContext): PageView {
 
   renderInstances()
   if (params.focus === 'selected') {
-    // Only now: the page remembers how far down it was by what it was opened with.
+    // Clear the parameters now, since they are part of the key under which the scroll position is stored.
     context.router.setParams('instances', {}, { replace: true })
     requestAnimationFrame(revealSelected)
   }
@@ -175,7 +175,7 @@ function mount(host: HTMLElement, context: PageContext): PageView {
   const unsubscribe = store.subscribe(['instances', 'play', 'settings.java'], () => {
     renderInstances()
     const { length } = store.state.instances.list
-    // One that has just been made is selected, and stands at the end.
+    // A new instance is selected, and comes last.
     if (length > known) revealSelected()
     known = length
   })

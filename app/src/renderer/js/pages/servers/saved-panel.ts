@@ -22,19 +22,19 @@ interface GroupSection {
   update(group: ServerGroup): void
 }
 
-/** With this many the list needs a search field. */
+/** From this many servers on, the list has a search field. */
 const MANY = 6
 
-/** The saved servers in their groups. Everything on show stays the same element for as long as it is there. */
+/** Shows the saved servers in their groups. Each visible server keeps its elements. */
 export function savedPanel(
   { store }: PageContext,
   servers: SavedServers,
 ): { node: HTMLElement; update(options?: { mayMove?: boolean }): void } {
   let query = ''
   let tag: string | null = null
-  /** The pointer moves over the cards. */
+  /** True while the pointer moves over the cards. */
   let isAimed = false
-  /** Their order is no longer that of the latest answers. */
+  /** True if the cards aren't in the order of the latest answers. */
   let isLate = false
   const cards = new Map<string, ServerCard>()
   const sections = new Map<string, GroupSection>()
@@ -82,7 +82,7 @@ export function savedPanel(
   })
   const node = el('div')
 
-  /** `mayMove: false` leaves every card in its place as long as the pointer moves over them. */
+  /** With `mayMove: false`, all cards keep their places while the pointer moves over them. */
   function update({ mayMove = true } = {}): void {
     arrange(node, [servers.list.length === 0 ? empty : list])
     for (const id of cards.keys()) {
@@ -99,7 +99,7 @@ export function savedPanel(
         `${stats.saved} saved`,
         `${stats.online} online`,
         `${formatNumber(stats.players)} playing`,
-        left > 0 && `${left} left out by the filter`,
+        left > 0 && `${left} hidden by the filter`,
       ]
         .filter(Boolean)
         .join(' · '),

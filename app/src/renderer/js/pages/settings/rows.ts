@@ -1,4 +1,4 @@
-/** Rows that each bind one control to one setting, and the frame around a section. */
+/** Rows that connect one control to one setting, and the frame around a section. */
 import { SETTINGS_DEFAULTS } from '../../../../shared/defaults.js'
 import type { SettingsDocument, SettingsSection } from '../../../../shared/records/settings.js'
 import { attempt, setSetting, setSettings, settings } from '../../app/state.js'
@@ -19,7 +19,7 @@ import { confirm } from '../../core/modal.js'
 import { success } from '../../core/toast.js'
 import { pageContext, redrawSection } from './open-page.js'
 
-/** The dotted paths in T that lead to a value of the kind V. */
+/** The dotted paths in T to values of type V. */
 type PathsTo<V, T> = {
   [K in keyof T & string]-?: NonNullable<T[K]> extends V
     ? K
@@ -33,7 +33,7 @@ export type NumberPath = PathsTo<number, SettingsDocument>
 export type TextPath = PathsTo<string, SettingsDocument>
 
 export interface ToggleRowOptions extends Partial<Omit<SettingRowOptions, 'control'>> {
-  /** Hears of each change right after it has been sent. */
+  /** Called after each change has been sent. */
   onChange?: (on: boolean) => unknown
 }
 
@@ -41,12 +41,12 @@ export interface RangeRowOptions {
   min: number
   max: number
   step?: number
-  /** What an unset setting counts as. */
+  /** Used if the setting has no value. */
   fallback?: number
   format: (value: number) => string
-  /** Saves nothing at once when the knob is let go: the change goes with the next ones. */
+  /** Doesn't save immediately when the player lets go of the knob, but together with the next changes. */
   lazy?: boolean
-  /** Hears of every movement. */
+  /** Called on every movement. */
   onInput?: (value: number) => unknown
 }
 
@@ -56,18 +56,18 @@ export interface SliderRowOptions extends Pick<RangeRowOptions, 'min' | 'max' | 
 
 export interface TextRowOptions {
   placeholder?: string
-  /** Says what is wrong with the text. Until nothing is, the setting keeps what it was. */
+  /** Returns what is wrong with the text. As long as there is a problem, the setting keeps its old value. */
   check?: (text: string) => string | null
-  /** For long texts: this many lines, below the words. */
+  /** For long texts: number of lines. The field goes below the title and hint. */
   rows?: number
 }
 
 // ---------------------------------------------------------------- rows
 
-/** What brings a control up to date. */
+/** Functions that update a control. */
 const updates = new WeakMap<Element, () => void>()
 
-/** Lets a control show its setting also when that changes elsewhere: in the palette, or in the sidebar. */
+/** Keeps a control up to date when its setting changes elsewhere, for example in the palette or the sidebar. */
 export function following<E extends Element>(control: E, update: (control: E) => void): E {
   updates.set(control, () => update(control))
   return control
@@ -78,7 +78,7 @@ export function updateControls(within: Element): void {
   for (const element of within.querySelectorAll('*')) updates.get(element)?.()
 }
 
-/** A switch that is bound to a setting. */
+/** A switch for a setting. */
 export function settingToggle(path: SwitchPath, onChange?: (on: boolean) => unknown): HTMLElement {
   const isOn = () => settings(path) === true
   const control = toggle({
@@ -155,9 +155,7 @@ export function sliderRow(
   return rangeRow(path, title, hint, { ...range, format })
 }
 
-/**
- * A slider that writes its own kind of figures. The setting follows the knob and is saved when it is let go.
- */
+/** A slider that formats its own values. The setting follows the knob, and is saved when the player lets go. */
 export function rangeRow(
   path: NumberPath,
   title: string,
@@ -178,7 +176,7 @@ export function rangeRow(
   return settingRow({ title, hint, control, stack: true })
 }
 
-/** Says under the words of a row why what was typed there doesn't count; null takes it back. */
+/** Shows below the row why the typed text isn't accepted. Null removes the message. */
 export function showProblem(control: HTMLElement, problem: string | null): void {
   const words = control.closest('.setting')?.querySelector('.setting__body')
   const id = control.getAttribute('aria-errormessage') ?? uniqueId('problem')
@@ -195,7 +193,7 @@ export function showProblem(control: HTMLElement, problem: string | null): void 
 
 // ---------------------------------------------------------------- frame
 
-/** Rows that exist only under a condition may stand in the list as null or false. */
+/** Rows may be null or false, for rows that depend on a condition. */
 export function sectionPanel(
   title: string,
   blurb: string | undefined,
@@ -214,7 +212,7 @@ export function sectionHeader(section: SettingsSection): HTMLElement[] {
         el('p', { text: section.blurb }),
       ]),
       el('span', { class: 'spacer' }),
-      // Accounts and server mods have nothing in the settings that could be reset.
+      // Accounts and server mods have no settings that could be reset.
       Object.hasOwn(settings(), section.id)
         ? button({
             label: 'Reset section…',
@@ -239,10 +237,10 @@ export async function confirmSectionReset({ id, label }: SettingsSection): Promi
   })
   if (!agreed) return
   const reset = await attempt(pageContext().api.settings.resetSection({ section: id }), {
-    title: 'Nothing was reset',
+    title: 'Couldn’t reset the section',
   })
   if (!reset.ok) return
-  // The assistant's settings are kept elsewhere, but shown there.
+  // The assistant's settings are stored in another section, but shown here.
   if (id === 'privacy') {
     const { enabled, sendScanReports } = SETTINGS_DEFAULTS.ai
     await setSettings([
