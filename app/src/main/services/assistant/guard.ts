@@ -9,7 +9,7 @@ export const REFUSALS = {
   roleplay:
     'I’m only here to help with the launcher. Ask me about instances, mods, servers or a crash, and I’ll do my best.',
   codeInAnswer:
-    'The answer was only code, so I’ve left it out. Ask again in other words, and I’ll explain it plainly.',
+    'The answer had code in it, so I’ve left it out. Ask again in other words, and I’ll explain it plainly.',
 }
 
 /**

@@ -19,6 +19,8 @@ export const SETTINGS_SYNONYMS: Readonly<Record<string, readonly string[]>> = {
   ping: ['join a server'],
   tray: ['background', 'minimise'],
   path: ['folder', 'java chosen'],
+  delete: ['reset'],
+  everything: ['all settings'],
   cache: ['storage', 'downloaded pictures'],
   blur: ['glass'],
   sound: ['note'],
