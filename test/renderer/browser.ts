@@ -212,6 +212,9 @@ export async function openPage({ width = 1000, height = 700 } = {}): Promise<Tes
 
 async function answer(path: string): Promise<{ type: string; body: string | Buffer }> {
   if (path === '/') return { type: 'text/html', body: DOCUMENT }
+  // Functions that run in the page import this one as their test does.
+  if (path === '/partly.js')
+    return { type: 'text/javascript', body: await readFile(join(import.meta.dirname, '../partly.js')) }
   const [, top = '', ...rest] = path.split('/')
   const folder = FOLDERS[top]
   if (!folder) throw new Error('Not a page file')

@@ -1,6 +1,7 @@
 import assert from 'node:assert/strict'
 import { beforeEach, mock, test } from 'node:test'
 import type { EventChannel, Events } from '../../../app/src/shared/channels.js'
+import { partly } from '../../partly.js'
 
 type Push = <C extends EventChannel>(channel: C, payload: Partial<Events[C]>) => void
 
@@ -30,7 +31,6 @@ const toast = await import('#app/renderer/js/core/toast.js')
 
 toast.setEnabled(false)
 
-const context = { ui: { onSignedIn() {}, notifyDurable() {} } }
 let stop = () => {}
 
 beforeEach(() => {
@@ -39,7 +39,7 @@ beforeEach(() => {
   mock.timers.enable({ apis: ['setTimeout', 'setInterval', 'Date'] })
   patch({ downloads: null, loginFlow: null, play: null })
   patch({ downloads: {}, play: { running: false } })
-  stop = Reflect.apply(wire, null, [context])
+  stop = wire(partly({ ui: { onSignedIn() {}, notifyDurable() {} } }))
 })
 
 const jobs = () => store.state.downloads

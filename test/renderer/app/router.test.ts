@@ -1,5 +1,6 @@
 import assert from 'node:assert/strict'
 import { after, before, beforeEach, test } from 'node:test'
+import type { PageDescriptor, PageId } from '#app/renderer/js/app/context.js'
 import { openPage, type TestPage } from '../browser.js'
 
 let page: TestPage
@@ -18,8 +19,8 @@ before(async () => {
     const toast = await import('#app/renderer/js/core/toast.js')
     toast.init({ enabled: false })
     globalThis.told = []
-    const add = (id: string, label: string, mount: (host: HTMLElement) => unknown) =>
-      Reflect.apply(router.register, null, [{ id, label, icon: '', title: label, keywords: '', mount }])
+    const add = (id: PageId, label: string, mount: PageDescriptor['mount']) =>
+      router.register({ id, label, icon: '', title: label, keywords: '', mount })
     const tall = (host: HTMLElement) => {
       host.append(document.createElement('p'))
       // Like a list that the back end sends later.
@@ -42,7 +43,8 @@ before(async () => {
       () => new Promise(resolve => Object.assign(globalThis, { finish: () => resolve(late) })),
     )
     const ui = { onPageChanged: (id: string) => globalThis.told.push(id) }
-    Reflect.apply(router.init, null, [{ container: document.getElementById('stage'), context: { ui } }])
+    const { partly } = await import('../../partly.js')
+    router.init({ container: document.getElementById('stage'), context: partly({ ui }) })
   })
 })
 

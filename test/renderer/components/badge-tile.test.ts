@@ -1,5 +1,7 @@
 import assert from 'node:assert/strict'
 import { after, before, test } from 'node:test'
+import type { BadgeRow } from '#app/shared/records/stats.js'
+import { type Partly, partly } from '../../partly.js'
 import { openPage, type TestPage } from '../browser.js'
 
 let page: TestPage
@@ -10,7 +12,7 @@ before(async () => {
 after(() => page.close())
 
 const HOUR = 3_600_000
-const ROW = {
+const ROW: Partly<BadgeRow> = {
   id: 'abc',
   icon: 'flame',
   label: 'Night shift',
@@ -28,11 +30,11 @@ const ROW = {
   season: null,
 }
 
-const tile = (change: object) =>
+const tile = (change: Partly<BadgeRow>) =>
   page.run(
     async row => {
       const { badgeTile } = await import('#app/renderer/js/components/widgets/index.js')
-      const node: HTMLElement = Reflect.apply(badgeTile, null, [row])
+      const node = badgeTile(row)
       return {
         hint: node.querySelector('.badge-tile__hint')?.textContent,
         exact: node.dataset.tipDetail,
@@ -41,12 +43,12 @@ const tile = (change: object) =>
         state: node.dataset.state,
       }
     },
-    { ...ROW, ...change },
+    partly<BadgeRow>({ ...ROW, ...change }),
   )
 
 test('a badge briefly shows how far away it is, with details in its tip', async () => {
   const from = new Date(2026, 2, 20).getTime()
-  const cases: [change: object, hint: RegExp, exact: RegExp][] = [
+  const cases: [change: Partly<BadgeRow>, hint: RegExp, exact: RegExp][] = [
     [{}, /^5 more Mods$/, /^Played a lot: 3 of 8 mods, 37%$/],
     [{ remaining: 1, goal: 1, value: 0, progress: 0 }, /^1 more Mod$/, /0 of 1 mod, 0%$/],
     [{ remaining: 0, progress: 1 }, /^Nothing more/, /100%$/],

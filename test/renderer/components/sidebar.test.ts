@@ -31,13 +31,19 @@ before(async () => {
       `<div id="shell" class="shell" data-collapsed="false" style="height: 700px">
         <aside id="sidebar" class="sidebar"></aside></div>`,
     )
-    const note = (word: string) => async (input: unknown) => {
+    const note = (word: string) => async (input?: unknown) => {
       document.body.dataset.asked = `${document.body.dataset.asked ?? ''}${word} ${JSON.stringify(input)};`
+      return {}
     }
     const api = { instances: { select: note('select') }, accounts: { setActive: note('account') } }
-    Reflect.apply(bindApi, null, [api])
-    const context = { api, ui: { instanceCreator: note('create') }, go: note('go') }
-    Reflect.apply(mount, null, [document.getElementById('sidebar'), context])
+    const { partly } = await import('../../partly.js')
+    bindApi(partly(api))
+    const sidebar = document.getElementById('sidebar')
+    if (sidebar)
+      mount(
+        sidebar,
+        partly({ api, ui: { instanceCreator: async () => void (await note('create')()) }, go: note('go') }),
+      )
   })
   const instance = { version: '1.21.4', loader: { type: 'fabric' }, modCount: 1 }
   await patch({

@@ -1,9 +1,17 @@
 import assert from 'node:assert/strict'
 import { after, before, test } from 'node:test'
+import type { Announcement } from '#app/shared/records/telemetry.js'
 import { until } from '../../until.js'
 import { openPage, type TestPage } from '../browser.js'
 
 let page: TestPage
+
+declare global {
+  /** Answers the latest question for the service's state, inside the browser. */
+  var answer: (reply: object) => void
+  /** Sends the server's news. */
+  var announce: () => void
+}
 
 const text = (selector: string) =>
   page.run(selector => [...document.querySelectorAll(selector)].map(node => node.textContent), selector)
@@ -38,18 +46,25 @@ before(async () => {
     const api = {
       telemetry: {
         // Answered by the test, as late as it likes.
-        health: () => new Promise(answer => Object.assign(window, { answer })),
+        health: () =>
+          new Promise<object>(resolve => {
+            globalThis.answer = resolve
+          }),
         announcements: () =>
-          new Promise(done => Object.assign(window, { announce: () => done({ announcements }) })),
+          new Promise<{ announcements: Partial<Announcement>[] }>(resolve => {
+            globalThis.announce = () => resolve({ announcements })
+          }),
       },
       window: {
         toggleMaximize: async () => {
           document.title += '+'
+          return {}
         },
       },
     }
-    Reflect.apply(state.bindApi, null, [api])
-    Reflect.apply(mount, null, [header, { api, ui: { notifications, palette: {} }, go() {} }])
+    const { partly } = await import('../../partly.js')
+    state.bindApi(partly(api))
+    mount(header, partly({ api, ui: { notifications, palette: {} }, go: async () => null }))
   })
 })
 
@@ -71,7 +86,7 @@ test('the search field doesn’t move, whatever the state of the service', async
     await patch({ settings: { privacy: { telemetry: mode } }, app: { version: '1.12.10-beta.3+linux' } })
     await page.point('.pill--status', 'click')
     await page.run(async reply => {
-      Reflect.apply(Reflect.get(window, 'answer'), null, [reply])
+      globalThis.answer(reply)
       await new Promise(requestAnimationFrame)
     }, reply)
     assert.deepEqual(await place(), [x, y, width, word])
@@ -110,7 +125,7 @@ test('notifications are counted until the tray has been opened, and shown once',
   // What the server tells arrives after the tray has closed, and then before the player's eyes.
   await page.press('Escape')
   const announce = async () => {
-    await page.run(() => Reflect.apply(Reflect.get(window, 'announce'), null, []))
+    await page.run(() => globalThis.announce())
     await page.drawn()
   }
   await announce()

@@ -1,5 +1,6 @@
 import assert from 'node:assert/strict'
 import { after, before, beforeEach, test } from 'node:test'
+import type { BridgeApi } from '#app/renderer/js/core/ipc.js'
 import { openPage, startOverlays, type TestPage } from '../browser.js'
 
 let page: TestPage
@@ -253,12 +254,13 @@ test('figures stay within their bounds, and zero looks different from unknown', 
 test('settings that the back end refuses return to its values, with one message', async () => {
   const result = await page.run(async () => {
     const state = await import('#app/renderer/js/app/state.js')
-    const appearance = { theme: 'frost' }
-    const api = {
+    const appearance = { theme: 'frost' } as const
+    const { partly } = await import('../../partly.js')
+    const api = partly<BridgeApi>({
       settings: { patch: () => Promise.reject(new Error('Only admins may change this.')) },
       shell: { state: async () => ({ settings: { appearance } }) },
-    }
-    Reflect.apply(state.bindApi, null, [api])
+    })
+    state.bindApi(api)
     const written = state.setSetting('appearance.theme', 'dusk', { immediate: true })
     const shown = state.settings('appearance.theme')
     const reply = await written

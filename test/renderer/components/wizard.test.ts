@@ -1,5 +1,8 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
+import type { ClientState } from '#app/renderer/js/app/state.js'
+import type { StorePatch } from '#app/renderer/js/core/store.js'
+import { type Partly, partly } from '../../partly.js'
 import { answer, INSTANCE, page, release, sent, texts, type } from '../app/ui/dialog-page.js'
 
 const VERSIONS = {
@@ -11,18 +14,16 @@ const VERSIONS = {
 }
 
 /** Opens the setup. `ends` records how it was closed. */
-const begin = (state: object = {}) =>
+const begin = (state: Partly<StorePatch<ClientState>> = {}) =>
   page.run(async state => {
     const { store } = await import('#app/renderer/js/app/state.js')
     const { open } = await import('#app/renderer/js/components/wizard/index.js')
     const accounts = { accounts: [], active: null }
-    Reflect.apply(store.patch, store, [
-      { shell: { firstRun: true }, accounts, settings: { minecraft: { version: '' } }, ...state },
-    ])
+    store.patch({ shell: { firstRun: true }, accounts, settings: { minecraft: { version: '' } }, ...state })
     const ends: unknown[] = []
     Object.assign(globalThis, { ends })
     void open().then(({ completed }) => ends.push(completed))
-  }, state)
+  }, partly<StorePatch<ClientState>>(state))
 
 const ends = () => page.run(() => Reflect.get(globalThis, 'ends'))
 

@@ -1,7 +1,10 @@
 import assert from 'node:assert/strict'
 import { after, before, beforeEach, test } from 'node:test'
+import type { ClientState, DownloadJob } from '#app/renderer/js/app/state.js'
+import type { StorePatch } from '#app/renderer/js/core/store.js'
 import type { RequestChannel } from '#app/shared/channels.js'
 import { INVOKE } from '#app/shared/channels.js'
+import { type Partly, partly } from '../../partly.js'
 import { openPage, type TestPage } from '../browser.js'
 
 declare global {
@@ -20,7 +23,7 @@ let page: TestPage
 
 const INSTANCE = { id: 'own', name: 'Kotipelto', version: '1.21.11', loader: null, memory: null, note: '' }
 const OTHER = { ...INSTANCE, id: 'other', name: 'Redstone bench', version: '' }
-const JOB = { jobId: 'install_1', cancellable: true, phase: 'download', at: 1 }
+const JOB = { jobId: 'install_1', cancellable: true, phase: 'download', at: 1 } satisfies DownloadJob
 
 before(async () => {
   page = await openPage()
@@ -59,25 +62,26 @@ beforeEach(() =>
       const told = (name: string) => async () => void globalThis.around.sent.push([name])
       const ui = { togglePlay: told('togglePlay'), versionPicker: told('versionPicker') }
       const { store, patch } = state
-      Reflect.apply(patch, null, [{ downloads: null, modProgress: null, play: null }])
+      patch({ downloads: null, modProgress: null, play: null })
       const instances = { list, selectedId: 'own' }
-      Reflect.apply(patch, null, [{ downloads: {}, play: { running: false }, instances }])
+      const { partly } = await import('../../partly.js')
+      patch(partly({ downloads: {}, play: { running: false }, instances }))
       const host = document.createElement('div')
       document.getElementById('stage')?.replaceChildren(host)
-      const context = { api: state.getApi(), store, patch, ui, go: () => {} }
-      const view = await Reflect.apply(page.mount, null, [host, context])
-      globalThis.around.leave = () => view.destroy()
+      const api = state.getApi() ?? undefined
+      const view = await page.mount(host, partly({ api, store, ui, go: async () => null }))
+      globalThis.around.leave = () => view.destroy?.()
     },
     [INSTANCE, OTHER],
   ),
 )
 
 /** Changes the page's state, and waits until the page has drawn that. */
-const change = async (state: object) => {
+const change = async (state: Partly<StorePatch<ClientState>>) => {
   await page.run(async state => {
     const { patch } = await import('#app/renderer/js/app/state.js')
-    Reflect.apply(patch, null, [state])
-  }, state)
+    patch(state)
+  }, partly<StorePatch<ClientState>>(state))
   await page.drawn()
 }
 const text = (selector: string) => page.run(wanted => document.querySelector(wanted)?.textContent, selector)
@@ -124,7 +128,9 @@ test('a late reply about installed files doesn’t hide a running install', asyn
 })
 
 test('a launch mentions files only if some are missing', async () => {
-  const launch = { launch: { phase: 'download', type: 'versionInstall', at: 1 } }
+  const launch: Record<string, DownloadJob> = {
+    launch: { phase: 'download', type: 'versionInstall', at: 1 },
+  }
   await change({ play: { state: 'preparing', at: Date.now() }, downloads: launch })
   assert.equal(await text('.play__sub'), 'Getting ready…')
   assert.equal(await text('.job'), undefined)

@@ -1,6 +1,9 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
-import type { LoginFlowEvent } from '#app/shared/records/accounts.js'
+import type { ClientState } from '#app/renderer/js/app/state.js'
+import type { StorePatch } from '#app/renderer/js/core/store.js'
+import type { LoginFlowEvent, PublicAccount } from '#app/shared/records/accounts.js'
+import { type Partly, partly } from '../../../partly.js'
 import { answer, INSTANCE, open, page, release, sent, sleep, texts, type } from './dialog-page.js'
 
 const MICROSOFT = '.signin .btn--lg'
@@ -12,14 +15,20 @@ const ALEX = {
   skins: [],
   activeSkin: null,
   avatar: null,
-}
-const SAM = { ...ALEX, id: 's', name: 'Sam <b>', uuid: '05', source: 'session' }
+} satisfies Partly<PublicAccount>
+const SAM = {
+  ...ALEX,
+  id: 's',
+  name: 'Sam <b>',
+  uuid: '05',
+  source: 'session',
+} satisfies Partly<PublicAccount>
 
-const patch = (state: object) =>
+const patch = (state: Partly<StorePatch<ClientState>>) =>
   page.run(async state => {
     const { store } = await import('#app/renderer/js/app/state.js')
-    Reflect.apply(store.patch, store, [state])
-  }, state)
+    store.patch(state)
+  }, partly<StorePatch<ClientState>>(state))
 
 /** The page recognises each sign-in by its id. */
 let flows = 0

@@ -3,9 +3,12 @@
  * opens the page.
  */
 import { after, before, beforeEach } from 'node:test'
-import type { Dialogs } from '#app/renderer/js/app/context.js'
+import type { Context, Dialogs } from '#app/renderer/js/app/context.js'
+import type { ClientState } from '#app/renderer/js/app/state.js'
+import type { StorePatch } from '#app/renderer/js/core/store.js'
 import type { RequestChannel } from '#app/shared/channels.js'
 import { INVOKE } from '#app/shared/channels.js'
+import type { Partly } from '../../../partly.js'
 import { openPage, type TestPage } from '../../browser.js'
 
 declare global {
@@ -60,12 +63,13 @@ before(async () => {
       init()
     }
     const api = state.bindApi(await bootstrap())
-    const context = { api, router, go: router.go, ui }
-    Reflect.apply(init, null, [context])
-    for (const id of ['home', 'instances']) {
-      Reflect.apply(router.register, null, [{ id, mount: () => ({}) }])
+    const { partly } = await import('../../../partly.js')
+    const context = partly<Context>({ api, router, go: router.go, ui })
+    init(context)
+    for (const id of ['home', 'instances'] as const) {
+      router.register(partly({ id, mount: () => ({}) }))
     }
-    Reflect.apply(router.init, null, [{ container: document.getElementById('stage'), context }])
+    router.init({ container: document.getElementById('stage'), context })
   }, INVOKE)
 })
 
@@ -80,9 +84,13 @@ beforeEach(() =>
     modal.closeAll()
     toast.clear()
     const account = { accounts: [{ id: 'a', name: 'Tuiskula' }] }
-    Reflect.apply(store.patch, store, [
-      { instances: { list: [instance], selectedId: 'own' }, accounts: account, play: { running: false } },
-    ])
+    const { partly } = await import('../../../partly.js')
+    const state: StorePatch<ClientState> = partly({
+      instances: { list: [instance], selectedId: 'own' },
+      accounts: account,
+      play: { running: false },
+    })
+    store.patch(state)
     await router.go('home')
     await new Promise(resolve => setTimeout(resolve, 300))
     Object.assign(globalThis.backEnd, { sent: [], replies: {}, held: [], waiting: [] })
@@ -92,7 +100,10 @@ beforeEach(() =>
 /** Uses the page's own clock, so that a busy computer makes no difference. */
 export const sleep = (ms: number) => page.run(ms => new Promise<void>(resolve => setTimeout(resolve, ms)), ms)
 
-export const open = (dialog: keyof Dialogs, target?: object) =>
+export const open = <Name extends keyof Dialogs>(
+  dialog: Name,
+  target?: Partly<Parameters<Dialogs[Name]>[0]>,
+) =>
   page.run(
     async (dialog, target) => {
       const { default: ui } = await import('#app/renderer/js/app/ui/index.js')

@@ -1,5 +1,6 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
+import type { LaunchState } from '#app/shared/records/launch.js'
 import { answer, INSTANCE, open, page, release, sent, sleep, texts, type } from './dialog-page.js'
 
 function listing(...releases: string[]) {
@@ -167,10 +168,10 @@ test('two clicks on Play start the game once, and a reason is never shown as mar
   await open('togglePlay')
   await open('togglePlay')
   assert.deepEqual(await sent('play:launch'), [[{ instanceId: 'own', version: '1.21.4' }]])
-  const state = (next?: string) =>
+  const state = (next?: LaunchState) =>
     page.run(async next => {
       const { store } = await import('#app/renderer/js/app/state.js')
-      if (next) Reflect.apply(store.patch, store, [{ play: { state: next } }])
+      if (next) store.patch({ play: { state: next } })
       return store.state.play.state
     }, next)
   await state('preparing')
