@@ -124,7 +124,7 @@ test('a late reply about installed files doesn’t hide a running install', asyn
     patch({ downloads: null })
   })
   await change({ downloads: {} })
-  assert.match((await text('.job--prompt')) ?? '', /1\.21\.11 is not installed/)
+  assert.match((await text('.job--prompt')) ?? '', /1\.21\.11 isn’t installed/)
 })
 
 test('a launch mentions files only if some are missing', async () => {

@@ -186,13 +186,13 @@ function place(parent: Element, nodes: readonly Element[]): void {
   }
 }
 
-/** The most elements that follow each other as they should, whatever is between them. */
+/** Finds the most elements that are already in the right order, whatever is between them. */
 function longestInOrder(
   elements: readonly Element[],
   places: ReadonlyMap<Element, number>,
 ): ReadonlySet<Element> {
   const placeOf = (element: Element) => places.get(element) ?? 0
-  /** For each length, the row that ends earliest: its last element. */
+  /** For each length, the last element of the row that ends earliest. */
   const ends: Element[] = []
   const previous = new Map<Element, Element | undefined>()
   for (const element of elements) {
@@ -205,7 +205,7 @@ function longestInOrder(
   return row
 }
 
-/** Changes what an element holds. What had the focus has it again afterwards, or else what came into its place. */
+/** Changes an element's content. The focus returns to the element that had it, or to the one that has replaced it. */
 export function keepFocus(parent: Element, change: () => void): void {
   const focused = document.activeElement
   const heir = parent.contains(focused) ? heirOf(focused, parent) : null
@@ -213,7 +213,10 @@ export function keepFocus(parent: Element, change: () => void): void {
   if (heir && focused !== document.activeElement) heir()?.focus({ preventScroll: true })
 }
 
-/** Finds a control again later. If it is gone by then, the next one has its place, or else the one before. */
+/**
+ * Returns a function that finds a control again. If the control is gone, it finds the next one, or else the one
+ * before.
+ */
 export function heirOf(control: Element | null, parent: Element): () => HTMLElement | undefined {
   const controls = () => [...parent.querySelectorAll(CONTROLS)]
   const place = control ? controls().indexOf(control) : -1
@@ -229,13 +232,13 @@ export function heirOf(control: Element | null, parent: Element): () => HTMLElem
   }
 }
 
-/** Builds the node's content anew. A control in it that had the focus hands it on to the one in its place. */
+/** Rebuilds the node's content. If a control in it had the focus, the one in its place gets it. */
 export function redraw<N extends Element>(node: N, ...children: readonly (Child | readonly Child[])[]): N {
   whenReleased(node, () => keepFocus(node, () => setChildren(node, ...children)))
   return node
 }
 
-/** What is built anew has the focus and the caret where the old had them. */
+/** Rebuilds the content, and restores the focus and the caret. */
 export function keepPlace(parent: HTMLElement, draw: () => void): void {
   whenReleased(parent, () => {
     const focused = document.activeElement
@@ -250,7 +253,7 @@ export function keepPlace(parent: HTMLElement, draw: () => void): void {
   })
 }
 
-/** Writes the text only where it differs. */
+/** Writes the text only if it differs. */
 export function setText(node: Element, text: string): void {
   if (node.textContent !== text) node.textContent = text
 }

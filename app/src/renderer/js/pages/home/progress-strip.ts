@@ -145,7 +145,7 @@ function installPrompt(onInstall: () => unknown) {
       },
     ),
   ])
-  return { node, show: (version: string) => setText(title, `Minecraft ${version} is not installed yet`) }
+  return { node, show: (version: string) => setText(title, `Minecraft ${version} isn’t installed yet`) }
 }
 
 function enter(panel: HTMLElement, place: HTMLElement): void {

@@ -151,7 +151,7 @@ function outcomeTitle({ outcome, culprit }: BisectStatus): string {
     case 'culprit':
       return `It is ${culprit?.label || 'one of your mods'}`
     case 'not-mods':
-      return 'Your mods are not to blame'
+      return 'Your mods aren’t to blame'
     case 'combination':
       return 'No single mod is to blame'
     case 'error':
