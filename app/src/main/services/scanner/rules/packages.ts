@@ -1,10 +1,12 @@
-/** Rules about single packages and pairs of calls; they run after all others. */
+/**
+ * Rules about single packages, and about things that only mean something together. They run after all others.
+ */
 import type { RuleContext, ScanRule } from '../types.js'
 import { dotted, faint, place, shortCall, sure } from './evidence.js'
 import { locksTexts } from './hiding.js'
 import { hostOf, leaksIn, linesOf, runsIt } from './trails.js'
 
-/** Marks of one kind of remote control; they were never confirmed by a published analysis. */
+/** Marks of one kind of remote control. No published analysis has confirmed them. */
 export const SILENTNET_SIGNATURES = {
   brands: [/silent[\s_-]?net/i, /silentnet/i, /silentnetwork/i],
   packages: [/^(?:com\/github\/)?(?:silentnet|silent_net|net\/silentnet)/i, /(?:^|\/)silentnet(?:\/|$)/i],
@@ -19,7 +21,7 @@ export const SILENTNET_SIGNATURES = {
   ],
 }
 
-/** Servers from which published malware for Minecraft took its orders. */
+/** Servers that control published malware for Minecraft. */
 const KNOWN_CONTROL_ROOMS =
   /\b(?:skyrage\.de|files-8ie\.pages\.dev|85\.217\.144\.130|107\.189\.3\.101|owouwu\.tk|skyblockrat\.herokuapp\.com|mvncentral\.net|fluyd\.dev|jrat\.io)\b/gi
 
@@ -28,12 +30,12 @@ const PAYLOAD_NAME = /\.(dat|bin|enc|payload|blob|tmp)$/i
 export const PACKAGE_RULES: readonly ScanRule[] = [
   {
     id: 'github-packages',
-    name: 'Projects from GitHub in it',
+    name: 'Contains projects from GitHub',
     category: 'package',
     severity: 'info',
     confidence: 'high',
     kind: 'informational',
-    why: 'The names tell where parts of the code come from.',
+    why: 'The names show where parts of the code come from.',
     test: ({ githubPackages }) =>
       githubPackages
         .slice(0, 5)
@@ -44,12 +46,12 @@ export const PACKAGE_RULES: readonly ScanRule[] = [
   },
   {
     id: 'package-payload',
-    name: 'A project with something packed inside',
+    name: 'A library with something packed inside',
     category: 'package',
     severity: 'medium',
     confidence: 'low',
     kind: 'suspicious',
-    why: 'Libraries are code. Jars and unnamed data between it are unusual.',
+    why: 'Libraries consist of code. Jars or unnamed data among it are unusual.',
     test: ({ githubPackages }) =>
       githubPackages
         .filter(({ nested, sample }) => nested > 0 || sample.some(name => PAYLOAD_NAME.test(name)))
@@ -61,19 +63,19 @@ export const PACKAGE_RULES: readonly ScanRule[] = [
   },
   {
     id: 'remote-control-pairs',
-    name: 'Takes orders or gives you away',
+    name: 'Takes orders or sends your data away',
     category: 'package',
     severity: 'critical',
     confidence: 'low',
     kind: 'suspicious',
-    why: 'The same code could pass on your files, or let somebody else start programs. Shared logs travel like this too.',
+    why: 'This code could send your files to someone, or let them start programs. Mods that share logs look the same.',
     test: context => {
       const { analysedClasses, flows } = context
       const leaks = leaksIn(context)
       if (leaks.length > 0) {
         return {
           ...sure(leaks.map(({ line }) => line)),
-          why: 'It takes something that belongs to you, and the same code sends something out.',
+          why: 'It reads something that belongs to you, and the same code sends something out.',
         }
       }
       const orders = flows('web', 'start').filter(
@@ -81,10 +83,10 @@ export const PACKAGE_RULES: readonly ScanRule[] = [
           typeof flow.start.from === 'object' && flow.start.from.owner === 'java/net/Socket' && runsIt(flow),
       )
       if (orders.length > 0) return sure(linesOf(orders, 'starts what it is told'))
-      // The address itself can stand in a file that the player has written.
+      // The player may have written the address itself into a file.
       const uploads = flows('file', 'out').filter(({ to }) => hostOf(to) !== '')
       const evidence = linesOf(uploads, 'sends it out')
-      // Web servers do so too, but openly.
+      // Web servers also send files, but they don't hide it.
       const isHidden = analysedClasses.some(
         record => uploads.some(({ start }) => start.className === record.name) && locksTexts(record),
       )
@@ -98,7 +100,7 @@ export const PACKAGE_RULES: readonly ScanRule[] = [
     severity: 'medium',
     confidence: 'low',
     kind: 'suspicious',
-    why: 'Paid mods check their licence like this, statistics count players. Malware keeps track of its victims.',
+    why: 'Paid mods check their licence this way, and statistics count players. Malware keeps track of its victims.',
     test: context => {
       const { calls, strings, flows } = context
       const identity = calls({
@@ -120,21 +122,21 @@ export const PACKAGE_RULES: readonly ScanRule[] = [
       const isSerious = words.length > 0 || flows('computer', 'out').length > 0
       return isSerious
         ? evidence.slice(0, 4)
-        : faint(evidence, 'Asks about your computer', 'Nearly all programs ask for the name of the system.')
+        : faint(evidence, 'Asks about your computer', 'Nearly every program asks which system it runs on.')
     },
   },
   {
     id: 'panel-urls',
-    name: 'Reports to somebody’s control room',
+    name: 'Reports to a remote control page',
     category: 'package',
     severity: 'high',
     confidence: 'medium',
     kind: 'suspicious',
-    why: 'Addresses like this belong to pages from which someone steers other people’s computers.',
+    why: 'Addresses like this belong to pages that control other people’s computers.',
     test: ({ marks, strings }) => {
       const known = marks(KNOWN_CONTROL_ROOMS)
       if (known && known.length > 2) {
-        return faint(known, 'Knows addresses of malware', 'Mods that protect players carry such lists.')
+        return faint(known, 'Knows addresses of malware', 'Mods that protect players contain such lists.')
       }
       if (known) return { ...sure(known), severity: 'critical' }
       return strings(
@@ -164,7 +166,7 @@ export const PACKAGE_RULES: readonly ScanRule[] = [
       if (named.length > 0) return { evidence, confidence: 'high' }
       return words.length > 1
         ? evidence
-        : faint(evidence, 'Uses what some malware uses', 'Alone it means nothing.')
+        : faint(evidence, 'Uses words that some malware uses', 'They mean nothing on their own.')
     },
   },
   {
@@ -189,7 +191,7 @@ export const PACKAGE_RULES: readonly ScanRule[] = [
       })
       if (!stores || sends.length === 0) return null
       const evidence = [
-        isNamed ? 'It bears the name SilentNet' : 'It recognises your computer',
+        isNamed ? 'It uses the name SilentNet' : 'It recognises your computer',
         `It knows ${stores.join(', ').slice(0, 120)}`,
         `${sends.length} places in it can send data`,
       ]

@@ -6,24 +6,24 @@ import { avoidsPlainCalls, hidesLookups } from './hiding.js'
 import { PROCESS_API, SHELL_COMMAND } from './tables.js'
 import { codeInPictures, fetchedPrograms, leaksIn, linesOf, unnamedPrograms } from './trails.js'
 
-/** Orders that only make sense for an attack: these bring in a program … */
+/** Commands that only make sense for an attack: these download a program … */
 const FETCHING_ORDER =
   /\b(?:powershell|pwsh)\b.{0,120}?(?:\b(?:iwr|irm|iex)\b|Invoke-|Download(?:String|File))|certutil.{0,40}?-urlcache|bitsadmin.{0,20}?\/transfer|mshta.{0,10}?https?:|(?:curl|wget)\s.{0,60}?https?:.{0,120}?(?:\|\s*(?:ba)?sh|&&|;)/gi
-/** … and these run hidden, stay for good or work for somebody else. */
+/** … and these run hidden, start with the computer or mine cryptocurrency. */
 const HARMFUL_ORDER =
   /\b(?:powershell|pwsh)(?:\.exe)?\b.{0,80}?(?:-e(?:nc|c|ncodedcommand)?\b|-w(?:indowstyle)?\s*h|-nop\b)|certutil.{0,40}?-decode|mshta.{0,10}?(?:vbscript|javascript)|regsvr32.{0,20}?\/i:|schtasks.{0,10}?\/create|reg(?:\.exe)?\s*add\s*"?HK|stratum\+(?:tcp|ssl):/gi
 
-/** Parts of Java that a mod spells out bit by bit only to keep them from being found. */
+/** Parts of Java. A mod only puts their names together from pieces to keep them from being found. */
 const PART_OF_JAVA =
   /java\.(?:lang\.(?:Runtime|ProcessBuilder)|net\.(?:URL|HttpURLConnection|Socket|http)|nio\.file\.Files|io\.File|awt\.(?:Toolkit|Robot|datatransfer|image))/g
 
-/** The game's own names for the key of the session: they differ with the loader and the version. */
+/** The game's own names for the key of the session, which depend on the loader and the version. */
 const SESSION_KEY = {
   ownerRe: /^net\/minecraft\/(?:util\/Session|client\/User|class_320)$/,
   nameRe:
     /^(?:func_148254_d|func_111286_b|m_92547_|method_1674|method_1675|getToken|getAccessToken|getSessionI[dD])$/,
 }
-/** Those that stand for nothing else, so that a text alone tells what is looked up by name. */
+/** Names that mean nothing else, so the text alone shows what is looked up. */
 const SESSION_KEY_NAMES = [
   'func_148254_d',
   'field_148258_c',
@@ -44,7 +44,7 @@ export const THEFT_RULES: readonly ScanRule[] = [
     severity: 'critical',
     confidence: 'medium',
     kind: 'suspicious',
-    why: 'With the key of your session anyone can play as you until you sign in anew.',
+    why: 'With the key of your session, anyone can play as you until you sign in again.',
     test: context => {
       const sent = leaksIn(context).filter(({ what }) => what === 'account')
       if (sent.length > 0) return sure(sent.map(({ line }) => line))
@@ -58,13 +58,15 @@ export const THEFT_RULES: readonly ScanRule[] = [
     severity: 'critical',
     confidence: 'medium',
     kind: 'suspicious',
-    why: 'The passwords and logins of all your websites lie in these files. No mod needs them.',
+    why: 'These files hold your passwords and logins for every website. No mod needs them.',
     test: ({ marks, analysedClasses }) => {
       const builders = analysedClasses.filter(
         ({ literals }) => literals.includes('User Data') && BROWSERS.some(name => literals.includes(name)),
       )
       if (builders.length > 0) {
-        return sure(builders.map(({ name }) => `${dotted(name ?? '')} puts together the way to saved logins`))
+        return sure(
+          builders.map(({ name }) => `${dotted(name ?? '')} puts together the path to saved logins`),
+        )
       }
       const stores = marks(
         /(?:Login Data|cookies\.sqlite|Network[\\/]Cookies|Local State|Web Data|key[34]\.db|logins\.json|places\.sqlite)/g,
@@ -75,7 +77,7 @@ export const THEFT_RULES: readonly ScanRule[] = [
       const evidence = stores ?? folders
       if (!evidence) return null
       const isTelling = evidence.some(path => /Login Data|Cookies|\.sqlite|\.db|logins|User Data/.test(path))
-      if (!isTelling) return faint(evidence, 'Knows where browsers are', 'It may open web pages in one.')
+      if (!isTelling) return faint(evidence, 'Knows where browsers are', 'It may open web pages there.')
       return evidence.length > 1 || (stores && folders) ? sure(evidence) : evidence
     },
   },
@@ -86,7 +88,7 @@ export const THEFT_RULES: readonly ScanRule[] = [
     severity: 'critical',
     confidence: 'low',
     kind: 'suspicious',
-    why: 'The key of your Discord account lies there. Whoever has it can write to your friends as you.',
+    why: 'The key of your Discord account is stored there. With it, anyone can write to your friends as you.',
     test: ({ marks }) => {
       const evidence = marks(
         /discord[\\/]?(?:Local Storage|leveldb|Cache)|discord[\\/]settings\.json|Local Storage[\\/]?leveldb|discordptb|discordcanary/gi,
@@ -96,18 +98,18 @@ export const THEFT_RULES: readonly ScanRule[] = [
   },
   {
     id: 'crypto-wallets',
-    name: 'Knows where digital money is kept',
+    name: 'Knows where cryptocurrency is kept',
     category: 'theft',
     severity: 'high',
     confidence: 'medium',
     kind: 'suspicious',
-    why: 'Whoever copies these files can empty the purse.',
+    why: 'With a copy of these files, anyone can empty your wallet.',
     test: ({ marks }) => {
       const evidence = marks(
         /wallet\.dat\b|Exodus[\\/]|Electrum[\\/]|MetaMask|keystore[\\/]|\bUTC--|wallet[\\/]keys|coinomi|atomic[\\/]Local Storage/gi,
       )
       if (evidence?.every(text => /^keystore/i.test(text)))
-        return faint(evidence, 'Speaks of a store for keys', 'Safe connections need one.')
+        return faint(evidence, 'Mentions a store for keys', 'Safe connections need one.')
       return evidence && (evidence.length > 1 ? sure(evidence) : evidence)
     },
   },
@@ -118,14 +120,14 @@ export const THEFT_RULES: readonly ScanRule[] = [
     severity: 'high',
     confidence: 'medium',
     kind: 'suspicious',
-    why: 'With these files anyone can read and write your messages.',
+    why: 'With these files, anyone can read your messages and write as you.',
     test: ({ marks }) => {
       const evidence = marks(/[\\/]tdata\b|Telegram Desktop|Signal[\\/]|WhatsApp|\.session\b/g, 4)
       return (
         evidence &&
         (evidence.some(text => /tdata|Telegram/.test(text))
           ? evidence
-          : faint(evidence, 'Words that are also names of messengers', 'It may share something there.'))
+          : faint(evidence, 'Mentions words that are also names of messengers', 'It may share links there.'))
       )
     },
   },
@@ -136,7 +138,7 @@ export const THEFT_RULES: readonly ScanRule[] = [
     severity: 'high',
     confidence: 'medium',
     kind: 'suspicious',
-    why: 'With these files somebody else can sign in to your games.',
+    why: 'With these files, anyone can sign in to your games.',
     test: ({ marks }) => {
       const evidence = marks(
         /ssfn\d*|loginusers\.vdf|sentry[\\/]|TeamSpeak|ts3client|config\.ini[\\/]TeamSpeak/gi,
@@ -146,7 +148,7 @@ export const THEFT_RULES: readonly ScanRule[] = [
         evidence &&
         (evidence.some(text => /ssfn\d|loginusers/i.test(text))
           ? evidence
-          : faint(evidence, 'Names Steam or TeamSpeak', 'It may work together with them.'))
+          : faint(evidence, 'Mentions Steam or TeamSpeak', 'It may work together with them.'))
       )
     },
   },
@@ -157,7 +159,7 @@ export const THEFT_RULES: readonly ScanRule[] = [
     severity: 'medium',
     confidence: 'medium',
     kind: 'suspicious',
-    why: 'A screenshot mod needs the picture of the game. This sees all your windows.',
+    why: 'A screenshot mod only needs the game’s picture. This one can see all your windows.',
     test: context => {
       const { calls, flows } = context
       const sent = linesOf(flows('screen', 'out'), 'sends something out')
@@ -186,7 +188,7 @@ export const THEFT_RULES: readonly ScanRule[] = [
     severity: 'medium',
     confidence: 'low',
     kind: 'suspicious',
-    why: 'Voice chat mods need the microphone. Any other mod has no use for it.',
+    why: 'Voice chat mods need the microphone. Other mods don’t.',
     test: ({ strings, pools }) => {
       const pattern =
         /\bWebcam\b|\bCaptureDevice\b|\bcom[./]github[./]sarxos\b|TargetDataLine|AudioSystem[\\/]getLine/gi
@@ -201,7 +203,7 @@ export const THEFT_RULES: readonly ScanRule[] = [
     confidence: 'low',
     kind: 'suspicious',
     cap: 'capability',
-    why: 'A program that a mod starts can do all that you can do on this computer.',
+    why: 'A program that a mod starts can do anything you can do on this computer.',
     test: ({ calls, hidden }) => {
       const spelled = hidden(/java\.lang\.(?:ProcessBuilder|Runtime)/g, 2)
       if (spelled) return { ...harmful(spelled), severity: 'critical' }
@@ -220,12 +222,12 @@ export const THEFT_RULES: readonly ScanRule[] = [
   },
   {
     id: 'shell-commands',
-    name: 'Gives orders to the system',
+    name: 'Runs system commands',
     category: 'capability',
     severity: 'critical',
     confidence: 'low',
     kind: 'suspicious',
-    why: 'Such orders can fetch programs, change settings and delete files.',
+    why: 'Such commands can download programs, change settings and delete files.',
     test: ({ strings, marks, calls }) => {
       const orders = marks([FETCHING_ORDER, HARMFUL_ORDER], 4)
       if (orders) return harmful(orders)
@@ -234,21 +236,21 @@ export const THEFT_RULES: readonly ScanRule[] = [
       if (isWord || calls({ ...START, library: true }, 1).length === 0)
         return faint(
           evidence ?? [],
-          'Words that are also commands',
-          'Such as the bash with a shield, or what opens a web page.',
+          'Mentions words that are also commands',
+          'A “bash” is also a blow with a shield, and “rundll32” can open a web page.',
         )
       return { evidence: evidence ?? [], severity: 'high' }
     },
   },
   {
     id: 'download-and-execute',
-    name: 'Fetches programs and runs them',
+    name: 'Downloads programs and runs them',
     category: 'capability',
     severity: 'critical',
     confidence: 'low',
     kind: 'suspicious',
     cap: 'capability',
-    why: 'What it fetches can change every day, so nobody knows what you get.',
+    why: 'What it downloads can change every day, so no scan can check it beforehand.',
     test: context => {
       const orders = context.marks(FETCHING_ORDER, 3)
       if (orders) return harmful(orders)
@@ -291,7 +293,7 @@ export const THEFT_RULES: readonly ScanRule[] = [
     confidence: 'low',
     kind: 'suspicious',
     cap: 'capability',
-    why: 'Such code is outside of what this scanner can read. Mods for sound and video need it.',
+    why: 'This scanner can’t read such code. Mods for sound and video need it.',
     test: ({ calls }) =>
       calls({ ownerRe: /^java\/lang\/(?:System|Runtime)$/, nameRe: /^(?:load|loadLibrary)$/ }, 4).map(
         call => `${place(call)} uses ${call.name}`,
@@ -339,7 +341,7 @@ export const THEFT_RULES: readonly ScanRule[] = [
     severity: 'critical',
     confidence: 'low',
     kind: 'suspicious',
-    why: 'It can change a program that runs already, this launcher included. Tools for developers do so too.',
+    why: 'It can change programs while they run, including this launcher. Developer tools do this too.',
     test: ({ strings, pools, calls }) => {
       const attaching = calls({ ownerRe: /^com\/sun\/tools\/attach\//, library: true }, 3).map(
         call => `${place(call)} calls ${shortCall(call)}`,
@@ -359,7 +361,7 @@ export const THEFT_RULES: readonly ScanRule[] = [
     confidence: 'low',
     kind: 'informational',
     cap: 'capability',
-    why: 'Mods do this to get along with other mods and versions.',
+    why: 'Mods do this to work with other mods and game versions.',
     test: ({ analysedClasses, calls, hidden }) => {
       const spelled = hidden(PART_OF_JAVA, 4) ?? []
       const avoiding = analysedClasses
@@ -378,13 +380,13 @@ export const THEFT_RULES: readonly ScanRule[] = [
   },
   {
     id: 'raw-sockets',
-    name: 'Has its own line to the network',
+    name: 'Opens its own network connections',
     category: 'capability',
     severity: 'low',
     confidence: 'low',
     kind: 'suspicious',
     cap: 'capability',
-    why: 'Voice chat and world sharing need one. So does whoever wants to steer your computer from afar.',
+    why: 'Voice chat and world sharing need them. So does malware that controls your computer from afar.',
     test: ({ calls }) =>
       calls({
         ownerRe:
@@ -397,10 +399,10 @@ export const THEFT_RULES: readonly ScanRule[] = [
 
 const DETOUR = {
   name: 'Hides which code it uses',
-  why: 'It reaches what it uses by detours. That only makes sense if nobody is meant to see it.',
+  why: 'It calls code in a roundabout way, which only makes sense if you aren’t meant to see it.',
 }
 
-/** Detours are common; these are made so that nobody sees where they lead. */
+/** For lookups that are made to hide what they call. Ordinary ones are common. */
 function hiding(evidence: string[]): RuleEvidence {
   return { evidence, severity: 'high', confidence: 'medium', kind: 'suspicious', ...DETOUR }
 }
@@ -409,13 +411,13 @@ function sessionKey({ calls, pools, marks }: RuleContext): RuleAnswer {
   const readers = calls({ ...SESSION_KEY, library: true }, 3).map(call => `${place(call)} reads the key`)
   const names = pools(SESSION_KEY_NAMES) ?? marks(SESSION_KEY_NAME) ?? []
   const evidence = [...readers, ...names]
-  // Whoever tries the names of several loaders wants the key wherever it is.
+  // A mod that tries the names of several loaders wants the key wherever it runs.
   if (names.length > 2) return sure(evidence)
   return evidence.length > 0
     ? faint(
         evidence,
         'Uses your game session',
-        'Servers ask for it, and nothing shows that it goes anywhere else.',
+        'Servers ask for it, and there’s no sign that it goes anywhere else.',
       )
     : null
 }
@@ -427,5 +429,5 @@ function accountFiles({ marks }: RuleContext): RuleAnswer {
   if (files)
     return files.some(file => file.includes('accounts')) ? files : { evidence: files, confidence: 'low' }
   const words = marks(/\baccessToken\b|\brefresh_token\b|\bclientToken\b/g)
-  return words && faint(words, 'Speaks of a login', 'Every login by way of a web page uses these words.')
+  return words && faint(words, 'Mentions a login', 'Every sign-in through a web page uses these words.')
 }

@@ -1,4 +1,4 @@
-/** What it means that something leads from one place to another. Harmless mods hardly ever let it arrive there. */
+/** What it means when data gets from one place to another. In harmless mods, it hardly ever does. */
 
 import type { Confidence } from '../../../../shared/records/scan.js'
 import { outermost } from '../code-index.js'
@@ -7,15 +7,15 @@ import type { Flow } from '../flow/index.js'
 import type { RuleContext } from '../types.js'
 import { place, START } from './evidence.js'
 
-/** The game's login services: they have given out the key, so it is no secret to them. */
+/** The game's login services. They issued the key, so it's no secret to them. */
 const LOGIN_HOST =
   /(?:^|\.)(?:mojang\.com|minecraft\.net|minecraftservices\.com|live\.com|xboxlive\.com|microsoft(?:online)?\.com)$/
-/** Mods fetch their libraries and new versions from there. What lies there was looked at by others. */
+/** Mods download their libraries and updates from these sites, which check what they offer. */
 const LIBRARY_HOST =
   /^(?:repo1\.maven\.org|repo\.maven\.apache\.org|libraries\.minecraft\.net|maven\.(?:fabricmc|neoforged|minecraftforge)\.net|(?:api|cdn)\.modrinth\.com)$/
 const PROGRAM_ADDRESS = /^https?:\/\/\S+\.(?:exe|bat|cmd|ps1|vbs|scr|msi|jar)\b/i
 
-/** Programs that run what they are told. */
+/** Programs that run the commands they are given. */
 const INTERPRETER =
   /^(?:\S*[\\/])?(?:cmd|powershell|pwsh|(?:ba|z)?sh|javaw?|[wc]script|mshta|rundll32|regsvr32|python\d?|osascript)(?:\.exe)?(?:\s|$)/i
 
@@ -34,13 +34,13 @@ const TAKES: Readonly<Record<Secret, string>> = {
   program: 'knows the address of a program',
   address: 'makes an address',
   script: 'names a program',
-  startup: 'knows where programs start by themselves',
+  startup: 'knows where to put programs that start with the computer',
   picture: 'opens a picture',
   locked: 'unlocks data',
   self: 'looks for its own file',
 }
 
-/** One line for each way that something takes, however many there are between the same two places. */
+/** One line for each way that data takes, however often it leads from the first place to the second. */
 export function linesOf(flows: readonly Flow[], does: string): string[] {
   return [...new Set(flows.map(flow => lineOf(flow, does)))]
 }
@@ -54,7 +54,7 @@ export interface Leak {
   line: string
 }
 
-/** What belongs to the player and leaves the computer. */
+/** Data that belongs to the player and leaves the computer. */
 export function leaksIn({ flows }: RuleContext): Leak[] {
   const leaks = (what: Leak['what'], found: readonly Flow[]): Leak[] =>
     linesOf(found, 'sends something out').map(line => ({ what, line }))
@@ -79,8 +79,8 @@ export interface Fetched {
 }
 
 /**
- * What comes from the web and is started, or becomes a part of the game. That it surely is a program tells its address,
- * or that the answer itself is the command.
+ * Whatever comes from the web and is started, or becomes part of the game. It is certainly a program if its
+ * address says so, or if the answer itself is the command.
  */
 export function fetchedPrograms({ flows, textsIn }: RuleContext, exit: 'start' | 'code'): Fetched[] {
   return [...flows('program', exit), ...flows('web', exit), ...hiddenJars(flows, exit)].flatMap(flow => {
@@ -94,7 +94,7 @@ export function fetchedPrograms({ flows, textsIn }: RuleContext, exit: 'start' |
       return isProgram ? found('high') : []
     }
     const isProgram = PROGRAM_ADDRESS.test(address ?? '')
-    // Parts of the mod itself are opened by their addresses too.
+    // A mod's own parts have addresses too, but without a host.
     if (exit === 'code') return isProgram ? found('high') : hostOf(address) === '' ? [] : found('medium')
     if (isProgram || hostOf(to) !== '') return runsIt(flow) ? found('high') : []
     const isOneClass = outermost(start.className) === outermost(end.className)
@@ -102,12 +102,12 @@ export function fetchedPrograms({ flows, textsIn }: RuleContext, exit: 'start' |
   })
 }
 
-/** False where the program is one that is there already, and only gets something to show. */
+/** False for programs that were already there and only get something to show, such as a browser. */
 export function runsIt({ to }: Flow): boolean {
   return to === undefined || hostOf(to) !== '' || INTERPRETER.test(to) || PROGRAM_FILE.test(to)
 }
 
-/** Jars from addresses that stand nowhere. */
+/** Jars from addresses that are put together while the mod runs. */
 function hiddenJars(flows: RuleContext['flows'], exit: 'start' | 'code'): Flow[] {
   return exit === 'start'
     ? []
@@ -127,7 +127,7 @@ export function codeInPictures({ flows }: RuleContext): string[] {
   return linesOf(made, 'makes code out of it')
 }
 
-/** Puts what it fetches into a file whose name it doesn't say, and starts programs beside that. */
+/** Finds mods that save a download under a name that isn't in their code, and also start programs. */
 export function unnamedPrograms({ flows, users, textsIn }: RuleContext): string[] {
   const suspects = flows('web', 'file').filter(({ start: { className }, isSeen }) => {
     const name = outermost(className)
@@ -136,7 +136,7 @@ export function unnamedPrograms({ flows, users, textsIn }: RuleContext): string[
   return linesOf(suspects, 'writes it to a file without a name')
 }
 
-/** Empty where the text is no address. */
+/** Empty if the text isn't a web address. */
 export function hostOf(text: string | undefined): string {
   if (text === undefined || !/^(?:https?|wss?):\/\//i.test(text)) return ''
   try {
