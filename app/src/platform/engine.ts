@@ -195,7 +195,7 @@ export function launchBrowser(options: LaunchOptions): Engine {
     ended.then(() => clearTimeout(timer))
   })
   const page = Promise.race([findPage(client, ended, program), silence(options.profileFolder, program)])
-  // It may not even hear that it should end.
+  // The browser may not even receive the request to end.
   page.catch(() => child.kill('SIGKILL'))
   const engine: Engine = {
     client,

@@ -54,24 +54,24 @@ const TOOLS = `
 
 const FAULTS: Partial<Record<PageId, Fault[]>> = {
   home: [
-    [`style('.hero h1 { opacity: 0.12 }')`, /h1.* is hardly to be seen, at 12 %/],
+    [`style('.hero h1 { opacity: 0.12 }')`, /h1.* is too faint to read, at 12 %/],
     [`style('.play__sub { font-size: 9px }')`, /play__sub is too small to read: 9px/],
     [
       `style('.hero__actions .btn:last-child { width: 60px; min-width: 0; overflow: hidden }')`,
-      /cuts its text off \(40 of 43 px\): "Manage"/,
+      /cuts off its text \(40 of 43 px\): "Manage"/,
     ],
     [`style('.hero__meta { margin-top: -34px }')`, /h1 and another text.*chip/, /h1 and another text.*facts/],
     [
       `add('.hero__info', '<p style="width: 40px; overflow: hidden; text-overflow: ellipsis; white-space: pre">Everybody</p>')`,
-      /\.p shows only \d+ % of its text, and no tip tells the rest: "Everybody"/,
+      /\.p shows only \d+ % of its text, and no tooltip has the rest: "Everybody"/,
     ],
-    [`style(':root { --dur-9: 0.2s }')`, /not given in milliseconds/],
+    [`style(':root { --dur-9: 0.2s }')`, /not in milliseconds/],
     [`put('html', 'data-motion', 'off')`, /motion is off/],
     [`add('#sidebar', '<button class="odd">&nbsp;</button>')`, /without a name: "\.odd"/],
-    [`add('.page', '<p>Worlds: undefined</p>')`, /no player should see: Worlds: undefined/],
+    [`add('.page', '<p>Worlds: undefined</p>')`, /players should never see: Worlds: undefined/],
     [`add('.page', '<img src="data:image/png;base64,A" width="9" height="9">')`, /1 pictures are missing/],
-    [`add('.page', '<p id="content"></p>')`, /exist twice/],
-    [`add('.page', '<p style="width: 3000px">&nbsp;</p>')`, /sideways: \d+ px in/],
+    [`add('.page', '<p id="content"></p>')`, /used twice/],
+    [`add('.page', '<p style="width: 3000px">&nbsp;</p>')`, /sideways: \d+ px wide in/],
     [`add('.page', '<a href="#" aria-label="Ghost"></a>')`, /focused but not seen: Ghost/],
     [`add('.page', '<svg><use href="#i-none"></use></svg>')`, /1 icons without a picture — #i-none/],
     [`put('#sidebar .nav use', 'href', '#i-none')`, /no picture \("#i-none"\)/, /1 icons without a picture/],
@@ -203,7 +203,7 @@ test('a control that does nothing is found, and so is a page with none to press'
     addEventListener('click', stop, true)
     return () => removeEventListener('click', stop, true)
   })()`
-  expectOnly(await whileBroken(deaf, press), [/nothing happens on a press of/], deaf)
+  expectOnly(await whileBroken(deaf, press), [/nothing happens after a click on/], deaf)
   const none = `style('.page [data-probe] { display: none }')`
   expectOnly(await whileBroken(none, press), [/no control that can be tried/], none)
 })
@@ -262,5 +262,5 @@ test('search fields and buttons that nobody answers are found on any page', asyn
     for (const type of ['click', 'input']) addEventListener(type, stop, true)
     return () => { for (const type of ['click', 'input']) removeEventListener(type, stop, true) }
   })()`
-  expectOnly(await whileBroken(deaf, dead), [/types into "Search/, /a press of "Edit/], deaf)
+  expectOnly(await whileBroken(deaf, dead), [/typing into "Search/, /a click on "Edit/], deaf)
 })

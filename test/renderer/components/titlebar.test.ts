@@ -122,7 +122,7 @@ test('notifications are counted until the tray has been opened, and shown once',
   await page.run(() => new Promise(requestAnimationFrame))
   assert.equal(await unread(), '')
 
-  // What the server tells arrives after the tray has closed, and then before the player's eyes.
+  // News from the server arrives while the tray is closed, then while it is open.
   await page.press('Escape')
   const announce = async () => {
     await page.run(() => globalThis.announce())

@@ -1,4 +1,4 @@
-/** What a page may not do: judges the readings that the walk has gathered. */
+/** The rules that every page must keep. They judge what the inspection has read from the page. */
 import { roundTenth } from './kit.js'
 import type { Reading } from './types.js'
 
@@ -32,11 +32,11 @@ export function judgePages(pages: Record<string, Reading>): Verdict {
   return { failures, warnings }
 }
 
-/** These two also judge the pages of a narrow window. */
+/** Like `judgeWidths`, this also judges narrow windows. */
 export function judgeShares({ percentFindings = [] }: Reading, fail: (text: string) => void): void {
   for (const { element, fraction, text } of percentFindings) {
     fail(
-      `${element} shows only ${Math.round(fraction * 100)} % of its text, and no tip tells the rest: "${text}"`,
+      `${element} shows only ${Math.round(fraction * 100)} % of its text, and no tooltip has the rest: "${text}"`,
     )
   }
 }
@@ -55,15 +55,15 @@ const RULES: readonly Rule[] = [
   },
   ({ findingsA = [] }, fail) => {
     for (const { element, detail, text } of findingsA)
-      fail(`${element} cuts its text off (${detail}): "${text}"`)
+      fail(`${element} cuts off its text (${detail}): "${text}"`)
   },
   ({ findingsB = [] }, fail) => {
     for (const { element, detail, text } of findingsB)
-      fail(`${element} and another text lie over each other (${detail}): "${text}"`)
+      fail(`${element} and another text overlap (${detail}): "${text}"`)
   },
   ({ faint = [] }, fail) => {
     for (const { element, percent, text } of faint)
-      fail(`${element} is hardly to be seen, at ${percent} %: "${text}"`)
+      fail(`${element} is too faint to read, at ${percent} %: "${text}"`)
   },
   ({ jumps = [] }, fail) => {
     for (const { element, px } of jumps) fail(`.${element} jumps by ${px} px after the page has opened`)
@@ -73,13 +73,13 @@ const RULES: readonly Rule[] = [
   ({ timing }, fail) => {
     if (!timing) return
     const { mode, activeCount, duration, fallbackDuration } = timing
-    if (mode === 'off') fail('nothing moves here: motion is off')
+    if (mode === 'off') fail('nothing on it moves, because motion is off')
     else if (activeCount > 0 && !String(duration ?? fallbackDuration ?? '').endsWith('ms')) {
-      fail('a duration of the look is not given in milliseconds')
+      fail('a duration in the style sheets is not in milliseconds')
     }
   },
   ({ cappedCount = 0 }, fail) => {
-    if (cappedCount > 2) fail(`${cappedCount} buttons of its head want to be the most important one`)
+    if (cappedCount > 2) fail(`${cappedCount} buttons in its header look like the main one`)
   },
   ({ labelledFindings = [] }, fail) => {
     if (labelledFindings.length === 0) return
@@ -88,7 +88,7 @@ const RULES: readonly Rule[] = [
   },
   judgeLanding,
   ({ textFindings = [] }, fail) => {
-    if (textFindings.length > 0) fail(`shows what no player should see: ${textFindings.join(', ')}`)
+    if (textFindings.length > 0) fail(`shows text that players should never see: ${textFindings.join(', ')}`)
   },
   ({ tally }, fail) => {
     if (tally?.count > 0) fail(`${tally.count} pictures are missing`)
@@ -101,7 +101,8 @@ const RULES: readonly Rule[] = [
     else if (!first) fail('the button to choose a file has no icon')
     else if (!first.ready) fail(`the button to choose a file can't be used (${first.detail})`)
     else if (first.h < 14 || first.w < 14) fail(`the icon of the button is tiny: ${first.w}x${first.h}`)
-    if (otherCount === 0 && (pageCount ?? 0) === 0) fail('it shows neither reports nor that there are none')
+    if (otherCount === 0 && (pageCount ?? 0) === 0)
+      fail('it shows neither reports nor a note that there are none')
   },
   ({ listing }, fail) => {
     if (!listing?.applies) return
@@ -111,7 +112,7 @@ const RULES: readonly Rule[] = [
       fail(`${shown} mods are listed, but the summary says ${expected} (${names.join(', ') || 'none'} …)`)
     }
     if (errorCount > 0) fail(`${errorCount} mods can't be read`)
-    if (shownB !== expectedB) fail(`${shownB} mods carry an error instead of ${expectedB}`)
+    if (shownB !== expectedB) fail(`${shownB} mods are marked as switched off instead of ${expectedB}`)
   },
   ({ sizedItems = [] }, fail) => {
     for (const { present, label, w, h, fault } of sizedItems) {
@@ -122,7 +123,7 @@ const RULES: readonly Rule[] = [
   },
   ({ barItems = [] }, fail) => {
     for (const { kind, present, label, w, h, stateA, stateB, reference } of barItems) {
-      if (kind !== 'bar') fail(`a bar is something else: ${kind}`)
+      if (kind !== 'bar') fail(`a bar is of the wrong kind: ${kind}`)
       if (!present) fail(`a bar can't be seen (${label})`)
       else if (w < 24 || h < 6) fail(`a bar is too small: ${w}x${h}`)
       else if (stateA !== 'visible') fail(`a bar is ${stateA}`)
@@ -131,31 +132,31 @@ const RULES: readonly Rule[] = [
     }
   },
   ({ counters }, fail) => {
-    if (counters?.countA > 0) fail(`${counters.countA} names of elements exist twice`)
-    if (counters?.countB > 0) fail(`${counters.countB} buttons lie inside others`)
+    if (counters?.countA > 0) fail(`${counters.countA} ids of elements are used twice`)
+    if (counters?.countB > 0) fail(`${counters.countB} buttons are inside other buttons`)
   },
   ({ wideItem }, fail) => {
     if (!wideItem) return
     const { kind, present, label, w, h } = wideItem
-    if (kind !== 'search') fail(`a field is something else: ${kind}`)
+    if (kind !== 'search') fail(`a field is of the wrong kind: ${kind}`)
     else if (!present) fail(`${label} can't be seen`)
     else if (h < 16 || w < 48) fail(`the search field is too small: ${w}x${h}`)
   },
   ({ textSamples = [] }, fail) => {
     for (const { kind, text, fraction, label } of textSamples) {
-      if (kind !== undefined && kind !== 'text') fail(`a sample is no text: ${String(text).slice(0, 60)}`)
-      if (fraction > 0.15) fail(`too many texts are cut short: ${label}`)
+      if (kind !== undefined && kind !== 'text') fail(`a sample isn't text: ${String(text).slice(0, 60)}`)
+      if (fraction > 0.15) fail(`too much text is cut off: ${label}`)
     }
   },
   ({ pair }, fail) => {
     if (!pair) return
-    if (pair.left > pair.right) fail(`it can be scrolled sideways: ${pair.left} px in ${pair.right} px`)
-    if (pair.scale !== 1) fail(`it is shown enlarged: ${pair.scale}`)
+    if (pair.left > pair.right) fail(`it scrolls sideways: ${pair.left} px wide in ${pair.right} px`)
+    if (pair.scale !== 1) fail(`it is zoomed: ${pair.scale}`)
   },
   judgePanel,
   ({ styledShift }, fail) => {
     if (!styledShift || styledShift.style === '0' || Math.abs(styledShift.shift) <= 2) return
-    fail(`${styledShift.name} is off its place at ${styledShift.detail}`)
+    fail(`${styledShift.name} isn't in its place at ${styledShift.detail}`)
   },
   ({ trackedItems = [] }, fail) => {
     for (const { label, measure } of trackedItems) {
@@ -188,7 +189,7 @@ function judgeLanding(
     const detail = landingDetail ? ` (${JSON.stringify(landingDetail.value)})` : ''
     fail(`opened ${JSON.stringify(landedPage)} instead${detail}`)
   }
-  if (singleCount !== 1) fail(`${singleCount} pages are shown at once`)
+  if (singleCount !== 1) fail(`${singleCount} pages are shown at the same time`)
 }
 
 function judgeFrame({ frame }: Reading, fail: (text: string) => void): void {
@@ -196,7 +197,7 @@ function judgeFrame({ frame }: Reading, fail: (text: string) => void): void {
   const { offsetX, offsetY, inner, innerOffsetX, innerOffsetY, outer, lower, upper, mark, markAlt } = frame
   const off = (limit: number, ...offsets: unknown[]): boolean =>
     offsets.some(offset => Math.abs(Number(offset ?? 0)) > limit)
-  if (off(1, offsetX, offsetY)) fail(`the sign of the play button is off its centre by ${offsetX},${offsetY}`)
+  if (off(1, offsetX, offsetY)) fail(`the icon of the play button is off centre by ${offsetX},${offsetY}`)
   if (inner && off(1.5, innerOffsetX, innerOffsetY)) {
     fail(
       `a ring of the play button is off by ${innerOffsetX},${innerOffsetY} (${inner.w}x${inner.h} around ${outer.w})`,
@@ -222,6 +223,7 @@ function judgePanel({ closablePanel, panelCount }: Reading, fail: (text: string)
   }
   for (const { label, px } of pxParts) fail(`in the details, ${label} is too small to read: ${px}px`)
   if (extras.length > 0) fail(`pictures of the details are missing (${extras.join(', ')})`)
-  if (!texts.some((text: string) => text.toLowerCase() === 'close')) fail('the details have no Close')
-  if (panelCount > 0) fail('the details stay after they were closed')
+  if (!texts.some((text: string) => text.toLowerCase() === 'close'))
+    fail('the details have no "Close" button')
+  if (panelCount > 0) fail('the details stay open after a click on "Close"')
 }

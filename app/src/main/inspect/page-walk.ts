@@ -144,7 +144,7 @@ async function clickPage(run: InspectionRun, page: PageId): Promise<Click[]> {
 export function judgeClicks(page: string, answer: Reading): string[] {
   const clicks = clicksIn(answer)
   const dead = clicks.filter(({ worked }) => worked === false)
-  if (dead.length > 0) return [`${page}: nothing happens on a press of ${labelsOf(dead)}`]
+  if (dead.length > 0) return [`${page}: nothing happens after a click on ${labelsOf(dead)}`]
   const isUntried = clicks.length === 0 && answer.status === 'none'
   return isUntried ? [`${page}: there is no control that can be tried without harm`] : []
 }

@@ -26,7 +26,7 @@ export const tries: Phase = async run => {
     const found: Tried[] = []
     for (const kind of Array.isArray(kinds) ? kinds : []) {
       const reading = await tryControl(evalInPage, page, kind)
-      if (isFailed(reading)) run.warnings.push(`${page}: "${kind}" could not be tried`)
+      if (isFailed(reading)) run.warnings.push(`${page}: "${kind}" couldn't be tried`)
       else if (reading) found.push(reading as Tried)
     }
     tried[page] = found.length
@@ -52,7 +52,7 @@ export function judgeTries(page: string, tried: readonly Tried[]): string[] {
     .filter(({ answered }) => !answered)
     .map(({ name, isSearch }) =>
       isSearch
-        ? `${page}: nothing changes when somebody types into "${name}"`
-        : `${page}: nothing happens on a press of "${name}"`,
+        ? `${page}: nothing changes after typing into "${name}"`
+        : `${page}: nothing happens after a click on "${name}"`,
     )
 }

@@ -54,7 +54,7 @@ const READ_CORNER = `(() => {
   const box = bubble?.getBoundingClientRect()
   return {
     bubble: Boolean(bubble?.checkVisibility()),
-    // It may look over the edge, as long as a press on its middle finds it.
+    // It may stick out over the edge, as long as a click on its middle reaches it.
     fault: box && !bubble.contains(document.elementFromPoint(box.x + box.width / 2, box.y + box.height / 2))
       ? 'it is covered, or outside the window' : undefined,
     named: Boolean(bubble?.getAttribute('aria-label') || bubble?.textContent.trim()),

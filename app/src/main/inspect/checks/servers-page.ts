@@ -1,10 +1,10 @@
-/** The page of the servers with a few of them saved. */
+/** Saves a few servers and checks how the servers page shows them. */
 import { fieldsOf, isFailed } from '../kit.js'
 import { LIVE_PAGE, openPageScript } from '../scripts/page.js'
 import type { CheckResult, Evaluate, Pause, Reading } from '../types.js'
 
 const OPEN = openPageScript('servers')
-/** Closed ports of this computer: they answer at once, and nobody else is asked. The note tells them from the player's. */
+/** This note tells the check's servers from the player's. Each is a closed port, so no real server is contacted. */
 const NOTE = 'launcher inspection'
 const SEED = `(async () => {
   const api = (await import('/js/app/state.js')).getApi()
@@ -83,11 +83,11 @@ export async function checkServersPage(evaluate: Evaluate, pause: Pause): Promis
   await pause(1800)
   const reading = await evaluate(READ)
   const problems: string[] = []
-  if (errors.length > 0) problems.push(`Servers could not be saved: ${errors.join('; ')}`)
+  if (errors.length > 0) problems.push(`Couldn't save servers: ${errors.join('; ')}`)
   const seen = fieldsOf(reading)
   const isShown = !isFailed(reading) && seen.page === 'servers'
   if (isShown) problems.push(...judgeServersPage(seen))
-  else problems.push(`The servers don't open: "${seen.page ?? 'no page'}" is shown`)
+  else problems.push(`The servers page doesn't open: "${seen.page ?? 'no page'}" is shown`)
   if (added.length > 0) await evaluate(cleanUp(added))
   if (!isShown) return { measured: false, seeded: seeding, problems }
   return { measured: true, seeded: added.length, ...seen, problems }
@@ -96,26 +96,26 @@ export async function checkServersPage(evaluate: Evaluate, pause: Pause): Promis
 export function judgeServersPage(seen: Reading): string[] {
   const problems: string[] = []
   const expect = (holds: unknown, problem: string): void => {
-    if (!holds) problems.push(`On the page of the servers, ${problem}`)
+    if (!holds) problems.push(`On the servers page, ${problem}`)
   }
   const { cards, names = [], groups, status = '', summary = '', directory = [], narrowest } = seen
   expect(seen.hasHead, 'there is no heading')
   expect(!(cards < 3), `only ${cards} servers are shown`)
   expect(names.length >= 3, `only ${names.length} servers have a name: ${names.join(', ')}`)
   expect(seen.hasField, 'there is no field for an address')
-  expect(seen.hasPingAll, 'there is no way to ask all servers')
+  expect(seen.hasPingAll, 'there is no way to check all servers')
   expect(!(groups < 2), `there are ${groups} groups`)
   expect(seen.hasDirectory, 'the directory is missing')
-  expect(/online|offline|not pinged/i.test(status), `a server says "${status}" of its state`)
+  expect(/online|offline|not pinged/i.test(status), `the status of a server is "${status}"`)
   for (const cls of seen.overflowing ?? []) expect(false, `a text overflows: .${cls}`)
   expect(/\d+ saved/.test(summary), `the summary says "${summary}"`)
   expect(directory.length >= 3, `the directory has ${directory.length} servers`)
   expect(
     (seen.directoryTexts ?? []).some((text: string) => /featured/i.test(text)),
-    'no server of the directory is featured',
+    'no server in the directory is featured',
   )
   expect(!(narrowest < 160), `a card is only ${narrowest} px wide`)
   for (const cls of seen.empty ?? []) expect(false, `a card is empty: "${cls}"`)
-  for (const isUsable of seen.usable ?? []) expect(isUsable, "a server can't be joined or asked")
+  for (const isUsable of seen.usable ?? []) expect(isUsable, "a server can't be joined or checked")
   return problems
 }

@@ -60,7 +60,7 @@ const READ = `(() => {
   const collapsed = document.getElementById('shell').dataset.collapsed === 'true'
   const centreOf = node => { const box = node.getBoundingClientRect(); return box.left + box.width / 2 }
   const measure = node => ({ overflow: node.clientWidth ? Math.max(0, node.scrollWidth - node.clientWidth) : 0, cls: node.className })
-  // A text that ends in dots on purpose, with a tip that tells the rest, does not overflow.
+  // A text that is shortened with dots and has the rest in a tooltip doesn't overflow.
   const cuts = node => getComputedStyle(node).textOverflow === 'ellipsis'
   const item = (selector, nameSelector, markSelector) => {
     const node = bar.querySelector(selector)

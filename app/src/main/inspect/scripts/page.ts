@@ -22,7 +22,7 @@ export const CONFIRM_PAGE = `(() => {
 
 /** Finishes all transitions, because waiting for them takes long on a busy computer. */
 export const END_TRANSITIONS = `void (() => {
-  // Only now do those begin that the last change asks for.
+  // Reading a style starts the transitions that the last change causes.
   getComputedStyle(document.body).opacity
   for (const animation of document.getAnimations()) {
     if (animation.effect?.getComputedTiming().endTime !== Infinity) animation.finish()

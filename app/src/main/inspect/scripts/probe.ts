@@ -1,9 +1,9 @@
-/** Opens a page, lets it settle and reads from it everything that the page rules judge. */
+/** Opens a page, waits until it is still, and reads everything that the page rules judge. */
 import type { PageId } from '../../../shared/records/shell.js'
 import { LIVE_PAGE, openPageScript } from './page.js'
 import { READ_TEXTS } from './texts.js'
 
-/** In px: what moves further while somebody reads or aims is lost. */
+/** In px. When something moves further than this, players lose their place or miss a button. */
 const LARGEST_JUMP = 24
 
 const READ_ANY_PAGE = `
@@ -13,7 +13,7 @@ const READ_ANY_PAGE = `
     return { x: left + width / 2, y: top + height / 2 }
   }
 
-  // Of two texts at one place the upper one may hide the other, if nothing shows through.
+  // A text may cover another one, as long as nothing shows through.
   const isCovered = (one, other, x, y) => {
     const layers = document.elementsFromPoint(x, y)
     const [upper, lower] = [layers.indexOf(one), layers.indexOf(other)].sort((a, b) => a - b)
@@ -57,7 +57,7 @@ const READ_ANY_PAGE = `
   const ids = [...document.querySelectorAll('[id]')].map(({ id }) => id)
   const marker = document.querySelector('.nav__marker')
   const current = document.querySelector('#sidebar [aria-current="page"]')
-  // A dialog or the first steps may lie over everything.
+  // A dialog or the first steps may cover everything.
   const front = document.elementFromPoint(...Object.values(middleOf(document.getElementById('content'))))
   const isInFront = !front || page.contains(front) || front.contains(page)
   const reading = {
@@ -137,7 +137,7 @@ const READ_SEARCH = `
       h: Math.round(fieldHeight),
     }`
 
-/** What not every page has. */
+/** Reads parts that only some pages have. */
 const PARTS: Partial<Record<PageId, string>> = {
   logs: READ_SEARCH,
   settings: READ_SEARCH,
@@ -154,7 +154,7 @@ const PARTS: Partial<Record<PageId, string>> = {
       const sizeOf = node => ({ w: Math.round(node.offsetWidth), h: Math.round(node.offsetHeight) })
       const upper = label.getBoundingClientRect()
       reading.frame = {
-        // Above the words the sign has its place; only to the sides it must be centred.
+        // The icon is above the words, so it only has to be centred sideways.
         offsetX: offsetOf(glyph).x,
         offsetY: 0,
         inner: sizeOf(ring),
@@ -187,12 +187,12 @@ const PARTS: Partial<Record<PageId, string>> = {
       ...(symbol && { first: { ready: !choose[0].disabled, detail: choose[0].textContent.trim(), w: symbol.width, h: symbol.height } }),
       otherCount: [...page.querySelectorAll('.scan-row')].filter(shows).length,
     }
-    // Or a word that there are none.
+    // A note that there are none counts too.
     reading.pageCount = [...page.querySelectorAll('.entry, .empty')].filter(shows).length`,
   mods: `
     const cards = [...page.querySelectorAll('.mod-card')]
     const told = parseInt(page.querySelector('.mods__summary')?.textContent ?? '')
-    // Of a long list only the beginning is there until somebody scrolls.
+    // The rest of a long list only appears when the player scrolls.
     const atOnce = 24
     const broken = cards.filter(card => card.dataset.error).length
     reading.listing = {
@@ -241,7 +241,7 @@ const PARTS: Partial<Record<PageId, string>> = {
     }`,
 }
 
-/** Reads the page on show. */
+/** Reads the page that is open. */
 export function readPageScript(page: PageId): string {
   return `(async () => {
     ${READ_TEXTS}
@@ -260,7 +260,7 @@ export function PROBE(page: PageId, dwellMs: number): string {
       for (const { hadRecentInput, sources } of list.getEntries()) {
         if (hadRecentInput) continue
         for (const { node, previousRect, currentRect } of sources) {
-          // It came into view, or went out of it.
+          // It has only appeared or disappeared.
           if (previousRect.width === 0 || currentRect.width === 0) continue
           const px = Math.round(Math.max(Math.abs(currentRect.y - previousRect.y), Math.abs(currentRect.x - previousRect.x)))
           const element = node?.closest?.('${LIVE_PAGE}') && node.getAttribute('class')
@@ -275,7 +275,7 @@ export function PROBE(page: PageId, dwellMs: number): string {
   })()`
 }
 
-/** The play button is drawn over its card, and the card cuts it off where it ends. */
+/** The card of the play button cuts off whatever doesn't fit in it. */
 const READ_PLAY_BUTTON = `
   const play = page.querySelector('.play__button')
   const { left, right } = page.querySelector('.hero').getBoundingClientRect()
@@ -283,7 +283,7 @@ const READ_PLAY_BUTTON = `
   const visible = Math.round(Math.min(right, to) - Math.max(left, from))
   if (visible < needed - 1) cutOff.push({ element: nameOf(play), visible, needed, text: play.textContent.trim() })`
 
-/** What matters at any width. */
+/** Reads what matters at any width. */
 export function readNarrowScript(page: PageId): string {
   return `(() => {
     ${READ_TEXTS}

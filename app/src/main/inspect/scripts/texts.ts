@@ -27,7 +27,7 @@ export const READ_TEXTS = `
     }
   }
 
-  // Each part of a page may let something through, and then little is left of a text inside several.
+  // The opacities of all elements around a text multiply.
   const opacityOf = node => {
     let opacity = 1
     for (let part = node; part; part = part.parentElement) opacity *= Number(getComputedStyle(part).opacity)
@@ -46,14 +46,14 @@ export const READ_TEXTS = `
       height: Math.min(box.bottom, y + node.clientHeight) - Math.max(box.top, y),
     }
   }
-  // What can be scrolled cuts nothing off, and neither does what lies outside of it.
+  // An element that scrolls cuts nothing off, and neither do the elements around it.
   const frameThatCuts = (node, box) => {
     for (let frame = node; frame && frame !== document.body; frame = frame.parentElement) {
       const { overflowX, overflowY } = getComputedStyle(frame)
       if (/auto|scroll/.test(overflowX + overflowY)) return null
       if (overflowX === 'visible' && overflowY === 'visible') continue
       const { width, height } = clipOf(frame, box)
-      // Lines are higher than their letters. A row that no longer fits in may be left out as a whole.
+      // Lines are higher than their letters. A row that doesn't fit may be hidden completely.
       if (height <= 0) return null
       if (width < box.width - 1.5 || height < box.height * 0.6) return frame
     }
@@ -70,7 +70,7 @@ export const READ_TEXTS = `
     const isExcerpt = webkitLineClamp !== 'none'
     if (textOverflow === 'ellipsis' || isExcerpt) {
       shortenedCount += 1
-      // Some tips are made only when the pointer comes.
+      // Some tooltips are only made when the pointer is over the element.
       frame.dispatchEvent(new PointerEvent('pointerover'))
       const tip = parent.closest('[data-tip], [title]')
       const told = tip && (tip.dataset.tip ?? '') + (tip.dataset.tipDetail ?? '') + tip.title

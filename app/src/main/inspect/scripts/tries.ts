@@ -20,7 +20,7 @@ const FIND_CONTROLS = `
       const isSearch = node.matches('input') && /search|find|filter/i.test(node.type + node.className + name)
       if (!isSearch && (!node.matches('button') || ${NOT_TRIED}.test(name) || node.matches(CHOSEN))) continue
       if (node.disabled || node.closest('[inert], [aria-disabled="true"]') || !node.checkVisibility({ visibilityProperty: true })) continue
-      // One of a kind stands for all: "Edit this", "Edit that".
+      // One control of each kind is enough: "Edit this", "Edit that".
       const kind = [node.className, name.split(' ')[0]].join()
       if (!found.has(kind)) found.set(kind, { node, name, isSearch })
     }
@@ -29,7 +29,7 @@ const FIND_CONTROLS = `
 
 /** Everything that is visible, except the text in fields. */
 const LOOK = `
-  // A busy computer draws seldom, so time alone says little.
+  // A busy computer rarely draws, so waiting for a time isn't enough.
   const drawn = () => new Promise(done => requestAnimationFrame(() => setTimeout(done, 40)))
   const look = () => [...document.querySelectorAll('#stage *, .menu, .menu *, .modal, .modal *, .palette, .toast')].map(
     node => [...node.attributes].filter(({ name }) => name !== 'style').map(({ value }) => value).join()
