@@ -15,6 +15,7 @@ import {
 import { availableParallelism } from 'node:os'
 import { dirname, join, resolve } from 'node:path'
 import { build, ensurePackages, installPrograms, root, run } from './prepare.mjs'
+import { Times } from './times.mjs'
 
 /** Test files that import one of these are skipped, because neither a browser nor Java works under Wine. */
 const OUT_OF_REACH = /[\\/](launcher|browser|java-tools|fixtures[\\/]page|stand-in-game[\\/]game)\.js$/
@@ -44,19 +45,21 @@ const files = readdirSync(join(root, 'test'), { recursive: true })
   .filter(name => words.length === 0 || words.some(word => name.includes(word)))
   .map(name => join(root, 'test', 'dist', name.replace(/ts$/, 'js')))
   .filter(file => !isOutOfReach(file))
-  .sort()
 console.log(`Test files to run on Windows: ${files.length}\n`)
 const reports = join(home, 'reports')
 rmSync(reports, { recursive: true, force: true })
 mkdirSync(reports, { recursive: true })
 
 const total = { pass: 0, fail: 0, skipped: 0 }
-const waiting = [...files]
+const times = new Times(join(home, 'times.json'))
+const took = new Map()
+const waiting = times.longestFirst(files)
 await Promise.all(
-  Array.from({ length: Math.min(4, availableParallelism()) }, async () => {
-    for (let file = waiting.shift(); file; file = waiting.shift()) await test(file)
+  Array.from({ length: availableParallelism() }, async () => {
+    for (let file = waiting.shift(); file; file = waiting.shift()) took.set(file, await test(file))
   }),
 )
+times.save(took)
 spawnSync('wineserver', ['-k'], { env })
 console.log(`\n${total.pass} passed, ${total.fail} failed, ${total.skipped} skipped`)
 process.exit(total.fail === 0 ? 0 : 1)
@@ -89,10 +92,12 @@ async function test(file) {
   total.pass += count('pass')
   total.fail += failed
   total.skipped += count('skipped')
-  const seconds = ((performance.now() - began) / 1000).toFixed(1)
+  const ms = performance.now() - began
+  const seconds = (ms / 1000).toFixed(1)
   const end = isLate ? `did not end and was stopped after ${seconds} s` : `${seconds} s`
   console.log(`${failed ? '✖' : '✔'} ${name} (${end})`)
   if (failed) console.log(text.split('\n').filter(tellsOfFailure).slice(0, 400).join('\n'))
+  return ms
 }
 
 function tellsOfFailure(line) {

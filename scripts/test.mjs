@@ -1,14 +1,14 @@
 // `npm test`: builds, checks the style and runs every test. Words after `--` select test files by name.
-import { existsSync, readdirSync, readFileSync, writeFileSync } from 'node:fs'
+import { readdirSync, readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { run as runTests } from 'node:test'
 import { ensureBrowser } from './browser.mjs'
 import { build, ensurePackages, root, run } from './prepare.mjs'
 import report from './report.mjs'
+import { Times } from './times.mjs'
 
 /** Even on a busy computer, only a file that hangs takes longer. */
 const FILE_LIMIT_MS = 20 * 60_000
-const TIMES = join(root, 'test/dist/.times.json')
 
 const words = process.argv.slice(2)
 
@@ -29,25 +29,21 @@ if (files.length === 0) {
   process.exit(1)
 }
 console.log(`Test files to run: ${files.length}. Failures are repeated at the end.\n`)
-const times = existsSync(TIMES) ? JSON.parse(readFileSync(TIMES, 'utf8')) : {}
-// The processes of the test files inherit these options.
+const times = new Times(join(root, 'test/dist/.times.json'))
+const startsLauncher = file => /launcher\.js'/.test(readFileSync(file, 'utf8'))
+// The processes of the test files take these over.
 process.execArgv.push('--enable-source-maps')
-const results = runTests({ files: longestFirst(files), concurrency: true, timeout: FILE_LIMIT_MS })
-const took = {}
+const results = runTests({
+  files: times.longestFirst(files, file => (startsLauncher(file) ? 60_000 : 0)),
+  concurrency: true,
+  timeout: FILE_LIMIT_MS,
+})
+const took = new Map()
 for (const kind of ['test:pass', 'test:fail']) {
   results.on(kind, ({ file, nesting, details, todo }) => {
-    if (nesting === 0 && file) took[file] = (took[file] ?? 0) + details.duration_ms
+    if (nesting === 0 && file) took.set(file, (took.get(file) ?? 0) + details.duration_ms)
     if (kind === 'test:fail' && !todo) process.exitCode = 1
   })
 }
-results.on('end', () => writeFileSync(TIMES, JSON.stringify({ ...times, ...took })))
+results.on('end', () => times.save(took))
 results.compose(report).pipe(process.stdout)
-
-/**
- * Long files run first, so that none of them is left at the end. Before the first run, files that start the
- * launcher count as long.
- */
-function longestFirst(files) {
-  const timeOf = file => times[file] ?? (/launcher\.js'/.test(readFileSync(file, 'utf8')) ? 60_000 : 0)
-  return files.sort().sort((one, other) => timeOf(other) - timeOf(one))
-}

@@ -158,7 +158,11 @@ export class Launcher {
     const late = sleep(START_LIMIT_MS, undefined, { ref: false }).then(() => {
       throw new Error(`The window did not open in time.\n${this.output}`)
     })
-    await Promise.race([this.#pageStarted(), ended, late])
+    // Why it has ended is worth more than that it has.
+    const started = this.#pageStarted().catch(error =>
+      error instanceof EndedError ? ended : Promise.reject(error),
+    )
+    await Promise.race([started, ended, late])
   }
 
   /** Resolves when the program's process has ended, in whatever way. */

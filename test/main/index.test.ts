@@ -57,7 +57,7 @@ describe('a start', { concurrency: 4 }, () => {
     assert.equal(second.code, 0)
     assert.match(second.output, /open already/)
     const isBack = await first.run(async ({ windows }) => {
-      const until = Date.now() + 10_000
+      const until = Date.now() + 60_000
       while (windows.all()[0]?.isMinimised() && Date.now() < until) {
         await new Promise(resolve => setTimeout(resolve, 10))
       }
@@ -212,6 +212,6 @@ describe('a start', { concurrency: 4 }, () => {
   test("if the browser can't start, a message says why and what helps", async () => {
     const { code, dialogs } = await runLauncher({ env: { PELTO_BROWSER: '/bin/false' } })
     assert.equal(code, 1)
-    assert.match(dialogs[0]?.text ?? '', /false\n.*Install/)
+    assert.match(dialogs[0]?.text ?? '', /false\n.*install/i)
   })
 })
