@@ -17,6 +17,8 @@ export type Secret =
   /** A chat channel of the mod's author. */
   | 'mailbox'
   | 'web'
+  /** A server from which published malware for Minecraft took its orders. */
+  | 'room'
   /** The address of a program. */
   | 'program'
   /** An address of any kind. */
@@ -121,7 +123,15 @@ const TEXTS: readonly [Secret, RegExp][] = [
     /^(?:user\.name|USERNAME|COMPUTERNAME)$|\b(?:ipify\.org|checkip\.amazonaws\.com|ip-api\.com|ipinfo\.io|icanhazip\.com|ifconfig\.me)\b/,
   ],
   ['program', /^https?:\/\/\S{1,300}\.(?:jar|exe|bat|cmd|ps1|vbs|scr|msi)\b/i],
-  ['script', /[\w-]\.(?:exe|bat|cmd|ps1|vbs|scr|msi)$/i],
+  [
+    'room',
+    /\b(?:skyrage\.de|files-8ie\.pages\.dev|85\.217\.144\.130|107\.189\.3\.101|owouwu\.tk|skyblockrat\.herokuapp\.com|mvncentral\.net|fluyd\.dev|jrat\.io)\b/i,
+  ],
+  // Those that are there already are not among them.
+  [
+    'script',
+    /(?:^|[\\/])(?!(?:javaw?|cmd|explorer|powershell|rundll32|reg|notepad)\.)[\w. -]*\w\.(?:exe|bat|cmd|ps1|vbs|scr|msi)$/i,
+  ],
   ['startup', STARTUP],
   ['picture', /\.(?:png|jpe?g|gif|bmp|ogg|wav|mp3|ttf)$/i],
 ]
@@ -263,6 +273,8 @@ export interface Habits {
   reads: boolean
   /** What it returns is a part of the object, or the object itself. */
   givesParts: boolean
+  /** Puts what it is given into the file that it is given first. */
+  writesFile: boolean
   setsAddress: boolean
   addsText: boolean
   namesFile: boolean
@@ -301,6 +313,7 @@ export function habitsOf({ owner, name }: Pick<MethodCall, 'owner' | 'name'>): H
     isCount: COUNTS.test(name),
     reads: READS.test(name) && !namesFile,
     givesParts: PARTS.test(owner),
+    writesFile: /^java\/nio\/file\/Files\.(?:write|newBufferedWriter)/.test(key),
     setsAddress: /^(?:ur[il]|setUR[IL]|setUr[il]|target|endpoint)$/.test(name),
     addsText: /^(?:append|concat|insert|add)$/.test(name),
     namesFile,

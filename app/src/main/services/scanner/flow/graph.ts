@@ -41,6 +41,8 @@ export type Said =
   { text: string } | { argument: number } | { field: string } | { call: OwnCall } | 'unknown' | undefined
 
 export const NOTHING = 0
+/** Stands for the name of a field where an object is written out as a whole. */
+export const ALL_FIELDS = '.*'
 
 /**
  * Every place where the method can hold a value has a number: each variable, field and result of a call. An edge
@@ -85,6 +87,11 @@ const CODE = 3
 const OPEN_TYPE =
   /^L(?:java\/(?:util\/(?!logging|regex|Locale|ResourceBundle|Timer|concurrent\/locks)|lang\/(?:StringBu|Appendable|Iterable|ProcessBuilder|ThreadLocal)|net\/(?!UR[IL];|Inet))|javax\/net\/|okhttp3\/|org\/(?:apache\/(?:http|hc)|json)\/|com\/(?:google\/gson|fasterxml\/jackson)\/)/
 const BUFFER_TYPE = /^(?:\[|L(?:java\/(?:io|nio)\/|io\/netty\/buffer\/))/
+/** What a mod calls the way to the key that it has put into the game's session. */
+const KEY_NAME = /token|session|key|auth|method_167[45]|field_1983/i
+
+const WRITES_OBJECT = /^(?:toJson\w*|toJSON\w*|writeValue\w*|writeObject|serialize|marshal)$/
+
 const MAX_TYPES = 20_000
 
 const PROGRAM_NAME = /(?<=^|[\\/ ])[\w.-]*\w\.(?:exe|bat|cmd|ps1|vbs|scr|msi|jar)$/i
@@ -119,6 +126,7 @@ class Reader {
   readonly #around: Surroundings
   readonly #graph: MethodGraph
   readonly #holds: number[] = [CLOSED]
+  readonly #types: string[] = ['']
   /** How a text ends, as far as that is a constant. */
   readonly #endings: (string | undefined)[] = [undefined]
   readonly #kept = new Set<number>()
@@ -285,6 +293,7 @@ class Reader {
     const { next } = this.#graph
     next.push(undefined)
     this.#holds.push(holdsOf(type))
+    this.#types.push(type)
     this.#endings.push(undefined)
     this.#graph.isUsed.push(false)
     this.#graph.said.push(said)
@@ -433,6 +442,7 @@ class Reader {
     const said = this.#graph.said[node]
     if (typeof said === 'object' && 'field' in said) this.#graph.said[node] = undefined
     this.#flowInto(value, node)
+    if (field) this.#flow(value, this.#sharedNode(field.owner + ALL_FIELDS, ''))
     this.#graph.said[node] ??= 'unknown'
   }
 
@@ -453,7 +463,6 @@ class Reader {
     const node = this.#shared.get(key) ?? this.#node(type)
     this.#shared.set(key, node)
     this.#graph.shared.set(node, key)
-    this.#graph.isUsed[node] = true
     return node
   }
 
@@ -516,6 +525,12 @@ class Reader {
   #connect(called: MethodCall, operands: readonly number[], result: number, isTrue: boolean): void {
     const graph = this.#graph
     const isOwn = this.#around.isOwn(called)
+    if (WRITES_OBJECT.test(called.name)) {
+      for (const node of operands) {
+        const type = this.#types[node] ?? ''
+        if (type.startsWith('L')) this.#flow(this.#sharedNode(type.slice(1, -1) + ALL_FIELDS, ''), node)
+      }
+    }
     if (isOwn) {
       const call = { called, operands, result }
       graph.calls.push(call)
@@ -532,6 +547,9 @@ class Reader {
     if (!isOwn || habits.isKnown) this.#pass(called, habits, operands, result)
     if (!isOwn) this.#say(called, habits, operands, result)
     const object = operands[0] ?? NOTHING
+    if (this.#around.isInSession(called.owner) && KEY_NAME.test(called.name)) {
+      this.#start('account', result, called)
+    }
     for (const secret of secrets) {
       // It leaves the key out when asked to.
       if (called.name === 'getLaunchArguments' && isTrue) continue
@@ -572,6 +590,7 @@ class Reader {
       if (!isCopied && this.#holds[value] !== CODE) continue
       for (const other of operands) this.#flow(other, value)
     }
+    if (habits.writesFile) for (const value of operands.slice(1)) this.#flow(value, operands[0] ?? NOTHING)
     if (!habits.isGame) this.#flow(object, result)
     if (this.#holds[result] && habits.givesParts) this.#flow(result, object)
   }
@@ -583,7 +602,8 @@ class Reader {
     const object = kind === 'static' ? NOTHING : (operands[0] ?? NOTHING)
     const given = kind === 'static' ? operands : operands.slice(1)
     const first = given.find(node => node !== NOTHING)
-    const last = given[given.length - 1] ?? NOTHING
+    // Behind a name can stand an empty list of further ones.
+    const last = given.findLast(node => said[node] !== undefined) ?? NOTHING
     const target = isMade ? object : result
     if (isMade || kind === 'static') {
       if (target !== NOTHING && first !== undefined) said[target] = said[first] ?? 'unknown'

@@ -64,19 +64,21 @@ interface Limit {
   calls: number
   stages: number
   steps: number
+  /** How many classes away something may leave that seems to be dropped. */
+  around: number
   /** The report has to say when it wasn't followed to the end. */
   isNeeded?: boolean
 }
-const FAR: Limit = { calls: 12, stages: 8, steps: 8_000_000, isNeeded: true }
-const NEAR: Limit = { calls: 3, stages: 2, steps: 100_000 }
+const FAR: Limit = { calls: 12, stages: 8, steps: 8_000_000, around: 4, isNeeded: true }
+const NEAR: Limit = { calls: 3, stages: 2, steps: 100_000, around: 0 }
 const LIMITS: Readonly<Partial<Record<Secret, Limit>>> = {
   account: FAR,
   store: FAR,
-  person: { calls: 6, stages: 4, steps: 1_000_000 },
-  mailbox: { calls: 6, stages: 4, steps: 1_000_000 },
-  computer: { calls: 6, stages: 4, steps: 1_000_000 },
-  web: { ...NEAR, steps: 1_000_000, isNeeded: true },
-  program: { ...NEAR, steps: 1_000_000, isNeeded: true },
+  person: { calls: 6, stages: 4, steps: 1_000_000, around: 1 },
+  mailbox: { calls: 6, stages: 4, steps: 1_000_000, around: 1 },
+  computer: { calls: 6, stages: 4, steps: 1_000_000, around: 1 },
+  web: { ...NEAR, steps: 1_000_000, around: 2, isNeeded: true },
+  program: { ...NEAR, steps: 1_000_000, around: 2, isNeeded: true },
   file: { ...NEAR, stages: 0 },
   picture: { ...NEAR, calls: 2, stages: 1 },
   clipboard: { ...NEAR, stages: 1 },
@@ -208,7 +210,8 @@ export class Flows {
       if (this.#isSpent) break
     }
     const end = !isUsed && droppedIn !== undefined ? this.#nearest(droppedIn, exit) : undefined
-    return end ? [{ ...flow, end, from: undefined, to: undefined, isSeen: false }] : [...flows.values()]
+    const [from] = end ? this.#textsOf(graph, start.address) : []
+    return end ? [{ ...flow, end, from, to: undefined, isSeen: false }] : [...flows.values()]
   }
 
   #fatesOf(graph: MethodGraph, node: number): Iterable<Fate> {
@@ -320,13 +323,16 @@ export class Flows {
     return found.size > 0 ? [...found] : [undefined]
   }
 
+  /** The first such way out in the class itself, then in those that it calls or that call it, and so on. */
   #nearest(className: string, exit: Exit): Flow['end'] | undefined {
-    const own = outermost(className)
-    for (const name of this.#limit === FAR ? [own, ...this.#code.neighbours(own)] : [own]) {
+    const names = new Map([[outermost(className), 0]])
+    for (const [name, distance] of names) {
       for (const way of WAYS) {
         const call = way.exit === exit ? this.#code.users(way).get(name) : undefined
         if (call) return { className: call.className, method: call.method, call }
       }
+      if (distance === this.#limit.around) continue
+      for (const next of this.#code.neighbours(name)) if (!names.has(next)) names.set(next, distance + 1)
     }
     return undefined
   }

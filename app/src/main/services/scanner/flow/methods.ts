@@ -4,7 +4,7 @@ import { readCode } from '../class-file.js'
 import type { CodeIndex } from '../code-index.js'
 import type { ClassRecord, MethodCall } from '../types.js'
 import { type Secret, SOURCES, textOf } from './calls.js'
-import { graphOf, type MethodGraph, type OwnCall } from './graph.js'
+import { ALL_FIELDS, graphOf, type MethodGraph, type OwnCall } from './graph.js'
 
 export class Methods {
   readonly #code: CodeIndex
@@ -29,7 +29,9 @@ export class Methods {
     for (const source of SOURCES) {
       if (source.secret === secret) for (const record of this.#code.using(source)) classes.add(record)
     }
-    if (secret === 'account') for (const record of this.#code.inSession) classes.add(record)
+    const { inSession } = this.#code
+    const insiders = secret === 'account' ? [...inSession, ...this.#code.callersOf(inSession)] : []
+    for (const record of insiders) classes.add(record)
     return [...classes]
   }
 
@@ -70,7 +72,14 @@ export class Methods {
     const known = this.#sharing.get(name)
     if (known) return known
     const [kind = '', text] = name.split(/ (.*)/s)
-    const classes = text === undefined ? this.#code.usingField(kind) : this.#code.naming(text)
+    // All fields of a class together are where an object of it is.
+    const holders = kind.endsWith(ALL_FIELDS)
+      ? this.#code.ancestorsOf(kind.slice(0, -ALL_FIELDS.length)).flat()
+      : []
+    const classes =
+      text === undefined
+        ? [...this.#code.usingField(kind), ...this.#code.callersOf(holders)]
+        : this.#code.naming(text)
     const places = classes
       .flatMap(record => this.in(record))
       .flatMap(graph =>

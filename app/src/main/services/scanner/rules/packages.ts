@@ -1,6 +1,7 @@
 /**
  * Rules about single packages, and about things that only mean something together. They run after all others.
  */
+import { textOf } from '../flow/calls.js'
 import type { RuleContext, ScanRule } from '../types.js'
 import { dotted, faint, place, shortCall, sure } from './evidence.js'
 import { locksTexts } from './hiding.js'
@@ -21,9 +22,8 @@ export const SILENTNET_SIGNATURES = {
   ],
 }
 
-/** Servers that control published malware for Minecraft. */
-const KNOWN_CONTROL_ROOMS =
-  /\b(?:skyrage\.de|files-8ie\.pages\.dev|85\.217\.144\.130|107\.189\.3\.101|owouwu\.tk|skyblockrat\.herokuapp\.com|mvncentral\.net|fluyd\.dev|jrat\.io)\b/gi
+/** More of them are a list to protect players with, unless one is asked for something. */
+const MAX_KNOWN_ROOMS = 2
 
 const PAYLOAD_NAME = /\.(dat|bin|enc|payload|blob|tmp)$/i
 
@@ -132,16 +132,20 @@ export const PACKAGE_RULES: readonly ScanRule[] = [
     severity: 'high',
     confidence: 'medium',
     kind: 'suspicious',
-    why: 'Addresses like this belong to pages that control other people’s computers.',
-    test: ({ marks, strings }) => {
-      const known = marks(KNOWN_CONTROL_ROOMS)
-      if (known && known.length > 2) {
-        return faint(known, 'Knows addresses of malware', 'Mods that protect players contain such lists.')
-      }
-      if (known) return { ...sure(known), severity: 'critical' }
-      return strings(
+    why: 'Addresses like this belong to pages from which someone steers other people’s computers.',
+    test: ({ flows, marks, strings }) => {
+      const asked = linesOf(flows('room', 'out'), 'asks it')
+      const panels = strings(
         /https?:\/\/[a-z0-9.-]+\.[a-z]{2,}(?::\d+)?\/(?:panel|gateway|socket|api\/socket|api\/auth|rce|bot|loader)\b[^\s"'`<>]{0,40}/gi,
         4,
+      )
+      const known = marks(textOf('room') ?? [])
+      if (asked.length > 0 || (known && known.length <= MAX_KNOWN_ROOMS)) {
+        return { ...sure([...asked, ...(known ?? [])]), severity: 'critical' }
+      }
+      return (
+        panels ??
+        faint(known ?? [], 'Knows addresses of malware', 'Mods that protect players contain such lists.')
       )
     },
   },

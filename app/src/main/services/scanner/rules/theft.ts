@@ -15,7 +15,7 @@ const HARMFUL_ORDER =
 
 /** Parts of Java. A mod only puts their names together from pieces to keep them from being found. */
 const PART_OF_JAVA =
-  /java\.(?:lang\.(?:Runtime|ProcessBuilder)|net\.(?:URL|HttpURLConnection|Socket|http)|nio\.file\.Files|io\.File|awt\.(?:Toolkit|Robot|datatransfer|image))/g
+  /java\.(?:lang\.(?:Runtime(?!Ex|Per)|ProcessBuilder)|net\.(?:URL|HttpURLConnection|Socket|http)|nio\.file\.Files|io\.File|awt\.(?:Toolkit|Robot|datatransfer|image))/g
 
 /** The game's own names for the key of the session, which depend on the loader and the version. */
 const SESSION_KEY = {
@@ -205,7 +205,7 @@ export const THEFT_RULES: readonly ScanRule[] = [
     cap: 'capability',
     why: 'A program that a mod starts can do anything you can do on this computer.',
     test: ({ calls, hidden }) => {
-      const spelled = hidden(/java\.lang\.(?:ProcessBuilder|Runtime)/g, 2)
+      const spelled = hidden(/java\.lang\.(?:ProcessBuilder|Runtime(?!Ex|Per))/g, 2)
       if (spelled) return { ...harmful(spelled), severity: 'critical' }
       const starts = calls(START, 4)
       const evidence = (starts.length > 0 ? starts : calls(PROCESS_API, 4)).map(

@@ -31,6 +31,7 @@ const TAKES: Readonly<Record<Secret, string>> = {
   file: 'reads a file',
   mailbox: 'knows a chat channel',
   web: 'fetches something',
+  room: 'knows a server of malware',
   program: 'knows the address of a program',
   address: 'makes an address',
   script: 'names a program',
@@ -89,15 +90,17 @@ export function fetchedPrograms({ flows, textsIn }: RuleContext, exit: 'start' |
     if (secret === 'address') return found('low')
     const address = typeof start.from === 'string' ? start.from : from
     if (LIBRARY_HOST.test(hostOf(address))) return []
+    const isOneClass = outermost(start.className) === outermost(end.className)
     if (!isSeen) {
       const isProgram = textsIn(outermost(start.className)).some(text => PROGRAM_ADDRESS.test(text))
-      return isProgram ? found('high') : []
+      const isOrder = isOneClass && exit === 'start' && hostOf(from) !== ''
+      return secret === 'web' && (isProgram || isOrder) ? found('high') : []
     }
     const isProgram = PROGRAM_ADDRESS.test(address ?? '')
     // A mod's own parts have addresses too, but without a host.
     if (exit === 'code') return isProgram ? found('high') : hostOf(address) === '' ? [] : found('medium')
-    if (isProgram || hostOf(to) !== '') return runsIt(flow) ? found('high') : []
-    const isOneClass = outermost(start.className) === outermost(end.className)
+    if (isProgram || hostOf(to) !== '' || PROGRAM_FILE.test(to ?? ''))
+      return runsIt(flow) ? found('high') : []
     return runsIt(flow) && isOneClass ? found('medium') : []
   })
 }
