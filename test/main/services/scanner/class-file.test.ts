@@ -4,8 +4,7 @@ import { mkdtempSync, readFileSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { after, describe, it } from 'node:test'
-import { callsInCode, readClass } from '#app/main/services/scanner/class-file.js'
-import { TextTable } from '#app/main/services/scanner/text-table.js'
+import { callsInCode, readClass, type Texts } from '#app/main/services/scanner/class-file.js'
 import { workTime } from '../../../work-time.js'
 import { classFilesIn, compile } from './java-tools.js'
 
@@ -64,26 +63,15 @@ describe('the reader of Java classes', () => {
   })
 
   it('reads many classes to the same result as each by itself', () => {
-    const texts = new TextTable()
+    const texts: Texts = new Map()
     for (const path of classFilesIn(classes)) {
       const alone = readClass(readFileSync(path))
       const shared = readClass(readFileSync(path), { texts })
       assert.ok(alone.ok && shared.ok)
       assert.deepEqual(shared.methods, alone.methods)
       assert.deepEqual(shared.literals, alone.literals)
-      for (const text of alone.utf8) assert.ok(texts.texts.includes(text))
+      for (const text of alone.utf8) assert.ok([...texts.values()].includes(text))
     }
-  })
-
-  it('is not held up by names that are nearly the same', () => {
-    const table = new TextTable()
-    const started = workTime()
-    for (let i = 0; i < 60_000; i += 1) {
-      const name = Buffer.from(`${i}${'a'.repeat(200)}`)
-      table.decode(name, 0, name.length)
-    }
-    assert.equal(table.texts.length, 60_000)
-    assert.ok(workTime() - started < 5000)
   })
 
   it('keeps what stands before a cut, and says that the rest is missing', () => {

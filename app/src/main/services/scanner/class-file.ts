@@ -4,7 +4,6 @@
  */
 
 import { TextBuilder } from './text-builder.js'
-import { TextTable } from './text-table.js'
 import type { ClassAccess, ClassRecord, MethodCall, MethodSummary } from './types.js'
 
 export interface ReadOptions {
@@ -17,8 +16,14 @@ export interface ReadOptions {
    * For reading many classes: their texts are kept there, and each record does without the lists that only
    * matter for a single class (`utf8`, `handles`, the classes in `refs` and its own fields there).
    */
-  texts?: TextTable
+  texts?: Texts
 }
+
+/**
+ * What the constants say, by how they stand in the file with one character for each byte. The same names stand in
+ * thousands of classes: kept once, they save most of the memory that a large mod takes.
+ */
+export type Texts = Map<string, string>
 
 export interface ClassReadFailure {
   ok: false
@@ -48,7 +53,9 @@ export interface Constants {
   /** What a constant says that is a text; undefined for any other. */
   text(index: number): string | undefined
   className(index: number): string
-  member(index: number): MethodCall | undefined
+  field(index: number): MethodCall | undefined
+  /** Always the same object for the same constant. */
+  method(index: number, kind: MethodCall['kind']): MethodCall | undefined
   /** A call whose target is only found when it runs, with the constants that lead there. */
   dynamic(index: number): (Omit<MethodCall, 'owner'> & { parts: number[] }) | undefined
   /** A text with a mark for each value that is put into it. */
@@ -116,6 +123,11 @@ const CODE_HEADER_BYTES = 8
 const FIRST_CALL_HANDLE = 5
 const STATIC_HANDLE = 6
 
+const MAX_HASHED = 10_000
+const UNUSUAL = /[^\t\n\r\x20-\x7f]/
+// biome-ignore lint/suspicious/noControlCharactersInRegex: these are what is taken out.
+const CONTROLS = /[\u0000-\u0008\u000b\u000c\u000e-\u001f]/g
+
 const MAX_INTERFACES = 20
 const MAX_CLASS_REFS = 2000
 const MAX_METHOD_REFS = 4000
@@ -138,10 +150,14 @@ export function readClass(bytes: Buffer, options: ReadOptions = {}): ClassRecord
 }
 
 /** Tells of the code of every method. Nothing comes of a damaged class but what stands before the damage. */
-export function readCode(bytes: Buffer, tell: (code: MethodCode, constants: Constants) => void): void {
+export function readCode(
+  bytes: Buffer,
+  texts: Texts,
+  tell: (code: MethodCode, constants: Constants) => void,
+): void {
   if (bytes.length < MIN_CLASS_BYTES || bytes.readUInt16BE(8) === 0) return
   const all = { maxStrings: MAX_POOL, maxMethods: MAX_POOL, maxCodeBytes: 0 }
-  new ClassReader(bytes, { ...all, texts: new TextTable() }).tellCode(tell)
+  new ClassReader(bytes, { ...all, texts }).tellCode(tell)
 }
 
 /** The calls in the body of a code attribute, in code order. */
@@ -229,7 +245,7 @@ class ClassReader {
   readonly #second = scratch.second
   readonly #texts = scratch.texts
   readonly #calls = scratch.calls
-  readonly #table: TextTable
+  readonly #known: Texts
   readonly #isOneOfMany: boolean
   readonly #built: string[] = []
   readonly #builder = new TextBuilder()
@@ -249,7 +265,7 @@ class ClassReader {
     this.#tags.fill(0, 0, used)
     this.#texts.fill(undefined, 0, used)
     this.#calls.fill(undefined, 0, used)
-    this.#table = options.texts ?? new TextTable()
+    this.#known = options.texts ?? new Map()
     this.#isOneOfMany = options.texts !== undefined
   }
 
@@ -269,7 +285,7 @@ class ClassReader {
       access: accessOf(0),
       fields: 0,
       methods: [],
-      literals: this.#literals(),
+      literals: this.#bodies ? [] : this.#literals(),
       ...this.#lists(),
       built: this.#built,
       uncalled: [],
@@ -325,7 +341,7 @@ class ClassReader {
     if (tag === TAG.UTF8) {
       this.#first[index] = at + 3
       this.#second[index] = at + length
-      this.#texts[index] = this.#table.decode(bytes, at + 3, at + length)
+      if (!this.#bodies) this.#texts[index] = this.#decode(at + 3, at + length)
     } else if (tag >= TAG.INTEGER && tag <= TAG.DOUBLE) return
     else if (tag === TAG.METHOD_HANDLE) {
       this.#first[index] = bytes[at + 1] ?? 0
@@ -335,6 +351,19 @@ class ClassReader {
       if (length === 5) this.#second[index] = u2(bytes, at + 3)
     }
     this.#tags[index] = tag
+  }
+
+  /** Without control characters. */
+  #decode(start: number, end: number): string {
+    const stored = this.#bytes.toString('latin1', start, end)
+    // Long texts of the same length all have the same hash, so each would be compared with every other.
+    const key = stored.length < MAX_HASHED ? stored : `${this.#known.size}`
+    const known = this.#known.get(key)
+    if (known !== undefined) return known
+    const isPlain = !UNUSUAL.test(stored)
+    const text = isPlain ? stored : this.#bytes.toString('utf8', start, end).replace(CONTROLS, '')
+    this.#known.set(key, text)
+    return text
   }
 
   #literals(): string[] {
@@ -388,7 +417,7 @@ class ClassReader {
     }
     record.fields = this.#skipFields()
     record.methods = this.#readMethods()
-    this.#listMembers(record)
+    if (!this.#bodies) this.#listMembers(record)
     const attributes = this.#u2()
     for (let i = 0; i < attributes; i += 1) {
       const name = this.#u2()
@@ -438,7 +467,8 @@ class ClassReader {
     const constants: Constants = {
       text: index => (this.#tags[index] === TAG.STRING ? (this.#text(index) ?? '') : undefined),
       className: index => this.#text(index) ?? '',
-      member: index => (this.#calls[index] ??= this.#reference(index, 'virtual')),
+      field: index => this.#reference(index, 'virtual'),
+      method: (index, kind) => this.#call(index, kind),
       dynamic: index => this.#dynamic(index),
       recipe: index => {
         const place = this.#first[index] ?? 0
@@ -610,12 +640,16 @@ class ClassReader {
     const tag = this.#tags[index]
     const isNamed = tag === TAG.CLASS || tag === TAG.STRING || tag === TAG.MODULE || tag === TAG.PACKAGE
     const place = isNamed ? (this.#first[index] ?? 0) : index
+    const text = this.#texts[place]
+    if (text !== undefined || !this.#bodies || this.#tags[place] !== TAG.UTF8) return text ?? null
+    // Of a class that is looked at again, only few constants matter.
+    this.#texts[place] = this.#decode(this.#first[place] ?? 0, this.#second[place] ?? 0)
     return this.#texts[place] ?? null
   }
 
   /** Compares the bytes, as Java does: tidied first, another attribute could pass for the one meant. */
   #isNamed(index: number, name: string): boolean {
-    const isText = this.#texts[index] === name
+    const isText = this.#text(index) === name
     // Without control characters the text is as long as its bytes, unless some were taken out.
     return isText && (this.#second[index] ?? 0) - (this.#first[index] ?? 0) === name.length
   }

@@ -1,5 +1,4 @@
 import { LIBRARY_NAMESPACES } from './rules/tables.js'
-import { chooseFrom } from './text-search.js'
 import type { CallMatcher, CallRecord, ClassRecord, MethodCall, MethodPair } from './types.js'
 
 const SESSION = /^net\/minecraft\/(?:util\/Session|client\/User|client\/util\/Session|class_320)$/
@@ -9,7 +8,7 @@ export const BY_REFERENCE = '(reference)'
 
 /** Finds calls without going through the whole code for every question. */
 export class CodeIndex {
-  readonly #classes: readonly ClassRecord[]
+  readonly classes: readonly ClassRecord[]
   readonly #owners: Callers
   readonly #names: Callers
   /** By what was asked for: several rules ask the same. */
@@ -21,7 +20,7 @@ export class CodeIndex {
   #knownInSession: readonly ClassRecord[] | undefined
 
   constructor(classes: readonly ClassRecord[]) {
-    this.#classes = classes
+    this.classes = classes
     this.#owners = new Callers(classes, ({ owner }) => owner)
     this.#names = new Callers(classes, ({ name }) => name)
   }
@@ -76,45 +75,59 @@ export class CodeIndex {
     return users
   }
 
-  /** Those that call such a method, hand it on or use such a field of another class. */
-  using({ ownerRe, nameRe }: CallMatcher): readonly ClassRecord[] {
-    const { callers } = this.#prepare({ ownerRe, nameRe })
-    const calling = callers.filter(({ refs }) =>
-      refs.methods.some(({ owner, name }) => (ownerRe?.test(owner) ?? true) && (nameRe?.test(name) ?? true)),
-    )
-    const fields = [...this.#fieldUsers].filter(([key]) => {
-      const dot = key.lastIndexOf('.')
-      return (ownerRe?.test(key.slice(0, dot)) ?? true) && (nameRe?.test(key.slice(dot + 1)) ?? true)
-    })
-    return [...calling, ...fields.flatMap(([, users]) => users)]
+  /** What the classes refer to in such classes, or under such a name in any. */
+  *references(ownerRe: RegExp, nameRe: RegExp): Generator<[ClassRecord, Omit<MethodCall, 'kind'>]> {
+    const owners = this.#owners.find(undefined, ownerRe) ?? new Set()
+    const names = this.#names.find(undefined, nameRe) ?? new Set()
+    const places = new Set([...this.#owners.ofAll(owners), ...this.#names.ofAll(names)])
+    for (const place of places) {
+      const record = this.classes[place]
+      for (const method of record?.refs.methods ?? []) {
+        if (record && (owners.has(method.owner) || names.has(method.name))) yield [record, method]
+      }
+    }
+    for (const owner of this.#fieldUsers.keys()) {
+      if (!ownerRe.test(owner)) continue
+      for (const record of this.#fieldUsers.get(owner) ?? []) {
+        for (const field of record.refs.fields) if (field.owner === owner) yield [record, field]
+      }
+    }
   }
 
   /** Those that know a field, named `owner.name`. */
   usingField(key: string): readonly ClassRecord[] {
-    const own = this.#named.get(key.slice(0, key.lastIndexOf('.'))) ?? []
-    return [...own, ...(this.#fieldUsers.get(key) ?? [])]
+    const dot = key.lastIndexOf('.')
+    const [owner, name] = [key.slice(0, dot), key.slice(dot + 1)]
+    const others = (this.#fieldUsers.get(owner) ?? []).filter(({ refs }) =>
+      refs.fields.some(field => field.owner === owner && field.name === name),
+    )
+    return [...(this.#named.get(owner) ?? []), ...others]
   }
 
   saying(pattern: RegExp): readonly ClassRecord[] {
-    return this.#classes.filter(({ literals }) => literals.some(text => pattern.test(text)))
+    return this.classes.filter(({ literals }) => literals.some(text => pattern.test(text)))
   }
 
   /** Those in which a text ends like this. */
   naming(ending: string): readonly ClassRecord[] {
-    return this.#classes.filter(({ literals }) => literals.some(text => text.endsWith(ending)))
+    return this.classes.filter(({ literals }) => literals.some(text => text.endsWith(ending)))
   }
 
   /** Those that are mixed into the game's session, and so get at its key from inside. */
   get inSession(): readonly ClassRecord[] {
-    this.#knownInSession ??= this.#classes.filter(({ changes = [] }) =>
+    this.#knownInSession ??= this.classes.filter(({ changes = [] }) =>
       changes.some(name => SESSION.test(name)),
     )
     return this.#knownInSession
   }
 
+  holds(className: string): boolean {
+    return this.#named.has(className)
+  }
+
   callersOf(classes: readonly ClassRecord[]): readonly ClassRecord[] {
     const names = new Set(classes.map(({ name }) => name ?? ''))
-    return this.#owners.ofAll(names).flatMap(place => this.#classes[place] ?? [])
+    return this.#owners.ofAll(names).flatMap(place => this.classes[place] ?? [])
   }
 
   /** The class, what it extends and what they extend, as far as the jar holds them. */
@@ -133,7 +146,7 @@ export class CodeIndex {
   }
 
   descendantsOf(className: string): readonly ClassRecord[] {
-    this.#knownExtenders ??= grouped(this.#classes, ({ superName, interfaces = [] }) =>
+    this.#knownExtenders ??= grouped(this.classes, ({ superName, interfaces = [] }) =>
       [superName, ...interfaces].flatMap(name => name ?? []),
     )
     const found = new Set(this.#knownExtenders.get(className))
@@ -153,7 +166,7 @@ export class CodeIndex {
     )
     const callers = own
       .flatMap(({ name }) => this.#owners.of(name ?? ''))
-      .map(place => outermost(this.#classes[place]?.name))
+      .map(place => outermost(this.classes[place]?.name))
     const all = new Set([...called, ...callers].filter(name => this.#families.has(name)))
     all.delete(className)
     return [...all]
@@ -165,19 +178,17 @@ export class CodeIndex {
   }
 
   get #families(): ReadonlyMap<string, ClassRecord[]> {
-    this.#knownFamilies ??= grouped(this.#classes, ({ name }) => [outermost(name)])
+    this.#knownFamilies ??= grouped(this.classes, ({ name }) => [outermost(name)])
     return this.#knownFamilies
   }
 
   get #named(): ReadonlyMap<string, ClassRecord[]> {
-    this.#knownNames ??= grouped(this.#classes, ({ name }) => [name ?? ''])
+    this.#knownNames ??= grouped(this.classes, ({ name }) => [name ?? ''])
     return this.#knownNames
   }
 
   get #fieldUsers(): ReadonlyMap<string, ClassRecord[]> {
-    this.#knownFieldUsers ??= grouped(this.#classes, ({ refs }) =>
-      refs.fields.map(({ owner, name }) => `${owner}.${name}`),
-    )
+    this.#knownFieldUsers ??= grouped(this.classes, ({ refs }) => refs.fields.map(({ owner }) => owner))
     return this.#knownFieldUsers
   }
 
@@ -191,7 +202,7 @@ export class CodeIndex {
     const names = owners ? undefined : this.#names.find(name, nameRe)
     const places = owners ? this.#owners.ofAll(owners) : names && this.#names.ofAll(names)
     return {
-      callers: places?.flatMap(place => this.#classes[place] ?? []) ?? this.#classes,
+      callers: places?.flatMap(place => this.classes[place] ?? []) ?? this.classes,
       matches: call =>
         (owners?.has(call.owner) ?? true) &&
         (names?.has(call.name) ?? ((!name || call.name === name) && (!nameRe || nameRe.test(call.name)))),
@@ -204,7 +215,6 @@ class Callers {
   readonly #classes: readonly ClassRecord[]
   readonly #keyOf: (call: MethodCall) => string
   #known: ReadonlyMap<string, readonly number[]> | undefined
-  #choose: ((expression: RegExp) => string[]) | undefined
 
   constructor(classes: readonly ClassRecord[], keyOf: (call: MethodCall) => string) {
     this.#classes = classes
@@ -224,9 +234,8 @@ class Callers {
   find(exact: string | undefined, expression: RegExp | undefined): ReadonlySet<string> | undefined {
     if (!expression) return exact ? new Set([exact]) : undefined
     this.#known ??= callersIn(this.#classes, this.#keyOf)
-    // Sorted, since those that begin alike are then found together.
-    this.#choose ??= chooseFrom([...this.#known.keys()].sort())
-    return new Set(this.#choose(expression).filter(key => !exact || key === exact))
+    const keys = [...this.#known.keys()]
+    return new Set(keys.filter(key => (!exact || key === exact) && expression.test(key)))
   }
 }
 
@@ -251,8 +260,8 @@ function grouped(
   for (const record of classes) {
     for (const key of keysOf(record)) {
       const group = groups.get(key)
-      if (group) group.push(record)
-      else groups.set(key, [record])
+      if (!group) groups.set(key, [record])
+      else if (group[group.length - 1] !== record) group.push(record)
     }
   }
   return groups

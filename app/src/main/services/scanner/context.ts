@@ -15,7 +15,7 @@ const IN_PIECES = ' (hidden in pieces)'
 export function makeContext(digest: Partial<JarDigest>): RuleContext {
   const classes: ClassRecord[] = digest.classes ?? []
   const code = new CodeIndex(classes)
-  const flows = new Flows(code)
+  const flows = new Flows(code, digest.texts)
   const entryNames = (digest.entries ?? []).map(({ name }) => name).filter(name => name !== '')
   const entries = searchIn(entryNames)
   const plain = searchIn(usefulTexts([...(digest.literals ?? []), ...(digest.strings ?? [])]))

@@ -9,14 +9,13 @@ import { basename } from 'node:path'
 import type { DigestCounts, DisguisedEntry, EntryHash, NestedArchive } from '../../../shared/records/scan.js'
 import { hashBuffer } from '../../util/hash.js'
 import { ZipArchive, type ZipEntry } from '../../util/zip.js'
-import { readClass } from './class-file.js'
+import { readClass, type Texts } from './class-file.js'
 import { archiveIn, FILE_TYPES, type FileKind, isProgram, magicOf } from './file-kinds.js'
 import { inventory } from './inventory.js'
 import { findLibraries, type MavenCoordinate, mavenCoordinate } from './libraries.js'
 import { codedIn, unlocked, unpacked } from './packed.js'
 import { decoded, longestEncodedRun, MAX_TEXT_LENGTH, piecesOf, printableStrings } from './plain-text.js'
 import { TEXT_ENTRY } from './rules/tables.js'
-import { TextTable } from './text-table.js'
 import type { ClassRecord, JarDigest } from './types.js'
 
 export interface DigestProgress {
@@ -90,7 +89,7 @@ class Reading {
   readonly #strings = new Set<string>()
   readonly #literals = new Set<string>()
   readonly #built = new Set<string>()
-  readonly #table = new TextTable()
+  readonly #texts: Texts = new Map()
   readonly #classes: JarDigest['classes'] = []
   readonly #nested: NestedArchive[] = []
   readonly #disguised: DisguisedEntry[] = []
@@ -202,7 +201,7 @@ class Reading {
     return (
       this.#classes.length >= LIMITS.MAX_CLASSES_ANALYSED ||
       this.#bytesRead >= LIMITS.MAX_TOTAL_BYTES ||
-      Math.max(this.#strings.size, this.#literals.size, this.#table.texts.length) >= LIMITS.MAX_STRINGS
+      Math.max(this.#strings.size, this.#literals.size, this.#texts.size) >= LIMITS.MAX_STRINGS
     )
   }
 
@@ -215,7 +214,7 @@ class Reading {
   #readClass(name: string, data: Buffer, isEntry: boolean, depth: number): void {
     if (!isEntry) this.#classEntries += 1
     this.#bytesRead += data.length
-    const record = readClass(data, { ...ALL_OF_IT, texts: this.#table })
+    const record = readClass(data, { ...ALL_OF_IT, texts: this.#texts })
     if (!record.ok || record.truncated || record.callsTruncated) this.#unresolved.push(name)
     if (record.ok) {
       this.#keepClass(record, name, data, depth)
@@ -289,7 +288,7 @@ class Reading {
   }
 
   result(archive: ZipArchive): Omit<JarDigest, 'file' | 'name' | 'size' | 'sha256' | 'sha1'> {
-    const utf8 = this.#table.texts.flatMap(text => piecesOf(text))
+    const utf8 = [...this.#texts.values()].flatMap(text => piecesOf(text))
     const names = archive.names()
     const analysed = this.#classes.length
     const coverage = this.#classEntries === 0 ? 1 : analysed / this.#classEntries
@@ -301,6 +300,7 @@ class Reading {
       literals: [...this.#literals],
       built: [...this.#built],
       utf8,
+      texts: this.#texts,
       manifest: this.#manifest,
       signed: names.filter(name => /^meta-inf\/[^/]+\.(?:rsa|dsa|ec|sf)$/i.test(name)),
       classes: this.#classes,

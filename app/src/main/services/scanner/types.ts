@@ -19,6 +19,7 @@ import type {
   Severity,
   TopContributor,
 } from '../../../shared/records/scan.js'
+import type { Texts } from './class-file.js'
 import type { Exit, Secret } from './flow/calls.js'
 import type { Flow } from './flow/index.js'
 
@@ -116,6 +117,8 @@ export interface JarDigest {
   /** Texts that the code only puts together when it runs. */
   built: string[]
   utf8: string[]
+  /** What the constants of the classes say, by how they stand there. */
+  texts?: Texts
   /** Header names in lower case. */
   manifest: Record<string, string> | null
   signed: string[]

@@ -38,6 +38,27 @@ export type Secret =
  */
 export type Exit = 'out' | 'start' | 'code' | 'clipboard' | 'file' | 'removal'
 
+/** Where each does harm. */
+export const HARM: Readonly<Record<Secret, readonly Exit[]>> = {
+  account: ['out'],
+  store: ['out'],
+  person: ['out'],
+  computer: ['out'],
+  screen: ['out'],
+  file: ['out'],
+  mailbox: ['out'],
+  room: ['out'],
+  clipboard: ['out', 'clipboard'],
+  web: ['start', 'code', 'file'],
+  program: ['start', 'code'],
+  script: ['start', 'file'],
+  startup: ['file'],
+  address: ['code'],
+  picture: ['code'],
+  locked: ['code'],
+  self: ['removal'],
+}
+
 export interface Source {
   secret: Secret
   ownerRe: RegExp
@@ -248,6 +269,12 @@ export const WAYS: readonly Way[] = [
   },
 ]
 
+const anyOf = (patterns: readonly (RegExp | undefined)[]): RegExp =>
+  new RegExp(patterns.flatMap(pattern => pattern?.source ?? []).join('|'))
+/** Finds the classes that matter above, and the names that do in any class. */
+export const KNOWN_OWNER = anyOf([...SOURCES, ...WAYS].map(({ ownerRe }) => ownerRe))
+export const KNOWN_NAME = anyOf(WAYS.filter(({ ownerRe }) => !ownerRe).map(({ nameRe }) => nameRe))
+
 export function secretsIn(text: string): Secret[] {
   return TEXTS.flatMap(([secret, pattern]) => (pattern.test(text) ? secret : []))
 }
@@ -290,15 +317,16 @@ const COUNTS =
   /^(?:length|size|hashCode|indexOf|lastIndexOf|compareTo\w*|available|position|remaining|limit|capacity|count|getResponseCode|lastModified)$/
 const NAMES_FILE =
   /^java\/(?:io\/(?:File(?:InputStream|OutputStream|Reader|Writer)?|RandomAccessFile|PrintWriter)\.<init>|nio\/file\/Paths?\.(?:get|of|resolve))$/
-const MAX_KNOWN = 50_000
+const MAX_KNOWN = 20_000
 
-const known = new Map<string, Habits>()
+/** By class and name. */
+const known = new Map<string, Map<string, Habits>>()
 
 /** The same few calls are made again and again. */
 export function habitsOf({ owner, name }: Pick<MethodCall, 'owner' | 'name'>): Habits {
-  const key = `${owner}.${name}`
-  const found = known.get(key)
+  const found = known.get(owner)?.get(name)
   if (found) return found
+  const key = `${owner}.${name}`
   const secrets = SOURCES.filter(({ ownerRe, nameRe }) => ownerRe.test(owner) && nameRe.test(name))
   const ways = WAYS.filter(
     ({ ownerRe, nameRe }) => nameRe.test(name) && (ownerRe?.test(owner) ?? !owner.startsWith('java/lang/')),
@@ -319,6 +347,7 @@ export function habitsOf({ owner, name }: Pick<MethodCall, 'owner' | 'name'>): H
     namesFile,
   }
   if (known.size >= MAX_KNOWN) known.clear()
-  known.set(key, habits)
+  const ofClass = known.get(owner) ?? new Map<string, Habits>()
+  known.set(owner, ofClass.set(name, habits))
   return habits
 }

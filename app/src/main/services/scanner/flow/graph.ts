@@ -428,7 +428,7 @@ class Reader {
   }
 
   #useField(opcode: number, index: number): void {
-    const field = this.#constants.member(index)
+    const field = this.#constants.field(index)
     const type = field?.descriptor ?? 'I'
     const isWritten = opcode === 179 || opcode === 181
     if (isWritten && isWide(type)) this.#stack.pop()
@@ -467,7 +467,7 @@ class Reader {
   }
 
   #call(isStatic: boolean, index: number, isTrue: boolean): void {
-    const called = this.#constants.member(index)
+    const called = this.#constants.method(index, isStatic ? 'static' : 'virtual')
     if (!called) return
     const signature = signatureOf(called.descriptor)
     const operands = this.#takeOperands(signature)
@@ -475,7 +475,7 @@ class Reader {
     const { result: type } = signature
     const isEmpty = type === 'V' || type === 'Z' || (type.length === 1 && habitsOf(called).isCount)
     const result = isEmpty ? NOTHING : this.#node(type)
-    this.#connect({ ...called, kind: isStatic ? 'static' : 'virtual' }, operands, result, isTrue)
+    this.#connect(called, operands, result, isTrue)
     this.#put(result, type)
   }
 

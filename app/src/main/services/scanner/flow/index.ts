@@ -9,16 +9,17 @@
  * nothing with it hides the rest: then whatever leaves nearby counts.
  */
 
+import type { Texts } from '../class-file.js'
 import { type CodeIndex, outermost } from '../code-index.js'
 import type { ClassRecord } from '../types.js'
-import { type Exit, type Secret, WAYS } from './calls.js'
+import { type Exit, HARM, type Secret, WAYS } from './calls.js'
 import { type End, type MethodGraph, NOTHING, type OwnCall, type Said, type Start } from './graph.js'
 import { Methods } from './methods.js'
 
 export interface Flow {
   secret: Secret
   start: Start & { className: string; method: string }
-  end: Pick<End, 'className' | 'method' | 'call'>
+  end: Pick<End, 'exit' | 'className' | 'method' | 'call'>
   /** How the address begins that it was read from, and the one it goes to; undefined where that is not known. */
   from: string | undefined
   to: string | undefined
@@ -33,6 +34,7 @@ type Fate =
   | { to: 'shared'; name: string }
   | { to: 'dropped'; className: string }
   | { to: 'use' }
+  /** It leaves where it does harm. */
   | { to: 'end'; end: End; address: Said }
 
 interface Journey {
@@ -63,28 +65,31 @@ const PROGRAM = /^file .*\.(?:exe|bat|cmd|ps1|vbs|scr|msi|jar)$/i
 interface Limit {
   calls: number
   stages: number
+  /** For each place where something is taken. */
   steps: number
   /** How many classes away something may leave that seems to be dropped. */
   around: number
   /** The report has to say when it wasn't followed to the end. */
   isNeeded?: boolean
 }
-const FAR: Limit = { calls: 12, stages: 8, steps: 8_000_000, around: 4, isNeeded: true }
-const NEAR: Limit = { calls: 3, stages: 2, steps: 100_000, around: 0 }
+const FAR: Limit = { calls: 12, stages: 8, steps: 1_000_000, around: 4, isNeeded: true }
+const NEAR: Limit = { calls: 3, stages: 2, steps: 25_000, around: 0 }
 const LIMITS: Readonly<Partial<Record<Secret, Limit>>> = {
   account: FAR,
   store: FAR,
-  person: { calls: 6, stages: 4, steps: 1_000_000, around: 1 },
-  mailbox: { calls: 6, stages: 4, steps: 1_000_000, around: 1 },
-  computer: { calls: 6, stages: 4, steps: 1_000_000, around: 1 },
-  web: { ...NEAR, steps: 1_000_000, around: 2, isNeeded: true },
-  program: { ...NEAR, steps: 1_000_000, around: 2, isNeeded: true },
+  person: { calls: 6, stages: 4, steps: 200_000, around: 1 },
+  mailbox: { calls: 6, stages: 4, steps: 200_000, around: 1 },
+  computer: { calls: 6, stages: 4, steps: 200_000, around: 1 },
+  web: { ...NEAR, around: 2 },
+  program: { ...NEAR, around: 2 },
   file: { ...NEAR, stages: 0 },
   picture: { ...NEAR, calls: 2, stages: 1 },
   clipboard: { ...NEAR, stages: 1 },
   script: { ...NEAR, calls: 1, stages: 1 },
   address: { ...NEAR, calls: 0, stages: 0 },
 }
+/** That use up all their steps. */
+const MAX_STARTS = 20
 /** How many places are asked for the beginning of a text. */
 const MAX_ASKED = 30
 
@@ -93,16 +98,18 @@ export class Flows {
   readonly #methods: Methods
   readonly #journeys = new Map<MethodGraph, Map<number, Journey>>()
   readonly #todo: [Journey, number][] = []
-  readonly #answers = new Map<string, Flow[]>()
+  readonly #answers = new Map<Secret, Flow[]>()
   #steps = 0
   #limit = NEAR
+  #exits: readonly Exit[] = []
   #lastStep = 0
   #isCut = false
 
-  constructor(code: CodeIndex) {
+  constructor(code: CodeIndex, texts: Texts = new Map()) {
     this.#code = code
-    this.#methods = new Methods(code, steps => {
+    this.#methods = new Methods(code, texts, steps => {
       this.#steps += steps
+      return !this.#isSpent
     })
   }
 
@@ -111,56 +118,61 @@ export class Flows {
     return this.#isCut
   }
 
-  find(secret: Secret, exit: Exit): Flow[] {
-    const known = this.#answers.get(`${secret} ${exit}`)
-    if (known) return known
-    const leaving = new Set(
-      WAYS.filter(way => way.exit === exit).flatMap(way => [...this.#code.users(way).keys()]),
-    )
-    const flows = leaving.size > 0 ? this.#follow(secret, exit, leaving) : []
-    this.#answers.set(`${secret} ${exit}`, flows)
-    return flows
+  find(secret: Secret, exit: Exit): readonly Flow[] {
+    const flows = this.#answers.get(secret) ?? this.#follow(secret)
+    this.#answers.set(secret, flows)
+    return flows.filter(({ end }) => end.exit === exit)
   }
 
-  #follow(secret: Secret, exit: Exit, leaving: ReadonlySet<string>): Flow[] {
+  #follow(secret: Secret): Flow[] {
     const flows: Flow[] = []
-    const isClose = (name: string): boolean =>
-      leaving.has(name) || this.#code.neighbours(name).some(next => leaving.has(next))
+    this.#exits = HARM[secret]
+    const leaving = this.#methods.classesThatLeave(this.#exits)
+    if (leaving.size === 0) return flows
     const taking = this.#methods.classesThatTake(secret)
-    const close = taking.filter(({ name }) => isClose(outermost(name)))
+    const close = taking.filter(({ name }) => {
+      const own = outermost(name)
+      return leaving.has(own) || this.#code.neighbours(own).some(next => leaving.has(next))
+    })
     this.#limit = LIMITS[secret] ?? NEAR
-    const follow = (classes: readonly ClassRecord[], steps: number): boolean => {
-      this.#lastStep = this.#steps + steps
+    const { steps, isNeeded = false } = this.#limit
+    const follow = (classes: readonly ClassRecord[], most: number): boolean => {
+      const last = this.#steps + most
       for (const record of classes) {
+        this.#lastStep = this.#steps + steps
         for (const graph of this.#methods.in(record)) {
           for (const start of graph.starts) {
-            if (start.secret === secret) flows.push(...this.#followOne(graph, start, exit))
+            if (start.secret !== secret) continue
+            if (this.#steps > last) return false
+            this.#lastStep = this.#steps + steps
+            flows.push(...this.#followOne(graph, start))
+            // What was only followed in part must not pass for the whole.
+            if (!this.#isSpent) continue
+            this.#forget()
+            this.#methods.forget()
           }
         }
-        if (!this.#isSpent) continue
-        // What was only followed in part must not pass for the whole.
-        this.#journeys.clear()
-        this.#todo.length = 0
-        return false
       }
       return true
     }
-    const isWhole = follow(close, this.#limit.steps)
-    // The others are followed as long as that is soon done.
-    const isAll = follow(
-      taking.filter(record => !close.includes(record)),
-      this.#limit === FAR ? FAR.steps : NEAR.steps,
-    )
-    this.#isCut ||=
-      this.#limit.isNeeded === true && exit !== 'file' && !(isWhole && (isAll || this.#limit !== FAR))
+    const isWhole = follow(close, MAX_STARTS * steps)
+    const others = taking.filter(record => !close.includes(record))
+    const isAll = follow(others, isNeeded ? MAX_STARTS * steps : steps)
+    this.#isCut ||= isNeeded && !(isWhole && isAll)
+    this.#forget()
     return flows
+  }
+
+  #forget(): void {
+    this.#journeys.clear()
+    this.#todo.length = 0
   }
 
   get #isSpent(): boolean {
     return this.#steps > this.#lastStep
   }
 
-  #followOne(graph: MethodGraph, start: Start, exit: Exit): Flow[] {
+  #followOne(graph: MethodGraph, start: Start): Flow[] {
     const { className, method } = graph
     const flow = { secret: start.secret, start: { ...start, className, method } }
     const flows = new Map<string, Flow>()
@@ -177,12 +189,11 @@ export class Flows {
       for (const fate of this.#fatesOf(graph, node)) {
         if (fate.to === 'end') {
           const { end } = fate
-          // Fetching from an address or writing to a file is only the way to what is asked for.
-          isUsed ||= end.exit === exit || (end.exit !== 'file' && end.exit !== 'out')
-          if (end.exit !== exit) continue
+          // Writing to a file is only the way to something else.
+          isUsed ||= end.exit !== 'file'
           const [source] = this.#textsOf(graph, from)
           for (const to of this.#textsOf(graph, fate.address)) {
-            flows.set(`${end.className}.${end.method} ${to}`, {
+            flows.set(`${end.exit} ${end.className}.${end.method} ${to}`, {
               ...flow,
               end,
               from: source,
@@ -209,9 +220,13 @@ export class Flows {
       }
       if (this.#isSpent) break
     }
-    const end = !isUsed && droppedIn !== undefined ? this.#nearest(droppedIn, exit) : undefined
-    const [from] = end ? this.#textsOf(graph, start.address) : []
-    return end ? [{ ...flow, end, from, to: undefined, isSeen: false }] : [...flows.values()]
+    if (isUsed || droppedIn === undefined) return [...flows.values()]
+    const place = droppedIn
+    const [from] = this.#textsOf(graph, start.address)
+    const hidden = this.#exits
+      .flatMap(exit => this.#nearest(place, exit) ?? [])
+      .map(end => ({ ...flow, end, from, to: undefined, isSeen: false }))
+    return [...flows.values(), ...hidden]
   }
 
   #fatesOf(graph: MethodGraph, node: number): Iterable<Fate> {
@@ -258,7 +273,9 @@ export class Flows {
     if (graph.dropped.has(node)) this.#end(journey, { to: 'dropped', className: graph.className })
     else if (isLast && graph.isUsed[node]) this.#end(journey, { to: 'use' })
     for (const end of graph.ends.get(node) ?? []) {
-      this.#end(journey, { to: 'end', end, address: end.address })
+      if (this.#exits.includes(end.exit)) this.#end(journey, { to: 'end', end, address: end.address })
+      // Fetching from an address or writing to a file is only the way to what is asked for.
+      else if (end.exit !== 'file' && end.exit !== 'out') this.#end(journey, { to: 'use' })
     }
     for (const [call, operand] of journey.left > 0 ? (graph.uses.get(node) ?? []) : []) {
       for (const called of this.#methods.calledBy(call)) {
@@ -329,7 +346,7 @@ export class Flows {
     for (const [name, distance] of names) {
       for (const way of WAYS) {
         const call = way.exit === exit ? this.#code.users(way).get(name) : undefined
-        if (call) return { className: call.className, method: call.method, call }
+        if (call) return { exit, className: call.className, method: call.method, call }
       }
       if (distance === this.#limit.around) continue
       for (const next of this.#code.neighbours(name)) if (!names.has(next)) names.set(next, distance + 1)
@@ -359,9 +376,5 @@ function fateKey(fate: Fate): string {
     return `${exit} ${className}.${method} ${call.owner}.${call.name} ${keyOf(fate.address)}`
   }
   if (fate.to === 'argument') return `argument ${fate.place}`
-  return fate.to === 'shared'
-    ? `shared ${fate.name}`
-    : fate.to === 'dropped'
-      ? `dropped ${fate.className}`
-      : 'return'
+  return fate.to === 'shared' ? `shared ${fate.name}` : fate.to
 }

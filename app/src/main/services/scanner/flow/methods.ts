@@ -1,49 +1,79 @@
 /** Finds the methods that a value can come to, and reads each class only when something leads there. */
 
-import { readCode } from '../class-file.js'
-import type { CodeIndex } from '../code-index.js'
+import { readCode, type Texts } from '../class-file.js'
+import { type CodeIndex, outermost } from '../code-index.js'
 import type { ClassRecord, MethodCall } from '../types.js'
-import { type Secret, SOURCES, textOf } from './calls.js'
+import { type Exit, habitsOf, KNOWN_NAME, KNOWN_OWNER, type Secret, textOf } from './calls.js'
 import { ALL_FIELDS, graphOf, type MethodGraph, type OwnCall } from './graph.js'
+
+interface Overview {
+  taking: ReadonlyMap<Secret, ReadonlySet<ClassRecord>>
+  leaving: ReadonlyMap<Exit, ReadonlySet<string>>
+}
 
 export class Methods {
   readonly #code: CodeIndex
-  readonly #count: (steps: number) => void
+  readonly #texts: Texts
+  #known: Overview | undefined
+  readonly #count: (steps: number) => boolean
   readonly #graphs = new Map<ClassRecord, readonly MethodGraph[]>()
   /** Names and descriptors of the methods that have code. */
   readonly #names = new Map<ClassRecord, ReadonlySet<string>>()
-  readonly #holders = new Map<string, readonly ClassRecord[]>()
-  readonly #called = new Map<string, readonly MethodGraph[]>()
+  readonly #holders = new Map<MethodCall, readonly ClassRecord[]>()
+  readonly #called = new Map<OwnCall, readonly MethodGraph[]>()
   readonly #callers = new Map<MethodGraph, readonly [MethodGraph, OwnCall][]>()
   readonly #sharing = new Map<string, readonly [MethodGraph, number][]>()
 
-  /** `count` hears of the bytes of code that were read. */
-  constructor(code: CodeIndex, count: (steps: number) => void) {
+  /** `count` hears of the bytes of code that were read, and tells whether more may be. */
+  constructor(code: CodeIndex, texts: Texts, count: (steps: number) => boolean) {
     this.#code = code
+    this.#texts = texts
     this.#count = count
   }
 
   classesThatTake(secret: Secret): ClassRecord[] {
     const text = textOf(secret)
-    const classes = new Set<ClassRecord>(text ? this.#code.saying(text) : [])
-    for (const source of SOURCES) {
-      if (source.secret === secret) for (const record of this.#code.using(source)) classes.add(record)
-    }
     const { inSession } = this.#code
-    const insiders = secret === 'account' ? [...inSession, ...this.#code.callersOf(inSession)] : []
-    for (const record of insiders) classes.add(record)
-    return [...classes]
+    return [
+      ...new Set([
+        ...(this.#overview.taking.get(secret) ?? []),
+        ...(text ? this.#code.saying(text) : []),
+        ...(secret === 'account' ? [...inSession, ...this.#code.callersOf(inSession)] : []),
+      ]),
+    ]
   }
 
-  calledBy({ called }: OwnCall): readonly MethodGraph[] {
-    const key = keyOf(called)
-    const known = this.#called.get(key)
+  /** The names of the classes, each for all those inside it. */
+  classesThatLeave(exits: readonly Exit[]): ReadonlySet<string> {
+    // Nearly every program writes files.
+    const telling = exits.length > 1 ? exits.filter(exit => exit !== 'file') : exits
+    return new Set(telling.flatMap(exit => [...(this.#overview.leaving.get(exit) ?? [])]))
+  }
+
+  /** What the classes refer to, by what it means. */
+  get #overview(): Overview {
+    if (this.#known) return this.#known
+    const taking = new Map<Secret, Set<ClassRecord>>()
+    const leaving = new Map<Exit, Set<string>>()
+    for (const [record, member] of this.#code.references(KNOWN_OWNER, KNOWN_NAME)) {
+      const { secrets, ways } = habitsOf(member)
+      for (const secret of secrets) taking.set(secret, (taking.get(secret) ?? new Set()).add(record))
+      for (const { exit } of ways) {
+        leaving.set(exit, (leaving.get(exit) ?? new Set()).add(outermost(record.name)))
+      }
+    }
+    this.#known = { taking, leaving }
+    return this.#known
+  }
+
+  calledBy(call: OwnCall): readonly MethodGraph[] {
+    const known = this.#called.get(call)
     if (known) return known
-    const { name, descriptor } = called
-    const graphs = this.#holdersOf(called).flatMap(record =>
+    const { name, descriptor } = call.called
+    const graphs = this.#holdersOf(call.called).flatMap(record =>
       this.in(record).filter(graph => graph.method === name && graph.descriptor === descriptor),
     )
-    this.#called.set(key, graphs)
+    this.#called.set(call, graphs)
     return graphs
   }
 
@@ -91,18 +121,25 @@ export class Methods {
     return places
   }
 
+  /** What was found while no more could be read is not all there is. */
+  forget(): void {
+    this.#called.clear()
+    this.#callers.clear()
+    this.#sharing.clear()
+  }
+
   /** The methods of a class. */
   in(record: ClassRecord): readonly MethodGraph[] {
     const known = this.#graphs.get(record)
     if (known) return known
+    if (!record.data || !this.#count(0)) return []
     const graphs: MethodGraph[] = []
     this.#graphs.set(record, graphs)
-    if (!record.data) return graphs
     const around = {
       isOwn: (call: MethodCall) => this.#holdersOf(call).length > 0,
       isInSession: (name: string) => this.#code.inSession.some(({ name: other }) => other === name),
     }
-    readCode(record.data, (code, constants) => {
+    readCode(record.data, this.#texts, (code, constants) => {
       this.#count(code.end - code.start)
       graphs.push(graphOf(record.name ?? '', code, constants, around))
     })
@@ -111,17 +148,17 @@ export class Methods {
 
   /** The classes whose code can answer a call: the one named or one it extends, and those that extend it. */
   #holdersOf(call: MethodCall): readonly ClassRecord[] {
-    const key = keyOf(call)
-    const known = this.#holders.get(key)
+    if (!this.#code.holds(call.owner)) return []
+    const known = this.#holders.get(call)
     if (known) return known
     const method = call.name + call.descriptor
     const has = (record: ClassRecord): boolean => this.#namesIn(record).has(method)
     const ancestors = this.#code.ancestorsOf(call.owner)
     const above = ancestors.find(records => records.some(has)) ?? []
-    const isFixed = call.kind === 'static' || call.name === '<init>' || ancestors.length === 0
+    const isFixed = call.kind === 'static' || call.name === '<init>'
     const below = isFixed ? [] : this.#code.descendantsOf(call.owner)
     const holders = [...new Set([...above, ...below].filter(has))]
-    this.#holders.set(key, holders)
+    this.#holders.set(call, holders)
     return holders
   }
 
@@ -134,8 +171,4 @@ export class Methods {
     this.#names.set(record, names)
     return names
   }
-}
-
-function keyOf({ owner, name, descriptor }: MethodCall): string {
-  return `${owner}.${name}${descriptor}`
 }
