@@ -75,7 +75,7 @@ const FAULTS: Partial<Record<PageId, Fault[]>> = {
     [`add('.page', '<a href="#" aria-label="Ghost"></a>')`, /focused but not seen: Ghost/],
     [`add('.page', '<svg><use href="#i-none"></use></svg>')`, /1 icons without a picture — #i-none/],
     [`put('#sidebar .nav use', 'href', '#i-none')`, /no picture \("#i-none"\)/, /1 icons without a picture/],
-    [`style('.play__glyph { transform: translateX(4px) }')`, /off its centre by 4,0/],
+    [`style('.play__glyph { transform: translateX(4px) }')`, /off centre by 4,0/],
     [`style('.play__ring--inner { margin-left: 4px }')`, /ring of the play button is off by 2,0/],
     [`style('.play__sub { margin-top: -20px }')`, /small text of the play button begins/],
     [`say('.play__label', 'Start the game right now')`, /doesn't fit: "Start the game right now"/],
@@ -100,11 +100,11 @@ const FAULTS: Partial<Record<PageId, Fault[]>> = {
   scanner: [
     [`drop('.scan-drop .btn')`, /no button to choose a file/],
     [`put('.scan-drop .btn', 'disabled', '')`, /button to choose a file can't be used/],
-    [`style('.page .entry, .page .empty { display: none }')`, /neither reports nor that there are none/],
+    [`style('.page .entry, .page .empty { display: none }')`, /neither reports nor a note that there are none/],
   ],
   settings: [
     [`style('.page__inner { width: 400px }')`, /the content takes \d+ px of/],
-    [`add('.page-head', '<i class="btn--primary"></i>'.repeat(3))`, /3 buttons of its head/],
+    [`add('.page-head', '<i class="btn--primary"></i>'.repeat(3))`, /3 buttons in its header/],
   ],
 }
 
