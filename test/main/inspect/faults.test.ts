@@ -100,7 +100,10 @@ const FAULTS: Partial<Record<PageId, Fault[]>> = {
   scanner: [
     [`drop('.scan-drop .btn')`, /no button to choose a file/],
     [`put('.scan-drop .btn', 'disabled', '')`, /button to choose a file can't be used/],
-    [`style('.page .entry, .page .empty { display: none }')`, /neither reports nor a note that there are none/],
+    [
+      `style('.page .entry, .page .empty { display: none }')`,
+      /neither reports nor a note that there are none/,
+    ],
   ],
   settings: [
     [`style('.page__inner { width: 400px }')`, /the content takes \d+ px of/],
