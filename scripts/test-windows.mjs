@@ -96,11 +96,11 @@ async function test(file) {
   const seconds = (ms / 1000).toFixed(1)
   const end = isLate ? `did not end and was stopped after ${seconds} s` : `${seconds} s`
   console.log(`${failed ? '✖' : '✔'} ${name} (${end})`)
-  if (failed) console.log(text.split('\n').filter(tellsOfFailure).slice(0, 400).join('\n'))
+  if (failed) console.log(text.split('\n').filter(showsFailure).slice(0, 400).join('\n'))
   return ms
 }
 
-function tellsOfFailure(line) {
+function showsFailure(line) {
   return !/^\s*(ok |duration_ms|\.\.\.|---|type:|# Subtest)/.test(line)
 }
 

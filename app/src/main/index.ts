@@ -197,7 +197,7 @@ async function onQuit(): Promise<void> {
 
 function leave(title?: string, text = ''): void {
   services?.saveAll()
-  if (title) tellAtEnd(title, text)
+  if (title) showExitMessage(title, text)
   application.exit(1)
 }
 
@@ -220,7 +220,7 @@ function onUncaughtException(error: unknown): void {
   if (crashed || quitting) return
   crashed = true
   try {
-    tellAtEnd(
+    showExitMessage(
       `${APP.name} has to close`,
       `Something went wrong that the launcher can’t fix by itself: ${messageOf(error)}${whereToLook()}`,
     )
@@ -237,7 +237,7 @@ function onUnhandledRejection(reason: unknown): void {
 }
 
 /** A new version on trial shows no message: the previous one starts in its place. */
-function tellAtEnd(title: string, text: string): void {
+function showExitMessage(title: string, text: string): void {
   if (!isOnTrial()) dialogs.errorBox(title, text)
 }
 

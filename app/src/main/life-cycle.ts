@@ -142,7 +142,7 @@ export function reportStart(): void {
 /** `works` tells whether the page has come up; undefined if the window was closed before that was known. */
 export function afterPageStart(works: boolean | undefined): void {
   if (works) updater.pageOpened()
-  else if (works === false) void updater.fetchUnasked()
+  else if (works === false) void updater.downloadSilently()
 }
 
 /** After sleep, the computer may be on another network, and sign-ins may have expired. */

@@ -1,6 +1,6 @@
 /**
- * Passes on what services tell: to the pages, where it isn't state, and to other services. Each line of `wire` is one
- * subscription, which lasts until the program exits.
+ * Passes the events of services on to the pages and to other services. State reaches the pages through `page/state`.
+ * Each line of `wire` is one subscription, which lasts until the program exits.
  */
 
 import type { AccountEvent } from '../shared/records/accounts.js'
@@ -49,7 +49,7 @@ export function wire(): void {
     const isWanted = settings.all().minecraft.showGameLog || logs.isTailing()
     if (event.type !== 'line' || isWanted) send('event:gameLog', event)
   })
-  accounts.on(tellOfAccounts)
+  accounts.on(onAccountEvent)
   servers.on(forward('event:serverPing'))
   scanner.on(forward('event:scanProgress'))
   jobs.on(forward('event:download'))
@@ -57,18 +57,18 @@ export function wire(): void {
   launch.on(event => {
     if (event.type === 'status') mainWindow.hideDuringGame(event)
   })
-  serverMods.on(toasts.tellOfServerMods)
-  serverModReleases.on(toasts.tellOfRelease)
-  mods.on(toasts.tellOfMods)
+  serverMods.on(toasts.showServerMods)
+  serverModReleases.on(toasts.showRelease)
+  mods.on(toasts.showModChange)
   mods.onCounted(countForBadges)
   modBisect.on(event => {
     send('event:modBisect', { run: 'run' in event ? event.run : null })
-    toasts.tellOfSearch(event)
+    toasts.showSearchResult(event)
   })
   onUnsaved(toasts.warnOfUnsaved)
-  toasts.tellOfUnreadable()
+  toasts.warnOfUnreadable()
   toasts.remindOfSearch()
-  autostart.onRefused(toasts.tellOfAutostart)
+  autostart.onRefused(toasts.warnOfAutostart)
   stats.setSources(() => ({
     instances: instances.list().length,
     servers: servers.list().length,
@@ -77,8 +77,8 @@ export function wire(): void {
   stats.on(toasts.celebrate)
   stats.on(noteBadges)
   discord.on(forward('event:discord'))
-  discord.on(toasts.tellOfDiscord)
-  updater.onReverted(toasts.tellOfRevert)
+  discord.on(toasts.showDiscordLink)
+  updater.onReverted(toasts.warnOfRevert)
   settings.get().on('change', ({ changed }) => {
     if (changed.some(path => PRESENCE_SETTINGS.includes(path))) presence.reconfigure()
     if (changed.includes('advanced.verboseIpc')) logEveryRequest(settings.all().advanced.verboseIpc)
@@ -92,7 +92,7 @@ export function wire(): void {
 /** Accounts that have been reported to the launcher's own service since the start. */
 const reported = new Set<string>()
 
-function tellOfAccounts(event: AccountEvent): void {
+function onAccountEvent(event: AccountEvent): void {
   if (event.type === 'login-flow') send('event:loginFlow', event)
   const id = accounts.active()?.id
   if (event.type !== 'accounts' || id === undefined || reported.has(id)) return
@@ -121,13 +121,13 @@ function onLaunchEvent(event: LaunchEvent): void {
   showInDiscord(event)
   if (event.state === 'running') modBisect.noteGame(event.instanceId)
   if (event.state !== 'stopped') return
-  if (modBisect.owns(event.instanceId)) goOnSearching(event)
-  else if (event.crashed) void toasts.tellOfCrash(event)
-  else if (event.killed) toasts.tellOfKill()
+  if (modBisect.owns(event.instanceId)) continueSearch(event)
+  else if (event.crashed) void toasts.showCrash(event)
+  else if (event.killed) toasts.showKill()
 }
 
 /** Tells the search for a broken mod how the game ended, so that the player needn't. */
-function goOnSearching({ crashed, code }: GameStoppedEvent): void {
+function continueSearch({ crashed, code }: GameStoppedEvent): void {
   // If a game was stopped, perhaps because it hung, only the player can say how it went.
   const isKnown = crashed || code === 0
   try {

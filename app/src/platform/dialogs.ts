@@ -34,7 +34,7 @@ export function saveFile(options: SaveDialogOptions): Promise<string | null> {
 export function errorBox(title: string, text: string): void {
   const dialog: ErrorDialog = { kind: 'errorBox', title, text }
   if (process.env.PELTO_DIALOGS) {
-    standIn(process.env.PELTO_DIALOGS, dialog)
+    answerFromFile(process.env.PELTO_DIALOGS, dialog)
     return
   }
   for (const { command, args, env } of hasDisplay() ? helpers(dialog) : []) {
@@ -67,7 +67,7 @@ function isExistingFolder(path: string): boolean {
 }
 
 async function ask(dialog: FileDialog): Promise<string | null> {
-  if (process.env.PELTO_DIALOGS) return standIn(process.env.PELTO_DIALOGS, dialog)
+  if (process.env.PELTO_DIALOGS) return answerFromFile(process.env.PELTO_DIALOGS, dialog)
   // Only one dialog at a time: after a second click, the first one is still open.
   if (open.size > 0) return null
   for (const helper of hasDisplay() ? helpers(dialog) : []) {
@@ -77,7 +77,7 @@ async function ask(dialog: FileDialog): Promise<string | null> {
   throw new Error('This system has no way to show a file dialog')
 }
 
-function standIn(file: string, dialog: FileDialog | ErrorDialog): string | null {
+function answerFromFile(file: string, dialog: FileDialog | ErrorDialog): string | null {
   appendFileSync(`${file}.log`, `${JSON.stringify(dialog)}\n`)
   const answers: unknown = JSON.parse(readFileSync(file, 'utf8'))
   const answer: unknown = Object(answers)[dialog.kind]

@@ -78,7 +78,7 @@ function chooseFile({ kind, title, folder, name, filters, owner }: FileDialog): 
 
 function run(window: unknown, title: string, owner?: number): unknown {
   call('void gtk_window_set_title(void*, str)')(window, title)
-  if (owner) standAbove(window, owner)
+  if (owner) keepAbove(window, owner)
   else call('void gtk_window_set_keep_above(void*, int)')(window, 1)
   const centred = 1
   call('void gtk_window_set_position(void*, int)')(window, centred)
@@ -86,7 +86,7 @@ function run(window: unknown, title: string, owner?: number): unknown {
 }
 
 /** Puts the dialog above the launcher's window, which could otherwise cover it. */
-function standAbove(window: unknown, owner: number): void {
+function keepAbove(window: unknown, owner: number): void {
   call('void gtk_widget_realize(void*)')(window)
   const display = call('void* gdk_display_get_default()')()
   const launcher = call('void* gdk_x11_window_foreign_new_for_display(void*, ulong)')(display, owner)

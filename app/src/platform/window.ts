@@ -405,7 +405,7 @@ export class BrowserWindow implements DesktopWindow {
       const { bounds } = await this.#engine.send('Browser.getWindowBounds', { windowId: this.#windowId })
       const { left: x = 0, top: y = 0, width = 0, height = 0, windowState } = bounds
       return {
-        bounds: asTold({ x, y, width, height }, this.#state.bounds),
+        bounds: asRequested({ x, y, width, height }, this.#state.bounds),
         maximised: windowState === 'maximized' || windowState === 'fullscreen',
         minimised: windowState === 'minimized',
       }
@@ -543,7 +543,7 @@ function moved(from: Rectangle, right: number, down: number): Rectangle {
  * If a screen scales by 125 %, for example, the browser rounds the window's size up. So the requested size
  * counts, or the window would grow with every start.
  */
-function asTold(seen: Rectangle, told: Rectangle): Rectangle {
+function asRequested(seen: Rectangle, told: Rectangle): Rectangle {
   const isNear = Math.abs(seen.x - told.x) <= 1 && Math.abs(seen.y - told.y) <= 1
   const isAsLarge = Math.abs(seen.width - told.width) <= 2 && Math.abs(seen.height - told.height) <= 2
   return isNear && isAsLarge ? told : seen

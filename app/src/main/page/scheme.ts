@@ -166,7 +166,7 @@ async function serveFile(
       return refusal(413, 'This file is too large.')
     }
     const isDocument = extname(file).toLowerCase() === '.html'
-    const body = isDocument ? inItsTheme(await readFile(file)) : await readFile(file)
+    const body = isDocument ? withTheme(await readFile(file)) : await readFile(file)
     const headers: Record<string, string> = {
       'content-type': mimeFor(file),
       'content-length': String(body.length),
@@ -193,7 +193,7 @@ async function serveFile(
  * Writes the theme into the document. Without it, the page would appear in the default theme until its
  * scripts run: dark for a moment before a light one.
  */
-function inItsTheme(document: Buffer): Buffer {
+function withTheme(document: Buffer): Buffer {
   const id = theme()
   return id ? Buffer.from(document.toString().replace(/(<html[^>]* data-theme=")[^"]*/, `$1${id}`)) : document
 }

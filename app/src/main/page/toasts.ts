@@ -18,7 +18,7 @@ import { amount } from '../util/amount.js'
 import { diskTrouble } from '../util/files.js'
 import { send } from './push.js'
 
-export async function tellOfCrash({ instanceId, captureFile }: GameStoppedEvent): Promise<void> {
+export async function showCrash({ instanceId, captureFile }: GameStoppedEvent): Promise<void> {
   const analysis = await logs.analyse(instanceId, captureFile, { hasCrashed: true }).catch(() => undefined)
   const name = instances.get(instanceId)?.name ?? 'The game'
   send('event:toast', {
@@ -40,7 +40,7 @@ export async function tellOfCrash({ instanceId, captureFile }: GameStoppedEvent)
 }
 
 /** For a game that the system has ended, which it does when memory runs out. */
-export function tellOfKill(): void {
+export function showKill(): void {
   send('event:toast', {
     kind: 'warn',
     title: 'Your system closed the game',
@@ -56,7 +56,7 @@ function inShort({ title, cause, evidence, suspects: [suspect] }: LogAnalysis): 
   return `${title}. ${said ?? (suspect?.score ? `The likely cause is ${suspect.name}.` : cause)}`
 }
 
-export function tellOfMods(event: ModEvent): void {
+export function showModChange(event: ModEvent): void {
   const { instanceId: id } = event
   const name = instances.get(id)?.name ?? 'this instance'
   if (event.type === 'flagged') {
@@ -93,7 +93,7 @@ export function warnOfFlag(dir: string, { name, flag, blocked }: FlagNotice): vo
   })
 }
 
-export function tellOfServerMods(event: BrandModsEvent): void {
+export function showServerMods(event: BrandModsEvent): void {
   if (event.type !== 'switched-off') return
   send('event:toast', {
     kind: 'warn',
@@ -104,7 +104,7 @@ export function tellOfServerMods(event: BrandModsEvent): void {
   })
 }
 
-export function tellOfRelease({ modId }: ReleaseEvent): void {
+export function showRelease({ modId }: ReleaseEvent): void {
   send('event:toast', {
     kind: 'info',
     title: `${serverModReleases.label(modId)} has a new version`,
@@ -115,7 +115,7 @@ export function tellOfRelease({ modId }: ReleaseEvent): void {
   })
 }
 
-export function tellOfSearch(event: BisectEvent): void {
+export function showSearchResult(event: BisectEvent): void {
   if (event.type !== 'ended') return
   const { outcome } = event
   const { instanceId: id } = event.run
@@ -166,7 +166,7 @@ export function celebrate(event: StatsEvent): void {
   }
 }
 
-export function tellOfDiscord(event: LinkEvent): void {
+export function showDiscordLink(event: LinkEvent): void {
   if (event.type === 'link' && event.status === 'linked') {
     const message = `${event.user.username} is linked with this launcher.`
     send('event:toast', { kind: 'success', title: 'Discord is linked', message })
@@ -181,7 +181,7 @@ export function tellOfDiscord(event: LinkEvent): void {
 }
 
 /** What players would miss, by the name of its file. */
-const BELONGINGS = new Map([
+const PLAYER_DATA = new Map([
   ['settings.json', 'settings'],
   ['accounts.json', 'accounts'],
   ['instances.json', 'instances'],
@@ -190,9 +190,9 @@ const BELONGINGS = new Map([
 ])
 
 /** Some files can't be read after the computer has crashed, for example. */
-export function tellOfUnreadable(): void {
+export function warnOfUnreadable(): void {
   const missing = unreadable().flatMap(
-    file => BELONGINGS.get(basename(file).replace(/\.corrupt-\d+$/, '')) ?? [],
+    file => PLAYER_DATA.get(basename(file).replace(/\.corrupt-\d+$/, '')) ?? [],
   )
   if (missing.length === 0) return
   send('event:toast', {
@@ -214,11 +214,11 @@ export function warnOfUnsaved(error: Error): void {
   })
 }
 
-export function tellOfAutostart(reason: string): void {
+export function warnOfAutostart(reason: string): void {
   send('event:toast', { kind: 'error', title: 'The launcher can’t start with the computer', message: reason })
 }
 
-export function tellOfRevert(version: string): void {
+export function warnOfRevert(version: string): void {
   send('event:toast', {
     kind: 'warn',
     title: `PeltoLauncher ${version} didn’t start`,

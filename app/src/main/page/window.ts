@@ -53,10 +53,10 @@ export interface LauncherHooks {
 }
 
 const log = logger.scope('window')
-let around: LauncherHooks | undefined
+let hooks: LauncherHooks | undefined
 let current: DesktopWindow | null = null
 /** The window was closed, but the launcher keeps running. */
-let withdrawn = false
+let isInBackground = false
 /** The running game was started by this launcher, not by an earlier one. */
 let isOurs = false
 /** The window is closed while the game runs and reopens after it. */
@@ -65,8 +65,8 @@ let isAway = false
 let lastEnd = Number.NEGATIVE_INFINITY
 
 /** Call it before the first window opens. */
-export function init(surroundings: LauncherHooks): void {
-  around = surroundings
+export function init(launcher: LauncherHooks): void {
+  hooks = launcher
   // Importing settings may change the zoom.
   settings.get().on('change', restoreZoom)
 }
@@ -93,7 +93,7 @@ export function createWindow(): DesktopWindow {
     },
   })
   current = window
-  withdrawn = false
+  isInBackground = false
   ensureOnScreen()
   if (maximized) window.maximise()
   const shown = window.on('ready', () => {
@@ -168,7 +168,7 @@ export function close(): void {
 
 /** Closes the window, but keeps the launcher running. */
 function closeToBackground(): void {
-  withdrawn = true
+  isInBackground = true
   holdToasts()
   close()
 }
@@ -221,7 +221,7 @@ export function hideDuringGame({ state }: GameStateEvent): void {
 /** Call it when the last window has closed. */
 export function stayOrQuit(): void {
   // On macOS, programs keep running without a window.
-  if (!withdrawn && process.platform !== 'darwin') application.quit()
+  if (!isInBackground && process.platform !== 'darwin') application.quit()
 }
 
 export function toggleMaximize(): { maximized: boolean } {
@@ -276,10 +276,10 @@ export function ensureOnScreen(): void {
   if (!current || current.isDestroyed() || current.isMinimised()) return
   const bounds = current.normalBounds()
   // The window may also be on two screens at once, and a larger screen may make it larger.
-  current.setBounds(visibleShare(bounds) < 1 ? broughtIn(bounds) : bounds)
+  current.setBounds(visibleShare(bounds) < 1 ? movedOnScreen(bounds) : bounds)
 }
 
-function broughtIn(bounds: Rectangle): Rectangle {
+function movedOnScreen(bounds: Rectangle): Rectangle {
   const { workArea } = screens.displayMatching(bounds)
   const [width, height] = [Math.min(bounds.width, workArea.width), Math.min(bounds.height, workArea.height)]
   const within = (start: number, from: number, room: number) => Math.max(from, Math.min(start, from + room))
@@ -309,7 +309,7 @@ function staysWithoutWindow(): boolean {
  * it.
  */
 function keepsOpen(window: DesktopWindow): boolean {
-  if (!around?.gameRuns()) return false
+  if (!hooks?.gameRuns()) return false
   void askToClose(window)
   return true
 }
@@ -323,7 +323,7 @@ async function askToClose(window: DesktopWindow): Promise<void> {
   limit.abort()
   if (canAsk !== true) {
     log.warn('The page could not ask about the running game: the launcher ends without it')
-    around?.leave()
+    hooks?.leave()
     return
   }
   if (window.isMinimised()) window.restore()
@@ -354,17 +354,17 @@ function guard(window: DesktopWindow): void {
   window.on('failed', error => {
     const reason = diskTrouble(error) ?? messageOf(error)
     log.error(`The window could not be opened: ${reason}`)
-    around?.leave(`${APP.name} couldn’t open its window`, reason)
+    hooks?.leave(`${APP.name} couldn’t open its window`, reason)
   })
   window.on('refused', reason => {
     log.warn(`The launcher restarts with another browser: ${reason}`)
-    around?.restart()
+    hooks?.restart()
   })
   // Any running game continues, and the player gets a new window.
   window.on('crashed', reason => {
     if (hasJustEnded()) {
       log.error(`The window ended again: ${reason}`)
-      around?.leave(`${APP.name} has to close`, `Its window can’t be kept open: ${reason}`)
+      hooks?.leave(`${APP.name} has to close`, `Its window can’t be kept open: ${reason}`)
       return
     }
     log.error(`The window ended unexpectedly and is opened again: ${reason}`)
@@ -383,15 +383,15 @@ function hasJustEnded(): boolean {
 
 function follow(window: DesktopWindow): void {
   const saveSoon = debounceTrailing(saveBounds, SAVE_BOUNDS_MS)
-  const tellState = () => {
+  const onStateChange = () => {
     saveSoon()
     send('event:shell', { maximized: window.isMaximised() })
   }
   window.on('restore', ensureOnScreen)
   window.on('resize', saveSoon)
   window.on('move', saveSoon)
-  window.on('maximise', tellState)
-  window.on('unmaximise', tellState)
+  window.on('maximise', onStateChange)
+  window.on('unmaximise', onStateChange)
   window.on('minimise', () => {
     if (settings.all().general.minimizeToTray) closeToBackground()
   })

@@ -65,7 +65,7 @@ export function lookSoon(all: () => readonly Folders[], onNews: () => void): voi
       let news = false
       await mapLimit(all(), FOLDERS_AT_ONCE, async folders => {
         const before = lastSeen(folders)
-        const now = await lookBeside(folders)
+        const now = await scanFolder(folders)
         news ||= before.exists !== now.exists || before.modCount !== now.modCount
       })
       looking = false
@@ -76,7 +76,7 @@ export function lookSoon(all: () => readonly Folders[], onNews: () => void): voi
   ).unref()
 }
 
-async function lookBeside(folders: Folders): Promise<Contents> {
+async function scanFolder(folders: Folders): Promise<Contents> {
   const changedAt = await stat(folders.mods).then(
     ({ mtimeMs }) => mtimeMs,
     () => 0,

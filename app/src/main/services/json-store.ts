@@ -10,7 +10,7 @@ import {
   keepMatchingTypes,
   losesData,
 } from '../util/objects.js'
-import { StoreFile, saveAtTheEnd } from './store-file.js'
+import { StoreFile, saveOnExit } from './store-file.js'
 
 export interface JsonStoreOptions<T extends object> {
   file: string
@@ -104,7 +104,7 @@ export class JsonStore<T extends object> {
 
   /** Never throws: an unreadable file is moved aside and replaced by the defaults. */
   load(): T {
-    saveAtTheEnd(this)
+    saveOnExit(this)
     this.#data = structuredClone(this.#defaults)
     try {
       const content = this.#file.read()

@@ -224,14 +224,14 @@ export async function start(instanceId: string): Promise<BisectStatus | null> {
     throw new Error(`${labelOf(run, failure.name)}: ${failure.reason}`)
   }
   log.info(`Looking for a broken mod among ${candidates.length} in ${instanceId}`)
-  return goOn(applied)
+  return continueWith(applied)
 }
 
 /** Call it when a game has started. From then on, the player can say how the round went. */
 export function noteGame(instanceId: string): void {
   const run = activeRun()
   if (!run || !owns(instanceId) || run.played) return
-  tellStep({ ...run, played: true })
+  reportStep({ ...run, played: true })
   store?.flush()
 }
 
@@ -244,9 +244,9 @@ export function report(crashed?: boolean): BisectStatus | null {
   if (!run) throw new Error('There’s no search for a broken mod.')
   if (!isWaiting(run)) throw new Error('The search is not waiting for a result.')
   const result = run.answer ?? crashed
-  if (result === undefined) return tellStep({ ...run, note: UNANSWERED })
+  if (result === undefined) return reportStep({ ...run, note: UNANSWERED })
   if (instances.isPlaying(run.instanceId)) {
-    return tellStep({ ...run, answer: crashed ?? result, note: ANSWERED })
+    return reportStep({ ...run, answer: crashed ?? result, note: ANSWERED })
   }
 
   const { round, phase, probe, suspect } = run
@@ -311,16 +311,16 @@ function playRound(round: BisectRun): BisectStatus | null {
   save(run)
   const applied = applyProbe(run)
   const [failure] = applied.lastApply.failed
-  if (!failure) return goOn(applied)
+  if (!failure) return continueWith(applied)
   const note = `${labelOf(run, failure.name)} couldn’t be switched: ${failure.reason} The search has ended, and the other mods are back on.`
   return finish(applied, 'error', note)
 }
 
-function goOn(run: BisectRun): BisectStatus | null {
-  return tellStep({ ...run, switching: false, note: roundNote(run) })
+function continueWith(run: BisectRun): BisectStatus | null {
+  return reportStep({ ...run, switching: false, note: roundNote(run) })
 }
 
-function tellStep(run: BisectRun): BisectStatus | null {
+function reportStep(run: BisectRun): BisectStatus | null {
   keep(run)
   const now = status()
   if (now) listeners.emit({ type: 'step', run: now })

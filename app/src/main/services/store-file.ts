@@ -31,7 +31,7 @@ export function unreadable(): readonly string[] {
  * Registers a store, so that its unsaved changes are written on exit. Every store calls it when it loads its
  * file.
  */
-export function saveAtTheEnd(store: Store): void {
+export function saveOnExit(store: Store): void {
   stores.add(store)
 }
 

@@ -100,9 +100,9 @@ export function run({ window, timeoutMs = 9000 }: RunOptions = {}): void {
 async function check(window: DesktopWindow, problems: string[], warnings: string[]): Promise<void> {
   const probeInPage = evaluatorOf(window.page)
   const page = await probeInPage(PAGE_STATE, ANSWER_MS)
-  tellOfFailure('The page', page, problems)
+  addFailure('The page', page, problems)
   const bridge = await probeInPage(BRIDGE_STATE, ANSWER_MS)
-  tellOfFailure('The bridge', bridge, problems)
+  addFailure('The bridge', bridge, problems)
   const { found, error, version = null, builtAt = null } = fieldsOf(bridge)
   if (found !== true) problems.push('The page has no bridge to the back end')
   else if (error) problems.push(`The back end did not answer: ${error}`)
@@ -131,7 +131,7 @@ async function check(window: DesktopWindow, problems: string[], warnings: string
   })
 }
 
-function tellOfFailure(who: string, answer: unknown, problems: string[]): void {
+function addFailure(who: string, answer: unknown, problems: string[]): void {
   const { __timeout, __error } = Object(answer)
   if (__timeout) problems.push(`${who} did not answer in time`)
   else if (__error !== undefined) problems.push(`${who} could not be read: ${__error}`)

@@ -1,9 +1,9 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
-import { arrange, type Needing, requirementsOf, withDependents } from '#app/main/services/mods/needs.js'
+import { arrange, type ModNeeds, requirementsOf, withDependents } from '#app/main/services/mods/needs.js'
 
 /** A mod whose name is also its id, with copies of other mods inside, such as `lib 2`. */
-function mod(name: string, requires: string[] = [], ...copies: string[]): Needing {
+function mod(name: string, requires: string[] = [], ...copies: string[]): ModNeeds {
   const inner = copies.map(copy => {
     const [id = '', version = ''] = copy.split(' ')
     return { ids: [id], version, requires: [] }
@@ -12,7 +12,7 @@ function mod(name: string, requires: string[] = [], ...copies: string[]): Needin
 }
 
 test("a mod needs only what it doesn't contain itself, and comes after it", () => {
-  const cases: [why: string, mods: Needing[], needs: Record<string, string[]>][] = [
+  const cases: [why: string, mods: ModNeeds[], needs: Record<string, string[]>][] = [
     [
       'in a file of its own',
       [mod('a', ['lib']), mod('lib'), mod('b', [], 'lib 9')],

@@ -47,7 +47,7 @@ define('settings:resetSection', ({ section }) => {
   if (!visibleSettingsSections(isAdmin()).some(({ id }) => id === section)) {
     throw new Error('There is no such section of settings.')
   }
-  keepingFirstSteps(() => settings.resetSection(section))
+  keepWizardCompleted(() => settings.resetSection(section))
   return { section, settings: settings.all() }
 })
 
@@ -77,7 +77,7 @@ define('settings:import', async () => {
 
 /** Resets all settings to their defaults, except in sections that this player can't see. */
 export function resetAll(): SettingsDocument {
-  keepingFirstSteps(() => (isAdmin() ? settings.resetAll() : settings.replace(adminSections())))
+  keepWizardCompleted(() => (isAdmin() ? settings.resetAll() : settings.replace(adminSections())))
   return settings.all()
 }
 
@@ -85,7 +85,7 @@ export function resetAll(): SettingsDocument {
  * No page lists `wizardCompleted`, so a reset must keep it: otherwise the next start would show the first
  * steps again.
  */
-function keepingFirstSteps(reset: () => unknown): void {
+function keepWizardCompleted(reset: () => unknown): void {
   const { wizardCompleted } = settings.all().general
   reset()
   if (wizardCompleted) settings.patch({ general: { wizardCompleted } })

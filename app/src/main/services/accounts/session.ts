@@ -15,9 +15,9 @@ import {
   endSignIn,
   get,
   init as openStore,
-  playInstead,
   publicAccount,
   saved,
+  selectIfNeeded,
   updateAccount,
   upsertAccount,
 } from './store.js'
@@ -63,7 +63,7 @@ export async function signInWithSession(text: string): Promise<PublicAccount> {
   })
   await saved()
   emit({ type: 'accounts' })
-  playInstead(record.id)
+  selectIfNeeded(record.id)
   log.info(`Signed in with a session: ${record.name} (${record.id})`)
   return publicAccount(record)
 }

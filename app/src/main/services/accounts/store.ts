@@ -97,7 +97,7 @@ export function setActive(id: string): AccountList {
  * Selects the account that has just signed in if the selected one can't play because its own sign-in has
  * expired.
  */
-export function playInstead(id: string): void {
+export function selectIfNeeded(id: string): void {
   if (active()?.needsSignIn) setActive(id)
 }
 

@@ -9,7 +9,7 @@ const CHAT = /\[CHAT\]|^\s*<[^>]{1,20}> /
 /** One line of details in a crash report: `	All players: 1 total; …`. */
 const DETAIL = /^\s+([A-Z][\w' ]{1,40}): /
 /** Details that are about the crash. The others describe players, worlds and the computer. */
-const TELLING =
+const ABOUT_CRASH =
   /^(?:Caused by(?: \d+)?|Suppressed|Mod ID|Mod File|Failure message|Exception message|Entity Type|Block Entity Type|Block|Block type|Item Type|Screen name)$/i
 
 /** How games log the names of players and worlds. */
@@ -51,7 +51,7 @@ function reasonsOnly(lines: readonly string[]): string {
   const kept = lines.filter(line => {
     frames = isStackFrame(line) ? frames + 1 : 0
     const detail = DETAIL.exec(line)?.[1]
-    return frames <= FRAMES_KEPT && !CHAT.test(line) && (!detail || TELLING.test(detail))
+    return frames <= FRAMES_KEPT && !CHAT.test(line) && (!detail || ABOUT_CRASH.test(detail))
   })
   return kept.join('\n')
 }

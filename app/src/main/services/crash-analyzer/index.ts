@@ -62,7 +62,7 @@ export function analyse(
 }
 
 /** Whether this log shows that the game crashed. */
-export function tellsOfCrash(log: string): boolean {
+export function showsCrash(log: string): boolean {
   return crashLinesIn(windowOf(log)) !== undefined
 }
 

@@ -48,8 +48,8 @@ const ABOUT_MOD = /^\s*(?:Mod File|Failure message|Exception message|Caused by \
 const MIXIN = /(?<![\w.-])([\w.-]*mixins?\b[\w.-]*)\.json:\w/g
 /** Parts of such a file's name that aren't part of the mod's name. */
 const MIXIN_WORDS = /^(?:mixins?|client|common|compat|fabric|forge|neoforge|quilt|server)$/
-/** A thing's full name begins with the id of its mod: `create:belt`. */
-const THING = /\b[a-z][\w-]+(?=:[a-z_])/g
+/** The id of the mod that adds a block or item, at the beginning of its full name: `create:belt`. */
+const NAMESPACE = /\b[a-z][\w-]+(?=:[a-z_])/g
 const CLASS = /\b[a-z][\w$]*(?:[./][\w$]+){2,}/g
 /** What a crash report says about the entity, block or screen involved. */
 const AT_WORK = /^\s*(?:Entity Type|Block Entity Type|Block|Block type|Item Type|Name|Screen name):/
@@ -124,7 +124,7 @@ export function suspectsIn(
   // For a missing value, Java names fields and methods, and those may have the same name as a mod.
   const messages = exceptions.map(text => text.replace(/: Cannot .*/, ''))
   for (const text of [...messages, ...details.filter(line => AT_WORK.test(line))]) {
-    for (const id of text.match(THING) ?? [])
+    for (const id of text.match(NAMESPACE) ?? [])
       accuse(directory.named(id), IN_MESSAGE.points, IN_MESSAGE.reason)
     for (const name of text.match(CLASS) ?? []) {
       accuse(directory.ownerOfClass(name.replaceAll('/', '.')), IN_MESSAGE.points, IN_MESSAGE.reason)
@@ -194,7 +194,7 @@ class Directory {
       const id = plain(mod.modId || mod.displayName)
       if (id !== '') this.#ids.set(id, mod)
       const words = `${mod.displayName} ${jar}`.toLowerCase().split(/[^a-z0-9]+/)
-      this.#words.push({ mod, words: new Set(words.filter(isTelling)) })
+      this.#words.push({ mod, words: new Set(words.filter(isDistinctive)) })
     }
   }
 
@@ -234,14 +234,14 @@ class Directory {
   }
 
   #byPackage(segments: string[]): SuspectMod | undefined {
-    const telling = segments.slice(0, 5).map(plain).filter(isTelling)
+    const distinctive = segments.slice(0, 5).map(plain).filter(isDistinctive)
     // Some package names end in a number for the latest rewrite.
-    const exact = telling
+    const exact = distinctive
       .map(segment => this.#ids.get(segment) ?? this.#ids.get(segment.replace(/\d+$/, '')))
       .find(mod => mod !== undefined)
     if (exact) return exact
     const shared = this.#words
-      .map(({ mod, words }) => ({ mod, count: telling.filter(segment => words.has(segment)).length }))
+      .map(({ mod, words }) => ({ mod, count: distinctive.filter(segment => words.has(segment)).length }))
       .filter(({ count }) => count > 0)
       .sort((a, b) => b.count - a.count)
     // Two mods by the same author may share a package name. Then it proves nothing.
@@ -257,6 +257,6 @@ function plain(name: string): string {
   return name.toLowerCase().replace(/[^a-z0-9]/g, '')
 }
 
-function isTelling(word: string): boolean {
+function isDistinctive(word: string): boolean {
   return word.length >= 3 && !COMMON_WORDS.has(word)
 }

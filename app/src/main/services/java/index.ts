@@ -20,7 +20,7 @@ export { componentForMajor, platformKey, runtimeFolder } from './install.js'
 export { probe } from './probe.js'
 export { compareVersions, requiredMajorFor } from './required.js'
 
-export interface RuntimeWish {
+export interface RuntimeQuery {
   versionId?: string
   /** The executable that the player has chosen. Used if it is new enough. */
   preferredPath?: string
@@ -48,9 +48,9 @@ const OLD_JAVA = 8
 const log = logger.scope('java')
 
 /** Finds the best Java on this computer, without installing any. */
-export async function resolveRuntime(wish: RuntimeWish = {}): Promise<RuntimeResolution> {
-  const { versionId, preferredPath, requiredMajor = requiredMajorFor(versionId) } = wish
-  const kind = kindFor(wish.processor ?? process.arch)
+export async function resolveRuntime(query: RuntimeQuery = {}): Promise<RuntimeResolution> {
+  const { versionId, preferredPath, requiredMajor = requiredMajorFor(versionId) } = query
+  const kind = kindFor(query.processor ?? process.arch)
   const javas = await detect()
   const preferred = preferredPath ? await findPreferred(preferredPath, javas) : null
   const isTooOld = preferred !== null && preferred.major < requiredMajor

@@ -82,7 +82,7 @@ export async function readTail(path: string, count = 500): Promise<string[]> {
  * The most useful lines: the first ones of a crash report, which begins with the reason, and the last ones of
  * a log.
  */
-export async function readTelling(path: string, count: number): Promise<string[]> {
+export async function readMostUseful(path: string, count: number): Promise<string[]> {
   const isReport = basename(dirname(path)) === 'crash-reports' || JAVA_REPORT.test(basename(path))
   if (!isReport) return readTail(path, count)
   const start = createReadStream(path, { encoding: 'utf8', end: count * BYTES_PER_LINE })

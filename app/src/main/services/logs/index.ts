@@ -29,8 +29,8 @@ import {
   currentLog,
   describe,
   listFiles,
+  readMostUseful,
   readTail,
-  readTelling,
   resolveLogPath,
   runsFolder,
 } from './files.js'
@@ -49,8 +49,8 @@ const log = logger.scope('logs')
 /** Logs of games that are known to have crashed. Some of them simply break off. */
 const ofCrashes = new Set<string>()
 let tail: FileTail | undefined
-/** The log file of the running game, whose output also arrives directly. */
-let heard: string | undefined
+/** The log file of the running game, whose output also arrives through a pipe. */
+let pipedLog: string | undefined
 let listMods: (instanceId: string) => Promise<readonly SuspectMod[]> = async () => []
 
 /** Applies the setting for the size of the live log. `clear` does so again. */
@@ -73,17 +73,17 @@ export async function read(instanceId: string, file?: string, count = 500): Prom
   if (path !== null) {
     const info = await describe(instanceId, path)
     if (!info) throw new Error(`The log file ${basename(path)} doesn’t exist any more.`)
-    return { file: info, lines: await readTelling(path, count), files: await listFiles(instanceId) }
+    return { file: info, lines: await readMostUseful(path, count), files: await listFiles(instanceId) }
   }
   const files = await listFiles(instanceId)
   const newest = files.find(({ kind }) => kind === 'crash') ?? files[0]
   if (!newest) return { file: null, lines: liveLines(count), live: true, files: [] }
-  return { file: newest, lines: await readTelling(newest.path, count).catch(() => []), files }
+  return { file: newest, lines: await readMostUseful(newest.path, count).catch(() => []), files }
 }
 
-/** Call it with an instance when its game is about to start, and without one when that has ended. */
-export function hearGame(instanceId?: string): void {
-  heard = instanceId === undefined ? undefined : currentLog(instanceId)
+/** Call it with an instance when its game sends its output through a pipe, and without one when that has ended. */
+export function setPipedGame(instanceId?: string): void {
+  pipedLog = instanceId === undefined ? undefined : currentLog(instanceId)
 }
 
 /**
@@ -98,7 +98,7 @@ export function startTail(instanceId: string): LogTailReply {
     lines => buffer.pushLines(lines, 'file'),
     // Compares files, not instances: they may share a game folder. The output of a game from an earlier
     // launcher arrives only through its file.
-    () => file === heard,
+    () => file === pipedLog,
   )
   return { tailing: true, file }
 }
@@ -143,7 +143,8 @@ export async function analyse(
 ): Promise<LogAnalysis> {
   const path = resolveLogPath(instanceId, file) ?? (await latestCrash(instanceId))
   if (path !== undefined && hasCrashed) ofCrashes.add(path)
-  const lines = path === undefined ? gameLines(ANALYSED_LIVE_LINES) : await readTelling(path, ANALYSED_LINES)
+  const lines =
+    path === undefined ? gameLines(ANALYSED_LIVE_LINES) : await readMostUseful(path, ANALYSED_LINES)
   const installed = await listMods(instanceId).catch(() => [])
   const isCrash = hasCrashed || (path !== undefined && ofCrashes.has(path))
   const analysis = crashAnalyzer.analyse(lines.join('\n'), installed, { hasCrashed: isCrash })
@@ -181,7 +182,7 @@ async function latestCrash(instanceId: string): Promise<string | undefined> {
     if (later.modified < (report?.modified ?? 0) + SAME_CRASH_MS) continue
     if (ofCrashes.has(later.path)) return later.path
     const lines = await readTail(later.path, ANALYSED_LINES).catch(() => [])
-    if (crashAnalyzer.tellsOfCrash(lines.join('\n'))) return later.path
+    if (crashAnalyzer.showsCrash(lines.join('\n'))) return later.path
   }
   return (report ?? gameLog)?.path
 }

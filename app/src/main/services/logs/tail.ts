@@ -23,24 +23,24 @@ const log = logger.scope('logs')
 export class FileTail {
   readonly #path: string
   readonly #tell: (lines: string) => void
-  readonly #isHeardDirectly: () => boolean
+  readonly #isPiped: () => boolean
   #timer: NodeJS.Timeout | undefined
   #stopped = false
   #position = 0
   #head: Buffer | undefined
   #decoder = new LineDecoder()
-  #wasHeardDirectly = false
+  #wasPiped = false
   #failed = false
   #insideLine = false
 
   /**
-   * Passes every whole line written from now on to `tell`. Lines are skipped while `isHeardDirectly` returns
-   * true, because the game's output then arrives directly, too.
+   * Passes every whole line written from now on to `tell`. Lines are skipped while `isPiped` returns true,
+   * because the game's output then arrives through a pipe, too.
    */
-  constructor(path: string, tell: (lines: string) => void, isHeardDirectly: () => boolean) {
+  constructor(path: string, tell: (lines: string) => void, isPiped: () => boolean) {
     this.#path = path
     this.#tell = tell
-    this.#isHeardDirectly = isHeardDirectly
+    this.#isPiped = isPiped
     this.#position = statSync(path, { throwIfNoEntry: false })?.size ?? 0
     this.#schedule()
   }
@@ -68,10 +68,10 @@ export class FileTail {
   }
 
   async #readOn(): Promise<void> {
-    const direct = this.#isHeardDirectly()
-    // Lines found in the first check after the game's end also arrived directly.
-    const skip = direct || this.#wasHeardDirectly
-    this.#wasHeardDirectly = direct
+    const isPiped = this.#isPiped()
+    // Lines found in the first check after the game's end also came through the pipe.
+    const skip = isPiped || this.#wasPiped
+    this.#wasPiped = isPiped
 
     const file = await open(this.#path)
     try {

@@ -13,7 +13,7 @@ import { logger } from '../../util/logger.js'
 import { isPlainObject } from '../../util/objects.js'
 import * as instances from '../instances.js'
 import { paths } from '../paths.js'
-import { StoreFile, saveAtTheEnd } from '../store-file.js'
+import { StoreFile, saveOnExit } from '../store-file.js'
 import { disabledForm, enabledForm, isDisabled } from './names.js'
 
 /** Size and time of a file. If both are the same, so is its content. */
@@ -39,7 +39,7 @@ let entries = new Map<string, Map<string, Entry>>()
 let timer: NodeJS.Timeout | undefined
 
 export function load(): void {
-  saveAtTheEnd(atTheEnd)
+  saveOnExit(pendingChanges)
   clearTimeout(timer)
   timer = undefined
   entries = new Map()
@@ -94,7 +94,7 @@ export function keepOnly(instanceId: string, fileNames: ReadonlySet<string>): vo
   }
 }
 
-const atTheEnd = {
+const pendingChanges = {
   /** Writes changes that are still waiting for their delay. */
   flush(): void {
     if (!timer) return

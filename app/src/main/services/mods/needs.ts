@@ -1,7 +1,7 @@
 /** Works out which mods need which others. */
 import type { InnerMod } from './inner-mods.js'
 
-export interface Needing {
+export interface ModNeeds {
   name: string
   /** The mod's own id, and any others that it provides. */
   ids: readonly string[]
@@ -16,7 +16,7 @@ export interface Needing {
 export type Requirements = ReadonlyMap<string, readonly (readonly string[])[]>
 
 /** Skips ids that the mod itself contains, that are in `always`, or that no mod has. */
-export function requirementsOf(mods: readonly Needing[], always: ReadonlySet<string>): Requirements {
+export function requirementsOf(mods: readonly ModNeeds[], always: ReadonlySet<string>): Requirements {
   const providers = providersIn(mods)
   return new Map(
     mods.map(({ name, ids, requires, inner }) => {
@@ -31,7 +31,7 @@ export function requirementsOf(mods: readonly Needing[], always: ReadonlySet<str
 /**
  * The mods that provide each id. If several do, the loader uses the one in its own file, or else the newest.
  */
-function providersIn(mods: readonly Needing[]): ReadonlyMap<string, string[]> {
+function providersIn(mods: readonly ModNeeds[]): ReadonlyMap<string, string[]> {
   const providers = new Map<string, string[]>()
   const versions = new Map<string, string>()
   for (const { name, inner } of mods) {

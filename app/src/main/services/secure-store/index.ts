@@ -10,7 +10,7 @@ import { OWNER_ONLY } from '../../util/files.js'
 import { logger } from '../../util/logger.js'
 import { isHarmless, isPlainObject } from '../../util/objects.js'
 import { atMost } from '../../util/timing.js'
-import { StoreFile, saveAtTheEnd } from '../store-file.js'
+import { StoreFile, saveOnExit } from '../store-file.js'
 import { type Cipher, ciphers, keyFileCipher, osCipher } from './ciphers.js'
 
 export type { Cipher } from './ciphers.js'
@@ -114,7 +114,7 @@ export class SecureStore<R extends { id: string }, M> extends EventEmitter<Store
 
   /** Never throws: an unreadable file is moved aside and replaced by the defaults. */
   load(): this {
-    saveAtTheEnd(this)
+    saveOnExit(this)
     this.data = structuredClone(this.#options.defaults)
     this.#sealed.clear()
     try {

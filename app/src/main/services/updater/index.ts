@@ -107,7 +107,7 @@ export function install(): { installing: true } {
 }
 
 /** Downloads an update if this version's page doesn't work and so can't offer one. The next start uses it. */
-export async function fetchUnasked(): Promise<void> {
+export async function downloadSilently(): Promise<void> {
   const { status } = await check({ silent: true, force: true })
   if (status === 'available') await download().catch(() => {})
 }

@@ -40,7 +40,7 @@ const MAX_CONCURRENCY = 16
 const IDLE_MS = 90_000
 const REPORT_EVERY_MS = 200
 /** Until then, connections are still being opened, so the speed means nothing. */
-const TELLING_MS = 3000
+const ESTIMATE_AFTER_MS = 3000
 /**
  * After this many failures in a row without an answer, the download gives up: the other files would only fail
  * just as slowly.
@@ -245,14 +245,14 @@ export class Downloader {
     const { received, total } = this.#bytes
     const elapsed = this.#lastReport - this.#started
     const perSecond = received / Math.max(elapsed / 1000, 0.001)
-    const isTelling = total > 0 && received > 0 && elapsed >= TELLING_MS
+    const canEstimate = total > 0 && received > 0 && elapsed >= ESTIMATE_AFTER_MS
     const completed = this.#completed()
     this.#onProgress({
       label: this.#label,
       files: { completed, total: this.count },
       bytes: { received, total, percent: total === 0 ? null : Math.min(100, percentOf(received, total)) },
       speed: Math.round(perSecond),
-      etaMs: isTelling ? Math.round((Math.max(0, total - received) / perSecond) * 1000) : null,
+      etaMs: canEstimate ? Math.round((Math.max(0, total - received) / perSecond) * 1000) : null,
       groups: [...this.#groups.values()].map(group => ({
         ...group,
         percent: percentOf(group.completed, group.total),

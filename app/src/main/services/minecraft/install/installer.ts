@@ -139,7 +139,7 @@ async function installOrThrow(
     const natives = await extractNatives(instanceId, nativeLibraries, {
       version: versionId,
       jvm: version.arguments.jvm,
-      anew: recheck,
+      force: recheck,
       onProgress: ({ name }) => {
         unpacked += 1
         const files = { completed: unpacked, total: nativeLibraries.length }

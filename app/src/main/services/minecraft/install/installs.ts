@@ -10,7 +10,7 @@ import { cancelJob, newJobId, runJob } from '../../jobs.js'
 import * as settings from '../../settings.js'
 import { install } from './installer.js'
 
-export interface InstallWish {
+export interface InstallRequest {
   /** The versions that this one is based on. */
   chain?: readonly string[]
   /** Checks existing files, and replaces damaged ones. */
@@ -22,7 +22,7 @@ export interface InstallWish {
 interface Install {
   readonly jobId: string
   readonly versionId: string
-  readonly wish: InstallWish
+  readonly request: InstallRequest
   signal?: AbortSignal
   result?: Promise<InstallResult>
 }
@@ -33,45 +33,45 @@ const running = new Map<string, Install>()
 export async function installVersion(
   instanceId: string,
   versionId: string,
-  wish: InstallWish = {},
+  request: InstallRequest = {},
 ): Promise<VersionInstallResult> {
   for (let other = running.get(instanceId); other; other = running.get(instanceId)) {
     const { jobId } = other
     const hasAll = brings(other, versionId)
-    if (other.signal?.aborted || !(hasAll || wish.chain?.includes(other.versionId))) {
+    if (other.signal?.aborted || !(hasAll || request.chain?.includes(other.versionId))) {
       cancelJob(jobId)
       await other.result?.catch(() => undefined)
       continue
     }
     const summary = await other.result
-    const isEnough = hasAll && (other.wish.recheck || !wish.recheck)
+    const isEnough = hasAll && (other.request.recheck || !request.recheck)
     if (summary && (summary.cancelled || isEnough)) return { jobId, summary }
   }
-  const current: Install = { jobId: newJobId('install'), versionId, wish }
+  const current: Install = { jobId: newJobId('install'), versionId, request }
   running.set(instanceId, current)
   current.result = run(instanceId, current).finally(() => running.delete(instanceId))
   return { jobId: current.jobId, summary: await current.result }
 }
 
 /** The result of a running install that includes this version, if there is one. */
-export function underWay(instanceId: string, versionId: string): Promise<InstallResult> | undefined {
+export function runningInstall(instanceId: string, versionId: string): Promise<InstallResult> | undefined {
   const current = running.get(instanceId)
   return current && !current.signal?.aborted && brings(current, versionId) ? current.result : undefined
 }
 
-function brings({ versionId, wish }: Install, wanted: string): boolean {
-  return versionId === wanted || wish.chain?.includes(wanted) === true
+function brings({ versionId, request }: Install, wanted: string): boolean {
+  return versionId === wanted || request.chain?.includes(wanted) === true
 }
 
 function run(instanceId: string, current: Install): Promise<InstallResult> {
-  const { jobId, versionId, wish } = current
+  const { jobId, versionId, request } = current
   const name = versionName(versionId)
   const labels = {
     done: `${name} is installed`,
     cancelled: `${name} was not installed`,
     error: `${name} could not be installed`,
   }
-  const type = wish.forLaunch && ({ type: 'versionInstall' } as const)
+  const type = request.forLaunch && ({ type: 'versionInstall' } as const)
   return runJob({ id: jobId, instanceId, cancellable: true, labels, ...type }, async ({ signal, tell }) => {
     current.signal = signal
     const { performance, downloads } = settings.all()
@@ -82,7 +82,7 @@ function run(instanceId: string, current: Install): Promise<InstallResult> {
         verifyChecksums: downloads.verifyChecksums !== false,
         retries: downloads.retries,
         mustWait: async () => settings.all().downloads.pauseOnMetered && system.isMetered(),
-        recheck: wish.recheck === true,
+        recheck: request.recheck === true,
         onProgress: tell,
       }),
     )

@@ -155,7 +155,7 @@ export async function resolveVersion(id: string, options: DocumentOptions = {}):
     resolved.complianceLevel = document.complianceLevel ?? resolved.complianceLevel
     resolved.legacyArguments =
       document.minecraftArguments ?? document.legacyArguments ?? resolved.legacyArguments
-    resolved.libraries = layOver(resolved.libraries, document.libraries ?? [])
+    resolved.libraries = mergeLibraries(resolved.libraries, document.libraries ?? [])
     resolved.arguments.game.push(...(document.arguments?.game ?? []))
     resolved.arguments.jvm.push(...(document.arguments?.jvm ?? []))
     Object.assign(resolved.downloads, document.downloads)
@@ -218,7 +218,7 @@ async function withAncestors(
  * Replaces inherited libraries by the document's own. Entries from the same document never replace each
  * other, because many versions list a library twice: once for macOS, and once for the rest.
  */
-function layOver(inherited: VersionLibrary[], own: VersionLibrary[]): VersionLibrary[] {
+function mergeLibraries(inherited: VersionLibrary[], own: VersionLibrary[]): VersionLibrary[] {
   const ownByKey = new Map<string, VersionLibrary[]>()
   for (const library of own) {
     const key = libraryKey(library.name)

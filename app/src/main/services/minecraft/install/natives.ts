@@ -29,7 +29,7 @@ export interface ExtractOptions {
   version: string
   jvm: readonly VersionArgument[]
   /** Unpacks the libraries even if they exist. */
-  anew?: boolean
+  force?: boolean
   onProgress?: (library: PlannedNative) => void
 }
 
@@ -47,7 +47,7 @@ const log = logger.scope('install')
 export async function extractNatives(
   instanceId: string,
   libraries: readonly PlannedNative[],
-  { version, jvm, anew = false, onProgress }: ExtractOptions,
+  { version, jvm, force = false, onProgress }: ExtractOptions,
 ): Promise<NativesResult> {
   const folder = paths.instanceNatives(instanceId)
   const subfolder = nativesSubdir(jvm)
@@ -55,7 +55,7 @@ export async function extractNatives(
   const signature = signatureOf(subfolder, libraries)
   const previous = await readMarker(folder)
   const result = { target, extracted: 0, cleared: 0, signature }
-  const isKnown = !anew && previous?.signature === signature
+  const isKnown = !force && previous?.signature === signature
   if (isKnown && (await missingFiles(folder, previous.files)).length === 0) {
     await mkdir(target, { recursive: true })
     return { ...result, files: previous.files }

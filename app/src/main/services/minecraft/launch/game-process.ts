@@ -17,7 +17,7 @@ import { diskTrouble, makeFolder } from '../../../util/files.js'
 import { logger } from '../../../util/logger.js'
 import * as accounts from '../../accounts/index.js'
 import * as serverMods from '../../brand-mods/index.js'
-import { endedAtError, tellsOfCrash } from '../../crash-analyzer/index.js'
+import { endedAtError, showsCrash } from '../../crash-analyzer/index.js'
 import * as instances from '../../instances.js'
 import * as logs from '../../logs/index.js'
 import * as stats from '../../stats/index.js'
@@ -66,11 +66,11 @@ const RUNS_KEPT = 20
 const log = logger.scope('launch')
 let running: RunningGame | undefined
 /** Whether the game of an earlier launcher is still running. Some systems take seconds to answer. */
-let leftGameRuns: Promise<boolean> = Promise.resolve(false)
+let orphanRuns: Promise<boolean> = Promise.resolve(false)
 
 /** Resolves a moment after the process has started, or when it ends before that. */
 export async function startGame(spec: LaunchSpec): Promise<GameStart> {
-  await leftGameRuns
+  await orphanRuns
   if (running) throw neverRan('The game is still running. Close it before you start it again.')
   const { instanceId, versionId, gameDirectory, account, instance } = spec
   const java = spec.javaResolution.java?.path ?? ''
@@ -94,7 +94,7 @@ export async function startGame(spec: LaunchSpec): Promise<GameStart> {
   const { pid = 0 } = child
   const start: GameStart = { pid, instanceId, versionId, captureFile }
   const game = lookAfter({ ...start, startedAt }, child)
-  logs.hearGame(instanceId)
+  logs.setPipedGame(instanceId)
   noteGame({ ...start, startedAt })
   void identityOf(pid).then(mark => {
     if (running === game && mark) noteGame({ ...start, startedAt, mark })
@@ -112,19 +112,19 @@ export async function startGame(spec: LaunchSpec): Promise<GameStart> {
 }
 
 /** Takes over the game of an earlier launcher, if it is still running. */
-export async function adoptLeftGame(): Promise<void> {
+export async function adoptOrphanedGame(): Promise<void> {
   const left = readNote()
   if (!left) {
     // The play time counts up to the last moment at which the game was seen running.
     stats.endSession('exited')
     return
   }
-  leftGameRuns = isSameProcess(left).then(isSame => isSame && stillRuns(left))
-  if (await leftGameRuns) {
+  orphanRuns = isSameProcess(left).then(isSame => isSame && stillRuns(left))
+  if (await orphanRuns) {
     log.info(`The game of an earlier launcher still runs as process ${left.pid}`)
     stats.continueSession()
     const game = lookAfter(left)
-    game.ended = watchLeftGame(game)
+    game.ended = watchOrphanedGame(game)
     tellRunning()
     await game.ended
   } else {
@@ -273,7 +273,7 @@ async function watch(game: RunningGame, child: ChildProcess, output: GameOutput)
 }
 
 /** The exit code stays unknown, so the end never counts as a crash. */
-async function watchLeftGame(game: RunningGame): Promise<void> {
+async function watchOrphanedGame(game: RunningGame): Promise<void> {
   while (await stillRuns(game)) await sleep(LOOK_MS, undefined, { ref: false })
   onEnd(game, undefined, { code: null, signal: null, durationMs: Date.now() - game.startedAt })
 }
@@ -301,7 +301,7 @@ function onEnd(game: RunningGame, output: GameOutput | undefined, end: End): voi
   const { instanceId, captureFile } = game
   const { code, signal, durationMs } = end
   running = undefined
-  logs.hearGame()
+  logs.setPipedGame()
   noteGame(undefined)
   serverMods.stopLive()
   const session = countPlayTime(game, signal, durationMs)
@@ -358,7 +358,7 @@ function hasCrashed(game: RunningGame, output: GameOutput, { code, signal, durat
   if (code !== null && ENDED_FROM_OUTSIDE.has(code)) return false
   if (code !== null && durationMs > SHORT_RUN_MS) return true
   // If Java doesn't start, it gives the reason in its ordinary output.
-  return /Exception|Error:/i.test(output.errorTail) || tellsOfCrash(output.tail)
+  return /Exception|Error:/i.test(output.errorTail) || showsCrash(output.tail)
 }
 
 /** Switches the server mods off if one of them probably caused the crash. Returns its id. */

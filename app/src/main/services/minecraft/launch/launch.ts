@@ -13,10 +13,10 @@ import * as instances from '../../instances.js'
 import * as java from '../../java/index.js'
 import * as settings from '../../settings.js'
 import * as fabric from '../install/fabric.js'
-import { installVersion, underWay } from '../install/installs.js'
+import { installVersion, runningInstall } from '../install/installs.js'
 import { buildPlan } from '../install/plan.js'
 import type { PreparedLaunch } from '../types.js'
-import { adoptLeftGame, endGame, startGame, status } from './game-process.js'
+import { adoptOrphanedGame, endGame, startGame, status } from './game-process.js'
 import { accountFor, buildLaunchSpec, wantsDemo } from './launch-description.js'
 import { emitLaunchEvent } from './launch-events.js'
 
@@ -38,7 +38,7 @@ export function init(): void {
     const game = status()
     return game.running && game.instanceId === id
   })
-  adoptLeftGame()
+  adoptOrphanedGame()
 }
 
 /** Installs what is missing and starts the game. Error messages are written for the player. */
@@ -107,7 +107,7 @@ function chosenInstance({ instanceId }: LaunchRequest): InstanceView {
 
 async function launchNow(request: LaunchRequest): Promise<LaunchResult> {
   const { id, version } = chosenInstance(request)
-  const joined = underWay(id, request.version || version)
+  const joined = runningInstall(id, request.version || version)
   // Shown before any request, because the pages would otherwise offer to install the game while a slow server
   // answers.
   emitLaunchEvent({ type: 'progress', instanceId: id, phase: 'plan', label: 'Reading the version' })

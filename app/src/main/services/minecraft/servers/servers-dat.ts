@@ -34,7 +34,7 @@ export async function ensure(
   if (!enabled) return { file, entries: 0, changed: false, reason: 'disabled' }
   for (let tries = 1; ; tries += 1) {
     const before = stampOf(file)
-    const document = (await readSaved(file)) ?? startAfresh(file)
+    const document = (await readSaved(file)) ?? startNewList(file)
     if (!document) return { file, entries: 0, changed: false, reason: 'unreadable' }
     const { entries, isNew } = add(document, { ...FEATURED, ...server })
     if (!isNew) return { file, entries, changed: false, reason: 'listed' }
@@ -104,7 +104,7 @@ async function readSaved(file: string): Promise<nbt.NbtDocument | undefined> {
  * Copies a damaged file and starts a new list. Otherwise, the game would show an empty list and then
  * overwrite the file. Undefined if copying fails; then the file isn't touched.
  */
-function startAfresh(file: string): nbt.NbtDocument | undefined {
+function startNewList(file: string): nbt.NbtDocument | undefined {
   const copy = `${file}.corrupt-${Date.now()}`
   try {
     copyFileSync(file, copy)

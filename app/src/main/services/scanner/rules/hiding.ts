@@ -81,9 +81,9 @@ function isGibberish(text: string): boolean {
   if (/^[a-z]+$|%[\d$.,-]*[a-z]|\\|\[|^eyJ/i.test(text)) return false
   if (text.replace(/[A-Z]?[a-z]{3,}/g, '').length <= text.length / 2) return false
   let changes = 0
-  let last = sortOf(text.charCodeAt(0))
+  let last = kindOf(text.charCodeAt(0))
   for (let at = 1; at < text.length; at += 1) {
-    const sort = sortOf(text.charCodeAt(at))
+    const sort = kindOf(text.charCodeAt(at))
     if (sort !== last && sort !== 0 && last !== 0) changes += 1
     last = sort
   }
@@ -91,7 +91,7 @@ function isGibberish(text: string): boolean {
 }
 
 /** The kind of a character; 0 for anything between words. */
-function sortOf(code: number): number {
+function kindOf(code: number): number {
   if (code >= 97 && code <= 122) return 1
   if (code >= 65 && code <= 90) return 2
   if (code >= 48 && code <= 57) return 3
