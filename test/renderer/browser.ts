@@ -3,6 +3,7 @@ import { readFile } from 'node:fs/promises'
 import { createServer } from 'node:http'
 import { tmpdir } from 'node:os'
 import { extname, join, normalize } from 'node:path'
+import { AT_REST } from '#app/main/inspect/scripts/page.js'
 import { launchBrowser } from '#app/platform/engine.js'
 import { LABELLED } from '../labelled.js'
 import { STANDS_STILL } from '../stands-still.js'
@@ -27,6 +28,8 @@ export interface TestPage {
   until(selector: string): Promise<void>
   /** Waits for two frames: the first draws changes of the state, and a new layer gets the focus after it. */
   drawn(): Promise<void>
+  /** Waits until the page has drawn what has changed, and nothing moves any more that ever stops. */
+  settled(): Promise<void>
   /** Saves a picture of the page, to look at while writing a test. */
   capture(file: string): Promise<void>
   close(): Promise<void>
@@ -196,6 +199,9 @@ export async function openPage({ width = 1000, height = 700 } = {}): Promise<Tes
         await new Promise(requestAnimationFrame)
         await new Promise(requestAnimationFrame)
       }),
+    async settled() {
+      await browser.send('Runtime.evaluate', { expression: AT_REST, awaitPromise: true }, sessionId)
+    },
     async capture(file) {
       const { data } = await browser.send('Page.captureScreenshot', { format: 'png' }, sessionId)
       writeFileSync(file, Buffer.from(data, 'base64'))

@@ -97,23 +97,27 @@ beforeEach(() =>
   }, INSTANCE),
 )
 
-/** Uses the page's own clock, so that a busy computer makes no difference. */
-export const sleep = (ms: number) => page.run(ms => new Promise<void>(resolve => setTimeout(resolve, ms)), ms)
+/** Lets that much time pass in the page, and more where a busy computer draws later. */
+export const sleep = async (ms: number) => {
+  await page.run(ms => new Promise<void>(resolve => setTimeout(resolve, ms)), ms)
+  await page.settled()
+}
 
-export const open = <Name extends keyof Dialogs>(
+export const open = async <Name extends keyof Dialogs>(
   dialog: Name,
   target?: Partly<Parameters<Dialogs[Name]>[0]>,
-) =>
-  page.run(
+) => {
+  await page.run(
     async (dialog, target) => {
       const { default: ui } = await import('#app/renderer/js/app/ui/index.js')
       const opener = ui[dialog]
       if (opener) void Reflect.apply(opener, ui, [target])
-      await new Promise(resolve => setTimeout(resolve, 60))
     },
     dialog,
     target ?? {},
   )
+  await sleep(60)
+}
 
 export const answer = (replies: Partial<Record<RequestChannel, unknown>>, held: RequestChannel[] = []) =>
   page.run(
@@ -126,11 +130,10 @@ export const answer = (replies: Partial<Record<RequestChannel, unknown>>, held: 
   )
 
 /** Releases the reply that was held back as number `index`. */
-export const release = (index: number) =>
-  page.run(async index => {
-    globalThis.backEnd.waiting[index]?.()
-    await new Promise(resolve => setTimeout(resolve, 60))
-  }, index)
+export const release = async (index: number) => {
+  await page.run(index => globalThis.backEnd.waiting[index]?.(), index)
+  await sleep(60)
+}
 
 export const sent = (channel: RequestChannel) =>
   page.run(

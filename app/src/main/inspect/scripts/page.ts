@@ -29,10 +29,11 @@ export const END_TRANSITIONS = `void (() => {
   }
 })()`
 
-/** Resolves once the page has drawn all changes, and only endless animations are still running. */
+/** Resolves once the page has drawn all changes, and only animations that last are still running. */
 export const AT_REST = `(async () => {
+  // What takes longer tells of time, such as that of a message.
   const isMoving = () => document.getAnimations().some(
-    ({ playState, effect }) => playState === 'running' && effect?.getComputedTiming().endTime !== Infinity)
+    ({ playState, effect }) => playState === 'running' && effect?.getComputedTiming().endTime < 2000)
   const end = performance.now() + 6000
   do {
     await new Promise(requestAnimationFrame)
