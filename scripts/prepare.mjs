@@ -12,7 +12,7 @@ import {
   utimesSync,
   writeFileSync,
 } from 'node:fs'
-import { dirname, join } from 'node:path'
+import { dirname, join, relative } from 'node:path'
 import { fileURLToPath } from 'node:url'
 
 export const root = dirname(dirname(fileURLToPath(import.meta.url)))
@@ -83,6 +83,29 @@ function copyPageFiles() {
     const whole = sheet.replace(/^@import "(.+)";$/gm, (_, part) => readFileSync(join(styles, part), 'utf8'))
     writeFileSync(join(styles, name), whole)
   }
+  const page = join(to, 'index.html')
+  const links = modulesOf(to).map(path => `    <link rel="modulepreload" href="${path}" />\n`)
+  writeFileSync(page, readFileSync(page, 'utf8').replace('  </head>', `${links.join('')}  </head>`))
+}
+
+/**
+ * Everything that the page's first module imports, by its address. With this list the browser loads all modules at the
+ * same time. Otherwise it would only find each one after loading the one before it.
+ */
+function modulesOf(page) {
+  const found = new Set([join(page, 'js/main.js')])
+  for (const file of found) {
+    const code = readFileSync(file, 'utf8')
+    for (const [, name] of code.matchAll(/^(?:import|export)\b[^'";]*'(\.[^']+)';$/gm)) {
+      found.add(join(dirname(file), name))
+    }
+  }
+  // The shared tables have a folder of their own beside the page's.
+  return [...found].map(file =>
+    relative(page, file)
+      .replaceAll('\\', '/')
+      .replace(/^\.\.\//, ''),
+  )
 }
 
 /** Installs system packages if possible. Otherwise, the caller reports what is missing. */

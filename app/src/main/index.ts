@@ -15,6 +15,7 @@ import * as state from './services/state.js'
 import { isOnTrial, nothingToShow, releaseStarter } from './services/updater/starter.js'
 import { messageOf, stackOf } from './util/errors.js'
 import { clearLeftovers, diskTrouble } from './util/files.js'
+import { prepare as prepareConnections } from './util/http/client.js'
 import { logger } from './util/logger.js'
 import { debounceTrailing } from './util/timing.js'
 
@@ -162,6 +163,8 @@ async function onReady(): Promise<void> {
     if (works === undefined) void releaseStarter()
     lifeCycle.afterPageStart(works)
   })
+  // The browser is still starting. Afterwards the page needs the back end's whole attention.
+  void prepareConnections()
   screens.onChange(debounceTrailing(mainWindow.ensureOnScreen, DISPLAY_CHANGE_MS))
   power.onResume(services.wakeUp)
   if (mainWindow.isDev() && !selfCheck && !selfInspection && !process.env.PELTO_NO_RELOAD) watchSources()

@@ -52,7 +52,7 @@ after(() => page.close())
 beforeEach(() =>
   page.run(
     async list => {
-      const { page } = await import('#app/renderer/js/pages/home/index.js')
+      const { mount } = await import('#app/renderer/js/pages/home/index.js')
       const state = await import('#app/renderer/js/app/state.js')
       globalThis.around?.leave()
       const around = { sent: [], replies: {}, held: '', release: () => {}, leave: () => {} }
@@ -69,7 +69,7 @@ beforeEach(() =>
       const host = document.createElement('div')
       document.getElementById('stage')?.replaceChildren(host)
       const api = state.getApi() ?? undefined
-      const view = await page.mount(host, partly({ api, store, ui, go: async () => null }))
+      const view = await mount(host, partly({ api, store, ui, go: async () => null }))
       globalThis.around.leave = () => view.destroy?.()
     },
     [INSTANCE, OTHER],

@@ -30,7 +30,7 @@ import { bootstrap, env, getPathForFile } from './core/ipc.js'
 import * as modal from './core/modal.js'
 import * as toast from './core/toast.js'
 import * as tooltip from './core/tooltip.js'
-import { PAGES } from './pages/index.js'
+import { loadOthers, PAGES } from './pages/index.js'
 
 /** How far the launcher got while starting, and later errors, for diagnostics. */
 interface BootTrail {
@@ -42,6 +42,7 @@ interface BootTrail {
 
 const SPLASH_FADE = 620 // ms
 const PAGE_LIMIT = 4000 // ms
+const LONGEST_WAIT = 2000 // ms until the other pages are loaded, even if there is no quiet moment
 const WINDOW_REQUESTS: Readonly<Record<string, string>> = {
   minimize: 'window:minimize',
   maximize: 'window:toggleMaximize',
@@ -129,6 +130,7 @@ async function boot(): Promise<Context> {
     setTimeout(() => splash.remove(), SPLASH_FADE)
   }
   if (firstRun) takeFirstSteps().catch(error => console.error('The first steps failed', error))
+  requestIdleCallback(loadOthers, { timeout: LONGEST_WAIT })
   bootTrail.done = true
   return context
 }

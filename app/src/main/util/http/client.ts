@@ -1,7 +1,4 @@
-/**
- * Opens all connections of the back end with one library. Loading it takes 25 ms, so that is done for the
- * first request.
- */
+/** Opens all connections of the back end with one library. */
 import * as tls from 'node:tls'
 import type { Dispatcher } from 'undici'
 import '../connect-timeout.js'
@@ -65,6 +62,19 @@ let requestsAtOnce = REQUESTS_PER_LINE
 let trustsSystem = false
 let arrivedAt = Number.NEGATIVE_INFINITY
 
+/**
+ * Loads the library before the first request does. Nothing else can run meanwhile, for 25 ms or longer, so
+ * call this at a quiet moment.
+ */
+export async function prepare(): Promise<void> {
+  await load()
+}
+
+function load(): Promise<Library> {
+  library ??= import('undici')
+  return library
+}
+
 /** Resolves with the first reply that isn't a redirect, once its headers have arrived. */
 export async function send(url: string, message: Message, options: SendOptions = {}): Promise<Reply> {
   const trustedSystem = trustsSystem
@@ -118,8 +128,7 @@ export function orCancelled<T>(work: Promise<T>, signal: AbortSignal | null = nu
 }
 
 async function ask(url: string, message: Message, options: SendOptions): Promise<Reply> {
-  library ??= import('undici')
-  const agent = agentFor(await library, options.line)
+  const agent = agentFor(await load(), options.line)
   const { origin, pathname, search } = new URL(url)
   const { signal = null, idle = null, line } = options
   const asked = agent.request({

@@ -1,4 +1,4 @@
-import type { PageContext, PageDescriptor, PageView } from '../../app/context.js'
+import type { PageContext, PageView } from '../../app/context.js'
 import { readStatistics } from '../../app/state.js'
 import { el } from '../../core/dom.js'
 import { keepCurrent, type Region } from '../region.js'
@@ -12,16 +12,7 @@ import { progressStrip } from './progress-strip.js'
 import { storage } from './storage.js'
 import { welcome } from './welcome.js'
 
-export const page: PageDescriptor = {
-  id: 'home',
-  label: 'Home',
-  icon: 'home',
-  title: 'Home',
-  keywords: 'start play launch dashboard overview progress statistics',
-  mount,
-}
-
-function mount(host: HTMLElement, context: PageContext): PageView {
+export function mount(host: HTMLElement, context: PageContext): PageView {
   const build = (region: (context: PageContext) => Region) => region(context)
   const above = [welcome, playCard, progressStrip, announcements, playTiles].map(build)
   const sideBySide = [activity, instanceSwitcher].map(build)

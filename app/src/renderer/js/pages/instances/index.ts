@@ -1,5 +1,5 @@
 import type { InstanceView } from '../../../../shared/records/instances.js'
-import type { PageContext, PageDescriptor, PageView } from '../../app/context.js'
+import type { PageContext, PageView } from '../../app/context.js'
 import { play } from '../../app/state.js'
 import {
   button,
@@ -14,16 +14,7 @@ import { el, formatCount, formatHours, setChildren, setText } from '../../core/d
 import { instanceCard } from './card.js'
 import { SORTS, type Sort, visibleInstances } from './library.js'
 
-export const page: PageDescriptor = {
-  id: 'instances',
-  label: 'Instances',
-  icon: 'cube',
-  title: 'Instances',
-  keywords: 'library versions profiles installations create play worlds',
-  mount,
-}
-
-function mount(host: HTMLElement, context: PageContext): PageView {
+export function mount(host: HTMLElement, context: PageContext): PageView {
   const { store, ui, params } = context
   let search = ''
   let sort: Sort = 'recent'

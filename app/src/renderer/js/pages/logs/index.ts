@@ -1,6 +1,6 @@
 import type { BisectStatus } from '../../../../shared/records/bisect.js'
 import type { LogAnalysis, LogFileInfo } from '../../../../shared/records/logs.js'
-import type { PageContext, PageDescriptor, PageView } from '../../app/context.js'
+import type { PageContext, PageView } from '../../app/context.js'
 import * as logbus from '../../app/logbus.js'
 import { attempt } from '../../app/state.js'
 import {
@@ -21,16 +21,7 @@ import { initialState, type LineFilter, MAX_RENDERED } from './state.js'
 export { esc, field } from '../../components/widgets/index.js'
 export { MAX_RENDERED } from './state.js'
 
-export const page: PageDescriptor = {
-  id: 'logs',
-  label: 'Logs',
-  icon: 'scroll',
-  title: 'Logs',
-  keywords: 'crash error report output console',
-  mount,
-}
-
-function mount(root: HTMLElement, context: PageContext): PageView {
+export function mount(root: HTMLElement, context: PageContext): PageView {
   const { api, params, store, toast } = context
   const state = initialState(store.state.bisect)
   /** Number of the latest file request. Replies to earlier ones are ignored. */

@@ -1,4 +1,4 @@
-import type { PageContext, PageDescriptor, PageView } from '../../app/context.js'
+import type { PageContext, PageView } from '../../app/context.js'
 import { instance } from '../../app/state.js'
 import {
   button,
@@ -20,16 +20,7 @@ import { type InstalledMod, installedMods } from './installed.js'
 import { isVisible, type View } from './library.js'
 import { type Look, toolbar } from './toolbar.js'
 
-export const page: PageDescriptor = {
-  id: 'mods',
-  label: 'Mods',
-  icon: 'package',
-  title: 'Mods',
-  keywords: 'jar fabric forge quilt install browse catalogue enable disable',
-  mount,
-}
-
-function mount(host: HTMLElement, context: PageContext): PageView {
+export function mount(host: HTMLElement, context: PageContext): PageView {
   const { store, ui, go } = context
   const look: Look = { search: '', filter: 'all', view: 'grid' }
   const mods = installedMods(context, render)

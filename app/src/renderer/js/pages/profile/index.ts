@@ -1,4 +1,4 @@
-import type { PageContext, PageDescriptor, PageView } from '../../app/context.js'
+import type { PageContext, PageView } from '../../app/context.js'
 import { readStatistics } from '../../app/state.js'
 import { pageHead } from '../../components/widgets/index.js'
 import { keepCurrent } from '../region.js'
@@ -8,16 +8,7 @@ import { badgesPanel } from './badges-panel.js'
 import { computer } from './computer.js'
 import { figures } from './figures.js'
 
-export const page: PageDescriptor = {
-  id: 'profile',
-  label: 'Profile',
-  icon: 'user',
-  title: 'Profile',
-  keywords: 'account skin badges statistics play time streak sessions',
-  mount,
-}
-
-function mount(host: HTMLElement, context: PageContext): PageView {
+export function mount(host: HTMLElement, context: PageContext): PageView {
   const regions = [accountCard, figures, accountsPanel, badgesPanel, computer].map(build => build(context))
   host.append(
     pageHead({

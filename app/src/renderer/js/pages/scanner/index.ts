@@ -1,5 +1,5 @@
 import type { ScanEvent, ScanHistoryItem, ScanReport } from '../../../../shared/records/scan.js'
-import type { PageContext, PageDescriptor, PageView } from '../../app/context.js'
+import type { PageContext, PageView } from '../../app/context.js'
 import { attempt } from '../../app/state.js'
 import { button, pageHead, panel, progress } from '../../components/widgets/index.js'
 import { el, esc, formatBytes, formatRelative, icon, setChildren, setText } from '../../core/dom.js'
@@ -10,19 +10,10 @@ import { historyPart } from './history.js'
 import { forgetExplanation, openReport, reportBody } from './report.js'
 import { phaseLabel, toneOf, verdictLabel } from './words.js'
 
-export const page: PageDescriptor = {
-  id: 'scanner',
-  label: 'Scanner',
-  icon: 'shield',
-  title: 'Scanner',
-  keywords: 'virus malware safe check jar stealer',
-  mount,
-}
-
 /** This much of the bar is always full, so that it is recognisable as one. */
 const LEAST_PERCENT = 4
 
-function mount(host: HTMLElement, context: PageContext): PageView {
+export function mount(host: HTMLElement, context: PageContext): PageView {
   const { api, store, toast, getPathForFile } = context
   const actions = reportActions(context)
   let scans: readonly ScanHistoryItem[] | null = null

@@ -1,4 +1,4 @@
-import type { PageContext, PageDescriptor, PageView } from '../../app/context.js'
+import type { PageContext, PageView } from '../../app/context.js'
 import { netGate } from '../../components/net-gate.js'
 import { button, pageHead } from '../../components/widgets/index.js'
 import { directory } from './directory.js'
@@ -6,16 +6,7 @@ import { quickConnect } from './quick-connect.js'
 import { savedServers } from './saved.js'
 import { savedPanel } from './saved-panel.js'
 
-export const page: PageDescriptor = {
-  id: 'servers',
-  label: 'Servers',
-  icon: 'server',
-  title: 'Servers',
-  keywords: 'multiplayer address ping join connect online players',
-  mount,
-}
-
-function mount(host: HTMLElement, context: PageContext): PageView {
+export function mount(host: HTMLElement, context: PageContext): PageView {
   const { store, params } = context
   const servers = savedServers(context, render)
   const quick = quickConnect(context, servers)

@@ -1,4 +1,4 @@
-import type { PageContext, PageDescriptor, PageView } from '../../app/context.js'
+import type { PageContext, PageView } from '../../app/context.js'
 import { pageHead, searchField } from '../../components/widgets/index.js'
 import { el, icon, keepPlace } from '../../core/dom.js'
 import { setOpenPage } from './open-page.js'
@@ -14,15 +14,6 @@ import {
 } from './search-index.js'
 import { SECTION_BUILDERS } from './sections.js'
 
-export const page: PageDescriptor = {
-  id: 'settings',
-  label: 'Settings',
-  icon: 'sliders',
-  title: 'Settings',
-  keywords: 'options preferences theme dark memory ram java sound fullscreen privacy reset',
-  mount,
-}
-
 const FIRST_SECTION = 'general'
 /** These sections aren't part of the settings document, and can't be reset. */
 const PAGE_SECTIONS: readonly ListedSection[] = [
@@ -34,7 +25,7 @@ const SEARCH = 'search'
 const ENTRANCE_TIME = 600 // ms
 const FLASH_TIME = 1800 // ms
 
-function mount(host: HTMLElement, context: PageContext): PageView {
+export function mount(host: HTMLElement, context: PageContext): PageView {
   const { store, params, router } = context
   let openId = typeof params.section === 'string' ? params.section : FIRST_SECTION
   let isOpen = true
