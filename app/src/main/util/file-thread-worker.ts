@@ -8,7 +8,7 @@ import { PARTIAL_SUFFIX, replaceSync } from './files.js'
 
 const buffer = Buffer.allocUnsafeSlow(1024 * 1024)
 
-parentPort?.on('message', (job: FileJob) => parentPort?.postMessage(outcomeOf(job)))
+parentPort?.on('message', (jobs: FileJob[]) => parentPort?.postMessage(jobs.map(outcomeOf)))
 
 function outcomeOf(job: FileJob): FileOutcome {
   try {

@@ -30,6 +30,8 @@ export class FileThread {
   #worker: Worker | undefined
   /** Calls in the order of their requests, in which the thread answers them. */
   readonly #waiting: Answer[] = []
+  /** They go to the thread together, because each message to it takes as long as a small file. */
+  #jobs: FileJob[] = []
 
   read(path: string): Promise<FileState> {
     return this.#run({ path })
@@ -50,19 +52,34 @@ export class FileThread {
 
   #run(job: FileJob): Promise<FileState> {
     this.#worker ??= this.#start()
-    this.#worker.postMessage(job, job.wanted ? [job.wanted.data] : [])
+    if (this.#jobs.length === 0) setImmediate(() => this.#send())
+    this.#jobs.push(job)
     return new Promise((resolve, reject) => this.#waiting.push({ resolve, reject }))
+  }
+
+  #send(): void {
+    const jobs = this.#jobs
+    this.#jobs = []
+    this.#worker?.postMessage(
+      jobs,
+      jobs.flatMap(({ wanted }) => wanted?.data ?? []),
+    )
   }
 
   #start(): Worker {
     const worker = new Worker(new URL('./file-thread-worker.js', import.meta.url))
-    worker.on('message', (outcome: FileOutcome) => {
-      const answer = this.#waiting.shift()
-      if ('state' in outcome) answer?.resolve(outcome.state)
-      else answer?.reject(Object.assign(new Error(outcome.message), outcome.details))
+    worker.on('message', (outcomes: FileOutcome[]) => {
+      for (const outcome of outcomes) {
+        const answer = this.#waiting.shift()
+        if ('state' in outcome) answer?.resolve(outcome.state)
+        else answer?.reject(Object.assign(new Error(outcome.message), outcome.details))
+      }
     })
     const end = (reason: unknown) => {
+      // After an error it also exits. By then, another one may be at work.
+      if (this.#worker !== worker) return
       this.#worker = undefined
+      this.#jobs = []
       for (const { reject } of this.#waiting.splice(0)) reject(asError(reason))
     }
     worker.on('error', end)

@@ -25,7 +25,7 @@ export interface VerifyOptions extends PlanOptions {
 type Finding = { kind: 'missing' | 'corrupt'; issue: VerifyIssue }
 
 /** Enough to keep the other thread busy. */
-const FILES_AT_ONCE = 64
+const FILES_AT_ONCE = 256
 const MAX_SAMPLE = 20
 
 export async function verify(
