@@ -26,6 +26,7 @@ type Finding = { kind: 'missing' | 'corrupt'; issue: VerifyIssue }
 
 /** Enough to keep the other thread busy. */
 const FILES_AT_ONCE = 256
+const FILES_PER_REPORT = 64
 const MAX_SAMPLE = 20
 
 export async function verify(
@@ -94,7 +95,7 @@ async function findBroken(files: PlannedFile[], report: (completed: number) => v
     files,
     FILES_AT_ONCE,
     file => examine(file, thread),
-    done => done % FILES_AT_ONCE === 0 && report(done),
+    done => done % FILES_PER_REPORT === 0 && report(done),
   )
   await thread.close()
   return results.filter(found => found !== undefined)
