@@ -169,6 +169,7 @@ function agentFor(
     })
   }
   try {
+    // HTTP/2 stays off: with it, Node.js takes twice as long for thousands of small files.
     const agent = new EnvHttpProxyAgent({
       keepAliveTimeout: KEEP_MS,
       keepAliveMaxTimeout: KEEP_MS,
