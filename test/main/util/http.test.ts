@@ -3,7 +3,7 @@ import { spawn } from 'node:child_process'
 import dns from 'node:dns'
 import { once } from 'node:events'
 import { mkdtemp, readdir, readFile, rm, writeFile } from 'node:fs/promises'
-import { connect } from 'node:net'
+import { type AddressInfo, connect, createServer } from 'node:net'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { after, afterEach, before, beforeEach, type TestContext, test } from 'node:test'
@@ -148,7 +148,7 @@ test('a reply can be read as text or bytes, compressed or not, until its time is
   )
 })
 
-test('a failed connection is explained in plain words', async () => {
+test('a failed connection is explained in plain words', async t => {
   const nobody = 'http://127.0.0.1:1/file'
   for (const work of [request(nobody, { retries: 0 }), downloadFile(nobody, dest, { retries: 0 })]) {
     await assert.rejects(work, /^Error: The server can’t be reached\. Check your internet connection\.$/)
@@ -159,6 +159,14 @@ test('a failed connection is explained in plain words', async () => {
   world.route('/rubbish', { body: 'not packed', headers: { 'content-encoding': 'gzip' } })
   const rubbish = request(world.url('/rubbish'), { retries: 0, expectJson: true })
   await assert.rejects(rubbish, /^Error: The server sent an answer/)
+  const plain = request(world.url('/lost').replace('http:', 'https:'), { retries: 0 })
+  await assert.rejects(plain, /^Error: Something is blocking the secure connection/)
+  const stranger = createServer(socket => socket.end('220 Welcome\r\n'))
+  await once(stranger.listen(0, '127.0.0.1'), 'listening')
+  t.after(() => stranger.close())
+  const { port } = stranger.address() as AddressInfo
+  const mail = request(`http://127.0.0.1:${port}/`, { retries: 0 })
+  await assert.rejects(mail, /^Error: The server sent an answer/)
 })
 
 test('a distant server is reached even if its other address is dead', {

@@ -160,12 +160,21 @@ export function isUnknownIssuer(error: unknown): boolean {
 
 /** Replaces technical messages such as `getaddrinfo ENOTFOUND` with one for the player. */
 export function inPlainWords(error: unknown): unknown {
-  const code = codeOf(error)
-  const words = UNREACHABLE.has(code)
-    ? 'The server can’t be reached. Check your internet connection.'
-    : // The reply isn't valid HTTP, or can't be unpacked.
-      (PERMANENT.get(code) ?? (/^(UND|HPE|Z)_/.test(String(code)) ? UNREADABLE : undefined))
+  const words = wordsFor(error)
   return words ? new Error(words, { cause: error }) : error
+}
+
+function wordsFor(error: unknown): string | undefined {
+  const code = codeOf(error)
+  const { name, syscall }: { name?: string; syscall?: unknown } = error instanceof Error ? error : {}
+  // Firewalls refuse connections with codes that files have, too.
+  if (UNREACHABLE.has(code) || syscall === 'connect')
+    return 'The server can’t be reached. Check your internet connection.'
+  // Some networks answer a secure request with a plain page.
+  if (/^(EPROTO$|ERR_SSL_)/.test(String(code))) return UNTRUSTED
+  // The reply isn't valid HTTP, or can't be unpacked.
+  const isUnreadable = name === 'HTTPParserError' || /^(UND|HPE|Z)_/.test(String(code))
+  return PERMANENT.get(code) ?? (isUnreadable ? UNREADABLE : undefined)
 }
 
 export function isSuccess(status: number): boolean {
