@@ -165,7 +165,11 @@ function nameFamily(
   const because = [...new Set(met.flat())]
   const behind = because.flatMap(rule => findings.get(rule) ?? [])
   const confirmed = behind.some(({ kind }) => kind === 'confirmed')
-  const isStrong = behind.some(({ confidence }) => CONFIDENCE[confidence].rank >= CONFIDENCE.medium.rank)
+  // The first group is what the kind is named for. Something else that is certain doesn't make that any surer.
+  const isStrong = (met[0] ?? []).some(rule => {
+    const { confidence = 'low' } = findings.get(rule) ?? {}
+    return CONFIDENCE[confidence].rank >= CONFIDENCE.medium.rank
+  })
   const confidence = !isStrong ? 'low' : confirmed ? 'high' : 'medium'
   if (confidenceFloor && CONFIDENCE[confidence].rank < CONFIDENCE[confidenceFloor].rank) return undefined
   return {

@@ -128,6 +128,13 @@ const HUNDRED_NOTE =
   'It stops at 99: only a known kind of malware with serious findings of three sorts gets the full 100.'
 const MAX_TOP = 6
 
+/** From this risk on every advice warns. */
+const CAREFUL_FROM = 40
+const HARMFUL = {
+  label: 'Not harmless',
+  advice: 'One thing in it has no place in an honest mod. Leave this mod out, and look at the reasons.',
+}
+
 export function score({
   findings = [],
   families = [],
@@ -142,9 +149,13 @@ export function score({
   const raw = tenths(fromFindings + bonus.applied)
   const cappedAt99 = raw >= 100 && !isCertain(findings, families)
   const risk = cappedAt99 ? 99 : Math.min(100, raw)
-  const { advice, ...band } = bandOf(risk)
+  const { advice: usual, ...band } = bandOf(risk)
+  // A single thing of this kind weighs little, but the calm words for little would be wrong.
+  const isHarmful = band.min < CAREFUL_FROM && findings.some(isCertainHarm)
+  const advice = isHarmful ? HARMFUL.advice : usual
   const confidence = overallConfidence(risk, groups, families, meta)
-  const verdict = verdictOf(risk, { advice, ...band }, meta, confidence, families)
+  const label = isHarmful ? HARMFUL.label : band.label
+  const verdict = verdictOf(risk, { ...band, advice, label }, meta, confidence, families)
   const isOpen = verdict.kind === 'inconclusive'
   return {
     score: isOpen && meta.unreadable ? null : risk,
@@ -255,6 +266,10 @@ function isCertain(findings: readonly RuleFinding[], families: readonly NamedFam
       ({ severity, confirmed, confidence }) => severity === 'critical' && confirmed && confidence === 'high',
     )
   )
+}
+
+function isCertainHarm({ kind, severity }: RuleFinding): boolean {
+  return kind === 'confirmed' && SEVERITY[severity].rank >= SEVERITY.high.rank
 }
 
 function bandOf(risk: number): Band {

@@ -59,18 +59,16 @@ export interface MethodGraph {
   returned: number
   calls: OwnCall[]
   /** The calls that are handed what is at a place, and as which operand. */
-  uses: Map<number, [call: OwnCall, operand: number][]>
+  uses?: Map<number, [call: OwnCall, operand: number][]>
   /** Places that other methods see as well: fields, files and system properties, by their names. */
-  shared: Map<number, string>
+  shared?: Map<number, string>
   starts: Start[]
-  ends: Map<number, End[]>
+  ends?: Map<number, End[]>
   /** What is there was used for something. */
   isUsed: boolean[]
   /** What is there was kept and never used. */
-  dropped: Set<number>
+  dropped?: Set<number>
   said: Said[]
-  /** Steps it took to read the method. */
-  size: number
 }
 
 /** What is remembered for all jumps of a method; where it would be more, its variables never change places. */
@@ -158,14 +156,9 @@ class Reader {
       arguments: [],
       returned: NOTHING,
       calls: [],
-      uses: new Map(),
-      shared: new Map(),
       starts: [],
-      ends: new Map(),
       isUsed: [true],
-      dropped: new Set(),
       said: [undefined],
-      size: code.end - code.start,
     }
     const { parameters } = signatureOf(descriptor)
     if (!isStatic) this.#addArgument(`L${className};`)
@@ -197,9 +190,13 @@ class Reader {
       if (length === undefined || at + length > end) break
       if (!this.#isHuge) this.#arrive(at - start, handlers)
       this.#step(at, length)
+      // Java refuses such code, and it would take for ever.
+      if (this.#stack.length > stack + 2 || this.#locals.length > locals + 2) break
       at += length
     }
-    for (const node of this.#kept) if (!this.#isNeeded(node)) this.#graph.dropped.add(node)
+    const dropped = new Set<number>()
+    for (const node of this.#kept) if (!this.#isNeeded(node)) dropped.add(node)
+    if (dropped.size > 0) this.#graph.dropped = dropped
     return this.#graph
   }
 
@@ -423,7 +420,7 @@ class Reader {
     for (const secret of secretsIn(text)) this.#start(secret, node, text)
     // Programs are started by their names alone.
     const name = PROGRAM_NAME.exec(text)?.[0]
-    if (name) this.#graph.shared.set(node, `file ${name}`)
+    if (name) this.#share(node, `file ${name}`)
     return node
   }
 
@@ -462,8 +459,13 @@ class Reader {
   #sharedNode(key: string, type: string): number {
     const node = this.#shared.get(key) ?? this.#node(type)
     this.#shared.set(key, node)
-    this.#graph.shared.set(node, key)
+    this.#share(node, key)
     return node
+  }
+
+  #share(node: number, name: string): void {
+    this.#graph.shared ??= new Map()
+    this.#graph.shared.set(node, name)
   }
 
   #call(isStatic: boolean, index: number, isTrue: boolean): void {
@@ -536,9 +538,7 @@ class Reader {
       graph.calls.push(call)
       if (result !== NOTHING) graph.said[result] = { call }
       for (const [place, node] of operands.entries()) {
-        const uses = graph.uses.get(node)
-        if (uses) uses.push([call, place])
-        else if (node !== NOTHING) graph.uses.set(node, [[call, place]])
+        if (node !== NOTHING) graph.uses = added(graph.uses, node, [call, place])
       }
     }
     const habits = habitsOf(called)
@@ -566,9 +566,7 @@ class Reader {
       }
       const given = called.kind === 'static' ? operands : operands.slice(1)
       for (const node of by === 'object' ? [object] : given) {
-        const known = graph.ends.get(node)
-        if (known) known.push(end)
-        else if (node !== NOTHING) graph.ends.set(node, [end])
+        if (node !== NOTHING) graph.ends = added(graph.ends, node, end)
       }
     }
   }
@@ -597,7 +595,7 @@ class Reader {
 
   /** Follows how addresses begin, and what files and properties are called. */
   #say({ owner, name, kind }: MethodCall, habits: Habits, operands: readonly number[], result: number): void {
-    const { said, shared } = this.#graph
+    const { said } = this.#graph
     const isMade = name === '<init>'
     const object = kind === 'static' ? NOTHING : (operands[0] ?? NOTHING)
     const given = kind === 'static' ? operands : operands.slice(1)
@@ -618,7 +616,7 @@ class Reader {
     if (habits.addsText) this.#endings[object] = this.#endings[last]
     if (habits.namesFile) {
       const ending = this.#endings[target]?.split(/[\\/]/).pop() ?? ''
-      if (/^[\w-]{2,}\.\w+$/.test(ending)) shared.set(target, `file ${ending}`)
+      if (/^[\w-]{2,}\.\w+$/.test(ending)) this.#share(target, `file ${ending}`)
     }
     if (owner !== 'java/lang/System' || !name.endsWith('Property')) return
     const key = said[operands[0] ?? NOTHING]
@@ -627,6 +625,14 @@ class Reader {
     this.#flow(property, result)
     if (name === 'setProperty') this.#flow(operands[1] ?? NOTHING, property)
   }
+}
+
+/** Most methods have nothing of a kind, and there are many of them. */
+function added<T>(lists: Map<number, T[]> = new Map(), key: number, value: T): Map<number, T[]> {
+  const known = lists.get(key)
+  if (known) known.push(value)
+  else lists.set(key, [value])
+  return lists
 }
 
 /** Types are few, and asked for at every step. */

@@ -45,7 +45,7 @@ interface Journey {
   reached: Set<number>
   fates: Map<string, Fate>
   /** Those who have handed in the value. */
-  callers: [Journey, OwnCall][]
+  callers: Map<Journey, Set<OwnCall>>
 }
 
 interface Stage {
@@ -72,8 +72,8 @@ interface Limit {
   /** The report has to say when it wasn't followed to the end. */
   isNeeded?: boolean
 }
-const FAR: Limit = { calls: 12, stages: 8, steps: 1_000_000, around: 4, isNeeded: true }
-const NEAR: Limit = { calls: 3, stages: 2, steps: 25_000, around: 0 }
+const FAR: Limit = { calls: 12, stages: 8, steps: 500_000, around: 4, isNeeded: true }
+const NEAR: Limit = { calls: 3, stages: 2, steps: 50_000, around: 0 }
 const LIMITS: Readonly<Partial<Record<Secret, Limit>>> = {
   account: FAR,
   store: FAR,
@@ -89,7 +89,7 @@ const LIMITS: Readonly<Partial<Record<Secret, Limit>>> = {
   address: { ...NEAR, calls: 0, stages: 0 },
 }
 /** That use up all their steps. */
-const MAX_STARTS = 20
+const MAX_STARTS = 10
 /** How many places are asked for the beginning of a text. */
 const MAX_ASKED = 30
 
@@ -103,6 +103,8 @@ export class Flows {
   #limit = NEAR
   #exits: readonly Exit[] = []
   #lastStep = 0
+  /** The step after which everything is still known. */
+  #remembered = 0
   #isCut = false
 
   constructor(code: CodeIndex, texts: Texts = new Map()) {
@@ -146,10 +148,7 @@ export class Flows {
             if (this.#steps > last) return false
             this.#lastStep = this.#steps + steps
             flows.push(...this.#followOne(graph, start))
-            // What was only followed in part must not pass for the whole.
-            if (!this.#isSpent) continue
-            this.#forget()
-            this.#methods.forget()
+            if (this.#steps > this.#remembered + steps) this.#forget()
           }
         }
       }
@@ -163,9 +162,12 @@ export class Flows {
     return flows
   }
 
+  /** Frees memory, and what was only followed in part must not pass for the whole. */
   #forget(): void {
     this.#journeys.clear()
     this.#todo.length = 0
+    this.#methods.forget()
+    this.#remembered = this.#steps
   }
 
   get #isSpent(): boolean {
@@ -246,7 +248,14 @@ export class Flows {
       }
       return found
     }
-    const journey: Journey = { graph, start: node, left, reached: new Set(), fates: new Map(), callers: [] }
+    const journey: Journey = {
+      graph,
+      start: node,
+      left,
+      reached: new Set(),
+      fates: new Map(),
+      callers: new Map(),
+    }
     known.set(node, journey)
     this.#reach(journey, node)
     return journey
@@ -264,25 +273,28 @@ export class Flows {
     const next = graph.next[node] ?? []
     this.#steps += 1 + next.length
     for (const place of next) this.#reach(journey, place)
-    const name = graph.shared.get(node)
+    const name = graph.shared?.get(node)
     if (name !== undefined) this.#end(journey, { to: 'shared', name })
     if (node === graph.returned) this.#end(journey, { to: 'return' })
     const place = graph.arguments.indexOf(node)
     if (place >= 0 && node !== start) this.#end(journey, { to: 'argument', place })
-    const isLast = next.length === 0 && name === undefined && !graph.ends.has(node) && !graph.uses.has(node)
-    if (graph.dropped.has(node)) this.#end(journey, { to: 'dropped', className: graph.className })
+    const isLast = next.length === 0 && name === undefined && !graph.ends?.has(node) && !graph.uses?.has(node)
+    if (graph.dropped?.has(node)) this.#end(journey, { to: 'dropped', className: graph.className })
     else if (isLast && graph.isUsed[node]) this.#end(journey, { to: 'use' })
-    for (const end of graph.ends.get(node) ?? []) {
+    for (const end of graph.ends?.get(node) ?? []) {
       if (this.#exits.includes(end.exit)) this.#end(journey, { to: 'end', end, address: end.address })
       // Fetching from an address or writing to a file is only the way to what is asked for.
       else if (end.exit !== 'file' && end.exit !== 'out') this.#end(journey, { to: 'use' })
     }
-    for (const [call, operand] of journey.left > 0 ? (graph.uses.get(node) ?? []) : []) {
+    for (const [call, operand] of journey.left > 0 ? (graph.uses?.get(node) ?? []) : []) {
       for (const called of this.#methods.calledBy(call)) {
         const argument = called.arguments[operand]
         if (argument === undefined) continue
         const inside = this.#journeyOf(called, argument, journey.left - 1)
-        if (!inside.callers.some(([, known]) => known === call)) inside.callers.push([journey, call])
+        this.#steps += 1
+        const calls = inside.callers.get(journey) ?? new Set()
+        if (calls.has(call)) continue
+        inside.callers.set(journey, calls.add(call))
         for (const fate of inside.fates.values()) this.#comeBack(journey, call, fate)
       }
     }
@@ -292,7 +304,8 @@ export class Flows {
     const key = fateKey(fate)
     if (journey.fates.has(key) || journey.fates.size >= MAX_FATES) return
     journey.fates.set(key, fate)
-    for (const [caller, call] of journey.callers) this.#comeBack(caller, call, fate)
+    for (const [caller, calls] of journey.callers)
+      for (const call of calls) this.#comeBack(caller, call, fate)
   }
 
   /** What a called method did with the value, as its caller sees it. */

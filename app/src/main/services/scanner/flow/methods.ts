@@ -6,6 +6,9 @@ import type { ClassRecord, MethodCall } from '../types.js'
 import { type Exit, habitsOf, KNOWN_NAME, KNOWN_OWNER, type Secret, textOf } from './calls.js'
 import { ALL_FIELDS, graphOf, type MethodGraph, type OwnCall } from './graph.js'
 
+/** What a method costs beside its code. */
+const METHOD_STEPS = 100
+
 interface Overview {
   taking: ReadonlyMap<Secret, ReadonlySet<ClassRecord>>
   leaving: ReadonlyMap<Exit, ReadonlySet<string>>
@@ -113,7 +116,7 @@ export class Methods {
     const places = classes
       .flatMap(record => this.in(record))
       .flatMap(graph =>
-        [...graph.shared]
+        [...(graph.shared ?? [])]
           .filter(([, other]) => other === name)
           .map(([node]): [MethodGraph, number] => [graph, node]),
       )
@@ -140,7 +143,7 @@ export class Methods {
       isInSession: (name: string) => this.#code.inSession.some(({ name: other }) => other === name),
     }
     readCode(record.data, this.#texts, (code, constants) => {
-      this.#count(code.end - code.start)
+      this.#count(METHOD_STEPS + code.end - code.start)
       graphs.push(graphOf(record.name ?? '', code, constants, around))
     })
     return graphs

@@ -137,7 +137,7 @@ function coverageLine({ counts, checks }: ScanReport): string {
     classEntries && `${classesAnalysed} of ${classEntries} classes read`,
     entries && `${entries} files`,
     strings && `${strings} texts`,
-    nestedJars && `${nestedJars} mods inside (read as well)`,
+    nestedJars && `${formatCount(nestedJars, 'mod')} inside (read as well)`,
     checks.ran && `${checks.ran}/${checks.rules} checks`,
   ]
     .filter(Boolean)
