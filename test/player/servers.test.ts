@@ -148,3 +148,20 @@ test('search text, focus and scroll position are kept while results arrive and s
     'the page logged no errors',
   )
 })
+
+test('servers keep their places while the pointer is over them', async () => {
+  const order = () =>
+    launcher.evaluate(
+      `[...document.querySelectorAll('${PAGE} .server-card h3')].map(name => name.textContent).join()`,
+    )
+  const before = String(await order())
+  const last = before.split(' ').at(-1)
+  await launcher.click(`${PAGE} .server-card__meta`)
+  const game = games.find(({ port }) => port === Number(last))
+  if (game) game.answer = { status: { players: { online: 8, max: 9 } } }
+  await launcher.ask('servers:pingAll')
+  await reads(`${PAGE} .server-card__players`, '8')
+  assert.equal(await order(), before)
+  await launcher.click(`${PAGE} h1`)
+  await launcher.waitFor(`document.querySelector('${PAGE} .server-card h3').textContent === 'Snow ${last}'`)
+})

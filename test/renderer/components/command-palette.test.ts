@@ -38,6 +38,23 @@ test('Up goes from the first row to the last visible one, and Escape closes only
   await launcher.waitFor(`document.getElementById('paletteLayer').hidden`)
 })
 
+test('Escape closes the palette before the form below it, wherever the player has clicked', async () => {
+  await launcher.press('Control+k')
+  await launcher.waitFor(OPEN)
+  await launcher.type('add server')
+  await launcher.press('Enter')
+  await launcher.waitFor(`document.activeElement.closest('.modal')`)
+  await launcher.type('play.example.com')
+  await launcher.press('Control+k')
+  await launcher.waitFor(OPEN)
+  await launcher.click('.palette__foot')
+  await launcher.press('Escape')
+  await launcher.waitFor(`!document.querySelector('.palette')`)
+  assert.equal(await launcher.evaluate(`document.querySelector('.modal .input').value`), 'play.example.com')
+  await launcher.press('Escape')
+  await launcher.waitFor(`!document.querySelector('.modal')`)
+})
+
 test('a switch says what it will do, and does it', async () => {
   for (const [label, value] of [
     ['Switch off parallax', 0],

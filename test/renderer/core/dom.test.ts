@@ -109,3 +109,20 @@ test('only items that change their place are moved in a list', async () => {
   })
   assert.deepEqual(moved, ['ebcda: ae', 'bcdea: e', 'abcdef: a', 'fdb: acebd', ': fdb'])
 })
+
+test('if a focused item is removed, the next one gets the focus, or else the one before', async () => {
+  const focused = await page.run(async () => {
+    const { arrange, el } = await import('#app/renderer/js/core/dom.js')
+    const rows = ['a', 'b', 'c'].map(name => el('button', { text: name }))
+    const [a, b, c] = rows
+    const list = el('div', {}, rows)
+    document.getElementById('stage')?.replaceChildren(list)
+    if (!a || !b || !c) return []
+    b.focus()
+    return [[c, b, a], [c, a], [c]].map(order => {
+      arrange(list, order)
+      return document.activeElement?.textContent
+    })
+  })
+  assert.deepEqual(focused, ['b', 'a', 'c'])
+})

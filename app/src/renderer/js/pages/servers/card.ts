@@ -53,7 +53,7 @@ export function serverCard(
   const version = tipWhenCut(el('span', { class: 'server-card__version' }))
   const played = el('span', { class: 'server-card__extra' })
   const note = tipWhenCut(el('span', { class: 'server-card__note' }))
-  const players = el('div', { class: 'server-card__figure' })
+  const players = tipWhenCut(el('div', { class: 'server-card__figure' }))
   const share = el('span')
   const latency = el('div', { class: 'server-card__figure' })
   const far = el('div', { class: 'server-card__ping' }, latency)

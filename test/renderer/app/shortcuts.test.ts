@@ -1,0 +1,40 @@
+import assert from 'node:assert/strict'
+import { after, before, test } from 'node:test'
+import { openPage, type TestPage } from '../browser.js'
+
+let page: TestPage
+
+before(async () => {
+  page = await openPage()
+})
+
+after(() => page.close())
+
+test('a page is opened by its number on every keyboard', async () => {
+  const opened = await page.run(async () => {
+    // The page's modules need the bridge when they are loaded.
+    Object.assign(globalThis, { pelto: { env: {} } })
+    const { partly } = await import('../../partly.js')
+    const { installShortcuts } = await import('#app/renderer/js/app/shortcuts.js')
+    const router = await import('#app/renderer/js/app/router.js')
+    const { PAGES } = await import('#app/renderer/js/pages/index.js')
+    for (const page of PAGES) router.register(page)
+    const opened: string[] = []
+    const go = async (id: string) => {
+      opened.push(id)
+      return null
+    }
+    installShortcuts(partly({ go, ui: {} }))
+    for (const [code, key] of [
+      ['Digit3', '3'],
+      ['Digit3', '"'],
+      ['Digit4', 'č'],
+      ['Numpad1', '1'],
+      ['Numpad1', 'End'],
+    ]) {
+      window.dispatchEvent(new KeyboardEvent('keydown', { code, key, ctrlKey: true, cancelable: true }))
+    }
+    return opened
+  })
+  assert.deepEqual(opened, ['mods', 'mods', 'servers', 'home'])
+})
