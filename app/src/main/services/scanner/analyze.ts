@@ -108,6 +108,8 @@ function findingOf(rule: ScanRule, answer: RuleAnswer): RuleFinding | undefined 
   if (evidence.length === 0) return undefined
   const { id, category, severity, confidence, kind, cap = null, points, why } = rule
   const name = own.name ?? rule.name
+  // Honest mods are able to do many things too. However many there are, they only count as much as the strongest.
+  const isAbility = category === 'capability' && (own.confidence ?? confidence) === 'low'
   return {
     id,
     name,
@@ -116,7 +118,7 @@ function findingOf(rule: ScanRule, answer: RuleAnswer): RuleFinding | undefined 
     severity,
     confidence,
     kind,
-    cap,
+    cap: isAbility ? 'context' : cap,
     why,
     ...(points === undefined ? {} : { points }),
     ...own,

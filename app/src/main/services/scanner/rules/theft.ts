@@ -259,7 +259,7 @@ export const THEFT_RULES: readonly ScanRule[] = [
         const evidence = programs.filter(program => program.confidence === confidence).map(({ line }) => line)
         if (evidence.length > 0) return confidence === 'high' ? harmful(evidence) : { evidence, confidence }
       }
-      return unnamedPrograms(context)
+      return { evidence: unnamedPrograms(context), confidence: 'medium' }
     },
   },
   {

@@ -87,7 +87,7 @@ export function fetchedPrograms({ flows, textsIn }: RuleContext, exit: 'start' |
   return [...flows('program', exit), ...flows('web', exit), ...hiddenJars(flows, exit)].flatMap(flow => {
     const { secret, start, end, from, to, isSeen } = flow
     const found = (confidence: Confidence): Fetched => ({ line: lineOf(flow, 'runs something'), confidence })
-    if (secret === 'address') return found('low')
+    if (secret === 'address') return found('medium')
     const address = typeof start.from === 'string' ? start.from : from
     if (LIBRARY_HOST.test(hostOf(address))) return []
     const isOneClass = outermost(start.className) === outermost(end.className)
