@@ -50,10 +50,9 @@ export function examine(
 }
 
 function thread(): Worker {
-  for (const worker of idle.keys()) {
-    clearTimeout(idle.get(worker))
+  for (const [worker, timer] of idle) {
+    clearTimeout(timer)
     idle.delete(worker)
-    stopListening(worker)
     return worker
   }
   const worker = new Worker(new URL('./examine-thread.js', import.meta.url), {
@@ -62,6 +61,9 @@ function thread(): Worker {
     resourceLimits: { maxOldGenerationSizeMb: MEMORY_MB, maxYoungGenerationSizeMb: YOUNG_MEMORY_MB },
   })
   threads.add(worker)
+  // If a thread fails while it has no work, it is simply gone.
+  worker.on('error', () => undefined)
+  worker.on('exit', () => forget(worker))
   return worker
 }
 
@@ -72,49 +74,39 @@ async function examineIn(
   onProgress: (progress: ExamineProgress) => void,
   timeLimitMs: number,
 ): Promise<Examined> {
-  let timer: NodeJS.Timeout | undefined
+  let release = () => {}
   const answer = new Promise<Exclude<ExamineMessage, { progress: ExamineProgress }>>((resolve, reject) => {
-    timer = setTimeout(() => {
+    const timer = setTimeout(() => {
       reject(new Error('Reading this file took too long. It may have been built to stop scanners.'))
     }, timeLimitMs)
-    worker.on('message', (message: ExamineMessage) => {
+    const onMessage = (message: ExamineMessage) => {
       if ('progress' in message) onProgress(message.progress)
       else resolve(message)
-    })
-    worker.on('error', error =>
+    }
+    const onError = (error: unknown) =>
       reject(
         codeOf(error) === 'ERR_WORKER_OUT_OF_MEMORY'
           ? new Error(TOO_BIG)
           : new Error(UNREAD, { cause: error }),
-      ),
-    )
-    worker.on('exit', () => reject(new Error(ENDED)))
+      )
+    const onExit = () => reject(new Error(ENDED))
+    worker.on('message', onMessage).on('error', onError).on('exit', onExit)
+    release = () => {
+      clearTimeout(timer)
+      worker.off('message', onMessage).off('error', onError).off('exit', onExit)
+    }
     worker.postMessage(path)
   })
   try {
     const message = await answer
-    keep(worker)
+    // It may just have been told to end.
+    if (threads.has(worker)) idle.set(worker, setTimeout(end, KEPT_MS, worker))
     if ('examined' in message) return message.examined
     throw 'error' in message ? new Error(message.error) : new Error(UNREAD, { cause: message.failure })
   } finally {
-    clearTimeout(timer)
+    release()
     if (!idle.has(worker)) await end(worker)
   }
-}
-
-function keep(worker: Worker): void {
-  stopListening(worker)
-  // If a thread fails while it has no work, it is simply gone.
-  worker.on('error', () => undefined)
-  worker.on('exit', () => forget(worker))
-  idle.set(
-    worker,
-    setTimeout(() => void end(worker), KEPT_MS),
-  )
-}
-
-function stopListening(worker: Worker): void {
-  for (const event of ['message', 'error', 'exit']) worker.removeAllListeners(event)
 }
 
 function forget(worker: Worker): void {
