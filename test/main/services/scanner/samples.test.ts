@@ -6,7 +6,7 @@ import { after, describe, it } from 'node:test'
 import { analyze } from '#app/main/services/scanner/analyze.js'
 import { digest } from '#app/main/services/scanner/digest.js'
 import type { ScanAnalysis } from '#app/main/services/scanner/types.js'
-import { disguisedSamples, honestMods } from './samples.js'
+import { detours, disguisedSamples, honestMods } from './samples.js'
 
 describe('the verdict of the scanner', () => {
   const folder = mkdtempSync(join(tmpdir(), 'pelto-samples-'))
@@ -23,9 +23,16 @@ describe('the verdict of the scanner', () => {
       const { risk, band, verdict, families } = await judged(jar)
       const label = `${name}, ${disguise}: ${risk}`
       if (disguise === 'openly') {
-        assert.deepEqual([band.id, verdict.kind], ['danger', 'malicious'], label)
+        assert.ok(risk >= 60 && verdict.kind === 'malicious', label)
         assert.ok(families.length > 0, label)
       } else assert.notEqual(band.tone, 'ok', label)
+    }
+  })
+
+  it('follows what is stolen or started on every detour', async () => {
+    for (const { name, jar } of detours(folder)) {
+      const { risk, findings } = await judged(jar)
+      assert.ok(risk >= 60, `${name}: ${risk}, ${findings.map(({ id }) => id).join(', ')}`)
     }
   })
 
@@ -33,7 +40,7 @@ describe('the verdict of the scanner', () => {
     for (const { name, jar } of honestMods(folder)) {
       const { risk, families, findings } = await judged(jar)
       const strongest = findings.slice(0, 4).map(({ id, points }) => `${id} ${points}`)
-      assert.ok(risk < 60 && families.length === 0, `${name}: ${risk}, ${strongest.join(', ')}`)
+      assert.ok(risk < 40 && families.length === 0, `${name}: ${risk}, ${strongest.join(', ')}`)
     }
   })
 })

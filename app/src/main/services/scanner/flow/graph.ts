@@ -88,7 +88,7 @@ const BUFFER_TYPE = /^(?:\[|L(?:java\/(?:io|nio)\/|io\/netty\/buffer\/))/
 /** What a mod calls the way to the key that it has put into the game's session. */
 const KEY_NAME = /token|session|key|auth|method_167[45]|field_1983/i
 
-const WRITES_OBJECT = /^(?:toJson\w*|toJSON\w*|writeValue\w*|writeObject|serialize|marshal)$/
+export const WRITES_OBJECT = /^(?:toJson\w*|toJSON\w*|writeValue\w*|writeObject|serialize|marshal)$/
 
 const MAX_TYPES = 20_000
 

@@ -4,7 +4,7 @@ import { readCode, type Texts } from '../class-file.js'
 import { type CodeIndex, outermost } from '../code-index.js'
 import type { ClassRecord, MethodCall } from '../types.js'
 import { type Exit, habitsOf, KNOWN_NAME, KNOWN_OWNER, type Secret, textOf } from './calls.js'
-import { ALL_FIELDS, graphOf, type MethodGraph, type OwnCall } from './graph.js'
+import { ALL_FIELDS, graphOf, type MethodGraph, type OwnCall, WRITES_OBJECT } from './graph.js'
 
 /** What a method costs beside its code. */
 const METHOD_STEPS = 100
@@ -105,15 +105,12 @@ export class Methods {
     const known = this.#sharing.get(name)
     if (known) return known
     const [kind = '', text] = name.split(/ (.*)/s)
-    // All fields of a class together are where an object of it is.
-    const holders = kind.endsWith(ALL_FIELDS)
-      ? this.#code.ancestorsOf(kind.slice(0, -ALL_FIELDS.length)).flat()
+    const classes = text === undefined ? this.#code.usingField(kind) : this.#code.naming(text)
+    // An object is written out as a whole by whoever gets it.
+    const writers = kind.endsWith(ALL_FIELDS)
+      ? Array.from(this.#code.references(/^$/, WRITES_OBJECT), ([record]) => record)
       : []
-    const classes =
-      text === undefined
-        ? [...this.#code.usingField(kind), ...this.#code.callersOf(holders)]
-        : this.#code.naming(text)
-    const places = classes
+    const places = [...new Set([...classes, ...writers])]
       .flatMap(record => this.in(record))
       .flatMap(graph =>
         [...(graph.shared ?? [])]
