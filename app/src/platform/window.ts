@@ -42,6 +42,7 @@ const ONE_PAGE = [
 /** A window manager needs a moment to follow a command. Until then, it still reports the old state. */
 const SETTLE_MS = 400
 const SETTLE_STEP_MS = 40
+const LATE_LOOKS_MS = [1000, 4000, 16_000]
 /** How often the window is checked on systems that don't report when it moves. */
 const WATCH_MS = 500
 /** After this time, the window is shown even if the page hasn't been drawn. */
@@ -387,6 +388,8 @@ export class BrowserWindow implements DesktopWindow {
         await sleep(SETTLE_STEP_MS)
         continue
       }
+      // On a busy computer the browser may follow later still, and without a display nothing reports that.
+      if (!this.#agrees(seen)) for (const ms of LATE_LOOKS_MS) setTimeout(() => this.#look(), ms).unref()
       this.#take(seen)
     }
     this.#looking = false
