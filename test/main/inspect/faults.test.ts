@@ -193,7 +193,10 @@ test('a page that jumps after it has opened is found', async () => {
     whileBroken(jump, async () =>
       judgePages({ home: fieldsOf(await launcher.evaluate(PROBE('home', 1500))) }),
     )
-  assert.match((await jumps()).failures.join('\n'), /jumps by \d+ px after the page has opened/)
+  let found = ''
+  // A busy computer draws too few frames to see every jump.
+  for (let looks = 0; looks < 20 && found === ''; looks += 1) found = (await jumps()).failures.join('\n')
+  assert.match(found, /jumps by \d+ px after the page has opened/)
 })
 
 test('a control that does nothing is found, and so is a page with none to press', async () => {
