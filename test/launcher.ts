@@ -324,7 +324,10 @@ export class Launcher {
    */
   async restarted(starts = 2): Promise<void> {
     await this.ended
-    await awake(this.#connection(starts))
+    const late = sleep(START_LIMIT_MS, undefined, { ref: false }).then(() => {
+      throw new Error(`No start ${starts} followed.\n${this.output}`)
+    })
+    await awake(Promise.race([this.#connection(starts), late]))
     await this.#pageStarted()
   }
 

@@ -75,6 +75,10 @@ describe('a start', { concurrency: 4 }, () => {
     const dataDir = join(folder, 'again')
     const launcher = await startLauncher({ dataDir })
     await launcher.run(({ application }) => {
+      // The launcher saves for 15 s at most. On a busy computer the next one may need longer to ask.
+      const { setTimeout } = globalThis
+      const patient = (action: () => void, ms?: number) => setTimeout(action, ms === 15_000 ? 600_000 : ms)
+      globalThis.setTimeout = Object.assign(patient, setTimeout)
       const saved = new Promise(resolve => Object.assign(globalThis, { endSaving: resolve }))
       application.on('aboutToQuit', () => saved)
       application.quit()

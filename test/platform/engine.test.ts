@@ -4,6 +4,7 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { after, test } from 'node:test'
 import { addSwitch, type LaunchOptions, launchBrowser, RefusedError } from '#app/platform/engine.js'
+import { findBrowser } from '#app/platform/find-browser.js'
 import { unixOnly } from '../unix-only.js'
 import { until } from '../until.js'
 import { browserSwitches } from '../world/names.js'
@@ -20,7 +21,7 @@ const options: LaunchOptions = {
   headless: true,
 }
 
-test('the browser contacts nobody by itself', async () => {
+test('the browser contacts nobody by itself', { skip: !findBrowser() && 'No browser here' }, async () => {
   const log = join(folder, 'requests.json')
   for (const [name, value] of browserSwitches()) addSwitch(name, value)
   const browser = launchBrowser({ ...options, switches: [`--log-net-log=${log}`] })
