@@ -57,12 +57,12 @@ describe('the reader of Java classes', () => {
     )
     assert.deepEqual(found, callsByJavap(file))
     assert.ok(found.length > 30)
-    // Methods that are handed on as references are called by others, and still found.
+    // Methods that are passed on as references are called elsewhere, and still found.
     const references = record.uncalled.map(({ owner, name }) => `${owner}.${name}`)
     assert.ok(references.includes('java/lang/Runtime.getRuntime'), references.join())
   })
 
-  it('reads many classes to the same result as each by itself', () => {
+  it('reads many classes with the same result as each one alone', () => {
     const texts: Texts = new Map()
     for (const path of classFilesIn(classes)) {
       const alone = readClass(readFileSync(path))
@@ -74,7 +74,7 @@ describe('the reader of Java classes', () => {
     }
   })
 
-  it('keeps what stands before a cut, and says that the rest is missing', () => {
+  it('keeps what comes before a cut, and reports that the rest is missing', () => {
     const bytes = readFileSync(file)
     const whole = readClass(bytes)
     assert.ok(whole.ok)
@@ -89,7 +89,7 @@ describe('the reader of Java classes', () => {
     assert.ok(noCode.ok && noCode.callsTruncated)
   })
 
-  it('refuses what is no class, and says why', () => {
+  it('refuses other files, and says why', () => {
     const bytes = readFileSync(file)
     const unknown = Buffer.from(bytes)
     unknown[10] = 2
@@ -105,15 +105,15 @@ describe('the reader of Java classes', () => {
     }
   })
 
-  it('never takes data behind the code, or half an instruction, for a call', () => {
+  it('finds no calls in data after the code, or in half an instruction', () => {
     const code = (...bytes: number[]) => Buffer.from([0, 1, 0, 1, 0, 0, 0, bytes.length, ...bytes, 184, 0, 9])
     assert.deepEqual(callsInCode(code(0, 184, 0, 5)), [{ index: 5, kind: 'static' }])
     assert.deepEqual(callsInCode(code(184, 0, 5, 182, 0)), [{ index: 5, kind: 'static' }])
-    // A switch with more branches than there is code.
+    // A switch with more branches than the code could hold.
     assert.deepEqual(callsInCode(code(171, 0, 0, 0, 0, 0, 0, 0, 127, 0, 0, 0, 184, 0, 5)), [])
   })
 
-  it('answers for every damaged class, and soon', () => {
+  it('handles every damaged class quickly', () => {
     const originals = classFilesIn(classes).map(path => readFileSync(path))
     let seed = 7
     const random = (below: number) => {

@@ -7,21 +7,21 @@ import { TextBuilder } from './text-builder.js'
 import type { ClassAccess, ClassRecord, MethodCall, MethodSummary } from './types.js'
 
 export interface ReadOptions {
-  /** For each list of texts; three times as many entries of the constant pool are read. */
+  /** Limit for each list of texts. Three times as many entries of the constant pool are read. */
   maxStrings?: number
   maxMethods?: number
-  /** Code that is searched for calls, all methods together. */
+  /** How much code is searched for calls, in all methods together. */
   maxCodeBytes?: number
   /**
-   * For reading many classes: their texts are kept there, and each record does without the lists that only
-   * matter for a single class (`utf8`, `handles`, the classes in `refs` and its own fields there).
+   * For reading many classes. Their texts are kept here, and their records leave out the lists that only
+   * matter for a single class: `utf8`, `handles`, the classes in `refs` and the class's own fields there.
    */
   texts?: Texts
 }
 
 /**
- * What the constants say, by how they stand in the file with one character for each byte. The same names stand in
- * thousands of classes: kept once, they save most of the memory that a large mod takes.
+ * The texts of constants, by their bytes read as Latin-1. Thousands of classes contain the same names, and
+ * keeping each name only once saves most of the memory that a large mod takes.
  */
 export type Texts = Map<string, string>
 
@@ -31,36 +31,36 @@ export interface ClassReadFailure {
 }
 
 export interface CallSite {
-  /** Place of the called method in the constant pool. */
+  /** Index of the called method in the constant pool. */
   index: number
   kind: MethodCall['kind']
 }
 
-/** The code of one method. Its constants are there only until the next class is read. */
+/** The code of one method. Its constants are only available until the next class is read. */
 export interface MethodCode {
   method: MethodSummary
   bytes: Buffer
-  /** Where its instructions begin and end. */
+  /** Where the instructions begin and end. */
   start: number
   end: number
   locals: number
   stack: number
-  /** Places counted from the start of the code, as in jumps. */
+  /** Positions are counted from the start of the code, as in jumps. */
   handlers: { from: number; to: number; at: number }[]
 }
 
 export interface Constants {
-  /** What a constant says that is a text; undefined for any other. */
+  /** Undefined if the constant isn't a text. */
   text(index: number): string | undefined
   className(index: number): string
   field(index: number): MethodCall | undefined
-  /** Always the same object for the same constant. */
+  /** Returns the same object each time for the same constant. */
   method(index: number, kind: MethodCall['kind']): MethodCall | undefined
-  /** A call whose target is only found when it runs, with the constants that lead there. */
+  /** A call whose target is only determined at run time, with the constants that determine it. */
   dynamic(index: number): (Omit<MethodCall, 'owner'> & { parts: number[] }) | undefined
-  /** A text with a mark for each value that is put into it. */
+  /** A text with a placeholder for each value that is inserted. */
   recipe(index: number): string | undefined
-  /** The method that a handle leads to. */
+  /** The method that a handle refers to. */
   handle(index: number): MethodCall | undefined
 }
 
@@ -90,13 +90,13 @@ const TABLESWITCH = 170
 const LOOKUPSWITCH = 171
 const WIDE = 196
 const IINC = 132
-/** Bytes of each constant with its tag; a text adds its own length. */
+/** Length of each kind of constant in bytes, including its tag. A text adds its own length. */
 const ENTRY_LENGTH: readonly (number | undefined)[] = [
   ...[undefined, 3, undefined, 5, 5, 9, 9, 3, 3, 5, 5, 5, 5],
   ...[undefined, undefined, 4, 3, 5, 5, 3, 3],
 ]
 
-/** Bytes of each instruction by its opcode; 0 where they depend on the operands. */
+/** Length of each instruction in bytes, by its opcode; 0 if it depends on the operands. */
 export const OP_LENGTH: Readonly<Uint8Array> = opLengths()
 
 const INVOKE_KINDS = new Map<number, MethodCall['kind']>([
@@ -106,20 +106,20 @@ const INVOKE_KINDS = new Map<number, MethodCall['kind']>([
   [185, 'interface'],
   [186, 'dynamic'],
 ])
-/** Load a constant, by its place in one byte or two. */
+/** Load a constant. Its index takes one byte or two. */
 const LDC = 18
 const LDC_W = 19
-/** Put a value into an array of numbers, bytes or characters. */
+/** Store a value in an array of numbers, bytes or characters. */
 const IASTORE = 79
 const BASTORE = 84
 const CASTORE = 85
 const TOLD = new Uint8Array(256)
 for (const opcode of [LDC, LDC_W, IASTORE, BASTORE, CASTORE, ...INVOKE_KINDS.keys()]) TOLD[opcode] = 1
 
-/** Max stack, max locals and the length stand in front of the code. */
+/** Max stack, max locals and the length come before the code. */
 const CODE_HEADER_BYTES = 8
 
-/** Kinds of handles: those before lead to fields. */
+/** Kinds of handles. Lower numbers refer to fields. */
 const FIRST_CALL_HANDLE = 5
 const STATIC_HANDLE = 6
 
@@ -137,19 +137,22 @@ const MAX_CALLS = 120
 
 const NO_CALLS: MethodCall[] = []
 
-/** Ends the reading of a class whose data stop too early. */
+/** Ends the reading of a class that is cut off. */
 class Cut extends Error {}
 
-/** Answers for any input. What is cut short or beyond a limit is marked as such and otherwise as read. */
+/**
+ * Accepts any input. If a class is cut off or exceeds a limit, its record says so and contains what could be
+ * read.
+ */
 export function readClass(bytes: Buffer, options: ReadOptions = {}): ClassRecord | ClassReadFailure {
   if (!Buffer.isBuffer(bytes) || bytes.length < MIN_CLASS_BYTES)
     return failure('It is too short for a class.')
-  if (bytes.readUInt32BE() !== CLASS_MAGIC) return failure('It does not begin as a class does.')
+  if (bytes.readUInt32BE() !== CLASS_MAGIC) return failure('It does not begin like a class.')
   if (bytes.readUInt16BE(8) === 0) return failure('It has no constants.')
   return new ClassReader(bytes, options).read()
 }
 
-/** Tells of the code of every method. Nothing comes of a damaged class but what stands before the damage. */
+/** Passes on the code of every method. Of a damaged class, only the part before the damage is read. */
 export function readCode(
   bytes: Buffer,
   texts: Texts,
@@ -172,13 +175,13 @@ export function callsInCode(body: Buffer): CallSite[] {
   return sites
 }
 
-/** Undefined where the instruction reaches past the end of the code. */
+/** Undefined if the instruction goes beyond the end of the code. */
 export function instructionLength(bytes: Buffer, at: number, start: number, end: number): number | undefined {
   const opcode = bytes[at] ?? 0
   return OP_LENGTH[opcode] || operandLength(bytes, opcode, at, start, end)
 }
 
-/** Tells of every whole instruction that `TOLD` marks, in code order. */
+/** Passes on every complete instruction that `TOLD` marks, in code order. */
 function walk(bytes: Buffer, start: number, end: number, tell: (opcode: number, at: number) => void): void {
   for (let at = start; at < end; ) {
     const opcode = bytes[at] ?? 0
@@ -200,7 +203,7 @@ function operandLength(
   end: number,
 ): number | undefined {
   if (opcode === WIDE) return at + 1 < end && bytes[at + 1] === IINC ? 6 : 4
-  // The operands of a switch stand at a multiple of four, counted from the start of the code.
+  // The operands of a switch begin at a multiple of four, counted from the start of the code.
   const padding = 3 - ((at - start) % 4)
   const operands = at + 1 + padding
   const fixed = opcode === TABLESWITCH ? 12 : 8
@@ -212,21 +215,21 @@ function operandLength(
 }
 
 /**
- * One item for each place in the constant pool of the class that is being read. Reading is never interrupted, so
- * all classes can use the same lists; making new ones would take longer than filling them.
+ * The constant pool of the class that is being read, with one item for each index. Reading is never
+ * interrupted, so all classes can use the same lists. Creating new ones would take longer than filling them.
  */
 const MAX_POOL = 65_536
 const scratch = {
-  /** Places that the last class has filled. */
+  /** How many items the last class filled. */
   used: 0,
   tags: new Uint8Array(MAX_POOL),
-  /** The one or two numbers behind the tag; for a text, where it begins and ends. */
+  /** The one or two numbers after the tag. For a text: where it begins and ends. */
   first: new Uint32Array(MAX_POOL),
   second: new Uint32Array(MAX_POOL),
   texts: new Array<string | undefined>(MAX_POOL).fill(undefined),
-  /** Calls of the method that stands there; most are made many times. */
+  /** Calls of the method at this index. Most are made many times. */
   calls: new Array<MethodCall | undefined>(MAX_POOL).fill(undefined),
-  /** Calls in the method that is being read. */
+  /** Calls in the current method. */
   method: [] as MethodCall[],
 }
 
@@ -238,7 +241,7 @@ class ClassReader {
   #at = 8
   #truncated = false
 
-  /** Places in the constant pool. */
+  /** Size of the constant pool. */
   readonly #count: number
   readonly #tags = scratch.tags
   readonly #first = scratch.first
@@ -249,7 +252,7 @@ class ClassReader {
   readonly #isOneOfMany: boolean
   readonly #built: string[] = []
   readonly #builder = new TextBuilder()
-  /** Where the code of each method begins, while somebody asks for it. */
+  /** Where the code of each method begins. Only set while `tellCode` runs. */
   #bodies: { method: MethodSummary; body: number; length: number }[] | undefined
   #bootstraps: number[] = []
 
@@ -259,7 +262,7 @@ class ClassReader {
     this.#maxMethods = options.maxMethods ?? 600
     this.#maxCodeBytes = options.maxCodeBytes ?? 512 * 1024
     this.#count = bytes.readUInt16BE(8)
-    // What a damaged class refers to may lie beyond its own places.
+    // A damaged class may refer to constants beyond its own.
     const used = Math.max(this.#count, scratch.used)
     scratch.used = this.#count
     this.#tags.fill(0, 0, used)
@@ -353,10 +356,10 @@ class ClassReader {
     this.#tags[index] = tag
   }
 
-  /** Without control characters. */
+  /** Decodes a text and removes its control characters. */
   #decode(start: number, end: number): string {
     const stored = this.#bytes.toString('latin1', start, end)
-    // Long texts of the same length all have the same hash, so each would be compared with every other.
+    // Long texts of the same length have the same hash, so each would be compared with all others.
     const key = stored.length < MAX_HASHED ? stored : `${this.#known.size}`
     const known = this.#known.get(key)
     if (known !== undefined) return known
@@ -405,7 +408,7 @@ class ClassReader {
     }
   }
 
-  /** Fills in what it reads as it goes, so that a cut leaves the rest. */
+  /** Fills in the record while reading, so that a class that is cut off keeps what was read. */
   #readBody(record: ClassRecord): void {
     record.access = accessOf(this.#u2())
     record.name = this.#text(this.#u2())
@@ -434,7 +437,7 @@ class ClassReader {
     }
   }
 
-  /** The classes of the game that this one is mixed into, as its annotations name them. */
+  /** The classes of the game that this mixin changes, according to its annotations. */
   #changed(start: number, end: number): string[] {
     const bytes = this.#bytes
     const changed: string[] = []
@@ -448,7 +451,7 @@ class ClassReader {
         at += isList ? 5 : 2
         for (let items = isList ? u2(bytes, at - 2) : 1; items > 0 && at + 3 <= end; items -= 1) {
           const tag = String.fromCharCode(bytes[at] ?? 0)
-          // Annotations within annotations: none of those that matter here has any.
+          // None of the annotations that matter here contains others.
           if (tag === '@' || tag === '[') return changed
           const text = this.#text(u2(bytes, at + 1)) ?? ''
           if (isMixin && (tag === 'c' || tag === 's'))
@@ -497,7 +500,7 @@ class ClassReader {
     }
   }
 
-  /** The very first classes have shorter numbers there, and Java still runs them. */
+  /** The header is shorter in the very first Java classes, which Java still runs. */
   get #codeHeader(): number {
     return this.#bytes.readUInt16BE(6) === 45 && this.#bytes.readUInt16BE(4) <= 2 ? 4 : CODE_HEADER_BYTES
   }
@@ -595,7 +598,7 @@ class ClassReader {
     })
     const built = texts.take()
     if (built) this.#built.push(built)
-    // A list that grows keeps room for more, which adds up over all methods of a large mod.
+    // A list that grows reserves extra memory, which adds up over all methods of a large mod.
     return count === 0 ? NO_CALLS : calls.slice(0, count)
   }
 
@@ -609,7 +612,7 @@ class ClassReader {
     return call
   }
 
-  /** Lists what the class refers to, once the calls in its code are known. */
+  /** Lists what the class refers to. The calls in its code must be known before. */
   #listMembers({ name, refs, uncalled }: ClassRecord): void {
     for (let index = 1; index < this.#count; index += 1) {
       if (this.#tags[index] === TAG.FIELDREF && this.#isOneOfMany) {
@@ -624,7 +627,7 @@ class ClassReader {
     }
   }
 
-  /** The member that a constant refers to. */
+  /** The method or field that a constant refers to. */
   #reference(index: number, kind: MethodCall['kind']): MethodCall | undefined {
     const owner = this.#text(this.#first[index] ?? 0)
     const pair = this.#second[index] ?? 0
@@ -635,22 +638,25 @@ class ClassReader {
     return { owner, name: name ?? '', descriptor: descriptor ?? '', kind }
   }
 
-  /** The text a constant stands for. In a valid class a name is one step away; chains lead nowhere. */
+  /** The text of a constant. In a valid class, a name is one step away. Longer chains are ignored. */
   #text(index: number): string | null {
     const tag = this.#tags[index]
     const isNamed = tag === TAG.CLASS || tag === TAG.STRING || tag === TAG.MODULE || tag === TAG.PACKAGE
     const place = isNamed ? (this.#first[index] ?? 0) : index
     const text = this.#texts[place]
     if (text !== undefined || !this.#bodies || this.#tags[place] !== TAG.UTF8) return text ?? null
-    // Of a class that is looked at again, only few constants matter.
+    // When a class is read again for its code, only few constants matter.
     this.#texts[place] = this.#decode(this.#first[place] ?? 0, this.#second[place] ?? 0)
     return this.#texts[place] ?? null
   }
 
-  /** Compares the bytes, as Java does: tidied first, another attribute could pass for the one meant. */
+  /**
+   * Compares the bytes, as Java does. Without its control characters, another attribute's name could look the
+   * same.
+   */
   #isNamed(index: number, name: string): boolean {
     const isText = this.#text(index) === name
-    // Without control characters the text is as long as its bytes, unless some were taken out.
+    // A plain text is as long as its bytes, unless control characters were removed.
     return isText && (this.#second[index] ?? 0) - (this.#first[index] ?? 0) === name.length
   }
 
@@ -662,7 +668,7 @@ class ClassReader {
     return this.#bytes.readUInt32BE(this.#skip(4))
   }
 
-  /** Where the skipped bytes begin. */
+  /** Returns where the skipped bytes begin. */
   #skip(length: number): number {
     const start = this.#at
     if (start + length > this.#bytes.length) throw new Cut()
@@ -671,7 +677,7 @@ class ClassReader {
   }
 }
 
-/** Faster than the buffer's own way, which checks the place again each time. */
+/** Faster than the buffer's own method, which checks the position every time. */
 function u2(bytes: Buffer, at: number): number {
   return ((bytes[at] ?? 0) << 8) | (bytes[at + 1] ?? 0)
 }
@@ -685,7 +691,7 @@ function handlersAt(bytes: Buffer, start: number, end: number): MethodCode['hand
   return handlers
 }
 
-/** The value that an instruction stores, where the one in front of it is a constant; 0 otherwise. */
+/** The value that an instruction stores, if the instruction before it loads a constant; 0 otherwise. */
 function storedValue(bytes: Buffer, at: number): number {
   const [third = 0, second = 0, first = 0] = [bytes[at - 3], bytes[at - 2], bytes[at - 1]]
   if (second === 16) return first

@@ -3,15 +3,15 @@ import type { CallMatcher, CallRecord, ClassRecord, MethodCall, MethodPair } fro
 
 const SESSION = /^net\/minecraft\/(?:util\/Session|client\/User|client\/util\/Session|class_320)$/
 const DEFAULT_LIMIT = 6
-/** Stands for the calling method where only the class is known. */
+/** Used in place of the calling method if only the class is known. */
 export const BY_REFERENCE = '(reference)'
 
-/** Finds calls without going through the whole code for every question. */
+/** Finds calls without searching all code each time. */
 export class CodeIndex {
   readonly classes: readonly ClassRecord[]
   readonly #owners: Callers
   readonly #names: Callers
-  /** By what was asked for: several rules ask the same. */
+  /** Earlier results, because several rules look for the same calls. */
   readonly #users = new Map<CallMatcher, ReadonlyMap<string, CallRecord>>()
   #knownFamilies: ReadonlyMap<string, ClassRecord[]> | undefined
   #knownNames: ReadonlyMap<string, ClassRecord[]> | undefined
@@ -46,7 +46,7 @@ export class CodeIndex {
     return found
   }
 
-  /** Looks at libraries too. */
+  /** Finds methods that make both calls, in libraries too. */
   sameMethod(first: CallMatcher, second: CallMatcher, limit = DEFAULT_LIMIT): MethodPair[] {
     const pairs: MethodPair[] = []
     const { callers, matches } = this.#prepare(first)
@@ -62,7 +62,7 @@ export class CodeIndex {
     return pairs
   }
 
-  /** Looks at libraries too. */
+  /** The first such call of each outermost class, in libraries too. */
   users(matcher: CallMatcher): ReadonlyMap<string, CallRecord> {
     const known = this.#users.get(matcher)
     if (known) return known
@@ -75,7 +75,7 @@ export class CodeIndex {
     return users
   }
 
-  /** What the classes refer to in such classes, or under such a name in any. */
+  /** Everything that the classes use from an owner that matches, and every method with a matching name. */
   *references(ownerRe: RegExp, nameRe: RegExp): Generator<[ClassRecord, Omit<MethodCall, 'kind'>]> {
     const owners = this.#owners.find(undefined, ownerRe) ?? new Set()
     const names = this.#names.find(undefined, nameRe) ?? new Set()
@@ -94,7 +94,7 @@ export class CodeIndex {
     }
   }
 
-  /** Those that know a field, named `owner.name`. */
+  /** The classes that use a field, and the one it belongs to. `key` is `owner.name`. */
   usingField(key: string): readonly ClassRecord[] {
     const dot = key.lastIndexOf('.')
     const [owner, name] = [key.slice(0, dot), key.slice(dot + 1)]
@@ -108,12 +108,12 @@ export class CodeIndex {
     return this.classes.filter(({ literals }) => literals.some(text => pattern.test(text)))
   }
 
-  /** Those in which a text ends like this. */
+  /** The classes with a text that ends like this. */
   naming(ending: string): readonly ClassRecord[] {
     return this.classes.filter(({ literals }) => literals.some(text => text.endsWith(ending)))
   }
 
-  /** Those that are mixed into the game's session, and so get at its key from inside. */
+  /** Mixins of the game's session, which can read its key from inside. */
   get inSession(): readonly ClassRecord[] {
     this.#knownInSession ??= this.classes.filter(({ changes = [] }) =>
       changes.some(name => SESSION.test(name)),
@@ -130,7 +130,7 @@ export class CodeIndex {
     return this.#owners.ofAll(names).flatMap(place => this.classes[place] ?? [])
   }
 
-  /** The class, what it extends and what they extend, as far as the jar holds them. */
+  /** The class with everything it extends or implements, as far as the jar contains it. */
   ancestorsOf(className: string): readonly (readonly ClassRecord[])[] {
     const names = new Set([className])
     const found: (readonly ClassRecord[])[] = []
@@ -172,7 +172,7 @@ export class CodeIndex {
     return [...all]
   }
 
-  /** A class with all those inside it, which have files of their own. */
+  /** A class and the classes inside it, which have files of their own. */
   #family(className: string): readonly ClassRecord[] {
     return this.#families.get(className) ?? []
   }
@@ -192,13 +192,13 @@ export class CodeIndex {
     return this.#knownFieldUsers
   }
 
-  /** The classes that may make such a call, in their order, and the test for a call. */
+  /** The classes that may make such a call, in order, and a test for the calls themselves. */
   #prepare({ owner, ownerRe, name, nameRe }: CallMatcher): {
     callers: readonly ClassRecord[]
     matches: (call: MethodCall) => boolean
   } {
     const owners = this.#owners.find(owner, ownerRe)
-    // Few classes are called by most rules, and then it isn't worth while to look for all names that fit.
+    // Most rules look for calls to few classes. Searching all method names as well isn't worthwhile then.
     const names = owners ? undefined : this.#names.find(name, nameRe)
     const places = owners ? this.#owners.ofAll(owners) : names && this.#names.ofAll(names)
     return {
@@ -210,7 +210,7 @@ export class CodeIndex {
   }
 }
 
-/** For each called class, or for each name of a method, the places of the classes that call it. */
+/** For each called class or method name, the indexes of the classes that call it. */
 class Callers {
   readonly #classes: readonly ClassRecord[]
   readonly #keyOf: (call: MethodCall) => string
@@ -230,7 +230,7 @@ class Callers {
     return [...new Set([...keys].flatMap(key => this.of(key)))].sort((a, b) => a - b)
   }
 
-  /** The keys that fit both; undefined where neither is given. */
+  /** The keys that match both; undefined if neither is given. */
   find(exact: string | undefined, expression: RegExp | undefined): ReadonlySet<string> | undefined {
     if (!expression) return exact ? new Set([exact]) : undefined
     this.#known ??= callersIn(this.#classes, this.#keyOf)
@@ -243,7 +243,7 @@ export function isLibrary(name: string | null | undefined): boolean {
   return LIBRARY_NAMESPACES.some(root => root.test(name ?? ''))
 }
 
-/** The class itself, unless it stands inside another. */
+/** `a/B` for `a/B$C`. */
 export function outermost(className: string | null | undefined): string {
   if (!className) return ''
   let end = className.indexOf('$', 1)
@@ -251,7 +251,7 @@ export function outermost(className: string | null | undefined): string {
   return end < 0 ? className : className.slice(0, end)
 }
 
-/** The classes by each of their keys. */
+/** Groups classes by their keys. */
 function grouped(
   classes: readonly ClassRecord[],
   keysOf: (record: ClassRecord) => readonly string[],

@@ -8,7 +8,7 @@ import type { ClassRecord, JarDigest, RuleContext } from './types.js'
 const DEFAULT_HIT_LIMIT = 6
 const MIN_TEXT_LENGTH = 3
 const MAX_TEXT_LENGTH = 4000
-/** Behind what no constant of the jar says as a whole. */
+/** Added to a text that no constant of the jar contains as a whole. */
 const IN_PIECES = ' (hidden in pieces)'
 
 /** Any part of the digest may be missing. The queries change nothing, so rules may run in any order. */
@@ -54,7 +54,7 @@ export function makeContext(digest: Partial<JarDigest>): RuleContext {
   }
 }
 
-/** What is there twice stays so: a search names each hit once anyway. */
+/** Duplicates can stay, because a search lists each hit only once. */
 function usefulTexts(texts: readonly string[]): string[] {
   return texts
     .map(text => text.trim())

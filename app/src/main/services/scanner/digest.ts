@@ -1,6 +1,7 @@
 /**
- * Reads everything in a jar that the rules may look at, also in the jars inside it. It judges nothing and runs
- * nothing. Each entry is read once. Whatever stays unread is counted, since it could hold anything.
+ * Reads everything in a jar that the rules may look at, including the jars inside it. Nothing is judged or
+ * run here, and each entry is read only once. Whatever can't be read is counted, since it could contain
+ * anything.
  */
 
 import { createHash } from 'node:crypto'
@@ -27,16 +28,16 @@ export interface DigestProgress {
 
 const MIB = 1024 * 1024
 
-/** Far above ordinary mods. A jar that goes beyond one of them is reported as not fully read. */
+/** Ordinary mods are far below these limits. A jar above one of them is reported as not fully read. */
 export const LIMITS = {
   /** Text entries. */
   MAX_ENTRIES_READ: 100_000,
   MAX_CLASSES_ANALYSED: 40_000,
-  /** Of texts and classes. */
+  /** Texts and classes together. */
   MAX_TOTAL_BYTES: 256 * MIB,
-  /** In each of the lists of texts. */
+  /** For each list of texts. */
   MAX_STRINGS: 2_000_000,
-  /** Described in the report; all are read. */
+  /** How many of them the report describes. All are read. */
   MAX_NESTED_JARS: 8,
   MAX_INTERESTING_HASHES: 24,
 } as const
@@ -44,7 +45,7 @@ export const LIMITS = {
 const MAX_FILE_IN_MEMORY = 128 * MIB
 const MAX_TEXT_BYTES = 16 * MIB
 const MAX_ENTRY_BYTES = 64 * MIB
-/** Everything unpacked, inner archives included. */
+/** Everything that is unpacked, including inner archives. */
 const MAX_UNPACKED_BYTES = 1024 * MIB
 const MAX_ALL_ENTRIES = 400_000
 const MAX_DEPTH = 5
@@ -55,17 +56,17 @@ const UNRESOLVED_SAMPLE = 5
 
 const CLASS_NAME = /\.class$/i
 const EXECUTABLE_NAME = /\.(jar|exe|msi|dll|so|dylib|bat|cmd|ps1|vbs|sh|scr|class)$/i
-/** Names under which an archive would be in disguise. */
+/** Names that disguise an archive. */
 const PROGRAM_NAME = /\.(class|dll|so|dylib|exe|msi|scr|bat|cmd|ps1|vbs|sh|jnilib)$/i
 const MEDIA_NAME = /\.(png|jpg|jpeg|gif|webp|bmp|ico|ogg|wav|mp3|ttf|otf)$/i
 const ALL_OF_IT = { maxStrings: 65_535, maxMethods: 65_535, maxCodeBytes: MAX_ENTRY_BYTES }
 
-/** Fails only when the file itself can't be opened as an archive. */
+/** Only fails if the file itself can't be opened as an archive. */
 export async function digest(
   path: string,
   { onProgress }: { onProgress?: (progress: DigestProgress) => void } = {},
 ): Promise<JarDigest> {
-  // Read at once it is faster, and can't change between the look at it and the hashes that the report names.
+  // Reading the whole file at once is faster, and it can't change before the report's hashes are calculated.
   const isLarge = statSync(path).size > MAX_FILE_IN_MEMORY
   const data = isLarge ? undefined : readFileSync(path)
   const archive = data ? ZipArchive.inside(data) : ZipArchive.open(path)
@@ -103,7 +104,7 @@ class Reading {
   #bytesRead = 0
   #unpacked = 0
   #inspected = 0
-  /** Pictures, sounds and fonts that are nothing of the kind. */
+  /** Files that are named like pictures, sounds or fonts, but have unknown content. */
   readonly #unknown: string[] = []
   /** Entries other than classes that could not be read. */
   #unread = 0
@@ -114,7 +115,7 @@ class Reading {
     this.#onProgress = onProgress
   }
 
-  /** `prefix` leads to an inner archive, as in Java's own addresses: `inner.jar!/`. */
+  /** `prefix` is the path of an inner archive, written as Java does: `inner.jar!/`. */
   readArchive(archive: ZipArchive, prefix = '', depth = 0): void {
     const total = archive.entryList.length
     for (const [place, entry] of archive.entryList.entries()) {
@@ -171,7 +172,7 @@ class Reading {
     this.#inspected += 1
     const kind = magicOf(data)
     this.#hash(name, data)
-    // Java finds classes by their names only, but code of the mod's own can load one from anywhere.
+    // Java only finds classes by their names, but a mod's own code can load one from any file.
     if (isClass || kind?.id === 'classfile') this.#readClass(name, data, isClass, depth)
     else if (TEXT_ENTRY.test(name)) this.#readText(name, data, depth)
     const inner = archiveIn(data)
@@ -184,7 +185,7 @@ class Reading {
     this.#unmask(name, data, program ? LOCKED : inner && inner.entryList.length > 0 ? ARCHIVE : kind, inner)
   }
 
-  /** Code that was packed, locked or written as text. */
+  /** Reads code that was packed, locked or written as text. */
   #readHidden(data: Buffer, name: string, depth: number): void {
     this.#unpacked += data.length
     const isTooMuch = depth > MAX_DEPTH || this.#unpacked > MAX_UNPACKED_BYTES || this.#isSpent()
@@ -196,7 +197,7 @@ class Reading {
     else this.#unread += 1
   }
 
-  /** No further class is taken in. */
+  /** Whether a limit is reached, so that no more classes are read. */
   #isSpent(): boolean {
     return (
       this.#classes.length >= LIMITS.MAX_CLASSES_ANALYSED ||
@@ -244,7 +245,7 @@ class Reading {
     this.#textEntries += 1
     this.#bytesRead += data.length
     const text = data.toString('utf8')
-    // Mods have thousands of short texts, and searching their lines as well would find nothing more.
+    // Mods have thousands of short texts. Searching their lines separately would find nothing more.
     if (text.length <= MAX_TEXT_LENGTH) this.#addText(this.#strings, text)
     else for (const line of text.split(/[\r\n]+/)) this.#addText(this.#literals, line)
     for (const code of codedIn(text)) this.#readHidden(code, name, depth + 1)
@@ -259,11 +260,11 @@ class Reading {
     else this.#unread += 1
   }
 
-  /** Notes an entry whose content is not what its name says. */
+  /** Lists an entry whose content doesn't match its name. */
   #unmask(name: string, data: Buffer, kind: FileKind | null, inner?: ZipArchive): void {
     if (!kind || kind.id === 'text') return
     const type = FILE_TYPES.find(({ re }) => re.test(name))
-    // A picture can carry what belongs to it, packed.
+    // A picture may contain data of its own, packed as an archive.
     const isHarmless = inner && !inner.names().some(entry => EXECUTABLE_NAME.test(entry.replace(/\/$/, '')))
     const dangerous = kind === LOCKED || (isProgram(kind) && !isHarmless)
     const isHidden = type
@@ -354,7 +355,7 @@ class Reading {
     }
     if (this.#unknown.length > 0) {
       const [first = ''] = this.#unknown
-      reasons.push(`nobody can say what is in ${first.slice(first.lastIndexOf('/') + 1)}`)
+      reasons.push(`the content of ${first.slice(first.lastIndexOf('/') + 1)} is unknown`)
     }
     return reasons.length > 0 ? reasons.join('; ') : null
   }
@@ -418,14 +419,14 @@ function countEntries(
   }
 }
 
-/** Share of the classes whose names tell nothing. */
+/** Share of the classes with meaningless names. */
 function mangledNameRatio(names: readonly string[]): { ratio: number; classes: number } {
   const classes = names.filter(name => CLASS_NAME.test(name))
   const mangled = classes.filter(name => /(?:^|\/)[A-Za-z0-9$]{1,3}\.class$/i.test(name))
   return { ratio: classes.length === 0 ? 0 : mangled.length / classes.length, classes: classes.length }
 }
 
-/** The headers of the main section by their names in lower case. Long values go on in the next line. */
+/** The headers of the main section, with names in lower case. Long values continue on the next line. */
 function parseManifest(text: string): Record<string, string> {
   const headers = new Map<string, string>()
   const [main = ''] = text
@@ -439,7 +440,7 @@ function parseManifest(text: string): Record<string, string> {
   return Object.fromEntries(headers)
 }
 
-/** Both digests in one pass: the file can be large. */
+/** Calculates both hashes in one pass, because the file can be large. */
 function hashesIn(chunks: Iterable<Buffer>): Pick<JarDigest, 'size' | 'sha256' | 'sha1'> {
   const sha256 = createHash('sha256')
   const sha1 = createHash('sha1')

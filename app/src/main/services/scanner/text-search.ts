@@ -3,7 +3,7 @@ import type { TextSearch } from './types.js'
 const DEFAULT_HIT_LIMIT = 6
 const MAX_HIT_LENGTH = 200
 
-/** Finds each hit once, in the order of the texts. */
+/** Lists each hit once, in the order of the texts. */
 export function searchIn(texts: readonly string[]): TextSearch {
   return (patterns, limit = DEFAULT_HIT_LIMIT) => {
     const hits = new Set<string>()
@@ -15,7 +15,7 @@ export function searchIn(texts: readonly string[]): TextSearch {
       if (whole.size > 0 && whole.has(text)) hits.add(text)
       else {
         for (const expression of expressions) {
-          // Most texts have no match, and this is the fastest way to tell.
+          // Most texts have no match, and this is the fastest way to rule them out.
           if (expression.test(text)) addMatches(text, expression, hits, limit)
         }
       }
@@ -24,7 +24,7 @@ export function searchIn(texts: readonly string[]): TextSearch {
   }
 }
 
-/** One that finds every match would keep its place in the text before. */
+/** A global expression would continue at its position in the previous text. */
 function withoutPlace({ source, flags }: RegExp): RegExp {
   return new RegExp(source, flags.replace('g', ''))
 }

@@ -1,4 +1,4 @@
-/** What the reader, the rules and the scorer hand to each other; none of it reaches the page. */
+/** Types shared by the reader, the rules and the scoring. None of them reaches the page. */
 import type {
   Confidence,
   DigestCounts,
@@ -39,7 +39,7 @@ export interface MethodSummary {
   isAbstract: boolean
   isSynthetic: boolean
   hasCode: boolean
-  /** Bytes of the whole code attribute. */
+  /** Size of the whole code attribute, in bytes. */
   codeSize: number
   callsRead: boolean
   /** At most 120, in code order. */
@@ -66,29 +66,27 @@ export interface ClassRecord {
   interfaces: (string | null)[]
   sourceFile: string | null
   access: ClassAccess
-  /** A count. */
   fields: number
   methods: MethodSummary[]
   refs: { classes: string[]; methods: MethodCall[]; fields: Omit<MethodCall, 'kind'>[] }
   literals: string[]
-  /** For each method that has several constants or spells a text out in numbers: all of it in one. */
+  /** One text for each method that has several constants or spells a text out in numbers. */
   built: string[]
   utf8: string[]
   handles: { kind: number; ref: number }[]
   /**
-   * Methods it refers to that are in none of the lists of calls: handed on as references, called behind the
-   * calls that a list holds, or not called at all.
+   * Methods that the class refers to, but that are in no list of calls. They are passed on as references,
+   * called after the list was full, or never called.
    */
   uncalled: MethodCall[]
-  /** A count. */
   bootstrapMethods: number
-  /** Classes of the game that it is mixed into. */
+  /** Classes of the game that this mixin changes. */
   changes: string[]
   /** Reading stopped before the end of the class. */
   truncated: boolean
   /** Some code was not searched for calls. */
   callsTruncated: boolean
-  /** The class itself, to look at its code more closely. */
+  /** The class file itself, for a closer look at its code. */
   data?: Buffer
 }
 
@@ -114,10 +112,10 @@ export interface JarDigest {
   entries: { name: string; size: number; method: number; directory: boolean }[]
   strings: string[]
   literals: string[]
-  /** Texts that the code only puts together when it runs. */
+  /** Texts that the code only puts together at run time. */
   built: string[]
   utf8: string[]
-  /** What the constants of the classes say, by how they stand there. */
+  /** The texts of all constants in the classes. */
   texts?: Texts
   /** Header names in lower case. */
   manifest: Record<string, string> | null
@@ -141,7 +139,7 @@ export interface CallRecord extends MethodCall {
   method: string
 }
 
-/** Every criterion that is present must hold. */
+/** All criteria that are given must match. */
 export interface CallMatcher {
   owner?: string
   ownerRe?: RegExp
@@ -159,10 +157,10 @@ export interface MethodPair {
   second: MethodCall
 }
 
-/** A text matches as a whole, an expression anywhere. */
+/** A string has to match a whole text, an expression any part of it. */
 export type TextPattern = RegExp | string
 
-/** Null when nothing was found. */
+/** Null if nothing was found. */
 export type TextSearch = (patterns: TextPattern | TextPattern[], limit?: number) => string[] | null
 
 export interface RuleContext {
@@ -176,9 +174,9 @@ export interface RuleContext {
   analysedClasses: ClassRecord[]
   githubPackages: GithubPackage[]
   strings: TextSearch
-  /** As `strings`, and where they say nothing, what the code puts together from pieces. */
+  /** Like `strings`. If that finds nothing, it searches the texts that the code puts together from pieces. */
   marks: TextSearch
-  /** Only what the code puts together from pieces. */
+  /** Only searches the texts that the code puts together from pieces. */
   hidden: TextSearch
   pools: TextSearch
   entries: TextSearch
@@ -187,13 +185,13 @@ export interface RuleContext {
   isLibrary: (name: string | null | undefined) => boolean
   calls: (matcher?: CallMatcher, limit?: number) => CallRecord[]
   sameMethod: (first: CallMatcher, second: CallMatcher, limit?: number) => MethodPair[]
-  /** The first such call of each class, by its name. A class counts as one with those inside it. */
+  /** The first such call of each outermost class, by the name of that class. */
   users: (matcher: CallMatcher) => ReadonlyMap<string, CallRecord>
-  /** All that a class and those inside it say. */
+  /** All texts in a class and the classes inside it. */
   textsIn: (className: string) => readonly string[]
-  /** Where such a secret leaves this way. */
+  /** Finds where data of this kind leaves through this exit. */
   flows: (secret: Secret, exit: Exit) => readonly Flow[]
-  /** The way of an account through the code was too long to be followed to its end. */
+  /** Whether there was too much code to follow the player's logins everywhere. */
   isCut: () => boolean
 }
 
@@ -228,9 +226,9 @@ export interface MalwareFamily {
   id: string
   label: string
   severity: Severity
-  /** A family named with less confidence is left out. */
+  /** A family is only named if it is at least this certain. */
   confidenceFloor?: Confidence
-  /** Groups of rule ids; one of each group must have fired. */
+  /** Groups of rule ids. At least one rule of each group must have found something. */
   requires: string[][]
   blurb: string
 }

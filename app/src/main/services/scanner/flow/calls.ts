@@ -1,13 +1,17 @@
-/** Where secrets come from, where they leave, and what calls outside of the jar do with what they are given. */
+/**
+ * Where secrets come from, how they leave, and what calls to code outside the jar do with their arguments.
+ */
 
 import { isLibrary } from '../code-index.js'
 import type { MethodCall } from '../types.js'
 
-/** What is followed. From `mailbox` on they are no secrets, but can do harm where they arrive. */
+/**
+ * What the scanner follows. From `mailbox` on, these aren't secrets, but they can do harm where they arrive.
+ */
 export type Secret =
   /** The key of the game session. */
   | 'account'
-  /** Files in which other programs keep what signs you in. */
+  /** Files in which other programs keep the player's logins. */
   | 'store'
   | 'person'
   | 'computer'
@@ -17,15 +21,15 @@ export type Secret =
   /** A chat channel of the mod's author. */
   | 'mailbox'
   | 'web'
-  /** A server from which published malware for Minecraft took its orders. */
+  /** A server that controls published malware for Minecraft. */
   | 'room'
   /** The address of a program. */
   | 'program'
   /** An address of any kind. */
   | 'address'
-  /** The name of a file that the system runs. */
+  /** The name of a program or script. */
   | 'script'
-  /** A place from which programs start with the computer. */
+  /** A folder for programs that start with the computer. */
   | 'startup'
   | 'picture'
   | 'locked'
@@ -33,12 +37,12 @@ export type Secret =
   | 'self'
 
 /**
- * Out of the computer, into a program that is started, into code that the game runs, into the clipboard, into the
- * writing or the removal of a file.
+ * The network, a program that is started, code that the game runs, the clipboard, a new file, or the removal
+ * of a file.
  */
 export type Exit = 'out' | 'start' | 'code' | 'clipboard' | 'file' | 'removal'
 
-/** Where each does harm. */
+/** The exits at which each of them does harm. */
 export const HARM: Readonly<Record<Secret, readonly Exit[]>> = {
   account: ['out'],
   store: ['out'],
@@ -62,7 +66,7 @@ export const HARM: Readonly<Record<Secret, readonly Exit[]>> = {
 export interface Source {
   secret: Secret
   ownerRe: RegExp
-  /** Of the method or field. */
+  /** Matches methods and fields. */
   nameRe: RegExp
 }
 
@@ -70,9 +74,9 @@ export interface Way {
   exit: Exit
   ownerRe?: RegExp
   nameRe: RegExp
-  /** What has to hold the secret: the object that the call is made on, or what the call is given. */
+  /** What must contain the secret: the object of the call, or its arguments. */
   by: 'object' | 'given'
-  /** The operand that knows the address, or which program is started; the object is the first. */
+  /** The operand with the address, or with the program to start. The object is operand 0. */
   address?: number
 }
 
@@ -81,14 +85,14 @@ const WEB_LINE = /^(?:java\/net\/(?:Http|Jar)?URLConnection|javax\/net\/ssl\/Htt
 const HTTP_CLIENT =
   /^(?:java\/net\/http\/HttpClient|okhttp3\/(?:OkHttpClient|Call)|org\/apache\/(?:http|hc)\/.*HttpClient)$/
 
-/** The game's own names for the key: they differ with the loader and the version. */
+/** The game's own names for the key, which depend on the loader and the version. */
 const KEY_METHODS =
   'func_148254_d|func_111286_b|m_92547_|method_1674|method_1675|getToken|getAccessToken|getSessionI[dD]'
 const KEY_FIELDS = 'accessToken|field_1983|f_92536_|field_148258_c|token'
 
 export const SOURCES: readonly Source[] = [
   { secret: 'account', ownerRe: SESSION, nameRe: new RegExp(`^(?:${KEY_METHODS}|${KEY_FIELDS})$`) },
-  // The key stands in the command with which the game was started.
+  // The command that started the game contains the key.
   { secret: 'account', ownerRe: /(?:Fabric|Quilt)Loader(?:Impl)?$/, nameRe: /^getLaunchArguments$/ },
   { secret: 'account', ownerRe: /^java\/lang\/ProcessHandle\$Info$/, nameRe: /^(?:commandLine|arguments)$/ },
   {
@@ -125,7 +129,7 @@ export const SOURCES: readonly Source[] = [
 const STARTUP =
   /Startup[\\/][\w.]+\.(?:jar|exe|bat|vbs|lnk)|Programs[\\/]Startup|\.config[\\/]autostart|LaunchAgents|systemd[\\/]user/
 
-/** Texts that lead to a secret, or are one. */
+/** Texts that are secrets, or lead to one. */
 const TEXTS: readonly [Secret, RegExp][] = [
   [
     'account',
@@ -148,7 +152,7 @@ const TEXTS: readonly [Secret, RegExp][] = [
     'room',
     /\b(?:skyrage\.de|files-8ie\.pages\.dev|85\.217\.144\.130|107\.189\.3\.101|owouwu\.tk|skyblockrat\.herokuapp\.com|mvncentral\.net|fluyd\.dev|jrat\.io)\b/i,
   ],
-  // Those that are there already are not among them.
+  // Programs that every system has don't count.
   [
     'script',
     /(?:^|[\\/])(?!(?:javaw?|cmd|explorer|powershell|rundll32|reg|notepad)\.)[\w. -]*\w\.(?:exe|bat|cmd|ps1|vbs|scr|msi)$/i,
@@ -191,7 +195,7 @@ export const WAYS: readonly Way[] = [
     nameRe: /^(?:write|send)$/,
     by: 'given',
   },
-  // The question for a name can hold anything, and reaches whoever owns the domain.
+  // The name to look up can contain any data, and it reaches the owner of the domain.
   { exit: 'out', ownerRe: /^java\/net\/InetAddress$/, nameRe: /^get(?:AllByName|ByName)$/, by: 'given' },
   {
     exit: 'out',
@@ -208,7 +212,7 @@ export const WAYS: readonly Way[] = [
     address: 0,
   },
   { exit: 'out', ownerRe: /^java\/awt\/Desktop$/, nameRe: /^(?:browse|mail)$/, by: 'given', address: 1 },
-  // The game's own ways to open a web page, to ask a web service and to talk to the server.
+  // The game's own methods for opening a web page, calling a web service and writing to the server.
   {
     exit: 'out',
     ownerRe: /^net\/minecraft\/(?:class_156\$class_158|Util\$OS|util\/Util\$OperatingSystem)$/,
@@ -241,7 +245,7 @@ export const WAYS: readonly Way[] = [
   },
   { exit: 'start', ownerRe: /^java\/lang\/ProcessBuilder$/, nameRe: /^start$/, by: 'object' },
   { exit: 'start', ownerRe: /^java\/awt\/Desktop$/, nameRe: /^open$/, by: 'given' },
-  // Calls of the system itself, by way of native code.
+  // Calls to the system itself, through native code.
   { exit: 'start', nameRe: /^(?:WinExec|ShellExecute\w*|CreateProcess\w*|system|popen)$/, by: 'given' },
   { exit: 'code', nameRe: /^define(?:Hidden|Anonymous)?Class$/, by: 'given' },
   { exit: 'code', ownerRe: /^java\/net\/URLClassLoader$/, nameRe: /^(?:<init>|newInstance)$/, by: 'given' },
@@ -271,7 +275,7 @@ export const WAYS: readonly Way[] = [
 
 const anyOf = (patterns: readonly (RegExp | undefined)[]): RegExp =>
   new RegExp(patterns.flatMap(pattern => pattern?.source ?? []).join('|'))
-/** Finds the classes that matter above, and the names that do in any class. */
+/** These match the classes listed above, and the method names that matter in any class. */
 export const KNOWN_OWNER = anyOf([...SOURCES, ...WAYS].map(({ ownerRe }) => ownerRe))
 export const KNOWN_NAME = anyOf(WAYS.filter(({ ownerRe }) => !ownerRe).map(({ nameRe }) => nameRe))
 
@@ -279,28 +283,28 @@ export function secretsIn(text: string): Secret[] {
   return TEXTS.flatMap(([secret, pattern]) => (pattern.test(text) ? secret : []))
 }
 
-/** What a text has to hold to lead to such a secret. */
+/** What a text must contain to lead to this secret. */
 export function textOf(secret: Secret): RegExp | undefined {
   return TEXTS.find(([other]) => other === secret)?.[1]
 }
 
-/** What is known of a method or field by its name. */
+/** What is known about a method or field from its name. */
 export interface Habits {
   secrets: readonly Secret[]
   ways: readonly Way[]
-  /** Its class belongs to the game or a well-known library, or it is one of those above. */
+  /** It belongs to the game or a well-known library, or is listed above. */
   isKnown: boolean
-  /** The game knows everything, and gives away only what it is asked for. */
+  /** The game has all kinds of data, but only returns what it was asked for. */
   isGame: boolean
-  /** Looks for something or takes it out, so that the answer doesn't hold it. */
+  /** Searches for its argument or removes it, so the result doesn't contain it. */
   isSearch: boolean
-  /** Only tells how much there is. */
+  /** Only returns a size or a position. */
   isCount: boolean
-  /** Reads into what it is given, or makes something that writes there. */
+  /** Copies data into its argument, or creates an object that does. */
   reads: boolean
-  /** What it returns is a part of the object, or the object itself. */
+  /** Returns the object itself, or a part of it. */
   givesParts: boolean
-  /** Puts what it is given into the file that it is given first. */
+  /** Writes its other arguments into the file, which comes first. */
   writesFile: boolean
   setsAddress: boolean
   addsText: boolean
@@ -319,10 +323,10 @@ const NAMES_FILE =
   /^java\/(?:io\/(?:File(?:InputStream|OutputStream|Reader|Writer)?|RandomAccessFile|PrintWriter)\.<init>|nio\/file\/Paths?\.(?:get|of|resolve))$/
 const MAX_KNOWN = 20_000
 
-/** By class and name. */
+/** Results by class and name. */
 const known = new Map<string, Map<string, Habits>>()
 
-/** The same few calls are made again and again. */
+/** Cached, because the same few calls are made again and again. */
 export function habitsOf({ owner, name }: Pick<MethodCall, 'owner' | 'name'>): Habits {
   const found = known.get(owner)?.get(name)
   if (found) return found

@@ -1,4 +1,4 @@
-/** Which way values take through the code of one method. */
+/** Follows values through the code of one method. */
 
 import { type Constants, instructionLength, type MethodCode } from '../class-file.js'
 import type { MethodCall } from '../types.js'
@@ -6,10 +6,10 @@ import { type Exit, type Habits, habitsOf, type Secret, secretsIn } from './call
 import { KINDS, LEAVES, PASSES, PUTS, TAKES, targetsOf } from './instructions.js'
 import { isWide, type Signature, signatureOf } from './signature.js'
 
-/** A call to code within the jar. */
+/** A call to code in the jar. */
 export interface OwnCall {
   called: MethodCall
-  /** The object it is made on first, where there is one. */
+  /** Begins with the object of the call, if there is one. */
   operands: readonly number[]
   result: number
 }
@@ -17,36 +17,36 @@ export interface OwnCall {
 export interface Start {
   secret: Secret
   node: number
-  /** The text, or the call or field, that it comes from. */
+  /** The text, call or field that it comes from. */
   from: string | Pick<MethodCall, 'owner' | 'name' | 'descriptor'>
-  /** How the address begins from which it was read. */
+  /** The address that it was read from. */
   address: Said
 }
 
 export interface End {
   exit: Exit
   call: MethodCall
-  /** Where the call is made. */
+  /** The class and method that make the call. */
   className: string
   method: string
-  /** How the address begins to which it goes. */
+  /** The address that it goes to. */
   address: Said
 }
 
 /**
- * How a text begins, as far as the code tells: a constant, or whatever is handed in, held by a field or returned by
- * a call. `unknown` is anything else, and undefined nothing yet.
+ * How a text begins, as far as the code shows: with a constant, an argument, the value of a field or the
+ * result of a call. Anything else is `unknown`, and undefined means that nothing has been found yet.
  */
 export type Said =
   { text: string } | { argument: number } | { field: string } | { call: OwnCall } | 'unknown' | undefined
 
 export const NOTHING = 0
-/** Stands for the name of a field where an object is written out as a whole. */
+/** Used as the name of a field when an object is written as a whole. */
 export const ALL_FIELDS = '.*'
 
 /**
- * Every place where the method can hold a value has a number: each variable, field and result of a call. An edge
- * leads from one to another where the value is put there or becomes a part of what is there.
+ * Each place that can hold a value has a number: variables, fields and results of calls. An edge leads to a
+ * place where the value is stored, or becomes part of another one.
  */
 export interface MethodGraph {
   id: number
@@ -54,38 +54,41 @@ export interface MethodGraph {
   method: string
   descriptor: string
   next: (number[] | undefined)[]
-  /** The places of what is handed in, the object itself first. */
+  /** The places of the arguments, beginning with the object itself. */
   arguments: number[]
   returned: number
   calls: OwnCall[]
-  /** The calls that are handed what is at a place, and as which operand. */
+  /** The calls that use the value of a place, and as which operand. */
   uses?: Map<number, [call: OwnCall, operand: number][]>
-  /** Places that other methods see as well: fields, files and system properties, by their names. */
+  /** Places that other methods use as well, by name: fields, files and system properties. */
   shared?: Map<number, string>
   starts: Start[]
   ends?: Map<number, End[]>
-  /** What is there was used for something. */
+  /** Whether the value of each place is used for anything. */
   isUsed: boolean[]
-  /** What is there was kept and never used. */
+  /** Places whose value was stored, but never used. */
   dropped?: Set<number>
   said: Said[]
 }
 
-/** What is remembered for all jumps of a method; where it would be more, its variables never change places. */
+/**
+ * Limit for the variables that are remembered for jumps. In larger methods, each variable keeps a single
+ * place.
+ */
 const MAX_REMEMBERED = 200_000
 
-/** What can be put into the thing at a place: nothing into a text or number, data into a buffer or file. */
+/** What a place can take in: nothing (a text or number), other values (a list) or data (a buffer or file). */
 const CLOSED = 0
 const OPEN = 1
 const BUFFER = 2
-/** A piece of code that is handed on. What is put into it is what it gets when it is called. */
+/** A piece of code that is passed on. Values that are put into it become its arguments when it is called. */
 const CODE = 3
 
-/** Things that are made to hold data. What else an object knows is in its fields. */
+/** Objects that exist to hold data. All others only hold it in their fields. */
 const OPEN_TYPE =
   /^L(?:java\/(?:util\/(?!logging|regex|Locale|ResourceBundle|Timer|concurrent\/locks)|lang\/(?:StringBu|Appendable|Iterable|ProcessBuilder|ThreadLocal)|net\/(?!UR[IL];|Inet))|javax\/net\/|okhttp3\/|org\/(?:apache\/(?:http|hc)|json)\/|com\/(?:google\/gson|fasterxml\/jackson)\/)/
 const BUFFER_TYPE = /^(?:\[|L(?:java\/(?:io|nio)\/|io\/netty\/buffer\/))/
-/** What a mod calls the way to the key that it has put into the game's session. */
+/** Names of methods that mods add to the game's session to read its key. */
 const KEY_NAME = /token|session|key|auth|method_167[45]|field_1983/i
 
 export const WRITES_OBJECT = /^(?:toJson\w*|toJSON\w*|writeValue\w*|writeObject|serialize|marshal)$/
@@ -101,11 +104,11 @@ interface Frame {
   locals: number[]
 }
 
-/** What the reading of a method has to know of the rest of the jar. */
+/** What the reader of a method needs to know about the rest of the jar. */
 export interface Surroundings {
-  /** Whether the jar holds the code of such a method. */
+  /** Whether the jar contains the code of this method. */
   isOwn: (call: MethodCall) => boolean
-  /** Whether the class changes the game's session, so that the key is in it. */
+  /** Whether the class changes the game's session, which contains the key. */
   isInSession: (className: string) => boolean
 }
 
@@ -125,20 +128,20 @@ class Reader {
   readonly #graph: MethodGraph
   readonly #holds: number[] = [CLOSED]
   readonly #types: string[] = ['']
-  /** How a text ends, as far as that is a constant. */
+  /** How a text ends, if it ends with a constant. */
   readonly #endings: (string | undefined)[] = [undefined]
   readonly #kept = new Set<number>()
-  /** The places of fields, files and properties, by their names. */
+  /** The places of fields, files and properties, by name. */
   readonly #shared = new Map<string, number>()
-  /** Places where several values can arrive. */
+  /** Places that can receive several values. */
   readonly #joints = new Set<number>()
-  /** What can be where when a place in the code is reached by a jump. */
+  /** The possible values on the stack and in the variables after a jump, by its target. */
   readonly #frames = new Map<number, Frame>()
-  /** Places that are jumped to, and whether from behind. */
+  /** The targets of jumps, and whether one of the jumps leads backwards. */
   readonly #targets = new Map<number, boolean>()
   #stack: number[] = []
   #locals: number[] = []
-  /** The instruction before never leads on to the next one. */
+  /** Whether the last instruction never continues with the next one. */
   #hasLeft = false
   #isHuge = false
 
@@ -162,7 +165,7 @@ class Reader {
     }
     const { parameters } = signatureOf(descriptor)
     if (!isStatic) this.#addArgument(`L${className};`)
-    // Code that is put into the making of the session gets the key handed in.
+    // Code that is added to the session's constructor gets the key as an argument.
     const isTold = around.isInSession(className) && parameters.some(type => type.includes('/CallbackInfo'))
     for (const type of parameters) {
       const node = this.#addArgument(type)
@@ -200,7 +203,7 @@ class Reader {
     return this.#graph
   }
 
-  /** Also when it is used under the number of a joint. */
+  /** Whether a value is used, either directly or at a joint. */
   #isNeeded(node: number): boolean {
     const places = new Set([node])
     for (const place of places) {
@@ -210,7 +213,7 @@ class Reader {
     return false
   }
 
-  /** How often it jumps. */
+  /** Returns the number of jumps. */
   #findTargets(): number {
     const { bytes, start, end, handlers } = this.#code
     let jumps = 2 * handlers.length
@@ -227,7 +230,7 @@ class Reader {
     return jumps
   }
 
-  /** Brings together what the instruction before has left and what jumps have brought. */
+  /** Merges the values from the previous instruction with those from jumps. */
   #arrive(place: number, handlers: MethodCode['handlers']): void {
     const isFromBehind = this.#targets.get(place)
     if (isFromBehind !== undefined) {
@@ -238,7 +241,7 @@ class Reader {
         this.#locals = [...frame.locals]
       }
       if (isFromBehind) {
-        // What a later jump brings needs places of its own.
+        // A later jump may bring other values, so each variable gets a place that can receive several.
         this.#locals = this.#locals.map(node => this.#joint(node))
         this.#frames.set(place, { stack: [...this.#stack], locals: [...this.#locals] })
       }
@@ -265,7 +268,7 @@ class Reader {
     merge(frame.locals, this.#locals)
   }
 
-  /** A place for what is there and for what else can arrive. */
+  /** Returns a place that can receive this value and others. */
   #joint(node: number): number {
     if (this.#joints.has(node)) return node
     const joint = this.#node()
@@ -282,7 +285,7 @@ class Reader {
     this.#endings[joint] = this.#endings[node]
     this.#holds[joint] ||= this.#holds[node] ?? CLOSED
     this.#flow(node, joint)
-    // What is put into the one is in the other, since they are the same thing.
+    // Both are the same object, so whatever is put into one is in the other.
     if (this.#holds[node]) this.#flow(joint, node)
   }
 
@@ -301,7 +304,7 @@ class Reader {
     if (from === NOTHING || to === NOTHING || from === to) return
     const list = this.#graph.next[from]
     if (!list) this.#graph.next[from] = [to]
-    // Going a way twice does no harm, and looking through long lists would take for ever.
+    // A duplicate edge does no harm, and searching long lists would take too long.
     else if (list.length > 50 || !list.includes(to)) list.push(to)
   }
 
@@ -335,14 +338,15 @@ class Reader {
     const { bytes, start } = this.#code
     const opcode = bytes[at] ?? 0
     const stack = this.#stack
-    // Behind `wide` stands an instruction with a longer operand.
+    // `wide` is followed by an instruction with a longer operand.
     const isLong = opcode === 196
     const real = isLong ? (bytes[at + 1] ?? 0) : opcode
     const short = length === 2 ? bytes[at + 1] : undefined
     const operand = short ?? (length > 2 ? bytes.readUInt16BE(isLong ? at + 2 : at + 1) : 0)
     if (real === 18 || real === 19) this.#loadConstant(operand)
     else if (real >= 21 && real <= 45) {
-      // Five instructions with the variable as an operand, then four for each kind of value.
+      // Five instructions have the variable as an operand. After them, each kind of value has four of its
+      // own.
       const kind = real <= 25 ? real - 21 : (real - 26) >> 2
       this.#put(this.#locals[real <= 25 ? operand : (real - 26) & 3] ?? NOTHING, KINDS[kind])
     } else if (real >= 54 && real <= 78) {
@@ -350,12 +354,12 @@ class Reader {
       this.#store(real <= 58 ? operand : (real - 59) & 3, isWide(KINDS[kind] ?? ''))
     } else if (real >= 46 && real <= 53) {
       this.#take()
-      // What is in an array counts as the array itself.
+      // An element of an array counts as the array itself.
       this.#put(this.#take(), KINDS[real - 46])
     } else if (real >= 79 && real <= 86) {
       if (isWide(KINDS[real - 79] ?? '')) stack.pop()
       const [value] = [this.#take(), this.#take()]
-      // That something is put into it doesn't mean that it is used.
+      // Putting a value into an array doesn't count as using the array.
       const array = stack.pop() ?? NOTHING
       this.#flow(value, array)
       if (array !== NOTHING) this.#graph.said[array] ??= this.#graph.said[value]
@@ -402,7 +406,8 @@ class Reader {
     else if (opcode === 88) stack.splice(-2)
     else if (opcode === 95) stack.push(stack.pop() ?? NOTHING, stack.pop() ?? NOTHING)
     else {
-      // Three instructions copy one slot, three copy two, and put the copy below none, one or two others.
+      // Three instructions copy one slot, and three copy two. The copy goes below zero, one or two other
+      // slots.
       const count = opcode < 92 ? 1 : 2
       const below = (opcode - 89) % 3
       stack.splice(Math.max(0, stack.length - count - below), 0, ...stack.slice(-count))
@@ -418,7 +423,7 @@ class Reader {
     const node = this.#node('Ljava/lang/String;', { text })
     this.#endings[node] = text
     for (const secret of secretsIn(text)) this.#start(secret, node, text)
-    // Programs are started by their names alone.
+    // Programs are started by name, so the name connects this place with others.
     const name = PROGRAM_NAME.exec(text)?.[0]
     if (name) this.#share(node, `file ${name}`)
     return node
@@ -445,7 +450,7 @@ class Reader {
 
   #fieldNode(field: MethodCall): number {
     const { owner, name, descriptor } = field
-    // Such as the console, to which everybody writes.
+    // For example the console, which every class may write to.
     if (/^javax?\//.test(owner)) return this.#node()
     const node = this.#sharedNode(`${owner}.${name}`, descriptor)
     if (this.#graph.said[node] !== undefined) return node
@@ -490,7 +495,7 @@ class Reader {
     return operands
   }
 
-  /** Joins texts, or makes a piece of code that is called later. */
+  /** Joins texts, or creates a piece of code that is called later. */
   #callLater(index: number): void {
     const call = this.#constants.dynamic(index)
     if (!call) return
@@ -543,7 +548,8 @@ class Reader {
     }
     const habits = habitsOf(called)
     const { ways, secrets } = habits
-    // What a well-known library does is known, even where its code is in the jar and too long to follow.
+    // It's known what the well-known libraries do, even if the jar contains their code and that is too long
+    // to follow.
     if (!isOwn || habits.isKnown) this.#pass(called, habits, operands, result)
     if (!isOwn) this.#say(called, habits, operands, result)
     const object = operands[0] ?? NOTHING
@@ -551,7 +557,7 @@ class Reader {
       this.#start('account', result, called)
     }
     for (const secret of secrets) {
-      // It leaves the key out when asked to.
+      // If its argument is true, it leaves out the key.
       if (called.name === 'getLaunchArguments' && isTrue) continue
       this.#start(secret, called.name === '<init>' ? object : result, called, graph.said[object])
     }
@@ -571,11 +577,11 @@ class Reader {
     }
   }
 
-  /** What a call outside of the jar is given counts as being in all that it could put it into. */
+  /** Assumes that a call to code outside the jar puts its arguments wherever it could. */
   #pass({ name, kind }: MethodCall, habits: Habits, operands: readonly number[], result: number): void {
     const isStatic = kind === 'static'
     const object = isStatic ? NOTHING : (operands[0] ?? NOTHING)
-    // A constructor called on the object itself is that of the class it extends.
+    // When a constructor calls the one of its superclass, no other object is created.
     const isMade = name === '<init>' && object !== this.#graph.arguments[0]
     const isFilled = isMade || (this.#holds[object] && !habits.isGame)
     for (const [place, value] of operands.entries()) {
@@ -583,7 +589,7 @@ class Reader {
       if (habits.isSearch && place === (isStatic ? 0 : 1)) continue
       this.#flow(value, result)
       if (isFilled) this.#flow(value, object)
-      // It copies from one to the other, or hands the one to the other when that is called.
+      // A buffer is filled from the other operands, and code gets them as its arguments.
       const isCopied = this.#holds[value] === BUFFER && habits.reads
       if (!isCopied && this.#holds[value] !== CODE) continue
       for (const other of operands) this.#flow(other, value)
@@ -593,14 +599,14 @@ class Reader {
     if (this.#holds[result] && habits.givesParts) this.#flow(result, object)
   }
 
-  /** Follows how addresses begin, and what files and properties are called. */
+  /** Keeps track of how addresses begin, and of the names of files and properties. */
   #say({ owner, name, kind }: MethodCall, habits: Habits, operands: readonly number[], result: number): void {
     const { said } = this.#graph
     const isMade = name === '<init>'
     const object = kind === 'static' ? NOTHING : (operands[0] ?? NOTHING)
     const given = kind === 'static' ? operands : operands.slice(1)
     const first = given.find(node => node !== NOTHING)
-    // Behind a name can stand an empty list of further ones.
+    // A name may be followed by an empty list of further ones.
     const last = given.findLast(node => said[node] !== undefined) ?? NOTHING
     const target = isMade ? object : result
     if (isMade || kind === 'static') {
@@ -635,7 +641,7 @@ function added<T>(lists: Map<number, T[]> = new Map(), key: number, value: T): M
   return lists
 }
 
-/** Types are few, and asked for at every step. */
+/** Cached, because there are few types and every step needs one. */
 const kinds = new Map<string, number>()
 
 function holdsOf(type: string): number {

@@ -1,12 +1,12 @@
 /**
- * Follows what a jar could steal or run, from where it comes to where it leaves.
+ * Follows everything that a jar could steal or run, from its source to where it leaves.
  *
- * A value is followed through the method that gets it (see `graph.ts`). From there it goes on
- * - into the methods that it is handed to: what each of them does with an argument is found out once;
- * - back to the callers, when it is returned or put into something that they have handed in;
- * - by way of fields, files and system properties to all methods that use the same.
- * It has arrived where it reaches one of the ways out (see `calls.ts`). Who takes a secret and then seems to do
- * nothing with it hides the rest: then whatever leaves nearby counts.
+ * A value is followed through the method that gets it (see `graph.ts`). From there it continues
+ * - into the methods that get it as an argument. What each of them does with it is worked out only once;
+ * - back to the callers, if it is returned or put into one of their objects;
+ * - through fields, files and system properties to all methods that use the same ones.
+ * It ends at one of the exits (see `calls.ts`). If code reads a secret and then seems to do nothing with it,
+ * the rest is hidden, so every exit nearby counts.
  */
 
 import type { Texts } from '../class-file.js'
@@ -20,31 +20,31 @@ export interface Flow {
   secret: Secret
   start: Start & { className: string; method: string }
   end: Pick<End, 'exit' | 'className' | 'method' | 'call'>
-  /** How the address begins that it was read from, and the one it goes to; undefined where that is not known. */
+  /** The beginnings of the address that it was read from and the one it goes to; undefined if unknown. */
   from: string | undefined
   to: string | undefined
-  /** False where it was taken and not used, and something leaves nearby. */
+  /** False if the value seems to be unused, but something leaves nearby. */
   isSeen: boolean
 }
 
-/** What becomes of a value that a method gets. */
+/** What happens to a value that a method gets. */
 type Fate =
   | { to: 'return' }
   | { to: 'argument'; place: number }
   | { to: 'shared'; name: string }
   | { to: 'dropped'; className: string }
   | { to: 'use' }
-  /** It leaves where it does harm. */
+  /** It reaches an exit where it does harm. */
   | { to: 'end'; end: End; address: Said }
 
 interface Journey {
   graph: MethodGraph
   start: number
-  /** How many calls further in it may still go. */
+  /** How many more calls deep it may be followed. */
   left: number
   reached: Set<number>
   fates: Map<string, Fate>
-  /** Those who have handed in the value. */
+  /** The calls that passed the value on as an argument. */
   callers: Map<Journey, Set<OwnCall>>
 }
 
@@ -52,24 +52,24 @@ interface Stage {
   graph: MethodGraph
   node: number
   from: Said
-  /** Steps from where it was taken, each to a caller or by way of a field or file. */
+  /** The number of steps from the source. Each leads to a caller, or through a field or file. */
   depth: number
 }
 
 const MAX_FATES = 300
 const PROGRAM = /^file .*\.(?:exe|bat|cmd|ps1|vbs|scr|msi|jar)$/i
 /**
- * How far each is followed: into calls within calls, to callers or by way of fields and files, and steps in all. What
- * programs use every day soon comes to all of their code, and a thief takes the short way.
+ * How far each kind of data is followed: calls within calls, steps to callers or through fields and files,
+ * and steps in total. Common data soon reaches all of a mod's code, while thieves take the short way.
  */
 interface Limit {
   calls: number
   stages: number
-  /** For each place where something is taken. */
+  /** For each source. */
   steps: number
-  /** How many classes away something may leave that seems to be dropped. */
+  /** How many classes away an exit may be from a value that seems to be unused. */
   around: number
-  /** The report has to say when it wasn't followed to the end. */
+  /** Whether the report must mention it if the limit was reached. */
   isNeeded?: boolean
 }
 const FAR: Limit = { calls: 12, stages: 8, steps: 500_000, around: 4, isNeeded: true }
@@ -88,9 +88,9 @@ const LIMITS: Readonly<Partial<Record<Secret, Limit>>> = {
   script: { ...NEAR, calls: 1, stages: 1 },
   address: { ...NEAR, calls: 0, stages: 0 },
 }
-/** That use up all their steps. */
+/** How many sources may use up all their steps. */
 const MAX_STARTS = 10
-/** How many places are asked for the beginning of a text. */
+/** How many places are checked to find out how a text begins. */
 const MAX_ASKED = 30
 
 export class Flows {
@@ -115,7 +115,7 @@ export class Flows {
     })
   }
 
-  /** The way of an account through the code was too long to be followed to its end. */
+  /** Whether there was too much code to follow the player's logins everywhere. */
   get isCut(): boolean {
     return this.#isCut
   }
@@ -186,12 +186,12 @@ export class Flows {
     go(graph, start.node, start.address, 0)
     let isUsed = false
     let droppedIn: string | undefined
-    // What is added meanwhile is visited as well.
+    // This also visits what is added meanwhile.
     for (const { graph, node, from, depth } of stages.values()) {
       for (const fate of this.#fatesOf(graph, node)) {
         if (fate.to === 'end') {
           const { end } = fate
-          // Writing to a file is only the way to something else.
+          // A value that is only written to a file hasn't been used yet.
           isUsed ||= end.exit !== 'file'
           const [source] = this.#textsOf(graph, from)
           for (const to of this.#textsOf(graph, fate.address)) {
@@ -210,7 +210,7 @@ export class Flows {
           const source: Said = text === undefined ? 'unknown' : { text }
           const places = this.#methods.sharing(fate.name)
           for (const [other, place] of places) go(other, place, source, depth + 1)
-          // A program that is put on the disk, and nothing shows what for.
+          // A program was saved, and nothing shows what for.
           if (PROGRAM.test(fate.name) && places.every(([other]) => other === graph))
             droppedIn ??= graph.className
         } else {
@@ -267,7 +267,7 @@ export class Flows {
     this.#todo.push([journey, node])
   }
 
-  /** What happens to a value at one place of a method. */
+  /** Follows a value from one place of a method. */
   #goOn(journey: Journey, node: number): void {
     const { graph, start } = journey
     const next = graph.next[node] ?? []
@@ -283,7 +283,7 @@ export class Flows {
     else if (isLast && graph.isUsed[node]) this.#end(journey, { to: 'use' })
     for (const end of graph.ends?.get(node) ?? []) {
       if (this.#exits.includes(end.exit)) this.#end(journey, { to: 'end', end, address: end.address })
-      // Fetching from an address or writing to a file is only the way to what is asked for.
+      // Contacting an address or writing a file doesn't count as using the value.
       else if (end.exit !== 'file' && end.exit !== 'out') this.#end(journey, { to: 'use' })
     }
     for (const [call, operand] of journey.left > 0 ? (graph.uses?.get(node) ?? []) : []) {
@@ -308,7 +308,7 @@ export class Flows {
       for (const call of calls) this.#comeBack(caller, call, fate)
   }
 
-  /** What a called method did with the value, as its caller sees it. */
+  /** Applies to the caller what a called method did with its argument. */
   #comeBack(caller: Journey, call: OwnCall, fate: Fate): void {
     this.#steps += 1
     if (fate.to === 'return') this.#reach(caller, call.result)
@@ -318,7 +318,7 @@ export class Flows {
     } else this.#end(caller, fate)
   }
 
-  /** What a text can begin with; undefined stands for anything. */
+  /** All possible beginnings of a text. Undefined means that it could be anything. */
   #textsOf(graph: MethodGraph, said: Said): readonly (string | undefined)[] {
     const found = new Set<string | undefined>()
     const asked = new Map<string, [MethodGraph, Said]>()
@@ -328,7 +328,7 @@ export class Flows {
       else asked.set(`${graph.id} ${keyOf(said)}`, [graph, said])
     }
     ask(graph, said)
-    // What is added meanwhile is asked as well.
+    // This also visits what is added meanwhile.
     for (const [graph, said] of asked.values()) {
       if (typeof said !== 'object' || 'text' in said) continue
       this.#steps += 1
@@ -344,7 +344,7 @@ export class Flows {
       } else {
         for (const [other, place] of this.#methods.sharing(said.field)) {
           const value = other.said[place]
-          // Where it is only read, it says nothing but its own name.
+          // A method that only reads the field doesn't show what is in it.
           if (typeof value !== 'object' || !('field' in value) || value.field !== said.field)
             ask(other, value)
         }
@@ -353,7 +353,9 @@ export class Flows {
     return found.size > 0 ? [...found] : [undefined]
   }
 
-  /** The first such way out in the class itself, then in those that it calls or that call it, and so on. */
+  /**
+   * The nearest exit: first in the class itself, then in classes that it calls or that call it, and so on.
+   */
   #nearest(className: string, exit: Exit): Flow['end'] | undefined {
     const names = new Map([[outermost(className), 0]])
     for (const [name, distance] of names) {
@@ -368,7 +370,7 @@ export class Flows {
   }
 }
 
-/** What is said of an argument, in the words of the caller. */
+/** Expresses what is known about an argument in the caller's terms. */
 function seenFrom(caller: MethodGraph, call: OwnCall, said: Said): Said {
   if (typeof said !== 'object' || 'text' in said || 'field' in said) return said
   return 'argument' in said ? caller.said[call.operands[said.argument] ?? NOTHING] : 'unknown'

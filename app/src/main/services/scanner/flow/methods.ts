@@ -1,4 +1,4 @@
-/** Finds the methods that a value can come to, and reads each class only when something leads there. */
+/** Finds the methods that a value can reach. A class is only read when something leads there. */
 
 import { readCode, type Texts } from '../class-file.js'
 import { type CodeIndex, outermost } from '../code-index.js'
@@ -27,7 +27,7 @@ export class Methods {
   readonly #callers = new Map<MethodGraph, readonly [MethodGraph, OwnCall][]>()
   readonly #sharing = new Map<string, readonly [MethodGraph, number][]>()
 
-  /** `count` hears of the bytes of code that were read, and tells whether more may be. */
+  /** `count` gets the number of bytes of code that were read, and returns whether more may be read. */
   constructor(code: CodeIndex, texts: Texts, count: (steps: number) => boolean) {
     this.#code = code
     this.#texts = texts
@@ -46,14 +46,14 @@ export class Methods {
     ]
   }
 
-  /** The names of the classes, each for all those inside it. */
+  /** The names of the outermost classes that use one of the exits. */
   classesThatLeave(exits: readonly Exit[]): ReadonlySet<string> {
-    // Nearly every program writes files.
+    // Nearly every program writes files, so that says little.
     const telling = exits.length > 1 ? exits.filter(exit => exit !== 'file') : exits
     return new Set(telling.flatMap(exit => [...(this.#overview.leaving.get(exit) ?? [])]))
   }
 
-  /** What the classes refer to, by what it means. */
+  /** Which classes use which sources and exits. */
   get #overview(): Overview {
     if (this.#known) return this.#known
     const taking = new Map<Secret, Set<ClassRecord>>()
@@ -100,13 +100,13 @@ export class Methods {
     return callers
   }
 
-  /** Every place of a field, file or property. */
+  /** All places of a field, file or property. */
   sharing(name: string): readonly [MethodGraph, number][] {
     const known = this.#sharing.get(name)
     if (known) return known
     const [kind = '', text] = name.split(/ (.*)/s)
     const classes = text === undefined ? this.#code.usingField(kind) : this.#code.naming(text)
-    // An object is written out as a whole by whoever gets it.
+    // Any class that writes whole objects may write this one.
     const writers = kind.endsWith(ALL_FIELDS)
       ? Array.from(this.#code.references(/^$/, WRITES_OBJECT), ([record]) => record)
       : []
@@ -121,14 +121,14 @@ export class Methods {
     return places
   }
 
-  /** What was found while no more could be read is not all there is. */
+  /** Forgets results that are incomplete because the limit was reached. */
   forget(): void {
     this.#called.clear()
     this.#callers.clear()
     this.#sharing.clear()
   }
 
-  /** The methods of a class. */
+  /** Reads the methods of a class. */
   in(record: ClassRecord): readonly MethodGraph[] {
     const known = this.#graphs.get(record)
     if (known) return known
@@ -146,7 +146,7 @@ export class Methods {
     return graphs
   }
 
-  /** The classes whose code can answer a call: the one named or one it extends, and those that extend it. */
+  /** The classes whose code a call can run: the nearest ancestor that has the method, and any subclass. */
   #holdersOf(call: MethodCall): readonly ClassRecord[] {
     if (!this.#code.holds(call.owner)) return []
     const known = this.#holders.get(call)
