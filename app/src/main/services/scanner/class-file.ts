@@ -113,8 +113,8 @@ const LDC_W = 19
 const IASTORE = 79
 const BASTORE = 84
 const CASTORE = 85
-const TOLD = new Uint8Array(256)
-for (const opcode of [LDC, LDC_W, IASTORE, BASTORE, CASTORE, ...INVOKE_KINDS.keys()]) TOLD[opcode] = 1
+const REPORTED = new Uint8Array(256)
+for (const opcode of [LDC, LDC_W, IASTORE, BASTORE, CASTORE, ...INVOKE_KINDS.keys()]) REPORTED[opcode] = 1
 
 /** Max stack, max locals and the length come before the code. */
 const CODE_HEADER_BYTES = 8
@@ -160,7 +160,7 @@ export function readCode(
 ): void {
   if (bytes.length < MIN_CLASS_BYTES || bytes.readUInt16BE(8) === 0) return
   const all = { maxStrings: MAX_POOL, maxMethods: MAX_POOL, maxCodeBytes: 0 }
-  new ClassReader(bytes, { ...all, texts }).tellCode(tell)
+  new ClassReader(bytes, { ...all, texts }).forEachMethod(tell)
 }
 
 /** The calls in the body of a code attribute, in code order. */
@@ -181,13 +181,13 @@ export function instructionLength(bytes: Buffer, at: number, start: number, end:
   return OP_LENGTH[opcode] || operandLength(bytes, opcode, at, start, end)
 }
 
-/** Passes on every complete instruction that `TOLD` marks, in code order. */
+/** Passes on every complete instruction that `REPORTED` marks, in code order. */
 function walk(bytes: Buffer, start: number, end: number, tell: (opcode: number, at: number) => void): void {
   for (let at = start; at < end; ) {
     const opcode = bytes[at] ?? 0
     const length = instructionLength(bytes, at, start, end)
     if (length === undefined) return
-    if (TOLD[opcode]) {
+    if (REPORTED[opcode]) {
       if (at + length > end) return
       tell(opcode, at)
     }
@@ -252,7 +252,7 @@ class ClassReader {
   readonly #isOneOfMany: boolean
   readonly #built: string[] = []
   readonly #builder = new TextBuilder()
-  /** Where the code of each method begins. Only set while `tellCode` runs. */
+  /** Where the code of each method begins. Only set while `forEachMethod` runs. */
   #bodies: { method: MethodSummary; body: number; length: number }[] | undefined
   #bootstraps: number[] = []
 
@@ -463,7 +463,7 @@ class ClassReader {
     return changed
   }
 
-  tellCode(tell: (code: MethodCode, constants: Constants) => void): void {
+  forEachMethod(tell: (code: MethodCode, constants: Constants) => void): void {
     this.#bodies = []
     this.read()
     const bytes = this.#bytes

@@ -104,12 +104,12 @@ export class CodeIndex {
     return [...(this.#named.get(owner) ?? []), ...others]
   }
 
-  saying(pattern: RegExp): readonly ClassRecord[] {
+  withText(pattern: RegExp): readonly ClassRecord[] {
     return this.classes.filter(({ literals }) => literals.some(text => pattern.test(text)))
   }
 
   /** The classes with a text that ends like this. */
-  naming(ending: string): readonly ClassRecord[] {
+  withEnding(ending: string): readonly ClassRecord[] {
     return this.classes.filter(({ literals }) => literals.some(text => text.endsWith(ending)))
   }
 

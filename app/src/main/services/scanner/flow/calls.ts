@@ -289,7 +289,7 @@ export function textOf(secret: Secret): RegExp | undefined {
 }
 
 /** What is known about a method or field from its name. */
-export interface Habits {
+export interface Behaviour {
   secrets: readonly Secret[]
   ways: readonly Way[]
   /** It belongs to the game or a well-known library, or is listed above. */
@@ -303,7 +303,7 @@ export interface Habits {
   /** Copies data into its argument, or creates an object that does. */
   reads: boolean
   /** Returns the object itself, or a part of it. */
-  givesParts: boolean
+  returnsParts: boolean
   /** Writes its other arguments into the file, which comes first. */
   writesFile: boolean
   setsAddress: boolean
@@ -324,10 +324,10 @@ const NAMES_FILE =
 const MAX_KNOWN = 20_000
 
 /** Results by class and name. */
-const known = new Map<string, Map<string, Habits>>()
+const known = new Map<string, Map<string, Behaviour>>()
 
 /** Cached, because the same few calls are made again and again. */
-export function habitsOf({ owner, name }: Pick<MethodCall, 'owner' | 'name'>): Habits {
+export function behaviourOf({ owner, name }: Pick<MethodCall, 'owner' | 'name'>): Behaviour {
   const found = known.get(owner)?.get(name)
   if (found) return found
   const key = `${owner}.${name}`
@@ -336,7 +336,7 @@ export function habitsOf({ owner, name }: Pick<MethodCall, 'owner' | 'name'>): H
     ({ ownerRe, nameRe }) => nameRe.test(name) && (ownerRe?.test(owner) ?? !owner.startsWith('java/lang/')),
   )
   const namesFile = NAMES_FILE.test(key)
-  const habits = {
+  const behaviour = {
     secrets: secrets.map(({ secret }) => secret),
     ways,
     isKnown: secrets.length > 0 || ways.length > 0 || isLibrary(owner),
@@ -344,14 +344,14 @@ export function habitsOf({ owner, name }: Pick<MethodCall, 'owner' | 'name'>): H
     isSearch: SEARCHES.test(key),
     isCount: COUNTS.test(name),
     reads: READS.test(name) && !namesFile,
-    givesParts: PARTS.test(owner),
+    returnsParts: PARTS.test(owner),
     writesFile: /^java\/nio\/file\/Files\.(?:write|newBufferedWriter)/.test(key),
     setsAddress: /^(?:ur[il]|setUR[IL]|setUr[il]|target|endpoint)$/.test(name),
     addsText: /^(?:append|concat|insert|add)$/.test(name),
     namesFile,
   }
   if (known.size >= MAX_KNOWN) known.clear()
-  const ofClass = known.get(owner) ?? new Map<string, Habits>()
-  known.set(owner, ofClass.set(name, habits))
-  return habits
+  const ofClass = known.get(owner) ?? new Map<string, Behaviour>()
+  known.set(owner, ofClass.set(name, behaviour))
+  return behaviour
 }

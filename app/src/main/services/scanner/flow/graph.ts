@@ -2,7 +2,7 @@
 
 import { type Constants, instructionLength, type MethodCode } from '../class-file.js'
 import type { MethodCall } from '../types.js'
-import { type Exit, type Habits, habitsOf, type Secret, secretsIn } from './calls.js'
+import { type Behaviour, behaviourOf, type Exit, type Secret, secretsIn } from './calls.js'
 import { KINDS, LEAVES, PASSES, PUTS, TAKES, targetsOf } from './instructions.js'
 import { isWide, type Signature, signatureOf } from './signature.js'
 
@@ -20,7 +20,7 @@ export interface Start {
   /** The text, call or field that it comes from. */
   from: string | Pick<MethodCall, 'owner' | 'name' | 'descriptor'>
   /** The address that it was read from. */
-  address: Said
+  address: Beginning
 }
 
 export interface End {
@@ -30,14 +30,14 @@ export interface End {
   className: string
   method: string
   /** The address that it goes to. */
-  address: Said
+  address: Beginning
 }
 
 /**
  * How a text begins, as far as the code shows: with a constant, an argument, the value of a field or the
  * result of a call. Anything else is `unknown`, and undefined means that nothing has been found yet.
  */
-export type Said =
+export type Beginning =
   { text: string } | { argument: number } | { field: string } | { call: OwnCall } | 'unknown' | undefined
 
 export const NOTHING = 0
@@ -68,7 +68,7 @@ export interface MethodGraph {
   isUsed: boolean[]
   /** Places whose value was stored, but never used. */
   dropped?: Set<number>
-  said: Said[]
+  begins: Beginning[]
 }
 
 /**
@@ -161,15 +161,15 @@ class Reader {
       calls: [],
       starts: [],
       isUsed: [true],
-      said: [undefined],
+      begins: [undefined],
     }
     const { parameters } = signatureOf(descriptor)
     if (!isStatic) this.#addArgument(`L${className};`)
     // Code that is added to the session's constructor gets the key as an argument.
-    const isTold = around.isInSession(className) && parameters.some(type => type.includes('/CallbackInfo'))
+    const getsKey = around.isInSession(className) && parameters.some(type => type.includes('/CallbackInfo'))
     for (const type of parameters) {
       const node = this.#addArgument(type)
-      if (isTold && type === 'Ljava/lang/String;')
+      if (getsKey && type === 'Ljava/lang/String;')
         this.#start('account', node, { owner: className, name, descriptor })
     }
     this.#graph.returned = this.#node('Ljava/lang/Object;')
@@ -279,9 +279,9 @@ class Reader {
 
   #flowInto(node: number, joint: number): void {
     if (node === NOTHING) return
-    const { said } = this.#graph
-    const isFirst = said[joint] === undefined && !this.#holds[joint]
-    said[joint] = isFirst || isSame(said[joint], said[node]) ? said[node] : 'unknown'
+    const { begins } = this.#graph
+    const isFirst = begins[joint] === undefined && !this.#holds[joint]
+    begins[joint] = isFirst || isSame(begins[joint], begins[node]) ? begins[node] : 'unknown'
     this.#endings[joint] = this.#endings[node]
     this.#holds[joint] ||= this.#holds[node] ?? CLOSED
     this.#flow(node, joint)
@@ -289,14 +289,14 @@ class Reader {
     if (this.#holds[node]) this.#flow(joint, node)
   }
 
-  #node(type = '', said?: Said): number {
+  #node(type = '', begins?: Beginning): number {
     const { next } = this.#graph
     next.push(undefined)
     this.#holds.push(holdsOf(type))
     this.#types.push(type)
     this.#endings.push(undefined)
     this.#graph.isUsed.push(false)
-    this.#graph.said.push(said)
+    this.#graph.begins.push(begins)
     return next.length - 1
   }
 
@@ -308,7 +308,7 @@ class Reader {
     else if (list.length > 50 || !list.includes(to)) list.push(to)
   }
 
-  #start(secret: Secret, node: number, from: Start['from'], address?: Said): void {
+  #start(secret: Secret, node: number, from: Start['from'], address?: Beginning): void {
     this.#graph.starts.push({ secret, node, from, address })
   }
 
@@ -362,7 +362,7 @@ class Reader {
       // Putting a value into an array doesn't count as using the array.
       const array = stack.pop() ?? NOTHING
       this.#flow(value, array)
-      if (array !== NOTHING) this.#graph.said[array] ??= this.#graph.said[value]
+      if (array !== NOTHING) this.#graph.begins[array] ??= this.#graph.begins[value]
       this.#endings[array] = this.#endings[value]
     } else if (real >= 87 && real <= 95) this.#rearrange(real)
     else if (real >= 172 && real <= 176) {
@@ -441,11 +441,11 @@ class Reader {
       this.#put(node, type)
       return
     }
-    const said = this.#graph.said[node]
-    if (typeof said === 'object' && 'field' in said) this.#graph.said[node] = undefined
+    const begins = this.#graph.begins[node]
+    if (typeof begins === 'object' && 'field' in begins) this.#graph.begins[node] = undefined
     this.#flowInto(value, node)
     if (field) this.#flow(value, this.#sharedNode(field.owner + ALL_FIELDS, ''))
-    this.#graph.said[node] ??= 'unknown'
+    this.#graph.begins[node] ??= 'unknown'
   }
 
   #fieldNode(field: MethodCall): number {
@@ -453,10 +453,10 @@ class Reader {
     // For example the console, which every class may write to.
     if (/^javax?\//.test(owner)) return this.#node()
     const node = this.#sharedNode(`${owner}.${name}`, descriptor)
-    if (this.#graph.said[node] !== undefined) return node
-    this.#graph.said[node] = { field: `${owner}.${name}` }
+    if (this.#graph.begins[node] !== undefined) return node
+    this.#graph.begins[node] = { field: `${owner}.${name}` }
     const isKey = this.#around.isInSession(owner) && descriptor === 'Ljava/lang/String;'
-    const { secrets } = habitsOf(isKey ? { owner: 'net/minecraft/class_320', name } : field)
+    const { secrets } = behaviourOf(isKey ? { owner: 'net/minecraft/class_320', name } : field)
     for (const secret of secrets) this.#start(secret, node, field)
     return node
   }
@@ -480,7 +480,7 @@ class Reader {
     const operands = this.#takeOperands(signature)
     if (!isStatic) operands.unshift(this.#take())
     const { result: type } = signature
-    const isEmpty = type === 'V' || type === 'Z' || (type.length === 1 && habitsOf(called).isCount)
+    const isEmpty = type === 'V' || type === 'Z' || (type.length === 1 && behaviourOf(called).isCount)
     const result = isEmpty ? NOTHING : this.#node(type)
     this.#connect(called, operands, result, isTrue)
     this.#put(result, type)
@@ -510,9 +510,9 @@ class Reader {
     const parts = recipe.split('\u0001')
     const [first = ''] = parts
     const last = parts[parts.length - 1]
-    const { said } = this.#graph
+    const { begins } = this.#graph
     const node = this.#textNode(parts.join(''))
-    said[node] = first === '' ? (said[operands[0] ?? NOTHING] ?? 'unknown') : { text: first }
+    begins[node] = first === '' ? (begins[operands[0] ?? NOTHING] ?? 'unknown') : { text: first }
     this.#endings[node] = last === '' ? this.#endings[operands[operands.length - 1] ?? NOTHING] : last
     for (const operand of operands) this.#flow(operand, node)
     return node
@@ -541,17 +541,17 @@ class Reader {
     if (isOwn) {
       const call = { called, operands, result }
       graph.calls.push(call)
-      if (result !== NOTHING) graph.said[result] = { call }
+      if (result !== NOTHING) graph.begins[result] = { call }
       for (const [place, node] of operands.entries()) {
         if (node !== NOTHING) graph.uses = added(graph.uses, node, [call, place])
       }
     }
-    const habits = habitsOf(called)
-    const { ways, secrets } = habits
+    const behaviour = behaviourOf(called)
+    const { ways, secrets } = behaviour
     // It's known what the well-known libraries do, even if the jar contains their code and that is too long
     // to follow.
-    if (!isOwn || habits.isKnown) this.#pass(called, habits, operands, result)
-    if (!isOwn) this.#say(called, habits, operands, result)
+    if (!isOwn || behaviour.isKnown) this.#pass(called, behaviour, operands, result)
+    if (!isOwn) this.#noteBeginnings(called, behaviour, operands, result)
     const object = operands[0] ?? NOTHING
     if (this.#around.isInSession(called.owner) && KEY_NAME.test(called.name)) {
       this.#start('account', result, called)
@@ -559,7 +559,7 @@ class Reader {
     for (const secret of secrets) {
       // If its argument is true, it leaves out the key.
       if (called.name === 'getLaunchArguments' && isTrue) continue
-      this.#start(secret, called.name === '<init>' ? object : result, called, graph.said[object])
+      this.#start(secret, called.name === '<init>' ? object : result, called, graph.begins[object])
     }
     for (const { exit, by, address = 0 } of ways) {
       const { className, method } = graph
@@ -568,7 +568,7 @@ class Reader {
         call: called,
         className,
         method,
-        address: graph.said[operands[address] ?? NOTHING],
+        address: graph.begins[operands[address] ?? NOTHING],
       }
       const given = called.kind === 'static' ? operands : operands.slice(1)
       for (const node of by === 'object' ? [object] : given) {
@@ -578,54 +578,59 @@ class Reader {
   }
 
   /** Assumes that a call to code outside the jar puts its arguments wherever it could. */
-  #pass({ name, kind }: MethodCall, habits: Habits, operands: readonly number[], result: number): void {
+  #pass({ name, kind }: MethodCall, behaviour: Behaviour, operands: readonly number[], result: number): void {
     const isStatic = kind === 'static'
     const object = isStatic ? NOTHING : (operands[0] ?? NOTHING)
     // When a constructor calls the one of its superclass, no other object is created.
     const isMade = name === '<init>' && object !== this.#graph.arguments[0]
-    const isFilled = isMade || (this.#holds[object] && !habits.isGame)
+    const isFilled = isMade || (this.#holds[object] && !behaviour.isGame)
     for (const [place, value] of operands.entries()) {
       if (value === NOTHING || (!isStatic && place === 0)) continue
-      if (habits.isSearch && place === (isStatic ? 0 : 1)) continue
+      if (behaviour.isSearch && place === (isStatic ? 0 : 1)) continue
       this.#flow(value, result)
       if (isFilled) this.#flow(value, object)
       // A buffer is filled from the other operands, and code gets them as its arguments.
-      const isCopied = this.#holds[value] === BUFFER && habits.reads
+      const isCopied = this.#holds[value] === BUFFER && behaviour.reads
       if (!isCopied && this.#holds[value] !== CODE) continue
       for (const other of operands) this.#flow(other, value)
     }
-    if (habits.writesFile) for (const value of operands.slice(1)) this.#flow(value, operands[0] ?? NOTHING)
-    if (!habits.isGame) this.#flow(object, result)
-    if (this.#holds[result] && habits.givesParts) this.#flow(result, object)
+    if (behaviour.writesFile) for (const value of operands.slice(1)) this.#flow(value, operands[0] ?? NOTHING)
+    if (!behaviour.isGame) this.#flow(object, result)
+    if (this.#holds[result] && behaviour.returnsParts) this.#flow(result, object)
   }
 
   /** Keeps track of how addresses begin, and of the names of files and properties. */
-  #say({ owner, name, kind }: MethodCall, habits: Habits, operands: readonly number[], result: number): void {
-    const { said } = this.#graph
+  #noteBeginnings(
+    { owner, name, kind }: MethodCall,
+    behaviour: Behaviour,
+    operands: readonly number[],
+    result: number,
+  ): void {
+    const { begins } = this.#graph
     const isMade = name === '<init>'
     const object = kind === 'static' ? NOTHING : (operands[0] ?? NOTHING)
     const given = kind === 'static' ? operands : operands.slice(1)
     const first = given.find(node => node !== NOTHING)
     // A name may be followed by an empty list of further ones.
-    const last = given.findLast(node => said[node] !== undefined) ?? NOTHING
+    const last = given.findLast(node => begins[node] !== undefined) ?? NOTHING
     const target = isMade ? object : result
     if (isMade || kind === 'static') {
-      if (target !== NOTHING && first !== undefined) said[target] = said[first] ?? 'unknown'
+      if (target !== NOTHING && first !== undefined) begins[target] = begins[first] ?? 'unknown'
     } else {
-      const isFirst = said[object] === undefined
-      if (first !== undefined && (habits.setsAddress || (habits.addsText && isFirst))) {
-        said[object] = isFirst ? (said[first] ?? 'unknown') : 'unknown'
+      const isFirst = begins[object] === undefined
+      if (first !== undefined && (behaviour.setsAddress || (behaviour.addsText && isFirst))) {
+        begins[object] = isFirst ? (begins[first] ?? 'unknown') : 'unknown'
       }
-      said[result] = said[object]
+      begins[result] = begins[object]
     }
     this.#endings[target] = this.#endings[last] ?? this.#endings[object]
-    if (habits.addsText) this.#endings[object] = this.#endings[last]
-    if (habits.namesFile) {
+    if (behaviour.addsText) this.#endings[object] = this.#endings[last]
+    if (behaviour.namesFile) {
       const ending = this.#endings[target]?.split(/[\\/]/).pop() ?? ''
       if (/^[\w-]{2,}\.\w+$/.test(ending)) this.#share(target, `file ${ending}`)
     }
     if (owner !== 'java/lang/System' || !name.endsWith('Property')) return
-    const key = said[operands[0] ?? NOTHING]
+    const key = begins[operands[0] ?? NOTHING]
     if (typeof key !== 'object' || !('text' in key)) return
     const property = this.#sharedNode(`property ${key.text}`, 'Ljava/lang/String;')
     this.#flow(property, result)
@@ -653,7 +658,7 @@ function holdsOf(type: string): number {
   return kind
 }
 
-function isSame(one: Said, other: Said): boolean {
+function isSame(one: Beginning, other: Beginning): boolean {
   if (one === other) return true
   if (typeof one !== 'object' || typeof other !== 'object') return false
   if ('text' in one) return 'text' in other && one.text === other.text

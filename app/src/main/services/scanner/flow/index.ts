@@ -13,7 +13,7 @@ import type { Texts } from '../class-file.js'
 import { type CodeIndex, outermost } from '../code-index.js'
 import type { ClassRecord } from '../types.js'
 import { type Exit, HARM, type Secret, WAYS } from './calls.js'
-import { type End, type MethodGraph, NOTHING, type OwnCall, type Said, type Start } from './graph.js'
+import { type Beginning, type End, type MethodGraph, NOTHING, type OwnCall, type Start } from './graph.js'
 import { Methods } from './methods.js'
 
 export interface Flow {
@@ -35,7 +35,7 @@ type Fate =
   | { to: 'dropped'; className: string }
   | { to: 'use' }
   /** It reaches an exit where it does harm. */
-  | { to: 'end'; end: End; address: Said }
+  | { to: 'end'; end: End; address: Beginning }
 
 interface Journey {
   graph: MethodGraph
@@ -51,7 +51,7 @@ interface Journey {
 interface Stage {
   graph: MethodGraph
   node: number
-  from: Said
+  from: Beginning
   /** The number of steps from the source. Each leads to a caller, or through a field or file. */
   depth: number
 }
@@ -179,7 +179,7 @@ export class Flows {
     const flow = { secret: start.secret, start: { ...start, className, method } }
     const flows = new Map<string, Flow>()
     const stages = new Map<string, Stage>()
-    const go = (graph: MethodGraph, node: number, from: Said, depth: number): void => {
+    const go = (graph: MethodGraph, node: number, from: Beginning, depth: number): void => {
       const key = `${graph.id} ${node} ${keyOf(from)}`
       if (!stages.has(key) && depth <= this.#limit.stages) stages.set(key, { graph, node, from, depth })
     }
@@ -193,8 +193,8 @@ export class Flows {
           const { end } = fate
           // A value that is only written to a file hasn't been used yet.
           isUsed ||= end.exit !== 'file'
-          const [source] = this.#textsOf(graph, from)
-          for (const to of this.#textsOf(graph, fate.address)) {
+          const [source] = this.#beginningsOf(graph, from)
+          for (const to of this.#beginningsOf(graph, fate.address)) {
             flows.set(`${end.exit} ${end.className}.${end.method} ${to}`, {
               ...flow,
               end,
@@ -206,8 +206,8 @@ export class Flows {
         } else if (fate.to === 'use') isUsed = true
         else if (fate.to === 'dropped') droppedIn ??= fate.className
         else if (fate.to === 'shared') {
-          const [text] = this.#textsOf(graph, from)
-          const source: Said = text === undefined ? 'unknown' : { text }
+          const [text] = this.#beginningsOf(graph, from)
+          const source: Beginning = text === undefined ? 'unknown' : { text }
           const places = this.#methods.sharing(fate.name)
           for (const [other, place] of places) go(other, place, source, depth + 1)
           // A program was saved, and nothing shows what for.
@@ -216,7 +216,7 @@ export class Flows {
         } else {
           for (const [caller, call] of this.#methods.callsOf(graph)) {
             const place = fate.to === 'return' ? call.result : (call.operands[fate.place] ?? NOTHING)
-            go(caller, place, seenFrom(caller, call, from), depth + 1)
+            go(caller, place, inCallersTerms(caller, call, from), depth + 1)
           }
         }
       }
@@ -224,7 +224,7 @@ export class Flows {
     }
     if (isUsed || droppedIn === undefined) return [...flows.values()]
     const place = droppedIn
-    const [from] = this.#textsOf(graph, start.address)
+    const [from] = this.#beginningsOf(graph, start.address)
     const hidden = this.#exits
       .flatMap(exit => this.#nearest(place, exit) ?? [])
       .map(end => ({ ...flow, end, from, to: undefined, isSeen: false }))
@@ -233,7 +233,8 @@ export class Flows {
 
   #fatesOf(graph: MethodGraph, node: number): Iterable<Fate> {
     const journey = this.#journeyOf(graph, node, this.#limit.calls)
-    for (let next = this.#todo.pop(); next && !this.#isSpent; next = this.#todo.pop()) this.#goOn(...next)
+    for (let next = this.#todo.pop(); next && !this.#isSpent; next = this.#todo.pop())
+      this.#followFrom(...next)
     return journey.fates.values()
   }
 
@@ -268,7 +269,7 @@ export class Flows {
   }
 
   /** Follows a value from one place of a method. */
-  #goOn(journey: Journey, node: number): void {
+  #followFrom(journey: Journey, node: number): void {
     const { graph, start } = journey
     const next = graph.next[node] ?? []
     this.#steps += 1 + next.length
@@ -295,7 +296,7 @@ export class Flows {
         const calls = inside.callers.get(journey) ?? new Set()
         if (calls.has(call)) continue
         inside.callers.set(journey, calls.add(call))
-        for (const fate of inside.fates.values()) this.#comeBack(journey, call, fate)
+        for (const fate of inside.fates.values()) this.#applyToCaller(journey, call, fate)
       }
     }
   }
@@ -305,47 +306,48 @@ export class Flows {
     if (journey.fates.has(key) || journey.fates.size >= MAX_FATES) return
     journey.fates.set(key, fate)
     for (const [caller, calls] of journey.callers)
-      for (const call of calls) this.#comeBack(caller, call, fate)
+      for (const call of calls) this.#applyToCaller(caller, call, fate)
   }
 
   /** Applies to the caller what a called method did with its argument. */
-  #comeBack(caller: Journey, call: OwnCall, fate: Fate): void {
+  #applyToCaller(caller: Journey, call: OwnCall, fate: Fate): void {
     this.#steps += 1
     if (fate.to === 'return') this.#reach(caller, call.result)
     else if (fate.to === 'argument') this.#reach(caller, call.operands[fate.place] ?? NOTHING)
     else if (fate.to === 'end') {
-      this.#end(caller, { ...fate, address: seenFrom(caller.graph, call, fate.address) })
+      this.#end(caller, { ...fate, address: inCallersTerms(caller.graph, call, fate.address) })
     } else this.#end(caller, fate)
   }
 
   /** All possible beginnings of a text. Undefined means that it could be anything. */
-  #textsOf(graph: MethodGraph, said: Said): readonly (string | undefined)[] {
+  #beginningsOf(graph: MethodGraph, begins: Beginning): readonly (string | undefined)[] {
     const found = new Set<string | undefined>()
-    const asked = new Map<string, [MethodGraph, Said]>()
-    const ask = (graph: MethodGraph, said: Said): void => {
-      if (said === undefined || said === 'unknown' || asked.size >= MAX_ASKED) found.add(undefined)
-      else if ('text' in said) found.add(said.text)
-      else asked.set(`${graph.id} ${keyOf(said)}`, [graph, said])
+    const asked = new Map<string, [MethodGraph, Beginning]>()
+    const ask = (graph: MethodGraph, begins: Beginning): void => {
+      if (begins === undefined || begins === 'unknown' || asked.size >= MAX_ASKED) found.add(undefined)
+      else if ('text' in begins) found.add(begins.text)
+      else asked.set(`${graph.id} ${keyOf(begins)}`, [graph, begins])
     }
-    ask(graph, said)
+    ask(graph, begins)
     // This also visits what is added meanwhile.
-    for (const [graph, said] of asked.values()) {
-      if (typeof said !== 'object' || 'text' in said) continue
+    for (const [graph, begins] of asked.values()) {
+      if (typeof begins !== 'object' || 'text' in begins) continue
       this.#steps += 1
-      if ('argument' in said) {
-        for (const [caller, call] of this.#methods.callsOf(graph)) ask(caller, seenFrom(caller, call, said))
-      } else if ('call' in said) {
-        for (const called of this.#methods.calledBy(said.call)) {
-          const answer = called.said[called.returned]
+      if ('argument' in begins) {
+        for (const [caller, call] of this.#methods.callsOf(graph))
+          ask(caller, inCallersTerms(caller, call, begins))
+      } else if ('call' in begins) {
+        for (const called of this.#methods.calledBy(begins.call)) {
+          const answer = called.begins[called.returned]
           if (typeof answer === 'object' && 'argument' in answer)
-            ask(graph, seenFrom(graph, said.call, answer))
+            ask(graph, inCallersTerms(graph, begins.call, answer))
           else ask(called, answer)
         }
       } else {
-        for (const [other, place] of this.#methods.sharing(said.field)) {
-          const value = other.said[place]
+        for (const [other, place] of this.#methods.sharing(begins.field)) {
+          const value = other.begins[place]
           // A method that only reads the field doesn't show what is in it.
-          if (typeof value !== 'object' || !('field' in value) || value.field !== said.field)
+          if (typeof value !== 'object' || !('field' in value) || value.field !== begins.field)
             ask(other, value)
         }
       }
@@ -371,18 +373,18 @@ export class Flows {
 }
 
 /** Expresses what is known about an argument in the caller's terms. */
-function seenFrom(caller: MethodGraph, call: OwnCall, said: Said): Said {
-  if (typeof said !== 'object' || 'text' in said || 'field' in said) return said
-  return 'argument' in said ? caller.said[call.operands[said.argument] ?? NOTHING] : 'unknown'
+function inCallersTerms(caller: MethodGraph, call: OwnCall, begins: Beginning): Beginning {
+  if (typeof begins !== 'object' || 'text' in begins || 'field' in begins) return begins
+  return 'argument' in begins ? caller.begins[call.operands[begins.argument] ?? NOTHING] : 'unknown'
 }
 
-function keyOf(said: Said): string {
-  if (typeof said !== 'object') return said ?? ''
-  if ('text' in said) return `"${said.text}`
-  if ('argument' in said) return `#${said.argument}`
-  return 'field' in said
-    ? said.field
-    : `${said.call.called.owner}.${said.call.called.name} ${said.call.result}`
+function keyOf(begins: Beginning): string {
+  if (typeof begins !== 'object') return begins ?? ''
+  if ('text' in begins) return `"${begins.text}`
+  if ('argument' in begins) return `#${begins.argument}`
+  return 'field' in begins
+    ? begins.field
+    : `${begins.call.called.owner}.${begins.call.called.name} ${begins.call.result}`
 }
 
 function fateKey(fate: Fate): string {

@@ -3,7 +3,7 @@
 import { readCode, type Texts } from '../class-file.js'
 import { type CodeIndex, outermost } from '../code-index.js'
 import type { ClassRecord, MethodCall } from '../types.js'
-import { type Exit, habitsOf, KNOWN_NAME, KNOWN_OWNER, type Secret, textOf } from './calls.js'
+import { behaviourOf, type Exit, KNOWN_NAME, KNOWN_OWNER, type Secret, textOf } from './calls.js'
 import { ALL_FIELDS, graphOf, type MethodGraph, type OwnCall, WRITES_OBJECT } from './graph.js'
 
 /** What a method costs beside its code. */
@@ -40,7 +40,7 @@ export class Methods {
     return [
       ...new Set([
         ...(this.#overview.taking.get(secret) ?? []),
-        ...(text ? this.#code.saying(text) : []),
+        ...(text ? this.#code.withText(text) : []),
         ...(secret === 'account' ? [...inSession, ...this.#code.callersOf(inSession)] : []),
       ]),
     ]
@@ -59,7 +59,7 @@ export class Methods {
     const taking = new Map<Secret, Set<ClassRecord>>()
     const leaving = new Map<Exit, Set<string>>()
     for (const [record, member] of this.#code.references(KNOWN_OWNER, KNOWN_NAME)) {
-      const { secrets, ways } = habitsOf(member)
+      const { secrets, ways } = behaviourOf(member)
       for (const secret of secrets) taking.set(secret, (taking.get(secret) ?? new Set()).add(record))
       for (const { exit } of ways) {
         leaving.set(exit, (leaving.get(exit) ?? new Set()).add(outermost(record.name)))
@@ -105,7 +105,7 @@ export class Methods {
     const known = this.#sharing.get(name)
     if (known) return known
     const [kind = '', text] = name.split(/ (.*)/s)
-    const classes = text === undefined ? this.#code.usingField(kind) : this.#code.naming(text)
+    const classes = text === undefined ? this.#code.usingField(kind) : this.#code.withEnding(text)
     // Any class that writes whole objects may write this one.
     const writers = kind.endsWith(ALL_FIELDS)
       ? Array.from(this.#code.references(/^$/, WRITES_OBJECT), ([record]) => record)
