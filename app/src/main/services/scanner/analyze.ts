@@ -108,7 +108,7 @@ function findingOf(rule: ScanRule, answer: RuleAnswer): RuleFinding | undefined 
   if (evidence.length === 0) return undefined
   const { id, category, severity, confidence, kind, cap = null, points, why } = rule
   const name = own.name ?? rule.name
-  // Honest mods are able to do many things too. However many there are, they only count as much as the strongest.
+  // Honest mods can do many of these things, too. However many there are, only the strongest counts.
   const isAbility = category === 'capability' && (own.confidence ?? confidence) === 'low'
   return {
     id,
@@ -167,7 +167,7 @@ function nameFamily(
   const because = [...new Set(met.flat())]
   const behind = because.flatMap(rule => findings.get(rule) ?? [])
   const confirmed = behind.some(({ kind }) => kind === 'confirmed')
-  // The first group is what the kind is named for. Something else that is certain doesn't make that any surer.
+  // The kind is named after its first group, so certainty about the other groups isn't enough.
   const isStrong = (met[0] ?? []).some(rule => {
     const { confidence = 'low' } = findings.get(rule) ?? {}
     return CONFIDENCE[confidence].rank >= CONFIDENCE.medium.rank

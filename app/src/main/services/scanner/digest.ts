@@ -351,7 +351,7 @@ class Reading {
       reasons.push(`only ${this.#classes.length} of its ${this.#classEntries} classes were read`)
     }
     if (this.#unread > 0) {
-      reasons.push(`${this.#unread} of the files in it ${this.#unread === 1 ? 'was' : 'were'} not readable`)
+      reasons.push(`${this.#unread} of its files could not be read`)
     }
     if (this.#unknown.length > 0) {
       const [first = ''] = this.#unknown

@@ -99,7 +99,7 @@ async function examineIn(
   })
   try {
     const message = await answer
-    // It may just have been told to end.
+    // It may have been ended meanwhile.
     if (threads.has(worker)) idle.set(worker, setTimeout(end, KEPT_MS, worker))
     if ('examined' in message) return message.examined
     throw 'error' in message ? new Error(message.error) : new Error(UNREAD, { cause: message.failure })

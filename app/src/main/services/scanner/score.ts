@@ -128,11 +128,11 @@ const HUNDRED_NOTE =
   'It stops at 99: only a known kind of malware with serious findings of three sorts gets the full 100.'
 const MAX_TOP = 6
 
-/** From this risk on every advice warns. */
+/** From this risk on, every advice is a warning. */
 const CAREFUL_FROM = 40
 const HARMFUL = {
-  label: 'Not harmless',
-  advice: 'One thing in it has no place in an honest mod. Leave this mod out, and look at the reasons.',
+  label: 'Harmful',
+  advice: 'It does something that no honest mod does. Don’t use this mod, and look at the reasons.',
 }
 
 export function score({
@@ -150,7 +150,7 @@ export function score({
   const cappedAt99 = raw >= 100 && !isCertain(findings, families)
   const risk = cappedAt99 ? 99 : Math.min(100, raw)
   const { advice: usual, ...band } = bandOf(risk)
-  // A single thing of this kind weighs little, but the calm words for little would be wrong.
+  // A single harmful thing adds little risk, but the usual label for that would sound too harmless.
   const isHarmful = band.min < CAREFUL_FROM && findings.some(isCertainHarm)
   const advice = isHarmful ? HARMFUL.advice : usual
   const confidence = overallConfidence(risk, groups, families, meta)
@@ -318,11 +318,11 @@ function verdictOf(
   if (unreadable) return { kind: 'inconclusive', label: 'Can’t be read', note: unreadable }
   const reasons = reasonsFor(meta)
   if (reasons.length > 0 && risk < 60) {
-    const rest = risk >= 20 ? ' What could be read already gives reason to be careful.' : ''
+    const rest = risk >= 20 ? ' But what could be read is reason enough to be careful.' : ''
     return {
       kind: 'inconclusive',
       label: 'Not fully read',
-      note: `Nobody can say yet whether this file is safe: ${reasons.join('; ')}.${rest}`,
+      note: `We can’t tell yet whether this file is safe: ${reasons.join('; ')}.${rest}`,
     }
   }
   if (risk === 0) {

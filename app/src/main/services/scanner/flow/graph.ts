@@ -193,7 +193,7 @@ class Reader {
       if (length === undefined || at + length > end) break
       if (!this.#isHuge) this.#arrive(at - start, handlers)
       this.#step(at, length)
-      // Java refuses such code, and it would take for ever.
+      // Java refuses such code, and following it would take far too long.
       if (this.#stack.length > stack + 2 || this.#locals.length > locals + 2) break
       at += length
     }
@@ -638,7 +638,7 @@ class Reader {
   }
 }
 
-/** Most methods have nothing of a kind, and there are many of them. */
+/** Adds a value to a list. Most methods need no such lists, so they are only created when necessary. */
 function added<T>(lists: Map<number, T[]> = new Map(), key: number, value: T): Map<number, T[]> {
   const known = lists.get(key)
   if (known) known.push(value)

@@ -103,7 +103,7 @@ export class Flows {
   #limit = NEAR
   #exits: readonly Exit[] = []
   #lastStep = 0
-  /** The step after which everything is still known. */
+  /** The step at which results were last forgotten. */
   #remembered = 0
   #isCut = false
 
@@ -162,7 +162,7 @@ export class Flows {
     return flows
   }
 
-  /** Frees memory, and what was only followed in part must not pass for the whole. */
+  /** Frees memory. Also, incomplete results must not be used for other sources. */
   #forget(): void {
     this.#journeys.clear()
     this.#todo.length = 0

@@ -6,7 +6,7 @@ import type { ClassRecord, MethodCall } from '../types.js'
 import { behaviourOf, type Exit, KNOWN_NAME, KNOWN_OWNER, type Secret, textOf } from './calls.js'
 import { ALL_FIELDS, graphOf, type MethodGraph, type OwnCall, WRITES_OBJECT } from './graph.js'
 
-/** What a method costs beside its code. */
+/** Steps for each method, in addition to its code. */
 const METHOD_STEPS = 100
 
 interface Overview {
