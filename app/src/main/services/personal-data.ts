@@ -19,15 +19,16 @@ const PATHS: readonly RegExp[] = [
   /~[\\/](?:[^\n"'<>|:*?]*[\\/])?/g,
   /(?<![\w.)\]>~/-])\/(?![/\s])(?:[^\n"'<>|:*?/]+\/)+/g,
 ]
+// A pattern that could begin anywhere in a long word looks behind first: otherwise it takes the square of its length.
 const PLACES: readonly [pattern: RegExp, instead: string][] = [
   // Players and creatures, with their world and position: `LocalPlayer['Ann'/12, l='ServerLevel[Home]',
   // x=1.5, y=64]`.
   [/\['[^'\n]*'\/\d+, l='[^'\n]*'[^\]\n]*\]/g, ''],
   [/\b(\w+Level)\[[^\]\n]*\]/g, '$1'],
   [/\b(saves[\\/])[^\\/\n"']+/g, '$1world'],
-  [/\b[\w.+-]+@[\w-]+\.[\w.-]+/g, '[address]'],
-  [/(?:[\w.-]+\/)?(?<![\d.])(?:\d{1,3}\.){3}\d{1,3}(?::\d+)?(?![\d.])/g, '[address]'],
-  [/\b(?:[\w-]+\.)+(?!(?:java|kt|scala|groovy|js)\b)[a-z]{2,}:\d{2,5}\b/gi, '[address]'],
+  [/(?<![\w.+-])[\w.+-]+@[\w-]+\.[\w.-]+/g, '[address]'],
+  [/(?:(?<![\w.-])[\w.-]+\/)?(?<![\d.])(?:\d{1,3}\.){3}\d{1,3}(?::\d+)?(?![\d.])/g, '[address]'],
+  [/(?<![\w.-])[\w.-]*\.(?!(?:java|kt|scala|groovy|js)\b)[a-z]{2,}:\d{2,5}\b/gi, '[address]'],
   [/\b(UnknownHostException: |Connecting to )[^\s,]+/g, '$1[address]'],
   [/\b[\da-f]{8}-(?:[\da-f]{4}-){3}[\da-f]{12}\b/gi, '[id]'],
 ]
@@ -41,7 +42,10 @@ export function withoutSecrets(text: string): string {
   )
   const clean = folders.reduce((rest, folder) => rest.replaceAll(folder, '~'), text)
   // The folders of other users, or of this one in another spelling.
-  return maskTokens(clean).replace(/((?:[A-Za-z]:)?[\\/]+(?:Users|home)[\\/]+)[^\\/\s:"']+/gi, '$1someone')
+  return maskTokens(clean).replace(
+    /((?:[A-Za-z]:)?(?<![\\/])[\\/]+(?:Users|home)[\\/]+)[^\\/\s:"']+/gi,
+    '$1someone',
+  )
 }
 
 /**

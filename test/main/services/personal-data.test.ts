@@ -1,0 +1,38 @@
+import assert from 'node:assert/strict'
+import { mkdtempSync, rmSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { after, test } from 'node:test'
+import * as accounts from '#app/main/services/accounts/index.js'
+import * as instances from '#app/main/services/instances.js'
+import { withoutPersonalData } from '#app/main/services/personal-data.js'
+import * as servers from '#app/main/services/servers/index.js'
+import * as settings from '#app/main/services/settings.js'
+
+const folder = mkdtempSync(join(tmpdir(), 'pelto-personal-'))
+settings.init(folder)
+accounts.init()
+instances.init()
+servers.init()
+after(() => rmSync(folder, { recursive: true, force: true }))
+
+test('addresses and other people’s folders are removed, wherever they are in a line', () => {
+  const cases = {
+    'Write to ann@example.org': 'Write to [address]',
+    'Connecting to...home.example.org:25565': 'Connecting [address]',
+    'refused: smp.example.org/203.0.113.7:25565': 'refused: [address]',
+    'at dev.lantern.Glow.on(Glow.java:12)': 'at dev.lantern.Glow.on(Glow.java:12)',
+    'Fabric Loader 0.16.10': 'Fabric Loader 0.16.10',
+    'C:\\Users\\Ann\\mods\\lantern.jar is damaged': 'lantern.jar is damaged',
+  }
+  for (const [text, left] of Object.entries(cases)) assert.equal(withoutPersonalData(text), left)
+})
+
+test('a line of endless words holds up nothing', () => {
+  const start = performance.now()
+  for (const word of ['a', 'a-', 'a.', '1.', '/', '\\', '-', 'a/', '~/', 'x@', "['"]) {
+    withoutPersonalData(word.repeat(200_000 / word.length))
+  }
+  // It takes a fraction of a second; minutes if a pattern begins again at every character.
+  assert.ok(performance.now() - start < 20_000)
+})
