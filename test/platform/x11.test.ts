@@ -4,9 +4,11 @@ import { mkdtempSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { after, before, describe, test } from 'node:test'
+import { isDeepStrictEqual } from 'node:util'
 import { launchBrowser } from '#app/platform/engine.js'
 import { findBrowser } from '#app/platform/find-browser.js'
 import { connectX11 } from '#app/platform/x11.js'
+import { until } from '../until.js'
 
 const folder = mkdtempSync(join(tmpdir(), 'x11-'))
 const cookie = Buffer.from('0123456789abcdef')
@@ -76,7 +78,7 @@ describe('the X server', { skip: missing && `${missing} on this machine` }, () =
     const changes: object[] = []
     window.onConfigure(bounds => changes.push(bounds))
     await window.reveal({ x: 60, y: 40, width: 800, height: 600 })
-    if (hasTool) assert.equal(isOnScreen(), 0)
+    if (hasTool) await until(() => isOnScreen() === 0)
     const size = 'new Promise(r => requestAnimationFrame(() => r([innerWidth, innerHeight].join())))'
     const evaluation = { expression: size, awaitPromise: true }
     let drawn: unknown
@@ -91,7 +93,7 @@ describe('the X server', { skip: missing && `${missing} on this machine` }, () =
     await browser.send('Runtime.evaluate', rename, sessionId)
     const titleNow = () => String(spawnSync('xdotool', ['getwindowname', String(window.id)]).stdout).trim()
     await new Promise(resolve => setTimeout(resolve, 500))
-    if (hasTool) assert.equal(titleNow(), 'Sign in – Microsoft', 'whatever the page calls itself')
-    assert.deepEqual(changes.at(-1), { x: 60, y: 40, width: 800, height: 600 })
+    if (hasTool) await until(() => titleNow() === 'Sign in – Microsoft')
+    await until(() => isDeepStrictEqual(changes.at(-1), { x: 60, y: 40, width: 800, height: 600 }))
   })
 })
