@@ -16,8 +16,8 @@ import * as scanner from '../scanner/index.js'
 import * as settings from '../settings.js'
 import { holdsCode, REFUSALS, screen } from './guard.js'
 import * as keys from './keys.js'
-import * as ledger from './ledger.js'
 import { chatPrompt, crashPrompt, scanPrompt } from './prompts.js'
+import * as questionLimits from './question-limits.js'
 import * as service from './service.js'
 
 export { screen } from './guard.js'
@@ -35,7 +35,7 @@ const log = logger.scope('ai')
 
 export function init(): void {
   keys.init()
-  ledger.init()
+  questionLimits.init()
 }
 
 export function status(): AssistantStatus {
@@ -46,11 +46,11 @@ export function status(): AssistantStatus {
     keys: { pooled, available: keys.available().length },
     model: settings.all().ai.model,
     enabled: isOn(),
-    usage: ledger.usage(),
+    usage: questionLimits.usage(),
     limits: {
-      perHour: ledger.PER_HOUR,
-      perDay: ledger.PER_DAY,
-      minGapMs: ledger.MIN_GAP_MS,
+      perHour: questionLimits.PER_HOUR,
+      perDay: questionLimits.PER_DAY,
+      minGapMs: questionLimits.MIN_GAP_MS,
       maxPromptChars: MAX_PROMPT,
       maxTokens: service.MAX_TOKENS,
       timeoutMs: service.TIMEOUT_MS,
@@ -106,8 +106,8 @@ export async function test(): Promise<CompletionResult> {
 }
 
 export function resetUsage(): { lastHour: number; lastDay: number } {
-  ledger.reset()
-  return ledger.usage()
+  questionLimits.reset()
+  return questionLimits.usage()
 }
 
 export async function explainScan({ id }: { id: string }): Promise<ExplanationResult> {
@@ -140,7 +140,7 @@ async function ask(
   messages: readonly service.Message[],
   options: Omit<service.Question, 'messages'> = {},
 ): Promise<CompletionResult> {
-  await Promise.all([ledger.take(), keys.unlock()])
+  await Promise.all([questionLimits.take(), keys.unlock()])
   const within = messages.map(({ role, content }) => ({
     role,
     content: keys.masked(content).slice(0, MAX_PROMPT),
