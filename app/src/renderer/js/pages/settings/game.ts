@@ -1,5 +1,5 @@
-import { argumentProblem } from '../../../../shared/java-arguments.js'
 import { addressProblem } from '../../../../shared/server-address.js'
+import { argumentProblem } from '../../../../shared/typed-java-options.js'
 import { attempt, instance, setSetting, settings, store } from '../../app/state.js'
 import { button, dropdown, settingRow, textField } from '../../components/widgets/index.js'
 import { el, esc } from '../../core/dom.js'

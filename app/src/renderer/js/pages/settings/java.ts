@@ -1,6 +1,6 @@
 import { RAM_PRESETS } from '../../../../shared/defaults.js'
-import { argumentProblem } from '../../../../shared/java-arguments.js'
 import type { JavaDetection, JavaInstallation } from '../../../../shared/records/java.js'
+import { argumentProblem } from '../../../../shared/typed-java-options.js'
 import { announceDownload } from '../../app/download-toast.js'
 import { attempt, setSetting, setSettings, settings, store } from '../../app/state.js'
 import { button, settingRow, statusLine, tipWhenCut } from '../../components/widgets/index.js'

@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
-import { argumentProblem, splitArguments } from '#app/shared/java-arguments.js'
+import { argumentProblem, splitArguments } from '#app/shared/typed-java-options.js'
 
 test("a player's own options may have quotes", () => {
   const cases: [string, string[]][] = [
