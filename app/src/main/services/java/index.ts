@@ -14,7 +14,6 @@ import { install, type OnRuntimeProgress } from './install.js'
 import { kindFor, probe } from './probe.js'
 import { requiredMajorFor } from './required.js'
 
-export { LIMITS } from '../../../shared/constants.js'
 export { detect, invalidate } from './detect.js'
 export { componentForMajor, platformKey, runtimeFolder } from './install.js'
 export { probe } from './probe.js'
