@@ -11,7 +11,7 @@ import * as scheme from './page/scheme.js'
 import * as mainWindow from './page/window.js'
 import { paths } from './services/paths.js'
 import * as settings from './services/settings.js'
-import * as state from './services/state.js'
+import * as uiState from './services/ui-state.js'
 import { isOnTrial, nothingToShow, releaseStarter } from './services/updater/starter.js'
 import { messageOf, stackOf } from './util/errors.js'
 import { clearLeftovers, diskTrouble } from './util/files.js'
@@ -134,9 +134,9 @@ async function onReady(): Promise<void> {
     branding: paths.branding,
   }
   scheme.install(roots, () => mainWindow.theme().id)
-  state.init()
+  uiState.init()
   const { startPage } = settings.all().general
-  if (startPage !== 'last') state.setLastPage(startPage)
+  if (startPage !== 'last') uiState.setLastPage(startPage)
   mainWindow.init({ gameRuns: () => services?.gameRuns() ?? false, leave, restart })
   const window = mainWindow.createWindow()
   if (selfInspection) void import('./inspect/index.js').then(({ run }) => run({ window }))

@@ -24,9 +24,9 @@ import * as presence from './services/presence/index.js'
 import * as scanner from './services/scanner/index.js'
 import * as servers from './services/servers/index.js'
 import * as settings from './services/settings.js'
-import * as state from './services/state.js'
 import * as stats from './services/stats/index.js'
 import * as telemetry from './services/telemetry/index.js'
+import * as uiState from './services/ui-state.js'
 import { createClient } from './services/updater/client.js'
 import * as updater from './services/updater/index.js'
 import * as wallpaper from './services/wallpaper.js'
@@ -94,7 +94,7 @@ const STARTS: readonly Step[] = [
   {
     name: 'rich presence',
     run: () => {
-      presence.setPage(state.get().lastPage)
+      presence.setPage(uiState.get().lastPage)
       presence.init()
     },
   },

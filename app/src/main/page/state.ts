@@ -16,9 +16,9 @@ import * as mods from '../services/mods/index.js'
 import * as presence from '../services/presence/index.js'
 import * as servers from '../services/servers/index.js'
 import * as settings from '../services/settings.js'
-import * as state from '../services/state.js'
 import * as stats from '../services/stats/index.js'
 import * as telemetry from '../services/telemetry/index.js'
+import * as uiState from '../services/ui-state.js'
 import * as updater from '../services/updater/index.js'
 import * as wallpaper from '../services/wallpaper.js'
 import { messageOf } from '../util/errors.js'
@@ -185,10 +185,10 @@ function modsRoot(): ShellState['mods'] {
 }
 
 function shellRoot(): ShellRoot {
-  const { lastPage, sidebarCollapsed, sidebarSections } = state.get()
+  const { lastPage, sidebarCollapsed, sidebarSections } = uiState.get()
   const { appearance, general } = settings.all()
   return {
-    page: lastPage || state.DEFAULTS.lastPage,
+    page: lastPage || uiState.DEFAULTS.lastPage,
     collapsed: appearance.sidebarCompact === true || sidebarCollapsed === true,
     sections: sidebarSections,
     firstRun: general.wizardCompleted !== true,

@@ -20,7 +20,7 @@ import type { OpenExternalResult } from '../../shared/records/shell.js'
 import type { Theme } from '../../shared/themes.js'
 import { themeById } from '../../shared/themes.js'
 import * as settings from '../services/settings.js'
-import * as state from '../services/state.js'
+import * as uiState from '../services/ui-state.js'
 import { messageOf } from '../util/errors.js'
 import { diskTrouble } from '../util/files.js'
 import { logger } from '../util/logger.js'
@@ -73,7 +73,7 @@ export function init(launcher: LauncherHooks): void {
 
 /** Opens a window that is still hidden and empty. */
 export function createWindow(): DesktopWindow {
-  const { width, height, x, y, maximized } = state.windowBounds()
+  const { width, height, x, y, maximized } = uiState.windowBounds()
   const { developer } = settings.all()
   const developerTools = isDev() || developer.enabled
   const window = windows.open({
@@ -265,7 +265,7 @@ export function openExternal(address: unknown): OpenExternalResult {
 
 /** Saves where the next start reopens the window. */
 export function saveBounds(): void {
-  if (current) state.saveWindowBounds(current.normalBounds(), current.isMaximised())
+  if (current) uiState.saveWindowBounds(current.normalBounds(), current.isMaximised())
 }
 
 /**

@@ -6,8 +6,8 @@ import * as logs from '../../services/logs/index.js'
 import * as mods from '../../services/mods/index.js'
 import { paths } from '../../services/paths.js'
 import * as presence from '../../services/presence/index.js'
-import * as state from '../../services/state.js'
 import * as telemetry from '../../services/telemetry/index.js'
+import * as uiState from '../../services/ui-state.js'
 import { currentInstanceId } from '../current-instance.js'
 import { requireSelectedInstance } from '../game/instance-list.js'
 import { define } from '../registry.js'
@@ -41,7 +41,7 @@ const COMMANDS: Record<ShellCommand, Command> = {
 define('shell:state', pageState.snapshot)
 
 define('shell:setPage', ({ page }) => {
-  state.setLastPage(page)
+  uiState.setLastPage(page)
   presence.setPage(page)
   // A page that is shown is ready for toasts.
   releaseToasts()

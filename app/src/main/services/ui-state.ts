@@ -1,5 +1,6 @@
+/** Remembers the window’s size and position, the last page, and how often the launcher has started. */
 import { type Rectangle, screens } from '../../platform/index.js'
-import type { UiState, WindowBounds } from '../../shared/records/state.js'
+import type { UiState, WindowBounds } from '../../shared/records/ui-state.js'
 import { logger } from '../util/logger.js'
 import { JsonStore, type StoreChange } from './json-store.js'
 import { paths } from './paths.js'
