@@ -1,4 +1,5 @@
 /** Small actions offered in several places. Each rejects with the reason if it fails. */
+import type { PublicAccount } from '../../../shared/records/accounts.js'
 import { esc, formatBytes, formatCount } from '../core/dom.js'
 import * as toast from '../core/toast.js'
 import type { Context } from './context.js'
@@ -17,6 +18,15 @@ export async function writeReport({ api }: Pick<Context, 'api'>): Promise<void> 
   toast.success('Report saved', esc(file), {
     actions: [{ id: 'revealReport', label: 'Show it', path: file }],
   })
+}
+
+/** Makes this the account that plays from now on. */
+export async function playAs(
+  { api }: Pick<Context, 'api'>,
+  { id, name }: Pick<PublicAccount, 'id' | 'name'>,
+): Promise<void> {
+  await api.accounts.setActive({ id })
+  toast.success('Now playing as', esc(name))
 }
 
 /** Opens an address in the player's own browser. */
@@ -46,7 +56,7 @@ export async function switchAllMods({ api }: Pick<Context, 'api'>, enabled: bool
   if (first) {
     const count = formatCount(failed.length, 'mod')
     const others = changed > 0 ? `${title}. ` : ''
-    toast.error(`Couldn’t switch ${enabled ? 'on' : 'off'} ${count}`, others + esc(first.reason))
+    toast.error(`Couldn’t switch ${enabled ? 'on' : 'off'} ${count}`, others + first.reason)
     return
   }
   if (blocked === 0) {

@@ -3,6 +3,7 @@ import { avatar, button, chip, el, tipWhenCut } from '../../components/widgets/i
 import { esc } from '../../core/dom.js'
 import * as modal from '../../core/modal.js'
 import * as toast from '../../core/toast.js'
+import { playAs } from '../common-actions.js'
 import { activeAccount, store } from '../state.js'
 import { context } from './current.js'
 import { signIn } from './sign-in.js'
@@ -71,9 +72,8 @@ export async function accountSwitcher(): Promise<void> {
       ]),
     ]),
     onConfirm: async () => {
-      if (!chosen || chosen === activeId) return
-      await context().api.accounts.setActive({ id: chosen })
-      toast.success('Now playing as', esc(accountOf(chosen)?.name))
+      const account = chosen === activeId ? undefined : accounts.find(({ id }) => id === chosen)
+      if (account) await playAs(context(), account)
     },
   })
 }

@@ -1,9 +1,9 @@
 import type { PublicAccount } from '../../../../shared/records/accounts.js'
+import { playAs } from '../../app/common-actions.js'
 import type { Context } from '../../app/context.js'
 import { activeAccount, attempt, store } from '../../app/state.js'
 import * as menu from '../../core/contextmenu.js'
-import { el, esc, icon, setAttributes, setText } from '../../core/dom.js'
-import * as toast from '../../core/toast.js'
+import { el, icon, setAttributes, setText } from '../../core/dom.js'
 import { avatar, tipWhenCut } from '../widgets/index.js'
 import { navItem, pressable } from './parts.js'
 
@@ -30,7 +30,8 @@ export function footer(context: Context) {
   return { node, render }
 }
 
-function accountChip({ api, go, ui }: Context) {
+function accountChip(context: Context) {
+  const { go, ui } = context
   const seat = el('div', { class: 'avatar avatar--sm avatar--empty', 'aria-hidden': 'true' }, icon('key'))
   const name = tipWhenCut(el('div', { class: 'account-chip__name' }))
   const dot = el('span', { class: 'dot' })
@@ -79,11 +80,11 @@ function accountChip({ api, go, ui }: Context) {
     const current = account
     return [
       { header: accounts.length > 1 ? 'Accounts' : 'Account' },
-      ...accounts.map(({ id, name }) => ({
-        id,
-        label: id === current?.id ? `● ${name}` : name,
+      ...accounts.map(other => ({
+        id: other.id,
+        label: other.id === current?.id ? `● ${other.name}` : other.name,
         icon: 'user',
-        onSelect: () => activate(id, name),
+        onSelect: () => attempt(playAs(context, other), { title: 'Couldn’t switch account' }),
       })),
       { separator: true },
       current && { id: 'profile', label: 'Open profile', icon: 'user', onSelect: () => go('profile') },
@@ -107,11 +108,6 @@ function accountChip({ api, go, ui }: Context) {
         onSelect: () => ui.signOut(current.id),
       },
     ]
-  }
-
-  async function activate(id: string, name: string): Promise<void> {
-    const { ok } = await attempt(api.accounts.setActive({ id }), { title: 'Couldn’t switch account' })
-    if (ok) toast.success('Now playing as', esc(name))
   }
 
   return { node, render }

@@ -77,7 +77,8 @@ export function mount(root: HTMLElement, context: PageContext): PageView {
     destroy() {
       for (const stop of stops) stop()
       lines.destroy()
-      if (state.live) api.logs.liveStop().catch(() => {})
+      // The player may have opened a file since, so the page may no longer show what the game writes.
+      api.logs.liveStop().catch(() => {})
     },
   }
 

@@ -1,12 +1,16 @@
 import type { PublicAccount } from '../../../../shared/records/accounts.js'
+import { playAs } from '../../app/common-actions.js'
 import type { PageContext } from '../../app/context.js'
 import { attempt, store } from '../../app/state.js'
 import { avatar, button, chip, panel, tipWhenCut } from '../../components/widgets/index.js'
-import { el, esc, redraw } from '../../core/dom.js'
+import { el, redraw } from '../../core/dom.js'
 import type { Region } from '../region.js'
 
 /** Lists all accounts. Hidden if there are none. */
-export function accountsPanel({ api, ui, toast }: PageContext): Region {
+export function accountsPanel(context: PageContext): Region {
+  const { ui } = context
+  const use = (account: PublicAccount) =>
+    attempt(playAs(context, account), { title: 'Couldn’t switch account' })
   const list = el('div', { class: 'listing' })
   const node = panel({
     title: 'Accounts',
@@ -35,13 +39,8 @@ export function accountsPanel({ api, ui, toast }: PageContext): Region {
       ]),
       isActive
         ? chip('In use', 'ok')
-        : button({ label: 'Use', size: 'sm', busy: true, onClick: () => activate(account) }),
+        : button({ label: 'Use', size: 'sm', busy: true, onClick: () => use(account) }),
     ])
-  }
-
-  async function activate({ id, name }: PublicAccount): Promise<void> {
-    const { ok } = await attempt(api.accounts.setActive({ id }), { title: 'Couldn’t switch account' })
-    if (ok) toast.success('Now playing as', esc(name))
   }
 
   return { node, watches: ['accounts'], render }

@@ -17,8 +17,9 @@ export function badgesPanel({ api, toast }: PageContext): Region {
     size: 'sm',
     busy: true,
     onClick: async () => {
-      const { ok, value } = { value: null, ...(await attempt(api.discord.refresh(), { title: FAILED })) }
-      if (!ok || !value) return
+      const reply = await attempt(api.discord.refresh(), { title: FAILED })
+      if (!reply.ok) return
+      const { value } = reply
       patch({ discord: value.status })
       if (!value.ok) toast.error(FAILED, value.detail ?? 'Discord gave no reason. Try again later.')
       else if (value.granted.length === 0) toast.success('Your roles are up to date')

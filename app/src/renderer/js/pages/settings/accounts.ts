@@ -1,7 +1,8 @@
 import type { PublicAccount } from '../../../../shared/records/accounts.js'
+import { playAs } from '../../app/common-actions.js'
 import { attempt, store } from '../../app/state.js'
 import { avatar, button, chip, emptyState, kv, settingRow } from '../../components/widgets/index.js'
-import { el, esc, formatRelative } from '../../core/dom.js'
+import { el, formatRelative } from '../../core/dom.js'
 import { success } from '../../core/toast.js'
 import { pageContext, redrawSection } from './open-page.js'
 import { sectionPanel } from './rows.js'
@@ -57,13 +58,9 @@ export function accounts(): HTMLElement {
 function accountRow(account: PublicAccount, isActive: boolean): HTMLElement {
   const { id, name, source, lastLogin, needsSignIn } = account
   const since = lastLogin ? `signed in ${formatRelative(lastLogin)}` : 'not used yet'
-  const { api, ui } = pageContext()
-  const use = async () => {
-    const done = await attempt(api.accounts.setActive({ id }), { title: 'Couldn’t switch account' })
-    if (!done.ok) return
-    success('Now playing as', esc(name))
-    redrawSection()
-  }
+  const context = pageContext()
+  const { ui } = context
+  const use = () => attempt(playAs(context, account), { title: 'Couldn’t switch account' })
   return el('div', { class: 'listing__item' }, [
     avatar(account, 'sm'),
     el('div', { class: 'listing__text' }, [

@@ -1,9 +1,9 @@
 import { addressProblem } from '../../../../shared/server-address.js'
 import { argumentProblem } from '../../../../shared/typed-java-options.js'
-import { attempt, instance, setSetting, settings, store } from '../../app/state.js'
+import { selectInstance } from '../../app/instances.js'
+import { instance, setSetting, settings, store } from '../../app/state.js'
 import { button, dropdown, settingRow, textField } from '../../components/widgets/index.js'
-import { el, esc } from '../../core/dom.js'
-import { success } from '../../core/toast.js'
+import { el } from '../../core/dom.js'
 import { pageContext, redrawSection } from './open-page.js'
 import { choiceRow, sectionPanel, showProblem, textRow, toggleRow } from './rows.js'
 
@@ -26,7 +26,10 @@ function instancePanel(): HTMLElement {
     value: selectedId ?? '',
     options: list.map(({ id, name }) => ({ value: id, label: name })),
     field: 'minecraft.instanceId',
-    onChange: select,
+    onChange: id => {
+      const chosen = instance(id)
+      if (chosen) void selectInstance(chosen)
+    },
   })
   return sectionPanel('Instance', 'An instance has its own game version, mods and worlds.', [
     settingRow({
@@ -70,13 +73,6 @@ function instancePanel(): HTMLElement {
       }),
     }),
   ])
-}
-
-async function select(id: string): Promise<void> {
-  const done = await attempt(pageContext().api.instances.select({ id }), {
-    title: 'Couldn’t switch instance',
-  })
-  if (done.ok) success('Selected instance', esc(instance(id)?.name))
 }
 
 /** The shared folder gets its path the first time it is needed. */
