@@ -1,6 +1,5 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
-import { FLAGGED_CLIENTS, TRUSTED_PACKAGES } from '#app/shared/defaults.js'
 import {
   buildHaystack,
   detectFlagged,
@@ -10,6 +9,7 @@ import {
   matchesPattern,
   tokenize,
 } from '#app/shared/flag-matcher.js'
+import { FLAGGED_CLIENTS, TRUSTED_PACKAGES } from '#app/shared/flagged-clients.js'
 import { POPULAR_MODS } from './popular-mods.js'
 
 const flagOf = (jar: JarNames) => detectFlagged(FLAGGED_CLIENTS, buildHaystack(jar))

@@ -168,5 +168,3 @@ export function visibleSettingsSections(admin?: unknown): SettingsSection[] {
 
 /** Memory sizes to choose from for an instance, in MB. */
 export const RAM_PRESETS: readonly number[] = [2048, 4096, 6144, 8192, 12288, 16384]
-
-export { FLAGGED_CLIENTS, TRUSTED_PACKAGES } from './flagged-clients.js'

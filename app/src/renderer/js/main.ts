@@ -120,7 +120,7 @@ async function boot(): Promise<Context> {
 
   status('Almost there…')
   const { firstRun, page } = store.state.shell
-  const wanted = firstRun ? settings('general.startPage', 'home') : page
+  const wanted = firstRun ? settings('general.startPage') : page
   const opened = router.go(router.pageById(wanted)?.id ?? 'home', {}, { keepScroll: false })
   // A page that loads slowly, or never, must not keep the player from the others.
   await Promise.race([opened, new Promise(resolve => setTimeout(resolve, PAGE_LIMIT))])
@@ -173,7 +173,7 @@ function mountParts(): void {
 
 /** Mounts the pointer's sparkles when they are first needed. After that, they follow the settings themselves. */
 function showTrail(): void {
-  if (hasTrail || !settings('appearance.cursorTrail', true) || settings('appearance.motion') === 'off') return
+  if (hasTrail || !settings('appearance.cursorTrail') || settings('appearance.motion') === 'off') return
   hasTrail = true
   try {
     mountCursorTrail()

@@ -1,9 +1,10 @@
 /** The latest lines of the game's output, kept in memory for the live view. */
+import { SETTINGS_DEFAULTS } from '../../../shared/defaults.js'
 import type { LogEvent, LogLevel, LogLine, LogSource } from '../../../shared/records/logs.js'
 import { Listeners } from '../../util/listeners.js'
 import { maskTokens } from '../../util/mask-tokens.js'
 
-const DEFAULT_CAPACITY = 4000
+const DEFAULT_CAPACITY = SETTINGS_DEFAULTS.advanced.gameLogBuffer
 const MAX_LINE_LENGTH = 4000
 const CUT_MARK = ' … [cut]'
 

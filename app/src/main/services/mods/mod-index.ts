@@ -4,7 +4,7 @@
  */
 import { mkdir } from 'node:fs/promises'
 import { dirname } from 'node:path'
-import { FLAGGED_CLIENTS, TRUSTED_PACKAGES } from '../../../shared/defaults.js'
+import { FLAGGED_CLIENTS, TRUSTED_PACKAGES } from '../../../shared/flagged-clients.js'
 import type { ModRecord } from '../../../shared/records/mods.js'
 import { codeOf, messageOf } from '../../util/errors.js'
 import { writeWhole, writeWholeSync } from '../../util/files.js'

@@ -1,5 +1,6 @@
 /** Lists everything that the command palette offers. The list is built each time the palette opens. */
 
+import { SETTINGS_DEFAULTS } from '../../../shared/defaults.js'
 import type { ServerEntry } from '../../../shared/records/servers.js'
 import { addressOf } from '../../../shared/server-address.js'
 import { THEMES } from '../../../shared/themes.js'
@@ -29,11 +30,10 @@ export interface Command {
 type Toggle = readonly [id: string, noun: string, path: string, keywords: string, on?: unknown]
 
 const SERVERS_FRESH_MS = 20_000
-const DEFAULT_PARALLAX = 0.45
 
 const TOGGLES: readonly Toggle[] = [
   ['weather', 'the moving background', 'appearance.animatedBackground', 'snow particles animation'],
-  ['parallax', 'parallax', 'appearance.parallax', 'depth motion', DEFAULT_PARALLAX],
+  ['parallax', 'parallax', 'appearance.parallax', 'depth motion', SETTINGS_DEFAULTS.appearance.parallax],
   ['trail', 'the pointer’s sparkles', 'appearance.cursorTrail', 'cursor mouse trail'],
   ['rotation', 'changing wallpapers', 'appearance.rotateBackground', 'background picture'],
   ['low-memory', 'low-memory mode', 'performance.lowMemoryMode', 'fast slow weak computer'],
@@ -322,7 +322,7 @@ function logs({ api, go }: Context): Command[] {
 }
 
 function themes({ toast }: Context): Command[] {
-  const current = settings('appearance.theme', THEMES[0]?.id)
+  const current = settings('appearance.theme')
   return THEMES.filter(({ id }) => id !== current).map(({ id, label, blurb, kind }) => ({
     id: `theme:${id}`,
     group: 'Themes',

@@ -6,8 +6,6 @@ import type { PageId, PageParams } from './context.js'
 import { go } from './router.js'
 import { attempt, getApi, settings, store } from './state.js'
 
-const DEFAULT_MEMORY = 4096 // MB
-
 /**
  * Selects the instance that Play starts. The back end then updates every page. Returns false if it refused; the
  * player has been told why.
@@ -39,5 +37,5 @@ export function modsText({ modCount = 0 }: Partial<InstanceView>): string {
 
 /** Memory in MB. An instance without its own value follows the settings. */
 export function memoryOf({ memory }: Pick<InstanceView, 'memory'>): number {
-  return memory ?? settings('java.maxMemoryMb', DEFAULT_MEMORY)
+  return memory ?? settings('java.maxMemoryMb')
 }

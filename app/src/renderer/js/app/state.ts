@@ -1,3 +1,4 @@
+import { SETTINGS_DEFAULTS } from '../../../shared/defaults.js'
 import { isPlainObject } from '../../../shared/objects.js'
 import type { AccountList, EntitlementContext, LoginFlowEvent } from '../../../shared/records/accounts.js'
 import type { BisectStatus } from '../../../shared/records/bisect.js'
@@ -88,7 +89,7 @@ export interface ClientState {
   /** The first snapshot has arrived. */
   ready: boolean
   app: Partial<AppInfo>
-  settings: Partial<SettingsDocument>
+  settings: SettingsDocument
   profile: Partial<PerformanceProfile>
   shell: ShellRoot
   instances: InstanceList
@@ -171,7 +172,7 @@ class PageStore extends Store<ClientState> {
 export const store: Store<ClientState> = new PageStore({
   ready: false,
   app: {},
-  settings: {},
+  settings: SETTINGS_DEFAULTS,
   profile: {},
   shell: { page: 'home', collapsed: false, sections: {}, firstRun: true, maximized: false },
   instances: { list: [], selectedId: null, lastPlayedId: null },
@@ -226,11 +227,10 @@ export function patch(partial: StorePatch<ClientState>): string[] {
 }
 
 /** A setting by its path, `appearance.theme`; without one the whole document. */
-export function settings(): Partial<SettingsDocument>
-export function settings<P extends string>(path: P): SettingAt<P> | undefined
-export function settings<P extends string, F>(path: P, fallback: F): NonNullable<SettingAt<P>> | F
-export function settings(path?: string, fallback?: unknown): unknown {
-  return path ? store.get(below('settings', path), fallback) : store.get('settings', {})
+export function settings(): SettingsDocument
+export function settings<P extends string>(path: P): SettingAt<P>
+export function settings(path?: string): unknown {
+  return path ? store.get(below('settings', path)) : store.state.settings
 }
 
 export function shell<P extends string>(path: P): ShellAt<P> | undefined

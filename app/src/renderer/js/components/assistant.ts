@@ -135,7 +135,7 @@ export function mount({ api, store, ui }: Context): AssistantPanel {
   }
 
   function showAvailability(): void {
-    const isOn = settings('ai.enabled', true)
+    const isOn = settings('ai.enabled')
     const isUsable = isOn && online()
     const words = !isOn ? OFF : isUsable ? READY : OFFLINE
     setText(status, words.status)

@@ -189,8 +189,8 @@ function isInside(inner: Box, outer: Box): boolean {
 
 function isWanted(): boolean {
   return (
-    settings('appearance.cursorTrail', true) === true &&
-    settings('appearance.cursor', 'snow') === 'snow' &&
+    settings('appearance.cursorTrail') === true &&
+    settings('appearance.cursor') === 'snow' &&
     settings('appearance.motion') !== 'off' &&
     !isLowMemory()
   )

@@ -67,7 +67,7 @@ export function overviewCard(options: OverviewCardOptions): HTMLElement {
     }
   }
 
-  const off = settings('ai.enabled', true) ? options.off : 'Switch on the assistant, and it can explain this.'
+  const off = settings('ai.enabled') ? options.off : 'Switch on the assistant, and it can explain this.'
   if (off) {
     card.dataset.state = 'off'
     setChildren(

@@ -118,7 +118,7 @@ function statusPill({ api }: Context): HTMLElement {
     })
     const reachable = health?.reachable === true
     const [word, detail] =
-      settings('privacy.telemetry', 'on') === 'off'
+      settings('privacy.telemetry') === 'off'
         ? ['Reports off', 'This launcher sends no reports.']
         : reachable
           ? ['Online', 'All good. Click to check again.']

@@ -82,7 +82,7 @@ export function mount(): WallpaperHandle {
   }
 
   async function applyPalette(address: string | null): Promise<void> {
-    const wanted = settings('appearance.paletteFromWallpaper', true) === true
+    const wanted = settings('appearance.paletteFromWallpaper') === true
     const theme = settings('appearance.theme') ?? currentThemeId()
     const before = palette
     palette = wanted && address ? await paletteFor(address, theme) : null

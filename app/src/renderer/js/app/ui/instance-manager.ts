@@ -243,8 +243,8 @@ function sizeField(draft: InstanceView) {
     input.setAttribute('aria-label', label)
     return input
   }
-  const width = dimension('width', 'Width', settings('minecraft.width', 1280))
-  const height = dimension('height', 'Height', settings('minecraft.height', 720))
+  const width = dimension('width', 'Width', settings('minecraft.width'))
+  const height = dimension('height', 'Height', settings('minecraft.height'))
 
   function check(): void {
     const wrong = [width, height].find(

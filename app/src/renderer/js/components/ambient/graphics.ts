@@ -18,7 +18,7 @@ export function isSoftwareDrawn(): boolean {
 
 /** How long a decoration waits before its next frame, in ms. Depends on the player's settings and on the computer. */
 export function framePause(): number {
-  const chosen = Number(settings('performance.frameRateCap', 0)) || Infinity
+  const chosen = Number(settings('performance.frameRateCap')) || Infinity
   const { graphics } = document.documentElement.dataset
   const bearable = graphics === 'software' || graphics === 'weak' ? SOFTWARE_RATE : Infinity
   return Math.max(0, 1000 / Math.min(chosen, bearable) - HALF_FRAME)

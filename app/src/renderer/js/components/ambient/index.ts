@@ -55,9 +55,9 @@ export function mount(): AmbientHandle {
 
   function isWanted(): boolean {
     return (
-      settings('appearance.animatedBackground', true) === true &&
+      settings('appearance.animatedBackground') === true &&
       !isLowMemory() &&
-      settings('appearance.motion', 'full') === 'full' &&
+      settings('appearance.motion') === 'full' &&
       !stillness.matches &&
       !isWeak() &&
       budget(settings('performance.animationQuality'), sky.width) > 0
@@ -197,9 +197,9 @@ export function mount(): AmbientHandle {
   })
 
   function follow({ clientX, clientY }: PointerEvent): void {
-    const strength = Number(settings('appearance.parallax', 0.45))
+    const strength = Number(settings('appearance.parallax'))
     if (!strength || isWeak() || isSoftware) return
-    if (settings('appearance.animatedBackground', true) !== true) return
+    if (settings('appearance.animatedBackground') !== true) return
     const reach = strength * PARALLAX_RANGE
     shift((clientX / window.innerWidth - 0.5) * reach, (clientY / window.innerHeight - 0.5) * reach)
   }

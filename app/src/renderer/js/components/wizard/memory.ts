@@ -6,7 +6,6 @@ import { stepBody } from './parts.js'
 /** All in MB. */
 const STEP = 512
 const LOWEST = 1024
-const USUAL = 4096
 /** For computers that don't report their memory. */
 const ASSUMED = 8192
 
@@ -19,7 +18,7 @@ export function memoryStep(): HTMLElement {
     min: LOWEST,
     max: clamp(machine, 2048, 32768),
     step: STEP,
-    value: settings('java.maxMemoryMb', USUAL),
+    value: settings('java.maxMemoryMb'),
     format: formatMemory,
     onInput: write(false),
     onChange: write(true),

@@ -8,7 +8,7 @@ export function summaryStep(): HTMLElement {
     ['Game version', state.version ?? 'Chosen when you press Play'],
     ['Instance', playInstance()?.name ?? 'Made when you press Play'],
     ['Theme', settings('appearance.theme') || 'frost'],
-    ['Memory', formatMemory(settings('java.maxMemoryMb', 4096))],
+    ['Memory', formatMemory(settings('java.maxMemoryMb'))],
     ['Updates', settings('general.checkUpdatesOnStartup') ? 'Checked at startup' : 'Only when you ask'],
   ])
   return stepBody(

@@ -89,7 +89,7 @@ export function analysisPanel(
       el('p', { class: 'entry__meta', text: 'The launcher reads the log and names the likely cause.' }),
     ])
     words.append(start)
-    const isPrivate = settings('privacy.crashReports', true) === false
+    const isPrivate = settings('privacy.crashReports') === false
     return [
       ...(isPrivate
         ? [notice({ title: 'Crash reports are off', message: 'Crashes stay between you and your computer.' })]

@@ -223,6 +223,6 @@ export function mount(root: HTMLElement, context: PageContext): PageView {
   }
 
   function showsGameLog(): boolean {
-    return context.settings('minecraft.showGameLog', true)
+    return context.settings('minecraft.showGameLog')
   }
 }

@@ -24,6 +24,6 @@ export function reportActions({ api, toast, settings }: PageContext): ReportActi
       const { result } = await api.ai.explainScan({ id })
       return result.text
     },
-    keepsReports: () => !settings('ai.sendScanReports', true),
+    keepsReports: () => !settings('ai.sendScanReports'),
   }
 }

@@ -7,8 +7,6 @@ import { el, formatCount } from '../../core/dom.js'
 import { pageContext, redrawSection } from './open-page.js'
 import { following, rangeRow, sectionPanel, settingToggle, toggleRow } from './rows.js'
 
-const FIRST_ACCENT = '#8cbbee'
-
 const asShare = (value: number) => `${Math.round(value * 100)}%`
 const asPixels = (value: number) => `${value} px`
 
@@ -47,7 +45,7 @@ function themePanel(): HTMLElement {
 }
 
 function accentPanel(): HTMLElement {
-  const stored = settings('appearance.accent', FIRST_ACCENT)
+  const stored = settings('appearance.accent')
   /** Choosing a colour here also switches off the colours from the picture. */
   const choose = (mode: AccentMode, colour?: string) => {
     void setSettings([
@@ -69,7 +67,7 @@ function accentPanel(): HTMLElement {
     }),
   )
   const source = segmented<AccentMode>({
-    value: settings('appearance.accentMode', 'theme'),
+    value: settings('appearance.accentMode'),
     options: [
       { value: 'theme', label: 'The theme' },
       { value: 'custom', label: 'My choice' },
@@ -112,7 +110,7 @@ function wallpaperPanel(): HTMLElement {
       : 'The launcher’s folder has no pictures.'
   const rotation = settingRow({
     title: 'Slideshow',
-    hint: turns(Number(settings('appearance.rotateMinutes', 10))),
+    hint: turns(Number(settings('appearance.rotateMinutes'))),
     control: el('div', { class: 'setting__controls' }, [
       el('span', { class: 'wallpaper-now' }),
       button({
@@ -124,7 +122,7 @@ function wallpaperPanel(): HTMLElement {
     ]),
   })
   const font = dropdown({
-    value: settings('appearance.displayFont', 'grotesk'),
+    value: settings('appearance.displayFont'),
     options: [
       { value: 'grotesk', label: 'Modern' },
       { value: 'pixel', label: 'Pixels' },
@@ -140,7 +138,6 @@ function wallpaperPanel(): HTMLElement {
       rangeRow('appearance.rotateMinutes', 'Time for each picture', undefined, {
         min: 1,
         max: 120,
-        fallback: 10,
         format: value => `${value} min`,
         onInput: value => {
           const hint = rotation.querySelector('.setting__hint')
@@ -156,7 +153,6 @@ function wallpaperPanel(): HTMLElement {
         min: 0,
         max: 1,
         step: 0.05,
-        fallback: 0.55,
         format: value => (value === 0 ? 'Off' : asShare(value)),
       }),
       settingRow({ title: 'Typeface of titles', hint: 'Big figures use the same font.', control: font }),
@@ -170,26 +166,22 @@ function surfacePanel(): HTMLElement {
       min: 0.15,
       max: 1,
       step: 0.01,
-      fallback: 0.55,
       format: asShare,
     }),
     rangeRow('appearance.blur', 'Panel blur', 'Less is easier on the computer.', {
       min: 0,
       max: 40,
-      fallback: 22,
       format: asPixels,
     }),
     rangeRow('appearance.radius', 'Round corners', undefined, {
       min: 0,
       max: 26,
-      fallback: 14,
       format: asPixels,
     }),
     rangeRow('appearance.grain', 'Film grain', undefined, {
       min: 0,
       max: 0.12,
       step: 0.005,
-      fallback: 0.035,
       format: value => `${(value * 100).toFixed(1)}%`,
     }),
   ])
@@ -206,11 +198,8 @@ function weatherRow(): HTMLElement {
 }
 
 function backdropPanel(): HTMLElement {
-  const colour = (
-    path: 'appearance.gradient.from' | 'appearance.gradient.to',
-    label: string,
-    first: string,
-  ) => colourInput(label, settings(path, first), value => void setSetting(path, value, { immediate: true }))
+  const colour = (path: 'appearance.gradient.from' | 'appearance.gradient.to', label: string) =>
+    colourInput(label, settings(path), value => void setSetting(path, value, { immediate: true }))
   const hasPicture = Boolean(settings('appearance.staticWallpaper'))
   return sectionPanel('Behind the panels', 'Two drifting colours, and snow, leaves or dust.', [
     toggleRow('appearance.gradient.enabled', 'Drifting colours', 'A slow gradient over the picture.'),
@@ -218,21 +207,19 @@ function backdropPanel(): HTMLElement {
     settingRow({
       title: 'The two colours',
       control: el('div', { class: 'swatches', role: 'group', 'aria-label': 'The two colours' }, [
-        colour('appearance.gradient.from', 'First colour', '#2f6f8f'),
-        colour('appearance.gradient.to', 'Second colour', '#c98f77'),
+        colour('appearance.gradient.from', 'First colour'),
+        colour('appearance.gradient.to', 'Second colour'),
       ]),
     }),
     rangeRow('appearance.gradient.angle', 'Direction of the drift', undefined, {
       min: 0,
       max: 360,
-      fallback: 135,
       format: value => `${value}°`,
       lazy: true,
     }),
     rangeRow('appearance.gradient.speed', 'Time for one drift', 'Longer is calmer.', {
       min: 4,
       max: 60,
-      fallback: 22,
       format: value => `${value} s`,
       lazy: true,
     }),
@@ -240,7 +227,6 @@ function backdropPanel(): HTMLElement {
       min: 0,
       max: 1,
       step: 0.05,
-      fallback: 0.45,
       format: asShare,
       lazy: true,
     }),
@@ -266,7 +252,7 @@ function movementPanel(): HTMLElement {
       title: 'Movement',
       hint: 'Reduced only keeps the fades.',
       control: segmented({
-        value: settings('appearance.motion', 'full'),
+        value: settings('appearance.motion'),
         options: [
           { value: 'full', label: 'Full' },
           { value: 'reduced', label: 'Reduced' },
@@ -278,7 +264,7 @@ function movementPanel(): HTMLElement {
     settingRow({
       title: 'Pointer',
       control: segmented({
-        value: settings('appearance.cursor', 'snow'),
+        value: settings('appearance.cursor'),
         options: [
           { value: 'snow', label: 'Snow' },
           { value: 'system', label: 'System' },

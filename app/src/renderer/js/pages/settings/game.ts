@@ -1,3 +1,4 @@
+import { SETTINGS_DEFAULTS } from '../../../../shared/defaults.js'
 import { addressProblem } from '../../../../shared/server-address.js'
 import { argumentProblem } from '../../../../shared/typed-java-options.js'
 import { selectInstance } from '../../app/instances.js'
@@ -7,8 +8,7 @@ import { el } from '../../core/dom.js'
 import { pageContext, redrawSection } from './open-page.js'
 import { choiceRow, sectionPanel, showProblem, textRow, toggleRow } from './rows.js'
 
-const WIDTH = 1280
-const HEIGHT = 720
+const { width: WIDTH, height: HEIGHT } = SETTINGS_DEFAULTS.minecraft
 
 export function game(): HTMLElement {
   return el('div', { class: 'grid' }, [instancePanel(), launchPanel(), expertPanel()])
@@ -62,7 +62,7 @@ function instancePanel(): HTMLElement {
     ),
     settingRow({
       title: 'Game folder',
-      hint: isOwn ? 'Inside the instance’s own folder.' : settings('minecraft.gameDir', ''),
+      hint: isOwn ? 'Inside the instance’s own folder.' : settings('minecraft.gameDir'),
       control: button({
         label: 'Use the instance’s folder',
         size: 'sm',
@@ -115,7 +115,7 @@ function launchPanel(): HTMLElement {
 /** In pixels. Anything that isn't a size counts as the usual one, and the field says so. */
 function sizeField(path: 'minecraft.width' | 'minecraft.height', label: string, usual: number): HTMLElement {
   const field: HTMLInputElement = textField({
-    value: String(settings(path, usual)),
+    value: String(settings(path)),
     placeholder: String(usual),
     onInput: text => {
       const size = Number(text)

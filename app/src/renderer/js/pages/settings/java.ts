@@ -163,14 +163,12 @@ function memoryPanel(): HTMLElement {
       min: 512,
       max: 4096,
       step: 256,
-      fallback: 1024,
       format: formatMemory,
     }),
     rangeRow('java.maxMemoryMb', 'Maximum memory', undefined, {
       min: 1024,
       max: Math.max(4096, Math.min(MEMORY_LIMIT, machine)),
       step: 512,
-      fallback: 4096,
       format: formatMemory,
     }),
     settingRow({

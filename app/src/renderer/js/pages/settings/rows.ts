@@ -41,8 +41,6 @@ export interface RangeRowOptions {
   min: number
   max: number
   step?: number
-  /** Used if the setting has no value. */
-  fallback?: number
   format: (value: number) => string
   /** Doesn't save immediately when the player lets go of the knob, but together with the next changes. */
   lazy?: boolean
@@ -160,9 +158,9 @@ export function rangeRow(
   path: NumberPath,
   title: string,
   hint: string | undefined,
-  { fallback, lazy, onInput, ...range }: RangeRowOptions,
+  { lazy, onInput, ...range }: RangeRowOptions,
 ): HTMLElement {
-  const current = () => settings(path) ?? fallback ?? range.min
+  const current = () => settings(path)
   const control = slider({
     ...range,
     value: current(),
