@@ -2,6 +2,7 @@ import assert from 'node:assert/strict'
 import { spawn } from 'node:child_process'
 import dns from 'node:dns'
 import { once } from 'node:events'
+import { rmSync } from 'node:fs'
 import { mkdtemp, readdir, readFile, rm, writeFile } from 'node:fs/promises'
 import { type AddressInfo, connect, createServer } from 'node:net'
 import { tmpdir } from 'node:os'
@@ -303,6 +304,16 @@ test('a bad download fails immediately and keeps the existing file', async () =>
     assert.deepEqual(await readdir(folder), ['file'])
     assert.equal(await readFile(dest, 'utf8'), 'older')
   }
+})
+
+test('if an antivirus deletes each download, the player learns that', async t => {
+  hurry(t)
+  world.route('/file', { body: 'suspicious', pace: { bytes: 5, everyMs: 10 } })
+  const onProgress = () => rmSync(`${dest}.part`, { force: true })
+  await assert.rejects(
+    downloadFile(world.url('/file'), dest, { onProgress }),
+    /Another program deleted file, .*antivirus/,
+  )
 })
 
 test('a download that breaks off starts from the beginning', async t => {

@@ -68,7 +68,7 @@ interface BrandPayloadsFile {
  */
 const AWAY_PATIENCE_MS = 1000
 const LATE: RefreshResult = { ok: false, error: 'The service is taking too long to answer.' }
-const JAR = { algorithm: 'sha256', timeout: 20_000, retries: 1 }
+const JAR = { algorithm: 'sha256', timeout: 20_000, retries: 1, isPatient: false }
 const NAME_LENGTH = 80
 const REFRESH_AFTER_START_MS = 4000
 const DEFAULTS: BrandPayloadsFile = {

@@ -168,11 +168,26 @@ export async function sizeOf(path: string): Promise<number | undefined> {
 export function diskTrouble(error: unknown): string | undefined {
   const code = codeOf(error)
   if (code === 'ENOSPC' || code === 'EDQUOT') return 'The disk is full. Free some space and try again.'
-  const refused = code === 'EACCES' || code === 'EPERM' || code === 'EROFS'
   // A firewall refuses connections with the same codes, but those errors name no file.
-  if (!refused || !(error instanceof Error) || !('path' in error)) return undefined
+  if (!(error instanceof Error) || !('path' in error)) return undefined
   // Only the folder is named: the file itself often has a temporary name.
-  return `The launcher can’t write to ${dirname(String(error.path))}. Check that the folder belongs to you and isn’t read-only.`
+  const folder = dirname(String(error.path))
+  switch (code) {
+    case 'EACCES':
+    case 'EPERM':
+    case 'EROFS':
+      return `The launcher can’t write to ${folder}. Check that the folder belongs to you and isn’t read-only.`
+    case 'EBUSY':
+      return `Another program is using a file in ${folder}. Close it, then try again.`
+    case 'EISDIR':
+    case 'EEXIST': {
+      const name = basename(String('dest' in error ? error.dest : error.path))
+      const [is, needed] = code === 'EISDIR' ? ['folder', 'file'] : ['file', 'folder']
+      return `“${name}” in ${folder} is a ${is}, but the launcher needs a ${needed} there. Rename it, then try again.`
+    }
+    default:
+      return undefined
+  }
 }
 
 async function viaTemporary(path: string, fill: (temporary: string) => Promise<void>): Promise<void> {

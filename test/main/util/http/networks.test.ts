@@ -46,7 +46,7 @@ test('a server with an untrusted certificate gets no request', async () => {
   await stranger.close()
 })
 
-test('a download waits if the network goes down', async () => {
+test('a download waits if the network goes down, even if the computer sleeps meanwhile', async t => {
   const body = randomBytes(3_000_000)
   world.route('https://files.example/slow', { body, pace: { bytes: 200_000, everyMs: 20 } })
   let isGone = false
@@ -57,6 +57,9 @@ test('a download waits if the network goes down', async () => {
       if (isGone || received < 1_000_000) return
       isGone = true
       world.setOnline(false)
+      // On Windows, this clock includes the time asleep.
+      const now = performance.now.bind(performance)
+      t.mock.method(performance, 'now', () => now() + 2 * 3_600_000)
       setTimeout(() => world.setOnline(true), 4000)
     },
   })

@@ -125,7 +125,7 @@ export async function downloadAvatar(
   if (!activeSkin?.url) return null
   try {
     await withLimit(AVATAR_MS, signal, limited =>
-      downloadFile(activeSkin.url, avatarPath(id), { retries: 2, signal: limited }),
+      downloadFile(activeSkin.url, avatarPath(id), { retries: 2, isPatient: false, signal: limited }),
     )
     return avatarUrl(id)
   } catch (error) {

@@ -8,6 +8,8 @@ export const RETRIES = 3
 /** How long an install waits if the network goes down, and how often it tries again meanwhile. */
 const PATIENCE_MS = 60_000
 const LOOK_MS = 2000
+/** Counts as the longest duration of an attempt. One that seems to take longer was interrupted by sleep. */
+const ATTEMPT_MS = 15_000
 const RECORD_EVERY_MS = 600_000
 
 const log = logger.scope('http')
@@ -74,6 +76,8 @@ export async function retrying<T>(
   { retries, signal, isPatient = false }: Attempts,
   attempt: (number: number) => Promise<T>,
 ): Promise<T> {
+  const begun = performance.now()
+  let waited = 0
   for (let number = 0; ; ) {
     const started = performance.now()
     try {
@@ -81,8 +85,9 @@ export async function retrying<T>(
     } catch (error) {
       if (signal?.aborted) throw new CancelledError()
       // No server answers any more, so the cause isn't this one.
-      const wentJustNow = !hasArrivedSince(started) && hasArrivedSince(performance.now() - PATIENCE_MS)
-      if (isPatient && wentJustNow && isUnreachable(error)) {
+      const wentDown = !hasArrivedSince(started) && hasArrivedSince(begun - PATIENCE_MS)
+      if (isPatient && waited < PATIENCE_MS && wentDown && isUnreachable(error)) {
+        waited += LOOK_MS + Math.min(performance.now() - started, ATTEMPT_MS)
         await sleep(LOOK_MS, signal)
         continue
       }
@@ -99,7 +104,7 @@ export async function retrying<T>(
 /** Logs a failure. If the same server fails again and again, only one failure is logged now and then. */
 function record(url: string, error: unknown): void {
   const reason = (error instanceof HttpError && error.problem) || messageOf(error)
-  const key = `${new URL(url).host} ${reason}`
+  const key = `${URL.canParse(url) && new URL(url).host} ${reason}`
   if (Date.now() - (recorded.get(key) ?? 0) < RECORD_EVERY_MS) return
   recorded.set(key, Date.now())
   // Without the query, which may contain a secret.

@@ -3,6 +3,7 @@ import { existsSync } from 'node:fs'
 import { open, rm, stat } from 'node:fs/promises'
 import { basename, dirname, resolve } from 'node:path'
 import { APP } from '../../../shared/constants.js'
+import { codeOf } from '../errors.js'
 import type { FileThread } from '../file-thread.js'
 import { makeFolder, PARTIAL_SUFFIX, replace } from '../files.js'
 import { digestOf, hashFile } from '../hash.js'
@@ -45,6 +46,8 @@ export interface DownloadOptions {
   /** If false, no digest is calculated or compared. */
   verify?: boolean
   headers?: Record<string, string>
+  /** If false, fails soon if the network goes down. For files that the player can do without. */
+  isPatient?: boolean
   /** For thousands of small files whose digests are SHA-1. */
   batch?: Batch
 }
@@ -103,7 +106,8 @@ export async function downloadFile(
 async function download(url: string, dest: string, options: DownloadOptions): Promise<DownloadResult> {
   const { algorithm = 'sha1', verify = true, expectedHash, retries = RETRIES, signal, onProgress } = options
   if (verify && expectedHash !== undefined && existsSync(dest)) {
-    const hash = await hashFile(dest, algorithm)
+    // A file that can't be read is replaced, too: the disk may have a bad sector.
+    const hash = await hashFile(dest, algorithm).catch(() => undefined)
     if (hash === expectedHash) {
       const { size } = await stat(dest)
       onProgress?.({ received: size, total: size, percent: 100, bytesPerSecond: 0, cached: true })
@@ -112,7 +116,7 @@ async function download(url: string, dest: string, options: DownloadOptions): Pr
   }
   // If a folder can't be created, trying again won't help.
   makeFolder(dirname(dest))
-  return retrying(url, { retries, signal, isPatient: true }, attempt =>
+  return retrying(url, { retries, signal, isPatient: options.isPatient !== false }, attempt =>
     receive(url, dest, options, { isFirst: attempt === 0, isLast: attempt === retries }),
   )
 }
@@ -150,7 +154,7 @@ async function receive(
         problem: `the file is not the expected one: ${hash}`,
       })
     if (isSmall) onProgress?.(progressOf(size, size, 0))
-    else await replace(partial, dest)
+    else await replace(partial, dest).catch(error => throwIfDeleted(error, dest))
     return { path: dest, bytes: size, hash, cached: false }
   } catch (error) {
     // If it can't be deleted, the next attempt overwrites it.
@@ -161,13 +165,21 @@ async function receive(
   }
 }
 
+function throwIfDeleted(error: unknown, dest: string): never {
+  if (codeOf(error) !== 'ENOENT') throw error
+  throw new Error(
+    `Another program deleted ${basename(dest)}, probably your antivirus. Allow the launcher there, then try again.`,
+    { cause: error },
+  )
+}
+
 function failureOf(reply: Reply, url: string): HttpError | undefined {
   const { statusCode: status, isPage, isForeignPage } = reply
   // The launcher never downloads web pages.
   if (isForeignPage || (isPage && isSuccess(status))) return intercepted(url)
   if (!isSuccess(status)) return refusal(status, url)
-  if (status === 204 || status === 205)
-    return new HttpError(UNREADABLE, { url, problem: 'the answer holds no file' })
+  if ([204, 205, 206].includes(status))
+    return new HttpError(UNREADABLE, { url, problem: 'the answer holds no file, or only a part' })
   return lengthOf(reply) > MAX_FILE_BYTES ? tooLong() : undefined
 }
 

@@ -56,11 +56,18 @@ const PERMANENT = new Map<unknown, string>([
   // The redirects go in a circle, or lead nowhere.
   ['UND_ERR_INVALID_ARG', UNREADABLE],
   [
+    'ERR_INVALID_URL',
+    'The address of the server isn’t valid. If you’ve changed it in the advanced settings, correct it there.',
+  ],
+  [
     // The library itself only gives up a request if it was for a proxy.
     'UND_ERR_ABORTED',
     'The proxy of your network refused the connection. Check its address and password in HTTPS_PROXY.',
   ],
 ])
+
+/** Problems of the disk that stay until the player does something. */
+const DISK = new Set<unknown>(['ENOSPC', 'EDQUOT', 'EROFS', 'EISDIR'])
 
 const MESSAGES: Readonly<Partial<Record<number, string>>> = {
   401: 'The server doesn’t accept your sign-in. Sign in again.',
@@ -112,7 +119,8 @@ export class CancelledError extends CodedError {
 }
 
 export function isRetryable(error: unknown): boolean {
-  if (error instanceof CancelledError || PERMANENT.has(codeOf(error))) return false
+  const code = codeOf(error)
+  if (error instanceof CancelledError || PERMANENT.has(code) || DISK.has(code)) return false
   if (!(error instanceof HttpError)) return true
   const { status = 0 } = error
   return status === 408 || status === 429 || (status >= 500 && status <= 599)
