@@ -59,7 +59,7 @@ test('a download waits if the network goes down, even if the computer sleeps mea
       world.setOnline(false)
       // On Windows, this clock includes the time asleep.
       const now = performance.now.bind(performance)
-      t.mock.method(performance, 'now', () => now() + 2 * 3_600_000)
+      setTimeout(() => t.mock.method(performance, 'now', () => now() + 2 * 3_600_000), 200)
       setTimeout(() => world.setOnline(true), 4000)
     },
   })
