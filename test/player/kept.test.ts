@@ -1,7 +1,15 @@
 /** Everything that the launcher has confirmed is still there if it is killed at that moment. */
 import assert from 'node:assert/strict'
 import { spawn } from 'node:child_process'
-import { appendFileSync, copyFileSync, mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs'
+import {
+  appendFileSync,
+  copyFileSync,
+  mkdirSync,
+  mkdtempSync,
+  readFileSync,
+  rmSync,
+  writeFileSync,
+} from 'node:fs'
 import { createServer, type Socket } from 'node:net'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
@@ -127,6 +135,9 @@ test('a game that has outlived its launcher is watched, and the window stays ope
     assert.ok(Date.now() < end, told())
     appendFileSync(join(logs, 'latest.log'), 'still here\n')
   }
+  appendFileSync(join(logs, 'latest.log'), 'Session ID is token:of-last-week\n')
   game.kill('SIGKILL')
   await launcher.waitFor(`pelto.invoke('play:status').then(({ running }) => !running)`)
+  const isHidden = () => !readFileSync(join(logs, 'latest.log'), 'utf8').includes('of-last-week')
+  for (const end = Date.now() + 20_000; !isHidden(); await sleep(50)) assert.ok(Date.now() < end)
 })

@@ -137,7 +137,8 @@ describe('a document kept in a file', () => {
     assert.equal(readFileSync(`${file}.corrupt-1001`, 'utf8'), 'precious')
   })
 
-  it('keeps a change that could not be written and writes it at the next flush', () => {
+  it('keeps a change that could not be written, and tries again by itself', () => {
+    mock.timers.enable({ apis: ['setTimeout'] })
     const store = open()
     const failures: Error[] = []
     store.on('write-error', error => failures.push(error))
@@ -147,8 +148,10 @@ describe('a document kept in a file', () => {
     assert.equal(store.flush(), false)
     assert.equal(failures.length, 1)
 
+    mock.timers.tick(15_000)
+    assert.equal(store.dirty, true)
     rmSync(join(folder, 'records'))
-    assert.equal(store.flush(), true)
+    mock.timers.tick(15_000)
     assert.deepEqual(onDisk(), { ...defaults, name: 'Kotipelto' })
   })
 

@@ -14,10 +14,16 @@ interface Store {
   saved?(): unknown
 }
 
+/** How often a failed write is repeated, until there is room on the disk or another program lets go of the file. */
+const TRY_AGAIN_MS = 15_000
+
 const log = logger.scope('store')
 const unsaved = new Listeners<Error>('store')
 const stores = new Set<Store>()
 const setAside: string[] = []
+let secondTry: NodeJS.Timeout | undefined
+/** Whether a failed write is being repeated. The player knows of it already. */
+let isSecondTry = false
 
 /** Subscribes to every failed write, so that the player can still make room on the disk. */
 export const onUnsaved = unsaved.add
@@ -38,6 +44,15 @@ export function saveOnExit(store: Store): void {
 /** Writes everything that is still only in memory. */
 export function saveAll(): void {
   for (const store of stores) store.flush()
+}
+
+function tryAgainLater(): void {
+  clearTimeout(secondTry)
+  secondTry = setTimeout(() => {
+    isSecondTry = true
+    saveAll()
+    isSecondTry = false
+  }, TRY_AGAIN_MS).unref()
 }
 
 /**
@@ -82,6 +97,8 @@ export class StoreFile {
       return undefined
     } catch (cause) {
       const error = asError(cause)
+      tryAgainLater()
+      if (isSecondTry) return error
       log.error(`${basename(this.path)} could not be written, the changes stay in memory`, {
         reason: error.message,
       })

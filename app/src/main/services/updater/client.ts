@@ -39,6 +39,7 @@ export function createClient(restart: () => void): UpdateClient | undefined {
   const { updateKey } = buildInfo()
   if (!home || !updateKey) return undefined
   let found: Release | null = null
+  let cleaning: Promise<void> | undefined
   return {
     async check(channel, { again }) {
       const release = await fetchRelease(channel, PLATFORM, updateKey)
@@ -50,6 +51,8 @@ export function createClient(restart: () => void): UpdateClient | undefined {
     async download(onProgress) {
       if (!found) throw new Error('There is no new version to download.')
       try {
+        // It would delete the new download, too.
+        await cleaning
         await install(home, found, onProgress)
       } catch (error) {
         throw new Error(diskTrouble(error) ?? messageOf(error), { cause: error })
@@ -59,7 +62,12 @@ export function createClient(restart: () => void): UpdateClient | undefined {
       }
     },
     install: restart,
-    confirm: () => confirm(home),
+    confirm() {
+      const failed = confirm(home)
+      // Keeps the previous version, in case this one stops working.
+      cleaning = removeOthers(home, [runningVersion(), readVersions(home).next, spareVersion(home)])
+      return failed
+    },
   }
 }
 
@@ -69,13 +77,11 @@ function confirm(home: string): string | null {
   delete process.env.PELTO_FAILED_VERSION
   delete process.env.PELTO_ON_TRIAL
   pageWorks(home)
-  // Keeps the previous version, in case this one stops working.
-  void removeOthers(home, [runningVersion(), readVersions(home).next, spareVersion(home)])
   return failed
 }
 
 async function removeOthers(home: string, kept: readonly (string | null | undefined)[]): Promise<void> {
-  for (const name of await readdir(join(home, 'versions'))) {
+  for (const name of await readdir(join(home, 'versions')).catch(() => [])) {
     if (kept.includes(name)) continue
     await rm(join(home, 'versions', name), WHOLE_FOLDER).catch(error =>
       log.warn(`An old version could not be deleted: ${messageOf(error)}`),

@@ -123,14 +123,17 @@ export class GameOutput {
   }
 }
 
-/** Hides a token in a log file that the game or Java has written. */
-export async function hideSecretInFile(file: string, secret: string): Promise<void> {
+/**
+ * Hides a token in a log file that the game or Java has written. Without `secret`, hides everything that looks
+ * like one.
+ */
+export async function hideSecretInFile(file: string, secret?: string): Promise<void> {
   const size = await sizeOf(file)
   if (!size || size > MAX_FILE_LENGTH) return
   try {
     // Read with one character for each byte, so that the rest stays the same in any encoding.
     const text = await readFile(file, 'latin1')
-    const hidden = hideSecret(text, secret)
+    const hidden = secret === undefined ? maskTokens(text) : hideSecret(text, secret)
     if (hidden !== text) await writeWhole(file, Buffer.from(hidden, 'latin1'))
   } catch (error) {
     log.warn(`A log of the game may hold a sign-in token: ${messageOf(error)}`, { file })

@@ -15,7 +15,6 @@ import { versionName } from '../../../../shared/version-name.js'
 import { codeOf, messageOf } from '../../../util/errors.js'
 import { diskTrouble, makeFolder } from '../../../util/files.js'
 import { logger } from '../../../util/logger.js'
-import * as accounts from '../../accounts/index.js'
 import * as serverMods from '../../brand-mods/index.js'
 import { endedAtError, showsCrash } from '../../crash-analyzer/index.js'
 import * as instances from '../../instances.js'
@@ -131,8 +130,8 @@ export async function adoptOrphanedGame(): Promise<void> {
     noteGame(undefined)
     stats.endSession('exited')
   }
-  await accounts.unlock()
-  await cleanLogs(left, accounts.active()?.accessToken ?? '')
+  // The account's token has probably been renewed since that game started.
+  await cleanLogs(left)
 }
 
 export function status(): GameStatus {
@@ -282,7 +281,7 @@ async function watchOrphanedGame(game: RunningGame): Promise<void> {
  * Removes the token from the logs: Java's crash report contains the whole command line, and old games log it,
  * too.
  */
-async function cleanLogs({ instanceId, pid }: NotedGame, token: string): Promise<void> {
+async function cleanLogs({ instanceId, pid }: NotedGame, token?: string): Promise<void> {
   const folder = instances.gamePath(instanceId)
   // Forge also writes more detailed logs of its own.
   const logFiles = ['latest.log', 'debug.log', 'fml-client-latest.log'].map(name => join('logs', name))
