@@ -126,3 +126,20 @@ test('a page keeps its scroll position, and a reload also keeps its parameters',
   })
   assert.deepEqual(places, [700, 'badges', 700, 0, 0])
 })
+
+test('a page that the player opens from a dialog isn’t hidden by it', async () => {
+  const dialogs = await page.run(async () => {
+    const router = await import('#app/renderer/js/app/router.js')
+    const modal = await import('#app/renderer/js/core/modal.js')
+    modal.init(document.body)
+    void modal.open({ title: 'A report' })
+    const open = [modal.isOpen()]
+    await router.reload()
+    open.push(modal.isOpen())
+    await router.go('servers', {}, { keepDialogs: true })
+    open.push(modal.isOpen())
+    await router.go('home')
+    return [...open, modal.isOpen()]
+  })
+  assert.deepEqual(dialogs, [true, true, true, false])
+})

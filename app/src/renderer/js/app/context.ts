@@ -79,6 +79,8 @@ export interface NavigateOptions {
   dir?: 'forward' | 'back'
   /** Exactly false starts at the top, not where the page was last left. */
   keepScroll?: boolean
+  /** Leaves the open dialogs above the page. By default they close, since they would hide it. */
+  keepDialogs?: boolean
 }
 
 /** The functions of `router.ts` that pages and dialogs use. */

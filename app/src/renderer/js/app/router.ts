@@ -1,4 +1,5 @@
 import { el } from '../core/dom.js'
+import * as modal from '../core/modal.js'
 import * as toast from '../core/toast.js'
 import type {
   ActivePage,
@@ -64,8 +65,8 @@ export function pageOfAction(actionId = ''): PageDescriptor | null {
 }
 
 /**
- * Builds and shows a page. A newer call takes over immediately, even while the page is still being built; the
- * result is then null. If a page can't be built, Home opens instead.
+ * Builds and shows a page, and closes the dialogs that would cover it. A newer call takes over immediately, even
+ * while the page is still being built; the result is then null. If a page can't be built, Home opens instead.
  */
 export async function go(
   id: PageId,
@@ -75,6 +76,7 @@ export async function go(
   if (!container || !context) throw new Error('There is no place for pages yet')
   const page = registry.get(id)
   if (!page) throw new Error(`There is no page "${id}"`)
+  if (!options.keepDialogs) modal.dismissAll()
   return show(page, params, options, container, context)
 }
 
@@ -85,7 +87,8 @@ export function back(): Promise<ActivePage | null> {
 
 /** Rebuilds the current page in place. */
 export function reload(): Promise<ActivePage | null> | null {
-  return active && go(active.id, active.params, { dir: 'forward', keepScroll: true })
+  if (!active || !container || !context) return null
+  return show(active.page, active.params, { dir: 'forward', keepScroll: true }, container, context)
 }
 
 export function current(): ActivePage | null {

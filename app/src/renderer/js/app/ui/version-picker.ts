@@ -74,8 +74,8 @@ async function useVersion(
     toast.info('Version changed', `Close the game, then press Play to install ${esc(version)}.`)
     return
   }
-  // The home page shows the progress at the top.
-  go('home', {}, { keepScroll: false })
+  // The home page shows the progress at the top. A dialog below this one may hold unsaved text.
+  go('home', {}, { keepScroll: false, keepDialogs: true })
   toast.info('Installing', `${esc(version)} is on its way.`)
   void install(version)
 }

@@ -8,10 +8,12 @@ export interface OpenPage {
 }
 
 let open: OpenPage | null = null
+let context: PageContext | undefined
 
 /** Returns a function that clears the page, unless another one has been set since. */
 export function setOpenPage(page: OpenPage): () => void {
   open = page
+  context = page.context
   return () => {
     if (open === page) open = null
   }
@@ -22,7 +24,8 @@ export function redrawSection(): void {
   open?.redrawSection()
 }
 
+/** Something that was begun on the page may still need this after the page has closed. */
 export function pageContext(): PageContext {
-  if (!open) throw new Error('The settings are not open')
-  return open.context
+  if (!context) throw new Error('The settings have not been opened yet')
+  return context
 }
