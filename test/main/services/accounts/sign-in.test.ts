@@ -14,10 +14,12 @@ import {
   windowsTimestamp,
 } from '#app/main/services/accounts/signed-requests.js'
 import { type SignedInAccount, updateAccount, upsertAccount } from '#app/main/services/accounts/store.js'
+import * as network from '#app/main/services/network.js'
 import { paths } from '#app/main/services/paths.js'
 import { SecureStore } from '#app/main/services/secure-store/index.js'
 import * as settings from '#app/main/services/settings.js'
 import { saveAll } from '#app/main/services/store-file.js'
+import { dropConnections } from '#app/main/util/http/index.js'
 import { addSwitch } from '#app/platform/engine.js'
 import { findBrowser } from '#app/platform/find-browser.js'
 import { setDataFolder } from '#app/platform/folders.js'
@@ -300,6 +302,20 @@ test('tokens are renewed before they expire, and a lost connection signs nobody 
   assert.match(String(failures), /internet connection/)
   const { token: renewed } = await accounts.accessTokenFor(sam.id)
   assert.equal(ledger.find('game-token', renewed)?.player, sam)
+})
+
+test('a launch hardly waits for the sign-in services if the network answers nothing', async () => {
+  signedInBefore(alex)
+  await offline(async () => void (await network.check()))
+  const line = await world.addLine()
+  line.isSilent = true
+  const started = performance.now()
+  assert.equal((await accounts.accessTokenFor()).token, 'an-old-token')
+  assert.ok(performance.now() - started < 10_000)
+  line.isSilent = false
+  dropConnections()
+  world.route(network.PROBE_URL, {})
+  assert.equal((await network.check()).online, true)
 })
 
 test('simultaneous renewals become one, and none restores a removed account', async () => {

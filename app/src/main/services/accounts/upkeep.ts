@@ -4,8 +4,9 @@ import { MS_OAUTH, msEndpoints } from '../../../shared/constants.js'
 import { FAILURES } from '../../../shared/failures.js'
 import type { AccountRecord, PublicAccount, SkinChange } from '../../../shared/records/accounts.js'
 import { CodedError, codeOf, messageOf } from '../../util/errors.js'
-import { HttpError } from '../../util/http/index.js'
+import { HttpError, sleep } from '../../util/http/index.js'
 import { logger } from '../../util/logger.js'
+import * as network from '../network.js'
 import { ask, isTokenRefused, oauthErrorCode, postForm, textOrEmpty, withLimit } from './ask.js'
 import { requireMsClientId } from './client-id.js'
 import { completeSignIn, downloadAvatar, fetchProfile, type GameProfile } from './profile.js'
@@ -38,6 +39,8 @@ const CHECK_EVERY_MS = 10 * 60_000
 const LOOK_AHEAD_MS = 5 * 60_000
 /** Short, because a player who has pressed Play may be waiting. */
 const REFRESH_MS = 60_000
+/** How long a launch waits for the sign-in services if the computer seems to be offline. */
+const OFFLINE_MS = 3000
 const UPLOAD_MS = 20_000
 /** With these codes Microsoft refuses to renew a sign-in for good. */
 const REFUSED_FOR_GOOD = ['invalid_grant', 'interaction_required', 'consent_required']
@@ -79,6 +82,17 @@ export async function accessTokenFor(id?: string): Promise<AccountToken> {
   if (!account) {
     throw new CodedError(FAILURES.account, 'You’re not signed in. Sign in first, then press Play again.')
   }
+  const checked = bringUpToDate(account)
+  // Some networks answer nothing at all, not even that there is no connection.
+  await (network.status().online ? checked : Promise.race([checked, sleep(OFFLINE_MS)]))
+  account = get(account.id) ?? account
+  const token = account.accessToken
+  if (!token) throw unreadable(account)
+  return { account, token }
+}
+
+/** Checks or renews the token of an account. Rejects only if the player has to sign in again. */
+async function bringUpToDate(account: AccountRecord): Promise<void> {
   if (account.source === 'session') {
     if (account.accessToken) await verifySession(account)
   } else if (canRefresh(account) && (account.needsSignIn || endsWithin(EXPIRY_MARGIN_MS, account))) {
@@ -88,10 +102,6 @@ export async function accessTokenFor(id?: string): Promise<AccountToken> {
       log.warn(`Playing with the old token: ${messageOf(error)}`)
     })
   }
-  account = get(account.id) ?? account
-  const token = account.accessToken
-  if (!token) throw unreadable(account)
-  return { account, token }
 }
 
 /** Gets new tokens for an account without asking the player. */
