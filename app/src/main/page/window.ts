@@ -17,13 +17,13 @@ import {
 import { APP } from '../../shared/constants.js'
 import type { GameStateEvent } from '../../shared/records/launch.js'
 import type { OpenExternalResult } from '../../shared/records/shell.js'
-import type { Theme } from '../../shared/themes.js'
-import { themeById } from '../../shared/themes.js'
+import { type Theme, themeById } from '../../shared/themes.js'
 import * as settings from '../services/settings.js'
 import * as uiState from '../services/ui-state.js'
 import { messageOf } from '../util/errors.js'
 import { diskTrouble } from '../util/files.js'
 import { logger } from '../util/logger.js'
+import { withoutQuery } from '../util/mask-tokens.js'
 import { debounceTrailing } from '../util/timing.js'
 import { holdToasts, send } from './push.js'
 
@@ -405,8 +405,4 @@ function follow(window: DesktopWindow): void {
 
 function clampZoom(factor: unknown): number {
   return Math.min(MAX_ZOOM, Math.max(MIN_ZOOM, Number(factor) || 1))
-}
-
-function withoutQuery(url: string): string {
-  return url.replace(/[?#].*$/s, '')
 }

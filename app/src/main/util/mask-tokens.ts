@@ -26,3 +26,8 @@ export function maskTokens(text: string): string {
   const named = TOKENS.reduce((masked, token) => masked.replace(token, '$1[hidden]'), text)
   return named.replace(SIGNED, found => (found.includes('.') ? '[hidden]' : found))
 }
+
+/** An address without the part that may contain the codes of a sign-in. */
+export function withoutQuery(url: string): string {
+  return url.replace(/[?#].*$/s, '')
+}

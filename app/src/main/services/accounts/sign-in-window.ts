@@ -1,6 +1,7 @@
 /** The window in which the player signs in at Microsoft. It shares nothing with the launcher's own page. */
 import { windows } from '../../../platform/index.js'
 import { logger } from '../../util/logger.js'
+import { withoutQuery } from '../../util/mask-tokens.js'
 
 export interface SignInWindow {
   /**
@@ -92,8 +93,4 @@ export async function openSignIn({
  */
 export function leadsTo(redirectUri: string, url: string): boolean {
   return url.startsWith(redirectUri) && /^([/?#]|$)/.test(url.slice(redirectUri.length))
-}
-
-function withoutQuery(url: string): string {
-  return URL.canParse(url) ? new URL(url).origin + new URL(url).pathname : 'unreadable'
 }
