@@ -328,7 +328,7 @@ export class BrowserPage implements Page {
     })
     onPage('Runtime.consoleAPICalled', ({ type, args, stackTrace }) => {
       const [frame] = stackTrace?.callFrames ?? []
-      this.#report(type, args.map(textOf).join(' '), frame?.url, frame?.lineNumber)
+      this.#report(type, args.map(consoleText).join(' '), frame?.url, frame?.lineNumber)
     })
     onPage('Runtime.exceptionThrown', ({ exceptionDetails }) => {
       this.#report('error', describe(exceptionDetails), exceptionDetails.url, exceptionDetails.lineNumber)
@@ -500,11 +500,11 @@ function isMessage(value: unknown): value is ToBackEnd {
   }
 }
 
-function textOf({ value, unserializableValue, description }: Protocol.Runtime.RemoteObject): string {
+function consoleText({ value, unserializableValue, description }: Protocol.Runtime.RemoteObject): string {
   if (typeof value === 'string') return value
   return description ?? unserializableValue ?? JSON.stringify(value) ?? 'undefined'
 }
 
 function describe({ exception, text }: Protocol.Runtime.ExceptionDetails): string {
-  return exception ? textOf(exception) : text
+  return exception ? consoleText(exception) : text
 }

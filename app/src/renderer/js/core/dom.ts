@@ -117,11 +117,11 @@ export function html(markup: string): HTMLElement {
 
 /** Makes any value safe in markup, as text or inside a quoted attribute. */
 export function esc(value: unknown): string {
-  return textOf(value).replace(/[&<>"']/g, found => ENTITIES[found] ?? found)
+  return asText(value).replace(/[&<>"']/g, found => ENTITIES[found] ?? found)
 }
 
 export function capitalize(value: unknown): string {
-  const text = textOf(value)
+  const text = asText(value)
   return text.charAt(0).toUpperCase() + text.slice(1)
 }
 
@@ -354,7 +354,7 @@ function hyphenated(property: string): string {
     : property.replace(/[A-Z]/g, letter => `-${letter.toLowerCase()}`)
 }
 
-function textOf(value: unknown): string {
+function asText(value: unknown): string {
   return value === undefined || value === null ? '' : String(value)
 }
 
