@@ -12,7 +12,7 @@ export interface PageBridge {
   offAll(channel?: string): void
   getPathForFile(file: unknown): string | null
   readonly env: BridgeEnvironment
-  /** Grows when the members above change their meaning. */
+  /** Increases whenever the members above change their meaning. */
   readonly version: number
 }
 
@@ -28,7 +28,7 @@ export interface BridgeEnvironment {
 type Listener = (payload: unknown) => void
 
 const CHANNEL_LENGTH = 64
-/** What the back end pushes begins with one of these. */
+/** The names of all events of the back end begin with one of these. */
 const PREFIXES = ['event:', 'window:', 'app:']
 
 export class BridgeError extends Error {
@@ -44,7 +44,7 @@ export class BridgeError extends Error {
 }
 
 export function createBridge(shell: BridgeShell): PageBridge {
-  /** Every subscription that stands, by channel. */
+  /** The current subscriptions, by channel. */
   const subscriptions = new Map<string, Set<Listener>>()
 
   const subscribe = (channel: string, listener: Listener, once: boolean) => {
@@ -119,7 +119,7 @@ export function createBridge(shell: BridgeShell): PageBridge {
   } satisfies PageBridge)
 }
 
-/** The data inside the back end's envelope, or the failure it tells of. */
+/** Returns the data of a reply, or throws the error that it contains. */
 function unwrap(reply: unknown, channel: string): unknown {
   if (typeof reply !== 'object' || reply === null) {
     throw new BridgeError('The launcher gave an answer that makes no sense.', 'E_REPLY', channel)
