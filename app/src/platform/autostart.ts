@@ -32,7 +32,7 @@ export function desktopEntry(name: string, command: readonly string[]): string {
   return `[Desktop Entry]\nType=Application\nName=${name}\nExec=${line}\nTerminal=false\n`
 }
 
-export function launchAgent(label: string, command: readonly string[]): string {
+function launchAgent(label: string, command: readonly string[]): string {
   const text = (value: string) =>
     `<string>${value.replaceAll('&', '&amp;').replaceAll('<', '&lt;').replaceAll('>', '&gt;')}</string>`
   return `<?xml version="1.0" encoding="UTF-8"?>

@@ -20,7 +20,7 @@ export async function addToMenu(entry: MenuEntry): Promise<void> {
 }
 
 /** `TryExec` hides the entry if the program is deleted, and `StartupWMClass` gives its windows this icon. */
-export function menuEntry({ name, comment, icon }: MenuEntry, program: string): string {
+function menuEntry({ name, comment, icon }: MenuEntry, program: string): string {
   const text = (value: string) => value.replaceAll('\\', '\\\\')
   return `${desktopEntry(name, [program])}TryExec=${text(program)}
 Icon=${text(icon)}

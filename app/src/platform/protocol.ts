@@ -31,17 +31,6 @@ export interface Channel {
   ): Unsubscribe
 }
 
-/** The browser refused a command, or ended before answering it. */
-export class ProtocolError extends Error {
-  override name = 'ProtocolError'
-  readonly method: string
-
-  constructor(method: string, message: string) {
-    super(`${method}: ${message}`)
-    this.method = method
-  }
-}
-
 interface Message {
   id?: number
   method?: string
@@ -101,7 +90,7 @@ export class ProtocolClient implements Channel {
   /** For commands whose names are only known at run time. */
   sendRaw<R>(method: string, params: unknown, sessionId?: string): Promise<R> {
     const answer = new Promise<R>((resolve, reject) => {
-      if (this.#closed) return reject(new ProtocolError(method, 'the browser has ended'))
+      if (this.#closed) return reject(hasEnded(method))
       const id = ++this.#lastId
       this.#pending.set(id, { method, resolve, reject })
       this.#input.write(`${JSON.stringify({ id, method, params, sessionId })}\0`)
@@ -157,7 +146,7 @@ export class ProtocolClient implements Channel {
     this.#pending.delete(message.id)
     if (message.error) {
       const { message: text, data } = message.error
-      pending.reject(new ProtocolError(pending.method, data ? `${text} (${data})` : text))
+      pending.reject(new Error(`${pending.method}: ${data ? `${text} (${data})` : text}`))
     } else {
       pending.resolve(message.result)
     }
@@ -168,8 +157,12 @@ export class ProtocolClient implements Channel {
     this.#closed = true
     this.#close()
     for (const { method, reject } of this.#pending.values()) {
-      reject(new ProtocolError(method, 'the browser has ended'))
+      reject(hasEnded(method))
     }
     this.#pending.clear()
   }
+}
+
+function hasEnded(method: string): Error {
+  return new Error(`${method}: the browser has ended`)
 }

@@ -178,7 +178,7 @@ export function resolveModFile(instanceId: string, name: string): string {
 }
 
 /** Explains to the player why a mod's file can't be changed, and what to do. */
-export function fileError(cause: unknown, instanceId: string, name: string): Error {
+function fileError(cause: unknown, instanceId: string, name: string): Error {
   const code = codeOf(cause)
   const isHeld = code === 'EBUSY' || (process.platform === 'win32' && (code === 'EPERM' || code === 'EACCES'))
   if (isHeld) {

@@ -8,7 +8,7 @@ export interface Frame {
 }
 
 const HEAD = 8
-export const FRAME_LIMIT = 64 * 1024
+const FRAME_LIMIT = 64 * 1024
 
 export function encodeFrame(opcode: number, payload: unknown): Buffer {
   const body = Buffer.from(JSON.stringify(payload))

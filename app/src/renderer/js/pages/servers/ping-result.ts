@@ -6,7 +6,7 @@ import * as toast from '../../core/toast.js'
 import type { SavedServers } from './saved.js'
 
 /** Shows what a pinged address answered, and offers to save it. */
-export function pingResult({ host, port, ping, exists }: AdHocPing, servers: SavedServers): HTMLElement[] {
+function pingResult({ host, port, ping, exists }: AdHocPing, servers: SavedServers): HTMLElement[] {
   const address = addressOf({ host, port })
   const { online, max } = ping.players
   const facts = ping.online

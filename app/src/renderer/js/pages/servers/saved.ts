@@ -177,7 +177,7 @@ export function savedServers({ api, store, toast, ui }: PageContext, changed: ()
 }
 
 /** Describes the result of a ping in a few words. */
-export function answerOf(ping: PingResult | null): string {
+function answerOf(ping: PingResult | null): string {
   if (!ping) return 'No answer yet'
   return ping.online ? `${formatCount(playerCount(ping), 'player')} online` : ping.error
 }
