@@ -7,7 +7,7 @@ import { watchChanges } from '../services/store-file.js'
 import { codeOf, messageOf, stackOf } from '../util/errors.js'
 import { diskTrouble } from '../util/files.js'
 import { logger } from '../util/logger.js'
-import { isCloneable, listUncloneable, toPlain } from './transfer.js'
+import { isCloneable, listUncloneable, toPlain } from './cloneable.js'
 import { ValidationError, validate } from './validate.js'
 
 /** What a handler gets besides the arguments. */
