@@ -1,6 +1,6 @@
 import type { ToastAction as PushedAction, ToastKind } from '../../../shared/records/shell.js'
 import { arrange, el, esc, icon, uniqueId, whenReleased } from './dom.js'
-import { playNote } from './note.js'
+import { playNote } from './sound.js'
 
 export interface ToastAction extends PushedAction {
   /** Exactly true leaves the toast open after a click. */
