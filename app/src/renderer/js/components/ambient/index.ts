@@ -10,7 +10,7 @@ import { clamp, icon, rafThrottle } from '../../core/dom.js'
 import { fpsMeter } from './fps-meter.js'
 import { frameAfter, framePause, isSoftwareDrawn } from './graphics.js'
 import { advance, budget, draw, type Particle, spawn } from './particles.js'
-import { framesAreCalm, overloadDetector, reliefTimer } from './strain.js'
+import { framesAreCalm, overloadDetector, reliefTimer } from './overload.js'
 
 export interface AmbientHandle extends ComponentHandle {
   /** Applies the current settings. */
