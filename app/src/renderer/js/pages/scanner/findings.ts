@@ -3,7 +3,7 @@ import type { Finding, NamedFamily, ScanReport, ScoreGroup } from '../../../../s
 import { statusLine } from '../../components/widgets/index.js'
 import { capitalize, el, icon } from '../../core/dom.js'
 import { groupBy } from '../../core/util.js'
-import { categoryLabel, categoryRank, KIND_WORDS, toneOf } from './words.js'
+import { categoryLabel, categoryRank, KIND_WORDS, toneOf } from './labels.js'
 
 const FAMILY_EVIDENCE = 4
 const FAMILY_CAP = 30 // points

@@ -3,7 +3,7 @@ import { button, panel, tipWhenCut } from '../../components/widgets/index.js'
 import * as contextMenu from '../../core/contextmenu.js'
 import { capitalize, el, formatCount, formatRelative, icon, setChildren } from '../../core/dom.js'
 import type { ReportActions } from './actions.js'
-import { toneOf, verdictLabel } from './words.js'
+import { toneOf, verdictLabel } from './labels.js'
 
 export interface HistoryPart {
   readonly node: HTMLElement

@@ -8,7 +8,7 @@ import { reportActions } from './actions.js'
 import { dropTarget } from './drop-target.js'
 import { historyPart } from './history.js'
 import { forgetExplanation, openReport, reportBody } from './report.js'
-import { phaseLabel, toneOf, verdictLabel } from './words.js'
+import { phaseLabel, toneOf, verdictLabel } from './labels.js'
 
 /** This much of the bar is always full, so that it is recognisable as one. */
 const LEAST_PERCENT = 4

@@ -4,7 +4,7 @@ import { capitalize, el, formatBytes, formatCount, formatRelative, icon } from '
 import * as modal from '../../core/modal.js'
 import type { ReportActions } from './actions.js'
 import { breakdownSection, familySection, findingsSection, topSection } from './findings.js'
-import { type Tone, toneOf, verdictLabel } from './words.js'
+import { type Tone, toneOf, verdictLabel } from './labels.js'
 
 const REASONS = 3
 const EXPLANATION = 'scan:'
