@@ -2,7 +2,7 @@
 import type { ModLoaderId } from '../../../shared/records/mods.js'
 import { isPlainObject } from '../../util/objects.js'
 import { ZipArchive } from '../../util/zip.js'
-import { manifestValue, parseLenientJson, parseToml } from './documents.js'
+import { manifestValue, parseLenientJson, parseToml } from './lenient-parsers.js'
 import { findLogoEntry } from './icons.js'
 
 export interface JarMetadata {
