@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict'
 import { after, before, mock, test } from 'node:test'
-import { budget } from '#app/renderer/js/components/ambient/particles.js'
 import { overloadDetector, reliefTimer } from '#app/renderer/js/components/ambient/overload.js'
+import { budget } from '#app/renderer/js/components/ambient/particles.js'
 import { openPage, type TestPage } from '../browser.js'
 
 let page: TestPage

@@ -14,11 +14,11 @@ export { type InnerMod, readInnerMods } from './inner-mods.js'
 export { type InstallSource, install, sanitizeInstallName } from './install.js'
 export { describe, findSame, list, on, onCounted, overview } from './library.js'
 export { disabledForm, freeName } from './names.js'
+export { remove } from './removal.js'
 export { stagingFolder } from './staging.js'
 export {
   capacity,
   inspect,
-  remove,
   resolveModFile,
   setEnabled,
   setEnabledBulk,

@@ -2,8 +2,8 @@
 import type { ModLoaderId } from '../../../shared/records/mods.js'
 import { isPlainObject } from '../../util/objects.js'
 import { ZipArchive } from '../../util/zip.js'
-import { manifestValue, parseLenientJson, parseToml } from './lenient-parsers.js'
 import { findLogoEntry } from './icons.js'
+import { manifestValue, parseLenientJson, parseToml } from './lenient-parsers.js'
 
 export interface JarMetadata {
   loader: ModLoaderId

@@ -1,6 +1,5 @@
-/** Switches mods on and off, removes them, and inspects single ones. */
+/** Switches mods on and off, and inspects single ones. */
 import { existsSync, readdirSync, renameSync, statSync } from 'node:fs'
-import { mkdir } from 'node:fs/promises'
 import { basename, join } from 'node:path'
 import { isBlocking } from '../../../shared/flag-matcher.js'
 import type {
@@ -8,30 +7,19 @@ import type {
   FlagHit,
   ModCapacity,
   ModInspection,
-  ModRemoveResult,
   ModToggleResult,
 } from '../../../shared/records/mods.js'
 import { isManagedName, managedLabel } from '../../../shared/server-mod-names.js'
 import { codeOf, messageOf } from '../../util/errors.js'
-import { diskTrouble, moveFile } from '../../util/files.js'
+import { diskTrouble } from '../../util/files.js'
 import { logger } from '../../util/logger.js'
 import { ZipArchive } from '../../util/zip.js'
 import * as instances from '../instances.js'
-import { paths } from '../paths.js'
 import { checkJarFlag } from './flags.js'
 import { describe, statusOf } from './library.js'
 import { isMixinConfig } from './metadata.js'
 import * as index from './mod-index.js'
-import {
-  cutToBytes,
-  disabledForm,
-  enabledForm,
-  fileNameOf,
-  freePath,
-  isDisabled,
-  isModFile,
-  MAX_NAME_BYTES,
-} from './names.js'
+import { disabledForm, enabledForm, fileNameOf, freePath, isDisabled, isModFile } from './names.js'
 
 const MAX_TOP_LEVEL = 60
 const NOT_THERE = 'This mod is no longer in the mods folder.'
@@ -40,7 +28,6 @@ const NOT_THERE = 'This mod is no longer in the mods folder.'
 class BlockedError extends Error {}
 
 const log = logger.scope('mods')
-let lastRemoval = 0
 
 /** Counts every jar in the folder, even those that aren't listed. */
 export function capacity(instanceId: string): ModCapacity {
@@ -130,26 +117,6 @@ export function setEnabledBulk(instanceId: string, enabled: boolean): BulkToggle
   return { changed, blocked: blockedNames.length, blockedNames, failed }
 }
 
-/** Moves the file to the trash folder, from which nothing is ever deleted. */
-export async function remove(instanceId: string, file: string): Promise<ModRemoveResult> {
-  const name = fileNameOf(file)
-  if (isManagedName(name)) throw managedError(name)
-  const path = resolveModFile(instanceId, name)
-  const folder = join(paths.backups, 'mods', 'removed')
-  // Makes every name unique, even if two instances remove a mod at the same moment.
-  lastRemoval = Math.max(Date.now(), lastRemoval + 1)
-  const ending = `.${lastRemoval}.removed`
-  const trash = join(folder, cutToBytes(name, MAX_NAME_BYTES - ending.length) + ending)
-  try {
-    await mkdir(folder, { recursive: true })
-    await moveFile(path, trash)
-  } catch (error) {
-    throw fileError(error, instanceId, name)
-  }
-  log.info(`${name} was moved to the trash`)
-  return { removed: name, trash }
-}
-
 export async function inspect(instanceId: string, file: string): Promise<ModInspection> {
   const path = resolveModFile(instanceId, fileNameOf(file))
   const archive = ZipArchive.open(path)
@@ -178,7 +145,7 @@ export function resolveModFile(instanceId: string, name: string): string {
 }
 
 /** Explains to the player why a mod's file can't be changed, and what to do. */
-function fileError(cause: unknown, instanceId: string, name: string): Error {
+export function fileError(cause: unknown, instanceId: string, name: string): Error {
   const code = codeOf(cause)
   const isHeld = code === 'EBUSY' || (process.platform === 'win32' && (code === 'EPERM' || code === 'EACCES'))
   if (isHeld) {
@@ -202,6 +169,6 @@ function flagOf(instanceId: string, path: string): FlagHit | null {
   return known ? known.flagged : checkJarFlag(path)
 }
 
-function managedError(name: string): Error {
+export function managedError(name: string): Error {
   return new Error(`${managedLabel(name)} belongs to the server network. The launcher manages it for you.`)
 }

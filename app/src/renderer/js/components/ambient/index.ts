@@ -9,8 +9,8 @@ import { isLowMemory, settings, store } from '../../app/state.js'
 import { clamp, icon, rafThrottle } from '../../core/dom.js'
 import { fpsMeter } from './fps-meter.js'
 import { frameAfter, framePause, isSoftwareDrawn } from './graphics.js'
-import { advance, budget, draw, type Particle, spawn } from './particles.js'
 import { framesAreCalm, overloadDetector, reliefTimer } from './overload.js'
+import { advance, budget, draw, type Particle, spawn } from './particles.js'
 
 export interface AmbientHandle extends ComponentHandle {
   /** Applies the current settings. */

@@ -7,8 +7,8 @@ import * as modal from '../../core/modal.js'
 import { reportActions } from './actions.js'
 import { dropTarget } from './drop-target.js'
 import { historyPart } from './history.js'
-import { forgetExplanation, openReport, reportBody } from './report.js'
 import { phaseLabel, toneOf, verdictLabel } from './labels.js'
+import { forgetExplanation, openReport, reportBody } from './report.js'
 
 /** This much of the bar is always full, so that it is recognisable as one. */
 const LEAST_PERCENT = 4

@@ -1,0 +1,32 @@
+import { mkdir } from 'node:fs/promises'
+import { join } from 'node:path'
+import type { ModRemoveResult } from '../../../shared/records/mods.js'
+import { isManagedName } from '../../../shared/server-mod-names.js'
+import { moveFile } from '../../util/files.js'
+import { logger } from '../../util/logger.js'
+import { paths } from '../paths.js'
+import { cutToBytes, fileNameOf, MAX_NAME_BYTES } from './names.js'
+import { fileError, managedError, resolveModFile } from './switching.js'
+
+const log = logger.scope('mods')
+let lastRemoval = 0
+
+/** Moves the file to the trash folder, from which nothing is ever deleted. */
+export async function remove(instanceId: string, file: string): Promise<ModRemoveResult> {
+  const name = fileNameOf(file)
+  if (isManagedName(name)) throw managedError(name)
+  const path = resolveModFile(instanceId, name)
+  const folder = join(paths.backups, 'mods', 'removed')
+  // Makes every name unique, even if two instances remove a mod at the same moment.
+  lastRemoval = Math.max(Date.now(), lastRemoval + 1)
+  const ending = `.${lastRemoval}.removed`
+  const trash = join(folder, cutToBytes(name, MAX_NAME_BYTES - ending.length) + ending)
+  try {
+    await mkdir(folder, { recursive: true })
+    await moveFile(path, trash)
+  } catch (error) {
+    throw fileError(error, instanceId, name)
+  }
+  log.info(`${name} was moved to the trash`)
+  return { removed: name, trash }
+}
