@@ -7,7 +7,7 @@ import { messageOf } from '../../util/errors.js'
 import { inPlainWords, send } from '../../util/http/index.js'
 import { logger } from '../../util/logger.js'
 import * as settings from '../settings.js'
-import { withLimit } from './ask.js'
+import { withLimit } from './requests.js'
 import { buildAuthorizeUrl } from './authorize.js'
 import { currentMsEndpoints, requireMsClientId } from './client-id.js'
 

@@ -2,7 +2,7 @@ import assert from 'node:assert/strict'
 import { test } from 'node:test'
 import { setFlagsFromString } from 'node:v8'
 import { runInNewContext } from 'node:vm'
-import { withLimit } from '#app/main/services/accounts/ask.js'
+import { withLimit } from '#app/main/services/accounts/requests.js'
 
 test('a sign-in without an answer ends in time, even if memory is freed meanwhile', {
   timeout: 20_000,
