@@ -2,8 +2,8 @@
 import type { LoginMode, PublicAccount, PublicLoginFlow } from '../../../shared/records/accounts.js'
 import { messageOf } from '../../util/errors.js'
 import { logger } from '../../util/logger.js'
-import { type Reply, textOrEmpty, withLimit } from './requests.js'
 import { completeSignIn } from './profile.js'
+import { type Reply, textOrEmpty, withLimit } from './requests.js'
 import { emit, selectIfNeeded } from './store.js'
 import { acquireXboxTokens } from './token-chain.js'
 

@@ -10,11 +10,11 @@ import type {
 import { messageOf } from '../../util/errors.js'
 import { HttpError, sleep } from '../../util/http/index.js'
 import { logger } from '../../util/logger.js'
-import { oauthErrorCode, postForm, type Reply, statusOf, textOrEmpty } from './requests.js'
 import { buildAuthorizeUrl, describeAuthorizeError, parseRedirect, pkce } from './authorize.js'
 import { requireMsClientId } from './client-id.js'
 import { endFlow, failFlow, finishFlow, type LoginFlow, startFlow, updateFlow } from './flows.js'
 import { RedirectUnavailableError, resolveRedirectUri } from './redirect-address.js'
+import { oauthErrorCode, postForm, type Reply, statusOf, textOrEmpty } from './requests.js'
 import { openSignIn, SIGN_IN_MS } from './sign-in-window.js'
 import { describeTokenError } from './token-chain.js'
 

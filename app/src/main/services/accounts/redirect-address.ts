@@ -7,9 +7,9 @@ import { messageOf } from '../../util/errors.js'
 import { inPlainWords, send } from '../../util/http/index.js'
 import { logger } from '../../util/logger.js'
 import * as settings from '../settings.js'
-import { withLimit } from './requests.js'
 import { buildAuthorizeUrl } from './authorize.js'
 import { currentMsEndpoints, requireMsClientId } from './client-id.js'
+import { withLimit } from './requests.js'
 
 /** The player can't fix this, and has to sign in another way. */
 export class RedirectUnavailableError extends Error {

@@ -6,9 +6,9 @@ import { SESSION_CHARACTERS, SESSION_TOO_LONG } from '../../../shared/session-te
 import { amount } from '../../util/amount.js'
 import { messageOf } from '../../util/errors.js'
 import { logger } from '../../util/logger.js'
-import { ask, isTokenRefused, statusOf } from './requests.js'
 import * as clock from './clock.js'
 import { downloadAvatar, fetchProfile, profileFields } from './profile.js'
+import { ask, isTokenRefused, statusOf } from './requests.js'
 import {
   canRefresh,
   emit,

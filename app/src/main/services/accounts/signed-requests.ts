@@ -7,8 +7,8 @@ import { MS_OAUTH } from '../../../shared/constants.js'
 import { HttpError } from '../../util/http/index.js'
 import { logger } from '../../util/logger.js'
 import { isPlainObject } from '../../util/objects.js'
-import { ask, parseReply, type Reply, textOrEmpty } from './requests.js'
 import * as clock from './clock.js'
+import { ask, parseReply, type Reply, textOrEmpty } from './requests.js'
 
 export interface XboxTokens {
   xstsToken: string

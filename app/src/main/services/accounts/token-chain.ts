@@ -6,8 +6,8 @@ import { MS_OAUTH } from '../../../shared/constants.js'
 import { CancelledError, HttpError } from '../../util/http/index.js'
 import { logger } from '../../util/logger.js'
 import { maskTokens } from '../../util/mask-tokens.js'
-import { parseReply, post, type Reply, statusOf, textOrEmpty } from './requests.js'
 import { requireMsClientId, usesLauncherApp } from './client-id.js'
+import { parseReply, post, type Reply, statusOf, textOrEmpty } from './requests.js'
 import {
   acquireTitleXboxTokens,
   firstUser,

@@ -7,9 +7,9 @@ import { CodedError, codeOf, messageOf } from '../../util/errors.js'
 import { HttpError, sleep } from '../../util/http/index.js'
 import { logger } from '../../util/logger.js'
 import * as network from '../network.js'
-import { ask, isTokenRefused, oauthErrorCode, postForm, textOrEmpty, withLimit } from './requests.js'
 import { requireMsClientId } from './client-id.js'
 import { completeSignIn, downloadAvatar, fetchProfile, type GameProfile } from './profile.js'
+import { ask, isTokenRefused, oauthErrorCode, postForm, textOrEmpty, withLimit } from './requests.js'
 import { checkFailure, endOldSessions, verifySession } from './session.js'
 import {
   active,

@@ -1,6 +1,6 @@
 import { windowOf } from './context.js'
 import { crashLinesIn, isStackFrame, withoutChatter } from './crash-lines.js'
-import { loaderWordsIn } from './loader-words.js'
+import { loaderMessagesIn } from './loader-messages.js'
 
 const LENGTH = 9000 // characters
 /** Places in the code that are kept for each error, beginning with the innermost. */
@@ -39,7 +39,7 @@ export function crashExcerpt(log: string): string {
   const lines = windowOf(log)
   const crash = crashLinesIn(lines)
   if (!crash) return reasonsOnly(withoutChatter(lines)).slice(-LENGTH).trim()
-  const { said } = loaderWordsIn(crash)
+  const { said } = loaderMessagesIn(crash)
   const details = crash.details.filter(line => DETAIL.test(line))
   return reasonsOnly([...said, ...crash.trace, ...details])
     .slice(0, LENGTH)

@@ -2,7 +2,7 @@
 import type { CrashAnalysis, EvidenceItem, EvidenceLabel } from '../../../shared/records/crash.js'
 import { contextOf, exceptionsIn, framesIn, windowOf } from './context.js'
 import { type CrashLines, closedAtError, crashLinesIn, startsReport } from './crash-lines.js'
-import { loaderWordsIn } from './loader-words.js'
+import { loaderMessagesIn } from './loader-messages.js'
 import { newestOf, type SuspectMod, suspectsIn } from './suspects.js'
 import { NO_CRASH, reasonOfJava, rulesFor, verdictOf } from './verdict.js'
 
@@ -39,7 +39,7 @@ export function analyse(
   const now = Date.now()
   const crash = crashLinesIn(lines)
   const isCrash = hasCrashed || crash !== undefined
-  const { said, complaints } = loaderWordsIn(crash ?? { trace: [], details: [], earlier: [] })
+  const { said, complaints } = loaderMessagesIn(crash ?? { trace: [], details: [], earlier: [] })
   const matches = isCrash ? rulesFor(lines, crash, complaints) : []
   const [rule] = matches
   const named = crash ? suspectsIn(crash, mods, complaints) : []

@@ -6,7 +6,7 @@ import type { CrashSuspect } from '../../../shared/records/crash.js'
 import type { ListedMod } from '../../../shared/records/mods.js'
 import { exceptionsIn, type Frame, framesIn } from './context.js'
 import { type CrashLines, isStackFrame } from './crash-lines.js'
-import type { Complaint } from './loader-words.js'
+import type { Complaint } from './loader-messages.js'
 
 /** The parts of an installed mod that the search needs. */
 export type SuspectMod = Pick<

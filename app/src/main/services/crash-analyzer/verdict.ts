@@ -9,7 +9,7 @@ import {
   MAIN_CLASS_MISSING,
   withoutChatter,
 } from './crash-lines.js'
-import type { Complaint } from './loader-words.js'
+import type { Complaint } from './loader-messages.js'
 import { FIND_MOD, KNOWN_BY_ERROR, RULES } from './rules.js'
 
 export type Verdict = Pick<CrashAnalysis, 'title' | 'cause' | 'confidence' | 'fixes'>

@@ -4,7 +4,7 @@
  */
 import { type CrashLines, isOfLoader, isStackFrame } from './crash-lines.js'
 
-export interface LoaderWords {
+export interface LoaderMessages {
   /** The loader's own sentences, beginning with its advice if there is any. */
   said: string[]
   complaints: Complaint[]
@@ -56,14 +56,14 @@ const PLATFORM =
   /(?<![\w.+/-])(?:minecraft|fabric-?loader|quilt_loader|(?:neo)?forge|(?:java|lowcode)fml)(?![\w.+/-])/i
 
 /** Old loaders log their complaints in separate entries before the crash. */
-export function loaderWordsIn({ trace, details, earlier }: CrashLines): LoaderWords {
-  const words = wordsIn([...trace, ...details])
+export function loaderMessagesIn({ trace, details, earlier }: CrashLines): LoaderMessages {
+  const messages = messagesIn([...trace, ...details])
   const thrower = trace.find(isStackFrame)
-  const isComplete = words.complaints.length > 0 || (thrower !== undefined && !isOfLoader(thrower))
-  return isComplete ? words : wordsIn(earlier)
+  const isComplete = messages.complaints.length > 0 || (thrower !== undefined && !isOfLoader(thrower))
+  return isComplete ? messages : messagesIn(earlier)
 }
 
-function wordsIn(text: readonly string[]): LoaderWords {
+function messagesIn(text: readonly string[]): LoaderMessages {
   const lines = text
     .filter(line => !isStackFrame(line))
     .slice(0, MAX_LINES)
