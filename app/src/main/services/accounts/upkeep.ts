@@ -120,6 +120,8 @@ export function refresh(id?: string): Promise<PublicAccount> {
 export async function refreshStale(): Promise<number> {
   const due = openStore().records.filter(record => canRefresh(record) && endsWithin(LOOK_AHEAD_MS, record))
   for (const { id, name } of due) {
+    // The player may have removed it while another one was renewed.
+    if (!get(id)) continue
     await refresh(id).catch(error => {
       const words = messageOf(error)
       log.warn(`The sign-in of ${name} could not be renewed: ${words}`)
