@@ -6,5 +6,5 @@ export const LABELLED = `(label, within) =>
   [...document.querySelectorAll(within)]
     .flatMap(part => [...part.querySelectorAll('button')])
     .findLast(button =>
-      !button.closest('[data-leaving], [inert]') && !button.matches('[data-busy="true"], :disabled') &&
+      !button.closest('[data-leaving], [data-state="exiting"], [inert]') && !button.matches('[data-busy="true"], :disabled') &&
       (button.ariaLabel ?? button.innerText).split('\\n').some(line => line.trim() === label))`

@@ -15,7 +15,6 @@ import * as uiState from './services/ui-state.js'
 import { isOnTrial, nothingToShow, releaseStarter } from './services/updater/starter.js'
 import { messageOf, stackOf } from './util/errors.js'
 import { clearLeftovers, diskTrouble } from './util/files.js'
-import { prepare as prepareConnections } from './util/http/client.js'
 import { logger } from './util/logger.js'
 import { debounceTrailing } from './util/timing.js'
 
@@ -142,10 +141,11 @@ async function onReady(): Promise<void> {
   if (selfInspection) void import('./inspect/index.js').then(({ run }) => run({ window }))
   else if (selfCheck)
     void import('./smoke/index.js').then(({ run }) => run({ window, timeoutMs: waitOfCheck() }))
-  const [lifeCycle, { register }, { wire }] = await Promise.all([
+  const [lifeCycle, { register }, { wire }, connections] = await Promise.all([
     import('./life-cycle.js'),
     import('./ipc/index.js'),
     import('./wiring.js'),
+    import('./util/http/client.js'),
   ])
   const loaded = performance.now()
   services = lifeCycle
@@ -164,7 +164,7 @@ async function onReady(): Promise<void> {
     lifeCycle.afterPageStart(works)
   })
   // The browser is still starting. Afterwards the page needs the back end's whole attention.
-  void prepareConnections()
+  void connections.prepare()
   screens.onChange(debounceTrailing(mainWindow.ensureOnScreen, DISPLAY_CHANGE_MS))
   power.onResume(services.wakeUp)
   if (mainWindow.isDev() && !selfCheck && !selfInspection && !process.env.PELTO_NO_RELOAD) watchSources()

@@ -11,7 +11,7 @@ let launcher: Launcher
 let game: string
 
 /** The last page stays in the document for a moment. */
-const PAGE = '.page:not([inert])'
+const PAGE = '.page:not([data-state="exiting"])'
 const LINES = `${PAGE} .log-lines`
 const LAST = `document.querySelector('${PAGE} .log-block:last-child > :last-child')?.textContent`
 /** The first visible line, and its position. */

@@ -1,5 +1,6 @@
 /** Serves the page and its pictures from fixed folders, one for each host of the launcher's own scheme. */
-import { readFile, realpath, stat } from 'node:fs/promises'
+import { realpathSync, statSync } from 'node:fs'
+import { readFile } from 'node:fs/promises'
 import { extname } from 'node:path'
 import { scheme } from '../../platform/index.js'
 import type { SchemeRequest, SchemeResponse } from '../../platform/types.js'
@@ -153,12 +154,13 @@ async function serveFile(
   const file = resolveSafe(root, urlPath)
   if (file === undefined) return refusal(403, 'This path leads outside.')
   try {
-    const status = await stat(file)
+    // The page starts with a hundred files. For each, waiting would take longer than these calls.
+    const status = statSync(file)
     if (status.isDirectory()) {
       return await serveFile(root, `${urlPath.replace(/\/$/, '')}/${DEFAULT_DOCUMENT}`, extra)
     }
     // Links from unpacked archives may point anywhere.
-    if (paths.within(await realpath(root), await realpath(file)) === null) {
+    if (paths.within(realpathSync.native(root), realpathSync.native(file)) === null) {
       return refusal(403, 'This path leads outside.')
     }
     if (status.size > scheme.MAX_BODY_BYTES) {

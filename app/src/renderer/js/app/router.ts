@@ -16,6 +16,8 @@ const EXIT_TIME = 360 // ms that a page stays while it fades out
 const ENTRANCE_TIME = 700
 /** How long a page may take to grow back to its old scroll position, in ms. */
 const LIST_TIME = 3000
+/** Class of the panels that appear together with their page. */
+const RISING = 'page__panel--rising'
 const HOME = 'home'
 /** Prefix of the toast actions that open a page. The page's id follows it. */
 const OPEN_PAGE = 'open:'
@@ -147,17 +149,19 @@ async function show(
     end(shown)
     return null
   }
+  const panels = [...host.children]
+  for (const panel of panels) panel.classList.add(RISING)
   const offset = options.keepScroll === false ? 0 : (scrollMemory.get(contentOf(shown)) ?? 0)
   if (offset > 0) scrollBack(node, host, offset)
   requestAnimationFrame(() => {
     node.dataset.settled = 'true'
     // Focus the page, so that scroll keys work right away, unless the player's focus is outside the pages.
     const focused = document.activeElement
-    const free = !focused || focused === document.body || focused.closest('.page[inert]')
-    if (free && active === shown) node.focus({ preventScroll: true })
+    if ((!focused || focused === document.body) && active === shown) node.focus({ preventScroll: true })
   })
   setTimeout(() => {
     if (node.dataset.state === 'entering') node.dataset.state = 'shown'
+    for (const panel of panels) panel.classList.remove(RISING)
   }, ENTRANCE_TIME)
   return shown
 }
@@ -196,10 +200,12 @@ function scrollBack(node: HTMLElement, host: HTMLElement, offset: number): void 
 function leave(page: ActivePage, dir: 'forward' | 'back'): void {
   const { node, view } = page
   if (view) scrollMemory.set(contentOf(page), node.scrollTop)
+  // Without `inert`, for which the browser would restyle the whole page while the next one is about to appear.
+  const focused = document.activeElement
+  if (focused instanceof HTMLElement && node.contains(focused)) focused.blur()
   end(page)
   node.dataset.state = 'exiting'
   if (dir === 'back') node.dataset.dir = 'back'
-  node.inert = true
   setTimeout(() => node.remove(), EXIT_TIME)
 }
 

@@ -162,8 +162,8 @@ export function mount(): AmbientHandle {
 
   function resize(): void {
     if (!canvas) return
-    sky.width = canvas.clientWidth || window.innerWidth
-    sky.height = canvas.clientHeight || window.innerHeight
+    sky.width = window.innerWidth
+    sky.height = window.innerHeight
     const ratio = Math.min(MAX_PIXEL_RATIO, window.devicePixelRatio || 1)
     canvas.width = Math.max(1, Math.round(sky.width * ratio))
     canvas.height = Math.max(1, Math.round(sky.height * ratio))

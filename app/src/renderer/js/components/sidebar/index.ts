@@ -101,7 +101,8 @@ export function mount(container: HTMLElement, given: Context): ComponentHandle {
     }
     instance.render()
     bottom.render()
-    placeMarker()
+    // After the frame, because the browser would have to lay out the new page twice to know the position earlier.
+    setTimeout(placeMarker)
   }
 
   /** Slides the marker to the current page. The first time, it appears there without moving. */

@@ -20,6 +20,9 @@ import { type InstalledMod, installedMods } from './installed.js'
 import { isVisible, type View } from './library.js'
 import { type Look, toolbar } from './toolbar.js'
 
+/** How long a page that already shows its mods may wait before it reads their folder, in ms. */
+const LATEST_LOOK = 500
+
 export function mount(host: HTMLElement, context: PageContext): PageView {
   const { store, ui, go } = context
   const look: Look = { search: '', filter: 'all', view: 'grid' }
@@ -185,7 +188,9 @@ export function mount(host: HTMLElement, context: PageContext): PageView {
   renderInstance()
   renderInstalling()
   render()
-  void mods.load()
+  // The list of the last visit is hardly ever out of date, so it can be drawn first.
+  if (mods.list) requestIdleCallback(() => void mods.load(), { timeout: LATEST_LOOK })
+  else void mods.load()
   const stops = [
     store.subscribe('modProgress', renderInstalling),
     store.subscribe('instances', renderInstance),
