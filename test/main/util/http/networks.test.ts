@@ -127,6 +127,8 @@ test('a proxy is used if the computer is set up for one', async t => {
   const sockets: Socket[] = []
   const proxy = createServer().on('connect', ({ url, headers }, near: Socket) => {
     asked.push(url, headers['proxy-authorization'])
+    // Proxies of companies are overloaded now and then.
+    if (asked.length === 2) return near.end('HTTP/1.1 502 Bad Gateway\r\n\r\n')
     const far = connect({ host: 'files.example', port: 443 })
     sockets.push(near, far)
     for (const socket of [near, far]) socket.on('error', () => undefined)
@@ -152,9 +154,10 @@ test('a proxy is used if the computer is set up for one', async t => {
   dropConnections()
   world.route('https://files.example/far', { body: 'far' })
   world.route('https://api.example/near', { body: 'near' })
-  assert.equal(await textOf('https://files.example/far'), 'far')
+  assert.equal(await (await request('https://files.example/far', { retries: 1 })).text(), 'far')
   assert.equal(await textOf('https://api.example/near'), 'near')
-  assert.deepEqual(asked, ['files.example:443', `Basic ${Buffer.from('me:secret').toString('base64')}`])
+  const way = ['files.example:443', `Basic ${Buffer.from('me:secret').toString('base64')}`]
+  assert.deepEqual(asked, [...way, ...way])
 
   process.env.HTTPS_PROXY = 'http://'
   dropConnections()

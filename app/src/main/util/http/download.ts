@@ -72,6 +72,8 @@ const IDLE_MS = 60_000
  */
 const NEW_CONNECTION_MS = 10_000
 const REPORT_EVERY_MS = 120
+/** Data arrives in pieces of 16 KB. Writing each of them separately would take the main thread much longer. */
+const WRITE_BYTES = 256 * 1024
 /** Far larger than any mod or game file. An endless download would fill the disk. */
 const MAX_FILE_BYTES = 1024 ** 3
 /** Files in a batch are kept in memory only up to this size. */
@@ -198,6 +200,8 @@ async function save(
   const start = performance.now()
   let lastReport = 0
   let size = 0
+  let pieces: Buffer[] = []
+  let written = 0
   const file = await open(path, 'w+')
   try {
     for await (const piece of reply.body) {
@@ -209,8 +213,13 @@ async function save(
         lastReport = now
         onProgress?.(progressOf(size, total, now - start))
       }
-      await file.writeFile(piece)
+      pieces.push(piece)
+      if (size - written < WRITE_BYTES) continue
+      await file.writeFile(Buffer.concat(pieces))
+      pieces = []
+      written = size
     }
+    await file.writeFile(Buffer.concat(pieces))
     return { size, hash: algorithm && (await digestOf(file, algorithm)) }
   } finally {
     await file.close()

@@ -59,13 +59,10 @@ const PERMANENT = new Map<unknown, string>([
     'ERR_INVALID_URL',
     'The address of the server isn’t valid. If you’ve changed it in the advanced settings, correct it there.',
   ],
-  [
-    // The library itself only gives up a request if it was for a proxy.
-    'UND_ERR_ABORTED',
-    'The proxy of your network refused the connection. Check its address and password in HTTPS_PROXY.',
-  ],
 ])
 
+const PROXY_REFUSED =
+  'The proxy of your network refused the connection. Check its address and password in HTTPS_PROXY.'
 /** Problems of the disk that stay until the player does something. */
 const DISK = new Set<unknown>(['ENOSPC', 'EDQUOT', 'EROFS', 'EISDIR'])
 
@@ -178,6 +175,8 @@ function wordsFor(error: unknown): string | undefined {
   // Firewalls refuse connections with codes that files have, too.
   if (UNREACHABLE.has(code) || syscall === 'connect')
     return 'The server can’t be reached. Check your internet connection.'
+  // The library itself only gives up a request if it was for a proxy.
+  if (code === 'UND_ERR_ABORTED') return PROXY_REFUSED
   // Some networks answer a secure request with a plain page.
   if (/^(EPROTO$|ERR_SSL_)/.test(String(code))) return UNTRUSTED
   // The reply isn't valid HTTP, or can't be unpacked.

@@ -51,6 +51,11 @@ const HOPELESS_AFTER = 8
  * the thousands of them would take far longer.
  */
 const SMALL_BYTES = 512 * 1024
+/**
+ * How many small files are requested in one turn of the event loop. With more, each turn would take so long that the
+ * player's clicks had to wait.
+ */
+const FILES_PER_TURN = 8
 const UNITS = ['B', 'KB', 'MB', 'GB', 'TB']
 
 const log = logger.scope('downloads')
@@ -76,6 +81,8 @@ export class Downloader {
   #stoppedBy: string | undefined
   #failuresInRow = 0
   #cached = 0
+  /** Number of small files requested in this turn of the event loop. */
+  #begun = 0
   #started = performance.now()
   #lastReport = 0
   #pendingReport: NodeJS.Timeout | undefined
@@ -131,7 +138,10 @@ export class Downloader {
     const download = async (line: number) => {
       for (const task of large) await this.#runTask(task)
       const requests = Array.from({ length: REQUESTS_PER_LINE }, async () => {
-        for (const task of small) await this.#runTask(task, line)
+        for (const task of small) {
+          await this.#turn()
+          await this.#runTask(task, line)
+        }
       })
       await Promise.all(requests)
     }
@@ -140,6 +150,16 @@ export class Downloader {
     await this.#thread.close()
     this.#report()
     return this.#summary()
+  }
+
+  /** Resolves when another small file may be requested. */
+  async #turn(): Promise<void> {
+    while (this.#begun >= FILES_PER_TURN) await setImmediate()
+    if (this.#begun === 0)
+      void setImmediate().then(() => {
+        this.#begun = 0
+      })
+    this.#begun += 1
   }
 
   async #runTask(task: DownloadTask, line?: number): Promise<void> {
