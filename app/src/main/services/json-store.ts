@@ -71,6 +71,7 @@ export class JsonStore<T extends object> {
   #dirty = false
   #changes = 0
   #timer: NodeJS.Timeout | undefined
+  #writing = Promise.resolve()
 
   constructor({
     file,
@@ -182,9 +183,24 @@ export class JsonStore<T extends object> {
     return this.save()
   }
 
-  /** Called before the reply to a request that has changed the document. */
-  saved(): void {
-    this.flush()
+  /**
+   * Resolves once all changes so far are written. Blocks nothing meanwhile. Called before the reply to a request
+   * that has changed the document.
+   */
+  saved(): Promise<void> {
+    clearTimeout(this.#timer)
+    this.#timer = undefined
+    this.#writing = this.#writing.then(() => this.#write())
+    return this.#writing
+  }
+
+  async #write(): Promise<void> {
+    if (!this.#dirty) return
+    const changes = this.#changes
+    const error = await this.#file.writeInBackground(() => this.#data)
+    if (error) this.#listeners['write-error'].emit(error)
+    // Later changes have their own timer.
+    else if (changes === this.#changes) this.#dirty = false
   }
 
   on<Name extends keyof StoreEvents<T>>(
@@ -206,8 +222,7 @@ export class JsonStore<T extends object> {
     this.#dirty = true
     this.#changes += 1
     this.#timer ??= setTimeout(() => {
-      this.#timer = undefined
-      this.save()
+      void this.saved()
     }, this.#debounceMs).unref()
   }
 }

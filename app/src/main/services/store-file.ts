@@ -1,7 +1,7 @@
 import { existsSync, readFileSync, renameSync } from 'node:fs'
 import { basename } from 'node:path'
 import { asError } from '../util/errors.js'
-import { onceReleased, writeWholeSync } from '../util/files.js'
+import { onceReleased, writeWholeFlushed, writeWholeSync } from '../util/files.js'
 import { Listeners } from '../util/listeners.js'
 import { logger } from '../util/logger.js'
 
@@ -74,6 +74,8 @@ export class StoreFile {
   readonly #mode: number | undefined
   /** Whether an unreadable file is still where the document belongs. */
   #inTheWay = false
+  /** Number of successful calls of `write`. */
+  #writes = 0
 
   /** `mode` sets the permissions of the file. */
   constructor(path: string, mode?: number) {
@@ -91,20 +93,33 @@ export class StoreFile {
   /** Writes what `document` returns. Any failure is logged, reported and returned. */
   write(document: () => object): Error | undefined {
     try {
-      if (this.#inTheWay && existsSync(this.path)) renameSync(this.path, this.#backupPath())
-      this.#inTheWay = false
-      writeWholeSync(this.path, `${JSON.stringify(document(), null, 2)}\n`, this.#mode)
+      this.#makeWay()
+      writeWholeSync(this.path, asText(document()), this.#mode)
+      this.#writes += 1
       return undefined
     } catch (cause) {
-      const error = asError(cause)
-      tryAgainLater()
-      if (isSecondTry) return error
-      log.error(`${basename(this.path)} could not be written, the changes stay in memory`, {
-        reason: error.message,
-      })
-      unsaved.emit(error)
-      return error
+      return reportFailure(this.path, cause)
     }
+  }
+
+  /**
+   * Like `write`, but blocks nothing: while a game is being installed, the disk can take long to confirm. Never
+   * replaces what `write` has written meanwhile.
+   */
+  async writeInBackground(document: () => object): Promise<Error | undefined> {
+    const before = this.#writes
+    try {
+      this.#makeWay()
+      await writeWholeFlushed(this.path, asText(document()), this.#mode, () => this.#writes === before)
+      return undefined
+    } catch (cause) {
+      return reportFailure(this.path, cause)
+    }
+  }
+
+  #makeWay(): void {
+    if (this.#inTheWay && existsSync(this.path)) renameSync(this.path, this.#backupPath())
+    this.#inTheWay = false
   }
 
   /** Renames an unreadable file and returns its new path. */
@@ -124,4 +139,17 @@ export class StoreFile {
   #backupPath(): string {
     return `${this.path}.corrupt-${Date.now()}`
   }
+}
+
+function asText(document: object): string {
+  return `${JSON.stringify(document, null, 2)}\n`
+}
+
+function reportFailure(path: string, cause: unknown): Error {
+  const error = asError(cause)
+  tryAgainLater()
+  if (isSecondTry) return error
+  log.error(`${basename(path)} could not be written, the changes stay in memory`, { reason: error.message })
+  unsaved.emit(error)
+  return error
 }

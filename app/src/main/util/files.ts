@@ -84,6 +84,25 @@ export function writeWholeSync(
 }
 
 /**
+ * Like `writeWholeSync`, but blocks nothing while the disk is busy. If `isWanted` returns false in the end, the
+ * file isn't replaced.
+ */
+export async function writeWholeFlushed(
+  path: string,
+  data: string | Uint8Array,
+  mode: number | undefined,
+  isWanted: () => boolean,
+): Promise<void> {
+  makeFolder(dirname(path))
+  const target = existsSync(path) ? realpathSync(path) : path
+  await viaTemporary(
+    target,
+    temporary => writeFile(temporary, data, { flush: true, ...(mode !== undefined && { mode }) }),
+    async temporary => (isWanted() ? replaceSync(temporary, target) : rm(temporary)),
+  )
+}
+
+/**
  * Deletes temporary files of the functions above whose process was killed; they may hold secrets.
  * Files of a process that still runs stay, since it may be writing them.
  */
@@ -190,11 +209,15 @@ export function diskTrouble(error: unknown): string | undefined {
   }
 }
 
-async function viaTemporary(path: string, fill: (temporary: string) => Promise<void>): Promise<void> {
+async function viaTemporary(
+  path: string,
+  fill: (temporary: string) => Promise<void>,
+  finish = (temporary: string) => replace(temporary, path),
+): Promise<void> {
   const temporary = join(dirname(path), `.${basename(path)}.${randomId(8)}.${process.pid}.tmp`)
   try {
     await fill(temporary)
-    await replace(temporary, path)
+    await finish(temporary)
   } catch (error) {
     await rm(temporary, { force: true }).catch(() => {})
     throw error
