@@ -140,8 +140,9 @@ describe('a start', { concurrency: 4 }, () => {
   test("the player is told when changes can't be saved", async () => {
     const dataDir = join(folder, 'unsaved')
     const launcher = await startLauncher({ dataDir })
-    // A folder with this name blocks the file's next version.
-    mkdirSync(join(dataDir, `.settings.json.${await launcher.run(() => process.pid)}.tmp`))
+    // A folder in its place keeps the file from being written.
+    rmSync(join(dataDir, 'settings.json'), { force: true })
+    mkdirSync(join(dataDir, 'settings.json'))
     await launcher.ask('settings:patch', { general: { startPage: 'mods' } })
     await launcher.waitFor(`document.querySelector('.toast')?.textContent.includes("can’t be saved")`)
     await launcher.stop()
