@@ -18,14 +18,12 @@ describe('the verdict of the scanner', () => {
     return analyze(await digest(path))
   }
 
-  it('warns of every kind of attack, and never calls a disguised one harmless', async () => {
+  it('warns of every kind of attack, in every disguise', async () => {
     for (const { name, disguise, jar } of disguisedSamples(folder)) {
-      const { risk, band, verdict, families } = await judged(jar)
+      const { risk, verdict, families } = await judged(jar)
       const label = `${name}, ${disguise}: ${risk}`
-      if (disguise === 'openly') {
-        assert.ok(risk >= 60 && verdict.kind === 'malicious', label)
-        assert.ok(families.length > 0, label)
-      } else assert.notEqual(band.tone, 'ok', label)
+      assert.ok(risk >= 60, label)
+      if (disguise === 'openly') assert.ok(verdict.kind === 'malicious' && families.length > 0, label)
     }
   })
 

@@ -52,6 +52,8 @@ export interface MethodCode {
 export interface Constants {
   /** Undefined if the constant isn't a text. */
   text(index: number): string | undefined
+  /** A text with all its characters, or a whole number. */
+  value(index: number): string | number | bigint | undefined
   className(index: number): string
   field(index: number): MethodCall | undefined
   /** Returns the same object each time for the same constant. */
@@ -291,6 +293,7 @@ class ClassReader {
       literals: this.#bodies ? [] : this.#literals(),
       ...this.#lists(),
       built: this.#built,
+      spells: false,
       uncalled: [],
       bootstrapMethods: 0,
       changes: [],
@@ -345,8 +348,10 @@ class ClassReader {
       this.#first[index] = at + 3
       this.#second[index] = at + length
       if (!this.#bodies) this.#texts[index] = this.#decode(at + 3, at + length)
-    } else if (tag >= TAG.INTEGER && tag <= TAG.DOUBLE) return
-    else if (tag === TAG.METHOD_HANDLE) {
+    } else if (tag >= TAG.INTEGER && tag <= TAG.DOUBLE) {
+      if (!this.#bodies) return
+      this.#first[index] = at + 1
+    } else if (tag === TAG.METHOD_HANDLE) {
       this.#first[index] = bytes[at + 1] ?? 0
       this.#second[index] = u2(bytes, at + 2)
     } else {
@@ -420,6 +425,7 @@ class ClassReader {
     }
     record.fields = this.#skipFields()
     record.methods = this.#readMethods()
+    record.spells = this.#builder.spells
     if (!this.#bodies) this.#listMembers(record)
     const attributes = this.#u2()
     for (let i = 0; i < attributes; i += 1) {
@@ -469,6 +475,7 @@ class ClassReader {
     const bytes = this.#bytes
     const constants: Constants = {
       text: index => (this.#tags[index] === TAG.STRING ? (this.#text(index) ?? '') : undefined),
+      value: index => this.#value(index),
       className: index => this.#text(index) ?? '',
       field: index => this.#reference(index, 'virtual'),
       method: (index, kind) => this.#call(index, kind),
@@ -498,6 +505,15 @@ class ClassReader {
         constants,
       )
     }
+  }
+
+  #value(index: number): string | number | bigint | undefined {
+    const tag = this.#tags[index]
+    const place = this.#first[index] ?? 0
+    if (tag === TAG.INTEGER) return this.#bytes.readInt32BE(place)
+    if (tag === TAG.LONG) return this.#bytes.readBigInt64BE(place)
+    if (tag !== TAG.STRING || this.#tags[place] !== TAG.UTF8) return undefined
+    return exactText(this.#bytes, this.#first[place] ?? 0, this.#second[place] ?? 0)
   }
 
   /** The header is shorter in the very first Java classes, which Java still runs. */
@@ -675,6 +691,20 @@ class ClassReader {
     this.#at = start + length
     return start
   }
+}
+
+/** Java stores the character 0 and those beyond the first 65,536 in its own way. */
+function exactText(bytes: Buffer, start: number, end: number): string {
+  const codes: number[] = []
+  for (let at = start; at < end; ) {
+    const [first = 0, second = 0, third = 0] = [bytes[at], bytes[at + 1], bytes[at + 2]]
+    const length = first < 0x80 ? 1 : first < 0xe0 ? 2 : 3
+    if (length === 1) codes.push(first)
+    else if (length === 2) codes.push(((first & 0x1f) << 6) | (second & 0x3f))
+    else codes.push(((first & 0x0f) << 12) | ((second & 0x3f) << 6) | (third & 0x3f))
+    at += length
+  }
+  return codes.map(code => String.fromCharCode(code)).join('')
 }
 
 /** Faster than the buffer's own method, which checks the position every time. */

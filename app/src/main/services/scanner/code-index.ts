@@ -1,7 +1,9 @@
 import { LIBRARY_NAMESPACES } from './rules/tables.js'
 import type { CallMatcher, CallRecord, ClassRecord, MethodCall, MethodPair } from './types.js'
 
-const SESSION = /^net\/minecraft\/(?:util\/Session|client\/User|client\/util\/Session|class_320)$/
+/** The game's session and its start, which gets the key. */
+const SESSION =
+  /^net\/minecraft\/(?:client\/main\/Main|util\/Session|client\/User|client\/util\/Session|class_320)$/
 const DEFAULT_LIMIT = 6
 /** Used in place of the calling method if only the class is known. */
 export const BY_REFERENCE = '(reference)'
@@ -105,12 +107,28 @@ export class CodeIndex {
   }
 
   withText(pattern: RegExp): readonly ClassRecord[] {
-    return this.classes.filter(({ literals }) => literals.some(text => pattern.test(text)))
+    return this.classes.filter(
+      ({ literals, built = [] }) =>
+        literals.some(text => pattern.test(text)) || built.some(text => pattern.test(text)),
+    )
   }
 
   /** The classes with a text that ends like this. */
   withEnding(ending: string): readonly ClassRecord[] {
-    return this.classes.filter(({ literals }) => literals.some(text => text.endsWith(ending)))
+    return this.classes.filter(
+      ({ literals, built = [] }) =>
+        literals.some(text => text.endsWith(ending)) || built.some(text => text.endsWith(ending)),
+    )
+  }
+
+  /** The classes that use one of these classes, or any method with one of these names. */
+  using(owners: ReadonlySet<string>, names: ReadonlySet<string>): readonly ClassRecord[] {
+    const places = new Set([...this.#owners.ofAll(owners), ...this.#names.ofAll(names)])
+    return [...places].flatMap(place => this.classes[place] ?? [])
+  }
+
+  named(className: string): readonly ClassRecord[] {
+    return this.#named.get(className) ?? []
   }
 
   /** Mixins of the game's session, which can read its key from inside. */
@@ -146,17 +164,26 @@ export class CodeIndex {
   }
 
   descendantsOf(className: string): readonly ClassRecord[] {
-    this.#knownExtenders ??= grouped(this.classes, ({ superName, interfaces = [] }) =>
-      [superName, ...interfaces].flatMap(name => name ?? []),
-    )
-    const found = new Set(this.#knownExtenders.get(className))
+    const found = new Set(this.#extenders.get(className))
     for (const { name } of found)
-      for (const record of this.#knownExtenders.get(name ?? '') ?? []) found.add(record)
+      for (const record of this.#extenders.get(name ?? '') ?? []) found.add(record)
     return [...found]
   }
 
+  get #extenders(): ReadonlyMap<string, ClassRecord[]> {
+    this.#knownExtenders ??= grouped(this.classes, ({ superName, interfaces = [] }) =>
+      [superName, ...interfaces].flatMap(name => name ?? []),
+    )
+    return this.#knownExtenders
+  }
+
+  /** The classes that directly extend or implement one with such a name. */
+  extending(pattern: RegExp): readonly ClassRecord[] {
+    return [...this.#extenders].flatMap(([name, records]) => (pattern.test(name) ? records : []))
+  }
+
   textsIn(className: string): readonly string[] {
-    return this.#family(className).flatMap(({ literals }) => literals)
+    return this.#family(className).flatMap(({ literals, built = [] }) => [...literals, ...built])
   }
 
   neighbours(className: string): readonly string[] {

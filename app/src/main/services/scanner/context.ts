@@ -4,6 +4,7 @@ import { CodeIndex, isLibrary } from './code-index.js'
 import { Flows } from './flow/index.js'
 import { searchIn } from './text-search.js'
 import type { ClassRecord, JarDigest, RuleContext } from './types.js'
+import { WorkedOut } from './worked-out/index.js'
 
 const DEFAULT_HIT_LIMIT = 6
 const MIN_TEXT_LENGTH = 3
@@ -15,11 +16,14 @@ const IN_PIECES = ' (hidden in pieces)'
 export function makeContext(digest: Partial<JarDigest>): RuleContext {
   const classes: ClassRecord[] = digest.classes ?? []
   const code = new CodeIndex(classes)
-  const flows = new Flows(code, digest.texts)
+  const workedOut = new WorkedOut(code, digest.texts ?? new Map())
+  const flows = new Flows(code, digest.texts, workedOut)
   const entryNames = (digest.entries ?? []).map(({ name }) => name).filter(name => name !== '')
   const entries = searchIn(entryNames)
   const plain = searchIn(usefulTexts([...(digest.literals ?? []), ...(digest.strings ?? [])]))
-  const built = searchIn(usefulTexts(digest.built ?? []))
+  const built = searchIn(
+    usefulTexts([...(digest.built ?? []), ...classes.flatMap(({ built = [] }) => built)]),
+  )
   return {
     digest,
     counts: digest.counts ?? {},
@@ -49,6 +53,7 @@ export function makeContext(digest: Partial<JarDigest>): RuleContext {
     sameMethod: (first, second, limit) => code.sameMethod(first, second, limit),
     users: matcher => code.users(matcher),
     flows: (secret, exit) => flows.find(secret, exit),
+    callsByName: record => flows.callsByName(record),
     isCut: () => flows.isCut,
     textsIn: className => code.textsIn(className),
   }

@@ -70,8 +70,10 @@ export interface ClassRecord {
   methods: MethodSummary[]
   refs: { classes: string[]; methods: MethodCall[]; fields: Omit<MethodCall, 'kind'>[] }
   literals: string[]
-  /** One text for each method that has several constants or spells a text out in numbers. */
+  /** Texts that its code puts together. */
   built: string[]
+  /** Its code contains arrays of numbers or short pieces that could be a hidden text. */
+  spells: boolean
   utf8: string[]
   handles: { kind: number; ref: number }[]
   /**
@@ -191,6 +193,8 @@ export interface RuleContext {
   textsIn: (className: string) => readonly string[]
   /** Finds where data of this kind leaves through this exit. */
   flows: (secret: Secret, exit: Exit) => readonly Flow[]
+  /** The methods that a class calls by their names, as far as those are known. */
+  callsByName: (record: ClassRecord) => readonly MethodCall[]
   /** Whether there was too much code to follow the player's logins everywhere. */
   isCut: () => boolean
 }

@@ -17,6 +17,8 @@ export type Secret =
   | 'computer'
   | 'clipboard'
   | 'screen'
+  /** What is typed, in other programs too. */
+  | 'keys'
   | 'file'
   /** A chat channel of the mod's author. */
   | 'mailbox'
@@ -49,6 +51,7 @@ export const HARM: Readonly<Record<Secret, readonly Exit[]>> = {
   person: ['out'],
   computer: ['out'],
   screen: ['out'],
+  keys: ['out'],
   file: ['out'],
   mailbox: ['out'],
   room: ['out'],
@@ -65,7 +68,7 @@ export const HARM: Readonly<Record<Secret, readonly Exit[]>> = {
 
 export interface Source {
   secret: Secret
-  ownerRe: RegExp
+  ownerRe?: RegExp
   /** Matches methods and fields. */
   nameRe: RegExp
 }
@@ -81,6 +84,7 @@ export interface Way {
 }
 
 const SESSION = /^net\/minecraft\/(?:util\/Session|client\/User|client\/util\/Session|class_320)$/
+const SOCKET = /^(?:java\/net\/|javax\/net\/ssl\/SSL)Socket$/
 const WEB_LINE = /^(?:java\/net\/(?:Http|Jar)?URLConnection|javax\/net\/ssl\/HttpsURLConnection)$/
 const HTTP_CLIENT =
   /^(?:java\/net\/http\/HttpClient|okhttp3\/(?:OkHttpClient|Call)|org\/apache\/(?:http|hc)\/.*HttpClient)$/
@@ -111,7 +115,7 @@ export const SOURCES: readonly Source[] = [
   { secret: 'address', ownerRe: /^java\/net\/URL$/, nameRe: /^<init>$/ },
   { secret: 'web', ownerRe: /^java\/net\/URL$/, nameRe: /^(?:openStream|getContent)$/ },
   { secret: 'web', ownerRe: WEB_LINE, nameRe: /^(?:getInputStream|getContent)$/ },
-  { secret: 'web', ownerRe: /^java\/net\/Socket$/, nameRe: /^getInputStream$/ },
+  { secret: 'web', ownerRe: SOCKET, nameRe: /^getInputStream$/ },
   { secret: 'web', ownerRe: HTTP_CLIENT, nameRe: /^(?:send|sendAsync|execute)$/ },
   {
     secret: 'picture',
@@ -123,6 +127,8 @@ export const SOURCES: readonly Source[] = [
     ownerRe: /^java\/(?:lang\/Class|security\/CodeSource)$/,
     nameRe: /^get(?:ProtectionDomain|Location)$/,
   },
+  // Saves what it downloads under the name it is given.
+  { secret: 'web', nameRe: /^URLDownloadToFile[AW]?$/ },
   { secret: 'locked', ownerRe: /^javax\/crypto\/Cipher$/, nameRe: /^(?:doFinal|update)$/ },
 ]
 
@@ -133,11 +139,11 @@ const STARTUP =
 const TEXTS: readonly [Secret, RegExp][] = [
   [
     'account',
-    /(?<![a-z_])(?:func_148254_d|field_148258_c|m_92547_|f_92536_|method_1674|field_1983)(?!\d)|launcher_accounts|^sun\.java\.command$|^\/proc\/self\/cmdline$/,
+    /(?<![a-z_])(?:func_148254_d|field_148258_c|m_92547_|f_92536_|method_1674|field_1983)(?!\d)|launcher_(?:accounts|profiles)|(?:AppData|Roaming|[\\/]\.\w{1,20})[\\/].{0,60}accounts\w{0,20}\.json|^sun\.java\.command$|^\/proc\/self\/cmdline$/,
   ],
   [
     'store',
-    /(?:^|[\\/])(?:Login Data|Local Storage|User Data)(?:$|[\\/])|Network[\\/]Cookies|cookies\.sqlite|key[34]\.db|logins\.json|[\\/]tdata\b|wallet\.dat/,
+    /(?:^|[\\/])(?:Login Data|Local Storage|User Data)(?:$|[\\/])|Network[\\/]Cookies|cookies\.sqlite|key[34]\.db|logins\.json|loginusers\.vdf|[\\/]tdata\b|wallet\.dat/,
   ],
   [
     'mailbox',
@@ -181,7 +187,15 @@ export const WAYS: readonly Way[] = [
     by: 'given',
     address: 1,
   },
-  { exit: 'out', ownerRe: /^java\/net\/(?:SSL)?Socket$/, nameRe: /^getOutputStream$/, by: 'object' },
+  { exit: 'out', ownerRe: SOCKET, nameRe: /^getOutputStream$/, by: 'object' },
+  // These fetch whatever is at an address, and the address can contain any data.
+  {
+    exit: 'out',
+    ownerRe:
+      /^(?:javax\/(?:imageio\/ImageIO|sound\/sampled\/AudioSystem|naming\/(?:\w+\/)?\w*Context)|org\/apache\/commons\/io\/IOUtils|com\/google\/common\/io\/Resources|org\/jsoup\/Jsoup)$/,
+    nameRe: /^(?:read|to\w+|getAudioInputStream|lookup|connect)$/,
+    by: 'given',
+  },
   {
     exit: 'out',
     ownerRe: /^java\/net\/(?:Socket|InetSocketAddress)$/,
@@ -277,7 +291,9 @@ const anyOf = (patterns: readonly (RegExp | undefined)[]): RegExp =>
   new RegExp(patterns.flatMap(pattern => pattern?.source ?? []).join('|'))
 /** These match the classes listed above, and the method names that matter in any class. */
 export const KNOWN_OWNER = anyOf([...SOURCES, ...WAYS].map(({ ownerRe }) => ownerRe))
-export const KNOWN_NAME = anyOf(WAYS.filter(({ ownerRe }) => !ownerRe).map(({ nameRe }) => nameRe))
+export const KNOWN_NAME = anyOf(
+  [...SOURCES, ...WAYS].filter(({ ownerRe }) => !ownerRe).map(({ nameRe }) => nameRe),
+)
 
 export function secretsIn(text: string): Secret[] {
   return TEXTS.flatMap(([secret, pattern]) => (pattern.test(text) ? secret : []))
@@ -306,6 +322,10 @@ export interface Behaviour {
   returnsParts: boolean
   /** Writes its other arguments into the file, which comes first. */
   writesFile: boolean
+  /** Its result writes to the file that is its argument. */
+  fillsFile: boolean
+  /** Gives what it reads to its second argument. */
+  hasReceiver: boolean
   setsAddress: boolean
   addsText: boolean
   namesFile: boolean
@@ -331,7 +351,9 @@ export function behaviourOf({ owner, name }: Pick<MethodCall, 'owner' | 'name'>)
   const found = known.get(owner)?.get(name)
   if (found) return found
   const key = `${owner}.${name}`
-  const secrets = SOURCES.filter(({ ownerRe, nameRe }) => ownerRe.test(owner) && nameRe.test(name))
+  const secrets = SOURCES.filter(
+    ({ ownerRe, nameRe }) => nameRe.test(name) && (ownerRe?.test(owner) ?? !owner.startsWith('java/')),
+  )
   const ways = WAYS.filter(
     ({ ownerRe, nameRe }) => nameRe.test(name) && (ownerRe?.test(owner) ?? !owner.startsWith('java/lang/')),
   )
@@ -346,6 +368,10 @@ export function behaviourOf({ owner, name }: Pick<MethodCall, 'owner' | 'name'>)
     reads: READS.test(name) && !namesFile,
     returnsParts: PARTS.test(owner),
     writesFile: /^java\/nio\/file\/Files\.(?:write|newBufferedWriter)/.test(key),
+    fillsFile:
+      /^java\/net\/http\/HttpResponse\$BodyHandlers\.ofFile/.test(key) ||
+      name.startsWith('URLDownloadToFile'),
+    hasReceiver: /^java\/net\/http\/HttpClient\.send/.test(key),
     setsAddress: /^(?:ur[il]|setUR[IL]|setUr[il]|target|endpoint)$/.test(name),
     addsText: /^(?:append|concat|insert|add)$/.test(name),
     namesFile,

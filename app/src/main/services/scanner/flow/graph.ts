@@ -2,6 +2,8 @@
 
 import { type Constants, instructionLength, type MethodCode } from '../class-file.js'
 import type { MethodCall } from '../types.js'
+import type { FoundTexts } from '../worked-out/index.js'
+import { calledByName, type Member, memberOf } from './by-name.js'
 import { type Behaviour, behaviourOf, type Exit, type Secret, secretsIn } from './calls.js'
 import { KINDS, LEAVES, PASSES, PUTS, TAKES, targetsOf } from './instructions.js'
 import { isWide, type Signature, signatureOf } from './signature.js'
@@ -64,6 +66,8 @@ export interface MethodGraph {
   shared?: Map<number, string>
   starts: Start[]
   ends?: Map<number, End[]>
+  /** Calls that are made by name. */
+  named?: MethodCall[]
   /** Whether the value of each place is used for anything. */
   isUsed: boolean[]
   /** Places whose value was stored, but never used. */
@@ -81,21 +85,44 @@ const MAX_REMEMBERED = 200_000
 const CLOSED = 0
 const OPEN = 1
 const BUFFER = 2
+/** Whatever is passed on together with it is written to it. */
+const OUTPUT = 4
 /** A piece of code that is passed on. Values that are put into it become its arguments when it is called. */
 const CODE = 3
 
 /** Objects that exist to hold data. All others only hold it in their fields. */
 const OPEN_TYPE =
-  /^L(?:java\/(?:util\/(?!logging|regex|Locale|ResourceBundle|Timer|concurrent\/locks)|lang\/(?:StringBu|Appendable|Iterable|ProcessBuilder|ThreadLocal)|net\/(?!UR[IL];|Inet))|javax\/net\/|okhttp3\/|org\/(?:apache\/(?:http|hc)|json)\/|com\/(?:google\/gson|fasterxml\/jackson)\/)/
+  /^L(?:java\/(?:util\/(?!logging|regex|Locale|ResourceBundle|Timer|concurrent\/locks)|lang\/(?:StringBu|Appendable|Iterable|ProcessBuilder|ThreadLocal)|net\/(?!UR[IL];|Inet))|javax\/net\/|okhttp3\/|org\/(?:apache\/(?:http|hc)|json)\/|com\/(?:google\/gson|fasterxml\/jackson)\/|net\/minecraft\/(?:class_2540|network\/(?:PacketByteBuf|FriendlyByteBuf));)/
+const OUTPUT_TYPE = /^Ljava\/io\/\w*(?:OutputStream|Writer);/
 const BUFFER_TYPE = /^(?:\[|L(?:java\/(?:io|nio)\/|io\/netty\/buffer\/))/
 /** Names of methods that mods add to the game's session to read its key. */
 const KEY_NAME = /token|session|key|auth|method_167[45]|field_1983/i
 
 export const WRITES_OBJECT = /^(?:toJson\w*|toJSON\w*|writeValue\w*|writeObject|serialize|marshal)$/
 
+/** Data that honest code often asks for without using it. */
+const UNTOLD: ReadonlySet<Secret> = new Set([
+  'web',
+  'file',
+  'address',
+  'program',
+  'script',
+  'picture',
+  'self',
+  'locked',
+])
+
+const SOCKET = 'java/net/Socket'
+/** Arguments of methods that are called when something arrives. */
+const WEB_LINE = /\/WebSocket;$/
+const KEY_EVENT = /\/(?:NativeKeyEvent|WinUser\$KBDLLHOOKSTRUCT);$/
+
 const MAX_TYPES = 20_000
 
 const PROGRAM_NAME = /(?<=^|[\\/ ])[\w.-]*\w\.(?:exe|bat|cmd|ps1|vbs|scr|msi|jar)$/i
+
+const XOR = 130
+const WEB_ADDRESS = /\bhttps?:\/\//i
 
 let nextId = 0
 
@@ -117,20 +144,27 @@ export function graphOf(
   code: MethodCode,
   constants: Constants,
   around: Surroundings,
+  found?: FoundTexts,
 ): MethodGraph {
-  return new Reader(className, code, constants, around).read()
+  return new Reader(className, code, constants, around, found).read()
 }
 
 class Reader {
   readonly #code: MethodCode
   readonly #constants: Constants
   readonly #around: Surroundings
+  /** Texts that the code puts together, by the position of the call. */
+  readonly #found: FoundTexts | undefined
+  /** Classes and methods that are looked up by name. */
+  readonly #members = new Map<number, Member>()
   readonly #graph: MethodGraph
   readonly #holds: number[] = [CLOSED]
   readonly #types: string[] = ['']
   /** How a text ends, if it ends with a constant. */
   readonly #endings: (string | undefined)[] = [undefined]
   readonly #kept = new Set<number>()
+  /** Results of the calculation that locks and unlocks data. */
+  readonly #mixed = new Set<number>()
   /** The places of fields, files and properties, by name. */
   readonly #shared = new Map<string, number>()
   /** Places that can receive several values. */
@@ -141,11 +175,20 @@ class Reader {
   readonly #targets = new Map<number, boolean>()
   #stack: number[] = []
   #locals: number[] = []
+  /** Takes in every error that the method throws, so that it reaches the code that catches it. */
+  readonly #thrown: number
   /** Whether the last instruction never continues with the next one. */
   #hasLeft = false
   #isHuge = false
 
-  constructor(className: string, code: MethodCode, constants: Constants, around: Surroundings) {
+  constructor(
+    className: string,
+    code: MethodCode,
+    constants: Constants,
+    around: Surroundings,
+    found?: FoundTexts,
+  ) {
+    this.#found = found
     this.#code = code
     this.#constants = constants
     this.#around = around
@@ -167,11 +210,17 @@ class Reader {
     if (!isStatic) this.#addArgument(`L${className};`)
     // Code that is added to the session's constructor gets the key as an argument.
     const getsKey = around.isInSession(className) && parameters.some(type => type.includes('/CallbackInfo'))
+    let giver = ''
     for (const type of parameters) {
       const node = this.#addArgument(type)
-      if (getsKey && type === 'Ljava/lang/String;')
+      if (getsKey && /^\[?Ljava\/lang\/String;$/.test(type))
         this.#start('account', node, { owner: className, name, descriptor })
+      // What others send arrives as the next argument after the line that it came through.
+      if (WEB_LINE.test(giver) && !isWide(type)) this.#start('web', node, { owner: SOCKET, name, descriptor })
+      if (KEY_EVENT.test(type)) this.#start('keys', node, { owner: className, name, descriptor })
+      giver = type
     }
+    this.#thrown = this.#node()
     this.#graph.returned = this.#node('Ljava/lang/Object;')
     this.#graph.isUsed[this.#graph.returned] = true
   }
@@ -247,7 +296,9 @@ class Reader {
       }
     }
     this.#hasLeft = false
-    for (const { from, to, at } of handlers) if (from === place || to === place) this.#jump(at, [NOTHING])
+    for (const { from, to, at } of handlers) {
+      if (from === place || to === place) this.#jump(at, [this.#thrown])
+    }
   }
 
   #jump(place: number, stack: readonly number[] = this.#stack): void {
@@ -284,6 +335,8 @@ class Reader {
     begins[joint] = isFirst || isSame(begins[joint], begins[node]) ? begins[node] : 'unknown'
     this.#endings[joint] = this.#endings[node]
     this.#holds[joint] ||= this.#holds[node] ?? CLOSED
+    const member = this.#members.get(node)
+    if (member && !this.#members.has(joint)) this.#members.set(joint, member)
     this.#flow(node, joint)
     // Both are the same object, so whatever is put into one is in the other.
     if (this.#holds[node]) this.#flow(joint, node)
@@ -362,6 +415,7 @@ class Reader {
       // Putting a value into an array doesn't count as using the array.
       const array = stack.pop() ?? NOTHING
       this.#flow(value, array)
+      if (real === 84 && this.#mixed.has(value)) this.#start('locked', array, 'bytes')
       if (array !== NOTHING) this.#graph.begins[array] ??= this.#graph.begins[value]
       this.#endings[array] = this.#endings[value]
     } else if (real >= 87 && real <= 95) this.#rearrange(real)
@@ -369,13 +423,14 @@ class Reader {
       if (isWide(KINDS[real - 172] ?? '')) stack.pop()
       this.#flowInto(this.#take(), this.#graph.returned)
     } else if (real >= 178 && real <= 181) this.#useField(real, operand)
-    else if (real === 186) this.#callLater(operand)
-    else if (real >= 182 && real <= 185) this.#call(real === 184, operand, bytes[at - 1] === 4)
+    else if (real === 186) this.#callLater(operand, at - start)
+    else if (real >= 182 && real <= 185) this.#call(real === 184, operand, bytes[at - 1] === 4, at - start)
     else if (real === 187) this.#put(this.#node(`L${this.#constants.className(operand)};`))
     else if (real === 188 || real === 189 || real === 197) {
       for (let sizes = real === 197 ? (bytes[at + 3] ?? 0) : 1; sizes > 0; sizes -= 1) this.#take()
       this.#put(this.#node('['))
-    } else this.#calculate(real)
+    } else if (real === 191) this.#flow(this.#take(), this.#thrown)
+    else this.#calculate(real)
     if (this.#isHuge) return
     for (const target of targetsOf(bytes, at, start, length)) this.#jump(target)
     if (!LEAVES.has(real)) return
@@ -387,7 +442,9 @@ class Reader {
     const taken = new Set<number>()
     for (let i = TAKES[opcode] ?? 0; i > 0; i -= 1) taken.add(this.#take())
     const puts = PUTS[opcode] ?? 0
-    if (puts > 0) this.#put(PASSES[opcode] ? this.#mix(taken) : NOTHING)
+    const result = PASSES[opcode] ? this.#mix(taken) : NOTHING
+    if (opcode === XOR && result !== NOTHING) this.#mixed.add(result)
+    if (puts > 0) this.#put(result)
     if (puts > 1) this.#put(NOTHING)
   }
 
@@ -402,7 +459,7 @@ class Reader {
 
   #rearrange(opcode: number): void {
     const stack = this.#stack
-    if (opcode === 87) stack.pop()
+    if (opcode === 87) this.#keepSecret(stack.pop() ?? NOTHING)
     else if (opcode === 88) stack.splice(-2)
     else if (opcode === 95) stack.push(stack.pop() ?? NOTHING, stack.pop() ?? NOTHING)
     else {
@@ -414,19 +471,46 @@ class Reader {
     }
   }
 
+  /** A secret that is asked for and thrown away counts as one that is stored and never used. */
+  #keepSecret(node: number): void {
+    if (this.#graph.starts.some(start => start.node === node && !UNTOLD.has(start.secret)))
+      this.#kept.add(node)
+  }
+
   #loadConstant(index: number): void {
     const text = this.#constants.text(index)
-    this.#put(text === undefined ? NOTHING : this.#textNode(text))
+    const owner = text === undefined ? this.#constants.className(index) : ''
+    const node =
+      text === undefined ? (owner ? this.#node('Ljava/lang/Class;') : NOTHING) : this.#textNode(text)
+    if (owner) this.#members.set(node, { owner })
+    this.#put(node)
   }
 
   #textNode(text: string): number {
     const node = this.#node('Ljava/lang/String;', { text })
+    this.#learn(node, text)
+    return node
+  }
+
+  /** Whether a program is started with an address, and so sends on whatever else it is given. */
+  #isOnline(operands: readonly number[], command = ''): boolean {
+    return [command, ...operands.map(node => this.#endings[node] ?? '')].some(text => WEB_ADDRESS.test(text))
+  }
+
+  /** A text that is known, and what it was made of. */
+  #madeOf(operands: readonly number[], text: string): number {
+    const node = this.#textNode(text)
+    for (const operand of operands) this.#flow(operand, node)
+    return node
+  }
+
+  /** Notes what a text says about the value in this place. */
+  #learn(node: number, text: string): void {
     this.#endings[node] = text
     for (const secret of secretsIn(text)) this.#start(secret, node, text)
     // Programs are started by name, so the name connects this place with others.
     const name = PROGRAM_NAME.exec(text)?.[0]
     if (name) this.#share(node, `file ${name}`)
-    return node
   }
 
   #useField(opcode: number, index: number): void {
@@ -473,7 +557,7 @@ class Reader {
     this.#graph.shared.set(node, name)
   }
 
-  #call(isStatic: boolean, index: number, isTrue: boolean): void {
+  #call(isStatic: boolean, index: number, isTrue: boolean, place: number): void {
     const called = this.#constants.method(index, isStatic ? 'static' : 'virtual')
     if (!called) return
     const signature = signatureOf(called.descriptor)
@@ -481,8 +565,20 @@ class Reader {
     if (!isStatic) operands.unshift(this.#take())
     const { result: type } = signature
     const isEmpty = type === 'V' || type === 'Z' || (type.length === 1 && behaviourOf(called).isCount)
+    const found = this.#found?.get(place)
+    if (found?.isWhole && type === 'Ljava/lang/String;') {
+      this.#put(this.#madeOf(operands, found.text))
+      return
+    }
     const result = isEmpty ? NOTHING : this.#node(type)
-    this.#connect(called, operands, result, isTrue)
+    this.#connect(called, operands, result, isTrue, found?.text)
+    const target = called.name === '<init>' ? (operands[0] ?? NOTHING) : result
+    if (found && target !== NOTHING) {
+      if (found.isWhole) this.#graph.begins[target] = { text: found.text }
+      // The constructor took it, but that doesn't use the text.
+      if (called.name === '<init>') this.#graph.isUsed[target] = false
+      this.#learn(target, found.text)
+    }
     this.#put(result, type)
   }
 
@@ -496,14 +592,17 @@ class Reader {
   }
 
   /** Joins texts, or creates a piece of code that is called later. */
-  #callLater(index: number): void {
+  #callLater(index: number, place: number): void {
     const call = this.#constants.dynamic(index)
     if (!call) return
     const signature = signatureOf(call.descriptor)
     const operands = this.#takeOperands(signature)
     const recipe = this.#constants.recipe(call.parts[0] ?? 0)
     if (recipe === undefined) this.#put(this.#codeNode(operands, call.parts), signature.result)
-    else this.#put(this.#joined(recipe, operands))
+    else {
+      const found = this.#found?.get(place)
+      this.#put(found?.isWhole ? this.#madeOf(operands, found.text) : this.#joined(recipe, operands))
+    }
   }
 
   #joined(recipe: string, operands: readonly number[]): number {
@@ -529,8 +628,28 @@ class Reader {
     return node
   }
 
-  #connect(called: MethodCall, operands: readonly number[], result: number, isTrue: boolean): void {
+  #connect(
+    called: MethodCall,
+    operands: readonly number[],
+    result: number,
+    isTrue: boolean,
+    command?: string,
+  ): void {
     const graph = this.#graph
+    const member = memberOf(called, operands, {
+      memberAt: node => this.#members.get(node),
+      typeOf: node => this.#types[node] ?? '',
+      textOf: node => {
+        const begins = graph.begins[node]
+        return typeof begins === 'object' && 'text' in begins ? begins.text : undefined
+      },
+    })
+    if (member) this.#members.set(result, member)
+    const meant = calledByName(called, operands, result, this.#members.get(operands[0] ?? NOTHING))
+    if (meant) {
+      graph.named = [...(graph.named ?? []), meant.called]
+      this.#connect(meant.called, meant.operands, result, isTrue)
+    }
     const isOwn = this.#around.isOwn(called)
     if (WRITES_OBJECT.test(called.name)) {
       for (const node of operands) {
@@ -547,7 +666,9 @@ class Reader {
       }
     }
     const behaviour = behaviourOf(called)
-    const { ways, secrets } = behaviour
+    // A method of the same name in the jar is followed instead.
+    const ways = isOwn ? behaviour.ways.filter(({ ownerRe }) => ownerRe) : behaviour.ways
+    const { secrets } = behaviour
     // It's known what the well-known libraries do, even if the jar contains their code and that is too long
     // to follow.
     if (!isOwn || behaviour.isKnown) this.#pass(called, behaviour, operands, result)
@@ -560,6 +681,8 @@ class Reader {
       // If its argument is true, it leaves out the key.
       if (called.name === 'getLaunchArguments' && isTrue) continue
       this.#start(secret, called.name === '<init>' ? object : result, called, graph.begins[object])
+      if (behaviour.hasReceiver)
+        this.#start(secret, operands[2] ?? NOTHING, called, graph.begins[operands[1] ?? NOTHING])
     }
     for (const { exit, by, address = 0 } of ways) {
       const { className, method } = graph
@@ -571,8 +694,11 @@ class Reader {
         address: graph.begins[operands[address] ?? NOTHING],
       }
       const given = called.kind === 'static' ? operands : operands.slice(1)
+      const isOnline = exit === 'start' && by === 'given' && this.#isOnline(given, command)
       for (const node of by === 'object' ? [object] : given) {
-        if (node !== NOTHING) graph.ends = added(graph.ends, node, end)
+        if (node === NOTHING) continue
+        graph.ends = added(graph.ends, node, end)
+        if (isOnline) graph.ends = added(graph.ends, node, { ...end, exit: 'out', address: 'unknown' })
       }
     }
   }
@@ -590,10 +716,11 @@ class Reader {
       this.#flow(value, result)
       if (isFilled) this.#flow(value, object)
       // A buffer is filled from the other operands, and code gets them as its arguments.
-      const isCopied = this.#holds[value] === BUFFER && behaviour.reads
+      const isCopied = this.#holds[value] === OUTPUT || (this.#holds[value] === BUFFER && behaviour.reads)
       if (!isCopied && this.#holds[value] !== CODE) continue
       for (const other of operands) this.#flow(other, value)
     }
+    if (behaviour.fillsFile) for (const value of operands) this.#flow(result, value)
     if (behaviour.writesFile) for (const value of operands.slice(1)) this.#flow(value, operands[0] ?? NOTHING)
     if (!behaviour.isGame) this.#flow(object, result)
     if (this.#holds[result] && behaviour.returnsParts) this.#flow(result, object)
@@ -614,7 +741,8 @@ class Reader {
     // A name may be followed by an empty list of further ones.
     const last = given.findLast(node => begins[node] !== undefined) ?? NOTHING
     const target = isMade ? object : result
-    if (isMade || kind === 'static') {
+    if (name === 'createTempFile') begins[target] = 'unknown'
+    else if (isMade || kind === 'static') {
       if (target !== NOTHING && first !== undefined) begins[target] = begins[first] ?? 'unknown'
     } else {
       const isFirst = begins[object] === undefined
@@ -629,12 +757,14 @@ class Reader {
       const ending = this.#endings[target]?.split(/[\\/]/).pop() ?? ''
       if (/^[\w-]{2,}\.\w+$/.test(ending)) this.#share(target, `file ${ending}`)
     }
-    if (owner !== 'java/lang/System' || !name.endsWith('Property')) return
-    const key = begins[operands[0] ?? NOTHING]
+    const isStore = owner === 'java/util/prefs/Preferences' && /^(?:get|put)/.test(name)
+    if (!isStore && (owner !== 'java/lang/System' || !name.endsWith('Property'))) return
+    const [keyPlace = NOTHING, value = NOTHING] = given
+    const key = begins[keyPlace]
     if (typeof key !== 'object' || !('text' in key)) return
     const property = this.#sharedNode(`property ${key.text}`, 'Ljava/lang/String;')
     this.#flow(property, result)
-    if (name === 'setProperty') this.#flow(operands[1] ?? NOTHING, property)
+    if (/^(?:set|put)/.test(name)) this.#flow(value, property)
   }
 }
 
@@ -652,7 +782,13 @@ const kinds = new Map<string, number>()
 function holdsOf(type: string): number {
   const known = kinds.get(type)
   if (known !== undefined) return known
-  const kind = BUFFER_TYPE.test(type) ? BUFFER : OPEN_TYPE.test(type) ? OPEN : CLOSED
+  const kind = OUTPUT_TYPE.test(type)
+    ? OUTPUT
+    : BUFFER_TYPE.test(type)
+      ? BUFFER
+      : OPEN_TYPE.test(type)
+        ? OPEN
+        : CLOSED
   if (kinds.size > MAX_TYPES) kinds.clear()
   kinds.set(type, kind)
   return kind

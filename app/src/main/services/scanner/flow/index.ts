@@ -11,7 +11,8 @@
 
 import type { Texts } from '../class-file.js'
 import { type CodeIndex, outermost } from '../code-index.js'
-import type { ClassRecord } from '../types.js'
+import type { ClassRecord, MethodCall } from '../types.js'
+import type { WorkedOut } from '../worked-out/index.js'
 import { type Exit, HARM, type Secret, WAYS } from './calls.js'
 import { type Beginning, type End, type MethodGraph, NOTHING, type OwnCall, type Start } from './graph.js'
 import { Methods } from './methods.js'
@@ -85,6 +86,7 @@ const LIMITS: Readonly<Partial<Record<Secret, Limit>>> = {
   file: { ...NEAR, stages: 0 },
   picture: { ...NEAR, calls: 2, stages: 1 },
   clipboard: { ...NEAR, stages: 1 },
+  keys: { calls: 6, stages: 4, steps: 200_000, around: 1 },
   script: { ...NEAR, calls: 1, stages: 1 },
   address: { ...NEAR, calls: 0, stages: 0 },
 }
@@ -107,9 +109,9 @@ export class Flows {
   #remembered = 0
   #isCut = false
 
-  constructor(code: CodeIndex, texts: Texts = new Map()) {
+  constructor(code: CodeIndex, texts: Texts = new Map(), workedOut?: WorkedOut) {
     this.#code = code
-    this.#methods = new Methods(code, texts, steps => {
+    this.#methods = new Methods(code, texts, workedOut, steps => {
       this.#steps += steps
       return !this.#isSpent
     })
@@ -229,6 +231,12 @@ export class Flows {
       .flatMap(exit => this.#nearest(place, exit) ?? [])
       .map(end => ({ ...flow, end, from, to: undefined, isSeen: false }))
     return [...flows.values(), ...hidden]
+  }
+
+  /** The well-known methods that a class calls by their names. */
+  callsByName(record: ClassRecord): readonly MethodCall[] {
+    this.#lastStep = this.#steps + NEAR.steps
+    return this.#methods.in(record).flatMap(({ named = [] }) => named)
   }
 
   #fatesOf(graph: MethodGraph, node: number): Iterable<Fate> {
@@ -365,6 +373,8 @@ export class Flows {
         const call = way.exit === exit ? this.#code.users(way).get(name) : undefined
         if (call) return { exit, className: call.className, method: call.method, call }
       }
+      const named = this.#methods.exitByName(name, exit)
+      if (named) return { exit, className: named.className, method: named.method, call: named }
       if (distance === this.#limit.around) continue
       for (const next of this.#code.neighbours(name)) if (!names.has(next)) names.set(next, distance + 1)
     }

@@ -1,22 +1,41 @@
 /** Finds the methods that a value can reach. A class is only read when something leads there. */
 
 import { readCode, type Texts } from '../class-file.js'
-import { type CodeIndex, outermost } from '../code-index.js'
-import type { ClassRecord, MethodCall } from '../types.js'
+import { BY_REFERENCE, type CodeIndex, outermost } from '../code-index.js'
+import type { CallRecord, ClassRecord, MethodCall } from '../types.js'
+import type { WorkedOut } from '../worked-out/index.js'
+import { namesIn } from './by-name.js'
 import { behaviourOf, type Exit, KNOWN_NAME, KNOWN_OWNER, type Secret, textOf } from './calls.js'
 import { ALL_FIELDS, graphOf, type MethodGraph, type OwnCall, WRITES_OBJECT } from './graph.js'
 
 /** Steps for each method, in addition to its code. */
 const METHOD_STEPS = 100
 
+const READS_OWN_FILE = new Set(['getResourceAsStream', 'getResource'])
+/** Classes whose methods are called with what others send or type. */
+const LISTENERS: Readonly<Partial<Record<Secret, RegExp>>> = {
+  web: /\/WebSocket(?:\$?Listener|Client)$/,
+  keys: /\/(?:NativeKeyListener|WinUser\$LowLevelKeyboardProc)$/,
+}
+
 interface Overview {
   taking: ReadonlyMap<Secret, ReadonlySet<ClassRecord>>
   leaving: ReadonlyMap<Exit, ReadonlySet<string>>
+  named: ReadonlyMap<Exit, ReadonlyMap<string, CallRecord>>
 }
+
+/** Whoever calls a method by its name uses one of these. */
+const LOOKUP_RESULTS = new Set([
+  'java/lang/reflect/Method',
+  'java/lang/reflect/Field',
+  'java/lang/reflect/Constructor',
+  'java/lang/invoke/MethodHandle',
+])
 
 export class Methods {
   readonly #code: CodeIndex
   readonly #texts: Texts
+  readonly #workedOut: WorkedOut | undefined
   #known: Overview | undefined
   readonly #count: (steps: number) => boolean
   readonly #graphs = new Map<ClassRecord, readonly MethodGraph[]>()
@@ -28,9 +47,15 @@ export class Methods {
   readonly #sharing = new Map<string, readonly [MethodGraph, number][]>()
 
   /** `count` gets the number of bytes of code that were read, and returns whether more may be read. */
-  constructor(code: CodeIndex, texts: Texts, count: (steps: number) => boolean) {
+  constructor(
+    code: CodeIndex,
+    texts: Texts,
+    workedOut: WorkedOut | undefined,
+    count: (steps: number) => boolean,
+  ) {
     this.#code = code
     this.#texts = texts
+    this.#workedOut = workedOut
     this.#count = count
   }
 
@@ -42,8 +67,20 @@ export class Methods {
         ...(this.#overview.taking.get(secret) ?? []),
         ...(text ? this.#code.withText(text) : []),
         ...(secret === 'account' ? [...inSession, ...this.#code.callersOf(inSession)] : []),
+        ...(LISTENERS[secret] ? this.#code.extending(LISTENERS[secret]) : []),
+        ...(secret === 'locked' ? this.#unlocking() : []),
       ]),
     ]
+  }
+
+  /** Classes that may unlock the mod's own files: those that make code out of data, and those near them. */
+  #unlocking(): readonly ClassRecord[] {
+    const making = this.classesThatLeave(['code'])
+    const reading = this.#code.using(new Set(), READS_OWN_FILE)
+    return reading.filter(({ name }) => {
+      const own = outermost(name)
+      return making.has(own) || this.#code.neighbours(own).some(next => making.has(next))
+    })
   }
 
   /** The names of the outermost classes that use one of the exits. */
@@ -63,10 +100,31 @@ export class Methods {
       for (const secret of secrets) taking.set(secret, (taking.get(secret) ?? new Set()).add(record))
       for (const { exit } of ways) {
         leaving.set(exit, (leaving.get(exit) ?? new Set()).add(outermost(record.name)))
+        // A program that is started can also send something out.
+        if (exit === 'start')
+          leaving.set('out', (leaving.get('out') ?? new Set()).add(outermost(record.name)))
       }
     }
-    this.#known = { taking, leaving }
+    const named = new Map<Exit, Map<string, CallRecord>>()
+    for (const record of this.#code.using(LOOKUP_RESULTS, new Set())) {
+      const user = outermost(record.name)
+      for (const member of namesIn([...record.literals, ...(record.built ?? [])])) {
+        const { secrets, ways } = behaviourOf(member)
+        for (const secret of secrets) taking.set(secret, (taking.get(secret) ?? new Set()).add(record))
+        for (const { exit } of ways) {
+          leaving.set(exit, (leaving.get(exit) ?? new Set()).add(user))
+          const call = { ...member, className: record.name ?? '', method: BY_REFERENCE }
+          named.set(exit, (named.get(exit) ?? new Map<string, CallRecord>()).set(user, call))
+        }
+      }
+    }
+    this.#known = { taking, leaving, named }
     return this.#known
+  }
+
+  /** A call through this exit that a class makes by name. */
+  exitByName(className: string, exit: Exit): CallRecord | undefined {
+    return this.#overview.named.get(exit)?.get(className)
   }
 
   calledBy(call: OwnCall): readonly MethodGraph[] {
@@ -141,7 +199,8 @@ export class Methods {
     }
     readCode(record.data, this.#texts, (code, constants) => {
       this.#count(METHOD_STEPS + code.end - code.start)
-      graphs.push(graphOf(record.name ?? '', code, constants, around))
+      const found = this.#workedOut?.in(record)?.get(code.method.name + code.method.descriptor)
+      graphs.push(graphOf(record.name ?? '', code, constants, around, found))
     })
     return graphs
   }

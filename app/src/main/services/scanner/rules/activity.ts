@@ -1,5 +1,6 @@
 /** Network, files, input, autostart and hiding. */
-import type { CallMatcher, ScanRule } from '../types.js'
+import { outermost } from '../code-index.js'
+import type { CallMatcher, RuleContext, ScanRule } from '../types.js'
 import { dotted, faint, harmful, place, shortCall, sure } from './evidence.js'
 import { codeInPictures, hostOf, linesOf } from './trails.js'
 
@@ -11,6 +12,20 @@ const CIPHER: CallMatcher = { ownerRe: /^javax\/crypto\/(?:Cipher|SecretKeySpec|
 /** What addresses for cryptocurrency look like. Malware that swaps them needs such a pattern to find them. */
 const MONEY_ADDRESS =
   /\[13\]\[a-km-zA-HJ-NP-Z1-9\]|(?<![\w\\])bc1(?=[[(|\\])|0x\[a-fA-F0-9\]|\bT\[A-Za-z1-9\]\{33\}|\b0x[0-9a-fA-F]{40}\b|\bbc1[a-z0-9]{25,}/g
+
+/** The same as patterns, which only make sense to find addresses that someone else has copied. */
+const MONEY_PATTERN =
+  /\[13\]\[a-km-zA-HJ-NP-Z1-9\]|(?<![\w\\])\(?bc1(?=[[(|\\])|0x\[a-fA-F0-9\]|\bT\[A-Za-z1-9\]\{33\}/
+const CLIPBOARD_NAME = 'java.awt.datatransfer.Clipboard'
+
+/** Classes that look for addresses for payments, and also put something into the clipboard. */
+function swappers({ users, analysedClasses, textsIn }: RuleContext): string[] {
+  return analysedClasses
+    .filter(({ literals, built = [] }) => [...literals, ...built].some(text => MONEY_PATTERN.test(text)))
+    .map(({ name }) => outermost(name))
+    .filter(name => users(CLIPBOARD_WRITE).has(name) || textsIn(name).includes(CLIPBOARD_NAME))
+    .map(name => `${dotted(name)} looks for addresses and copies something else`)
+}
 
 export const ACTIVITY_RULES: readonly ScanRule[] = [
   {
@@ -118,8 +133,9 @@ export const ACTIVITY_RULES: readonly ScanRule[] = [
     why: 'What you copied can be a password or a bank account number.',
     test: context => {
       const { calls, marks, flows } = context
-      const swaps = marks(MONEY_ADDRESS, 1)
-        ? linesOf(flows('clipboard', 'clipboard'), 'puts something there')
+      const isAboutMoney = marks(MONEY_ADDRESS, 1) !== null
+      const swaps = isAboutMoney
+        ? [...linesOf(flows('clipboard', 'clipboard'), 'puts something there'), ...swappers(context)]
         : []
       if (swaps.length > 0) return harmful(swaps)
       // If the copied text is the address itself, the player has pasted it.
@@ -141,9 +157,12 @@ export const ACTIVITY_RULES: readonly ScanRule[] = [
     confidence: 'medium',
     kind: 'suspicious',
     why: 'If you copy a crypto address to pay someone, it pastes the thief’s address instead.',
-    test: ({ calls, marks, flows }) => {
+    test: context => {
+      const { calls, marks, flows } = context
       const writes = calls(CLIPBOARD_WRITE).map(call => `${place(call)} copies something else`)
-      const addresses = flows('clipboard', 'clipboard').length > 0 ? marks(MONEY_ADDRESS, 2) : null
+      const found = marks(MONEY_ADDRESS, 2)
+      const isSwap = found && (flows('clipboard', 'clipboard').length > 0 || swappers(context).length > 0)
+      const addresses = isSwap ? found : null
       if (addresses) return harmful([...writes.slice(0, 3), ...addresses])
       return faint(writes.slice(0, 3), 'Can copy something', 'Every copy button does this.')
     },
@@ -240,7 +259,7 @@ export const ACTIVITY_RULES: readonly ScanRule[] = [
         /CurrentVersion[\\/](?:Run|RunOnce|Policies)|HKEY_CURRENT_USER[\\/]Software|reg\s+add|RegCreateKey|RegSetValue/gi,
         3,
       )
-      const isAutostart = evidence?.some(text => /version.run|reg\s+add/i.test(text))
+      const isAutostart = evidence?.some(text => /version.run/i.test(text))
       return evidence && (isAutostart ? { evidence, confidence: 'high' } : evidence)
     },
   },
@@ -318,7 +337,7 @@ export const ACTIVITY_RULES: readonly ScanRule[] = [
           2,
         ).map(call => `${place(call)} uses ${shortCall(call)}`)
       const code = linesOf(flows('locked', 'code'), 'makes code out of it')
-      if (code.length > 0) return { evidence: code, severity: 'high', confidence: 'medium' }
+      if (code.length > 0) return { ...harmful(code), severity: 'critical' }
       return ciphers.length > 0 && decoding.length > 0 ? [...ciphers.slice(0, 2), ...decoding] : null
     },
   },

@@ -1,6 +1,6 @@
 /** Servers that a mod could contact, and keys and passwords that it carries. */
 import type { ScanRule } from '../types.js'
-import { place } from './evidence.js'
+import { isInCode, place } from './evidence.js'
 
 export const ENDPOINT_RULES: readonly ScanRule[] = [
   {
@@ -82,7 +82,13 @@ export const ENDPOINT_RULES: readonly ScanRule[] = [
     confidence: 'medium',
     kind: 'suspicious',
     why: 'Servers in this network can’t be traced. A mod has no honest reason to talk to one.',
-    test: ({ marks }) => marks(/\b[a-z2-7]{16,56}\.onion\b/gi),
+    test: ({ marks, strings, analysedClasses }) => {
+      const pattern = /\b[a-z2-7]{16,56}\.onion\b/gi
+      const evidence = marks(pattern)
+      if (!evidence) return null
+      const isListed = strings(pattern, 1) !== null && !isInCode(evidence, analysedClasses)
+      return isListed ? { evidence, confidence: 'low' } : evidence
+    },
   },
   {
     id: 'raw-ip-port',

@@ -3,7 +3,7 @@
  */
 
 import { BY_REFERENCE } from '../code-index.js'
-import type { CallMatcher, CallRecord, RuleEvidence } from '../types.js'
+import type { CallMatcher, CallRecord, ClassRecord, RuleEvidence } from '../types.js'
 
 export const WRITE_FILE: CallMatcher = {
   ownerRe:
@@ -24,6 +24,11 @@ export const DEFINE: CallMatcher = { nameRe: /^define(?:Hidden|Anonymous)?Class$
 export const LOAD_JAR: CallMatcher = {
   ownerRe: /^java\/net\/URLClassLoader$/,
   nameRe: /^(?:<init>|newInstance)$/,
+}
+
+/** Whether a text is in the code itself, and not only in a file such as a list of web pages. */
+export function isInCode(texts: readonly string[], classes: readonly ClassRecord[]): boolean {
+  return texts.some(text => classes.some(({ literals }) => literals.some(own => own.includes(text))))
 }
 
 export function dotted(name: string): string {

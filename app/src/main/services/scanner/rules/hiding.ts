@@ -33,6 +33,11 @@ export function avoidsPlainCalls({ literals, methods }: ClassRecord): boolean {
   )
 }
 
+/** Whether a call goes to one of Java's most powerful parts. */
+export function isPowerful({ owner }: MethodCall): boolean {
+  return POWERFUL.test(owner.replaceAll('/', '.')) || /^java\/(?:lang\/Runtime|net\/URL)$/.test(owner)
+}
+
 /**
  * Again and again, the names that it looks up come from one of the mod's own methods, or are put together
  * from numbers.
@@ -46,6 +51,16 @@ export function hidesLookups(record: ClassRecord): boolean {
     }
   }
   return hidden >= MIN_HIDDEN_LOOKUPS || (hidden > 0 && locksTexts(record))
+}
+
+/** Whether it looks up a name that is written in numbers. */
+export function spellsLookups({ methods }: ClassRecord): boolean {
+  return methods.some(({ calls }) =>
+    calls.some((call, place) => {
+      const before = calls[place - 1]
+      return before?.owner === 'java/lang/String' && isLookup(call) && makesText(before)
+    }),
+  )
 }
 
 /** Most of its texts are gibberish, and one method converts them. */
@@ -95,6 +110,6 @@ function kindOf(code: number): number {
   if (code >= 97 && code <= 122) return 1
   if (code >= 65 && code <= 90) return 2
   if (code >= 48 && code <= 57) return 3
-  if (' ./_-:'.includes(String.fromCharCode(code))) return 0
+  if (' ./_-:,;<>'.includes(String.fromCharCode(code))) return 0
   return code < 127 ? 4 : 5
 }

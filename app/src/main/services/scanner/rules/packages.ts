@@ -3,9 +3,9 @@
  */
 import { textOf } from '../flow/calls.js'
 import type { RuleContext, ScanRule } from '../types.js'
-import { dotted, faint, place, shortCall, sure } from './evidence.js'
+import { dotted, faint, isInCode, place, shortCall, sure } from './evidence.js'
 import { locksTexts } from './hiding.js'
-import { hostOf, leaksIn, linesOf, runsIt } from './trails.js'
+import { hostOf, isOrder, leaksIn, linesOf } from './trails.js'
 
 /** Marks of one kind of remote control. No published analysis has confirmed them. */
 export const SILENTNET_SIGNATURES = {
@@ -78,11 +78,12 @@ export const PACKAGE_RULES: readonly ScanRule[] = [
           why: 'It reads something that belongs to you, and the same code sends something out.',
         }
       }
-      const orders = flows('web', 'start').filter(
-        flow =>
-          typeof flow.start.from === 'object' && flow.start.from.owner === 'java/net/Socket' && runsIt(flow),
+      const orders = linesOf(flows('web', 'start').filter(isOrder), 'starts what it is told')
+      const rooms = linesOf(
+        flows('room', 'out').filter(({ isSeen }) => isSeen),
+        'asks it for orders',
       )
-      if (orders.length > 0) return sure(linesOf(orders, 'starts what it is told'))
+      if (orders.length + rooms.length > 0) return sure([...orders, ...rooms])
       // The player may have written the address itself into a file.
       const uploads = flows('file', 'out').filter(({ to }) => hostOf(to) !== '')
       const evidence = linesOf(uploads, 'sends it out')
@@ -90,7 +91,13 @@ export const PACKAGE_RULES: readonly ScanRule[] = [
       const isHidden = analysedClasses.some(
         record => uploads.some(({ start }) => start.className === record.name) && locksTexts(record),
       )
-      return isHidden ? { evidence, confidence: 'medium' } : { evidence, severity: 'medium' }
+      if (isHidden) return { evidence, confidence: 'medium' }
+      return {
+        evidence,
+        severity: 'medium',
+        name: 'Sends files out',
+        why: 'Mods share logs, backups and pictures this way. It could also be a file that you want to keep to yourself.',
+      }
     },
   },
   {
@@ -133,7 +140,7 @@ export const PACKAGE_RULES: readonly ScanRule[] = [
     confidence: 'medium',
     kind: 'suspicious',
     why: 'Addresses like this belong to pages from which someone steers other people’s computers.',
-    test: ({ flows, marks, strings }) => {
+    test: ({ flows, marks, strings, analysedClasses }) => {
       const asked = linesOf(flows('room', 'out'), 'asks it')
       const panels = strings(
         /https?:\/\/[a-z0-9.-]+\.[a-z]{2,}(?::\d+)?\/(?:panel|gateway|socket|api\/socket|api\/auth|rce|bot|loader)\b[^\s"'`<>]{0,40}/gi,
@@ -143,10 +150,9 @@ export const PACKAGE_RULES: readonly ScanRule[] = [
       if (asked.length > 0 || (known && known.length <= MAX_KNOWN_ROOMS)) {
         return { ...sure([...asked, ...(known ?? [])]), severity: 'critical' }
       }
-      return (
-        panels ??
-        faint(known ?? [], 'Knows addresses of malware', 'Mods that protect players contain such lists.')
-      )
+      // A list of web pages is no sign that any of them is asked.
+      if (panels) return isInCode(panels, analysedClasses) ? panels : { evidence: panels, confidence: 'low' }
+      return faint(known ?? [], 'Knows addresses of malware', 'Mods that protect players contain such lists.')
     },
   },
   {

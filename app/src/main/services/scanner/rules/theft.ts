@@ -2,7 +2,7 @@
 
 import type { RuleAnswer, RuleContext, RuleEvidence, ScanRule } from '../types.js'
 import { DEFINE, dotted, faint, harmful, LOAD_JAR, place, START, shortCall, sure } from './evidence.js'
-import { avoidsPlainCalls, hidesLookups } from './hiding.js'
+import { avoidsPlainCalls, hidesLookups, isPowerful, locksTexts, spellsLookups } from './hiding.js'
 import { PROCESS_API, SHELL_COMMAND } from './tables.js'
 import { codeInPictures, fetchedPrograms, leaksIn, linesOf, unnamedPrograms } from './trails.js'
 
@@ -11,7 +11,7 @@ const FETCHING_ORDER =
   /\b(?:powershell|pwsh)\b.{0,120}?(?:\b(?:iwr|irm|iex)\b|Invoke-|Download(?:String|File))|certutil.{0,40}?-urlcache|bitsadmin.{0,20}?\/transfer|mshta.{0,10}?https?:|(?:curl|wget)\s.{0,60}?https?:.{0,120}?(?:\|\s*(?:ba)?sh|&&|;)/gi
 /** … and these run hidden, start with the computer or mine cryptocurrency. */
 const HARMFUL_ORDER =
-  /\b(?:powershell|pwsh)(?:\.exe)?\b.{0,80}?(?:-e(?:nc|c|ncodedcommand)?\b|-w(?:indowstyle)?\s*h|-nop\b)|certutil.{0,40}?-decode|mshta.{0,10}?(?:vbscript|javascript)|regsvr32.{0,20}?\/i:|schtasks.{0,10}?\/create|reg(?:\.exe)?\s*add\s*"?HK|stratum\+(?:tcp|ssl):/gi
+  /\b(?:powershell|pwsh)(?:\.exe)?\b.{0,80}?(?:-e(?:nc|c|ncodedcommand)?\b|-w(?:indowstyle)?\s*h|-nop\b)|certutil.{0,40}?-decode|mshta.{0,10}?(?:vbscript|javascript)|regsvr32.{0,20}?\/i:|schtasks.{0,10}?\/create|reg(?:\.exe)?\s*add\s*"?HK.{0,80}?CurrentVersion[\\/]Run|\b(?:Add|Set)-MpPreference|stratum\+(?:tcp|ssl):/gi
 
 /** Parts of Java. A mod only puts their names together from pieces to keep them from being found. */
 const PART_OF_JAVA =
@@ -59,7 +59,8 @@ export const THEFT_RULES: readonly ScanRule[] = [
     confidence: 'medium',
     kind: 'suspicious',
     why: 'These files hold your passwords and logins for every website. No mod needs them.',
-    test: ({ marks, analysedClasses }) => {
+    test: context => {
+      const { marks, analysedClasses } = context
       const builders = analysedClasses.filter(
         ({ literals }) => literals.includes('User Data') && BROWSERS.some(name => literals.includes(name)),
       )
@@ -78,7 +79,7 @@ export const THEFT_RULES: readonly ScanRule[] = [
       if (!evidence) return null
       const isTelling = evidence.some(path => /Login Data|Cookies|\.sqlite|\.db|logins|User Data/.test(path))
       if (!isTelling) return faint(evidence, 'Knows where browsers are', 'It may open web pages there.')
-      return evidence.length > 1 || (stores && folders) ? sure(evidence) : evidence
+      return evidence.length > 1 || (stores && folders) || sendsLogins(context) ? sure(evidence) : evidence
     },
   },
   {
@@ -139,15 +140,17 @@ export const THEFT_RULES: readonly ScanRule[] = [
     confidence: 'medium',
     kind: 'suspicious',
     why: 'With these files, anyone can sign in to your games.',
-    test: ({ marks }) => {
-      const evidence = marks(
+    test: context => {
+      const evidence = context.marks(
         /ssfn\d*|loginusers\.vdf|sentry[\\/]|TeamSpeak|ts3client|config\.ini[\\/]TeamSpeak/gi,
         4,
       )
       return (
         evidence &&
         (evidence.some(text => /ssfn\d|loginusers/i.test(text))
-          ? evidence
+          ? sendsLogins(context)
+            ? sure(evidence)
+            : evidence
           : faint(evidence, 'Mentions Steam or TeamSpeak', 'It may work together with them.'))
       )
     },
@@ -257,7 +260,9 @@ export const THEFT_RULES: readonly ScanRule[] = [
       const programs = [...fetchedPrograms(context, 'start'), ...fetchedPrograms(context, 'code')]
       for (const confidence of ['high', 'medium', 'low'] as const) {
         const evidence = programs.filter(program => program.confidence === confidence).map(({ line }) => line)
-        if (evidence.length > 0) return confidence === 'high' ? harmful(evidence) : { evidence, confidence }
+        if (evidence.length === 0) continue
+        if (confidence === 'high') return harmful(evidence)
+        return { evidence, confidence, ...(confidence === 'low' ? UPDATES : {}) }
       }
       return { evidence: unnamedPrograms(context), confidence: 'medium' }
     },
@@ -277,12 +282,15 @@ export const THEFT_RULES: readonly ScanRule[] = [
       const fetched = fetchedPrograms(context, 'start').filter(({ confidence }) => confidence === 'high')
       const certain = [...lasting, ...fetched.map(({ line }) => line)]
       if (certain.length > 0) return harmful(certain)
-      const written = flows('script', 'file')
-      const started = flows('script', 'start').filter(({ start }) =>
-        written.some(({ start: other }) => other.from === start.from),
+      const written = flows('script', 'file').filter(({ isSeen }) => isSeen)
+      const started = flows('script', 'start').filter(
+        ({ start, isSeen }) => isSeen && written.some(({ start: other }) => other.from === start.from),
       )
       const evidence = linesOf(started, 'starts what was written there')
-      return evidence.length > 0 ? { evidence, confidence: 'medium' } : null
+      // What a mod writes to a list of commands is in its own texts, where it can be read.
+      const areLists = started.every(({ start }) => /\.(?:bat|cmd)$/i.test(`${start.from}`))
+      if (evidence.length === 0) return null
+      return areLists ? { evidence, confidence: 'low', ...RESTARTS } : { evidence, confidence: 'medium' }
     },
   },
   {
@@ -312,7 +320,13 @@ export const THEFT_RULES: readonly ScanRule[] = [
       const { calls, strings, hidden, disguised } = context
       const spelled = hidden(/java\.net\.URLClassLoader/g, 2) ?? []
       const fetched = fetchedPrograms(context, 'code').filter(({ confidence }) => confidence === 'high')
-      const strange = [...spelled, ...codeInPictures(context), ...fetched.map(({ line }) => line)]
+      const unlocked = linesOf(context.flows('locked', 'code'), 'makes code out of it')
+      const strange = [
+        ...spelled,
+        ...codeInPictures(context),
+        ...unlocked,
+        ...fetched.map(({ line }) => line),
+      ]
       if (strange.length > 0) return { ...harmful(strange), severity: 'critical' }
       const defining = [
         ...calls(
@@ -362,15 +376,19 @@ export const THEFT_RULES: readonly ScanRule[] = [
     kind: 'informational',
     cap: 'capability',
     why: 'Mods do this to work with other mods and game versions.',
-    test: ({ analysedClasses, calls, hidden }) => {
+    test: ({ analysedClasses, calls, hidden, callsByName }) => {
       const spelled = hidden(PART_OF_JAVA, 4) ?? []
       const avoiding = analysedClasses
-        .filter(avoidsPlainCalls)
+        .filter(record => avoidsPlainCalls(record) && callsByName(record).some(isPowerful))
         .map(({ name }) => `${dotted(name ?? '')} avoids plain calls`)
       if (spelled.length > 0) return { ...harmful(spelled), severity: 'critical', ...DETOUR }
-      if (avoiding.length > 0) return { ...hiding(avoiding.slice(0, 4)), severity: 'critical', cap: 'theft' }
-      const locked = analysedClasses.filter(hidesLookups).map(({ name }) => dotted(name ?? ''))
-      if (locked.length > 0) return hiding(locked.slice(0, 3))
+      const hiders = analysedClasses.filter(hidesLookups)
+      const locked = hiders.slice(0, 3).map(({ name }) => dotted(name ?? ''))
+      // Without locked texts, the names may simply come from a file with settings.
+      if (hiders.some(record => locksTexts(record) || spellsLookups(record))) return hiding(locked)
+      if (locked.length > 0) return { ...hiding(locked), confidence: 'low' }
+      // Old programs do this to run with even older versions of Java, and such calls are followed like others.
+      if (avoiding.length > 0) return { ...hiding(avoiding.slice(0, 4)), confidence: 'low' }
       const evidence = calls({
         ownerRe: /^java\/lang\/Class$/,
         nameRe: /^(?:forName|getDeclaredMethod|getMethod)$/,
@@ -397,6 +415,14 @@ export const THEFT_RULES: readonly ScanRule[] = [
   },
 ]
 
+const UPDATES = {
+  name: 'Loads parts of itself from the web',
+  why: 'Some mods fetch their libraries or updates like this. A scan can’t check those beforehand.',
+}
+const RESTARTS = {
+  name: 'Writes commands and runs them',
+  why: 'Some programs restart themselves like this.',
+}
 const DETOUR = {
   name: 'Hides which code it uses',
   why: 'It calls code in a roundabout way, which only makes sense if you aren’t meant to see it.',
@@ -405,6 +431,11 @@ const DETOUR = {
 /** For lookups that are made to hide what they call. Ordinary ones are common. */
 function hiding(evidence: string[]): RuleEvidence {
   return { evidence, severity: 'high', confidence: 'medium', kind: 'suspicious', ...DETOUR }
+}
+
+/** Whether files in which other programs keep logins are sent somewhere. */
+function sendsLogins(context: RuleContext): boolean {
+  return leaksIn(context).some(({ what }) => what === 'store')
 }
 
 function sessionKey({ calls, pools, marks }: RuleContext): RuleAnswer {
@@ -426,8 +457,16 @@ function accountFiles({ marks }: RuleContext): RuleAnswer {
   const files = marks(
     /launcher_accounts(?:_microsoft_store)?\.json|launcher_profiles(?:\.[\w-]+)?\.json|launcher_custom_skins\.json|minecraft[\\/]launcher[\\/]accounts/g,
   )
-  if (files)
-    return files.some(file => file.includes('accounts')) ? files : { evidence: files, confidence: 'low' }
+  if (files?.some(file => file.includes('accounts'))) return files
+  if (files) {
+    return {
+      evidence: files,
+      severity: 'medium',
+      confidence: 'low',
+      name: 'Knows the game’s own launcher',
+      why: 'Installers add themselves there. Today’s launcher keeps your account in another file.',
+    }
+  }
   const words = marks(/\baccessToken\b|\brefresh_token\b|\bclientToken\b/g)
   return words && faint(words, 'Mentions a login', 'Every sign-in through a web page uses these words.')
 }

@@ -1,11 +1,12 @@
 /** What it means when data gets from one place to another. In harmless mods, it hardly ever does. */
 
 import type { Confidence } from '../../../../shared/records/scan.js'
-import { outermost } from '../code-index.js'
+import { BY_REFERENCE, outermost } from '../code-index.js'
 import type { Secret } from '../flow/calls.js'
 import type { Flow } from '../flow/index.js'
-import type { RuleContext } from '../types.js'
-import { place, START } from './evidence.js'
+import type { CallMatcher, RuleContext } from '../types.js'
+import { dotted, place, START } from './evidence.js'
+import { avoidsPlainCalls, locksTexts } from './hiding.js'
 
 /** The game's login services. They issued the key, so it's no secret to them. */
 const LOGIN_HOST =
@@ -13,6 +14,13 @@ const LOGIN_HOST =
 /** Mods download their libraries and updates from these sites, which check what they offer. */
 const LIBRARY_HOST =
   /^(?:repo1\.maven\.org|repo\.maven\.apache\.org|libraries\.minecraft\.net|maven\.(?:fabricmc|neoforged|minecraftforge)\.net|(?:api|cdn)\.modrinth\.com)$/
+/** Everyone can see there who offers a file, and report it. */
+const PUBLIC_HOST =
+  /(?:^|\.)(?:github\.com|githubusercontent\.com|gitlab\.com|curseforge\.com|forgecdn\.net|modrinth\.com)$/
+const CHECKSUM: CallMatcher = { ownerRe: /^java\/security\/MessageDigest$/ }
+const LOOKUP: CallMatcher = { ownerRe: /^java\/lang\/Class$/, nameRe: /^forName$/ }
+/** The game's own names for the key, which mean nothing else. */
+const KEY_NAME = /^(?:func_148254_d|field_148258_c|m_92547_|f_92536_|method_1674|field_1983)$/
 const PROGRAM_ADDRESS = /^https?:\/\/\S+\.(?:exe|bat|cmd|ps1|vbs|scr|msi|jar)\b/i
 
 /** Programs that run the commands they are given. */
@@ -28,6 +36,7 @@ const TAKES: Readonly<Record<Secret, string>> = {
   computer: 'recognises your computer',
   clipboard: 'reads what you copied',
   screen: 'takes a picture of your screen',
+  keys: 'hears what you type',
   file: 'reads a file',
   mailbox: 'knows a chat channel',
   web: 'fetches something',
@@ -51,12 +60,13 @@ function lineOf({ secret, start, end }: Flow, does: string): string {
 }
 
 export interface Leak {
-  what: 'account' | 'store' | 'person'
+  what: 'account' | 'store' | 'person' | 'screen' | 'keys'
   line: string
 }
 
 /** Data that belongs to the player and leaves the computer. */
-export function leaksIn({ flows }: RuleContext): Leak[] {
+export function leaksIn(context: RuleContext): Leak[] {
+  const { flows } = context
   const leaks = (what: Leak['what'], found: readonly Flow[]): Leak[] =>
     linesOf(found, 'sends something out').map(line => ({ what, line }))
   const mailboxes = flows('mailbox', 'out')
@@ -66,12 +76,27 @@ export function leaksIn({ flows }: RuleContext): Leak[] {
       'account',
       flows('account', 'out').filter(({ to }) => !LOGIN_HOST.test(hostOf(to))),
     ),
+    ...keysByName(context).map(line => ({ what: 'account' as const, line })),
     ...leaks('store', flows('store', 'out')),
+    ...leaks(
+      'screen',
+      flows('screen', 'out').filter(({ isSeen }) => isSeen),
+    ),
+    ...leaks('keys', flows('keys', 'out')),
     ...leaks(
       'person',
       people.filter(({ end }) => mailboxes.some(({ end: other }) => other.className === end.className)),
     ),
   ]
+}
+
+/** Finds classes that look up both the key of the session and the network by name, in whatever way. */
+function keysByName({ users, analysedClasses }: RuleContext): string[] {
+  const lookingUp = users(LOOKUP)
+  return analysedClasses
+    .filter(({ name }) => lookingUp.has(outermost(name)))
+    .filter(record => record.literals.some(text => KEY_NAME.test(text)) && avoidsPlainCalls(record))
+    .map(({ name }) => `${dotted(name ?? '')} looks up the key of your session, and ways to send it`)
 }
 
 export interface Fetched {
@@ -83,42 +108,79 @@ export interface Fetched {
  * Whatever comes from the web and is started, or becomes part of the game. It is certainly a program if its
  * address says so, or if the answer itself is the command.
  */
-export function fetchedPrograms({ flows, textsIn }: RuleContext, exit: 'start' | 'code'): Fetched[] {
-  return [...flows('program', exit), ...flows('web', exit), ...hiddenJars(flows, exit)].flatMap(flow => {
+export function fetchedPrograms(context: RuleContext, exit: 'start' | 'code'): Fetched[] {
+  const { calls, flows, textsIn, users } = context
+  const all = [...flows('program', exit), ...flows('web', exit), ...hiddenJars(context, exit)]
+  return all.flatMap(flow => {
     const { secret, start, end, from, to, isSeen } = flow
-    const found = (confidence: Confidence): Fetched => ({ line: lineOf(flow, 'runs something'), confidence })
-    if (secret === 'address') return found('medium')
     const address = typeof start.from === 'string' ? start.from : from
-    if (LIBRARY_HOST.test(hostOf(address))) return []
-    const isOneClass = outermost(start.className) === outermost(end.className)
+    const host = hostOf(address)
+    if (LIBRARY_HOST.test(host)) return []
+    const [first, last] = [outermost(start.className), outermost(end.className)]
+    // Honest mods make sure that they got the right file, or take it from where everyone can see it.
+    const around = [first, last].flatMap(owner => [
+      owner,
+      ...calls({ owner, library: true }).map(({ className }) => outermost(className)),
+    ])
+    const isChecked = PUBLIC_HOST.test(host) || around.some(name => users(CHECKSUM).has(name))
+    const found = (confidence: Confidence): Fetched => ({
+      line: lineOf(flow, 'runs something'),
+      confidence: isChecked ? 'low' : confidence,
+    })
+    if (isSeen && (isNumeric(host || address) || (exit === 'start' && isOrder(flow)))) return found('high')
+    if (secret === 'address') return found('medium')
+    const isOneClass = first === last
     if (!isSeen) {
+      if (secret === 'program') return end.method === BY_REFERENCE ? found('high') : []
       const isProgram = textsIn(outermost(start.className)).some(text => PROGRAM_ADDRESS.test(text))
       const isOrder = isOneClass && exit === 'start' && hostOf(from) !== ''
       return secret === 'web' && (isProgram || isOrder) ? found('high') : []
     }
     const isProgram = PROGRAM_ADDRESS.test(address ?? '')
     // A mod's own parts have addresses too, but without a host.
-    if (exit === 'code') return isProgram ? found('high') : hostOf(address) === '' ? [] : found('medium')
-    if (isProgram || hostOf(to) !== '' || PROGRAM_FILE.test(to ?? ''))
-      return runsIt(flow) ? found('high') : []
-    return runsIt(flow) && isOneClass ? found('medium') : []
+    if (exit === 'code') {
+      // Without a file in between, nobody can ever check what was loaded.
+      const isDirect = /^(?:define|eval)/.test(end.call.name) || hostOf(to) !== ''
+      return isProgram || (isDirect && host !== '') ? found('high') : host === '' ? [] : found('medium')
+    }
+    if (isProgram || isAnswer(flow) || PROGRAM_FILE.test(to ?? '')) return runsIt(flow) ? found('high') : []
+    return runsIt(flow) && isOneClass ? found(host === '' ? 'low' : 'medium') : []
   })
 }
 
 /** False for programs that were already there and only get something to show, such as a browser. */
-export function runsIt({ to }: Flow): boolean {
-  return to === undefined || hostOf(to) !== '' || INTERPRETER.test(to) || PROGRAM_FILE.test(to)
+export function runsIt(flow: Flow): boolean {
+  const { to } = flow
+  return to === undefined || isAnswer(flow) || INTERPRETER.test(to) || PROGRAM_FILE.test(to)
+}
+
+/** Whether a program is started because of what arrives over an open line. */
+export function isOrder(flow: Flow): boolean {
+  const { from } = flow.start
+  return typeof from === 'object' && from.owner === 'java/net/Socket' && runsIt(flow)
+}
+
+/** Whether the command is what the server has answered, which then seems to begin with its address. */
+function isAnswer({ from, to }: Flow): boolean {
+  return to !== undefined && (hostOf(to) !== '' || to === from)
+}
+
+/** Whether an address has numbers in place of a name. Honest services have a name. */
+function isNumeric(address: string | undefined): boolean {
+  return /^(?:\d{1,3}\.){3}\d{1,3}$/.test(address ?? '')
 }
 
 /** Jars from addresses that are put together while the mod runs. */
-function hiddenJars(flows: RuleContext['flows'], exit: 'start' | 'code'): Flow[] {
+function hiddenJars({ flows, analysedClasses }: RuleContext, exit: 'start' | 'code'): Flow[] {
+  const isLocked = (name: string): boolean =>
+    analysedClasses.some(record => record.name === name && locksTexts(record))
   return exit === 'start'
     ? []
     : flows('address', exit).filter(
         ({ start, end, from, isSeen }) =>
           isSeen &&
           start.method === end.method &&
-          !/^(?:file|jar):/.test(from ?? '') &&
+          (hostOf(from) !== '' || (from === undefined && isLocked(start.className))) &&
           end.call.owner === 'java/net/URLClassLoader' &&
           typeof start.from === 'object' &&
           start.from.descriptor === '(Ljava/lang/String;)V',

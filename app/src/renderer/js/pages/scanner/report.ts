@@ -145,7 +145,7 @@ function coverageLine({ counts, checks }: ScanReport): string {
 }
 
 function countsLine({ score, confidence, findings }: ScanReport): string {
-  if (score === null) return '—'
+  if (score === null) return ''
   const count = (kind: string) => findings.filter(finding => finding.kind === kind).length
   const confirmed = count('confirmed')
   const suspicious = count('suspicious')

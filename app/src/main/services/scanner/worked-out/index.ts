@@ -1,0 +1,179 @@
+/**
+ * Finds the texts that a mod only puts together while it runs: unlocked by one of its own methods, written
+ * as numbers, or joined from parts. Thieves hide addresses and the names of what they call like this.
+ */
+
+import { readCode, type Texts } from '../class-file.js'
+import type { CodeIndex } from '../code-index.js'
+import { isLibrary } from '../code-index.js'
+import type { ClassRecord, MethodCall } from '../types.js'
+import { type Body, bodyFrom, type Found, Machine } from './machine.js'
+import { UNKNOWN, type Value } from './values.js'
+
+/** The texts that the calls of a method produce, by their position in its code. */
+export type FoundTexts = ReadonlyMap<number, Found>
+
+/** Methods that turn one text into another, or numbers into a text. */
+const UNLOCKS = /^\((?:Ljava\/lang\/(?:String|Object);|[IJCZ]|\[[BCI])+\)(?:Ljava\/lang\/String;|\[[BC])$/
+const RETURNS = new Set([')Ljava/lang/String;', ')[B', ')[C'])
+const TAKES_APART = new Set(['charAt', 'toCharArray', 'getBytes', 'reverse', 'decode'])
+/** Whatever else such a method calls has no effect. */
+const HARMLESS = /^(?:java\/(?:lang|util|nio\/charset)\/|javax\/crypto\/)/
+/** Calls that put together commands, paths or texts, by their class and by their name. */
+const JOINERS = new Set(['java/lang/ProcessBuilder', 'java/lang/Runtime', 'java/util/Base64$Decoder'])
+const JOINING = new Set(['reverse', 'getenv'])
+/** A text in this many pieces is cut on purpose. */
+const MIN_PIECES = 6
+
+const MAX_STEPS = 200_000
+/** Steps for each class, so that a large one leaves some for the others. */
+const MAX_CLASS_STEPS = 40_000
+const MIN_LENGTH = 4
+const MAX_LENGTH = 4000
+
+export class WorkedOut {
+  readonly #code: CodeIndex
+  readonly #texts: Texts
+  readonly #machine: Machine
+  readonly #bodies = new Map<ClassRecord, ReadonlyMap<string, Body>>()
+  readonly #values = new Map<string, Value>()
+  readonly #found = new Map<ClassRecord, ReadonlyMap<string, FoundTexts>>()
+  #left = MAX_STEPS
+  #leftForClass = 0
+
+  constructor(code: CodeIndex, texts: Texts) {
+    this.#code = code
+    this.#texts = texts
+    this.#machine = new Machine({
+      bodyOf: call => this.#bodyOf(call),
+      valueOf: field => this.#valueOf(field),
+      setValue: ({ owner, name }, value) => this.#values.set(`${owner}.${name}`, value),
+      count: steps => {
+        this.#left -= steps
+        this.#leftForClass -= steps
+        return this.#left > 0 && this.#leftForClass > 0
+      },
+    })
+    const suspects = [...this.#suspects()]
+    const own = suspects.filter(([{ name }]) => !isLibrary(name))
+    for (const [record, methods] of new Map([...own, ...suspects])) this.#lookThrough(record, methods)
+  }
+
+  in(record: ClassRecord): ReadonlyMap<string, FoundTexts> | undefined {
+    return this.#found.get(record)
+  }
+
+  /** The methods that unlock or join texts. */
+  #suspects(): Map<ClassRecord, ReadonlySet<string>> {
+    const unlocking = this.#unlocking()
+    const owners = new Set([...unlocking].map(key => key.slice(0, key.indexOf('.'))))
+    const classes = [
+      ...this.#code.using(owners, JOINING),
+      ...this.#code.using(JOINERS, new Set()),
+      ...this.#code.classes.filter(({ spells }) => spells),
+    ]
+    const isSuspect = ({ owner, name, descriptor }: MethodCall): boolean =>
+      JOINERS.has(owner) ||
+      JOINING.has(name) ||
+      (owners.has(owner) && unlocking.has(keyOf(owner, name, descriptor)))
+    const suspects = new Map<ClassRecord, ReadonlySet<string>>()
+    for (const record of new Set(classes)) {
+      const methods = record.methods.filter(
+        ({ calls }) => calls.some(isSuspect) || (record.spells && makesText(calls)),
+      )
+      if (methods.length > 0)
+        suspects.set(record, new Set(methods.map(({ name, descriptor }) => name + descriptor)))
+    }
+    return suspects
+  }
+
+  /** The mod's own methods that could unlock texts. */
+  #unlocking(): ReadonlySet<string> {
+    const found = new Set<string>()
+    for (const { name: owner, methods } of this.#code.classes) {
+      for (const { name, descriptor, calls } of methods) {
+        // Most methods return something else.
+        if (calls.length === 0 || !RETURNS.has(descriptor.slice(descriptor.lastIndexOf(')')))) continue
+        if (!UNLOCKS.test(descriptor)) continue
+        const isHarmless = calls.every(call => call.owner === owner || HARMLESS.test(call.owner))
+        const isMade = !descriptor.startsWith('(L') || calls.some(call => TAKES_APART.has(call.name))
+        if (isHarmless && isMade) found.add(keyOf(owner ?? '', name, descriptor))
+      }
+    }
+    return found
+  }
+
+  #lookThrough(record: ClassRecord, methods: ReadonlySet<string>): void {
+    if (this.#left <= 0) return
+    this.#leftForClass = MAX_CLASS_STEPS
+    const found = new Map<string, FoundTexts>()
+    const texts = new Set<string>()
+    for (const [name, body] of this.#read(record, methods)) {
+      const inMethod = this.#machine.textsIn(body)
+      if (inMethod.size === 0) continue
+      found.set(name, inMethod)
+      for (const { text } of inMethod.values())
+        if (text.length >= MIN_LENGTH && text.length <= MAX_LENGTH) texts.add(text)
+    }
+    if (found.size > 0) this.#found.set(record, found)
+    for (const text of record.literals) texts.delete(text)
+    record.built = [...texts]
+  }
+
+  #read(record: ClassRecord, methods: ReadonlySet<string>): ReadonlyMap<string, Body> {
+    const bodies = new Map<string, Body>()
+    if (!record.data) return bodies
+    readCode(record.data, this.#texts, (code, constants) => {
+      const key = code.method.name + code.method.descriptor
+      if (methods.has(key)) bodies.set(key, bodyFrom(code, constants))
+    })
+    return bodies
+  }
+
+  /** All methods of a class that others call to unlock texts. */
+  #bodiesOf(record: ClassRecord): ReadonlyMap<string, Body> {
+    const known = this.#bodies.get(record)
+    if (known) return known
+    const names = record.methods.filter(
+      ({ name, descriptor }) => name === '<clinit>' || UNLOCKS.test(descriptor),
+    )
+    const bodies = this.#read(record, new Set(names.map(({ name, descriptor }) => name + descriptor)))
+    this.#bodies.set(record, bodies)
+    return bodies
+  }
+
+  #bodyOf({ owner, name, descriptor }: MethodCall): Body | undefined {
+    if (name === '<init>' || !UNLOCKS.test(descriptor)) return undefined
+    for (const record of this.#code.named(owner)) {
+      const body = this.#bodiesOf(record).get(name + descriptor)
+      if (body) return body
+    }
+    return undefined
+  }
+
+  #valueOf({ owner, name }: MethodCall): Value {
+    const key = `${owner}.${name}`
+    if (!this.#values.has(key)) {
+      this.#values.set(key, UNKNOWN)
+      for (const record of this.#code.named(owner)) {
+        const start = this.#bodiesOf(record).get('<clinit>()V')
+        if (start) this.#machine.textsIn(start)
+      }
+    }
+    return this.#values.get(key) ?? UNKNOWN
+  }
+}
+
+function keyOf(owner: string, name: string, descriptor: string): string {
+  return `${owner}.${name}${descriptor}`
+}
+
+/** Whether a method makes a text out of numbers or many pieces. */
+function makesText(calls: readonly MethodCall[]): boolean {
+  const isMade = calls.some(
+    ({ owner, name, descriptor }) =>
+      (owner === 'java/lang/String' && name === '<init>' && descriptor.startsWith('([')) ||
+      (owner !== 'java/lang/String' && UNLOCKS.test(descriptor) && /\[[BCI]/.test(descriptor)),
+  )
+  return isMade || calls.filter(({ name }) => name === 'append').length >= MIN_PIECES
+}
