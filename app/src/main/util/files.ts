@@ -204,6 +204,16 @@ export function diskTrouble(error: unknown): string | undefined {
       const [is, needed] = code === 'EISDIR' ? ['folder', 'file'] : ['file', 'folder']
       return `“${name}” in ${folder} is a ${is}, but the launcher needs a ${needed} there. Rename it, then try again.`
     }
+    case 'EIO':
+    case 'ENODEV':
+    case 'ENOTCONN':
+    case 'ENXIO':
+    case 'ESTALE':
+    // Windows reports this if a cloud service can't deliver a file.
+    case 'UNKNOWN':
+      return `The disk with ${folder} isn’t working properly. Check that it’s connected, then try again.`
+    case 'ENAMETOOLONG':
+      return `A file name in ${folder} is too long for this disk. Use a folder with a shorter path.`
     default:
       return undefined
   }

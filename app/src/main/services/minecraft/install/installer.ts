@@ -6,6 +6,7 @@ import { dirname, join } from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
 import type { InstallResult, InstallSummary } from '../../../../shared/records/versions.js'
 import { gameOf, versionName } from '../../../../shared/version-name.js'
+import { messageOf } from '../../../util/errors.js'
 import { copyWhole, diskTrouble, writeWhole } from '../../../util/files.js'
 import { fingerprint } from '../../../util/hash.js'
 import { CancelledError } from '../../../util/http/index.js'
@@ -219,7 +220,9 @@ async function reuseClientJar({ clientJar, version }: InstallPlan): Promise<void
     .find(file => existsSync(file))
   if (!known) return
   await mkdir(dirname(clientJar.dest), { recursive: true })
-  await copyWhole(known, clientJar.dest)
+  await copyWhole(known, clientJar.dest).catch(error =>
+    log.warn(`${known} could not be copied, so it is downloaded: ${messageOf(error)}`),
+  )
 }
 
 /** Removes a version from an instance. Files that instances share stay. */
