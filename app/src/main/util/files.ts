@@ -20,10 +20,11 @@ export const OWNER_ONLY = 0o600
 export const PARTIAL_SUFFIX = '.part'
 
 /**
- * How long to wait for another program to close a file, such as a virus scanner. The second limit is for
- * calls that block.
+ * How long to wait for another program to close a file. Virus scanners read every new file, which takes seconds
+ * if it is large. The last limit is for calls that block.
  */
 const HELD_MS = 2000
+const NEW_HELD_MS = 10_000
 const HELD_SYNC_MS = 400
 const LOOK_AGAIN_MS = 20
 
@@ -123,13 +124,22 @@ export function isRunning(pid: number): boolean {
 }
 
 /**
- * Renames a file over another one. Windows refuses that while either is open, and virus scanners open every
- * changed file, so this keeps trying for a moment.
+ * Gives a new file its place, over an existing one. Windows refuses that while either is open, so this keeps
+ * trying for a while. If `to` is a function, it is called before each try.
  */
-export async function replace(from: string, to: string): Promise<void> {
-  for (const end = performance.now() + HELD_MS; ; await sleep(LOOK_AGAIN_MS)) {
+export function replace(from: string, to: string | (() => string)): Promise<void> {
+  return renameOnceReleased(from, to, NEW_HELD_MS)
+}
+
+async function renameOnceReleased(
+  from: string,
+  to: string | (() => string),
+  patienceMs: number,
+): Promise<void> {
+  for (const end = performance.now() + patienceMs; ; await sleep(LOOK_AGAIN_MS)) {
     try {
-      return await rename(from, to)
+      // Nothing may take the chosen name before the file has it.
+      return typeof to === 'function' ? renameSync(from, to()) : await rename(from, to)
     } catch (error) {
       if (!isHeld(error) || performance.now() > end) throw error
     }
@@ -163,7 +173,7 @@ function isHeld(error: unknown): boolean {
 /** Moves a file, even to another disk. The target appears whole or not at all. */
 export async function moveFile(from: string, to: string): Promise<void> {
   try {
-    await replace(from, to)
+    await renameOnceReleased(from, to, HELD_MS)
   } catch (error) {
     if (codeOf(error) !== 'EXDEV') throw error
     await copyWhole(from, to)

@@ -7,7 +7,7 @@ import { pipeline } from 'node:stream/promises'
 import { isBlocking } from '../../../shared/flag-matcher.js'
 import type { ModInstallProgress, ModInstallResult } from '../../../shared/records/mods.js'
 import { messageOf } from '../../util/errors.js'
-import { diskTrouble, makeFolder, replaceSync } from '../../util/files.js'
+import { diskTrouble, makeFolder, replace } from '../../util/files.js'
 import { hashFile } from '../../util/hash.js'
 import { logger } from '../../util/logger.js'
 import { Semaphore } from '../../util/pool.js'
@@ -176,9 +176,11 @@ async function placeModFile(
       createWriteStream(temporary),
     )
     if (written !== size) throw new Error('This file changed while it was copied. Try again.')
-    // The name may have been taken meanwhile, for example by a mod that was switched on.
-    while (existsSync(candidate())) number += 1
-    replaceSync(temporary, candidate())
+    await replace(temporary, () => {
+      // The name may have been taken meanwhile, for example by a mod that was switched on.
+      while (existsSync(candidate())) number += 1
+      return candidate()
+    })
   } catch (error) {
     await rm(temporary, { force: true }).catch(() => {})
     throw error
