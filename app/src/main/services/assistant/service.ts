@@ -25,6 +25,8 @@ const MODELS_MS = 15_000
 const MODELS_FRESH_MS = 6 * 3_600_000
 const MODELS_TRIED = 3
 const ATTEMPTS = 6
+/** No further attempt begins after this time, because the player is waiting. */
+const PATIENCE_MS = 45_000
 /** Far longer than the answers that are asked for. */
 const ANSWER_LENGTH = 20_000
 /** Replies for which another key may work: the key is unknown, has no credit, or was used too often. */
@@ -65,12 +67,13 @@ export async function models(force = false): Promise<ModelEntry[]> {
 export async function complete(question: Question): Promise<CompletionResult> {
   const candidates = await candidateModels()
   const characters = question.messages.reduce((sum, { content }) => sum + content.length, 0)
+  const started = performance.now()
   let attempts = 0
   let problem: unknown
   for (const model of candidates) {
     const tried: (string | undefined)[] = isKeyless() ? [undefined] : keys.available()
     for (const key of tried) {
-      if (attempts >= ATTEMPTS) break
+      if (attempts >= ATTEMPTS || performance.now() - started > PATIENCE_MS) break
       attempts += 1
       try {
         const body = {

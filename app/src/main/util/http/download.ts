@@ -150,11 +150,12 @@ async function receive(
     const { size, hash } = isSmall
       ? await batch.thread.write(dest, await reply.body.arrayBuffer(), expected)
       : await save(reply, partial, verify ? algorithm : undefined, onProgress)
-    if (expected !== undefined && hash !== expected)
-      throw new HttpError(`The file ${basename(dest)} is damaged. ${TRY_LATER}`, {
-        url,
-        problem: `the file is not the expected one: ${hash}`,
-      })
+    if (expected !== undefined && hash !== expected) {
+      const problem = `the file is not the expected one: ${hash}`
+      // Some proxies mix up the replies on a shared connection. The next attempt has one to itself.
+      if (batch && !isLast) throw new Error(problem)
+      throw new HttpError(`The file ${basename(dest)} is damaged. ${TRY_LATER}`, { url, problem })
+    }
     if (isSmall) onProgress?.(progressOf(size, size, 0))
     else await replace(partial, dest).catch(error => throwIfDeleted(error, dest))
     return { path: dest, bytes: size, hash, cached: false }

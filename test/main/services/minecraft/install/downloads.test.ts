@@ -94,6 +94,8 @@ test('thousands of small files are complete, even those that need a second attem
   const stumbling = tasks[700]
   assert.ok(stumbling)
   world.route(`${FILES}/many/7/700`, [{ status: 503 }, { body: 'many/7/700' }])
+  // The reply to another request, as from a proxy that mixes them up.
+  world.route(`${FILES}/many/8/701`, [{ body: 'many/0/702' }, { body: 'many/8/701' }])
   const summary = await new Downloader().addAll(tasks).run()
   assert.deepEqual([summary.completed, summary.failed], [1500, []])
   assert.equal(
