@@ -155,9 +155,12 @@ async function show(
   if (offset > 0) scrollBack(node, host, offset)
   requestAnimationFrame(() => {
     node.dataset.settled = 'true'
-    // Focus the page, so that scroll keys work right away, unless the player's focus is outside the pages.
-    const focused = document.activeElement
-    if ((!focused || focused === document.body) && active === shown) node.focus({ preventScroll: true })
+    // After the frame, because the browser lays out the page before it gives it the focus.
+    setTimeout(() => {
+      // Scroll keys work right away, unless the player's focus is outside the pages.
+      const focused = document.activeElement
+      if ((!focused || focused === document.body) && active === shown) node.focus({ preventScroll: true })
+    })
   })
   setTimeout(() => {
     if (node.dataset.state === 'entering') node.dataset.state = 'shown'

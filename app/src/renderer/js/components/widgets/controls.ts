@@ -338,7 +338,7 @@ export function segmented<const T>(options: SegmentedOptions<T> = {}): Segmented
     { class: classes('segmented', iconOnly && 'segmented--icons'), role: 'group', 'aria-label': label },
     [glow, ...segments],
   )
-  requestAnimationFrame(reflow)
+  // Also places the glow for the first frame.
   const observer = new ResizeObserver(reflow)
   for (const node of [root, ...segments]) observer.observe(node)
   return Object.assign(root, { reflow })
