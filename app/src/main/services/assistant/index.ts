@@ -24,7 +24,6 @@ export { screen } from './guard.js'
 export { hint as keyHint, unlock } from './keys.js'
 export { models } from './service.js'
 
-const MAX_PROMPT = 12_000
 const CHAT_TOKENS = 500
 const TEST_TOKENS = 200
 const HISTORY_TURNS = 6
@@ -51,7 +50,7 @@ export function status(): AssistantStatus {
       perHour: questionLimits.PER_HOUR,
       perDay: questionLimits.PER_DAY,
       minGapMs: questionLimits.MIN_GAP_MS,
-      maxPromptChars: MAX_PROMPT,
+      maxPromptChars: questionLimits.MAX_CHARACTERS,
       maxTokens: service.MAX_TOKENS,
       timeoutMs: service.TIMEOUT_MS,
     },
@@ -143,7 +142,7 @@ async function ask(
   await Promise.all([questionLimits.take(), keys.unlock()])
   const within = messages.map(({ role, content }) => ({
     role,
-    content: keys.masked(content).slice(0, MAX_PROMPT),
+    content: keys.masked(content).slice(0, questionLimits.MAX_CHARACTERS),
   }))
   return service.complete({ messages: within, ...options })
 }

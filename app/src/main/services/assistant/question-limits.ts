@@ -1,4 +1,4 @@
-/** Counts the questions to the assistant, so that a free service stays free. */
+/** Limits the questions to the assistant, so that a free service stays free. */
 import type { AssistantUsage } from '../../../shared/records/assistant.js'
 import { sleep } from '../../util/http/index.js'
 import { JsonStore } from '../json-store.js'
@@ -9,6 +9,8 @@ const DAY_MS = 24 * HOUR_MS
 export const PER_HOUR = 20
 export const PER_DAY = 80
 export const MIN_GAP_MS = 1500
+/** Maximum length of each message, including earlier ones and logs. */
+export const MAX_CHARACTERS = 12_000
 
 let store: JsonStore<{ calls: number[] }> | undefined
 
