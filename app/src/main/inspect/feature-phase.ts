@@ -108,7 +108,7 @@ async function readNarrow(run: InspectionRun, page: PageId): Promise<Reading> {
   return reading
 }
 
-export function judgeNarrow(page: string, reading: Reading): string[] {
+function judgeNarrow(page: string, reading: Reading): string[] {
   const problems: string[] = []
   const fail = (text: string): void => {
     problems.push(`In a narrow window, ${page}: ${text}`)

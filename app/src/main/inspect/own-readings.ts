@@ -98,7 +98,7 @@ function judgeAccount(reading: Record<string, unknown>): string[] {
   return problems
 }
 
-export function judgePlaces(readings: readonly Placement[]): string[] {
+function judgePlaces(readings: readonly Placement[]): string[] {
   const problems: string[] = []
   const [first] = readings
   if (readings.length !== 4) problems.push(`The search field was found ${readings.length} times instead of 4`)

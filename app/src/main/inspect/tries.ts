@@ -36,7 +36,7 @@ export const tries: Phase = async run => {
 }
 
 /** Null if there is no such control any more. */
-export async function tryControl(evaluate: Evaluate, page: PageId, kind: string): Promise<unknown> {
+async function tryControl(evaluate: Evaluate, page: PageId, kind: string): Promise<unknown> {
   // The last click may have opened another page.
   await evaluate(openPageScript(page))
   const { calls } = coverage().stats

@@ -108,7 +108,7 @@ export async function checkAdminGate(
   }
 }
 
-export function judgeGuard(guard: Record<string, unknown>, isAdmin: boolean): string[] {
+function judgeGuard(guard: Record<string, unknown>, isAdmin: boolean): string[] {
   const { refused, message, resetRefused, before, after, settled, restored } = guard
   const problems: string[] = []
   if (isAdmin) {

@@ -8,7 +8,7 @@ import {
   countNewBright,
 } from '../brightness.js'
 import { fieldsOf, roundTenth } from '../kit.js'
-import { themeSwitchScript } from '../scripts/hover.js'
+import { READ_THEME, themeSwitchScript } from '../scripts/hover.js'
 import { LIVE_PAGE, openPageScript } from '../scripts/page.js'
 import type { CheckResult, Evaluate, Pause } from '../types.js'
 
@@ -75,7 +75,6 @@ const IS_READY = `(() => {
   const live = document.querySelectorAll('${LIVE_PAGE}')
   return live.length === 1 && live[0].dataset.settled === 'true' && live[0].dataset.page === 'home'
 })()`
-const READ_THEME = `document.documentElement.dataset.theme`
 const LIST = `(() => {
   const targets = [...document.querySelectorAll('#sidebar .nav')].map(node => node.querySelector('.nav__label')?.textContent.trim() ?? '').filter(Boolean)
   return { targets, skip: ['Home', 'Discord'], detail: document.getElementById('sidebar') ? 'the navigation is there' : 'no navigation' }

@@ -93,7 +93,7 @@ export async function checkServersPage(evaluate: Evaluate, pause: Pause): Promis
   return { measured: true, seeded: added.length, ...seen, problems }
 }
 
-export function judgeServersPage(seen: Reading): string[] {
+function judgeServersPage(seen: Reading): string[] {
   const problems: string[] = []
   const expect = (holds: unknown, problem: string): void => {
     if (!holds) problems.push(`On the servers page, ${problem}`)

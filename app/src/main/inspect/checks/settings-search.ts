@@ -245,7 +245,7 @@ export async function checkSettingsSearch(
   }
 }
 
-export function judgeResults(reading: Partial<Results>): string[] {
+function judgeResults(reading: Partial<Results>): string[] {
   const { rows = [], groups = [], hits = 0, hitColour, matched = [], dimmed = 0, panes = 0 } = reading
   const problems: string[] = []
   const expect = (holds: unknown, problem: string): void => {

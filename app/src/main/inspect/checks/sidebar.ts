@@ -178,7 +178,7 @@ export async function checkSidebar(evaluate: Evaluate, pause: Pause): Promise<Ch
   }
 }
 
-export function judgeState(state: SidebarState): string[] {
+function judgeState(state: SidebarState): string[] {
   const { collapsed, instance, account, create, icons, railCentre, controls } = state
   const where = collapsed ? 'In the narrow navigation' : 'In the wide navigation'
   const problems: string[] = []
