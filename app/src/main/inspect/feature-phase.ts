@@ -10,7 +10,7 @@ import { checkSettingsSearch } from './checks/settings-search.js'
 import { checkSidebar } from './checks/sidebar.js'
 import { checkVersionsList } from './checks/versions-list.js'
 import { checkHoverDisplacement } from './displacement.js'
-import { fieldsOf, file } from './kit.js'
+import { addResult, fieldsOf } from './kit.js'
 import { judgePages, judgeShares, judgeWidths } from './page-rules.js'
 import { CONFIRM_PAGE, openPageScript } from './scripts/page.js'
 import { readNarrowScript } from './scripts/probe.js'
@@ -42,16 +42,16 @@ export const features: Phase = async run => {
   const { report, failures, contents, connection, evalInPage, pauseMs } = run
   failures.push(...judgeTiming(report.pageTiming))
   report.postWalkList = (await evalInPage(LIST_PAGES)) ?? []
-  file(run, 'sidebar', await checkSidebar(evalInPage, pauseMs))
-  file(run, 'serversPage', await checkServersPage(evalInPage, pauseMs))
-  file(run, 'menu', await checkMenu(evalInPage, pauseMs))
+  addResult(run, 'sidebar', await checkSidebar(evalInPage, pauseMs))
+  addResult(run, 'serversPage', await checkServersPage(evalInPage, pauseMs))
+  addResult(run, 'menu', await checkMenu(evalInPage, pauseMs))
   if (connection) {
-    file(run, 'settingsSearch', await checkSettingsSearch(contents, connection, evalInPage, pauseMs))
+    addResult(run, 'settingsSearch', await checkSettingsSearch(contents, connection, evalInPage, pauseMs))
   }
-  file(run, 'scanner', await checkScanner(evalInPage, pauseMs))
-  file(run, 'assistant', await checkAssistant(evalInPage, pauseMs))
-  file(run, 'versionsList', await checkVersionsList(evalInPage, pauseMs))
-  file(run, 'modBrowser', await checkModBrowser(evalInPage, pauseMs))
+  addResult(run, 'scanner', await checkScanner(evalInPage, pauseMs))
+  addResult(run, 'assistant', await checkAssistant(evalInPage, pauseMs))
+  addResult(run, 'versionsList', await checkVersionsList(evalInPage, pauseMs))
+  addResult(run, 'modBrowser', await checkModBrowser(evalInPage, pauseMs))
   return undefined
 }
 
@@ -75,7 +75,7 @@ export const narrowWalk: Phase = async run => {
 export const adminGate: Phase = async run => {
   const { evalInPage, pauseMs, options } = run
   const { expectAdmin } = options
-  file(run, 'adminGate', await checkAdminGate(evalInPage, pauseMs, { expectAdmin }))
+  addResult(run, 'adminGate', await checkAdminGate(evalInPage, pauseMs, { expectAdmin }))
   return undefined
 }
 

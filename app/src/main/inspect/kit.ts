@@ -86,7 +86,7 @@ export function fieldsOf(reading: unknown): Reading {
 }
 
 /** Adds the result of a check to the report, and its problems to the failures. */
-export function file(run: InspectionRun, key: string, result: CheckResult): void {
+export function addResult(run: InspectionRun, key: string, result: CheckResult): void {
   const { measured, problems = [] } = result
   run.report[key] = result
   run.failures.push(...problems)

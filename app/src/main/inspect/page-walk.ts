@@ -11,7 +11,7 @@ import { checkOverlay } from './checks/overlay.js'
 import { checkWallpaper } from './checks/wallpaper.js'
 import { seedDemoMods } from './demo-mods.js'
 import { checkHoverDisplacement } from './displacement.js'
-import { dwellByPage, fieldsOf, file, isFailed, warnWithout } from './kit.js'
+import { addResult, dwellByPage, fieldsOf, isFailed, warnWithout } from './kit.js'
 import { CLOSE_LAYERS } from './scripts/page.js'
 import { PROBE } from './scripts/probe.js'
 import { LIST_VIEW, PAGE_AUDIT, pressScript } from './scripts/walk.js'
@@ -36,18 +36,18 @@ export const pageWalk: Phase = async run => {
   run.pageLabel = 'after the pages'
   report.animationSummary = animation
   failures.push(...animation.problems)
-  file(run, 'equalValues', await probeEqualValues(evalInPage))
+  addResult(run, 'equalValues', await probeEqualValues(evalInPage))
   const rotation = wallpaper.state()
   const { paletteFromWallpaper, vignette } = settings.all().appearance
   const painted = await checkWallpaper(evalInPage, rotation, { palette: paletteFromWallpaper, vignette })
   const { enabled, count, current, minutes } = rotation
-  file(run, 'wallpaperCheck', { rotation: { enabled, count, current, minutes }, ...painted })
-  file(run, 'motionRest', await checkMotionRest(evalInPage, pauseMs))
-  file(run, 'accountSwitch', await checkAccountSwitch(evalInPage, pauseMs))
-  file(run, 'lightFlash', await checkLightFlash(window, evalInPage, pauseMs))
+  addResult(run, 'wallpaperCheck', { rotation: { enabled, count, current, minutes }, ...painted })
+  addResult(run, 'motionRest', await checkMotionRest(evalInPage, pauseMs))
+  addResult(run, 'accountSwitch', await checkAccountSwitch(evalInPage, pauseMs))
+  addResult(run, 'lightFlash', await checkLightFlash(window, evalInPage, pauseMs))
   await evalInPage(CLOSE_LAYERS)
   await pauseMs(900)
-  file(run, 'overlay', await checkOverlay(evalInPage, pauseMs))
+  addResult(run, 'overlay', await checkOverlay(evalInPage, pauseMs))
   run.pageLabel = 'the features'
   return undefined
 }
