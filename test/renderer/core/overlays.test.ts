@@ -64,13 +64,22 @@ test('a dialog that needs an answer stays until it has one', async () => {
   assert.equal(await openDialogs(), 0)
 })
 
-test('the other half of a double click neither closes a new dialog nor reaches the page behind an old one', async () => {
-  await page.run(async () => {
+test('another click neither closes a dialog that has just appeared nor reaches the page behind an old one', async () => {
+  const clickBeside = () => page.run(() => document.querySelector<HTMLElement>('.scrim')?.click())
+  const open = async () => {
     const modal = await import('#app/renderer/js/core/modal.js')
     void modal.open({ title: 'New instance' })
-    document.querySelector('.scrim')?.dispatchEvent(new MouseEvent('click', { detail: 2 }))
-  })
+  }
+  await page.run(open)
+  await clickBeside()
+  await page.drawn()
+  await clickBeside()
   assert.equal(await openDialogs(), 1)
+  await rest(600)
+  await clickBeside()
+  assert.equal(await openDialogs(), 0)
+
+  await page.run(open)
   const shield = await page.run(async () => {
     const modal = await import('#app/renderer/js/core/modal.js')
     modal.closeAll()

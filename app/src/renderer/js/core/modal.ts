@@ -77,6 +77,11 @@ interface OpenDialog extends ModalHandle {
 }
 
 const LEAVE_TIME = 180 // ms
+/**
+ * A click beside a dialog that has just appeared wasn't meant for it, in ms. It may be the second half of a double
+ * click, or a player who thought that the first click hadn't worked.
+ */
+const REACTION_TIME = 500
 const SHAKE_TIME = 460 // ms
 const TABBABLE =
   ':is(a[href], button, input, select, textarea, summary, [tabindex], [contenteditable="true"]):not(:disabled, [tabindex="-1"], [type="hidden"])'
@@ -109,10 +114,12 @@ export function open<T = true>(options: ModalOptions<T> = {}): Promise<T | true 
   return new Promise(resolve => {
     const dismissible = options.dismissible !== false
     const titleId = `dialog-title-${++opened}`
+    let shownAt = Infinity
     const scrim = el('div', {
       class: 'scrim',
-      // The second half of the double click that opened the dialog must not close it.
-      onClick: event => dismissible && event.detail < 2 && dialog.close('backdrop'),
+      onClick: ({ timeStamp }) => {
+        if (dismissible && timeStamp - shownAt > REACTION_TIME) dialog.close('backdrop')
+      },
     })
     const body = el('div', { class: 'modal__body' }, [
       options.message ? el('p', { html: options.message }) : null,
@@ -192,6 +199,10 @@ export function open<T = true>(options: ModalOptions<T> = {}): Promise<T | true 
     stack.push(dialog)
     layer?.append(scrim, card)
     requestAnimationFrame(() => {
+      // The next frame begins when this one has been drawn, which takes a while on a slow computer.
+      requestAnimationFrame(now => {
+        shownAt = now
+      })
       if (stack.at(-1) !== dialog || card.contains(document.activeElement)) return
       // Pressing Enter right away must not delete anything.
       const places = [typed?.input, danger ? cancelButton : null, tabbable(body)[0], confirmButton]
