@@ -155,6 +155,14 @@ describe('the game logs', () => {
     )
   })
 
+  it('are shown as far as they go if the computer was switched off while one was packed', async () => {
+    const packed = gzipSync('first\nsecond\n'.repeat(2000))
+    const cut = write('logs', 'cut.log.gz', packed.subarray(0, -12))
+    assert.ok((await logs.read(id, cut, 100)).lines.includes('second'))
+    const damaged = write('logs', 'damaged.log.gz', Buffer.from('not packed at all'))
+    await assert.rejects(logs.read(id, damaged, 100), /damaged/)
+  })
+
   it('of tens of megabytes are read and analysed without blocking anything', async () => {
     const path = write(
       'logs',

@@ -3,7 +3,7 @@ import { createReadStream } from 'node:fs'
 import { open, readdir, stat } from 'node:fs/promises'
 import { basename, dirname, join, resolve, sep } from 'node:path'
 import { pipeline } from 'node:stream/promises'
-import { createGunzip } from 'node:zlib'
+import { constants, createGunzip } from 'node:zlib'
 import type { LogFileInfo, LogFileKind } from '../../../shared/records/logs.js'
 import { maskTokens } from '../../util/mask-tokens.js'
 import { gamePath } from '../instances.js'
@@ -147,7 +147,9 @@ async function endOfPacked(path: string, limit: number): Promise<FileEnd> {
     whole &&= bytes.length <= limit
     return bytes.subarray(-limit)
   }
-  await pipeline(createReadStream(path), createGunzip(), async source => {
+  // If the end of the file is missing, its beginning can still be read.
+  const gunzip = createGunzip({ finishFlush: constants.Z_SYNC_FLUSH })
+  await pipeline(createReadStream(path), gunzip, async source => {
     for await (const chunk of source) {
       chunks.push(chunk)
       held += chunk.length
@@ -155,6 +157,8 @@ async function endOfPacked(path: string, limit: number): Promise<FileEnd> {
       chunks = [cut()]
       held = limit
     }
+  }).catch(cause => {
+    if (held === 0) throw new Error('This log file is damaged, so it can’t be read.', { cause })
   })
   return { bytes: cut(), whole }
 }
