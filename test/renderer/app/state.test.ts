@@ -18,6 +18,7 @@ let requests: Request[] = []
 const api = bindFake({
   settings: { patch: (patch: SettingsPatch) => ask('settings:patch', patch) },
   play: { launch: () => ask('play:launch') },
+  shell: { state: async () => ({ shell: { page: 'settings' }, api: { base: 'new' } }) },
 })
 
 function bindFake(areas: object): BridgeApi
@@ -93,6 +94,13 @@ test('late replies and events never undo the player’s newer changes', async ()
   await requests[2]?.answer(withBlur(30))
   state.patch({ settings: withBlur(12) })
   assert.equal(blur(), 12, 'if no edit is pending, the back end’s values count')
+})
+
+test('reading the state again never marks a page as open that the player has left', async () => {
+  const reading = state.refresh()
+  state.patch({ shell: { page: 'profile' } })
+  await reading
+  assert.deepEqual([state.shell('page'), state.store.state.api.base], ['profile', 'new'])
 })
 
 test('an edit that isn’t shown immediately appears once the back end has confirmed it', async () => {

@@ -273,7 +273,9 @@ export function isLowMemory(): boolean {
 export async function refresh(): Promise<ShellState | null> {
   if (!boundApi) return null
   const state = await boundApi.shell.state()
-  patch(state)
+  // The page itself decides what `shell` holds, and the player may have opened another page since the request.
+  const { shell: _, ...others } = state
+  patch(others)
   return state
 }
 
