@@ -10,7 +10,7 @@ interface Store {
   readonly changes?: number
   /** Writes everything that is still only in memory, synchronously. */
   flush(): unknown
-  /** Like `flush`, but may take its time to do it better. */
+  /** Like `flush`, but blocks nothing. Resolves once everything is written, or has failed. */
   saved?(): unknown
 }
 

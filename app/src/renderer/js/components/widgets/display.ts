@@ -210,6 +210,18 @@ export function statTile({
   ])
 }
 
+/** How many days in a row the player has played. */
+export function streakTile(days: number, meta: string): HTMLElement {
+  return statTile({
+    icon: 'flame',
+    label: 'Streak',
+    value: days,
+    unit: days === 1 ? 'day' : 'days',
+    accent: days > 0,
+    meta,
+  })
+}
+
 export function kv(pairs: readonly (readonly [label: string, value: Value])[]): HTMLElement {
   return el(
     'dl',

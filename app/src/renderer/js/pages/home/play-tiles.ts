@@ -1,5 +1,5 @@
 import { store } from '../../app/state.js'
-import { statTile } from '../../components/widgets/index.js'
+import { statTile, streakTile } from '../../components/widgets/index.js'
 import { el, formatCount, formatHours, formatRelative, setChildren } from '../../core/dom.js'
 import type { Region } from '../region.js'
 
@@ -25,14 +25,10 @@ export function playTiles(): Region {
         value: formatHours(weekMs),
         meta: `${formatCount(launches, 'launch', 'launches')} so far`,
       }),
-      statTile({
-        icon: 'flame',
-        label: 'Streak',
-        value: current,
-        unit: current === 1 ? 'day' : 'days',
-        accent: current > 0,
-        meta: `Best ${best} · ${daysSinceInstall > 0 ? `${formatCount(daysSinceInstall, 'day')} in` : 'your first day'}`,
-      }),
+      streakTile(
+        current,
+        `Best ${best} · ${daysSinceInstall > 0 ? `${formatCount(daysSinceInstall, 'day')} in` : 'your first day'}`,
+      ),
       statTile({
         icon: 'trophy',
         label: 'All time',

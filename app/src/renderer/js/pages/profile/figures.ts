@@ -1,6 +1,6 @@
 import { store } from '../../app/state.js'
 import { earnedIn } from '../../components/badge-wall.js'
-import { statTile } from '../../components/widgets/index.js'
+import { statTile, streakTile } from '../../components/widgets/index.js'
 import { el, formatHours, formatRelative, setChildren } from '../../core/dom.js'
 import type { Region } from '../region.js'
 
@@ -18,14 +18,7 @@ export function figures(): Region {
         value: formatHours(totalPlaytimeMs),
         meta: 'All instances together',
       }),
-      statTile({
-        icon: 'flame',
-        label: 'Streak',
-        value: current,
-        unit: current === 1 ? 'day' : 'days',
-        accent: current > 0,
-        meta: `Your best is ${best}`,
-      }),
+      streakTile(current, `Your best is ${best}`),
       statTile({
         icon: 'play',
         label: 'Launches',
