@@ -76,27 +76,19 @@ export function onPaletteChange(listener: (palette: WallpaperPalette | null) => 
 // ---------------------------------------------------------------- from picture to colours
 
 async function extract(address: string, tone: Tone): Promise<WallpaperPalette | null> {
-  const image = await load(address)
+  // Unlike an image element's picture, this one isn't decoded in the page's own thread.
+  const image = await createImageBitmap(await (await fetch(address)).blob())
   const canvas = document.createElement('canvas')
   canvas.width = SAMPLE
   canvas.height = SAMPLE
   const context = canvas.getContext('2d', { willReadFrequently: true })
   if (!context) return null
-  const scale = Math.max(SAMPLE / image.naturalWidth, SAMPLE / image.naturalHeight)
-  const width = image.naturalWidth * scale
-  const height = image.naturalHeight * scale
+  const scale = Math.max(SAMPLE / image.width, SAMPLE / image.height)
+  const width = image.width * scale
+  const height = image.height * scale
   context.drawImage(image, (SAMPLE - width) / 2, (SAMPLE - height) / 2, width, height)
+  image.close()
   return paletteOf(context.getImageData(0, 0, SAMPLE, SAMPLE).data, tone)
-}
-
-function load(address: string): Promise<HTMLImageElement> {
-  return new Promise((resolve, reject) => {
-    const image = new Image()
-    image.crossOrigin = 'anonymous'
-    image.onload = () => resolve(image)
-    image.onerror = () => reject(new Error('The wallpaper could not be read'))
-    image.src = address
-  })
 }
 
 /** Weighs the hues of RGBA pixels by how colourful they are. */

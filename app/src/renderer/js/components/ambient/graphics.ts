@@ -7,13 +7,14 @@ const HALF_FRAME = 8 // ms, on most screens
 const SOFTWARE = /swiftshader|llvmpipe|softpipe|software|basic render/i
 
 /** Whether the processor draws every frame, because there is no graphics card or it isn't used. */
-export function isSoftwareDrawn(): boolean {
-  const context = document.createElement('canvas').getContext('webgl')
-  if (!context) return true
-  const names = context.getExtension('WEBGL_debug_renderer_info')
-  const renderer = context.getParameter(names?.UNMASKED_RENDERER_WEBGL ?? context.RENDERER)
-  context.getExtension('WEBGL_lose_context')?.loseContext()
-  return SOFTWARE.test(String(renderer))
+export async function isSoftwareDrawn(): Promise<boolean> {
+  const worker = new Worker(new URL('graphics-worker.js', import.meta.url), { type: 'module' })
+  const renderer = await new Promise(resolve => {
+    worker.onmessage = ({ data }) => resolve(data)
+    worker.onerror = () => resolve('')
+  })
+  worker.terminate()
+  return !renderer || SOFTWARE.test(String(renderer))
 }
 
 /** How long a decoration waits before its next frame, in ms. Depends on the player's settings and on the computer. */

@@ -90,9 +90,9 @@ export function mount(): AmbientHandle {
   let isSoftware = false
   // Asking takes a while, and the first page is more important. But a computer that draws slowly is never idle.
   const asking = requestIdleCallback(
-    () => {
-      isSoftware = isSoftwareDrawn()
-      if (!isWeak()) showGraphics(isSoftware ? 'software' : 'fine')
+    async () => {
+      isSoftware = await isSoftwareDrawn()
+      if (!isWeak() && !listening.signal.aborted) showGraphics(isSoftware ? 'software' : 'fine')
     },
     { timeout: LONGEST_WAIT },
   )
