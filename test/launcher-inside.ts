@@ -3,6 +3,8 @@ import { connect } from 'node:net'
 import { createInterface } from 'node:readline'
 import { pathToFileURL } from 'node:url'
 import { isMainThread } from 'node:worker_threads'
+import type { Page } from '#app/platform/index.js'
+import { UNDRAWN } from './undrawn.js'
 import { browserSwitches } from './world/names.js'
 
 const { PELTO_TEST_SOCKET: socket, PELTO_TEST_DATA: data } = process.env
@@ -52,22 +54,36 @@ async function listen(address: string, dataFolder?: string): Promise<void> {
     }
   })
 
-  const known = new WeakSet<object>()
-  setInterval(() => {
-    for (const { page } of platform.windows.all()) {
-      if (known.has(page)) continue
-      known.add(page)
-      const send = page.send.bind(page)
-      page.send = (name, detail) => {
-        tell({ news: { kind: 'push', name, detail } })
-        send(name, detail)
-      }
-      page.on('console', ({ level, text, url, line }) =>
+  const { BrowserPage }: typeof import('#app/platform/page.js') = await import(
+    new URL('../platform/page.js', pathToFileURL(entry() ?? '')).href
+  )
+  const { load, send } = BrowserPage.prototype
+  const known = new WeakSet<Page>()
+  BrowserPage.prototype.load = function (url) {
+    if (!known.has(this)) {
+      known.add(this)
+      this.on('console', ({ level, text, url, line }) =>
         tell({ news: { kind: 'console', name: level, detail: `${text} (${url}:${line})` } }),
       )
-      page.on('loadFailed', ({ url, reason }) =>
+      this.on('loadFailed', ({ url, reason }) =>
         tell({ news: { kind: 'loadFailed', name: url, detail: reason } }),
       )
+      if (process.env.PELTO_TEST_MOTION === 'off') leaveUndrawn(this).catch(() => {})
     }
-  }, 5).unref()
+    return load.call(this, url)
+  }
+  BrowserPage.prototype.send = function (name, detail) {
+    tell({ news: { kind: 'push', name, detail } })
+    send.call(this, name, detail)
+  }
+}
+
+/**
+ * Without a graphics card, drawing takes more time than everything else in a test. Everything keeps its place
+ * in the page and can be clicked.
+ */
+async function leaveUndrawn(page: Page): Promise<void> {
+  const inspector = page.inspect()
+  await inspector.attach()
+  await inspector.send('Page.addScriptToEvaluateOnNewDocument', { source: UNDRAWN, runImmediately: true })
 }

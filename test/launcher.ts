@@ -16,6 +16,7 @@ import type { RequestChannel, RequestReply } from '#app/shared/channels.js'
 import type { SettingsPatch } from '#app/shared/records/settings.js'
 import { LABELLED } from './labelled.js'
 import { STANDS_STILL } from './stands-still.js'
+import { DRAWN, UNDRAWN } from './undrawn.js'
 
 export type Platform = typeof import('#app/platform/index.js')
 
@@ -67,6 +68,7 @@ const INSIDE = new URL('launcher-inside.js', import.meta.url).href
 const START_LIMIT_MS = 120_000
 const WAIT_LIMIT_MS = 60_000
 const STOP_LIMIT_MS = 60_000
+const LOOK_MS = 1000
 
 /** Starts the launcher and waits until the page has started or failed. */
 export async function startLauncher(options: LauncherOptions = {}): Promise<Launcher> {
@@ -212,14 +214,21 @@ export class Launcher {
 
   /** Waits until an expression in the page has a true value, and returns it. */
   async waitFor(script: string, limitMs = WAIT_LIMIT_MS): Promise<unknown> {
+    // The page itself looks again and again, which takes less time than to ask it each time.
+    const look = `(async () => {
+      for (const end = performance.now() + ${LOOK_MS}; ; await new Promise(done => setTimeout(done, 20))) {
+        const value = await (${script})
+        if (value || performance.now() > end) return value
+      }
+    })()`
     const end = Date.now() + limitMs
     while (Date.now() < end) {
-      const value = await this.evaluate(script).catch(error => {
+      const value = await this.evaluate(look).catch(async error => {
         if (error instanceof EndedError) throw error
         // The page may still be loading.
+        await sleep(20)
       })
       if (value) return value
-      await sleep(20)
     }
     const text = await this.evaluate('document.body.innerText').catch(() => 'nothing')
     const shown = String(text).replace(/\s+/g, ' ').slice(0, 800)
@@ -311,10 +320,16 @@ export class Launcher {
   }
 
   async screenshot(file: string): Promise<void> {
-    const png = await this.run(async ({ windows }) => {
-      const capture = await windows.all()[0]?.page.capture()
-      return Buffer.from(capture?.png ?? []).toString('base64')
-    })
+    const png = await this.run(
+      async ({ windows }, [drawn, undrawn]) => {
+        const page = windows.all()[0]?.page
+        await page?.evaluate(drawn)
+        const capture = await page?.capture()
+        await page?.evaluate(undrawn)
+        return Buffer.from(capture?.png ?? []).toString('base64')
+      },
+      [DRAWN, UNDRAWN] as const,
+    )
     writeFileSync(file, Buffer.from(png, 'base64'))
   }
 

@@ -100,23 +100,19 @@ test('an installed launcher updates itself, and its menu entry leads to the new 
     const news = `[...document.querySelectorAll('.notification-tray button.setting')].find(node =>
       node.innerText.includes('${title}'))`
     await launcher.waitFor(
-      `{
+      `(() => {
       if (!document.querySelector('.notification-tray')) document.querySelector('.winbtn--hub').click()
-      Boolean(${news})
-    }`,
-      60_000,
+      return Boolean(${news})
+    })()`,
     )
     await launcher.evaluate(`${news}.click()`)
   }
   try {
     const { version, packaged, isDev, builtAt } = await launcher.ask('app:info')
     assert.deepEqual([version, packaged, isDev, typeof builtAt], [OLD, true, false, 'string'])
-    await launcher.waitFor(`document.querySelector('.toast')?.innerText.includes('${NEW} can be downloaded')`)
+    await launcher.reads('.toast', `${NEW} can be downloaded`)
     await chooseNews('Update available')
-    await launcher.waitFor(
-      'document.querySelector(".toast:last-child")?.innerText.includes("Restart now")',
-      60_000,
-    )
+    await launcher.reads('.toast', 'Restart now')
     const { update } = await launcher.ask('updater:check', false)
     assert.deepEqual(update, { version: NEW, notes: 'Warmer.' })
     const progress = launcher.events.filter(
@@ -202,7 +198,7 @@ for (const how of ['without a browser', 'with a page that fails'] as const) {
       await launcher.restarted(3)
       assert.equal(await versionOf(launcher), OLD)
       assert.deepEqual(launcher.shownDialogs(), [], 'it showed no message')
-      await launcher.waitFor(`document.querySelector('.toast')?.innerText.includes('${NEWEST} didn’t start')`)
+      await launcher.reads('.toast', `${NEWEST} didn’t start`)
       const asked = (silent: boolean) => launcher.ask('updater:check', silent)
       assert.equal((await asked(true)).status, 'current', "the player isn't asked to try it again")
       assert.equal((await asked(false)).status, 'available')

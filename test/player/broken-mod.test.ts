@@ -5,6 +5,7 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { after, before, test } from 'node:test'
 import { type Launcher, startLauncher } from '../launcher.js'
+import { until } from '../until.js'
 import { startWorld } from '../world/file-server.js'
 import { playGame } from '../world/game-services.js'
 import { jar } from '../world/jar.js'
@@ -45,16 +46,22 @@ after(async () => {
   rmSync(folder, { recursive: true, force: true })
 })
 
+const ended = () => launcher.events.filter(({ detail }) => Object(detail).state === 'stopped').length
+
 /** The next game ends immediately, and crashes if the broken mod is installed. */
 async function play(button: string): Promise<void> {
   const isBroken = existsSync(join(game, 'mods', 'Ghosts.jar'))
   order(game, ...(isBroken ? (['err java.lang.Error: Boo', 'exit 1'] as const) : []))
-  const ended = () => launcher.events.filter(({ detail }) => Object(detail).state === 'stopped').length
   const before = ended()
   await launcher.click(button)
   await launcher.click(DEMO)
-  while (ended() === before) await new Promise(resolve => setTimeout(resolve, 20))
+  await until(() => ended() > before)
   await howStarted(game)
+  // A search then switches the mods for its next round.
+  await until(async () => {
+    const { run } = await launcher.ask('mods:bisect')
+    return !run?.active || !run.played
+  })
 }
 
 test('after a crash, the player is led to the mod that caused it', async () => {
@@ -74,7 +81,9 @@ test('after a crash, the player is led to the mod that caused it', async () => {
   await launcher.waitFor(`document.querySelector('.bisect .btn--primary:disabled')`)
   await launcher.click('#sidebar .nav[aria-label^="Home"]')
   await howStarted(game)
+  const before = ended()
   await launcher.ask('play:kill')
+  await until(() => ended() > before)
   await launcher.click('#sidebar .nav[aria-label^="Logs"]')
   await launcher.waitFor(
     `[...document.querySelectorAll('.bisect .btn:enabled')].some(({ innerText }) => innerText === 'It worked')`,

@@ -7,6 +7,7 @@ import { AT_REST } from '#app/main/inspect/scripts/page.js'
 import { launchBrowser } from '#app/platform/engine.js'
 import { LABELLED } from '../labelled.js'
 import { STANDS_STILL } from '../stands-still.js'
+import { DRAWN, UNDRAWN } from '../undrawn.js'
 
 /** Everything that a test can do with a page in the real browser. */
 export interface TestPage {
@@ -68,6 +69,7 @@ const DOCUMENT = `<!doctype html>
 <link rel="stylesheet" href="/styles/layout.css">
 <link rel="stylesheet" href="/styles/components.css">
 <link rel="stylesheet" href="/styles/pages.css">
+<script>${UNDRAWN}</script>
 <body>
 <main id="stage"></main>
 <div id="toasts" class="toasts" role="status" aria-live="polite"></div>
@@ -203,6 +205,7 @@ export async function openPage({ width = 1000, height = 700 } = {}): Promise<Tes
       await browser.send('Runtime.evaluate', { expression: AT_REST, awaitPromise: true }, sessionId)
     },
     async capture(file) {
+      await browser.send('Runtime.evaluate', { expression: DRAWN }, sessionId)
       const { data } = await browser.send('Page.captureScreenshot', { format: 'png' }, sessionId)
       writeFileSync(file, Buffer.from(data, 'base64'))
     },

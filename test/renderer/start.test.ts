@@ -61,6 +61,23 @@ test('a setting that was changed just before the system closes the window is kep
   assert.equal(saved.appearance.blur, 7)
 })
 
+test('an update that is found while the page is starting is announced', async () => {
+  await launcher.evaluate('window.old = true')
+  await launcher.run(({ messages, windows }) => {
+    const page = windows.all()[0]?.page
+    messages.removeHandler('app:info')
+    messages.handle('app:info', () => {
+      const updater = { status: 'available', update: { version: '77.0.0', notes: '' } }
+      page?.send('event:updater', updater)
+      page?.send('event:state', { updater })
+      return { ok: false, code: 'E_TEST', message: 'Not now.' }
+    })
+    page?.reload()
+  })
+  await launcher.waitFor(`!window.old && ${STARTED}`)
+  await launcher.reads('.toast', '77.0.0 can be downloaded')
+})
+
 test('a start that fails says why, and the window can still be closed', async () => {
   await launcher.run(({ messages, windows }) => {
     messages.removeHandler('shell:state')

@@ -87,8 +87,11 @@ export function wire(context: Context): () => void {
     patch({ serverPings: Object.fromEntries(pings.map(([key]) => [key, null])) })
     patch({ serverPings: Object.fromEntries(pings), serverPingAt: Date.now() })
   })
+  // `event:state` may have brought the same news, so the store doesn't tell what the player knows.
+  let announced = store.state.updater.status
   listen('event:updater', payload => {
-    const before = store.state.updater.status
+    const before = announced
+    announced = payload.status
     patch({ updater: payload })
     if (payload.status !== before) announceUpdate(payload, before === 'downloading', context)
   })
