@@ -2,15 +2,13 @@
 
 import { CodeIndex, isLibrary } from './code-index.js'
 import { Flows } from './flow/index.js'
-import { searchIn } from './text-search.js'
+import { IN_PIECES, searchIn } from './text-search.js'
 import type { ClassRecord, JarDigest, RuleContext } from './types.js'
 import { WorkedOut } from './worked-out/index.js'
 
 const DEFAULT_HIT_LIMIT = 6
 const MIN_TEXT_LENGTH = 3
 const MAX_TEXT_LENGTH = 4000
-/** Added to a text that no constant of the jar contains as a whole. */
-const IN_PIECES = ' (hidden in pieces)'
 
 /** Any part of the digest may be missing. The queries change nothing, so rules may run in any order. */
 export function makeContext(digest: Partial<JarDigest>): RuleContext {

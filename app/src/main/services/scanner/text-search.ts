@@ -1,5 +1,7 @@
 import type { TextSearch } from './types.js'
 
+/** Added to a text that no constant of the jar contains as a whole. */
+export const IN_PIECES = ' (hidden in pieces)'
 const DEFAULT_HIT_LIMIT = 6
 const MAX_HIT_LENGTH = 200
 

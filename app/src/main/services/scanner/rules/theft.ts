@@ -1,10 +1,19 @@
 /** Places where accounts are stored, and ways to act on the computer. */
 
-import type { RuleAnswer, RuleContext, RuleEvidence, ScanRule } from '../types.js'
+import { outermost } from '../code-index.js'
+import { IN_PIECES } from '../text-search.js'
+import type { CallMatcher, RuleAnswer, RuleContext, RuleEvidence, ScanRule } from '../types.js'
 import { DEFINE, dotted, faint, harmful, LOAD_JAR, place, START, shortCall, sure } from './evidence.js'
 import { avoidsPlainCalls, hidesLookups, isPowerful, locksTexts, spellsLookups } from './hiding.js'
 import { PROCESS_API, SHELL_COMMAND } from './tables.js'
-import { codeInPictures, fetchedPrograms, leaksIn, linesOf, unnamedPrograms } from './trails.js'
+import {
+  codeInPictures,
+  fetchedPrograms,
+  leaksIn,
+  linesOf,
+  packedPrograms,
+  unnamedPrograms,
+} from './trails.js'
 
 /** Commands that only make sense for an attack: these download a program … */
 const FETCHING_ORDER =
@@ -34,6 +43,13 @@ const SESSION_KEY_NAMES = [
 ]
 const SESSION_KEY_NAME = new RegExp(`(?<![a-z_])(?:${SESSION_KEY_NAMES.join('|')})(?!\\d)`)
 
+/** Calls that need the name of a file, or of a part of the program. */
+const USES_NAMES: CallMatcher = {
+  ownerRe:
+    /^java\/(?:io\/(?:File\w*|RandomAccessFile)|nio\/file\/(?:Files|Paths?)|lang\/Class|sql\/DriverManager)$/,
+  nameRe:
+    /^(?:<init>|get|of|resolve|walk\w*|read\w*|copy|newInputStream|forName|get(?:Declared)?(?:Method|Field)|getConnection)$/,
+}
 const BROWSERS = ['Chrome', 'Edge', 'Brave-Browser', 'Vivaldi', 'Chromium', 'Opera Stable']
 
 export const THEFT_RULES: readonly ScanRule[] = [
@@ -64,7 +80,7 @@ export const THEFT_RULES: readonly ScanRule[] = [
       const builders = analysedClasses.filter(
         ({ literals }) => literals.includes('User Data') && BROWSERS.some(name => literals.includes(name)),
       )
-      if (builders.length > 0) {
+      if (builders.length > 0 && !isOnlyNamed(context, ['User Data'])) {
         return sure(
           builders.map(({ name }) => `${dotted(name ?? '')} puts together the path to saved logins`),
         )
@@ -79,6 +95,7 @@ export const THEFT_RULES: readonly ScanRule[] = [
       if (!evidence) return null
       const isTelling = evidence.some(path => /Login Data|Cookies|\.sqlite|\.db|logins|User Data/.test(path))
       if (!isTelling) return faint(evidence, 'Knows where browsers are', 'It may open web pages there.')
+      if (isOnlyNamed(context, evidence)) return listed(evidence)
       return evidence.length > 1 || (stores && folders) || sendsLogins(context) ? sure(evidence) : evidence
     },
   },
@@ -90,11 +107,13 @@ export const THEFT_RULES: readonly ScanRule[] = [
     confidence: 'low',
     kind: 'suspicious',
     why: 'The key of your Discord account is stored there. With it, anyone can write to your friends as you.',
-    test: ({ marks }) => {
-      const evidence = marks(
+    test: context => {
+      const evidence = context.marks(
         /discord[\\/]?(?:Local Storage|leveldb|Cache)|discord[\\/]settings\.json|Local Storage[\\/]?leveldb|discordptb|discordcanary/gi,
       )
-      return evidence && (evidence.some(path => /storage|leveldb/i.test(path)) ? sure(evidence) : evidence)
+      if (!evidence) return null
+      if (isOnlyNamed(context, evidence)) return listed(evidence)
+      return evidence.some(path => /storage|leveldb/i.test(path)) ? sure(evidence) : evidence
     },
   },
   {
@@ -105,13 +124,15 @@ export const THEFT_RULES: readonly ScanRule[] = [
     confidence: 'medium',
     kind: 'suspicious',
     why: 'With a copy of these files, anyone can empty your wallet.',
-    test: ({ marks }) => {
-      const evidence = marks(
+    test: context => {
+      const evidence = context.marks(
         /wallet\.dat\b|Exodus[\\/]|Electrum[\\/]|MetaMask|keystore[\\/]|\bUTC--|wallet[\\/]keys|coinomi|atomic[\\/]Local Storage/gi,
       )
       if (evidence?.every(text => /^keystore/i.test(text)))
         return faint(evidence, 'Mentions a store for keys', 'Safe connections need one.')
-      return evidence && (evidence.length > 1 ? sure(evidence) : evidence)
+      if (!evidence) return null
+      if (isOnlyNamed(context, evidence)) return listed(evidence)
+      return evidence.length > 1 ? sure(evidence) : evidence
     },
   },
   {
@@ -257,6 +278,8 @@ export const THEFT_RULES: readonly ScanRule[] = [
     test: context => {
       const orders = context.marks(FETCHING_ORDER, 3)
       if (orders) return harmful(orders)
+      const packed = packedPrograms(context)
+      if (packed.length > 0) return harmful(packed)
       const programs = [...fetchedPrograms(context, 'start'), ...fetchedPrograms(context, 'code')]
       for (const confidence of ['high', 'medium', 'low'] as const) {
         const evidence = programs.filter(program => program.confidence === confidence).map(({ line }) => line)
@@ -280,7 +303,7 @@ export const THEFT_RULES: readonly ScanRule[] = [
       const { flows } = context
       const lasting = linesOf(flows('startup', 'file'), 'puts a file there')
       const fetched = fetchedPrograms(context, 'start').filter(({ confidence }) => confidence === 'high')
-      const certain = [...lasting, ...fetched.map(({ line }) => line)]
+      const certain = [...lasting, ...packedPrograms(context), ...fetched.map(({ line }) => line)]
       if (certain.length > 0) return harmful(certain)
       const written = flows('script', 'file').filter(({ isSeen }) => isSeen)
       const started = flows('script', 'start').filter(
@@ -438,12 +461,26 @@ function sendsLogins(context: RuleContext): boolean {
   return leaksIn(context).some(({ what }) => what === 'store')
 }
 
-function sessionKey({ calls, pools, marks }: RuleContext): RuleAnswer {
+/** Whether nothing near these texts opens a file or looks up code, so that they are only part of a list. */
+function isOnlyNamed({ analysedClasses, users }: RuleContext, texts: readonly string[]): boolean {
+  const holders = analysedClasses.filter(({ literals }) =>
+    literals.some(own => texts.some(text => own.includes(text))),
+  )
+  if (holders.length === 0) return !texts.some(text => text.endsWith(IN_PIECES))
+  return !holders.some(({ name }) => users(USES_NAMES).has(outermost(name)))
+}
+
+function listed(evidence: string[]): RuleEvidence {
+  return faint(evidence, 'Mentions where logins are kept', 'Mods that protect players contain such lists.')
+}
+
+function sessionKey(context: RuleContext): RuleAnswer {
+  const { calls, pools, marks } = context
   const readers = calls({ ...SESSION_KEY, library: true }, 3).map(call => `${place(call)} reads the key`)
   const names = pools(SESSION_KEY_NAMES) ?? marks(SESSION_KEY_NAME) ?? []
   const evidence = [...readers, ...names]
   // A mod that tries the names of several loaders wants the key wherever it runs.
-  if (names.length > 2) return sure(evidence)
+  if (names.length > 2 && !isOnlyNamed(context, names)) return sure(evidence)
   return evidence.length > 0
     ? faint(
         evidence,

@@ -181,7 +181,7 @@ function hiddenJars({ flows, analysedClasses }: RuleContext, exit: 'start' | 'co
           isSeen &&
           start.method === end.method &&
           (hostOf(from) !== '' || (from === undefined && isLocked(start.className))) &&
-          end.call.owner === 'java/net/URLClassLoader' &&
+          (end.call.owner === 'java/net/URLClassLoader' || end.call.name === 'addURL') &&
           typeof start.from === 'object' &&
           start.from.descriptor === '(Ljava/lang/String;)V',
       )
@@ -190,6 +190,18 @@ function hiddenJars({ flows, analysedClasses }: RuleContext, exit: 'start' | 'co
 export function codeInPictures({ flows }: RuleContext): string[] {
   const made = flows('picture', 'code').filter(({ end }) => end.call.name.startsWith('define'))
   return linesOf(made, 'makes code out of it')
+}
+
+/** Finds mods that save files from a server without a name, and start one of their programs. */
+export function packedPrograms({ flows }: RuleContext): string[] {
+  const saved = flows('web', 'file').filter(({ from, isSeen }) => isSeen && isNumeric(hostOf(from)))
+  const started = flows('script', 'start').filter(({ isSeen }) => isSeen)
+  return linesOf(
+    saved.filter(({ start }) =>
+      started.some(({ start: other }) => outermost(other.className) === outermost(start.className)),
+    ),
+    'saves it, and a program is started there',
+  )
 }
 
 /** Finds mods that save a download under a name that isn't in their code, and also start programs. */

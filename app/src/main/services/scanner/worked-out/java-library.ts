@@ -7,7 +7,9 @@ import {
   Created,
   JavaArray,
   joined,
+  NOTHING,
   PartialText,
+  Table,
   TextBuffer,
   textOf,
   UNKNOWN,
@@ -277,6 +279,8 @@ const NEW = named<Method>({
   'java/lang/String': newText,
   'java/lang/StringBuilder': ([, text]) => new TextBuffer(typeof text === 'string' ? text : ''),
   'java/lang/StringBuffer': ([, text]) => new TextBuffer(typeof text === 'string' ? text : ''),
+  'java/util/HashMap': () => new Table(),
+  'java/util/concurrent/ConcurrentHashMap': () => new Table(),
   'java/util/ArrayList': ([, list]) => new JavaArray(list instanceof JavaArray ? [...list.items] : []),
   'javax/crypto/spec/SecretKeySpec': ([, key = UNKNOWN]) => key,
   'javax/crypto/spec/IvParameterSpec': ([, start = UNKNOWN]) => start,
@@ -296,6 +300,11 @@ export function callJava({ owner, name, descriptor }: MethodCall, operands: read
   if (typeof object === 'string' && owner !== 'java/util/Base64$Encoder')
     return TEXT.get(name)?.(object, given, descriptor) ?? UNKNOWN
   if (object instanceof TextBuffer) return BUFFER.get(name)?.(object, given, descriptor) ?? UNKNOWN
+  if (object instanceof Table) {
+    const [key = UNKNOWN, value = UNKNOWN] = given
+    if (name === 'put') object.items.set(key, value)
+    return key !== UNKNOWN && name === 'get' ? (object.items.get(key) ?? NOTHING) : UNKNOWN
+  }
   if (object instanceof JavaArray) {
     if (name === 'add' && object.items.length < MAX_ARRAY) object.items.push(given.at(-1) ?? UNKNOWN)
     if (name === 'clone') return new JavaArray([...object.items])

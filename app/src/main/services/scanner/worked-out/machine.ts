@@ -14,6 +14,7 @@ import {
   JavaArray,
   joined,
   MAX_TEXT_LENGTH,
+  NOTHING,
   PartialText,
   SECOND_SLOT,
   TextBuffer,
@@ -242,7 +243,7 @@ class Run {
       const size = this.#pop()
       const isKnown =
         typeof size === 'number' && size >= 0 && size <= MAX_ARRAY && this.#around.count(size / ITEMS_IN_STEP)
-      this.#push(isKnown ? new JavaArray(new Array<Value>(size).fill(real === 188 ? 0 : null)) : UNKNOWN)
+      this.#push(isKnown ? new JavaArray(new Array<Value>(size).fill(real === 188 ? 0 : NOTHING)) : UNKNOWN)
     } else if (real === 190) {
       const array = this.#pop()
       this.#push(array instanceof JavaArray ? array.items.length : UNKNOWN)
@@ -254,7 +255,7 @@ class Run {
   #pushNumber(opcode: number, at: number): void {
     const { bytes } = this.#body
     if (opcode === 0) return
-    if (opcode === 1) this.#push(null)
+    if (opcode === 1) this.#push(NOTHING)
     else if (opcode <= 8) this.#push(opcode - 3)
     else if (opcode <= 10) this.#push(BigInt(opcode - 9), 'J')
     else if (opcode <= 15) this.#push(UNKNOWN, opcode >= 14 ? 'D' : 'F')
@@ -367,7 +368,9 @@ class Run {
   #decide(opcode: number): boolean | undefined {
     if (opcode === 198 || opcode === 199) {
       const value = this.#pop()
-      return value === UNKNOWN || value instanceof Created ? undefined : (value === null) === (opcode === 198)
+      return value === UNKNOWN || value instanceof Created
+        ? undefined
+        : (value === NOTHING) === (opcode === 198)
     }
     const isPair = opcode >= 159
     const other = isPair ? this.#pop() : 0

@@ -2,6 +2,8 @@
 
 /** Anything that isn't known before the mod runs. */
 export const UNKNOWN: unique symbol = Symbol('unknown')
+/** Java's `null`. */
+export const NOTHING: unique symbol = Symbol('null')
 /** Fills the second slot of numbers that take two. */
 export const SECOND_SLOT: unique symbol = Symbol('second slot')
 
@@ -9,11 +11,12 @@ export type Value =
   | number
   | bigint
   | string
-  | null
+  | typeof NOTHING
   | JavaArray
   | TextBuffer
   | PartialText
   | Cipher
+  | Table
   | Created
   | typeof UNKNOWN
   | typeof SECOND_SLOT
@@ -66,6 +69,11 @@ export class Cipher {
   constructor(way: string) {
     this.way = way
   }
+}
+
+/** Texts that a method remembers, so that it needn't unlock them again. */
+export class Table {
+  readonly items = new Map<Value, Value>()
 }
 
 /** An object between its creation and the call of its constructor, which sets the value. */
