@@ -112,6 +112,8 @@ const UNTOLD: ReadonlySet<Secret> = new Set([
   'locked',
 ])
 
+/** The session gets the player's name and id first, and then the key. */
+const KEY_PLACE = 2
 const SOCKET = 'java/net/Socket'
 /** Arguments of methods that are called when something arrives. */
 const WEB_LINE = /\/WebSocket;$/
@@ -211,9 +213,12 @@ class Reader {
     // Code that is added to the session's constructor gets the key as an argument.
     const getsKey = around.isInSession(className) && parameters.some(type => type.includes('/CallbackInfo'))
     let giver = ''
-    for (const type of parameters) {
+    for (const [place, type] of parameters.entries()) {
       const node = this.#addArgument(type)
-      if (getsKey && /^\[?Ljava\/lang\/String;$/.test(type))
+      if (
+        getsKey &&
+        (type === '[Ljava/lang/String;' || (place === KEY_PLACE && type === 'Ljava/lang/String;'))
+      )
         this.#start('account', node, { owner: className, name, descriptor })
       // What others send arrives as the next argument after the line that it came through.
       if (WEB_LINE.test(giver) && !isWide(type)) this.#start('web', node, { owner: SOCKET, name, descriptor })

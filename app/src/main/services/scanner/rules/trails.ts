@@ -115,7 +115,7 @@ export function fetchedPrograms(context: RuleContext, exit: 'start' | 'code'): F
     const { secret, start, end, from, to, isSeen } = flow
     const address = typeof start.from === 'string' ? start.from : from
     const host = hostOf(address)
-    if (LIBRARY_HOST.test(host)) return []
+    if (LIBRARY_HOST.test(host) || LOGIN_HOST.test(host)) return []
     const [first, last] = [outermost(start.className), outermost(end.className)]
     // Honest mods make sure that they got the right file, or take it from where everyone can see it.
     const around = [first, last].flatMap(owner => [
