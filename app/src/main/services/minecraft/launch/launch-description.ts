@@ -78,27 +78,14 @@ export async function buildLaunchSpec(
     memory,
   })
 
-  const custom = customArguments(instance, chosen, placeholders)
-  const jvm = memoryFlags(memory.minMb, memory.maxMb)
-  const gc = pushGcFlags(jvm, {
-    // Java refuses to start if two collectors are chosen.
-    requested: custom.some(argument => /^-XX:\+Use\w+GC$/.test(argument))
-      ? 'custom'
-      : chosen.java.garbageCollector,
-    maxMb: memory.maxMb,
+  const jvm = javaArguments(instance, plan, placeholders, {
+    classpath,
+    nativesDir,
+    memory,
     major: java?.major ?? 0,
   })
-  const preset = instance.jvmPreset ?? chosen.minecraft.jvmPreset
-  jvm.push(...performanceJvmPreset(preset, { gc, major: java?.major ?? 0 }))
-  jvm.push(...loggingArguments(plan))
-  const own = expandArguments(version.arguments.jvm, placeholders, context)
-  // Version documents before 1.13 don't have these two options, even if a mod loader adds others.
-  if (!own.includes(classpath)) jvm.push(`-Djava.library.path=${nativesDir}`, '-cp', classpath)
-  jvm.push(...own, ...custom)
-
-  const { game: gameArguments } = version.arguments
   const game = expandArguments(
-    gameArguments.length > 0 ? gameArguments : version.legacyArguments,
+    version.arguments.game.length > 0 ? version.arguments.game : version.legacyArguments,
     placeholders,
     context,
   )
@@ -201,14 +188,34 @@ async function completeClassPath(
   return buildClassPath(plan, instanceId)
 }
 
-function customArguments(
-  instance: InstanceRecord,
-  { minecraft, java }: SettingsDocument,
+/** Everything before the game's main class. The player's own options come last, so that they count. */
+function javaArguments(
+  { customJvmArgs, jvmPreset }: InstanceRecord,
+  plan: InstallPlan,
   placeholders: PlaceholderMap,
+  {
+    classpath,
+    nativesDir,
+    memory: { minMb, maxMb },
+    major,
+  }: { classpath: string; nativesDir: string; memory: LaunchSpec['memory']; major: number },
 ): string[] {
-  return [instance.customJvmArgs || minecraft.customJvmArgs, java.customArgs]
+  const { minecraft, java } = settings.all()
+  const custom = [customJvmArgs || minecraft.customJvmArgs, java.customArgs]
     .flatMap(splitArguments)
     .map(word => substitute(word, placeholders))
+  // Java refuses to start if two collectors are chosen.
+  const choosesGc = custom.some(argument => /^-XX:\+Use\w+GC$/.test(argument))
+  const args = memoryFlags(minMb, maxMb)
+  const gc = pushGcFlags(args, { requested: choosesGc ? 'custom' : java.garbageCollector, maxMb, major })
+  args.push(
+    ...performanceJvmPreset(jvmPreset ?? minecraft.jvmPreset, { gc, major }),
+    ...loggingArguments(plan),
+  )
+  const own = expandArguments(plan.version.arguments.jvm, placeholders, plan.context)
+  // Version documents before 1.13 don't have these two options, even if a mod loader adds others.
+  if (!own.includes(classpath)) args.push(`-Djava.library.path=${nativesDir}`, '-cp', classpath)
+  return [...args, ...own, ...custom]
 }
 
 /** Makes the game join a server when it starts. Versions before 1.20 take host and port separately. */
