@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
+import { INITIAL_STATE } from '#app/main/page/initial-state.js'
 import { snapshot } from '#app/main/page/state.js'
-import { INITIAL_STATE } from '#app/shared/initial-state.js'
 
 test('a page gets its state even if all services fail', () => {
   // No service has been started here, so all of them throw.

@@ -5,7 +5,6 @@
  */
 import { APP } from '../../shared/constants.js'
 import { visibleSettingsSections } from '../../shared/defaults.js'
-import { INITIAL_STATE } from '../../shared/initial-state.js'
 import type { ShellRoot, ShellState, StatePatch } from '../../shared/records/shell.js'
 import * as accounts from '../services/accounts/index.js'
 import * as discord from '../services/discord.js'
@@ -23,6 +22,7 @@ import * as updater from '../services/updater/index.js'
 import * as wallpaper from '../services/wallpaper.js'
 import { messageOf } from '../util/errors.js'
 import { logger } from '../util/logger.js'
+import { INITIAL_STATE } from './initial-state.js'
 import { forward, pushState, send } from './push.js'
 import * as mainWindow from './window.js'
 

@@ -1,6 +1,6 @@
-import { APP } from './constants.js'
-import { SETTINGS_DEFAULTS } from './defaults.js'
-import type { ShellState } from './records/shell.js'
+import { APP } from '../../shared/constants.js'
+import { SETTINGS_DEFAULTS } from '../../shared/defaults.js'
+import type { ShellState } from '../../shared/records/shell.js'
 
 /** The state of the launcher before anything is known: nothing exists and nothing runs. */
 export const INITIAL_STATE: Readonly<ShellState> = {
