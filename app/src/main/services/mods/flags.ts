@@ -1,7 +1,7 @@
 import { basename } from 'node:path'
-import { buildHaystack, detectFlagged, isTrustedPackage } from '../../../shared/flag-matcher.js'
-import { FLAGGED_CLIENTS, TRUSTED_PACKAGES } from '../../../shared/flagged-clients.js'
 import type { FlagHit, TrustedHit } from '../../../shared/records/mods.js'
+import { buildHaystack, detectFlagged, isTrustedPackage } from './flag-matcher.js'
+import { FLAGGED_CLIENTS, TRUSTED_PACKAGES } from './flagged-clients.js'
 import { type JarMetadata, lookInto, readModMetadata } from './metadata.js'
 import { enabledForm } from './names.js'
 

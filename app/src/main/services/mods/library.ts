@@ -5,7 +5,6 @@ import { readdir, stat } from 'node:fs/promises'
 import { basename, dirname, join } from 'node:path'
 import { setImmediate as nextTurn } from 'node:timers/promises'
 import { isDeepStrictEqual } from 'node:util'
-import { isBlocking } from '../../../shared/flag-matcher.js'
 import type {
   FlagHit,
   ListedMod,
@@ -21,6 +20,7 @@ import { logger } from '../../util/logger.js'
 import { mapLimit } from '../../util/pool.js'
 import { NoArchiveError, ZipError } from '../../util/zip.js'
 import * as instances from '../instances.js'
+import { isBlocking } from './flag-matcher.js'
 import { judge } from './flags.js'
 import { keptIcons, type ModIcon, readModIcon } from './icons.js'
 import { type JarMetadata, lookInto, readModMetadata } from './metadata.js'

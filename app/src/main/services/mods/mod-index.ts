@@ -4,7 +4,6 @@
  */
 import { mkdir } from 'node:fs/promises'
 import { dirname } from 'node:path'
-import { FLAGGED_CLIENTS, TRUSTED_PACKAGES } from '../../../shared/flagged-clients.js'
 import type { ModRecord } from '../../../shared/records/mods.js'
 import { codeOf, messageOf } from '../../util/errors.js'
 import { writeWhole, writeWholeSync } from '../../util/files.js'
@@ -14,6 +13,7 @@ import { isPlainObject } from '../../util/objects.js'
 import * as instances from '../instances.js'
 import { paths } from '../paths.js'
 import { StoreFile, saveOnExit } from '../store-file.js'
+import { FLAGGED_CLIENTS, TRUSTED_PACKAGES } from './flagged-clients.js'
 import { disabledForm, enabledForm, isDisabled } from './names.js'
 
 /** Size and time of a file. If both are the same, so is its content. */

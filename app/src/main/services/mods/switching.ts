@@ -1,7 +1,6 @@
 /** Switches mods on and off, and inspects single ones. */
 import { existsSync, readdirSync, renameSync, statSync } from 'node:fs'
 import { basename, join } from 'node:path'
-import { isBlocking } from '../../../shared/flag-matcher.js'
 import type {
   BulkToggleResult,
   FlagHit,
@@ -15,6 +14,7 @@ import { diskTrouble } from '../../util/files.js'
 import { logger } from '../../util/logger.js'
 import { ZipArchive } from '../../util/zip.js'
 import * as instances from '../instances.js'
+import { isBlocking } from './flag-matcher.js'
 import { checkJarFlag } from './flags.js'
 import { describe, statusOf } from './library.js'
 import { isMixinConfig } from './metadata.js'

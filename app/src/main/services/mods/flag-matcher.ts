@@ -1,5 +1,5 @@
 /** Recognises banned clients among mod jars, and known packages that are never flagged. */
-import type { FlaggedClient, FlagHit, TrustedHit, TrustedPackage } from './records/mods.js'
+import type { FlaggedClient, FlagHit, TrustedHit, TrustedPackage } from '../../../shared/records/mods.js'
 
 /** What is known about a jar. Any of it may be missing. */
 export interface JarNames {

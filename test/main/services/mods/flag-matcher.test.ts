@@ -8,8 +8,8 @@ import {
   type JarNames,
   matchesPattern,
   tokenize,
-} from '#app/shared/flag-matcher.js'
-import { FLAGGED_CLIENTS, TRUSTED_PACKAGES } from '#app/shared/flagged-clients.js'
+} from '#app/main/services/mods/flag-matcher.js'
+import { FLAGGED_CLIENTS, TRUSTED_PACKAGES } from '#app/main/services/mods/flagged-clients.js'
 import { POPULAR_MODS } from './popular-mods.js'
 
 const flagOf = (jar: JarNames) => detectFlagged(FLAGGED_CLIENTS, buildHaystack(jar))

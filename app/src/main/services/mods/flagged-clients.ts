@@ -6,7 +6,7 @@
  * harmless mods. A pattern of two words also matches if its first word is only the end of another one
  * (`anticheat client`).
  */
-import type { FlaggedClient, TrustedPackage } from './records/mods.js'
+import type { FlaggedClient, TrustedPackage } from '../../../shared/records/mods.js'
 
 export const FLAGGED_CLIENTS: readonly FlaggedClient[] = [
   client('wurst', 'Wurst', 'wurstclient', 'wurst client v7', 'wurst client v6'),
