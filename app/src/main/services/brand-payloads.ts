@@ -14,7 +14,6 @@ import type {
   ResolvedRelease,
   ServerModRelease,
 } from '../../shared/records/server-mods.js'
-import { managedLabel, servesVersion } from '../../shared/server-mod-names.js'
 import { messageOf } from '../util/errors.js'
 import { hashFile } from '../util/hash.js'
 import { downloadFile } from '../util/http/index.js'
@@ -25,6 +24,7 @@ import { JsonStore } from './json-store.js'
 import * as service from './network-service/index.js'
 import { readManifest } from './network-service/replies.js'
 import { paths } from './paths.js'
+import { managedLabel, servesVersion } from './server-mod-names.js'
 
 export interface WantedRelease {
   /** The game version. Without one, the service decides. */

@@ -4,9 +4,9 @@
  */
 import { existsSync, readdirSync, statSync } from 'node:fs'
 import { access, readdir, stat } from 'node:fs/promises'
-import { isManagedName } from '../../shared/server-mod-names.js'
 import { mapLimit } from '../util/pool.js'
 import { isModFile } from './mods/names.js'
+import { isManagedName } from './server-mod-names.js'
 
 export interface Folders {
   /** The instance's own folder. */

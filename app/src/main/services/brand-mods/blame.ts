@@ -1,5 +1,5 @@
 import type { ServerModId } from '../../../shared/records/server-mods.js'
-import { MOD_IDS } from '../../../shared/server-mod-names.js'
+import { MOD_IDS } from '../server-mod-names.js'
 
 const FAILURE =
   /Mixin apply failed|Critical injection failure|InvalidInjectionException|InvalidMixinException|MixinApplyError|MixinTransformerError|MixinInitialisationError|Could not load mod|ModResolutionException/gi

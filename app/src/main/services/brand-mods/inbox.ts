@@ -4,11 +4,11 @@
  */
 import { appendFileSync, readdirSync, writeFileSync } from 'node:fs'
 import { dirname, join } from 'node:path'
-import { isManagedName } from '../../../shared/server-mod-names.js'
 import { messageOf } from '../../util/errors.js'
 import { makeFolder } from '../../util/files.js'
 import { logger } from '../../util/logger.js'
 import * as instances from '../instances.js'
+import { isManagedName } from '../server-mod-names.js'
 import * as stats from '../stats/index.js'
 import { isDelivered, noteDelivered } from './switch.js'
 

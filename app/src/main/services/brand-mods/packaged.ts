@@ -2,8 +2,8 @@
 import { readdirSync, readFileSync, statSync } from 'node:fs'
 import { join } from 'node:path'
 import { application } from '../../../platform/index.js'
-import { ANY_VERSION } from '../../../shared/server-mod-names.js'
 import { fieldsOf, listOf, parseJson, textOf } from '../../util/json.js'
+import { ANY_VERSION } from '../server-mod-names.js'
 
 /** A jar that can be installed in a mods folder. */
 export interface ServerModJar {

@@ -13,13 +13,13 @@ import type {
   ModRecord,
   ModStats,
 } from '../../../shared/records/mods.js'
-import { isManagedName } from '../../../shared/server-mod-names.js'
 import { codeOf, messageOf } from '../../util/errors.js'
 import { Listeners } from '../../util/listeners.js'
 import { logger } from '../../util/logger.js'
 import { mapLimit } from '../../util/pool.js'
 import { NoArchiveError, ZipError } from '../../util/zip.js'
 import * as instances from '../instances.js'
+import { isManagedName } from '../server-mod-names.js'
 import { isBlocking } from './flag-matcher.js'
 import { judge } from './flags.js'
 import { keptIcons, type ModIcon, readModIcon } from './icons.js'

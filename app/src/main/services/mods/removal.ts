@@ -1,10 +1,10 @@
 import { mkdir } from 'node:fs/promises'
 import { join } from 'node:path'
 import type { ModRemoveResult } from '../../../shared/records/mods.js'
-import { isManagedName } from '../../../shared/server-mod-names.js'
 import { moveFile } from '../../util/files.js'
 import { logger } from '../../util/logger.js'
 import { paths } from '../paths.js'
+import { isManagedName } from '../server-mod-names.js'
 import { cutToBytes, fileNameOf, MAX_NAME_BYTES } from './names.js'
 import { fileError, managedError, resolveModFile } from './switching.js'
 

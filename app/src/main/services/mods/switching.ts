@@ -8,12 +8,12 @@ import type {
   ModInspection,
   ModToggleResult,
 } from '../../../shared/records/mods.js'
-import { isManagedName, managedLabel } from '../../../shared/server-mod-names.js'
 import { codeOf, messageOf } from '../../util/errors.js'
 import { diskTrouble } from '../../util/files.js'
 import { logger } from '../../util/logger.js'
 import { ZipArchive } from '../../util/zip.js'
 import * as instances from '../instances.js'
+import { isManagedName, managedLabel } from '../server-mod-names.js'
 import { isBlocking } from './flag-matcher.js'
 import { checkJarFlag } from './flags.js'
 import { describe, statusOf } from './library.js'

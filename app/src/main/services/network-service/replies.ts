@@ -4,9 +4,9 @@ import type { ReleaseManifest, ServerModRelease } from '../../../shared/records/
 import type { DirectoryEntry, ServerSearchResult } from '../../../shared/records/servers.js'
 import type { Announcement, VersionPolicy } from '../../../shared/records/telemetry.js'
 import { DEFAULT_PORT, isPort, sanitiseHost } from '../../../shared/server-address.js'
-import { MOD_IDS } from '../../../shared/server-mod-names.js'
 import { fieldsOf, listOf, memberOf, numberOf, textOf, withoutGaps } from '../../util/json.js'
 import { isPlainObject } from '../../util/objects.js'
+import { MOD_IDS } from '../server-mod-names.js'
 
 const SHA256 = /^[0-9a-f]{64}$/
 const MAX_SERVERS = 60

@@ -14,7 +14,6 @@ import type {
   LoaderStatus,
   LoaderVersion,
 } from '../../../../shared/records/loader.js'
-import { isManagedName } from '../../../../shared/server-mod-names.js'
 import { messageOf } from '../../../util/errors.js'
 import { makeFolder, moveFile, sizeOf, writeWhole } from '../../../util/files.js'
 import { downloadFile, requestJson } from '../../../util/http/index.js'
@@ -24,6 +23,7 @@ import * as instances from '../../instances.js'
 import { list as countMods } from '../../mods/library.js'
 import { disabledForm } from '../../mods/names.js'
 import { paths } from '../../paths.js'
+import { isManagedName } from '../../server-mod-names.js'
 import * as settings from '../../settings.js'
 import type { VersionDocument } from '../types.js'
 import { documentPath, instanceVersionDir, versionFolder } from './manifest.js'

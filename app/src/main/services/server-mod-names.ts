@@ -1,7 +1,7 @@
 /**
  * The network's own mods, which the launcher keeps up to date. They are recognised only by their file names.
  */
-import type { ServerModId } from './records/server-mods.js'
+import type { ServerModId } from '../../shared/records/server-mods.js'
 
 export const MOD_IDS: readonly ServerModId[] = ['pelto-brand', 'pelto-quests']
 
