@@ -87,6 +87,22 @@ test('a sign-in that takes long to begin can be cancelled without a trace', asyn
   assert.deepEqual(await sent('accounts:cancelLogin'), [[`f${flows}`]])
 })
 
+test('only the window of the latest sign-in stays open', async () => {
+  await open('signIn')
+  await begin()
+  await page.until('.signin__flow')
+  await page.press('Escape')
+  assert.deepEqual(await sent('accounts:cancelLogin'), [], 'the player can still finish it')
+  await page.run(async () => {
+    const { default: ui } = await import('#app/renderer/js/app/ui/index.js')
+    void ui.signIn()
+  })
+  await begin()
+  await page.until('.signin__flow')
+  assert.deepEqual(await sent('accounts:cancelLogin'), [[`f${flows - 1}`]])
+  await page.press('Escape')
+})
+
 test('a finished sign-in closes all dialogs and shows a message', async () => {
   await open('signIn')
   await begin({ mode: 'device', userCode: 'AB12' })

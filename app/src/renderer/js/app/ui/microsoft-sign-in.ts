@@ -32,6 +32,8 @@ const FAILED: readonly LoginStatus[] = ['error', 'expired', 'declined', 'cancell
 
 /** Sign-ins whose outcome is shown in a dialog, so they need no toast. */
 const shown = new Set<string>()
+/** The sign-in that was still running when its dialog closed. The player can finish it in its own window. */
+let left: string | null = null
 
 export function isShown(flowId: string): boolean {
   return shown.has(flowId)
@@ -76,9 +78,14 @@ export function microsoftSignIn({ onDone, onCancel }: MicrosoftSignInOptions): M
     const { value: flow } = reply
     // A new sign-in makes the first window useless, and it would stay open.
     end()
+    if (left) cancelFlow(left)
+    left = null
     flowId = flow.flowId
     if (isCancelled) end()
-    if (isStopped) return
+    if (isStopped) {
+      left = flowId
+      return
+    }
     if (!flow.configured) {
       fail(
         'Signing in with Microsoft isn’t set up in this launcher.',
@@ -101,6 +108,7 @@ export function microsoftSignIn({ onDone, onCancel }: MicrosoftSignInOptions): M
     if (!flow || flow.flowId !== flowId) return
     const { account, error, message } = flow
     if (flow.status === 'done') {
+      forget()
       stop()
       onDone({ name: account?.name ?? flow.name ?? 'Your account', account })
     } else if (WORKING.includes(flow.status)) {
@@ -121,8 +129,12 @@ export function microsoftSignIn({ onDone, onCancel }: MicrosoftSignInOptions): M
   }
 
   function end(): void {
-    if (flowId) api.accounts.cancelLogin({ flowId }).catch(() => {})
+    if (flowId) cancelFlow(flowId)
     forget()
+  }
+
+  function cancelFlow(flowId: string): void {
+    api.accounts.cancelLogin({ flowId }).catch(() => {})
   }
 
   function forget(): void {
@@ -133,6 +145,7 @@ export function microsoftSignIn({ onDone, onCancel }: MicrosoftSignInOptions): M
   function stop(): void {
     isStopped = true
     unwatch()
+    left = flowId ?? left
     forget()
   }
 
