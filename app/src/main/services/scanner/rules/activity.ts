@@ -218,14 +218,8 @@ export const ACTIVITY_RULES: readonly ScanRule[] = [
         strings(/jnativehook|org\.jnativehook/gi, 2) ??
         pools(/SetWindowsHookEx|NativeKeyListener/g, 2)
       return (
-        words && {
-          ...faint(
-            words,
-            'Mentions listening to keys',
-            'Programs with windows of their own use these words too.',
-          ),
-          severity: 'medium',
-        }
+        words &&
+        faint(words, 'Mentions listening to keys', 'Programs with windows of their own use these words too.')
       )
     },
   },

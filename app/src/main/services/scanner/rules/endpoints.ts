@@ -1,6 +1,6 @@
 /** Servers that a mod could contact, and keys and passwords that it carries. */
 import type { ScanRule } from '../types.js'
-import { isInCode, place } from './evidence.js'
+import { faint, isInCode, place } from './evidence.js'
 
 export const ENDPOINT_RULES: readonly ScanRule[] = [
   {
@@ -237,7 +237,11 @@ export const ENDPOINT_RULES: readonly ScanRule[] = [
     confidence: 'low',
     kind: 'suspicious',
     why: 'A private key opens a server or signs files. Programs that read such keys know this line as well.',
-    test: ({ strings }) => strings(/-----BEGIN (?:(?:RSA|EC|DSA|OPENSSH|PGP) )?PRIVATE KEY(?: BLOCK)?-----/g),
+    test: ({ strings }) => {
+      const begin = /-----BEGIN (?:(?:RSA|EC|DSA|OPENSSH|PGP) )?PRIVATE KEY(?: BLOCK)?-----/
+      const keys = strings(new RegExp(`${begin.source}\\s*(?:\\\\n)?[A-Za-z0-9+/]{16}`, 'g'))
+      return keys ?? faint(strings(begin) ?? [], 'Can read private keys', 'Safe connections need them.')
+    },
   },
   {
     id: 'credential-files',
