@@ -265,13 +265,20 @@ export const ACTIVITY_RULES: readonly ScanRule[] = [
     confidence: 'medium',
     kind: 'suspicious',
     why: 'A mod belongs to the game. A program that starts with the computer wants to stay hidden.',
-    test: ({ marks }) => {
+    test: ({ marks, flows }) => {
       const evidence = marks(
         /schtasks\s*\/create|CreateScheduledTask|Register-ScheduledTask|Startup[\\/][\w.]+\.(?:jar|exe|bat|vbs|lnk)|\.config[\\/]autostart|LaunchAgents|systemd[\\/]user|rc\.local/gi,
         3,
       )
-      const isOrder = evidence?.some(text => /task|startup/i.test(text))
-      return evidence && (isOrder ? sure(evidence) : evidence)
+      if (!evidence) return null
+      if (evidence.some(text => /task|startup/i.test(text))) return sure(evidence)
+      return flows('startup', 'file').length > 0
+        ? evidence
+        : faint(
+            evidence,
+            'Knows which programs start with the computer',
+            'Libraries that describe a computer list them, for example.',
+          )
     },
   },
   {
@@ -289,7 +296,13 @@ export const ACTIVITY_RULES: readonly ScanRule[] = [
       )
       // The name alone also appears in advice for players.
       const isAdvice = evidence?.every(text => /^windows defender/i.test(text))
-      return evidence && (isAdvice ? { evidence, confidence: 'low', kind: 'suspicious' } : evidence)
+      return isAdvice
+        ? faint(
+            evidence ?? [],
+            'Mentions your virus scanner',
+            'It may have advice for when the game is slow.',
+          )
+        : evidence
     },
   },
   {

@@ -176,6 +176,8 @@ export const ENDPOINT_RULES: readonly ScanRule[] = [
           /\b(?:xmrig|nicehash|moneroocean|minexmr|supportxmr|nanopool|cryptonight|randomx|minerd|cpuminer)\b/gi,
           3,
         ) ?? strings(/\b(?:xmrig|xmr-stak|nicehash|cpuminer|minerd)\b/i)
+      // Code that places things at random uses this word as well.
+      if (evidence?.every(text => /^randomx$/i.test(text))) return null
       return evidence && { evidence, confidence: 'medium', kind: 'suspicious' }
     },
   },

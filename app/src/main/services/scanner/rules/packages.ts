@@ -9,7 +9,8 @@ import { hostOf, isOrder, leaksIn, linesOf } from './trails.js'
 
 /** Marks of one kind of remote control. No published analysis has confirmed them. */
 export const SILENTNET_SIGNATURES = {
-  brands: [/silent[\s_-]?net/i, /silentnet/i, /silentnetwork/i],
+  // “Silent Nether” is a place in the game.
+  brands: [/silent[\s_-]?net(?!her)/i, /silentnet/i, /silentnetwork/i],
   packages: [/^(?:com\/github\/)?(?:silentnet|silent_net|net\/silentnet)/i, /(?:^|\/)silentnet(?:\/|$)/i],
   strings: [
     /silentnet/i,
@@ -151,7 +152,12 @@ export const PACKAGE_RULES: readonly ScanRule[] = [
         return { ...sure([...asked, ...(known ?? [])]), severity: 'critical' }
       }
       // A list of web pages is no sign that any of them is asked.
-      if (panels) return isInCode(panels, analysedClasses) ? panels : { evidence: panels, confidence: 'low' }
+      // Nor is an address with an ordinary word in it.
+      const isTelling = panels?.some(address => /\/(?:panel|gateway|rce|api\/socket)\b/i.test(address))
+      if (panels)
+        return isTelling && isInCode(panels, analysedClasses)
+          ? panels
+          : { evidence: panels, confidence: 'low' }
       return faint(known ?? [], 'Knows addresses of malware', 'Mods that protect players contain such lists.')
     },
   },
@@ -205,11 +211,14 @@ export const PACKAGE_RULES: readonly ScanRule[] = [
         `It knows ${stores.join(', ').slice(0, 120)}`,
         `${sends.length} places in it can send data`,
       ]
-      return isNamed ? evidence : { evidence, confidence: 'low', kind: 'suspicious' }
+      if (isNamed) return evidence
+      return context.flows('computer', 'out').length > 0
+        ? { evidence, confidence: 'low', kind: 'suspicious' }
+        : faint(evidence, 'Uses words about logins', 'Every sign-in through a web page uses them.')
     },
   },
 ]
 
 function isSilentNet({ strings, classes }: RuleContext): boolean {
-  return Boolean(strings(/silent[\s_-]?net/i, 2) ?? classes(SILENTNET_SIGNATURES.packages, 2))
+  return Boolean(strings(SILENTNET_SIGNATURES.brands, 2) ?? classes(SILENTNET_SIGNATURES.packages, 2))
 }
