@@ -81,8 +81,9 @@ export class Downloader {
   #stoppedBy: string | undefined
   #failuresInRow = 0
   #cached = 0
-  /** Number of small files requested in this turn of the event loop. */
-  #begun = 0
+  /** How many more small files may be requested in this turn of the event loop, and who waits for the next one. */
+  #places = FILES_PER_TURN
+  readonly #waiting: (() => void)[] = []
   #started = performance.now()
   #lastReport = 0
   #pendingReport: NodeJS.Timeout | undefined
@@ -154,12 +155,17 @@ export class Downloader {
 
   /** Resolves when another small file may be requested. */
   async #turn(): Promise<void> {
-    while (this.#begun >= FILES_PER_TURN) await setImmediate()
-    if (this.#begun === 0)
-      void setImmediate().then(() => {
-        this.#begun = 0
-      })
-    this.#begun += 1
+    if (this.#places === FILES_PER_TURN) void this.#nextTurn()
+    if (this.#places > 0) this.#places -= 1
+    else await new Promise<void>(begin => this.#waiting.push(begin))
+  }
+
+  async #nextTurn(): Promise<void> {
+    await setImmediate()
+    const next = this.#waiting.splice(0, FILES_PER_TURN)
+    this.#places = FILES_PER_TURN - next.length
+    if (next.length > 0) void this.#nextTurn()
+    for (const begin of next) begin()
   }
 
   async #runTask(task: DownloadTask, line?: number): Promise<void> {
