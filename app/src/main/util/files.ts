@@ -193,6 +193,14 @@ export async function sizeOf(path: string): Promise<number | undefined> {
   }
 }
 
+/** The error for the player if a file has disappeared right after it was written. */
+export function deletedByOthers(path: string, options?: ErrorOptions): Error {
+  return new Error(
+    `Another program deleted ${basename(path)}, probably your antivirus. Allow the launcher there, then try again.`,
+    options,
+  )
+}
+
 /** Tells the player why files can't be written; undefined for every other kind of failure. */
 export function diskTrouble(error: unknown): string | undefined {
   const code = codeOf(error)

@@ -5,7 +5,7 @@
 
 import { readFileSync } from 'node:fs'
 import { messageOf } from '../../util/errors.js'
-import { writeWholeSync } from '../../util/files.js'
+import { OWNER_ONLY, writeWholeSync } from '../../util/files.js'
 import { randomId } from '../../util/hash.js'
 import { memberOf, parseJson } from '../../util/json.js'
 import { logger } from '../../util/logger.js'
@@ -30,6 +30,7 @@ export function regenerateId(): string {
     writeWholeSync(
       paths.files.installation,
       `${JSON.stringify({ launcherId: fresh, createdAt: Date.now() }, null, 2)}\n`,
+      OWNER_ONLY,
     )
   } catch (error) {
     log.warn(`The installation's id could not be saved: ${messageOf(error)}`)

@@ -5,7 +5,7 @@ import { basename, dirname, resolve } from 'node:path'
 import { APP } from '../../../shared/constants.js'
 import { codeOf } from '../errors.js'
 import type { FileThread } from '../file-thread.js'
-import { makeFolder, PARTIAL_SUFFIX, replace } from '../files.js'
+import { deletedByOthers, makeFolder, PARTIAL_SUFFIX, replace } from '../files.js'
 import { digestOf, hashFile } from '../hash.js'
 import { RETRIES, retrying } from './attempts.js'
 import { noteArrival, orCancelled, type Reply, send } from './client.js'
@@ -157,7 +157,10 @@ async function receive(
       throw new HttpError(`The file ${basename(dest)} is damaged. ${TRY_LATER}`, { url, problem })
     }
     if (isSmall) onProgress?.(progressOf(size, size, 0))
-    else await replace(partial, dest).catch(error => throwIfDeleted(error, dest))
+    else
+      await replace(partial, dest).catch(cause => {
+        throw codeOf(cause) === 'ENOENT' ? deletedByOthers(dest, { cause }) : cause
+      })
     return { path: dest, bytes: size, hash, cached: false }
   } catch (error) {
     // If it can't be deleted, the next attempt overwrites it.
@@ -166,14 +169,6 @@ async function receive(
       throw new HttpError(NO_ANSWER, { url, problem: 'the download stalled' })
     throw error
   }
-}
-
-function throwIfDeleted(error: unknown, dest: string): never {
-  if (codeOf(error) !== 'ENOENT') throw error
-  throw new Error(
-    `Another program deleted ${basename(dest)}, probably your antivirus. Allow the launcher there, then try again.`,
-    { cause: error },
-  )
 }
 
 function failureOf(reply: Reply, url: string): HttpError | undefined {

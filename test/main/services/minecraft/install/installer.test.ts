@@ -152,6 +152,20 @@ test("a missing library is reported, and the version doesn't count as installed"
   assert.equal(await isInstalled(id, '1.20.4'), true)
 })
 
+test('if an antivirus deletes a new file, the player learns that, and the next install brings it back', async () => {
+  const { id } = restart({ versions: ['1.20.4'] })
+  const library = () =>
+    readdirSync(paths.libraries, { recursive: true, encoding: 'utf8' }).find(name =>
+      /part-2.*\.jar$/.test(name),
+    )
+  const deletes = (event: InstallProgress) =>
+    event.phase === 'assets-index' && rmSync(join(paths.libraries, library() ?? ''))
+  await assert.rejects(install(id, '1.20.4', { onProgress: deletes }), /deleted part-2.*antivirus/)
+  assert.equal(await isInstalled(id, '1.20.4'), false)
+  await installed(id, '1.20.4')
+  assert.ok(library())
+})
+
 test('a list of assets is downloaded again if it is damaged or was updated', async () => {
   const { id } = restart({ versions: ['1.20.4'] })
   await installed(id, '1.20.4')

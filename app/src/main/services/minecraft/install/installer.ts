@@ -7,7 +7,7 @@ import { setTimeout as sleep } from 'node:timers/promises'
 import type { InstallResult, InstallSummary } from '../../../../shared/records/versions.js'
 import { gameOf, versionName } from '../../../../shared/version-name.js'
 import { messageOf } from '../../../util/errors.js'
-import { copyWhole, diskTrouble, writeWhole } from '../../../util/files.js'
+import { copyWhole, deletedByOthers, diskTrouble, writeWhole } from '../../../util/files.js'
 import { fingerprint } from '../../../util/hash.js'
 import { CancelledError } from '../../../util/http/index.js'
 import { logger } from '../../../util/logger.js'
@@ -154,6 +154,10 @@ async function installOrThrow(
       : 0
     stopWhenCancelled(signal)
     report({ phase: 'profile', label: 'Finishing' })
+    // Antivirus programs look at new files a moment after they were written.
+    const deleted =
+      failed.length === 0 && planned.find(({ dest, optional }) => !optional && !existsSync(dest))
+    if (deleted) throw deletedByOthers(deleted.dest)
     // The document marks the version as installed. So it is written last, and only if nothing is missing.
     if (failed.length === 0) await saveDocument(instanceId, versionId, plan)
     if (verify && !isUntouched && fetched.failed.length === 0) await writeWhole(stampFile, stampOf(planned))
