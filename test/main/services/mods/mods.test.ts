@@ -345,6 +345,17 @@ test('each jar is copied once, a different one with the same name gets another, 
   assert.deepEqual(existsSync(paths.temp) ? readdirSync(paths.temp) : [], [])
 })
 
+test("a mod that an antivirus deletes right away doesn't count as installed", async () => {
+  const { id, dir } = emptyInstance()
+  const sources = ['risky.jar', 'safe.jar'].map(name => join(root, name))
+  for (const source of sources) writeFileSync(source, fabricMod(source.slice(-8, -4)))
+  const { installed, failed } = await mods.install(id, sources, ({ name }) => {
+    if (name === 'safe.jar') rmSync(join(dir, 'risky.jar'), { force: true })
+  })
+  assert.deepEqual(installed, [{ name: 'safe.jar', blocked: false }])
+  assert.match(failed[0]?.reason ?? '', /deleted risky\.jar, probably your antivirus/)
+})
+
 test('simultaneous installs never overwrite each other, and add the same jar only once', async () => {
   const { id, dir } = emptyInstance()
   const sources = ['one', 'two', 'three', 'four', 'four'].map(name => {

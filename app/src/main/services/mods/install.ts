@@ -1,12 +1,12 @@
 /** Installs mods from jars, or from ZIP archives that contain them. */
 import { createReadStream, createWriteStream, existsSync } from 'node:fs'
 import { rm, stat, writeFile } from 'node:fs/promises'
-import { basename, join, posix } from 'node:path'
+import { basename, dirname, join, posix } from 'node:path'
 import { Transform } from 'node:stream'
 import { pipeline } from 'node:stream/promises'
 import type { ModInstallProgress, ModInstallResult } from '../../../shared/records/mods.js'
 import { messageOf } from '../../util/errors.js'
-import { diskTrouble, makeFolder, replace } from '../../util/files.js'
+import { deletedByOthers, diskTrouble, makeFolder, replace } from '../../util/files.js'
 import { hashFile } from '../../util/hash.js'
 import { logger } from '../../util/logger.js'
 import { Semaphore } from '../../util/pool.js'
@@ -81,7 +81,7 @@ export async function install(
       }
     }
     result.blocked = result.installed.filter(({ blocked }) => blocked).length
-    for (const { name } of result.installed) await examine(join(dir, name), instanceId, result)
+    for (const { name } of [...result.installed]) await examine(join(dir, name), instanceId, result)
   })
   return result
 }
@@ -99,7 +99,13 @@ async function examine(file: string, instanceId: string, result: ModInstallResul
       blocked,
     })
   } catch (error) {
-    result.skipped.push({ name: basename(file), reason: messageOf(error) })
+    const name = basename(file)
+    if (existsSync(file) || existsSync(join(dirname(file), disabledForm(name)))) {
+      result.skipped.push({ name, reason: messageOf(error) })
+      return
+    }
+    result.installed = result.installed.filter(mod => mod.name !== name)
+    result.failed.push({ source: name, reason: deletedByOthers(file).message })
   }
 }
 
