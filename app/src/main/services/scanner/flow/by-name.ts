@@ -10,7 +10,8 @@ export interface Member {
   name?: string
 }
 
-interface Known {
+/** What is known about the places of a method. */
+export interface Places {
   memberAt: (node: number) => Member | undefined
   typeOf: (node: number) => string
   textOf: (node: number) => string | undefined
@@ -25,7 +26,7 @@ const MAX_NAMES = 60
 export function memberOf(
   { owner, name }: MethodCall,
   operands: readonly number[],
-  known: Known,
+  known: Places,
 ): Member | undefined {
   const [object = 0, first = 0, second = 0] = operands
   if (name === 'getClass' && operands.length === 1)
@@ -52,9 +53,9 @@ export function calledByName(
   { owner, name }: MethodCall,
   operands: readonly number[],
   result: number,
-  member: Member | undefined,
+  member: Member,
 ): { called: MethodCall; operands: readonly number[] } | undefined {
-  if (!member?.name) return undefined
+  if (!member.name) return undefined
   const called = {
     owner: member.owner,
     name: member.name,

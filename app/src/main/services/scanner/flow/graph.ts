@@ -3,7 +3,7 @@
 import { type Constants, instructionLength, type MethodCode } from '../class-file.js'
 import type { MethodCall } from '../types.js'
 import type { FoundTexts } from '../worked-out/index.js'
-import { calledByName, type Member, memberOf } from './by-name.js'
+import { calledByName, type Member, memberOf, type Places } from './by-name.js'
 import { type Behaviour, behaviourOf, type Exit, type Secret, secretsIn } from './calls.js'
 import { KINDS, LEAVES, PASSES, PUTS, TAKES, targetsOf } from './instructions.js'
 import { isWide, type Signature, signatureOf } from './signature.js'
@@ -159,6 +159,14 @@ class Reader {
   readonly #found: FoundTexts | undefined
   /** Classes and methods that are looked up by name. */
   readonly #members = new Map<number, Member>()
+  readonly #places: Places = {
+    memberAt: node => this.#members.get(node),
+    typeOf: node => this.#types[node] ?? '',
+    textOf: node => {
+      const begins = this.#graph.begins[node]
+      return typeof begins === 'object' && 'text' in begins ? begins.text : undefined
+    },
+  }
   readonly #graph: MethodGraph
   readonly #holds: number[] = [CLOSED]
   readonly #types: string[] = ['']
@@ -641,16 +649,10 @@ class Reader {
     command?: string,
   ): void {
     const graph = this.#graph
-    const member = memberOf(called, operands, {
-      memberAt: node => this.#members.get(node),
-      typeOf: node => this.#types[node] ?? '',
-      textOf: node => {
-        const begins = graph.begins[node]
-        return typeof begins === 'object' && 'text' in begins ? begins.text : undefined
-      },
-    })
+    const member = memberOf(called, operands, this.#places)
     if (member) this.#members.set(result, member)
-    const meant = calledByName(called, operands, result, this.#members.get(operands[0] ?? NOTHING))
+    const named = this.#members.get(operands[0] ?? NOTHING)
+    const meant = named && calledByName(called, operands, result, named)
     if (meant) {
       graph.named = [...(graph.named ?? []), meant.called]
       this.#connect(meant.called, meant.operands, result, isTrue)

@@ -4,8 +4,7 @@
  */
 
 import { readCode, type Texts } from '../class-file.js'
-import type { CodeIndex } from '../code-index.js'
-import { isLibrary } from '../code-index.js'
+import { type CodeIndex, isLibrary } from '../code-index.js'
 import type { ClassRecord, MethodCall } from '../types.js'
 import { type Body, bodyFrom, type Found, Machine } from './machine.js'
 import { UNKNOWN, type Value } from './values.js'
@@ -15,19 +14,29 @@ export type FoundTexts = ReadonlyMap<number, Found>
 
 /** Methods that turn one text into another, or numbers into a text. */
 const UNLOCKS = /^\((?:Ljava\/lang\/(?:String|Object);|[IJCZ]|\[[BCI])+\)(?:Ljava\/lang\/String;|\[[BC])$/
-const RETURNS = new Set([')Ljava/lang/String;', ')[B', ')[C'])
 const TAKES_APART = new Set(['charAt', 'toCharArray', 'getBytes', 'reverse', 'decode'])
 /** Whatever else such a method calls has no effect. */
 const HARMLESS = /^(?:java\/(?:lang|util|nio\/charset)\/|javax\/crypto\/)/
 /** Calls that put together commands, paths or texts, by their class and by their name. */
 const JOINERS = new Set(['java/lang/ProcessBuilder', 'java/lang/Runtime', 'java/util/Base64$Decoder'])
 const JOINING = new Set(['reverse', 'getenv'])
+/** Parts of Java with which hidden texts can do harm. */
+const POWERFUL = new Set([
+  ...JOINERS,
+  'java/lang/reflect/Method',
+  'java/lang/invoke/MethodHandle',
+  'java/net/URL',
+  'java/net/URI',
+  'java/net/Socket',
+])
 /** A text in this many pieces is cut on purpose. */
 const MIN_PIECES = 6
 
-const MAX_STEPS = 200_000
-/** Steps for each class, so that a large one leaves some for the others. */
-const MAX_CLASS_STEPS = 40_000
+/** Steps that may lead to nothing, and steps for each method, so that a long one leaves some for the others. */
+const MAX_STEPS = 50_000
+const MAX_METHOD_STEPS = 20_000
+/** Steps that have unlocked a text don't count, up to this many. */
+const MAX_USEFUL_STEPS = 400_000
 const MIN_LENGTH = 4
 const MAX_LENGTH = 4000
 
@@ -38,8 +47,10 @@ export class WorkedOut {
   readonly #bodies = new Map<ClassRecord, ReadonlyMap<string, Body>>()
   readonly #values = new Map<string, Value>()
   readonly #found = new Map<ClassRecord, ReadonlyMap<string, FoundTexts>>()
+  readonly #descriptors = new Map<string, boolean>()
   #left = MAX_STEPS
-  #leftForClass = 0
+  #leftForMethod = 0
+  #useful = 0
 
   constructor(code: CodeIndex, texts: Texts) {
     this.#code = code
@@ -50,13 +61,17 @@ export class WorkedOut {
       setValue: ({ owner, name }, value) => this.#values.set(`${owner}.${name}`, value),
       count: steps => {
         this.#left -= steps
-        this.#leftForClass -= steps
-        return this.#left > 0 && this.#leftForClass > 0
+        this.#leftForMethod -= steps
+        return this.#left > 0 && this.#leftForMethod > 0
       },
     })
     const suspects = [...this.#suspects()]
     const own = suspects.filter(([{ name }]) => !isLibrary(name))
-    for (const [record, methods] of new Map([...own, ...suspects])) this.#lookThrough(record, methods)
+    // In a large mod, there may not be enough steps for all, so the most dangerous classes come first.
+    const powerful = new Set(code.using(POWERFUL, new Set()))
+    const first = own.filter(([record]) => powerful.has(record))
+    for (const [record, methods] of new Map([...first, ...own, ...suspects]))
+      this.#lookThrough(record, methods)
   }
 
   in(record: ClassRecord): ReadonlyMap<string, FoundTexts> | undefined {
@@ -87,14 +102,21 @@ export class WorkedOut {
     return suspects
   }
 
+  /** Remembers the answers, because many methods have the same descriptor. */
+  #unlocks(descriptor: string): boolean {
+    const known = this.#descriptors.get(descriptor)
+    if (known !== undefined) return known
+    const answer = UNLOCKS.test(descriptor)
+    this.#descriptors.set(descriptor, answer)
+    return answer
+  }
+
   /** The mod's own methods that could unlock texts. */
   #unlocking(): ReadonlySet<string> {
     const found = new Set<string>()
     for (const { name: owner, methods } of this.#code.classes) {
       for (const { name, descriptor, calls } of methods) {
-        // Most methods return something else.
-        if (calls.length === 0 || !RETURNS.has(descriptor.slice(descriptor.lastIndexOf(')')))) continue
-        if (!UNLOCKS.test(descriptor)) continue
+        if (calls.length === 0 || !this.#unlocks(descriptor)) continue
         const isHarmless = calls.every(call => call.owner === owner || HARMLESS.test(call.owner))
         const isMade = !descriptor.startsWith('(L') || calls.some(call => TAKES_APART.has(call.name))
         if (isHarmless && isMade) found.add(keyOf(owner ?? '', name, descriptor))
@@ -105,11 +127,20 @@ export class WorkedOut {
 
   #lookThrough(record: ClassRecord, methods: ReadonlySet<string>): void {
     if (this.#left <= 0) return
-    this.#leftForClass = MAX_CLASS_STEPS
     const found = new Map<string, FoundTexts>()
     const texts = new Set<string>()
+    const isNew = ({ text, isWhole }: Found): boolean =>
+      isWhole &&
+      text.length >= MIN_LENGTH &&
+      !record.literals.some(own => own.includes(text) || text.includes(own))
     for (const [name, body] of this.#read(record, methods)) {
+      const before = this.#left
+      this.#leftForMethod = MAX_METHOD_STEPS
       const inMethod = this.#machine.textsIn(body)
+      if (this.#useful < MAX_USEFUL_STEPS && [...inMethod.values()].some(isNew)) {
+        this.#useful += before - this.#left
+        this.#left = before
+      }
       if (inMethod.size === 0) continue
       found.set(name, inMethod)
       for (const { text } of inMethod.values())

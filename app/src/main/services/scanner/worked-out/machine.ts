@@ -1,6 +1,8 @@
 /**
  * Calculates texts in the same way as Java would. It only knows numbers, texts and arrays, and a few harmless
  * methods of Java. The result of everything else is unknown, so nothing from the mod is ever run.
+ *
+ * Instructions are told apart by the numbers that Java gives them, as in `instructions.ts`.
  */
 
 import type { Constants, MethodCode } from '../class-file.js'
@@ -64,7 +66,7 @@ const MAX_ARRAY = 65_536
 /** Long texts and arrays count as several steps. */
 const ITEMS_IN_STEP = 16
 /** How often an instruction is repeated while looking through a method. */
-const MAX_REPEATS = 5000
+const MAX_REPEATS = 500
 
 export function bodyFrom({ method, bytes, start, end }: MethodCode, constants: Constants): Body {
   const operands = new Map<number, Operand>()
