@@ -127,19 +127,28 @@ test('a page keeps its scroll position, and a reload also keeps its parameters',
   assert.deepEqual(places, [700, 'badges', 700, 0, 0])
 })
 
-test('a page that the player opens from a dialog isn’t hidden by it', async () => {
-  const dialogs = await page.run(async () => {
+test('a page isn’t covered by the dialogs and menus of the last one', async () => {
+  const layers = await page.run(async () => {
     const router = await import('#app/renderer/js/app/router.js')
     const modal = await import('#app/renderer/js/core/modal.js')
+    const menu = await import('#app/renderer/js/core/contextmenu.js')
     modal.init(document.body)
+    menu.init(document.body)
     void modal.open({ title: 'A report' })
-    const open = [modal.isOpen()]
+    menu.open({ items: [{ label: 'Delete' }] })
+    const open = () => [modal.isOpen(), menu.isOpen()]
+    const before = open()
     await router.reload()
-    open.push(modal.isOpen())
+    const reloaded = open()
     await router.go('servers', {}, { keepDialogs: true })
-    open.push(modal.isOpen())
+    const kept = open()
     await router.go('home')
-    return [...open, modal.isOpen()]
+    return [before, reloaded, kept, open()]
   })
-  assert.deepEqual(dialogs, [true, true, true, false])
+  assert.deepEqual(layers, [
+    [true, true],
+    [true, false],
+    [true, false],
+    [false, false],
+  ])
 })

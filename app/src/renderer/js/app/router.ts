@@ -1,3 +1,4 @@
+import * as contextMenu from '../core/contextmenu.js'
 import { el } from '../core/dom.js'
 import * as modal from '../core/modal.js'
 import * as toast from '../core/toast.js'
@@ -122,6 +123,8 @@ async function show(
   stack: HTMLElement,
   shared: Context,
 ): Promise<ActivePage | null> {
+  // An open menu may belong to something on the old page.
+  contextMenu.close()
   if (active) leave(active, options.dir ?? direction(active.id, page.id))
   const host = el('div', { class: 'page__inner' })
   const node = el(
