@@ -46,6 +46,13 @@ const HOME_DRAWN = `document.getElementById('shell') && new Promise(done => {
   look()
 })`
 
+/** Clicks whatever is in the place of a button of the sidebar. Gives the time at which that opens its page. */
+const IMPATIENT_CLICK = `(() => {
+  const { x, y } = document.querySelector('#sidebar .nav[aria-label^="Mods"]').getBoundingClientRect()
+  document.elementFromPoint(x + 9, y + 9).click()
+  return document.querySelector('.page[data-page="mods"]') && Date.now()
+})()`
+
 const folder = mkdtempSync(join(tmpdir(), 'pelto-benchmark-'))
 process.once('exit', () => rmSync(folder, { recursive: true, force: true, maxRetries: 20, retryDelay: 50 }))
 for (const signal of ['SIGINT', 'SIGTERM']) process.once(signal, () => process.exit(1))
@@ -62,8 +69,7 @@ const PARTS: Record<string, () => Promise<void>> = {
       const began = Date.now()
       const launcher = new Launcher({ moves: true, dataDir })
       const drawn = Number(await launcher.waitFor(HOME_DRAWN)) - began
-      await launcher.click('#sidebar .nav[aria-label^="Mods"]')
-      const opened = await launcher.waitFor('document.querySelector(".page[data-page=mods]") && Date.now()')
+      const opened = await launcher.waitFor(IMPATIENT_CLICK)
       await launcher.stop()
       const bare = await drawInBrowser(page)
       note('From the start to the first click that counts (1700)', Number(opened) - began)
@@ -308,12 +314,14 @@ async function shareOfCore(launcher: Launcher, work: () => Promise<unknown>): Pr
 
 function ticksBelow(parent: number): number {
   const processes = readdirSync('/proc').flatMap(name => {
-    if (!/^\d+$/.test(name)) return []
-    const values = readFileSync(`/proc/${name}/stat`, 'utf8')
-      .replace(/^.*\) /s, '')
-      .split(' ')
-      .map(Number)
-    return [{ id: Number(name), parent: values[1], ticks: (values[11] ?? 0) + (values[12] ?? 0) }]
+    try {
+      const [, end = ''] = readFileSync(`/proc/${name}/stat`, 'utf8').split(/\) (?!.*\) )/s)
+      const values = end.split(' ').map(Number)
+      return [{ id: Number(name), parent: values[1], ticks: (values[11] ?? 0) + (values[12] ?? 0) }]
+    } catch {
+      // Not a process, or one that has just ended.
+      return []
+    }
   })
   const ticksOf = (id: number): number =>
     processes.reduce((sum, one) => (one.parent === id ? sum + one.ticks + ticksOf(one.id) : sum), 0)

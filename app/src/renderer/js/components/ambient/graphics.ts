@@ -3,8 +3,15 @@ import { settings } from '../../app/state.js'
 const SOFTWARE_RATE = 15 // frames a second: at this rate, nothing in the air moves by more than three pixels per frame
 const HALF_FRAME = 8 // ms, on most screens
 
+const MEMORY = 'software-drawn'
+
 /** Without a graphics card, browsers report one of these programs instead. */
 const SOFTWARE = /swiftshader|llvmpipe|softpipe|software|basic render/i
+
+/** Whether the last start found no graphics card. Then the first frames already do without what takes long to draw. */
+export function wasSoftwareDrawn(): boolean {
+  return localStorage.getItem(MEMORY) === 'true'
+}
 
 /** Whether the processor draws every frame, because there is no graphics card or it isn't used. */
 export async function isSoftwareDrawn(): Promise<boolean> {
@@ -14,7 +21,9 @@ export async function isSoftwareDrawn(): Promise<boolean> {
     worker.onerror = () => resolve('')
   })
   worker.terminate()
-  return !renderer || SOFTWARE.test(String(renderer))
+  const isSoftware = !renderer || SOFTWARE.test(String(renderer))
+  localStorage.setItem(MEMORY, String(isSoftware))
+  return isSoftware
 }
 
 /** How long a decoration waits before its next frame, in ms. Depends on the player's settings and on the computer. */

@@ -8,7 +8,7 @@ import type { ComponentHandle } from '../../app/context.js'
 import { isLowMemory, settings, store } from '../../app/state.js'
 import { clamp, icon, rafThrottle } from '../../core/dom.js'
 import { fpsMeter } from './fps-meter.js'
-import { frameAfter, framePause, isSoftwareDrawn } from './graphics.js'
+import { frameAfter, framePause, isSoftwareDrawn, wasSoftwareDrawn } from './graphics.js'
 import { framesAreCalm, overloadDetector, reliefTimer } from './overload.js'
 import { advance, budget, draw, type Particle, spawn } from './particles.js'
 
@@ -87,7 +87,8 @@ export function mount(): AmbientHandle {
     relief.begin()
   })
   const relief = reliefTimer(framesAreCalm, () => showGraphics(isSoftware ? 'software' : 'fine'))
-  let isSoftware = false
+  let isSoftware = wasSoftwareDrawn()
+  if (isSoftware) root.dataset.graphics = 'software'
   // Asking takes a while, and the first page is more important. But a computer that draws slowly is never idle.
   const asking = requestIdleCallback(
     async () => {

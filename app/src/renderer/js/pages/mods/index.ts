@@ -188,8 +188,9 @@ export function mount(host: HTMLElement, context: PageContext): PageView {
   renderInstance()
   renderInstalling()
   render()
-  // The list of the last visit is hardly ever out of date, so it can be drawn first.
-  if (mods.list) requestIdleCallback(() => void mods.load(), { timeout: LATEST_LOOK })
+  // If nothing is known to have changed since the last visit, its list is drawn first.
+  const isCurrent = mods.stats !== null && mods.stats.files === store.state.mods.files
+  if (isCurrent) requestIdleCallback(() => void mods.load(), { timeout: LATEST_LOOK })
   else void mods.load()
   const stops = [
     store.subscribe('modProgress', renderInstalling),
