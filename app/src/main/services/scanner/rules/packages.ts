@@ -84,7 +84,13 @@ export const PACKAGE_RULES: readonly ScanRule[] = [
         flows('room', 'out').filter(({ isSeen }) => isSeen),
         'asks it for orders',
       )
-      if (orders.length + rooms.length > 0) return sure([...orders, ...rooms])
+      if (orders.length + rooms.length > 0) {
+        return {
+          ...sure([...orders, ...rooms]),
+          name: 'Takes orders from a server',
+          why: 'Someone far away decides what this mod does on your computer.',
+        }
+      }
       // The player may have written the address itself into a file.
       const uploads = flows('file', 'out').filter(({ to }) => hostOf(to) !== '')
       const evidence = linesOf(uploads, 'sends it out')

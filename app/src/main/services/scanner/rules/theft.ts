@@ -302,7 +302,9 @@ export const THEFT_RULES: readonly ScanRule[] = [
     test: context => {
       const { flows } = context
       const lasting = linesOf(flows('startup', 'file'), 'puts a file there')
-      const fetched = fetchedPrograms(context, 'start').filter(({ confidence }) => confidence === 'high')
+      const fetched = fetchedPrograms(context, 'start').filter(
+        ({ confidence, isOrder }) => confidence === 'high' && !isOrder,
+      )
       const certain = [...lasting, ...packedPrograms(context), ...fetched.map(({ line }) => line)]
       if (certain.length > 0) return harmful(certain)
       const written = flows('script', 'file').filter(({ isSeen }) => isSeen)

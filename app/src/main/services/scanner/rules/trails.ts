@@ -101,6 +101,8 @@ function keysByName({ users, analysedClasses }: RuleContext): string[] {
 
 export interface Fetched {
   line: string
+  /** It starts what it is told over an open line, without writing it to a file. */
+  isOrder: boolean
   confidence: Confidence
 }
 
@@ -125,6 +127,7 @@ export function fetchedPrograms(context: RuleContext, exit: 'start' | 'code'): F
     const isChecked = PUBLIC_HOST.test(host) || around.some(name => users(CHECKSUM).has(name))
     const found = (confidence: Confidence): Fetched => ({
       line: lineOf(flow, 'runs something'),
+      isOrder: exit === 'start' && isOrder(flow),
       confidence: isChecked ? 'low' : confidence,
     })
     if (isSeen && (isNumeric(host || address) || (exit === 'start' && isOrder(flow)))) return found('high')
