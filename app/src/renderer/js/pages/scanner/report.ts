@@ -135,8 +135,8 @@ function coverageLine({ counts, checks }: ScanReport): string {
   const { classesAnalysed = 0, classEntries, entries, strings, nestedJars } = counts
   return [
     classEntries && `${classesAnalysed} of ${classEntries} classes read`,
-    entries && `${entries} files`,
-    strings && `${strings} texts`,
+    entries && formatCount(entries, 'file'),
+    strings && formatCount(strings, 'text'),
     nestedJars && `${formatCount(nestedJars, 'mod')} inside (read as well)`,
     checks.ran && `${checks.ran}/${checks.rules} checks`,
   ]
@@ -181,7 +181,10 @@ function fileFacts(report: ScanReport): HTMLElement {
     ['Size', formatBytes(size)],
     ['SHA-256', sha256, true],
     ['SHA-1', sha1, true],
-    ['Contents', `${classesAnalysed}/${classEntries || classes} classes, ${entries} files, ${strings} texts`],
+    [
+      'Contents',
+      `${classesAnalysed}/${classEntries || classes} classes, ${formatCount(entries, 'file')}, ${formatCount(strings, 'text')}`,
+    ],
     ['Signed', signed?.length ? 'Yes' : 'No'],
     ['Inside', nested.map(({ name, classes }) => `${name} (${classes} classes)`).join(', ')],
     ['Disguised', disguised.map(({ name, actual }) => `${name}: really ${actual}`).join(', ')],
