@@ -175,12 +175,19 @@ export function mount(host: HTMLElement, context: PageContext): PageView {
   showHistory()
   void loadHistory()
 
-  const stop = store.subscribe('scanProgress', ({ scanProgress: event }) => {
+  const follow = (): void => {
+    const event = store.state.scanProgress
     if (!event) return
+    const isOver = event.phase === 'done' || event.phase === 'cached'
     // An earlier visit to this page may have started a scan that is still running.
-    if (event.name === scanning) working.show(event)
-    else if (event.phase === 'done' && scanning === null) void loadHistory()
-  })
+    if (event.name === scanning || (scanning === null && !isOver)) working.show(event)
+    else if (scanning === null) {
+      working.show(null)
+      void loadHistory()
+    }
+  }
+  follow()
+  const stop = store.subscribe('scanProgress', follow)
   return { destroy: stop }
 }
 
