@@ -271,7 +271,7 @@ async function downloadApi({ url, version, sha1 }: FabricApiBuild, file: string)
     url,
   ]
   const options = { ...JAR_DOWNLOAD, ...(sha1 && { expectedHash: sha1 }) }
-  await downloadFile(first, file, options).catch(async error => {
+  await downloadFile(first, file, { ...options, isPatient: second === undefined }).catch(async error => {
     if (!second) throw error
     log.warn(`The Fabric API is downloaded from the other source: ${messageOf(error)}`)
     await downloadFile(second, file, options)
