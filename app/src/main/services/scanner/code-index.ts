@@ -1,4 +1,5 @@
 import { LIBRARY_NAMESPACES } from './rules/tables.js'
+import { Searchable } from './text-search.js'
 import type { CallMatcher, CallRecord, ClassRecord, MethodCall, MethodPair } from './types.js'
 
 /** The game's session and its start, which gets the key. */
@@ -242,6 +243,7 @@ class Callers {
   readonly #classes: readonly ClassRecord[]
   readonly #keyOf: (call: MethodCall) => string
   #known: ReadonlyMap<string, readonly number[]> | undefined
+  #keys: Searchable | undefined
 
   constructor(classes: readonly ClassRecord[], keyOf: (call: MethodCall) => string) {
     this.#classes = classes
@@ -261,8 +263,8 @@ class Callers {
   find(exact: string | undefined, expression: RegExp | undefined): ReadonlySet<string> | undefined {
     if (!expression) return exact ? new Set([exact]) : undefined
     this.#known ??= callersIn(this.#classes, this.#keyOf)
-    const keys = [...this.#known.keys()]
-    return new Set(keys.filter(key => (!exact || key === exact) && expression.test(key)))
+    this.#keys ??= new Searchable([...this.#known.keys()])
+    return new Set(this.#keys.matching(expression).filter(key => !exact || key === exact))
   }
 }
 

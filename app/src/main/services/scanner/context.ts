@@ -59,7 +59,10 @@ export function makeContext(digest: Partial<JarDigest>): RuleContext {
 
 /** Duplicates can stay, because a search lists each hit only once. */
 function usefulTexts(texts: readonly string[]): string[] {
-  return texts
-    .map(text => text.trim())
-    .filter(({ length }) => length >= MIN_TEXT_LENGTH && length <= MAX_TEXT_LENGTH)
+  const useful: string[] = []
+  for (const text of texts) {
+    const trimmed = text.trim()
+    if (trimmed.length >= MIN_TEXT_LENGTH && trimmed.length <= MAX_TEXT_LENGTH) useful.push(trimmed)
+  }
+  return useful
 }

@@ -94,7 +94,7 @@ class Reading {
   readonly #classes: JarDigest['classes'] = []
   readonly #nested: NestedArchive[] = []
   readonly #disguised: DisguisedEntry[] = []
-  readonly #hashes: Record<string, EntryHash> = {}
+  readonly #hashes = new Map<string, EntryHash>()
   readonly #maven: MavenCoordinate[] = []
   readonly #unresolved: string[] = []
   #manifest: Record<string, string> | null = null
@@ -207,9 +207,9 @@ class Reading {
   }
 
   #hash(name: string, data: Buffer): void {
-    if (data.length > MAX_HASHED_BYTES || !EXECUTABLE_NAME.test(name)) return
-    if (Object.keys(this.#hashes).length >= LIMITS.MAX_INTERESTING_HASHES) return
-    this.#hashes[name] = { sha256: hashBuffer(data, 'sha256'), size: data.length }
+    if (this.#hashes.size >= LIMITS.MAX_INTERESTING_HASHES || data.length > MAX_HASHED_BYTES) return
+    if (!EXECUTABLE_NAME.test(name)) return
+    this.#hashes.set(name, { sha256: hashBuffer(data, 'sha256'), size: data.length })
   }
 
   #readClass(name: string, data: Buffer, isEntry: boolean, depth: number): void {
@@ -307,7 +307,7 @@ class Reading {
       classes: this.#classes,
       nested: this.#nested,
       disguised: this.#disguised,
-      hashes: this.#hashes,
+      hashes: Object.fromEntries(this.#hashes),
       libraries: findLibraries(
         this.#entries.map(({ name }) => name),
         this.#maven,

@@ -446,7 +446,7 @@ class Reader {
     else this.#calculate(real)
     if (this.#isHuge) return
     for (const target of targetsOf(bytes, at, start, length)) this.#jump(target)
-    if (!LEAVES.has(real)) return
+    if (!LEAVES[real]) return
     this.#hasLeft = true
     this.#stack = []
   }
@@ -596,10 +596,10 @@ class Reader {
   }
 
   #takeOperands({ parameters }: Signature): number[] {
-    const operands: number[] = []
-    for (const type of parameters.toReversed()) {
-      if (isWide(type)) this.#stack.pop()
-      operands.unshift(this.#take())
+    const operands = parameters.map(() => NOTHING)
+    for (let place = parameters.length - 1; place >= 0; place -= 1) {
+      if (isWide(parameters[place] ?? '')) this.#stack.pop()
+      operands[place] = this.#take()
     }
     return operands
   }

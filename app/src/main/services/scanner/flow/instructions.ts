@@ -33,15 +33,18 @@ set(1, 1, false, 190, 193)
 /** Types of values, in the order of their instructions. */
 export const KINDS = ['I', 'J', 'F', 'D', 'L', 'B', 'C', 'S']
 /** After these, the next instruction isn't reached: jumps, switches, returns and errors. */
-export const LEAVES = new Set([167, 169, 170, 171, 172, 173, 174, 175, 176, 177, 191, 200])
+export const LEAVES = new Uint8Array(256)
+for (const opcode of [167, ...range(169, 177), 191, 200]) LEAVES[opcode] = 1
+
+const NO_TARGETS: readonly number[] = []
 /** The possible targets of a jump, counted from the start of the code. */
-export function targetsOf(bytes: Buffer, at: number, start: number, length: number): number[] {
+export function targetsOf(bytes: Buffer, at: number, start: number, length: number): readonly number[] {
   const opcode = bytes[at] ?? 0
   const place = at - start
   const isJump = (opcode >= 153 && opcode <= 168) || opcode === 198 || opcode === 199
   if (isJump) return [place + bytes.readInt16BE(at + 1)]
   if (opcode === 200 || opcode === 201) return [place + bytes.readInt32BE(at + 1)]
-  if (opcode !== 170 && opcode !== 171) return []
+  if (opcode !== 170 && opcode !== 171) return NO_TARGETS
   const operands = at + 4 - (place % 4)
   const targets = [place + bytes.readInt32BE(operands)]
   const step = opcode === 170 ? 4 : 8

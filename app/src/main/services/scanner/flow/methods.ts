@@ -41,7 +41,8 @@ export class Methods {
   readonly #graphs = new Map<ClassRecord, readonly MethodGraph[]>()
   /** Names and descriptors of the methods that have code. */
   readonly #names = new Map<ClassRecord, ReadonlySet<string>>()
-  readonly #holders = new Map<MethodCall, readonly ClassRecord[]>()
+  /** By the method and how it is called, because many classes make the same calls. */
+  readonly #holders = new Map<string, readonly ClassRecord[]>()
   readonly #called = new Map<OwnCall, readonly MethodGraph[]>()
   readonly #callers = new Map<MethodGraph, readonly [MethodGraph, OwnCall][]>()
   readonly #sharing = new Map<string, readonly [MethodGraph, number][]>()
@@ -208,16 +209,17 @@ export class Methods {
   /** The classes whose code a call can run: the nearest ancestor that has the method, and any subclass. */
   #holdersOf(call: MethodCall): readonly ClassRecord[] {
     if (!this.#code.holds(call.owner)) return []
-    const known = this.#holders.get(call)
-    if (known) return known
     const method = call.name + call.descriptor
+    const isFixed = call.kind === 'static' || call.name === '<init>'
+    const key = `${call.owner}${isFixed ? '!' : '.'}${method}`
+    const known = this.#holders.get(key)
+    if (known) return known
     const has = (record: ClassRecord): boolean => this.#namesIn(record).has(method)
     const ancestors = this.#code.ancestorsOf(call.owner)
     const above = ancestors.find(records => records.some(has)) ?? []
-    const isFixed = call.kind === 'static' || call.name === '<init>'
     const below = isFixed ? [] : this.#code.descendantsOf(call.owner)
     const holders = [...new Set([...above, ...below].filter(has))]
-    this.#holders.set(call, holders)
+    this.#holders.set(key, holders)
     return holders
   }
 

@@ -21,16 +21,14 @@ const MIN_CHANGES = 0.45
 
 /** Looks up Java's most powerful parts by name, although it could simply call them. */
 export function avoidsPlainCalls({ literals, methods }: ClassRecord): boolean {
-  const looksUp = methods.some(({ calls }) => calls.some(isLookup))
   // Tables of types also contain these two names, but not the names of their methods.
   const has = (name: string, ...uses: string[]): boolean =>
     literals.includes(name) && uses.some(use => literals.includes(use))
-  return (
-    looksUp &&
-    (literals.some(text => POWERFUL.test(text)) ||
-      has('java.lang.Runtime', 'exec') ||
-      has('java.net.URL', 'openStream', 'openConnection'))
-  )
+  const knowsNames =
+    literals.some(text => POWERFUL.test(text)) ||
+    has('java.lang.Runtime', 'exec') ||
+    has('java.net.URL', 'openStream', 'openConnection')
+  return knowsNames && methods.some(({ calls }) => calls.some(isLookup))
 }
 
 /** Whether a call goes to one of Java's most powerful parts. */
@@ -79,7 +77,7 @@ export function locksTexts({ literals, methods }: ClassRecord): boolean {
 }
 
 function isLookup({ owner, name }: MethodCall): boolean {
-  return LOOKUP_OWNER.test(owner) && LOOKUP.test(name)
+  return owner.startsWith('java/lang/') && LOOKUP_OWNER.test(owner) && LOOKUP.test(name)
 }
 
 function makesText({ kind, owner, descriptor }: MethodCall): boolean {
