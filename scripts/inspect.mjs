@@ -2,8 +2,10 @@
 import { join } from 'node:path'
 import { ensureBrowser } from './browser.mjs'
 import { build, ensurePackages, root, run } from './prepare.mjs'
+import { useOwnFolder } from './temporary.mjs'
 
 ensurePackages()
 build({ tests: true })
 await ensureBrowser()
+useOwnFolder()
 run(process.execPath, [join(root, 'test/dist/inspection.js'), ...process.argv.slice(2)])

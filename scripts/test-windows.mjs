@@ -15,6 +15,7 @@ import {
 import { availableParallelism } from 'node:os'
 import { dirname, join, resolve } from 'node:path'
 import { build, ensurePackages, installPrograms, root, run } from './prepare.mjs'
+import { useOwnFolder } from './temporary.mjs'
 import { Times } from './times.mjs'
 
 /** Test files that import one of these are skipped, because neither a browser nor Java works under Wine. */
@@ -27,6 +28,7 @@ const IMPORT = /^(?:import|export) .*?from '(\.[^']+)'/gm
 const words = process.argv.slice(2)
 const home = join(root, 'node_modules', '.windows')
 const node = join(home, 'node.exe')
+useOwnFolder()
 const env = {
   ...process.env,
   WINEPREFIX: join(home, 'wine'),

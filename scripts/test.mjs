@@ -5,6 +5,7 @@ import { run as runTests } from 'node:test'
 import { ensureBrowser } from './browser.mjs'
 import { build, ensurePackages, root, run } from './prepare.mjs'
 import report from './report.mjs'
+import { useOwnFolder } from './temporary.mjs'
 import { Times } from './times.mjs'
 
 /** Even on a busy computer, only a file that hangs takes longer. */
@@ -29,6 +30,7 @@ if (files.length === 0) {
   process.exit(1)
 }
 console.log(`Test files to run: ${files.length}. Failures are repeated at the end.\n`)
+useOwnFolder()
 const times = new Times(join(root, 'test/dist/.times.json'))
 const startsLauncher = file => /launcher\.js'/.test(readFileSync(file, 'utf8'))
 // The processes of the test files take these over.

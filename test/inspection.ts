@@ -3,7 +3,7 @@
  * services. A busy computer can cause false alarms, so a fault counts only if a second look finds it too.
  * `npm run inspect -- --shots=FOLDER` saves a picture of every page.
  */
-import { mkdirSync, mkdtempSync, readdirSync, rmSync, writeFileSync } from 'node:fs'
+import { mkdtempSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join, resolve } from 'node:path'
 import { judgeTiming } from '#app/main/inspect/feature-phase.js'
@@ -27,9 +27,7 @@ const LIMIT_MS = 30 * 60_000
  * may need.
  */
 const START_MS = [6000, 40_000]
-const BROWSER_END_MS = 500
 const MOST_SHOWN = 3
-const FOLDER_PREFIX = 'pelto-inspect-'
 const VERSION = '1.21.11'
 const HOUR = 3_600_000
 const DAY = 24 * HOUR
@@ -37,8 +35,6 @@ const MODS = ['Lithium', 'Iris Shaders', 'Mod Menu', 'Sodium', 'Sodium Extra', '
 
 const shots = process.argv.find(argument => argument.startsWith('--shots='))?.slice('--shots='.length)
 const began = performance.now()
-clearLeftovers()
-const folder = ownFolder()
 const world = await startWorld()
 playGame(world)
 playCatalogue(
@@ -50,42 +46,6 @@ const findings = new Map([...(await lookTwice(checkStart)), ...(await lookTwice(
 await world.close()
 const failed = tell(findings)
 process.exit(failed > 0 ? 1 : 0)
-
-/**
- * Puts all temporary files of this process and its child processes into one folder, named after the process.
- */
-function ownFolder(): string {
-  const path = join(tmpdir(), `${FOLDER_PREFIX}${process.pid}`)
-  mkdirSync(path)
-  for (const name of ['TMPDIR', 'TEMP', 'TMP']) process.env[name] = path
-  for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) process.once(signal, () => process.exit(1))
-  return path
-}
-
-/**
- * Runs at the very end, when the launcher has exited. Its browser notices that a moment later, and may write
- * until then.
- */
-function clearUp(): void {
-  Atomics.wait(new Int32Array(new SharedArrayBuffer(4)), 0, 0, BROWSER_END_MS)
-  rmSync(folder, { recursive: true, force: true, maxRetries: 30, retryDelay: 100 })
-}
-
-/** Deletes what a killed run has left. */
-function clearLeftovers(): void {
-  for (const name of readdirSync(tmpdir())) {
-    if (!name.startsWith(FOLDER_PREFIX) || isRunning(Number(name.slice(FOLDER_PREFIX.length)))) continue
-    rmSync(join(tmpdir(), name), { recursive: true, force: true })
-  }
-}
-
-function isRunning(pid: number): boolean {
-  try {
-    return process.kill(pid, 0)
-  } catch (error) {
-    return Object(error).code === 'EPERM'
-  }
-}
 
 async function lookTwice(look: (attempt: number) => Promise<Findings>): Promise<Findings> {
   const first = await look(0)
@@ -128,7 +88,7 @@ async function inspect(): Promise<Findings> {
 
 /** The launcher's report, or its output if it ended without one. */
 async function run(env: Record<string, string>, marker: string): Promise<Result | string> {
-  const data = mkdtempSync(join(folder, 'data-'))
+  const data = mkdtempSync(join(tmpdir(), 'data-'))
   for (const [name, content] of Object.entries(belongings())) {
     writeFileSync(join(data, name), JSON.stringify(content))
   }
@@ -136,8 +96,6 @@ async function run(env: Record<string, string>, marker: string): Promise<Result 
     moves: true,
     env: { PELTO_SMOKE_DIR: data, DBUS_SESSION_BUS_ADDRESS: 'disabled:', ...env },
   })
-  // Added again, so that it runs after the launcher's own exit listeners.
-  process.off('exit', clearUp).once('exit', clearUp)
   let isLate = false
   const timer = setTimeout(() => {
     isLate = true

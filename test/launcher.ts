@@ -28,8 +28,8 @@ export interface LauncherOptions {
   env?: Record<string, string>
   args?: string[]
   /**
-   * Whether the page is animated, as it is for players by default. Only tests of the look need that: without
-   * a graphics card, it takes most of the time.
+   * Whether the page is drawn and animated, as it is for players by default. Only tests of the look need that:
+   * without a graphics card, it takes most of the time.
    */
   moves?: boolean
   /**

@@ -26,7 +26,10 @@ const WRITING_MS = 1000
 const LOOK_AGAIN_MS = 20
 /** A takeover is quick. A process that needs longer than this has crashed. */
 const TAKEOVER_MS = 5000
-const TELL_LIMIT_MS = 3000
+/** How long the owner may take to answer. */
+const TELL_LIMIT_MS = 2500
+/** How long the process that asks it may take altogether: on a busy computer, its own start is slow. */
+const TELLER_LIMIT_MS = 30_000
 const SOCKET_PREFIX = 'pelto-'
 
 let held: boolean | undefined
@@ -177,10 +180,9 @@ function listen(address: string): void {
  */
 function tell({ socket }: Holder): boolean {
   const program = fileURLToPath(new URL('tell-holder.js', import.meta.url))
-  const limit = String(TELL_LIMIT_MS - 500)
-  const { status } = spawnSync(process.execPath, [program, socket, limit], {
+  const { status } = spawnSync(process.execPath, [program, socket, String(TELL_LIMIT_MS)], {
     stdio: 'ignore',
-    timeout: TELL_LIMIT_MS,
+    timeout: TELLER_LIMIT_MS,
   })
   return status === 0
 }

@@ -74,10 +74,11 @@ test("a refusal that another attempt wouldn't change fails immediately and says 
       /too long/,
     ],
   ]
-  for (const [answer, options, details, problem] of cases) {
-    world.requests.length = 0
-    world.route('/fails', answer)
-    const url = world.url('/fails')
+  for (const [index, [answer, options, details, problem]] of cases.entries()) {
+    // An address for each, because on a busy computer a request may arrive after its time was up.
+    const path = `/fails/${index}`
+    world.route(path, answer)
+    const url = world.url(path)
     await assert.rejects(request(url, options), error => {
       assert.ok(error instanceof HttpError)
       assert.match(error.problem ?? '', problem)
@@ -86,8 +87,7 @@ test("a refusal that another attempt wouldn't change fails immediately and says 
       assert.deepEqual({ status, body }, details)
       return true
     })
-    // On a busy computer, the time may be up before the request was sent.
-    assert.ok(world.count('/fails') <= 1)
+    assert.ok(world.count(path) <= 1)
   }
 })
 

@@ -22,6 +22,7 @@ import { parseLenientJson, parseToml } from '#app/main/services/mods/lenient-par
 import { paths } from '#app/main/services/paths.js'
 import type { ModEvent } from '#app/shared/records/mods.js'
 import { unixOnly } from '../../../unix-only.js'
+import { until } from '../../../until.js'
 import { workTime } from '../../../work-time.js'
 import { jar } from '../../../world/jar.js'
 import { DESCRIBED_MODS } from './described-mods.js'
@@ -381,10 +382,7 @@ test('a mods folder is still watched after it was replaced, or removed and resto
       files = (await mods.list(id)).mods.map(({ fileName }) => fileName)
     })
     change()
-    for (let tries = 0; !files.includes(name); tries += 1) {
-      assert(tries < 400, `${name} was not noticed`)
-      await sleep(50)
-    }
+    await until(() => files.includes(name))
     end()
   }
   await noticed('one.jar', () => {
