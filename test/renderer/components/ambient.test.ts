@@ -81,6 +81,17 @@ test('effects return once the machine keeps up, and wait longer each time they r
   assert.deepEqual(waits, [36_000, 18_000, 54_000, 6000])
 })
 
+test('a start knows from the one before whether there is a graphics card', async () => {
+  const [before, isSoftware, remembered] = await page.run(async () => {
+    const { isSoftwareDrawn, wasSoftwareDrawn } = await import(
+      '#app/renderer/js/components/ambient/graphics.js'
+    )
+    return [wasSoftwareDrawn(), await isSoftwareDrawn(), wasSoftwareDrawn()]
+  })
+  assert.equal(before, false)
+  assert.equal(remembered, isSoftware)
+})
+
 test('the weather pauses under a dialog, continues when the player is active, and stops if it is switched off', async () => {
   await page.run(async () => {
     const { store } = await import('#app/renderer/js/app/state.js')
