@@ -82,14 +82,22 @@ test('effects return once the machine keeps up, and wait longer each time they r
 })
 
 test('a start knows from the one before whether there is a graphics card', async () => {
-  const [before, isSoftware, remembered] = await page.run(async () => {
+  const [before, isSoftware, remembered, forbidden] = await page.run(async () => {
     const { isSoftwareDrawn, wasSoftwareDrawn } = await import(
       '#app/renderer/js/components/ambient/graphics.js'
     )
-    return [wasSoftwareDrawn(), await isSoftwareDrawn(), wasSoftwareDrawn()]
+    const looks = [wasSoftwareDrawn(), await isSoftwareDrawn(), wasSoftwareDrawn()]
+    Object.defineProperty(window, 'localStorage', {
+      get() {
+        throw new DOMException('Access is denied for this document.', 'SecurityError')
+      },
+    })
+    await isSoftwareDrawn()
+    return [...looks, wasSoftwareDrawn()]
   })
   assert.equal(before, false)
   assert.equal(remembered, isSoftware)
+  assert.equal(forbidden, false, 'the browser may store nothing')
 })
 
 test('the weather pauses under a dialog, continues when the player is active, and stops if it is switched off', async () => {

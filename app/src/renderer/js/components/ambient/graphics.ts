@@ -10,7 +10,12 @@ const SOFTWARE = /swiftshader|llvmpipe|softpipe|software|basic render/i
 
 /** Whether the last start found no graphics card. Then the first frames already do without what takes long to draw. */
 export function wasSoftwareDrawn(): boolean {
-  return localStorage.getItem(MEMORY) === 'true'
+  try {
+    return localStorage.getItem(MEMORY) === 'true'
+  } catch {
+    // A school or company can forbid that its browsers store anything.
+    return false
+  }
 }
 
 /** Whether the processor draws every frame, because there is no graphics card or it isn't used. */
@@ -22,7 +27,11 @@ export async function isSoftwareDrawn(): Promise<boolean> {
   })
   worker.terminate()
   const isSoftware = !renderer || SOFTWARE.test(String(renderer))
-  localStorage.setItem(MEMORY, String(isSoftware))
+  try {
+    localStorage.setItem(MEMORY, String(isSoftware))
+  } catch {
+    // Then the next start finds out again.
+  }
   return isSoftware
 }
 
