@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict'
-import { mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
-import { join } from 'node:path'
+import { dirname, join } from 'node:path'
 import { after, test } from 'node:test'
 import { addSwitch, type LaunchOptions, launchBrowser, RefusedError } from '#app/platform/engine.js'
 import { findBrowser } from '#app/platform/find-browser.js'
@@ -32,6 +32,20 @@ test('the browser contacts nobody by itself', { skip: !findBrowser() && 'No brow
   await browser.close()
   const asked = new Set(Array.from(read().matchAll(/"url":"(https?:\/\/[^/"]+)/g), ([, origin]) => origin))
   assert.deepEqual([...asked], ['https://nowhere.app.localhost'])
+})
+
+test('a zoom that the browser has kept is gone after a restart', {
+  skip: !findBrowser() && 'No browser here',
+}, async () => {
+  const profileFolder = join(folder, 'zoomed')
+  const file = join(profileFolder, 'Default', 'Preferences')
+  const levels = { x: { 'launcher.app.localhost': { last_modified: '1', zoom_level: 2 } } }
+  mkdirSync(dirname(file), { recursive: true })
+  writeFileSync(file, JSON.stringify({ partition: { per_host_zoom_levels: levels } }))
+  const browser = launchBrowser({ ...options, profileFolder })
+  await browser.page
+  await browser.close()
+  assert.doesNotMatch(readFileSync(file, 'utf8'), /zoom_level"/)
 })
 
 test('a browser whose developer tools are forbidden is told from one that fails', {

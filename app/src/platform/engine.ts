@@ -10,6 +10,7 @@ import {
   existsSync,
   lstatSync,
   mkdirSync,
+  readFileSync,
   readlinkSync,
   rmSync,
   writeFileSync,
@@ -273,6 +274,20 @@ function prepareProfile(folder: string): void {
   // If the folder belongs to root, the browser itself wouldn't give the reason.
   accessSync(folder, constants.W_OK)
   if (!existsSync(file)) writeFileSync(file, JSON.stringify(PREFERENCES))
+  else forgetZoom(file)
+}
+
+/** The browser would keep a zoom of its own for ever, on top of the one that the player has chosen. */
+function forgetZoom(file: string): void {
+  try {
+    const preferences: unknown = JSON.parse(readFileSync(file, 'utf8'))
+    const { partition } = Object(preferences)
+    if (!partition?.per_host_zoom_levels) return
+    delete partition.per_host_zoom_levels
+    writeFileSync(file, JSON.stringify(preferences))
+  } catch {
+    // The browser replaces a file that it can't read.
+  }
 }
 
 function watchEnd(child: ChildProcess): Promise<EngineEnd> {

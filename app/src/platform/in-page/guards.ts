@@ -2,9 +2,10 @@ import { tell } from './link.js'
 
 /**
  * Keys with which the player would notice the browser: first with Ctrl (or Command), then alone. The page
- * still receives them. Developers can reload the page with the browser's tools.
+ * still receives them. Developers can reload the page with the browser's tools. Ctrl+0 isn't among them: it
+ * undoes a zoom that has slipped through.
  */
-const KEYS_WITH_CONTROL = new Set([...'defghjklmnoprstuw', '+', '-', '=', '0', 'Tab', 'F4'])
+const KEYS_WITH_CONTROL = new Set([...'defghjklmnoprstuw', '+', '-', '=', 'Tab', 'F4'])
 const KEYS_ALONE = new Set(['F1', 'F3', 'F5', 'F6', 'F7', 'F10', 'F11', 'F12'])
 
 /** The browser refuses these permissions silently, so calls are reported from here. */
@@ -92,6 +93,11 @@ function guardKeys(developerTools: boolean): void {
   const stopZoom = (event: WheelEvent) => {
     if (event.ctrlKey) event.preventDefault()
   }
+  // Added only while it is needed, because scrolling has to wait for a wheel listener that can cancel it.
+  const watchWheel = ({ ctrlKey, metaKey }: KeyboardEvent | PointerEvent) => {
+    if (ctrlKey || metaKey) addEventListener('wheel', stopZoom, { passive: false })
+    else removeEventListener('wheel', stopZoom)
+  }
   addEventListener(
     'keydown',
     event => {
@@ -99,8 +105,7 @@ function guardKeys(developerTools: boolean): void {
       const key = event.key.length === 1 ? event.key.toLowerCase() : event.key
       // Shift+F10 opens the context menu on keyboards without a menu key.
       const isAlone = KEYS_ALONE.has(key) && !(key === 'F10' && event.shiftKey)
-      // Added only while it is needed, because scrolling has to wait for a wheel listener that can cancel it.
-      if (control) addEventListener('wheel', stopZoom, { passive: false })
+      watchWheel(event)
       if (developerTools && (event.key === 'F12' || (control && event.shiftKey && key === 'i'))) {
         event.preventDefault()
         tell({ type: 'developerTools' })
@@ -115,7 +120,9 @@ function guardKeys(developerTools: boolean): void {
     },
     true,
   )
-  addEventListener('keyup', () => removeEventListener('wheel', stopZoom), true)
+  addEventListener('keyup', watchWheel, true)
+  // While another window has the focus, only the pointer tells that the key is held.
+  addEventListener('pointermove', watchWheel, true)
 }
 
 function reportPermission(owner: object | undefined, method: string, name: string): void {
