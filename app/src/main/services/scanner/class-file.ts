@@ -125,6 +125,10 @@ const CODE_HEADER_BYTES = 8
 const FIRST_CALL_HANDLE = 5
 const STATIC_HANDLE = 6
 
+/** The method that returns the key of the game's session, as mixins write it. */
+const KEY_METHOD =
+  /^(?:method_167[45]|func_148254_d|func_111286_b|m_92547_|getAccessToken|getSessionId)(?:$|\()/
+
 const MAX_HASHED = 10_000
 const UNUSUAL = /[^\t\n\r\x20-\x7f]/
 // biome-ignore lint/suspicious/noControlCharactersInRegex: these are what is taken out.
@@ -434,13 +438,21 @@ class ClassReader {
       const body = this.#skip(length)
       if (length < 2) continue
       if (this.#isNamed(name, 'SourceFile')) record.sourceFile = this.#text(this.#bytes.readUInt16BE(body))
-      if (this.#isNamed(name, 'RuntimeInvisibleAnnotations'))
+      if (this.#isNamed(name, 'RuntimeInvisibleAnnotations')) {
         record.changes = this.#changed(body, body + length)
+        if (record.changes.length > 0 && !this.#bodies) record.asksForKey = this.#asksForKey()
+      }
       if (this.#isNamed(name, 'BootstrapMethods')) {
         record.bootstrapMethods = this.#bytes.readUInt16BE(body)
         if (this.#bodies) this.#bootstraps = this.#readBootstraps(body + 2, record.bootstrapMethods)
       }
     }
+  }
+
+  #asksForKey(): boolean {
+    for (let index = 1; index < this.#count; index += 1)
+      if (this.#tags[index] === TAG.UTF8 && KEY_METHOD.test(this.#text(index) ?? '')) return true
+    return false
   }
 
   /** The classes of the game that this mixin changes, according to its annotations. */

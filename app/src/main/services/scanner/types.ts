@@ -84,6 +84,8 @@ export interface ClassRecord {
   bootstrapMethods: number
   /** Classes of the game that this mixin changes. */
   changes: string[]
+  /** It is such a mixin, and names the method that returns the key of the game's session. */
+  asksForKey?: boolean
   /** Reading stopped before the end of the class. */
   truncated: boolean
   /** Some code was not searched for calls. */

@@ -35,6 +35,11 @@ export function memberOf(
     const found = name === 'findConstructor' ? '<init>' : known.textOf(second)
     return found === undefined ? undefined : { owner: known.memberAt(first)?.owner ?? '', name: found }
   }
+  // Functions of the system itself.
+  if (name === 'getFunction' && owner.startsWith('com/sun/jna/')) {
+    const found = known.textOf(operands.findLast(node => known.textOf(node) !== undefined) ?? 0)
+    return found === undefined ? undefined : { owner: 'native', name: found }
+  }
   if (owner !== 'java/lang/Class' && owner !== 'java/lang/ClassLoader' && name !== 'loadClass')
     return undefined
   if (name === 'forName' || name === 'loadClass') {
@@ -64,6 +69,9 @@ export function calledByName(
   }
   if (owner === 'java/lang/reflect/Constructor' && name === 'newInstance')
     return { called, operands: [result, ...operands.slice(1)] }
+  // These have no object.
+  if (owner === 'com/sun/jna/Function' && name.startsWith('invoke'))
+    return { called, operands: [0, ...operands.slice(1)] }
   const isUse =
     (owner === 'java/lang/reflect/Method' && name === 'invoke') ||
     (owner === 'java/lang/reflect/Field' && name === 'get') ||

@@ -139,7 +139,7 @@ const STARTUP =
 const TEXTS: readonly [Secret, RegExp][] = [
   [
     'account',
-    /(?<![a-z_])(?:func_148254_d|field_148258_c|m_92547_|f_92536_|method_1674|field_1983)(?!\d)|launcher_(?:accounts|profiles)|(?:AppData|Roaming|[\\/]\.\w{1,20})[\\/].{0,60}accounts\w{0,20}\.json|^sun\.java\.command$|^\/proc\/self\/cmdline$/,
+    /(?<![a-z_])(?:func_148254_d|field_148258_c|m_92547_|f_92536_|method_1674|field_1983)(?!\d)|launcher_accounts|(?:AppData|Roaming|[\\/]\.\w{1,20})[\\/].{0,60}accounts\w{0,20}\.json|^sun\.java\.command$|^\/proc\/self\/cmdline$/,
   ],
   [
     'store',
@@ -264,6 +264,7 @@ export const WAYS: readonly Way[] = [
   { exit: 'code', nameRe: /^define(?:Hidden|Anonymous)?Class$/, by: 'given' },
   { exit: 'code', ownerRe: /^java\/net\/URLClassLoader$/, nameRe: /^(?:<init>|newInstance)$/, by: 'given' },
   { exit: 'code', nameRe: /^addURL$/, by: 'given' },
+  { exit: 'code', ownerRe: /^java\/lang\/(?:System|Runtime)$/, nameRe: /^load$/, by: 'given' },
   { exit: 'code', ownerRe: /^javax\/script\/ScriptEngine$/, nameRe: /^eval$/, by: 'given' },
   {
     exit: 'file',

@@ -98,6 +98,8 @@ const BUFFER_TYPE = /^(?:\[|L(?:java\/(?:io|nio)\/|io\/netty\/buffer\/))/
 /** Names of methods that mods add to the game's session to read its key. */
 const KEY_NAME = /token|session|key|auth|method_167[45]|field_1983/i
 
+const NOT_KEY = /name|uuid|type|profile|^set/i
+
 export const WRITES_OBJECT = /^(?:toJson\w*|toJSON\w*|writeValue\w*|writeObject|serialize|marshal)$/
 
 /** Data that honest code often asks for without using it. */
@@ -139,6 +141,8 @@ export interface Surroundings {
   isOwn: (call: MethodCall) => boolean
   /** Whether the class changes the game's session, which contains the key. */
   isInSession: (className: string) => boolean
+  /** Whether it names the method of the session that returns the key. */
+  asksForKey: (className: string) => boolean
 }
 
 export function graphOf(
@@ -219,13 +223,17 @@ class Reader {
     const { parameters } = signatureOf(descriptor)
     if (!isStatic) this.#addArgument(`L${className};`)
     // Code that is added to the session's constructor gets the key as an argument.
-    const getsKey = around.isInSession(className) && parameters.some(type => type.includes('/CallbackInfo'))
+    const isInSession = around.isInSession(className)
+    const getsKey = isInSession && parameters.some(type => type.includes('/CallbackInfo'))
+    // Code that changes one of the values gets only that.
+    const isChange = isInSession && descriptor === '(Ljava/lang/String;)Ljava/lang/String;'
     let giver = ''
     for (const [place, type] of parameters.entries()) {
       const node = this.#addArgument(type)
       if (
-        getsKey &&
-        (type === '[Ljava/lang/String;' || (place === KEY_PLACE && type === 'Ljava/lang/String;'))
+        isChange ||
+        (getsKey &&
+          (type === '[Ljava/lang/String;' || (place === KEY_PLACE && type === 'Ljava/lang/String;')))
       )
         this.#start('account', node, { owner: className, name, descriptor })
       // What others send arrives as the next argument after the line that it came through.
@@ -634,7 +642,14 @@ class Reader {
     const node = this.#node('Ljava/lang/Object;')
     this.#holds[node] = CODE
     const called = parts.flatMap(part => this.#constants.handle(part) ?? [])[0]
-    if (!called) return node
+    if (!called) {
+      // A record writes all its fields into a text.
+      for (const value of captured) {
+        const type = this.#types[value] ?? ''
+        if (type.startsWith('L')) this.#flow(this.#sharedNode(type.slice(1, -1) + ALL_FIELDS, ''), node)
+      }
+      return node
+    }
     const given = signatureOf(called.descriptor).parameters.length + (called.kind === 'static' ? 0 : 1)
     const later = Array.from({ length: Math.max(0, given - captured.length) }, () => node)
     this.#connect(called, [...captured, ...later], node, false)
@@ -681,9 +696,10 @@ class Reader {
     if (!isOwn || behaviour.isKnown) this.#pass(called, behaviour, operands, result)
     if (!isOwn) this.#noteBeginnings(called, behaviour, operands, result)
     const object = operands[0] ?? NOTHING
-    if (this.#around.isInSession(called.owner) && KEY_NAME.test(called.name)) {
-      this.#start('account', result, called)
-    }
+    const isKey = this.#around.isInSession(called.owner) && KEY_NAME.test(called.name)
+    const isAnswer = called.name === 'getReturnValue' && this.#around.asksForKey(graph.className)
+    const isAsked = this.#around.asksForKey(called.owner) && !NOT_KEY.test(called.name)
+    if (isKey || isAnswer || isAsked) this.#start('account', result, called)
     for (const secret of secrets) {
       // If its argument is true, it leaves out the key.
       if (called.name === 'getLaunchArguments' && isTrue) continue
@@ -711,7 +727,12 @@ class Reader {
   }
 
   /** Assumes that a call to code outside the jar puts its arguments wherever it could. */
-  #pass({ name, kind }: MethodCall, behaviour: Behaviour, operands: readonly number[], result: number): void {
+  #pass(
+    { owner, name, kind }: MethodCall,
+    behaviour: Behaviour,
+    operands: readonly number[],
+    result: number,
+  ): void {
     const isStatic = kind === 'static'
     const object = isStatic ? NOTHING : (operands[0] ?? NOTHING)
     // When a constructor calls the one of its superclass, no other object is created.
@@ -730,7 +751,8 @@ class Reader {
     if (behaviour.fillsFile) for (const value of operands) this.#flow(result, value)
     if (behaviour.writesFile) for (const value of operands.slice(1)) this.#flow(value, operands[0] ?? NOTHING)
     if (!behaviour.isGame) this.#flow(object, result)
-    if (this.#holds[result] && behaviour.returnsParts) this.#flow(result, object)
+    const isSame = this.#types[result] === `L${owner};`
+    if (this.#holds[result] && (behaviour.returnsParts || isSame)) this.#flow(result, object)
   }
 
   /** Keeps track of how addresses begin, and of the names of files and properties. */

@@ -213,7 +213,8 @@ export class Flows {
           const places = this.#methods.sharing(fate.name)
           for (const [other, place] of places) go(other, place, source, depth + 1)
           // A program was saved, and nothing shows what for.
-          if (PROGRAM.test(fate.name) && places.every(([other]) => other === graph))
+          const isProgram = start.secret === 'program' || start.secret === 'web'
+          if (isProgram && PROGRAM.test(fate.name) && places.every(([other]) => other === graph))
             droppedIn ??= graph.className
         } else {
           for (const [caller, call] of this.#methods.callsOf(graph)) {

@@ -197,6 +197,8 @@ export class Methods {
     const around = {
       isOwn: (call: MethodCall) => this.#holdersOf(call).length > 0,
       isInSession: (name: string) => this.#code.inSession.some(({ name: other }) => other === name),
+      asksForKey: (name: string) =>
+        this.#code.inSession.some(({ name: other, asksForKey }) => asksForKey && other === name),
     }
     readCode(record.data, this.#texts, (code, constants) => {
       this.#count(METHOD_STEPS + code.end - code.start)

@@ -2,7 +2,7 @@
 import { outermost } from '../code-index.js'
 import type { CallMatcher, RuleContext, ScanRule } from '../types.js'
 import { dotted, faint, harmful, place, shortCall, sure } from './evidence.js'
-import { codeInPictures, hostOf, linesOf } from './trails.js'
+import { codeInPictures, hostOf, linesOf, unlockedCode } from './trails.js'
 
 const CLIPBOARD_WRITE: CallMatcher = {
   ownerRe: /^java\/awt\/datatransfer\/Clipboard$/,
@@ -333,7 +333,7 @@ export const ACTIVITY_RULES: readonly ScanRule[] = [
     kind: 'suspicious',
     why: 'Chat mods lock messages this way. Malware locks its own texts, so that nobody can read them.',
     test: context => {
-      const { calls, strings, flows } = context
+      const { calls, strings } = context
       const pictures = codeInPictures(context)
       if (pictures.length > 0) return { ...harmful(pictures), severity: 'critical' }
       const ciphers = calls(CIPHER).map(call => `${place(call)} uses ${shortCall(call)}`)
@@ -343,7 +343,7 @@ export const ACTIVITY_RULES: readonly ScanRule[] = [
           { ownerRe: /(?:^|\/)Base64(?:\$Decoder)?$/, nameRe: /^(?:getDecoder|decode|decodeBase64)$/ },
           2,
         ).map(call => `${place(call)} uses ${shortCall(call)}`)
-      const code = linesOf(flows('locked', 'code'), 'makes code out of it')
+      const code = unlockedCode(context)
       if (code.length > 0) return { ...harmful(code), severity: 'critical' }
       return ciphers.length > 0 && decoding.length > 0 ? [...ciphers.slice(0, 2), ...decoding] : null
     },

@@ -12,6 +12,7 @@ import {
   leaksIn,
   linesOf,
   packedPrograms,
+  unlockedCode,
   unnamedPrograms,
 } from './trails.js'
 
@@ -345,11 +346,10 @@ export const THEFT_RULES: readonly ScanRule[] = [
       const { calls, strings, hidden, disguised } = context
       const spelled = hidden(/java\.net\.URLClassLoader/g, 2) ?? []
       const fetched = fetchedPrograms(context, 'code').filter(({ confidence }) => confidence === 'high')
-      const unlocked = linesOf(context.flows('locked', 'code'), 'makes code out of it')
       const strange = [
         ...spelled,
         ...codeInPictures(context),
-        ...unlocked,
+        ...unlockedCode(context),
         ...fetched.map(({ line }) => line),
       ]
       if (strange.length > 0) return { ...harmful(strange), severity: 'critical' }

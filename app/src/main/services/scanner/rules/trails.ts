@@ -132,6 +132,8 @@ export function fetchedPrograms(context: RuleContext, exit: 'start' | 'code'): F
     })
     if (isSeen && (isNumeric(host || address) || (exit === 'start' && isOrder(flow)))) return found('high')
     if (secret === 'address') return found('medium')
+    // Mods for sound and video fetch their native libraries.
+    if (end.call.name === 'load') return []
     const isOneClass = first === last
     if (!isSeen) {
       if (secret === 'program') return end.method === BY_REFERENCE ? found('high') : []
@@ -188,6 +190,11 @@ function hiddenJars({ flows, analysedClasses }: RuleContext, exit: 'start' | 'co
           typeof start.from === 'object' &&
           start.from.descriptor === '(Ljava/lang/String;)V',
       )
+}
+
+export function unlockedCode({ flows }: RuleContext): string[] {
+  const made = flows('locked', 'code').filter(({ end }) => end.call.name !== 'load')
+  return linesOf(made, 'makes code out of it')
 }
 
 export function codeInPictures({ flows }: RuleContext): string[] {
