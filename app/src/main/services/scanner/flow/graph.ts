@@ -222,8 +222,8 @@ class Reader {
     }
     const { parameters } = signatureOf(descriptor)
     if (!isStatic) this.#addArgument(`L${className};`)
-    // Code that is added to the session's constructor gets the key as an argument.
     const isInSession = around.isInSession(className)
+    // Code that is added to the session's constructor gets the key as an argument.
     const getsKey = isInSession && parameters.some(type => type.includes('/CallbackInfo'))
     // Code that changes one of the values gets only that.
     const isChange = isInSession && descriptor === '(Ljava/lang/String;)Ljava/lang/String;'
