@@ -15,7 +15,7 @@ import { downloadFile, type FileDownloadProgress, request, requestJson } from '.
 import { memberOf } from '../../util/json.js'
 import { logger } from '../../util/logger.js'
 import { isPlainObject } from '../../util/objects.js'
-import { Semaphore } from '../../util/pool.js'
+import { mapLimit, Semaphore } from '../../util/pool.js'
 import { extractZip } from '../../util/zip.js'
 import { paths } from '../paths.js'
 import { invalidate } from './detect.js'
@@ -48,6 +48,7 @@ interface RuntimeFile {
 const TEMPORARY = /^java-(\d+)-/
 const LIST = { timeout: 20_000, isPatient: true }
 const IDLE_MS = 60_000
+const DOWNLOADS_AT_ONCE = 8
 const ONLY_X64: readonly string[] = ['jre-legacy', 'java-runtime-alpha', 'java-runtime-beta']
 const ROSETTA =
   'This version needs Rosetta, which Apple offers for free. Enter "softwareupdate --install-rosetta" in the Terminal, then try again.'
@@ -170,13 +171,21 @@ async function fill(root: string, files: RuntimeFile[], onProgress: OnRuntimePro
   const total = downloads.length
   onProgress({ phase: 'start', total, completed: 0 })
   let completed = 0
-  for (const file of downloads) {
-    await fetchFile(file, ({ percent = null, ...bytes }) =>
-      onProgress({ phase: 'download', file: file.name, completed, ...bytes, percent }),
-    )
-    completed += 1
-    onProgress({ phase: 'java', file: file.name, completed, total, percent: (completed / total) * 100 })
-  }
+  let failure: unknown
+  await mapLimit(downloads, DOWNLOADS_AT_ONCE, async file => {
+    // Those under way still finish, for the next attempt.
+    if (failure) return
+    try {
+      await fetchFile(file, ({ percent = null, ...bytes }) =>
+        onProgress({ phase: 'download', file: file.name, completed, ...bytes, percent }),
+      )
+      completed += 1
+      onProgress({ phase: 'java', file: file.name, completed, total, percent: (completed / total) * 100 })
+    } catch (error) {
+      failure ??= error
+    }
+  })
+  if (failure) throw failure
   for (const { path, executable } of files) if (executable) await chmod(path, 0o755).catch(() => {})
   for (const { name, path } of downloads) {
     if (!name.endsWith('.zip')) continue
