@@ -33,8 +33,8 @@ const POWERFUL = new Set([
 const MIN_PIECES = 6
 
 /** Steps that may lead to nothing, and steps for each method, so that a long one leaves some for the others. */
-const MAX_STEPS = 50_000
-const MAX_METHOD_STEPS = 20_000
+const MAX_STEPS = 25_000
+const MAX_METHOD_STEPS = 10_000
 /** Steps that have unlocked a text don't count, up to this many. */
 const MAX_USEFUL_STEPS = 400_000
 const MIN_LENGTH = 4
