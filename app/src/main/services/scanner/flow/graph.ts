@@ -751,8 +751,12 @@ class Reader {
     if (behaviour.fillsFile) for (const value of operands) this.#flow(result, value)
     if (behaviour.writesFile) for (const value of operands.slice(1)) this.#flow(value, operands[0] ?? NOTHING)
     if (!behaviour.isGame) this.#flow(object, result)
-    const isSame = this.#types[result] === `L${owner};`
-    if (this.#holds[result] && (behaviour.returnsParts || isSame)) this.#flow(result, object)
+    if (this.#holds[result]) {
+      // Methods that return their own class mostly return the object itself.
+      const type = this.#types[result] ?? ''
+      const isSame = type.length === owner.length + 2 && type.startsWith(owner, 1)
+      if (behaviour.returnsParts || isSame) this.#flow(result, object)
+    }
   }
 
   /** Keeps track of how addresses begin, and of the names of files and properties. */
