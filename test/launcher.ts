@@ -102,7 +102,10 @@ export class Launcher {
   readonly #process: ChildProcess
   readonly #ended: Promise<End>
   readonly #server: Server
-  readonly #answers = new Map<number, { resolve(value: unknown): void; reject(error: Error): void }>()
+  readonly #answers = new Map<
+    number,
+    { connection: Socket; resolve(value: unknown): void; reject(error: Error): void }
+  >()
   readonly #connections: Socket[] = []
   #lastId = 0
 
@@ -182,7 +185,7 @@ export class Launcher {
     if (connection.destroyed) throw new EndedError()
     const id = ++this.#lastId
     const answer = new Promise((resolve, reject) => {
-      this.#answers.set(id, { resolve, reject })
+      this.#answers.set(id, { connection, resolve, reject })
       connection.write(`${JSON.stringify({ id, action: action.toString(), value })}\n`)
     })
     return awake(answer)
@@ -403,8 +406,12 @@ export class Launcher {
     connection.unref()
     connection.on('error', () => {})
     connection.on('close', () => {
-      for (const { reject } of this.#answers.values()) reject(new EndedError())
-      this.#answers.clear()
+      // After a restart, the next process may have been asked already.
+      for (const [id, answer] of this.#answers) {
+        if (answer.connection !== connection) continue
+        this.#answers.delete(id)
+        answer.reject(new EndedError())
+      }
     })
     const lines = createInterface({ input: connection })
     // Errors of the connection are handled there.

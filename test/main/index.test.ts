@@ -144,7 +144,7 @@ describe('a start', { concurrency: 4 }, () => {
     rmSync(join(dataDir, 'settings.json'), { force: true })
     mkdirSync(join(dataDir, 'settings.json'))
     await launcher.ask('settings:patch', { general: { startPage: 'mods' } })
-    await launcher.waitFor(`document.querySelector('.toast')?.textContent.includes("can’t be saved")`)
+    await launcher.reads('.toast', 'can’t be saved')
     await launcher.stop()
   })
 
