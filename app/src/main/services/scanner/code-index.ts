@@ -1,4 +1,4 @@
-import { LIBRARY_NAMESPACES } from './rules/tables.js'
+import { LIBRARY_NAMESPACE } from './rules/tables.js'
 import { Searchable } from './text-search.js'
 import type { CallMatcher, CallRecord, ClassRecord, MethodCall, MethodPair } from './types.js'
 
@@ -269,7 +269,7 @@ class Callers {
 }
 
 export function isLibrary(name: string | null | undefined): boolean {
-  return LIBRARY_NAMESPACES.some(root => root.test(name ?? ''))
+  return LIBRARY_NAMESPACE.test(name ?? '')
 }
 
 /** `a/B` for `a/B$C`. */

@@ -352,10 +352,12 @@ export function behaviourOf({ owner, name }: Pick<MethodCall, 'owner' | 'name'>)
   const found = known.get(owner)?.get(name)
   if (found) return found
   const key = `${owner}.${name}`
-  const secrets = SOURCES.filter(
+  // Most calls are to the mod's own code, which is in neither table.
+  const isListed = KNOWN_OWNER.test(owner) || KNOWN_NAME.test(name)
+  const secrets = (isListed ? SOURCES : []).filter(
     ({ ownerRe, nameRe }) => nameRe.test(name) && (ownerRe?.test(owner) ?? !owner.startsWith('java/')),
   )
-  const ways = WAYS.filter(
+  const ways = (isListed ? WAYS : []).filter(
     ({ ownerRe, nameRe }) => nameRe.test(name) && (ownerRe?.test(owner) ?? !owner.startsWith('java/lang/')),
   )
   const namesFile = NAMES_FILE.test(key)

@@ -29,7 +29,7 @@ export const TEXT_ENTRY =
  * The packages of well-known libraries. Anyone can put a class there, so what such a class does still counts,
  * but for less.
  */
-export const LIBRARY_NAMESPACES: readonly RegExp[] = [
+const LIBRARY_ROOTS = [
   'java',
   'javax',
   'jdk',
@@ -63,7 +63,8 @@ export const LIBRARY_NAMESPACES: readonly RegExp[] = [
   'org/antlr',
   'com/badlogic',
   'net/java/dev/jna',
-].map(root => new RegExp(`^${root}/`))
+]
+export const LIBRARY_NAMESPACE = new RegExp(`^(?:${LIBRARY_ROOTS.join('|')})/`)
 
 /** Libraries that many mods contain. */
 export const KNOWN_LIBRARIES: readonly KnownLibrary[] = [
