@@ -6,6 +6,7 @@ import { after, describe, it } from 'node:test'
 import { analyze } from '#app/main/services/scanner/analyze.js'
 import { digest } from '#app/main/services/scanner/digest.js'
 import type { ScanAnalysis } from '#app/main/services/scanner/types.js'
+import { jar } from '../../../world/jar.js'
 import { detours, disguisedSamples, honestMods } from './samples.js'
 
 describe('the verdict of the scanner', () => {
@@ -32,6 +33,16 @@ describe('the verdict of the scanner', () => {
       const { risk, findings } = await judged(jar)
       assert.ok(risk >= 60, `${name}: ${risk}, ${findings.map(({ id }) => id).join(', ')}`)
     }
+  })
+
+  it('takes the texts of a class seriously even if it is damaged', async () => {
+    const texts = [
+      'AppData/Roaming/discord/Local Storage/leveldb',
+      'Login Data logins.json',
+      'launcher_accounts.json',
+    ]
+    const { verdict, findings } = await judged(jar({ 'a/Damaged.class': texts.join('\n') }))
+    assert.equal(verdict.kind, 'malicious', findings.map(({ id, points }) => `${id} ${points}`).join(', '))
   })
 
   it("doesn't accuse mods that do similar things for good reasons", async () => {

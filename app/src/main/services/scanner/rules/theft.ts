@@ -464,11 +464,12 @@ function sendsLogins(context: RuleContext): boolean {
 }
 
 /** Whether nothing near these texts opens a file or looks up code, so that they are only part of a list. */
-function isOnlyNamed({ analysedClasses, users }: RuleContext, texts: readonly string[]): boolean {
+function isOnlyNamed({ analysedClasses, users, meta }: RuleContext, texts: readonly string[]): boolean {
   const holders = analysedClasses.filter(({ literals }) =>
     literals.some(own => texts.some(text => own.includes(text))),
   )
-  if (holders.length === 0) return !texts.some(text => text.endsWith(IN_PIECES))
+  // Code that can't be read may use what it names.
+  if (holders.length === 0) return !meta.unresolvedClasses && !texts.some(text => text.endsWith(IN_PIECES))
   return !holders.some(({ name }) => users(USES_NAMES).has(outermost(name)))
 }
 
