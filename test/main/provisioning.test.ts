@@ -1,10 +1,11 @@
 import assert from 'node:assert/strict'
-import { existsSync, mkdtempSync, readFileSync, rmSync } from 'node:fs'
+import { existsSync, mkdtempSync, readdirSync, readFileSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { after, before, describe, it } from 'node:test'
 import { parse } from '#app/main/provisioning.js'
 import { Launcher, runLauncher } from '../launcher.js'
+import { until } from '../until.js'
 import { startWorld, type World } from '../world/file-server.js'
 import { type JavaServices, playJava } from '../world/java-services.js'
 
@@ -76,7 +77,9 @@ describe('the command line that installs Java', () => {
     world.route(modules, { body: 'all the modules', breaks: { after: 3, how: 'stall' } })
     const launcher = new Launcher({ dataDir, args: ['--install-java=17'] })
     const asked = world.count(modules)
-    while (world.count(modules) === asked) await new Promise(resolve => setTimeout(resolve, 20))
+    const hasProgram = () =>
+      readdirSync(dataDir, { recursive: true }).some(name => String(name).endsWith(join('bin', 'java')))
+    await until(() => world.count(modules) > asked && existsSync(dataDir) && hasProgram())
     await launcher.kill()
 
     world.route(modules, { body: 'all the modules' })
