@@ -196,13 +196,10 @@ describe('a Java runtime from the game maker', { skip: SCRIPTS }, () => {
       ['java-runtime-epsilon', folder(), join(folder(), 'bin', 'java')],
     )
     assert.deepEqual(progress[0], { phase: 'start', total: 2, completed: 0 })
-    assert.deepEqual(progress.at(-1), {
-      phase: 'java',
-      file: 'lib/more.zip',
-      completed: 2,
-      total: 2,
-      percent: 100,
-    })
+    // Either file may be the last.
+    const { file, ...last } = { file: '', ...progress.at(-1) }
+    assert.ok(['bin/java', 'lib/more.zip'].includes(file), file)
+    assert.deepEqual(last, { phase: 'java', completed: 2, total: 2, percent: 100 })
     assert.equal(readFileSync(join(folder(), 'more', 'inside.txt'), 'utf8'), 'unpacked')
     assert.deepEqual(readdirSync(paths.temp), [basename(others)])
 
