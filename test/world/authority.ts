@@ -11,16 +11,17 @@ const COMMON_NAME = objectId('550403')
 const BASIC_CONSTRAINTS = objectId('551d13')
 const ALTERNATIVE_NAME = objectId('551d11')
 const VALIDITY = sequence(der(0x17, '200101000000Z'), der(0x17, '491231235959Z'))
-const NAME = 'Throw-away authority of a test'
 
 const newKey = () => generateKeyPairSync('ec', { namedCurve: 'P-256' })
 
 export class Authority {
+  /** Programs tell authorities apart by their names. */
+  readonly #name = `Throw-away authority ${randomBytes(4).toString('hex')}`
   readonly #key = newKey()
   readonly #serverKey = newKey()
   readonly #contexts = new Map<string, SecureContext>()
   /** A program that trusts this certificate trusts every server of the authority. */
-  readonly certificate = this.#issue(NAME, this.#key.publicKey, [
+  readonly certificate = this.#issue(this.#name, this.#key.publicKey, [
     sequence(BASIC_CONSTRAINTS, der(4, sequence(der(1, Buffer.of(0xff))))),
   ])
 
@@ -43,7 +44,7 @@ export class Authority {
       der(0xa0, der(2, Buffer.of(2))),
       der(2, Buffer.concat([Buffer.of(1), randomBytes(8)])),
       SIGNED_WITH,
-      distinguishedName(NAME),
+      distinguishedName(this.#name),
       VALIDITY,
       distinguishedName(subject),
       key.export({ type: 'spki', format: 'der' }),

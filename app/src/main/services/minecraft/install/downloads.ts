@@ -55,7 +55,7 @@ const SMALL_BYTES = 512 * 1024
  * How many small files are requested in one turn of the event loop. With more, each turn would take so long that the
  * player's clicks had to wait.
  */
-const FILES_PER_TURN = 8
+const FILES_PER_TURN = 16
 const UNITS = ['B', 'KB', 'MB', 'GB', 'TB']
 
 const log = logger.scope('downloads')
