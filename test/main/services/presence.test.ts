@@ -34,10 +34,11 @@ test("without an application id, or with the setting off, Discord isn't contacte
   await discord.close()
 })
 
-test('friends see the open page, then the game, then the page that was opened meanwhile, then nothing', async () => {
+test('friends see the open page, then the game, then the page that was opened meanwhile, then nothing', async t => {
   // The first socket belongs to a program that refuses this application.
   const stranger = await playDiscord(`${prefix}0`, 'other')
   const discord = await playDiscord(`${prefix}1`, ID)
+  t.after(() => Promise.all([discord.close(), stranger.close()]))
   settings.patch({ general: { discordRichPresence: true } })
   presence.setPage('mods', { modCount: 1 })
   presence.reconfigure()
@@ -67,6 +68,4 @@ test('friends see the open page, then the game, then the page that was opened me
   await presence.shutdown()
   await until(() => discord.activities.length === 6)
   assert.equal(discord.activities.at(-1), null)
-  await discord.close()
-  await stranger.close()
 })

@@ -9,9 +9,10 @@ import * as wallpaper from '#app/main/services/wallpaper.js'
 const folder = mkdtempSync(join(tmpdir(), 'pelto-wallpaper-'))
 mock.timers.enable({ apis: ['Date', 'setTimeout'] })
 settings.init(join(folder, 'data'))
-after(() => {
+after(async () => {
   wallpaper.shutdown()
   mock.timers.reset()
+  await settings.get().saved()
   rmSync(folder, { recursive: true, force: true })
 })
 
