@@ -3,6 +3,7 @@
  * texts, and refuses repeated nonces, with the same replies as the real one.
  */
 import { createServer, type Socket } from 'node:net'
+import { setTimeout as sleep } from 'node:timers/promises'
 
 export interface StandInDiscord {
   /** Every activity that was shown, in order; null if it was cleared. */
@@ -23,6 +24,7 @@ export async function playDiscord(path: string, clientId: string): Promise<Stand
     socket.on('error', () => {})
     const nonces = new Set<unknown>()
     let greeted = false
+    let sent = Promise.resolve()
     let rest = Buffer.alloc(0)
     const send = (opcode: number, payload: object) => {
       const body = Buffer.from(JSON.stringify(payload))
@@ -31,8 +33,11 @@ export async function playDiscord(path: string, clientId: string): Promise<Stand
       head.writeUInt32LE(body.length, 4)
       // Sent in two pieces, the first of which ends inside the length, because that can happen on any socket.
       const whole = Buffer.concat([head, body])
-      socket.write(whole.subarray(0, 6))
-      setTimeout(() => socket.writable && socket.write(whole.subarray(6)), 5)
+      sent = sent.then(async () => {
+        if (socket.writable) socket.write(whole.subarray(0, 6))
+        await sleep(5)
+        if (socket.writable) socket.write(whole.subarray(6))
+      })
     }
     const refuse = (opcode: number, payload: object, reason: string) => {
       refusals.push(reason)
