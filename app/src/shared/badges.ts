@@ -1,5 +1,5 @@
 /** The badges that players can earn. Unlocked badges are stored by their id, so ids must never change. */
-import type { Badge, BadgeStat } from './records/stats.js'
+import type { Badge, BadgeStat, MonthDay } from './records/stats.js'
 
 /** Icon, label and blurb. */
 type Face = readonly [icon: string, label: string, blurb: string]
@@ -28,17 +28,9 @@ function hidden(stat: BadgeStat, [icon, label, blurb]: Face): Badge {
   return { id: stat, icon, label, blurb, stat, hidden: true }
 }
 
-/** Earned by playing between two dates of this year, including the last day. */
-function season(
-  id: string,
-  first: readonly [month: number, day: number],
-  last: readonly [month: number, day: number],
-  [icon, label, blurb]: Face,
-): Badge {
-  const year = new Date().getFullYear()
-  const from = new Date(year, first[0] - 1, first[1]).getTime()
-  const to = new Date(year, last[0] - 1, last[1] + 1).getTime() - 1
-  return { id, icon, label, blurb, season: { from, to } }
+/** Earned by playing between two dates of any year, including the last day. */
+function season(id: string, first: MonthDay, last: MonthDay, [icon, label, blurb]: Face): Badge {
+  return { id, icon, label, blurb, season: { first, last } }
 }
 
 export const BADGES: readonly Badge[] = [

@@ -43,7 +43,7 @@ export function withoutSecrets(text: string): string {
   const clean = folders.reduce((rest, folder) => rest.replaceAll(folder, '~'), text)
   // The folders of other users, or of this one in another spelling.
   return maskTokens(clean).replace(
-    /((?:[A-Za-z]:)?(?<![\\/])[\\/]+(?:Users|home)[\\/]+)[^\\/\s:"']+/gi,
+    /((?:[A-Za-z]:)?(?<![\\/])[\\/]+(?:Users|home)[\\/]+)(?:[^\\/\n:"'<>|]{1,60}(?=[\\/])|[^\\/\s:"']+)/gi,
     '$1someone',
   )
 }

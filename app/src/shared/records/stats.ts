@@ -28,13 +28,15 @@ export interface Badge {
   /** Singular. */
   unit?: string
   hidden?: boolean
-  /** Milliseconds since the epoch. */
-  season?: { from: number; to: number }
+  season?: { first: MonthDay; last: MonthDay }
 }
 
 export type SeasonState = 'upcoming' | 'active' | 'expired'
 
 export type BadgeState = 'unlocked' | 'locked' | 'secret' | SeasonState
+
+/** A day of every year. January is 1. */
+export type MonthDay = readonly [month: number, day: number]
 
 export type BadgeTone = BadgeKind | 'seasonal' | 'secret'
 

@@ -130,8 +130,8 @@ test("files that aren't mods, or can't be loaded, are listed with the reason", a
   )
   assert.deepEqual([stats.count, stats.byLoader], [4, { unknown: 3, fabric: 1 }])
 
-  // Windows can't delete a folder while it is being watched.
-  mods.unwatch(id)
+  // Watching begins in the background. It would create the folder again, and Windows can't delete a watched one.
+  await until(() => mods.unwatch(id))
   rmSync(dir, { recursive: true })
   const gone = await mods.list(id)
   assert.deepEqual([gone.missing, gone.mods, gone.stats.count], [true, [], 0])

@@ -128,7 +128,8 @@ export function previewScan({ id }: { id: string }): ScanPreview {
 
 export async function explainCrash(request: ExplainCrashRequest): Promise<ExplanationResult> {
   requireOn()
-  const excerpt = withoutPersonalData(crashExcerpt(request.log), namesIn(request.log))
+  const names = namesIn(request.log)
+  const excerpt = crashExcerpt(request.log, text => withoutPersonalData(text, names))
   if (excerpt.length < MIN_CRASH_LENGTH)
     throw new Error('There is too little in this log to explain anything.')
   const answer = await ask([{ role: 'user', content: crashPrompt(excerpt, request) }])

@@ -34,14 +34,20 @@ export function namesIn(log: string): string[] {
   return [...names].filter(name => !NO_NAME.test(name)).slice(0, MAX_NAMES)
 }
 
-/** The lines of the log that show why the game crashed, without anything else that happened. */
-export function crashExcerpt(log: string): string {
+/**
+ * The lines of the log that show why the game crashed, without anything else that happened. `clean` removes what
+ * is private before the text is cut, because half a name or folder isn't recognised.
+ */
+export function crashExcerpt(log: string, clean: (text: string) => string = text => text): string {
   const lines = windowOf(log)
   const crash = crashLinesIn(lines)
-  if (!crash) return reasonsOnly(withoutChatter(lines)).slice(-LENGTH).trim()
+  if (!crash)
+    return clean(reasonsOnly(withoutChatter(lines)))
+      .slice(-LENGTH)
+      .trim()
   const { said } = loaderMessagesIn(crash)
   const details = crash.details.filter(line => DETAIL.test(line))
-  return reasonsOnly([...said, ...crash.trace, ...details])
+  return clean(reasonsOnly([...said, ...crash.trace, ...details]))
     .slice(0, LENGTH)
     .trim()
 }

@@ -1,6 +1,6 @@
 /** The badge catalogue with the player's progress. */
 import { BADGES } from '../../../shared/badges.js'
-import type { Badge, BadgeRow, BadgeStat, SeasonState } from '../../../shared/records/stats.js'
+import type { Badge, BadgeRow, BadgeStat } from '../../../shared/records/stats.js'
 
 export type Facts = Readonly<Record<BadgeStat, number>>
 
@@ -21,14 +21,14 @@ export function isEarned({ stat, goal, season }: Badge, facts: Facts): boolean {
   return goal === undefined ? facts[stat] > 0 : facts[stat] >= goal
 }
 
-export function isInSeason({ season }: Badge, time: number): boolean {
-  return season !== undefined && time >= season.from && time <= season.to
+export function isInSeason(badge: Badge, time: number): boolean {
+  return seasonOf(badge, time)?.state === 'active'
 }
 
 function rowOf(badge: Badge, facts: Facts, unlocks: Unlocks, now: number): BadgeRow {
   const { id, icon, label, blurb, stat = null, goal = null, kind = null, unit = null } = badge
   const unlockedAt = unlocks.at[id] ?? null
-  const season = badge.season ? { ...badge.season, state: seasonState(badge.season, now) } : null
+  const season = seasonOf(badge, now)
   const value = stat && facts[stat]
   return {
     id,
@@ -52,7 +52,12 @@ function rowOf(badge: Badge, facts: Facts, unlocks: Unlocks, now: number): Badge
   }
 }
 
-function seasonState({ from, to }: { from: number; to: number }, now: number): SeasonState {
-  if (now < from) return 'upcoming'
-  return now > to ? 'expired' : 'active'
+/** The season of a badge in the year of the given time. */
+function seasonOf({ season }: Badge, now: number): BadgeRow['season'] {
+  if (!season) return null
+  const { first, last } = season
+  const year = new Date(now).getFullYear()
+  const from = new Date(year, first[0] - 1, first[1]).getTime()
+  const to = new Date(year, last[0] - 1, last[1] + 1).getTime() - 1
+  return { from, to, state: now < from ? 'upcoming' : now > to ? 'expired' : 'active' }
 }
