@@ -105,7 +105,7 @@ test('the services get nothing that the player hasn’t agreed to', async () => 
   await launcher.reads('.play__sub', 'MC 26.2', LIMIT_MS)
   await launcher.click(PLAY)
   await launcher.reads('.toast', 'The game has crashed', LIMIT_MS)
-  await launcher.click('.toast .btn')
+  await launcher.clickButton('What to try', '.toast')
   await launcher.waitFor(`document.querySelector('.modal:not([data-leaving]) .modal__foot')`)
   await launcher.evaluate(
     `[...document.querySelectorAll('.modal .btn')].find(node => node.innerText === 'Open the log').click()`,
