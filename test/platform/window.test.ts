@@ -6,6 +6,7 @@ import { after, before, test } from 'node:test'
 import { setTimeout as sleep } from 'node:timers/promises'
 import type { DesktopWindow, Inspector, Rectangle, WindowEvents } from '#app/platform/types.js'
 import * as windows from '#app/platform/windows.js'
+import { until } from '../until.js'
 import { openHome, prepare } from './fixtures/page.js'
 
 const folder = mkdtempSync(join(tmpdir(), 'window-'))
@@ -129,6 +130,10 @@ test('the edges resize it, down to the smallest size', async () => {
     [[500, 1], [0, 500], { ...place, y: 180, height: 620 }],
   ]
   for (const [[x, y], [right, down], expected] of edges) {
+    // The page follows the window a moment later, and finds its edges by its own size.
+    await until(
+      async () => (await window.page.evaluate('innerWidth + innerHeight')) === place.width + place.height,
+    )
     await mouse('mousePressed', x, y)
     await mouse('mouseMoved', x + right, y + down)
     await mouse('mouseReleased', x + right, y + down)
