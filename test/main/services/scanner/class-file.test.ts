@@ -4,7 +4,8 @@ import { mkdtempSync, readFileSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { after, describe, it } from 'node:test'
-import { callsInCode, readClass, type Texts } from '#app/main/services/scanner/class-file.js'
+import { callsInCode, readClass } from '#app/main/services/scanner/class-file.js'
+import { Texts } from '#app/main/services/scanner/texts.js'
 import { workTime } from '../../../work-time.js'
 import { classFilesIn, compile } from './java-tools.js'
 
@@ -63,15 +64,16 @@ describe('the reader of Java classes', () => {
   })
 
   it('reads many classes with the same result as each one alone', () => {
-    const texts: Texts = new Map()
+    const texts = new Texts()
     for (const path of classFilesIn(classes)) {
       const alone = readClass(readFileSync(path))
       const shared = readClass(readFileSync(path), { texts })
       assert.ok(alone.ok && shared.ok)
       assert.deepEqual(shared.methods, alone.methods)
       assert.deepEqual(shared.literals, alone.literals)
-      for (const text of alone.utf8) assert.ok([...texts.values()].includes(text))
+      for (const text of alone.utf8) assert.ok(texts.all.includes(text))
     }
+    assert.equal(new Set(texts.all).size, texts.all.length, 'each text is kept once')
   })
 
   it('keeps what comes before a cut, and reports that the rest is missing', () => {

@@ -4,6 +4,7 @@
  */
 
 import { TextBuilder } from './text-builder.js'
+import { Texts } from './texts.js'
 import type { ClassAccess, ClassRecord, MethodCall, MethodSummary } from './types.js'
 
 export interface ReadOptions {
@@ -18,12 +19,6 @@ export interface ReadOptions {
    */
   texts?: Texts
 }
-
-/**
- * The texts of constants, by their bytes read as Latin-1. Thousands of classes contain the same names, and
- * keeping each name only once saves most of the memory that a large mod takes.
- */
-export type Texts = Map<string, string>
 
 export interface ClassReadFailure {
   ok: false
@@ -101,13 +96,9 @@ const ENTRY_LENGTH: readonly (number | undefined)[] = [
 /** Length of each instruction in bytes, by its opcode; 0 if it depends on the operands. */
 export const OP_LENGTH: Readonly<Uint8Array> = opLengths()
 
-const INVOKE_KINDS = new Map<number, MethodCall['kind']>([
-  [182, 'virtual'],
-  [183, 'special'],
-  [184, 'static'],
-  [185, 'interface'],
-  [186, 'dynamic'],
-])
+/** The instructions that call a method, in order. Of those in `REPORTED`, they have the highest numbers. */
+const FIRST_INVOKE = 182
+const INVOKE_KINDS = ['virtual', 'special', 'static', 'interface', 'dynamic'] as const
 /** Load a constant. Its index takes one byte or two. */
 const LDC = 18
 const LDC_W = 19
@@ -116,7 +107,8 @@ const IASTORE = 79
 const BASTORE = 84
 const CASTORE = 85
 const REPORTED = new Uint8Array(256)
-for (const opcode of [LDC, LDC_W, IASTORE, BASTORE, CASTORE, ...INVOKE_KINDS.keys()]) REPORTED[opcode] = 1
+for (const opcode of [LDC, LDC_W, IASTORE, BASTORE, CASTORE]) REPORTED[opcode] = 1
+REPORTED.fill(1, FIRST_INVOKE, FIRST_INVOKE + INVOKE_KINDS.length)
 
 /** Max stack, max locals and the length come before the code. */
 const CODE_HEADER_BYTES = 8
@@ -128,11 +120,6 @@ const STATIC_HANDLE = 6
 /** The method that returns the key of the game's session, as mixins write it. */
 const KEY_METHOD =
   /^(?:method_167[45]|func_148254_d|func_111286_b|m_92547_|getAccessToken|getSessionId)(?:$|\()/
-
-const MAX_HASHED = 10_000
-const UNUSUAL = /[^\t\n\r\x20-\x7f]/
-// biome-ignore lint/suspicious/noControlCharactersInRegex: these are what is taken out.
-const CONTROLS = /[\u0000-\u0008\u000b\u000c\u000e-\u001f]/g
 
 const MAX_INTERFACES = 20
 const MAX_CLASS_REFS = 2000
@@ -175,7 +162,7 @@ export function callsInCode(body: Buffer): CallSite[] {
   const sites: CallSite[] = []
   const end = Math.min(CODE_HEADER_BYTES + body.readUInt32BE(4), body.length)
   walk(body, CODE_HEADER_BYTES, end, (opcode, at) => {
-    const kind = INVOKE_KINDS.get(opcode)
+    const kind = opcode < FIRST_INVOKE ? undefined : INVOKE_KINDS[opcode - FIRST_INVOKE]
     if (kind) sites.push({ index: u2(body, at + 1), kind })
   })
   return sites
@@ -274,7 +261,7 @@ class ClassReader {
     this.#tags.fill(0, 0, used)
     this.#texts.fill(undefined, 0, used)
     this.#calls.fill(undefined, 0, used)
-    this.#known = options.texts ?? new Map()
+    this.#known = options.texts ?? new Texts()
     this.#isOneOfMany = options.texts !== undefined
   }
 
@@ -351,7 +338,7 @@ class ClassReader {
     if (tag === TAG.UTF8) {
       this.#first[index] = at + 3
       this.#second[index] = at + length
-      if (!this.#bodies) this.#texts[index] = this.#decode(at + 3, at + length)
+      if (!this.#bodies) this.#texts[index] = this.#known.decode(bytes, at + 3, at + length)
     } else if (tag >= TAG.INTEGER && tag <= TAG.DOUBLE) {
       if (!this.#bodies) return
       this.#first[index] = at + 1
@@ -363,19 +350,6 @@ class ClassReader {
       if (length === 5) this.#second[index] = u2(bytes, at + 3)
     }
     this.#tags[index] = tag
-  }
-
-  /** Decodes a text and removes its control characters. */
-  #decode(start: number, end: number): string {
-    const stored = this.#bytes.toString('latin1', start, end)
-    // Long texts of the same length have the same hash, so each would be compared with all others.
-    const key = stored.length < MAX_HASHED ? stored : `${this.#known.size}`
-    const known = this.#known.get(key)
-    if (known !== undefined) return known
-    const isPlain = !UNUSUAL.test(stored)
-    const text = isPlain ? stored : this.#bytes.toString('utf8', start, end).replace(CONTROLS, '')
-    this.#known.set(key, text)
-    return text
   }
 
   #literals(): string[] {
@@ -615,7 +589,7 @@ class ClassReader {
     const texts = this.#builder
     let count = 0
     walk(bytes, start, Math.min(start + codeLength, body + length), (opcode, at) => {
-      const kind = INVOKE_KINDS.get(opcode)
+      const kind = opcode < FIRST_INVOKE ? undefined : INVOKE_KINDS[opcode - FIRST_INVOKE]
       if (kind) {
         const call = count < MAX_CALLS ? this.#call(u2(bytes, at + 1), kind) : undefined
         if (call) calls[count++] = call
@@ -643,11 +617,12 @@ class ClassReader {
   /** Lists what the class refers to. The calls in its code must be known before. */
   #listMembers({ name, refs, uncalled }: ClassRecord): void {
     for (let index = 1; index < this.#count; index += 1) {
-      if (this.#tags[index] === TAG.FIELDREF && this.#isOneOfMany) {
+      const tag = this.#tags[index]
+      if (tag === TAG.FIELDREF && this.#isOneOfMany && this.#text(this.#first[index] ?? 0) !== name) {
         const field = this.#reference(index, 'virtual')
-        if (field && field.owner !== name) refs.fields.push(field)
+        if (field) refs.fields.push(field)
       }
-      if (this.#tags[index] !== TAG.METHODREF && this.#tags[index] !== TAG.INTERFACE_METHODREF) continue
+      if (tag !== TAG.METHODREF && tag !== TAG.INTERFACE_METHODREF) continue
       const called = this.#calls[index]
       const method = called ?? this.#call(index, 'dynamic')
       if (method && !called) uncalled.push(method)
@@ -674,7 +649,7 @@ class ClassReader {
     const text = this.#texts[place]
     if (text !== undefined || !this.#bodies || this.#tags[place] !== TAG.UTF8) return text ?? null
     // When a class is read again for its code, only few constants matter.
-    this.#texts[place] = this.#decode(this.#first[place] ?? 0, this.#second[place] ?? 0)
+    this.#texts[place] = this.#known.decode(this.#bytes, this.#first[place] ?? 0, this.#second[place] ?? 0)
     return this.#texts[place] ?? null
   }
 
@@ -689,7 +664,7 @@ class ClassReader {
   }
 
   #u2(): number {
-    return this.#bytes.readUInt16BE(this.#skip(2))
+    return u2(this.#bytes, this.#skip(2))
   }
 
   #u4(): number {

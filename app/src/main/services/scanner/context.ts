@@ -3,6 +3,7 @@
 import { CodeIndex, isLibrary } from './code-index.js'
 import { Flows } from './flow/index.js'
 import { IN_PIECES, searchIn } from './text-search.js'
+import { Texts } from './texts.js'
 import type { ClassRecord, JarDigest, RuleContext } from './types.js'
 import { WorkedOut } from './worked-out/index.js'
 
@@ -14,7 +15,7 @@ const MAX_TEXT_LENGTH = 4000
 export function makeContext(digest: Partial<JarDigest>): RuleContext {
   const classes: ClassRecord[] = digest.classes ?? []
   const code = new CodeIndex(classes)
-  const workedOut = new WorkedOut(code, digest.texts ?? new Map())
+  const workedOut = new WorkedOut(code, digest.texts ?? new Texts())
   const flows = new Flows(code, digest.texts, workedOut)
   const entryNames = (digest.entries ?? []).map(({ name }) => name).filter(name => name !== '')
   const entries = searchIn(entryNames)

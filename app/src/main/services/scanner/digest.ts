@@ -10,13 +10,14 @@ import { basename } from 'node:path'
 import type { DigestCounts, DisguisedEntry, EntryHash, NestedArchive } from '../../../shared/records/scan.js'
 import { hashBuffer } from '../../util/hash.js'
 import { ZipArchive, type ZipEntry } from '../../util/zip.js'
-import { readClass, type Texts } from './class-file.js'
+import { readClass } from './class-file.js'
 import { archiveIn, FILE_TYPES, type FileKind, isProgram, magicOf } from './file-kinds.js'
 import { inventory } from './inventory.js'
 import { findLibraries, type MavenCoordinate, mavenCoordinate } from './libraries.js'
 import { codedIn, unlocked, unpacked } from './packed.js'
 import { decoded, longestEncodedRun, MAX_TEXT_LENGTH, piecesOf, printableStrings } from './plain-text.js'
 import { TEXT_ENTRY } from './rules/tables.js'
+import { Texts } from './texts.js'
 import type { ClassRecord, JarDigest } from './types.js'
 
 export interface DigestProgress {
@@ -59,7 +60,6 @@ const EXECUTABLE_NAME = /\.(jar|exe|msi|dll|so|dylib|bat|cmd|ps1|vbs|sh|scr|clas
 /** Names that disguise an archive. */
 const PROGRAM_NAME = /\.(class|dll|so|dylib|exe|msi|scr|bat|cmd|ps1|vbs|sh|jnilib)$/i
 const MEDIA_NAME = /\.(png|jpg|jpeg|gif|webp|bmp|ico|ogg|wav|mp3|ttf|otf)$/i
-const ALL_OF_IT = { maxStrings: 65_535, maxMethods: 65_535, maxCodeBytes: MAX_ENTRY_BYTES }
 
 /** Only fails if the file itself can't be opened as an archive. */
 export async function digest(
@@ -90,7 +90,16 @@ class Reading {
   readonly #strings = new Set<string>()
   readonly #literals = new Set<string>()
   readonly #built = new Set<string>()
-  readonly #texts: Texts = new Map()
+  /** The constants of all classes. */
+  readonly #seen = new Set<string>()
+  readonly #texts = new Texts()
+  /** Classes are read whole. */
+  readonly #options = {
+    maxStrings: 65_535,
+    maxMethods: 65_535,
+    maxCodeBytes: MAX_ENTRY_BYTES,
+    texts: this.#texts,
+  }
   readonly #classes: JarDigest['classes'] = []
   readonly #nested: NestedArchive[] = []
   readonly #disguised: DisguisedEntry[] = []
@@ -202,7 +211,7 @@ class Reading {
     return (
       this.#classes.length >= LIMITS.MAX_CLASSES_ANALYSED ||
       this.#bytesRead >= LIMITS.MAX_TOTAL_BYTES ||
-      Math.max(this.#strings.size, this.#literals.size, this.#texts.size) >= LIMITS.MAX_STRINGS
+      Math.max(this.#strings.size, this.#literals.size, this.#texts.all.length) >= LIMITS.MAX_STRINGS
     )
   }
 
@@ -215,7 +224,7 @@ class Reading {
   #readClass(name: string, data: Buffer, isEntry: boolean, depth: number): void {
     if (!isEntry) this.#classEntries += 1
     this.#bytesRead += data.length
-    const record = readClass(data, { ...ALL_OF_IT, texts: this.#texts })
+    const record = readClass(data, this.#options)
     if (!record.ok || record.truncated || record.callsTruncated) this.#unresolved.push(name)
     if (record.ok) {
       this.#keepClass(record, name, data, depth)
@@ -226,6 +235,8 @@ class Reading {
 
   #keepClass(record: ClassRecord, entryName: string, data: Buffer, depth: number): void {
     for (const text of record.literals) {
+      if (this.#seen.has(text)) continue
+      this.#seen.add(text)
       this.#addText(this.#literals, text)
       for (const code of codedIn(text)) this.#readHidden(code, entryName, depth + 1)
       const plain = decoded(text)
@@ -289,7 +300,7 @@ class Reading {
   }
 
   result(archive: ZipArchive): Omit<JarDigest, 'file' | 'name' | 'size' | 'sha256' | 'sha1'> {
-    const utf8 = [...this.#texts.values()].flatMap(text => piecesOf(text))
+    const utf8 = this.#texts.all.flatMap(piecesOf)
     const names = archive.names()
     const analysed = this.#classes.length
     const coverage = this.#classEntries === 0 ? 1 : analysed / this.#classEntries

@@ -1,5 +1,5 @@
 import { type Groups, groupsIn, matcherOf } from './needles.js'
-import type { TextSearch } from './types.js'
+import type { TextPattern, TextSearch } from './types.js'
 
 /** Added to a text that no constant of the jar contains as a whole. */
 export const IN_PIECES = ' (hidden in pieces)'
@@ -12,22 +12,17 @@ export function searchIn(texts: readonly string[]): TextSearch {
   return (patterns, limit = DEFAULT_HIT_LIMIT) => {
     pages ??= pagesOf(texts)
     const hits = new Set<string>()
-    const all = [patterns].flat()
-    const whole = new Set(all.filter(pattern => typeof pattern === 'string'))
-    const searches = all.filter(pattern => pattern instanceof RegExp).map(searchFor)
+    const searches = [patterns].flat().map(pattern => searchFor(expressionFor(pattern)))
     for (const page of pages) {
       const expressions = searches.flatMap(({ expression, canMatch }) =>
         canMatch(page.groups) ? expression : [],
       )
-      if (expressions.length === 0 && whole.size === 0) continue
+      if (expressions.length === 0) continue
       for (const text of page.texts) {
         if (hits.size >= limit) return [...hits]
-        if (whole.has(text)) hits.add(text)
-        else {
-          for (const expression of expressions) {
-            // Most texts have no match, and this is the fastest way to rule them out.
-            if (expression.test(text)) addMatches(text, expression, hits, limit)
-          }
+        for (const expression of expressions) {
+          // Most texts have no match, and this is the fastest way to rule them out.
+          if (expression.test(text)) addMatches(text, expression, hits, limit)
         }
       }
     }
@@ -79,6 +74,11 @@ function pagesOf(texts: readonly string[]): Page[] {
 interface Search {
   expression: RegExp
   canMatch: (page: Groups) => boolean
+}
+
+function expressionFor(pattern: TextPattern): RegExp {
+  if (pattern instanceof RegExp) return pattern
+  return new RegExp(`^${pattern.replace(/[\\^$.*+?()[\]{}|]/g, '\\$&')}$`)
 }
 
 /** The rules always use the same expressions, and preparing one takes as long as searching a small mod. */

@@ -19,9 +19,9 @@ import type {
   Severity,
   TopContributor,
 } from '../../../shared/records/scan.js'
-import type { Texts } from './class-file.js'
 import type { Exit, Secret } from './flow/calls.js'
 import type { Flow } from './flow/index.js'
+import type { Texts } from './texts.js'
 
 export interface MethodCall {
   /** Internal class name, parts separated by "/". */

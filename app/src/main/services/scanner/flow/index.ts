@@ -9,8 +9,8 @@
  * the rest is hidden, so every exit nearby counts.
  */
 
-import type { Texts } from '../class-file.js'
 import { type CodeIndex, outermost } from '../code-index.js'
+import { Texts } from '../texts.js'
 import type { ClassRecord, MethodCall } from '../types.js'
 import type { WorkedOut } from '../worked-out/index.js'
 import { type Exit, HARM, type Secret, WAYS } from './calls.js'
@@ -109,7 +109,7 @@ export class Flows {
   #remembered = 0
   #isCut = false
 
-  constructor(code: CodeIndex, texts: Texts = new Map(), workedOut?: WorkedOut) {
+  constructor(code: CodeIndex, texts = new Texts(), workedOut?: WorkedOut) {
     this.#code = code
     this.#methods = new Methods(code, texts, workedOut, steps => {
       this.#steps += steps

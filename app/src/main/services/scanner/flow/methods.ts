@@ -1,7 +1,8 @@
 /** Finds the methods that a value can reach. A class is only read when something leads there. */
 
-import { readCode, type Texts } from '../class-file.js'
+import { readCode } from '../class-file.js'
 import { BY_REFERENCE, type CodeIndex, outermost } from '../code-index.js'
+import type { Texts } from '../texts.js'
 import type { CallRecord, ClassRecord, MethodCall } from '../types.js'
 import type { WorkedOut } from '../worked-out/index.js'
 import { namesIn } from './by-name.js'
@@ -37,6 +38,7 @@ export class Methods {
   readonly #texts: Texts
   readonly #workedOut: WorkedOut | undefined
   #known: Overview | undefined
+  #knownWriters: readonly ClassRecord[] | undefined
   readonly #count: (steps: number) => boolean
   readonly #graphs = new Map<ClassRecord, readonly MethodGraph[]>()
   /** Names and descriptors of the methods that have code. */
@@ -166,10 +168,7 @@ export class Methods {
     const [kind = '', text] = name.split(/ (.*)/s)
     const classes = text === undefined ? this.#code.usingField(kind) : this.#code.withEnding(text)
     // Any class that writes whole objects may write this one.
-    const writers = kind.endsWith(ALL_FIELDS)
-      ? Array.from(this.#code.references(/^$/, WRITES_OBJECT), ([record]) => record)
-      : []
-    const places = [...new Set([...classes, ...writers])]
+    const places = [...new Set([...classes, ...(kind.endsWith(ALL_FIELDS) ? this.#writers : [])])]
       .flatMap(record => this.in(record))
       .flatMap(graph =>
         [...(graph.shared ?? [])]
@@ -178,6 +177,12 @@ export class Methods {
       )
     this.#sharing.set(name, places)
     return places
+  }
+
+  /** The classes that write whole objects. */
+  get #writers(): readonly ClassRecord[] {
+    this.#knownWriters ??= Array.from(this.#code.references(/^$/, WRITES_OBJECT), ([record]) => record)
+    return this.#knownWriters
   }
 
   /** Forgets results that are incomplete because the limit was reached. */

@@ -1,12 +1,15 @@
-import type { ClassRecord, MethodCall } from '../types.js'
+import { outermost } from '../code-index.js'
+import type { CallMatcher, ClassRecord, MethodCall, RuleContext } from '../types.js'
 
 /**
  * Finds classes that hide their texts and calls. Among a thousand honest libraries, only a handful do that.
  */
 
-const LOOKUP_OWNER = /^java\/lang\/(?:Class|ClassLoader|invoke\/MethodHandles\$Lookup)$/
-const LOOKUP =
-  /^(?:forName|loadClass|get(?:Declared)?(?:Method|Field|Constructor)|find(?:Virtual|Static|Constructor|Class))$/
+const LOOKUP = {
+  ownerRe: /^java\/lang\/(?:Class|ClassLoader|invoke\/MethodHandles\$Lookup)$/,
+  nameRe:
+    /^(?:forName|loadClass|get(?:Declared)?(?:Method|Field|Constructor)|find(?:Virtual|Static|Constructor|Class))$/,
+} satisfies CallMatcher
 /** Java's own ways to start programs and use the network. Honest code simply calls them. */
 const POWERFUL =
   /^java\.(?:lang\.ProcessBuilder|net\.(?:HttpURLConnection|URLClassLoader|Socket|http\.HttpClient)|awt\.(?:Toolkit|Robot|datatransfer\.Clipboard|image\.BufferedImage))$/
@@ -18,6 +21,12 @@ const MIN_LENGTH = 8
 const MIN_SINGLE_LENGTH = 16
 const MAX_LENGTH = 2000
 const MIN_CHANGES = 0.45
+
+/** The classes that look up code by name, and those beside them. */
+export function classesWithLookups({ analysedClasses, users }: RuleContext): ClassRecord[] {
+  const lookingUp = users(LOOKUP)
+  return analysedClasses.filter(({ name }) => lookingUp.has(outermost(name)))
+}
 
 /** Looks up Java's most powerful parts by name, although it could simply call them. */
 export function avoidsPlainCalls({ literals, methods }: ClassRecord): boolean {
@@ -62,22 +71,27 @@ export function spellsLookups({ methods }: ClassRecord): boolean {
 }
 
 /** Most of its texts are gibberish, and one method converts them. */
-export function locksTexts({ literals, methods }: ClassRecord): boolean {
+export function locksTexts({ literals, methods, refs }: ClassRecord): boolean {
+  if (!refs.methods.some(unlocksTexts)) return false
   const long = literals.filter(({ length }) => length >= MIN_LENGTH && length <= MAX_LENGTH)
   const locked = long.filter(isGibberish)
   const [first = ''] = locked
   if (locked.length < long.length / 2 || (locked.length < 2 && first.length < MIN_SINGLE_LENGTH)) return false
   const uses = new Map<string, number>()
-  for (const { kind, owner, name, descriptor } of methods.flatMap(({ calls }) => calls)) {
-    if (kind !== 'static' || owner.startsWith('java/') || !UNLOCKS.test(descriptor)) continue
-    const key = `${owner}.${name}`
+  for (const call of methods.flatMap(({ calls }) => calls)) {
+    if (call.kind !== 'static' || !unlocksTexts(call)) continue
+    const key = `${call.owner}.${call.name}`
     uses.set(key, (uses.get(key) ?? 0) + 1)
   }
   return Math.max(0, ...uses.values()) >= locked.length
 }
 
+function unlocksTexts({ owner, descriptor }: MethodCall): boolean {
+  return descriptor.endsWith(')Ljava/lang/String;') && !owner.startsWith('java/') && UNLOCKS.test(descriptor)
+}
+
 function isLookup({ owner, name }: MethodCall): boolean {
-  return owner.startsWith('java/lang/') && LOOKUP_OWNER.test(owner) && LOOKUP.test(name)
+  return owner.startsWith('java/lang/') && LOOKUP.ownerRe.test(owner) && LOOKUP.nameRe.test(name)
 }
 
 function makesText({ kind, owner, descriptor }: MethodCall): boolean {

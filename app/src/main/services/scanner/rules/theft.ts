@@ -4,7 +4,14 @@ import { outermost } from '../code-index.js'
 import { IN_PIECES } from '../text-search.js'
 import type { CallMatcher, RuleAnswer, RuleContext, RuleEvidence, ScanRule } from '../types.js'
 import { DEFINE, dotted, faint, harmful, LOAD_JAR, place, START, shortCall, sure } from './evidence.js'
-import { avoidsPlainCalls, hidesLookups, isPowerful, locksTexts, spellsLookups } from './hiding.js'
+import {
+  avoidsPlainCalls,
+  classesWithLookups,
+  hidesLookups,
+  isPowerful,
+  locksTexts,
+  spellsLookups,
+} from './hiding.js'
 import { PROCESS_API, SHELL_COMMAND } from './tables.js'
 import {
   codeInPictures,
@@ -401,13 +408,15 @@ export const THEFT_RULES: readonly ScanRule[] = [
     kind: 'informational',
     cap: 'capability',
     why: 'Mods do this to work with other mods and game versions.',
-    test: ({ analysedClasses, calls, hidden, callsByName }) => {
+    test: context => {
+      const { calls, hidden, callsByName } = context
       const spelled = hidden(PART_OF_JAVA, 4) ?? []
-      const avoiding = analysedClasses
+      const lookingUp = classesWithLookups(context)
+      const avoiding = lookingUp
         .filter(record => avoidsPlainCalls(record) && callsByName(record).some(isPowerful))
         .map(({ name }) => `${dotted(name ?? '')} avoids plain calls`)
       if (spelled.length > 0) return { ...harmful(spelled), severity: 'critical', ...DETOUR }
-      const hiders = analysedClasses.filter(hidesLookups)
+      const hiders = lookingUp.filter(hidesLookups)
       const locked = hiders.slice(0, 3).map(({ name }) => dotted(name ?? ''))
       // Without locked texts, the names may simply come from a file with settings.
       if (hiders.some(record => locksTexts(record) || spellsLookups(record))) return hiding(locked)

@@ -3,8 +3,9 @@
  * as numbers, or joined from parts. Thieves hide addresses and the names of what they call like this.
  */
 
-import { readCode, type Texts } from '../class-file.js'
+import { readCode } from '../class-file.js'
 import { type CodeIndex, isLibrary } from '../code-index.js'
+import type { Texts } from '../texts.js'
 import type { ClassRecord, MethodCall } from '../types.js'
 import { type Body, bodyFrom, type Found, Machine } from './machine.js'
 import { UNKNOWN, type Value } from './values.js'
