@@ -34,6 +34,8 @@ export interface CallSite {
 /** The code of one method. Its constants are only available until the next class is read. */
 export interface MethodCode {
   method: MethodSummary
+  /** Counted from the first method of the class. */
+  place: number
   bytes: Buffer
   /** Where the instructions begin and end. */
   start: number
@@ -126,7 +128,8 @@ const MAX_CLASS_REFS = 2000
 const MAX_METHOD_REFS = 4000
 const MAX_FIELD_REFS = 2000
 const MAX_HANDLES = 40
-const MAX_CALLS = 120
+/** In the list of a method's calls. */
+export const MAX_CALLS = 120
 
 const NO_CALLS: MethodCall[] = []
 
@@ -161,10 +164,13 @@ export function callsInCode(body: Buffer): CallSite[] {
   if (!Buffer.isBuffer(body) || body.length < CODE_HEADER_BYTES) return []
   const sites: CallSite[] = []
   const end = Math.min(CODE_HEADER_BYTES + body.readUInt32BE(4), body.length)
-  walk(body, CODE_HEADER_BYTES, end, (opcode, at) => {
+  const start = CODE_HEADER_BYTES
+  for (let at = nextReported(body, start, start, end); at < end; ) {
+    const opcode = body[at] ?? 0
     const kind = opcode < FIRST_INVOKE ? undefined : INVOKE_KINDS[opcode - FIRST_INVOKE]
     if (kind) sites.push({ index: u2(body, at + 1), kind })
-  })
+    at = nextReported(body, at + (OP_LENGTH[opcode] ?? 1), start, end)
+  }
   return sites
 }
 
@@ -174,18 +180,16 @@ export function instructionLength(bytes: Buffer, at: number, start: number, end:
   return OP_LENGTH[opcode] || operandLength(bytes, opcode, at, start, end)
 }
 
-/** Passes on every complete instruction that `REPORTED` marks, in code order. */
-function walk(bytes: Buffer, start: number, end: number, tell: (opcode: number, at: number) => void): void {
-  for (let at = start; at < end; ) {
+/** The next instruction that `REPORTED` marks, from this position on; `end` if no complete one follows. */
+function nextReported(bytes: Buffer, from: number, start: number, end: number): number {
+  for (let at = from; at < end; ) {
     const opcode = bytes[at] ?? 0
     const length = instructionLength(bytes, at, start, end)
-    if (length === undefined) return
-    if (REPORTED[opcode]) {
-      if (at + length > end) return
-      tell(opcode, at)
-    }
+    if (length === undefined) return end
+    if (REPORTED[opcode]) return at + length > end ? end : at
     at += length
   }
+  return end
 }
 
 function operandLength(
@@ -246,7 +250,7 @@ class ClassReader {
   readonly #built: string[] = []
   readonly #builder = new TextBuilder()
   /** Where the code of each method begins. Only set while `forEachMethod` runs. */
-  #bodies: { method: MethodSummary; body: number; length: number }[] | undefined
+  #bodies: { method: MethodSummary; place: number; body: number; length: number }[] | undefined
   #bootstraps: number[] = []
 
   constructor(bytes: Buffer, options: ReadOptions) {
@@ -286,6 +290,7 @@ class ClassReader {
       built: this.#built,
       spells: false,
       uncalled: [],
+      passed: [],
       bootstrapMethods: 0,
       changes: [],
       truncated: false,
@@ -471,13 +476,9 @@ class ClassReader {
         if (this.#tags[index] !== TAG.STRING || this.#tags[place] !== TAG.UTF8) return undefined
         return bytes.toString('utf8', this.#first[place], this.#second[place])
       },
-      handle: index => {
-        const kind = this.#first[index] ?? 0
-        if (this.#tags[index] !== TAG.METHOD_HANDLE || kind < FIRST_CALL_HANDLE) return undefined
-        return this.#reference(this.#second[index] ?? 0, kind === STATIC_HANDLE ? 'static' : 'virtual')
-      },
+      handle: index => this.#handle(index),
     }
-    for (const { method, body, length } of this.#bodies) {
+    for (const { method, place, body, length } of this.#bodies) {
       const header = this.#codeHeader
       if (length < header) continue
       const start = body + header
@@ -487,10 +488,16 @@ class ClassReader {
       const stack = isWide ? u2(bytes, body) : (bytes[body] ?? 0)
       const locals = isWide ? u2(bytes, body + 2) : (bytes[body + 1] ?? 0)
       tell(
-        { method, bytes, start, end, locals, stack, handlers: handlersAt(bytes, end, body + length) },
+        { method, place, bytes, start, end, locals, stack, handlers: handlersAt(bytes, end, body + length) },
         constants,
       )
     }
+  }
+
+  #handle(index: number): MethodCall | undefined {
+    const kind = this.#first[index] ?? 0
+    if (this.#tags[index] !== TAG.METHOD_HANDLE || kind < FIRST_CALL_HANDLE) return undefined
+    return this.#reference(this.#second[index] ?? 0, kind === STATIC_HANDLE ? 'static' : 'virtual')
   }
 
   #value(index: number): string | number | bigint | undefined {
@@ -567,7 +574,7 @@ class ClassReader {
         const body = this.#skip(length)
         if (!this.#isNamed(name, 'Code')) continue
         method.hasCode = true
-        this.#bodies?.push({ method, body, length })
+        this.#bodies?.push({ method, place: i, body, length })
         method.codeSize = length
         codeBytes += length
         if (codeBytes > this.#maxCodeBytes || method.callsRead) continue
@@ -588,7 +595,9 @@ class ClassReader {
     const calls = scratch.method
     const texts = this.#builder
     let count = 0
-    walk(bytes, start, Math.min(start + codeLength, body + length), (opcode, at) => {
+    const end = Math.min(start + codeLength, body + length)
+    for (let at = nextReported(bytes, start, start, end); at < end; ) {
+      const opcode = bytes[at] ?? 0
       const kind = opcode < FIRST_INVOKE ? undefined : INVOKE_KINDS[opcode - FIRST_INVOKE]
       if (kind) {
         const call = count < MAX_CALLS ? this.#call(u2(bytes, at + 1), kind) : undefined
@@ -597,7 +606,8 @@ class ClassReader {
         const index = opcode === LDC ? (bytes[at + 1] ?? 0) : u2(bytes, at + 1)
         if (this.#tags[index] === TAG.STRING) texts.add(this.#text(index) ?? '')
       } else texts.addElement(storedValue(bytes, at), at)
-    })
+      at = nextReported(bytes, at + (OP_LENGTH[opcode] ?? 1), start, end)
+    }
     const built = texts.take()
     if (built) this.#built.push(built)
     // A list that grows reserves extra memory, which adds up over all methods of a large mod.
@@ -615,12 +625,16 @@ class ClassReader {
   }
 
   /** Lists what the class refers to. The calls in its code must be known before. */
-  #listMembers({ name, refs, uncalled }: ClassRecord): void {
+  #listMembers({ name, refs, uncalled, passed }: ClassRecord): void {
     for (let index = 1; index < this.#count; index += 1) {
       const tag = this.#tags[index]
       if (tag === TAG.FIELDREF && this.#isOneOfMany && this.#text(this.#first[index] ?? 0) !== name) {
         const field = this.#reference(index, 'virtual')
         if (field) refs.fields.push(field)
+      }
+      if (tag === TAG.METHOD_HANDLE && this.#isOneOfMany) {
+        const method = this.#handle(index)
+        if (method) passed.push(method)
       }
       if (tag !== TAG.METHODREF && tag !== TAG.INTERFACE_METHODREF) continue
       const called = this.#calls[index]

@@ -21,6 +21,7 @@ export class CodeIndex {
   #knownFieldUsers: ReadonlyMap<string, ClassRecord[]> | undefined
   #knownExtenders: ReadonlyMap<string, ClassRecord[]> | undefined
   #knownInSession: readonly ClassRecord[] | undefined
+  #knownTexts: Searchable | undefined
 
   constructor(classes: readonly ClassRecord[]) {
     this.classes = classes
@@ -108,18 +109,16 @@ export class CodeIndex {
   }
 
   withText(pattern: RegExp): readonly ClassRecord[] {
-    return this.classes.filter(
-      ({ literals, built = [] }) =>
-        literals.some(text => pattern.test(text)) || built.some(text => pattern.test(text)),
-    )
+    this.#knownTexts ??= new Searchable([...new Set(this.classes.flatMap(textsOf))])
+    const found = new Set(this.#knownTexts.matching(pattern))
+    return found.size === 0
+      ? []
+      : this.classes.filter(record => textsOf(record).some(text => found.has(text)))
   }
 
   /** The classes with a text that ends like this. */
   withEnding(ending: string): readonly ClassRecord[] {
-    return this.classes.filter(
-      ({ literals, built = [] }) =>
-        literals.some(text => text.endsWith(ending)) || built.some(text => text.endsWith(ending)),
-    )
+    return this.classes.filter(record => textsOf(record).some(text => text.endsWith(ending)))
   }
 
   /** The classes that use one of these classes, or any method with one of these names. */
@@ -184,7 +183,7 @@ export class CodeIndex {
   }
 
   textsIn(className: string): readonly string[] {
-    return this.#family(className).flatMap(({ literals, built = [] }) => [...literals, ...built])
+    return this.#family(className).flatMap(textsOf)
   }
 
   neighbours(className: string): readonly string[] {
@@ -278,6 +277,10 @@ export function outermost(className: string | null | undefined): string {
   let end = className.indexOf('$', 1)
   while (className[end - 1] === '/') end = className.indexOf('$', end + 1)
   return end < 0 ? className : className.slice(0, end)
+}
+
+function textsOf({ literals, built = [] }: ClassRecord): readonly string[] {
+  return built.length === 0 ? literals : [...literals, ...built]
 }
 
 /** Groups classes by their keys. */

@@ -8,9 +8,16 @@
 export type Groups = Uint8Array
 const GROUP_LENGTH = 3
 const GROUP_BITS = 15
+const GROUPS_BYTES = 2 ** (GROUP_BITS - 3)
+const PAGES_AT_ONCE = 256
+
+/** Memory for the next pages, because asking for it each time takes longer than filling it. */
+let spare = new Uint8Array()
 
 export function groupsIn(texts: readonly string[]): Groups {
-  const groups = new Uint8Array(2 ** (GROUP_BITS - 3))
+  if (spare.length === 0) spare = new Uint8Array(PAGES_AT_ONCE * GROUPS_BYTES)
+  const groups = spare.subarray(0, GROUPS_BYTES)
+  spare = spare.subarray(GROUPS_BYTES)
   let group = 0
   for (const text of texts) {
     for (let at = 0; at < text.length; at += 1) {

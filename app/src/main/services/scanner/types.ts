@@ -81,6 +81,8 @@ export interface ClassRecord {
    * called after the list was full, or never called.
    */
   uncalled: MethodCall[]
+  /** Methods that are passed on as references, only listed when many classes are read. */
+  passed: MethodCall[]
   bootstrapMethods: number
   /** Classes of the game that this mixin changes. */
   changes: string[]

@@ -1,9 +1,9 @@
 /** Finds the methods that a value can reach. A class is only read when something leads there. */
 
-import { readCode } from '../class-file.js'
+import { MAX_CALLS, readCode } from '../class-file.js'
 import { BY_REFERENCE, type CodeIndex, outermost } from '../code-index.js'
 import type { Texts } from '../texts.js'
-import type { CallRecord, ClassRecord, MethodCall } from '../types.js'
+import type { CallRecord, ClassRecord, MethodCall, MethodSummary } from '../types.js'
 import type { WorkedOut } from '../worked-out/index.js'
 import { namesIn } from './by-name.js'
 import { behaviourOf, type Exit, KNOWN_NAME, KNOWN_OWNER, type Secret, textOf } from './calls.js'
@@ -25,6 +25,15 @@ interface Overview {
   named: ReadonlyMap<Exit, ReadonlyMap<string, CallRecord>>
 }
 
+interface KnownClass {
+  /** In the places of their methods. */
+  graphs: MethodGraph[]
+  reads: number
+}
+
+/** First, only the wanted methods of a class are followed. If others are wanted later, the rest is as well. */
+const MAX_READS = 2
+
 /** Whoever calls a method by its name uses one of these. */
 const LOOKUP_RESULTS = new Set([
   'java/lang/reflect/Method',
@@ -37,10 +46,10 @@ export class Methods {
   readonly #code: CodeIndex
   readonly #texts: Texts
   readonly #workedOut: WorkedOut | undefined
-  #known: Overview | undefined
-  #knownWriters: readonly ClassRecord[] | undefined
+  #knownOverview: Overview | undefined
+  #knownWriters: readonly MethodGraph[] | undefined
   readonly #count: (steps: number) => boolean
-  readonly #graphs = new Map<ClassRecord, readonly MethodGraph[]>()
+  readonly #known = new Map<ClassRecord, KnownClass>()
   /** Names and descriptors of the methods that have code. */
   readonly #names = new Map<ClassRecord, ReadonlySet<string>>()
   /** By the method and how it is called, because many classes make the same calls. */
@@ -95,7 +104,7 @@ export class Methods {
 
   /** Which classes use which sources and exits. */
   get #overview(): Overview {
-    if (this.#known) return this.#known
+    if (this.#knownOverview) return this.#knownOverview
     const taking = new Map<Secret, Set<ClassRecord>>()
     const leaving = new Map<Exit, Set<string>>()
     for (const [record, member] of this.#code.references(KNOWN_OWNER, KNOWN_NAME)) {
@@ -121,8 +130,8 @@ export class Methods {
         }
       }
     }
-    this.#known = { taking, leaving, named }
-    return this.#known
+    this.#knownOverview = { taking, leaving, named }
+    return this.#knownOverview
   }
 
   /** A call through this exit that a class makes by name. */
@@ -135,7 +144,7 @@ export class Methods {
     if (known) return known
     const { name, descriptor } = call.called
     const graphs = this.#holdersOf(call.called).flatMap(record =>
-      this.in(record).filter(graph => graph.method === name && graph.descriptor === descriptor),
+      this.in(record, method => method.name === name && method.descriptor === descriptor),
     )
     this.#called.set(call, graphs)
     return graphs
@@ -145,15 +154,14 @@ export class Methods {
     const known = this.#callers.get(graph)
     if (known) return known
     const { className, method, descriptor } = graph
+    const isCall = (call: MethodCall): boolean => call.name === method && call.descriptor === descriptor
     const callers = this.#code
       .callersOf([...this.#code.ancestorsOf(className).flat(), ...this.#code.descendantsOf(className)])
-      .filter(({ refs }) =>
-        refs.methods.some(called => called.name === method && called.descriptor === descriptor),
-      )
-      .flatMap(record => this.in(record))
+      .filter(({ refs }) => refs.methods.some(isCall))
+      .flatMap(record => this.in(record, mayCall(record, isCall)))
       .flatMap(caller =>
         caller.calls
-          .filter(({ called }) => called.name === method && called.descriptor === descriptor)
+          .filter(({ called }) => isCall(called))
           .filter(call => this.calledBy(call).includes(graph))
           .map((call): [MethodGraph, OwnCall] => [caller, call]),
       )
@@ -167,21 +175,22 @@ export class Methods {
     if (known) return known
     const [kind = '', text] = name.split(/ (.*)/s)
     const classes = text === undefined ? this.#code.usingField(kind) : this.#code.withEnding(text)
+    const graphs = classes.flatMap(record => this.in(record))
     // Any class that writes whole objects may write this one.
-    const places = [...new Set([...classes, ...(kind.endsWith(ALL_FIELDS) ? this.#writers : [])])]
-      .flatMap(record => this.in(record))
-      .flatMap(graph =>
-        [...(graph.shared ?? [])]
-          .filter(([, other]) => other === name)
-          .map(([node]): [MethodGraph, number] => [graph, node]),
-      )
+    const writers = kind.endsWith(ALL_FIELDS) ? this.#writers : []
+    const places: [MethodGraph, number][] = []
+    for (const graph of new Set([...graphs, ...writers]))
+      for (const [node, other] of graph.shared ?? []) if (other === name) places.push([graph, node])
     this.#sharing.set(name, places)
     return places
   }
 
-  /** The classes that write whole objects. */
-  get #writers(): readonly ClassRecord[] {
-    this.#knownWriters ??= Array.from(this.#code.references(/^$/, WRITES_OBJECT), ([record]) => record)
+  /** The methods that write whole objects. */
+  get #writers(): readonly MethodGraph[] {
+    const isWriting = ({ name }: MethodCall): boolean => WRITES_OBJECT.test(name)
+    this.#knownWriters ??= [
+      ...new Set(Array.from(this.#code.references(/^$/, WRITES_OBJECT), ([record]) => record)),
+    ].flatMap(record => this.in(record, mayCall(record, isWriting)))
     return this.#knownWriters
   }
 
@@ -190,15 +199,31 @@ export class Methods {
     this.#called.clear()
     this.#callers.clear()
     this.#sharing.clear()
+    this.#knownWriters = undefined
   }
 
-  /** Reads the methods of a class. */
-  in(record: ClassRecord): readonly MethodGraph[] {
-    const known = this.#graphs.get(record)
-    if (known) return known
-    if (!record.data || !this.#count(0)) return []
-    const graphs: MethodGraph[] = []
-    this.#graphs.set(record, graphs)
+  /** The methods of a class, or only those that are wanted. */
+  in(record: ClassRecord, isWanted: (method: MethodSummary) => boolean = () => true): readonly MethodGraph[] {
+    const { methods } = record
+    const known = this.#known.get(record) ?? { graphs: [], reads: 0 }
+    const { graphs } = known
+    // Nothing is listed of a damaged class.
+    const isMissing =
+      methods.length === 0 ||
+      methods.some((method, place) => method.hasCode && !graphs[place] && isWanted(method))
+    if (isMissing && known.reads < MAX_READS && this.#count(0)) this.#read(record, known, isWanted)
+    return graphs.filter((_, place) => {
+      const method = methods[place]
+      return !method || isWanted(method)
+    })
+  }
+
+  #read(record: ClassRecord, known: KnownClass, isWanted: (method: MethodSummary) => boolean): void {
+    if (!record.data) return
+    const { graphs } = known
+    const isFirst = known.reads === 0
+    known.reads += 1
+    this.#known.set(record, known)
     const around = {
       isOwn: (call: MethodCall) => this.#holdersOf(call).length > 0,
       isInSession: (name: string) => this.#code.inSession.some(({ name: other }) => other === name),
@@ -206,11 +231,13 @@ export class Methods {
         this.#code.inSession.some(({ name: other, asksForKey }) => asksForKey && other === name),
     }
     readCode(record.data, this.#texts, (code, constants) => {
-      this.#count(METHOD_STEPS + code.end - code.start)
+      // All methods count, so that the limits don't depend on what is wanted first.
+      if (isFirst) this.#count(METHOD_STEPS + code.end - code.start)
+      const method = record.methods[code.place]
+      if (graphs[code.place] || (isFirst && method && !isWanted(method))) return
       const found = this.#workedOut?.in(record)?.get(code.method.name + code.method.descriptor)
-      graphs.push(graphOf(record.name ?? '', code, constants, around, found))
+      graphs[code.place] = graphOf(record.name ?? '', code, constants, around, found)
     })
-    return graphs
   }
 
   /** The classes whose code a call can run: the nearest ancestor that has the method, and any subclass. */
@@ -239,4 +266,16 @@ export class Methods {
     this.#names.set(record, names)
     return names
   }
+}
+
+/** Returns a test for the methods of a class that could make such a call, in whatever way. */
+function mayCall(
+  { passed }: ClassRecord,
+  isCall: (call: MethodCall) => boolean,
+): (method: MethodSummary) => boolean {
+  if (passed.some(isCall)) return () => true
+  return ({ calls, callsRead }) =>
+    !callsRead ||
+    calls.length === MAX_CALLS ||
+    calls.some(call => isCall(call) || LOOKUP_RESULTS.has(call.owner))
 }
