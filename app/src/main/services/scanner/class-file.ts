@@ -273,6 +273,7 @@ class ClassReader {
     const pool = this.#readPool()
     if (typeof pool === 'object') return pool
     const major = this.#bytes.readUInt16BE(6)
+    const { refs, utf8, handles } = this.#lists()
     const record: ClassRecord = {
       ok: true,
       minor: this.#bytes.readUInt16BE(4),
@@ -286,7 +287,9 @@ class ClassReader {
       fields: 0,
       methods: [],
       literals: this.#bodies ? [] : this.#literals(),
-      ...this.#lists(),
+      refs,
+      utf8,
+      handles,
       built: this.#built,
       spells: false,
       uncalled: [],
@@ -744,7 +747,7 @@ function accessOf(flags: number): ClassAccess {
 
 function firstOf(texts: Set<string>, limit: number): string[] {
   texts.delete('')
-  return [...texts].slice(0, limit)
+  return texts.size > limit ? [...texts].slice(0, limit) : [...texts]
 }
 
 function failure(reason: string): ClassReadFailure {

@@ -127,6 +127,11 @@ export class CodeIndex {
     return [...places].flatMap(place => this.classes[place] ?? [])
   }
 
+  /** The classes that use any method with such a name. */
+  usingNames(pattern: RegExp): readonly ClassRecord[] {
+    return this.using(new Set(), this.#names.find(undefined, pattern) ?? new Set())
+  }
+
   named(className: string): readonly ClassRecord[] {
     return this.#named.get(className) ?? []
   }

@@ -50,7 +50,8 @@ export function examine(
 }
 
 function thread(): Worker {
-  for (const [worker, timer] of idle) {
+  // The one that worked last is the fastest.
+  for (const [worker, timer] of [...idle].slice(-1)) {
     clearTimeout(timer)
     idle.delete(worker)
     return worker

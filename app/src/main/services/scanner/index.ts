@@ -3,7 +3,7 @@
  * large or hostile one blocks nothing. This module keeps the reports and emits the progress.
  */
 import { existsSync } from 'node:fs'
-import { stat } from 'node:fs/promises'
+import { open, stat } from 'node:fs/promises'
 import { basename, resolve } from 'node:path'
 import { APP } from '../../../shared/constants.js'
 import type { ScanBand, ScanEvent, ScanHistoryItem, ScanReport } from '../../../shared/records/scan.js'
@@ -81,13 +81,15 @@ export async function scan(path: string, { force = false } = {}): Promise<ScanRe
   if (path === '' || !existsSync(file)) throw new Error('This file is no longer there. Choose it again.')
   const status = await stat(file)
   if (!status.isFile()) throw new Error('This is a folder. Choose a single mod file.')
-  const sha256 = await hashFile(file, 'sha256').catch(() => {
+  // Its content can only be known if there is a report on a file of the same size.
+  const mayBeKnown = !force && reports().some(({ size }) => size === status.size)
+  const sha256 = await (mayBeKnown ? hashFile(file, 'sha256') : requireReadable(file)).catch(() => {
     throw new Error(
       'This file can’t be read. Another program may be using it, or it belongs to someone else.',
     )
   })
 
-  const known = force ? undefined : reports().find(report => isUsable(report, sha256))
+  const known = sha256 === undefined ? undefined : reports().find(report => isUsable(report, sha256))
   if (known) {
     const report = { ...known, path: file, name, cached: true }
     remember({ ...report, scannedAt: new Date().toISOString() })
@@ -108,7 +110,9 @@ export async function scan(path: string, { force = false } = {}): Promise<ScanRe
     if (isClosing) throw error
     if (error instanceof Error && error.cause)
       log.warn(`A file could not be scanned: ${messageOf(error.cause)}`)
-    report = failureOf(file, started, status.size, sha256, messageOf(error))
+    // The file may be gone by now.
+    const hash = sha256 ?? (await hashFile(file, 'sha256').catch(() => ''))
+    report = failureOf(file, started, status.size, hash, messageOf(error))
   }
   remember(report)
   tell({ phase: 'done', percent: 100, name, id: report.id, verdict: summaryOf(report) })
@@ -144,6 +148,10 @@ export function clear(): { removed: number } {
 
 function reports(): readonly ScanReport[] {
   return init().data.scans
+}
+
+async function requireReadable(file: string): Promise<undefined> {
+  await (await open(file)).close()
 }
 
 /** A report counts only for the launcher version that made it, because each version has its own rules. */

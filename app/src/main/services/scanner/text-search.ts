@@ -54,7 +54,7 @@ interface Page {
   groups: Groups
 }
 /** On longer pages, nearly every group of letters would appear. */
-const PAGE_LENGTH = 4000
+const PAGE_LENGTH = 8000
 
 function pagesOf(texts: readonly string[]): Page[] {
   const pages: Page[] = []

@@ -188,9 +188,9 @@ export class Methods {
   /** The methods that write whole objects. */
   get #writers(): readonly MethodGraph[] {
     const isWriting = ({ name }: MethodCall): boolean => WRITES_OBJECT.test(name)
-    this.#knownWriters ??= [
-      ...new Set(Array.from(this.#code.references(/^$/, WRITES_OBJECT), ([record]) => record)),
-    ].flatMap(record => this.in(record, mayCall(record, isWriting)))
+    this.#knownWriters ??= this.#code
+      .usingNames(WRITES_OBJECT)
+      .flatMap(record => this.in(record, mayCall(record, isWriting)))
     return this.#knownWriters
   }
 
