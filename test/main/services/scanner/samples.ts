@@ -168,6 +168,16 @@ const DETOURS: Record<string, Pick<Sample, 'code'> & { more?: string }> = {
     more: `class Facts { String key; Facts(String key) { this.key = key; } }
       ${sender('new com.google.gson.Gson().toJson(facts)', 'Sender', 'Facts facts')}`,
   },
+  'a key from a method that is passed on': {
+    code: 'new Sender().go();',
+    more: `class Keys { static String key() { return ${KEY_TEXT}; } }
+      ${sender('((java.util.function.Supplier<String>) Keys::key).get()').replace('{', '{ int size() { return Keys.key().length(); }')}`,
+  },
+  'a key that is fetched after many other calls': {
+    code: 'new Sender().go();',
+    more: `class Keys { static String key() { return ${KEY_TEXT}; } }
+      ${sender(`${'Math.abs('.repeat(130)}1${')'.repeat(130)} + Keys.key()`)}`,
+  },
   'the command of the start': {
     code: 'new Sender().go();',
     more: sender('System.getProperty("sun.java.command")'),

@@ -207,11 +207,11 @@ export class Methods {
     const { methods } = record
     const known = this.#known.get(record) ?? { graphs: [], reads: 0 }
     const { graphs } = known
-    // Nothing is listed of a damaged class.
-    const isMissing =
+    const isMissing = (): boolean =>
+      // Nothing is listed of a damaged class.
       methods.length === 0 ||
       methods.some((method, place) => method.hasCode && !graphs[place] && isWanted(method))
-    if (isMissing && known.reads < MAX_READS && this.#count(0)) this.#read(record, known, isWanted)
+    if (known.reads < MAX_READS && isMissing() && this.#count(0)) this.#read(record, known, isWanted)
     return graphs.filter((_, place) => {
       const method = methods[place]
       return !method || isWanted(method)
