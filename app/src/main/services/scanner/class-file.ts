@@ -98,7 +98,7 @@ const ENTRY_LENGTH: readonly (number | undefined)[] = [
 /** Length of each instruction in bytes, by its opcode; 0 if it depends on the operands. */
 export const OP_LENGTH: Readonly<Uint8Array> = opLengths()
 
-/** The instructions that call a method, in order. Of those in `REPORTED`, they have the highest numbers. */
+/** The instructions that call a method, in order. */
 const FIRST_INVOKE = 182
 const INVOKE_KINDS = ['virtual', 'special', 'static', 'interface', 'dynamic'] as const
 /** Load a constant. Its index takes one byte or two. */
@@ -163,11 +163,11 @@ export function readCode(
 export function callsInCode(body: Buffer): CallSite[] {
   if (!Buffer.isBuffer(body) || body.length < CODE_HEADER_BYTES) return []
   const sites: CallSite[] = []
-  const end = Math.min(CODE_HEADER_BYTES + body.readUInt32BE(4), body.length)
   const start = CODE_HEADER_BYTES
+  const end = Math.min(start + body.readUInt32BE(4), body.length)
   for (let at = nextReported(body, start, start, end); at < end; ) {
     const opcode = body[at] ?? 0
-    const kind = opcode < FIRST_INVOKE ? undefined : INVOKE_KINDS[opcode - FIRST_INVOKE]
+    const kind = invokeKind(opcode)
     if (kind) sites.push({ index: u2(body, at + 1), kind })
     at = nextReported(body, at + (OP_LENGTH[opcode] ?? 1), start, end)
   }
@@ -178,6 +178,10 @@ export function callsInCode(body: Buffer): CallSite[] {
 export function instructionLength(bytes: Buffer, at: number, start: number, end: number): number | undefined {
   const opcode = bytes[at] ?? 0
   return OP_LENGTH[opcode] || operandLength(bytes, opcode, at, start, end)
+}
+
+function invokeKind(opcode: number): MethodCall['kind'] | undefined {
+  return opcode < FIRST_INVOKE ? undefined : INVOKE_KINDS[opcode - FIRST_INVOKE]
 }
 
 /** The next instruction that `REPORTED` marks, from this position on; `end` if no complete one follows. */
@@ -601,7 +605,7 @@ class ClassReader {
     const end = Math.min(start + codeLength, body + length)
     for (let at = nextReported(bytes, start, start, end); at < end; ) {
       const opcode = bytes[at] ?? 0
-      const kind = opcode < FIRST_INVOKE ? undefined : INVOKE_KINDS[opcode - FIRST_INVOKE]
+      const kind = invokeKind(opcode)
       if (kind) {
         const call = count < MAX_CALLS ? this.#call(u2(bytes, at + 1), kind) : undefined
         if (call) calls[count++] = call

@@ -90,7 +90,7 @@ class Reading {
   readonly #strings = new Set<string>()
   readonly #literals = new Set<string>()
   readonly #built = new Set<string>()
-  /** The constants of all classes. */
+  /** Constant texts of classes, as they are. Many classes have the same ones. */
   readonly #seen = new Set<string>()
   readonly #texts = new Texts()
   /** Classes are read whole. */

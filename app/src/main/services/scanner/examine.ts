@@ -51,7 +51,9 @@ export function examine(
 
 function thread(): Worker {
   // The one that worked last is the fastest.
-  for (const [worker, timer] of [...idle].slice(-1)) {
+  const [last] = [...idle].slice(-1)
+  if (last) {
+    const [worker, timer] = last
     clearTimeout(timer)
     idle.delete(worker)
     return worker
