@@ -15,7 +15,8 @@ const words = process.argv.slice(2)
 
 ensurePackages()
 build({ tests: true })
-await ensureBrowser()
+// Most tests are faster with the browser that has no windows.
+await ensureBrowser('chromium-headless-shell')
 if (words.length === 0) {
   console.log('Checking the style … (`npm run style:fix` fixes most of what it finds)')
   run(process.execPath, [join(root, 'node_modules/@biomejs/biome/bin/biome'), 'check', '.'])

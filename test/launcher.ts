@@ -15,6 +15,7 @@ import { fileURLToPath } from 'node:url'
 import type { RequestChannel, RequestReply } from '#app/shared/channels.js'
 import type { SettingsPatch } from '#app/shared/records/settings.js'
 import { LABELLED } from './labelled.js'
+import { lightBrowser } from './light-browser.js'
 import { STANDS_STILL } from './stands-still.js'
 import { DRAWN, UNDRAWN } from './undrawn.js'
 
@@ -32,6 +33,10 @@ export interface LauncherOptions {
    * without a graphics card, it takes most of the time.
    */
   moves?: boolean
+  /**
+   * Whether the test needs real windows, with a place and a size. They take most of the browser's start.
+   */
+  windows?: boolean
   /**
    * An installed launcher to start instead of this working copy. Its data folder is called `PeltoLauncher`.
    */
@@ -109,7 +114,15 @@ export class Launcher {
   readonly #connections: Socket[] = []
   #lastId = 0
 
-  constructor({ dataDir, settings, env = {}, args = [], moves = false, program }: LauncherOptions) {
+  constructor({
+    dataDir,
+    settings,
+    env = {},
+    args = [],
+    moves = false,
+    windows = moves,
+    program,
+  }: LauncherOptions) {
     this.dataDir = dataDir ?? join(this.#folder, 'PeltoLauncher')
     const general = { ...(dataDir ? {} : { wizardCompleted: true }), ...settings?.general }
     if (settings || !dataDir) {
@@ -123,6 +136,7 @@ export class Launcher {
     this.#dialogs = join(this.#folder, 'dialogs.json')
     this.answerDialogs({})
     const { DISPLAY, WAYLAND_DISPLAY, ...inherited } = process.env
+    const browser = windows || program ? undefined : lightBrowser()
     const [command, first] = program ? [program, []] : [process.execPath, [PROGRAM]]
     this.#process = spawn(command, [...first, ...args], {
       env: {
@@ -135,6 +149,7 @@ export class Launcher {
         ...(program ? { XDG_DATA_HOME: dirname(this.dataDir) } : { PELTO_TEST_DATA: this.dataDir }),
         // Also loads the module after a restart.
         NODE_OPTIONS: `--import=${INSIDE}`,
+        ...(browser ? { PELTO_BROWSER: browser } : {}),
         ...env,
       },
       stdio: ['ignore', 'pipe', 'pipe'],

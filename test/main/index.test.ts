@@ -22,7 +22,7 @@ function filesOf(dataDir: string): string[] {
 describe('a start', { concurrency: 4 }, () => {
   test('a first start opens the window, and the next one finds it where it was left', async () => {
     const dataDir = join(folder, 'first')
-    const first = await startLauncher({ dataDir })
+    const first = await startLauncher({ dataDir, windows: true })
     const { shell } = await first.ask('shell:state')
     assert.deepEqual([shell.firstRun, shell.page, shell.maximized], [true, 'home', false])
     await first.run(({ windows }) => windows.all()[0]?.setBounds({ x: 40, y: 30, width: 1000, height: 700 }))
@@ -40,7 +40,7 @@ describe('a start', { concurrency: 4 }, () => {
       maximized: false,
     })
 
-    const second = await startLauncher({ dataDir })
+    const second = await startLauncher({ dataDir, windows: true })
     const bounds = await second.run(({ windows }) => windows.all()[0]?.bounds())
     assert.deepEqual(bounds, { x: 40, y: 30, width: 1000, height: 700 })
     await second.stop()

@@ -48,6 +48,7 @@ afterEach(async () => {
 async function start(): Promise<Launcher> {
   return startLauncher({
     dataDir: join(folder, 'data'),
+    windows: true,
     // Without a session bus, the launcher can't use the real store of secrets on this computer.
     env: { DBUS_SESSION_BUS_ADDRESS: 'disabled:' },
   })

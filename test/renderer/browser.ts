@@ -6,6 +6,7 @@ import { extname, join, normalize } from 'node:path'
 import { AT_REST } from '#app/main/inspect/scripts/page.js'
 import { launchBrowser } from '#app/platform/engine.js'
 import { LABELLED } from '../labelled.js'
+import { lightBrowser } from '../light-browser.js'
 import { STANDS_STILL } from '../stands-still.js'
 import { DRAWN, UNDRAWN } from '../undrawn.js'
 
@@ -107,6 +108,7 @@ export async function openPage({ width = 1000, height = 700 } = {}): Promise<Tes
 
   const profileFolder = mkdtempSync(join(tmpdir(), 'pelto-page-'))
   const colours = { title: 'Test', backgroundColour: '#000', className: 'pelto-test' }
+  process.env.PELTO_BROWSER ??= lightBrowser() ?? ''
   const browser = launchBrowser({ profileFolder, ...colours, width, height, headless: true })
   const { sessionId } = await browser.page
   const metrics = { width, height, deviceScaleFactor: 1, mobile: false }

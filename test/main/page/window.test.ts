@@ -10,7 +10,7 @@ import { unixOnly } from '../../unix-only.js'
 
 let launcher: Launcher
 before(async () => {
-  launcher = await startLauncher()
+  launcher = await startLauncher({ windows: true })
 })
 after(() => launcher.stop())
 
@@ -163,7 +163,11 @@ test('closing the window asks about a running game, however it is closed', async
     captureFile: join(dataDir, 'out.log'),
   }
   writeFileSync(join(dataDir, 'launches.json'), JSON.stringify({ running }))
-  const own = await startLauncher({ dataDir, settings: { general: { wizardCompleted: true } } })
+  const own = await startLauncher({
+    dataDir,
+    windows: true,
+    settings: { general: { wizardCompleted: true } },
+  })
   t.after(async () => {
     await own.kill()
     game.kill('SIGKILL')
@@ -197,7 +201,7 @@ test('a window from a larger screen is fitted to the current one, and reopens af
   const dataDir = mkdtempSync(join(tmpdir(), 'window-'))
   const window = { width: 1500, height: 1400, x: 300, y: 200, maximized: false }
   writeFileSync(join(dataDir, 'state.json'), JSON.stringify({ window }))
-  const own = await startLauncher({ dataDir })
+  const own = await startLauncher({ dataDir, windows: true })
   t.after(async () => {
     await own.kill()
     rmSync(dataDir, { recursive: true, force: true, maxRetries: 20, retryDelay: 50 })
@@ -234,7 +238,7 @@ test('a window from a larger screen is fitted to the current one, and reopens af
 })
 
 test('a launcher that was closed to the background a moment ago opens its window again', async t => {
-  const own = await startLauncher({ settings: { general: { closeToTray: true } } })
+  const own = await startLauncher({ windows: true, settings: { general: { closeToTray: true } } })
   t.after(() => own.stop())
   await own.run(async ({ application, windows }) => {
     const page = await import(`${application.applicationFolder()}/dist/main/page/window.js`)
@@ -252,7 +256,7 @@ test('a browser that can’t draw the window is skipped, even at later starts', 
   const dataDir = join(folder, 'data')
   const broken = join(folder, 'chromium')
   writeFileSync(broken, `#!/bin/sh\necho started >>'${folder}/starts'\nexit 1\n`, { mode: 0o755 })
-  const options = { dataDir, env: { PATH: `${folder}:${process.env.PATH}` } }
+  const options = { dataDir, windows: true, env: { PATH: `${folder}:${process.env.PATH}` } }
   let own = new Launcher(options)
   t.after(async () => {
     await own.stop()

@@ -72,8 +72,8 @@ test("a reply from the network itself isn't taken for the server’s", async () 
   for (const status of [200, 404]) {
     world.route(portal, { status, body: '<html>', headers: { 'content-type': 'text/html' } })
     for (const work of [
-      requestJson('https://api.example/mod'),
-      downloadFile('https://api.example/mod', dest, { expectedHash: 'x' }),
+      () => requestJson('https://api.example/mod'),
+      () => downloadFile('https://api.example/mod', dest, { expectedHash: 'x' }),
     ]) {
       await assert.rejects(work, error => {
         assert.ok(error instanceof HttpError)
