@@ -136,7 +136,7 @@ export class Launcher {
     this.#dialogs = join(this.#folder, 'dialogs.json')
     this.answerDialogs({})
     const { DISPLAY, WAYLAND_DISPLAY, ...inherited } = process.env
-    const browser = windows || program ? undefined : lightBrowser()
+    const browser = windows ? undefined : lightBrowser()
     const [command, first] = program ? [program, []] : [process.execPath, [PROGRAM]]
     this.#process = spawn(command, [...first, ...args], {
       env: {
