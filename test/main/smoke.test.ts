@@ -7,7 +7,7 @@ import { isDeepStrictEqual } from 'node:util'
 import { judgePage, MARKER } from '#app/main/smoke/index.js'
 import { runLauncher } from '../launcher.js'
 
-test('a launcher that starts correctly prints one line and leaves no files behind', async t => {
+test('a launcher that starts correctly prints one line, leaves no files behind and touches no data of the player', async t => {
   const folder = mkdtempSync(join(tmpdir(), 'pelto-smoke-'))
   t.after(() => rmSync(folder, { recursive: true, force: true }))
   // What a killed run has left.
@@ -16,7 +16,8 @@ test('a launcher that starts correctly prints one line and leaves no files behin
   writeFileSync(join(left, 'settings.json'), '{"general":{"startPage":"logs"}}')
   const check = async (startMs: number) => {
     const env = { PELTO_SMOKE: '1', PELTO_SMOKE_MS: String(startMs), TMPDIR: folder, TEMP: folder }
-    const { code, output } = await runLauncher({ env })
+    // The data of the player. The check must not even create its folder.
+    const { code, output } = await runLauncher({ dataDir: join(folder, 'own'), env })
     const line = output.split('\n').find(text => text.startsWith(`${MARKER} `)) ?? ''
     const { ok, failures, detail } = JSON.parse(line.slice(MARKER.length))
     return [ok, failures, code, detail.page]

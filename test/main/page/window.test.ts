@@ -1,18 +1,46 @@
 import assert from 'node:assert/strict'
-import { spawn } from 'node:child_process'
+import { type ChildProcess, spawn } from 'node:child_process'
 import { once } from 'node:events'
-import { copyFileSync, mkdtempSync, readFileSync, readlinkSync, rmSync, writeFileSync } from 'node:fs'
+import {
+  copyFileSync,
+  mkdirSync,
+  mkdtempSync,
+  readFileSync,
+  readlinkSync,
+  rmSync,
+  writeFileSync,
+} from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import { after, before, test } from 'node:test'
+import { after, before, describe, test } from 'node:test'
 import { Launcher, startLauncher } from '../../launcher.js'
 import { unixOnly } from '../../unix-only.js'
 
+const folder = mkdtempSync(join(tmpdir(), 'window-'))
+const dataDir = join(folder, 'data')
+const logOf = (dataDir: string) => readFileSync(join(dataDir, 'logs', 'launcher.log'), 'utf8')
+let game: ChildProcess
 let launcher: Launcher
 before(async () => {
-  launcher = await startLauncher({ windows: true })
+  mkdirSync(dataDir)
+  // A program called `java`, so that it counts as a running game.
+  copyFileSync('/bin/sleep', join(folder, 'java'))
+  game = spawn(join(folder, 'java'), ['600'])
+  const running = {
+    pid: game.pid,
+    startedAt: Date.now(),
+    instanceId: 'a',
+    versionId: '1.21',
+    captureFile: join(folder, 'out.log'),
+  }
+  writeFileSync(join(dataDir, 'launches.json'), JSON.stringify({ running }))
+  launcher = await startLauncher({ dataDir, windows: true, settings: { general: { wizardCompleted: true } } })
 })
-after(() => launcher.stop())
+after(async () => {
+  await launcher?.stop()
+  game.kill('SIGKILL')
+  rmSync(folder, { recursive: true, force: true, maxRetries: 20, retryDelay: 50 })
+})
 
 const isMaximised = () => launcher.run(({ windows }) => windows.all()[0]?.isMaximised())
 
@@ -138,51 +166,33 @@ test('a page reloads by itself after its process has crashed', async () => {
     inspector?.send('Page.crash').catch(() => {})
   })
   await launcher.waitFor('!globalThis.before && peltoBoot.done')
-  assert.match(readFileSync(join(launcher.dataDir, 'logs', 'launcher.log'), 'utf8'), /loaded again/)
+  assert.match(logOf(dataDir), /loaded again/)
 })
 
-test('the close button ends the launcher', async () => {
-  // The window may close before the reply to the click arrives.
-  await launcher.click('[aria-label="Close"]').catch(() => {})
-  const { code } = await launcher.ended
-  assert.equal(code, 0)
-  assert.match(readFileSync(join(launcher.dataDir, 'logs', 'launcher.log'), 'utf8'), /Goodbye\n$/)
+test('a launcher that was closed to the background a moment ago opens its window again', async () => {
+  await launcher.ask('settings:patch', { general: { closeToTray: true } })
+  await launcher.evaluate('globalThis.before = true')
+  await launcher.run(async ({ application, windows }) => {
+    const page = await import(`${application.applicationFolder()}/dist/main/page/window.js`)
+    page.requestClose()
+    page.showOrReopen()
+    while (!windows.all()[0]?.isVisible()) await new Promise(resolve => setTimeout(resolve, 20))
+  })
+  await launcher.waitFor('!globalThis.before && peltoBoot.done')
+  await launcher.ask('settings:patch', { general: { closeToTray: false } })
 })
 
-test('closing the window asks about a running game, however it is closed', async t => {
-  const dataDir = mkdtempSync(join(tmpdir(), 'window-'))
-  // A program called `java`, so that it counts as a running game.
-  copyFileSync('/bin/sleep', join(dataDir, 'java'))
-  const game = spawn(join(dataDir, 'java'), ['600'])
+test('closing the window asks about a running game, however it is closed', async () => {
   const gameEnded = once(game, 'exit')
-  const running = {
-    pid: game.pid,
-    startedAt: Date.now(),
-    instanceId: 'a',
-    versionId: '1.21',
-    captureFile: join(dataDir, 'out.log'),
-  }
-  writeFileSync(join(dataDir, 'launches.json'), JSON.stringify({ running }))
-  const own = await startLauncher({
-    dataDir,
-    windows: true,
-    settings: { general: { wizardCompleted: true } },
-  })
-  t.after(async () => {
-    await own.kill()
-    game.kill('SIGKILL')
-    rmSync(dataDir, { recursive: true, force: true, maxRetries: 20, retryDelay: 50 })
-  })
   const keepPlaying = async () => {
-    await own.waitFor(`document.querySelector('.modal')?.textContent.includes('Keep playing')`)
-    await own.press('Escape')
-    await own.waitFor(`!document.querySelector('.modal')`)
+    await launcher.waitFor(`document.querySelector('.modal')?.textContent.includes('Keep playing')`)
+    await launcher.press('Escape')
+    await launcher.waitFor(`!document.querySelector('.modal')`)
   }
-
-  await own.click('[aria-label="Close"]')
+  await launcher.click('[aria-label="Close"]')
   await keepPlaying()
   const closeBySystem = () =>
-    own.run(async ({ windows }) => {
+    launcher.run(async ({ windows }) => {
       const inspector = windows.all()[0]?.page.inspect()
       await inspector?.attach()
       await inspector?.send('Page.close')
@@ -192,20 +202,19 @@ test('closing the window asks about a running game, however it is closed', async
   assert.equal(game.exitCode, null)
 
   await closeBySystem()
-  await own.click('.modal .btn--danger').catch(() => {})
-  assert.equal((await own.ended).code, 0)
+  // The window may close before the reply to the click arrives.
+  await launcher.click('.modal .btn--danger').catch(() => {})
+  assert.equal((await launcher.ended).code, 0)
   await gameEnded
 })
 
 test('a window from a larger screen is fitted to the current one, and reopens after the first crash of its browser only', async t => {
-  const dataDir = mkdtempSync(join(tmpdir(), 'window-'))
+  const dataDir = join(folder, 'larger')
+  mkdirSync(dataDir)
   const window = { width: 1500, height: 1400, x: 300, y: 200, maximized: false }
   writeFileSync(join(dataDir, 'state.json'), JSON.stringify({ window }))
   const own = await startLauncher({ dataDir, windows: true })
-  t.after(async () => {
-    await own.kill()
-    rmSync(dataDir, { recursive: true, force: true, maxRetries: 20, retryDelay: 50 })
-  })
+  t.after(() => own.kill())
   const bounds = await own.run(({ windows }) => windows.all()[0]?.bounds())
   assert.deepEqual(bounds, { x: 100, y: 0, width: 1500, height: 1000 }, 'with its close button')
 
@@ -234,37 +243,41 @@ test('a window from a larger screen is fitted to the current one, and reopens af
   assert.equal(code, 1)
   assert.equal(dialogs.length, 1, 'one message')
   // An orderly quit would also end a running game.
-  assert.doesNotMatch(readFileSync(join(dataDir, 'logs', 'launcher.log'), 'utf8'), /Goodbye/)
+  assert.doesNotMatch(logOf(dataDir), /Goodbye/)
 })
 
-test('a launcher that was closed to the background a moment ago opens its window again', async t => {
-  const own = await startLauncher({ windows: true, settings: { general: { closeToTray: true } } })
-  t.after(() => own.stop())
-  await own.run(async ({ application, windows }) => {
-    const page = await import(`${application.applicationFolder()}/dist/main/page/window.js`)
-    page.requestClose()
-    page.showOrReopen()
-    while (!windows.all()[0]?.isVisible()) await new Promise(resolve => setTimeout(resolve, 20))
-  })
-  await own.waitFor('peltoBoot.done', 30_000)
-})
-
-test('a browser that can’t draw the window is skipped, even at later starts', {
+describe('with a browser that can’t draw the window', {
   skip: unixOnly('needs a script in place of a browser'),
-}, async t => {
-  const folder = mkdtempSync(join(tmpdir(), 'window-'))
-  const dataDir = join(folder, 'data')
-  const broken = join(folder, 'chromium')
-  writeFileSync(broken, `#!/bin/sh\necho started >>'${folder}/starts'\nexit 1\n`, { mode: 0o755 })
-  const options = { dataDir, windows: true, env: { PATH: `${folder}:${process.env.PATH}` } }
-  let own = new Launcher(options)
-  t.after(async () => {
+}, () => {
+  const programs = join(folder, 'programs')
+  const dataDir = join(folder, 'another')
+  const options = { dataDir, windows: true, env: { PATH: `${programs}:${process.env.PATH}` } }
+  const place = { x: 40, y: 30, width: 1000, height: 700 }
+  let own: Launcher
+  after(() => own?.stop())
+
+  test('the launcher takes another one, even at later starts', async () => {
+    mkdirSync(programs)
+    const script = `#!/bin/sh\necho started >>'${programs}/starts'\nexit 1\n`
+    writeFileSync(join(programs, 'chromium'), script, { mode: 0o755 })
+    own = new Launcher(options)
+    await own.restarted()
+    await own.run(({ windows }, bounds) => windows.all()[0]?.setBounds(bounds), place)
     await own.stop()
-    rmSync(folder, { recursive: true, force: true, maxRetries: 20, retryDelay: 50 })
+    own = await startLauncher(options)
+    assert.equal(readFileSync(join(programs, 'starts'), 'utf8'), 'started\n')
   })
-  await own.restarted()
-  await own.stop()
-  own = new Launcher(options)
-  await own.opened()
-  assert.equal(readFileSync(join(folder, 'starts'), 'utf8'), 'started\n')
+
+  test('the window opens where it was left', async () => {
+    assert.deepEqual(await own.run(({ windows }) => windows.all()[0]?.bounds()), place)
+  })
+
+  test('the close button ends the launcher', async () => {
+    // The window may close before the reply to the click arrives.
+    await own.click('[aria-label="Close"]').catch(() => {})
+    assert.equal((await own.ended).code, 0)
+    assert.match(logOf(dataDir), /Goodbye\n$/)
+    const { window } = JSON.parse(readFileSync(join(dataDir, 'state.json'), 'utf8'))
+    assert.deepEqual(window, { ...place, maximized: false })
+  })
 })
