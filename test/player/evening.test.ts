@@ -59,7 +59,6 @@ const PRIVATE = [
 
 test('the services get nothing that the player hasn’t agreed to', async () => {
   launcher = await startLauncher({
-    windows: true,
     dataDir: join(home, 'PeltoLauncher'),
     settings: {
       general: { wizardCompleted: true },

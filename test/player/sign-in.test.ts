@@ -6,9 +6,9 @@ import assert from 'node:assert/strict'
 import { existsSync, mkdtempSync, readdirSync, readFileSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import { after, afterEach, before, beforeEach, test } from 'node:test'
+import { after, afterEach, before, test } from 'node:test'
 import { setTimeout as sleep } from 'node:timers/promises'
-import { type Launcher, startLauncher } from '../launcher.js'
+import { type Launcher, type LauncherOptions, startLauncher } from '../launcher.js'
 import { startWorld } from '../world/file-server.js'
 import { type Player, playSignIn } from '../world/sign-in.js'
 import { howStarted, order } from '../world/stand-in-game/game.js'
@@ -33,9 +33,6 @@ after(async () => {
   rmSync(folder, { recursive: true, force: true })
 })
 
-beforeEach(async () => {
-  launcher = await start()
-})
 afterEach(async () => {
   await launcher.stop()
   rmSync(join(folder, 'data'), { recursive: true, force: true })
@@ -44,11 +41,11 @@ afterEach(async () => {
   assert.deepEqual(ledger.mistakes.splice(0), [], 'the real services would have accepted every request')
 })
 
-/** For the very first start, when there is no data folder yet. */
-async function start(): Promise<Launcher> {
-  return startLauncher({
+/** Before a test's first start, there is no data folder yet. */
+async function start(options: LauncherOptions = {}): Promise<void> {
+  launcher = await startLauncher({
+    ...options,
     dataDir: join(folder, 'data'),
-    windows: true,
     // Without a session bus, the launcher can't use the real store of secrets on this computer.
     env: { DBUS_SESSION_BUS_ADDRESS: 'disabled:' },
   })
@@ -136,6 +133,8 @@ function findInFiles(): string[] {
 }
 
 test('a new player signs in, plays, crashes and quits, and no token is left anywhere', async () => {
+  // Its files are searched, and only a complete browser keeps a history.
+  await start({ windows: true })
   await launcher.run(({ clipboard }, text) => clipboard.writeText(text), COPIED)
   // So short that the launch needs a new one.
   signIn.game.tokenLifetime = 30
@@ -213,6 +212,7 @@ test('a new player signs in, plays, crashes and quits, and no token is left anyw
 })
 
 test('a launcher that is killed during a sign-in leaves nobody signed in at Microsoft', async () => {
+  await start()
   const sessions = join(launcher.dataDir, 'browser', 'throw-away')
   await launcher.ask('accounts:beginLogin')
   await signIn.page.run(`document.cookie = 'signed-in=yes; max-age=1000'`)
@@ -231,6 +231,7 @@ test('a launcher that is killed during a sign-in leaves nobody signed in at Micr
 })
 
 test('if no sign-in page can be shown, the player signs in with a code, even while the launcher is minimised', async () => {
+  await start({ windows: true })
   signIn.microsoft.isPageDown = true
   await launcher.clickButton('Skip setup')
   const { selectedId } = await launcher.ask('instances:list')
@@ -249,6 +250,8 @@ test('if no sign-in page can be shown, the player signs in with a code, even whi
 })
 
 test('pasted sessions play, and the game always starts with the account that is shown', async () => {
+  // A complete browser could keep what is typed.
+  await start({ windows: true })
   await launcher.clickButton('Continue')
   await launcher.click('.session .switch')
   await launcher.click('.session .input')
@@ -284,6 +287,7 @@ test('pasted sessions play, and the game always starts with the account that is 
 })
 
 test('after quitting in the middle of the setup, everything is as it was', async () => {
+  await start()
   const quit = async () => {
     await launcher.run(({ application }) => application.quit()).catch(() => {})
     assert.equal((await launcher.ended).code, 0)
@@ -294,7 +298,7 @@ test('after quitting in the middle of the setup, everything is as it was', async
   await reads('.signin', 'Finish in the Microsoft window')
   await quit()
 
-  launcher = await start()
+  await start()
   await reads('.wizard__head', 'Welcome')
   assert.equal(await launcher.evaluate(`document.querySelector('.wizard .switch').ariaChecked`), 'false')
   await launcher.clickButton('Continue')
@@ -307,7 +311,7 @@ test('after quitting in the middle of the setup, everything is as it was', async
   await launcher.press('ArrowRight')
   await quit()
 
-  launcher = await start()
+  await start()
   await reads('.wizard__head', 'Choose a game version')
   await launcher.waitFor(
     `document.querySelector('.version-row[aria-pressed="true"]')?.innerText.includes('26.2')`,

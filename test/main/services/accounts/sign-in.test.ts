@@ -25,6 +25,7 @@ import { findBrowser } from '#app/platform/find-browser.js'
 import { setDataFolder } from '#app/platform/folders.js'
 import { closeAllSecond } from '#app/platform/second-window.js'
 import type { LoginFlowEvent } from '#app/shared/records/accounts.js'
+import { lightBrowser } from '../../../light-browser.js'
 import { startWorld } from '../../../world/file-server.js'
 import { browserSwitches } from '../../../world/names.js'
 import {
@@ -45,6 +46,7 @@ const events: LoginFlowEvent[] = []
 before(() => {
   delete process.env.DISPLAY
   delete process.env.WAYLAND_DISPLAY
+  process.env.PELTO_BROWSER ??= lightBrowser() ?? ''
   const none = { available: () => false, encrypt: (text: string) => text, decrypt: (text: string) => text }
   SecureStore.register('os-protected', none)
   setDataFolder(folder)
