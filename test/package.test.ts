@@ -8,6 +8,7 @@ import { tmpdir } from 'node:os'
 import { basename, dirname, join } from 'node:path'
 import { after, before, describe, test } from 'node:test'
 import { type Launcher, startLauncher } from './launcher.js'
+import { lightBrowser } from './light-browser.js'
 import { until } from './until.js'
 import { startWorld, type World } from './world/file-server.js'
 
@@ -134,7 +135,13 @@ const BREAKS = {
 
 /** The environment for starts that no test controls. */
 const alone = ({ dataDir }: Installation) => ({
-  env: { ...process.env, XDG_DATA_HOME: dirname(dataDir), DISPLAY: '', WAYLAND_DISPLAY: '' },
+  env: {
+    PELTO_BROWSER: lightBrowser(),
+    ...process.env,
+    XDG_DATA_HOME: dirname(dataDir),
+    DISPLAY: '',
+    WAYLAND_DISPLAY: '',
+  },
   stdio: 'ignore' as const,
 })
 
@@ -160,6 +167,9 @@ async function startsUntilOneWorks(installed: Installation): Promise<number> {
     }
   }
 }
+
+/** Each test continues with the installation of the one before. */
+const ONE_AFTER_ANOTHER = { concurrency: 1 }
 
 // Each has one of its own, so they can run beside each other.
 describe('an installation', { concurrency: 4, skip }, () => {
@@ -216,10 +226,16 @@ describe('an installation', { concurrency: 4, skip }, () => {
     }
   })
 
-  test("an update that was changed on its way isn't installed", async () => {
-    const installed = new Installation()
-    const launcher = await installed.start()
-    try {
+  describe('an update', ONE_AFTER_ANOTHER, () => {
+    let installed: Installation
+    let launcher: Launcher
+    before(async () => {
+      installed = new Installation()
+      launcher = await installed.start()
+    })
+    after(() => launcher?.stop())
+
+    test("isn't installed if it was changed on its way", async () => {
       const signature = packaged().signature
       installed.publish({ version: NEWEST }, signature)
       const refused = await launcher.ask('updater:check', false)
@@ -238,47 +254,44 @@ describe('an installation', { concurrency: 4, skip }, () => {
       await assert.rejects(launcher.ask('updater:download'))
       assert.deepEqual(readdirSync(join(installed.home, 'versions')), [OLD])
       assert.equal(installed.choice().next ?? null, null)
-    } finally {
-      await launcher.stop()
-    }
-  })
+    })
 
-  for (const how of ['without a browser', 'with a page that fails'] as const) {
-    test(`a new version ${how} is replaced by the previous one, which reports it`, async () => {
-      const installed = new Installation()
-      installed.publish({ version: NEWEST })
-      const launcher = await installed.start()
-      try {
+    // Each is started once, and then the previous version again.
+    const failing = [
+      { how: 'without a browser', version: '78.0.1', starts: 3 },
+      { how: 'with a page that fails', version: '78.0.2', starts: 5 },
+    ] as const
+    for (const { how, version, starts } of failing) {
+      test(`${how} is replaced by the previous version, which reports it`, async () => {
+        installed.publish({ version })
         await launcher.ask('updater:check', false)
         await launcher.ask('updater:download')
-        BREAKS[how](installed, NEWEST)
+        BREAKS[how](installed, version)
         launcher.ask('updater:install').catch(() => {})
-        await launcher.restarted(3)
+        await launcher.restarted(starts)
         assert.equal(await versionOf(launcher), OLD)
         assert.deepEqual(launcher.shownDialogs(), [], 'it showed no message')
-        await launcher.reads('.toast', `${NEWEST} didn’t start`)
+        await launcher.reads('.toast', `${version} didn’t start`)
         const asked = (silent: boolean) => launcher.ask('updater:check', silent)
         assert.equal((await asked(true)).status, 'current', "the player isn't asked to try it again")
         assert.equal((await asked(false)).status, 'available')
-      } finally {
-        await launcher.stop()
-      }
-    })
-  }
+      })
+    }
+  })
 
   test('a launcher whose page fails returns to the previous version by itself', async () => {
     const installed = new Installation()
     installed.addNew()
     BREAKS['with a page that fails'](installed, NEW)
     BREAKS['that doesn’t notice it'](installed, NEW)
-    installed.choose({ current: OLD, next: NEW })
-    assert.equal(await startsUntilOneWorks(installed), 3, 'a new version is tried twice')
+    installed.choose({ current: OLD, next: NEW, tries: 1 })
+    assert.equal(await startsUntilOneWorks(installed), 2, 'a new version is tried twice')
     assert.deepEqual(installed.choice(), { current: OLD, next: null, tries: 0, failed: NEW })
 
     installed.addNew()
     BREAKS['with a page that fails'](installed, NEW)
-    installed.choose({ current: NEW })
-    assert.equal(await startsUntilOneWorks(installed), 4, 'one that has worked before gets another chance')
+    installed.choose({ current: NEW, tries: 2 })
+    assert.equal(await startsUntilOneWorks(installed), 2, 'one that has worked before gets another chance')
 
     installed.addNew()
     rmSync(join(installed.home, 'versions', NEW, 'app/dist/main/page/scheme.js'))
@@ -289,45 +302,49 @@ describe('an installation', { concurrency: 4, skip }, () => {
     await once(launcher, 'exit')
   })
 
-  test('a launcher whose page fails downloads a working update by itself', async () => {
-    const installed = new Installation()
-    BREAKS['with a page that fails'](installed, OLD)
-    const broken = await installed.start(installed.dataDir)
-    await until(() => installed.choice().next === NEW)
-    await broken.stop()
-    const mended = await installed.start(installed.dataDir)
-    assert.equal(await versionOf(mended), NEW)
-    await mended.stop()
-  })
-
-  test('if an update is interrupted at any moment, the launcher still starts', async () => {
-    const installed = new Installation()
+  describe('a launcher', ONE_AFTER_ANOTHER, () => {
+    let installed: Installation
+    let launcher: Launcher
+    before(() => {
+      installed = new Installation()
+    })
+    after(() => launcher?.stop())
     const start = () => installed.start(installed.dataDir)
-    for (const sign of ['.new/download.zip.part', '.new/program/app']) {
-      const launcher = await start()
-      await launcher.ask('updater:check', false)
-      await launcher.run(
-        (_, path) => {
-          const { existsSync } = process.getBuiltinModule('node:fs')
-          setInterval(() => existsSync(path) && process.kill(process.pid, 'SIGKILL'), 1)
-        },
-        join(installed.home, 'versions', sign),
-      )
-      await assert.rejects(launcher.ask('updater:download'), /has ended/)
+
+    test('still starts if its update was interrupted at any moment', async () => {
+      for (const sign of ['.new/download.zip.part', '.new/program/app']) {
+        launcher = await start()
+        assert.equal(await launcher.evaluate('peltoBoot.done'), true)
+        await launcher.ask('updater:check', false)
+        await launcher.run(
+          (_, path) => {
+            const { existsSync } = process.getBuiltinModule('node:fs')
+            setInterval(() => existsSync(path) && process.kill(process.pid, 'SIGKILL'), 1)
+          },
+          join(installed.home, 'versions', sign),
+        )
+        await assert.rejects(launcher.ask('updater:download'), /has ended/)
+        await launcher.kill()
+      }
+      // For the next test.
+      BREAKS['with a page that fails'](installed, OLD)
+      launcher = await start()
+      assert.equal(await versionOf(launcher), OLD)
+    })
+
+    test('whose page fails downloads a working update by itself', async () => {
+      await until(() => installed.choice().next === NEW)
       await launcher.kill()
-    }
-    const old = await start()
-    assert.equal(await versionOf(old), OLD)
-    await old.ask('updater:check', false)
-    await old.ask('updater:download')
-    await old.kill()
-    const trial = start().catch(() => {})
-    await until(() => installed.choice().tries === 1)
-    cutOff(installed)
-    await trial
-    const launcher = await start()
-    assert.equal(await versionOf(launcher), NEW)
-    await launcher.stop()
+    })
+
+    test('tries its new version again if the first start of that was interrupted', async () => {
+      const trial = start().catch(() => {})
+      await until(() => installed.choice().tries === 1)
+      cutOff(installed)
+      await trial
+      launcher = await start()
+      assert.equal(await versionOf(launcher), NEW)
+    })
   })
 })
 
