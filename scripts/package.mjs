@@ -19,7 +19,7 @@ import { basename, join, resolve } from 'node:path'
 import { pathToFileURL } from 'node:url'
 import { parseArgs } from 'node:util'
 import { makeProgram } from './package/windows-program.mjs'
-import { build, ensurePackages, root } from './prepare.mjs'
+import { build, ensurePackages, joinScripts, root } from './prepare.mjs'
 
 /** A supported version, and the newest whose Windows build also runs under Wine, where it can be tested. */
 const SHIPPED_NODE = '22.24.0'
@@ -118,6 +118,8 @@ function assemble(folder, os) {
   writeFileSync(join(folder, 'app/dist/shared/build-info.json'), JSON.stringify(note))
   const constants = join(folder, 'app/dist/shared/constants.js')
   writeFileSync(constants, readFileSync(constants, 'utf8').replace(/(?<=VERSION = ')[^']*/, version))
+  joinScripts(join(folder, 'app/dist'))
+  rmSync(join(folder, 'app/dist/renderer/js'), { recursive: true })
 
   if (options.quick) copyDependencies(folder)
   else installDependencies(folder, os)

@@ -12,7 +12,8 @@ import {
   utimesSync,
   writeFileSync,
 } from 'node:fs'
-import { dirname, join, relative } from 'node:path'
+import { createRequire } from 'node:module'
+import { dirname, join } from 'node:path'
 import { fileURLToPath } from 'node:url'
 
 export const root = dirname(dirname(fileURLToPath(import.meta.url)))
@@ -45,6 +46,7 @@ export function build({ tests = false } = {}) {
   removeLeftovers('app/src', 'app/dist')
   if (tests) removeLeftovers('test', 'test/dist')
   copyPageFiles()
+  joinScripts(join(root, 'app/dist'))
   for (const stamp of stamps) {
     writeFileSync(stamp, '')
     // Files that were changed during the build may not be in it.
@@ -83,29 +85,25 @@ function copyPageFiles() {
     const whole = sheet.replace(/^@import "(.+)";$/gm, (_, part) => readFileSync(join(styles, part), 'utf8'))
     writeFileSync(join(styles, name), whole)
   }
-  const page = join(to, 'index.html')
-  const links = modulesOf(to).map(path => `    <link rel="modulepreload" href="${path}" />\n`)
-  writeFileSync(page, readFileSync(page, 'utf8').replace('  </head>', `${links.join('')}  </head>`))
 }
 
 /**
- * Everything that the page's first module imports, by its address. With this list the browser loads all modules at the
- * same time. Otherwise it would only find each one after loading the one before it.
+ * Joins the page's scripts into one file, because the browser would need longer for a hundred. Another for its worker.
  */
-function modulesOf(page) {
-  const found = new Set([join(page, 'js/main.js')])
-  for (const file of found) {
-    const code = readFileSync(file, 'utf8')
-    for (const [, name] of code.matchAll(/^(?:import|export)\b[^'";]*'(\.[^']+)';$/gm)) {
-      found.add(join(dirname(file), name))
-    }
-  }
-  // The shared tables have a folder of their own beside the page's.
-  return [...found].map(file =>
-    relative(page, file)
-      .replaceAll('\\', '/')
-      .replace(/^\.\.\//, ''),
-  )
+export function joinScripts(dist) {
+  const { buildSync } = createRequire(import.meta.url)('esbuild')
+  const page = join(dist, 'renderer')
+  buildSync({
+    entryPoints: {
+      page: join(page, 'js/main.js'),
+      'graphics-worker': join(page, 'js/components/ambient/graphics-worker.js'),
+    },
+    outdir: page,
+    bundle: true,
+    format: 'esm',
+    target: 'es2023',
+    logLevel: 'warning',
+  })
 }
 
 /** Installs system packages if possible. Otherwise, the caller reports what is missing. */

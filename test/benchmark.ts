@@ -237,7 +237,7 @@ async function timePage(page: string, content: string, what: string, dataDir: st
   await launcher.waitFor('!document.getElementById("boot")')
   for (let round = 0; round <= 3 * ROUNDS; round += 1) {
     const ms = await launcher.evaluate(`(async () => {
-      const router = await import('/js/app/router.js')
+      const { router } = await import('/page.js')
       await router.go('home')
       await new Promise(done => setTimeout(done, 500))
       const began = performance.now()

@@ -124,7 +124,7 @@ const BREAKS = {
   'without a browser': (installed, version) =>
     installed.rewrite(version, 'platform/find-browser.js', () => 'export const installedBrowsers = () => []'),
   'with a page that fails': (installed, version) =>
-    installed.rewrite(version, 'renderer/js/main.js', code =>
+    installed.rewrite(version, 'renderer/page.js', code =>
       code.replace('function mountParts() {', '$& throw new Error("broken")'),
     ),
   'that doesn’t notice it': (installed, version) =>

@@ -108,12 +108,10 @@ test('the profile shows the next badges, and Discord’s roles follow the badges
   assert.match(String(await texts('.empty h3')), /Nobody is signed in/)
   await launcher.clickButton('Sync with Discord')
   await launcher.waitFor('document.querySelector("#toasts")?.innerText.includes("You were given 1 new role")')
-  const state = `import('app://launcher/js/app/state.js').then(({ store }) => store.state)`
+  const state = `import('app://launcher/page.js').then(({ store }) => store.state)`
   assert.equal(await launcher.evaluate(`${state}.then(({ discord }) => discord.linked.roles.length)`), 1)
 
-  await launcher.evaluate(
-    `import('app://launcher/js/app/ui/index.js').then(({ default: ui }) => void ui.discordPanel())`,
-  )
+  await launcher.evaluate(`import('app://launcher/page.js').then(({ ui }) => void ui.discordPanel())`)
   await launcher.waitFor('document.querySelector(".modal")?.innerText.includes("Linked as anna")')
   assert.match(String(await texts('.modal')), /You have 1 role from your badges, synced just now\./)
 })

@@ -129,7 +129,7 @@ test('every control of every section changes a setting, and shows the same after
   const sections = ['general', 'appearance', 'minecraft', 'java', 'performance', 'downloads']
   sections.push('notifications', 'advanced', 'privacy', 'developer')
   const read = async (launcher: Launcher, section: string) => {
-    const open = `import('/js/app/router.js').then(router => router.go('settings', { section: '${section}' }))`
+    const open = `import('/page.js').then(({ router }) => router.go('settings', { section: '${section}' }))`
     await launcher.evaluate(`${open}.then(() => true)`)
     const body = `.page:not([data-state="exiting"]) .settings-body[data-section="${section}"]`
     await launcher.waitFor(`document.querySelector('${body}')`)
@@ -146,7 +146,7 @@ test('every control of every section changes a setting, and shows the same after
   const seen = new Map<string, unknown>()
   for (const section of sections) {
     const look = await read(launcher, section)
-    const script = String(changeEverything).replace(/'#app\/renderer(\/js\/[^']*)'/, "'$1'")
+    const script = String(changeEverything).replace(/'#app[^']*'/, "'/page.js'")
     assert.deepEqual(await launcher.evaluate(`(${script})('${section}')`), [], section)
     seen.set(section, await look())
   }
@@ -233,10 +233,9 @@ test('if the player has chosen that, the launcher runs without its window until 
 test('a failed reset is never reported as done', async () => {
   const launcher = await start('reset')
   await launcher.evaluate(`(async () => {
-    const { go } = await import('/js/app/router.js')
-    const { getApi } = await import('/js/app/state.js')
+    const { router, getApi } = await import('/page.js')
     getApi().settings.resetAll = async () => { throw new Error('The disk is full.') }
-    await go('settings', { section: 'backup' })
+    await router.go('settings', { section: 'backup' })
     const buttons = [...document.querySelectorAll('.settings-body .btn')]
     buttons.find(({ innerText }) => innerText.startsWith('Reset all')).id = 'reset'
   })()`)

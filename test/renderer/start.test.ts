@@ -49,9 +49,7 @@ test('a setting that was changed just before the system closes the window is kep
     const page = windows.all()[0]?.page
     const inspector = page?.inspect()
     await inspector?.attach()
-    await page?.evaluate(
-      `import('/js/app/state.js').then(({ setSetting }) => setSetting('appearance.blur', 7))`,
-    )
+    await page?.evaluate(`import('/page.js').then(({ setSetting }) => setSetting('appearance.blur', 7))`)
     // Like the system's own close button, this only asks the browser.
     inspector?.send('Page.close').catch(() => {})
   })

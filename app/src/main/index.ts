@@ -20,7 +20,6 @@ import { debounceTrailing } from './util/timing.js'
 
 export const ASSETS_DIR = join(application.applicationFolder(), 'assets')
 export const RENDERER_DIR = join(application.applicationFolder(), 'dist', 'renderer')
-const SHARED_DIR = join(application.applicationFolder(), 'dist', 'shared')
 const BACK_END_DIR = join(application.applicationFolder(), 'dist', 'main')
 
 const DISPLAY_CHANGE_MS = 800
@@ -127,7 +126,6 @@ function chooseEngineSwitches(): void {
 async function onReady(): Promise<void> {
   const roots = {
     renderer: RENDERER_DIR,
-    shared: SHARED_DIR,
     assets: ASSETS_DIR,
     cache: paths.cache,
     branding: paths.branding,

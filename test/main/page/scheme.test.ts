@@ -18,7 +18,6 @@ const files = {
   'page/help/index.html': '<p>help</p>',
   'page-secret/key.txt': 'secret',
   'cache/icon.png': 'png',
-  'shared/tables.js': 'rows',
 }
 for (const [name, text] of Object.entries(files)) {
   mkdirSync(dirname(join(folder, name)), { recursive: true })
@@ -28,7 +27,6 @@ const LINKS = process.platform !== 'win32'
 if (LINKS) symlinkSync(join(folder, 'page-secret'), join(folder, 'cache', 'link'))
 install({
   renderer: join(folder, 'page'),
-  shared: join(folder, 'shared'),
   assets: join(folder, 'assets'),
   cache: join(folder, 'cache'),
   branding: join(folder, 'branding'),
@@ -41,7 +39,6 @@ const served: [string, string, string][] = [
   ['app://launcher/js/main.js?v=2', 'one()', 'text/javascript; charset=utf-8'],
   ['app://launcher/help', '<p>help</p>', 'text/html; charset=utf-8'],
   ['app://launcher/help/', '<p>help</p>', 'text/html; charset=utf-8'],
-  ['app://launcher/shared/tables.js', 'rows', 'text/javascript; charset=utf-8'],
   ['app://launcher/notes', 'text', 'application/octet-stream'],
   ['app://cache/icon.png', 'png', 'image/png'],
 ]

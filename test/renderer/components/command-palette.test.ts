@@ -72,7 +72,7 @@ test('a switch says what it will do, and does it', async () => {
 })
 
 test('letters that are adjacent or at the beginning of words count most', async () => {
-  const scores = await launcher.evaluate(`import('/js/components/command-palette.js').then(({ score }) =>
-    [['open settings', 'set'], ['open settings', 'open'], ['logs', 'x']].map(([text, query]) => score(text, [...query])))`)
+  const scores = await launcher.evaluate(`import('/page.js').then(({ palette }) =>
+    [['open settings', 'set'], ['open settings', 'open'], ['logs', 'x']].map(([text, query]) => palette.score(text, [...query])))`)
   assert.deepEqual(scores, [11.175, 27.175, -1])
 })

@@ -82,7 +82,7 @@ test('a card can be selected with mouse and keyboard, and its buttons do only th
 test('only the card of the running game can stop it, and a card keeps the keyboard focus when it moves', async () => {
   const update = (change: string) =>
     launcher.evaluate(`(async () => {
-      const { store } = await import('/js/app/state.js')
+      const { store } = await import('/page.js')
       const { list } = store.state.instances
       store.patch(${change})
       for (let frames = 0; frames < 3; frames++) await new Promise(requestAnimationFrame)

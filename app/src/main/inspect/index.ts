@@ -32,7 +32,7 @@ const POSTER_THEME = 'frost'
  * Skips the setup, which would cover every page, in the same way as a player. Returns true once it is gone.
  */
 const SKIP_FIRST_STEPS = `(async () => {
-  const { shell } = await import('/js/app/state.js')
+  const { shell } = await import('/page.js')
   document.querySelector('[data-act="skip-wizard"]')?.click()
   return window.peltoBoot.done === true && shell('firstRun') === false && !document.querySelector('[data-wizard]')
 })()`

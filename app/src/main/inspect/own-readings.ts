@@ -17,8 +17,7 @@ interface Placement {
 const READ_ACCOUNT = `(async () => {
   const chip = document.querySelector('.account-chip')
   if (!chip) return { found: false, error: 'there is no account in the navigation' }
-  const router = await import('/js/app/router.js')
-  const { store } = await import('/js/app/state.js')
+  const { router, store } = await import('/page.js')
   const section = store.state.sections?.find?.(({ id }) => id === 'accounts')
   return {
     found: true,
@@ -31,7 +30,7 @@ const READ_ACCOUNT = `(async () => {
 
 /** Reads where the search field is on four pages. */
 const READ_PLACES = `(async () => {
-  const router = await import('/js/app/router.js')
+  const { router } = await import('/page.js')
   const readings = []
   for (const page of ['home', 'mods', 'settings', 'profile']) {
     await Promise.race([router.go(page), new Promise(done => setTimeout(done, 30_000))])

@@ -12,10 +12,6 @@ import { logger } from '../util/logger.js'
 export interface SchemeRoots {
   /** The page's own files, served by the host `launcher`. */
   renderer: string
-  /**
-   * Modules that the page's scripts import from outside their own folder. They are served under `/shared/`.
-   */
-  shared: string
   assets: string
   cache: string
   branding: string
@@ -31,7 +27,6 @@ export interface ProtocolHostMap {
 const DEFAULT_DOCUMENT = 'index.html'
 const DEFAULT_TYPE = 'application/octet-stream'
 const METHODS = 'GET, HEAD'
-const SHARED_PATH = '/shared/'
 const OTHER_HOSTS = 'app://assets app://cache app://branding'
 
 /**
@@ -83,7 +78,6 @@ const MEDIA_TYPES = new Map([
 
 const log = logger.scope('scheme')
 let hosts: Partial<ProtocolHostMap> = {}
-let sharedFolder: string | undefined
 let theme = (): string | undefined => undefined
 
 /** Call it before the first window opens. */
@@ -93,13 +87,12 @@ export function registerScheme(): void {
 
 /** `themeId` returns the theme in which the document is to appear. */
 export function install(
-  { renderer, shared, ...others }: SchemeRoots,
+  { renderer, ...others }: SchemeRoots,
   themeId = (): string | undefined => undefined,
 ): ProtocolHostMap {
   theme = themeId
   const map = { launcher: renderer, ...others }
   hosts = map
-  sharedFolder = shared
   scheme.handleScheme(answer)
   return map
 }
@@ -139,10 +132,7 @@ export async function answer({ method, url }: SchemeRequest): Promise<SchemeResp
   }
   // These files are on this disk already, so the browser needs no second copy in its cache.
   const extra: Record<string, string> = hostname === 'launcher' ? {} : { 'cache-control': 'no-store' }
-  const response =
-    hostname === 'launcher' && sharedFolder && pathname.startsWith(SHARED_PATH)
-      ? await serveFile(sharedFolder, pathname.slice(SHARED_PATH.length), extra)
-      : await serveFile(root, pathname, extra)
+  const response = await serveFile(root, pathname, extra)
   return method === 'HEAD' ? { ...response, body: '' } : response
 }
 
@@ -154,7 +144,7 @@ async function serveFile(
   const file = resolveSafe(root, urlPath)
   if (file === undefined) return refusal(403, 'This path leads outside.')
   try {
-    // The page starts with a hundred files. For each, waiting would take longer than these calls.
+    // The page waits for these files at its start, and other work would come first if this didn't block.
     const status = statSync(file)
     if (status.isDirectory()) {
       return await serveFile(root, `${urlPath.replace(/\/$/, '')}/${DEFAULT_DOCUMENT}`, extra)

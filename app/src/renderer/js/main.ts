@@ -23,6 +23,7 @@ import { mount as mountDropzone } from './components/dropzone.js'
 import { mount as mountSidebar } from './components/sidebar/index.js'
 import { mount as mountTitlebar } from './components/titlebar.js'
 import { mount as mountWallpaper } from './components/wallpaper.js'
+import { maybeRun } from './components/wizard/index.js'
 import { applyAppearance } from './core/appearance.js'
 import * as contextMenu from './core/contextmenu.js'
 import { el, installIcons, messageOf } from './core/dom.js'
@@ -30,7 +31,13 @@ import { bootstrap, env, getPathForFile } from './core/ipc.js'
 import * as modal from './core/modal.js'
 import * as toast from './core/toast.js'
 import * as tooltip from './core/tooltip.js'
-import { loadOthers, PAGES } from './pages/index.js'
+import { PAGES } from './pages/index.js'
+
+/**
+ * The build joins all modules into one file. The self-check and the tests reach into the running page by these.
+ */
+export * from './app/state.js'
+export { palette, router, ui }
 
 /** How far the launcher got while starting, and later errors, for diagnostics. */
 interface BootTrail {
@@ -42,7 +49,6 @@ interface BootTrail {
 
 const SPLASH_FADE = 620 // ms
 const PAGE_LIMIT = 4000 // ms
-const LONGEST_WAIT = 2000 // ms until the other pages are loaded, even if there is no quiet moment
 const WINDOW_REQUESTS: Readonly<Record<string, string>> = {
   minimize: 'window:minimize',
   maximize: 'window:toggleMaximize',
@@ -129,15 +135,9 @@ async function boot(): Promise<Context> {
     splash.dataset.done = 'true'
     setTimeout(() => splash.remove(), SPLASH_FADE)
   }
-  if (firstRun) takeFirstSteps().catch(error => console.error('The first steps failed', error))
-  requestIdleCallback(loadOthers, { timeout: LONGEST_WAIT })
+  if (firstRun) maybeRun(context).catch(error => console.error('The first steps failed', error))
   bootTrail.done = true
   return context
-}
-
-async function takeFirstSteps(): Promise<void> {
-  const { maybeRun } = await import('./components/wizard/index.js')
-  await maybeRun(context)
 }
 
 /** Mounts the parts that stay as long as the window. */

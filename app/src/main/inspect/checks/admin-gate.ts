@@ -12,7 +12,7 @@ const GATED = SETTINGS_SECTIONS.filter(({ adminOnly }) => adminOnly)
 const PROBE_VALUE = 'error'
 
 const READ = `(async () => {
-  const { store } = await import('/js/app/state.js')
+  const { store } = await import('/page.js')
   const { entitlements = {}, sections = [] } = store.state
   const page = document.querySelector('${LIVE_PAGE}')?.dataset.page
   return {
@@ -31,7 +31,7 @@ const READ = `(async () => {
  * really be lost.
  */
 const TRY = `(async () => {
-  const { store, getApi } = await import('/js/app/state.js')
+  const { store, getApi } = await import('/page.js')
   const api = getApi()
   const read = async () => (await api.shell.state()).settings?.advanced?.logLevel
   const set = logLevel => api.settings.patch({ advanced: { logLevel } })

@@ -26,7 +26,7 @@ const SURVEY = `(() => {
   return { texts, faults: nameless.map(node => node.className), count: document.querySelectorAll('.assistant').length }
 })()`
 const OPEN_PANE = `(async () => {
-  const router = await import('/js/app/router.js')
+  const { router } = await import('/page.js')
   await router.go('settings', { section: 'privacy' })
   return document.querySelector('${LIVE_PAGE}')?.dataset.page === 'settings'
 })()`
@@ -39,7 +39,7 @@ const READ_PANE = `(() => {
   return { open: body?.dataset.section === 'privacy', title: body?.querySelector('h2')?.textContent.trim(), rows, broken: /undefined|NaN/.test(body?.textContent ?? '') }
 })()`
 const READ_REPORT = `(async () => {
-  const api = (await import('/js/app/state.js')).getApi()
+  const api = (await import('/page.js')).getApi()
   try {
     const { payload, enabled } = await api.telemetry.preview({ kind: 'session' })
     const text = JSON.stringify(payload)
@@ -62,7 +62,7 @@ const READ_CORNER = `(() => {
   }
 })()`
 const READ_SERVICE = `(async () => {
-  const api = (await import('/js/app/state.js')).getApi()
+  const api = (await import('/page.js')).getApi()
   const ask = prompt => api.ai.chat({ prompt }).then(({ result }) => result, error => ({ failure: String(error?.message ?? error) }))
   try {
     const { status } = await api.ai.status()

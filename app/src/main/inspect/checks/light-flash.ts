@@ -93,7 +93,7 @@ const WITNESS = `(() => {
 function triggerScript(selector: string, id: string, isSection: boolean): string {
   const prepare = isSection
     ? `if (!document.querySelector(selector)) {
-        const router = await import('/js/app/router.js')
+        const { router } = await import('/page.js')
         await router.go('settings')
         await new Promise(done => setTimeout(done, 900))
       }`

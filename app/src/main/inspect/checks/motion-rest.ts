@@ -7,7 +7,7 @@ const PAUSE_MS = 150
 
 const START = `(async () => {
   const move = x => window.dispatchEvent(new PointerEvent('pointermove', { clientX: x, clientY: 300, bubbles: true, pointerType: 'mouse' }))
-  const { settings } = await import('/js/app/state.js')
+  const { settings } = await import('/page.js')
   if (settings('appearance.cursorTrail', true) === false) return null
   for (let step = 0; step < 12; step++) {
     move(300 + step * 12)

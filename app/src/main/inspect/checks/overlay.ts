@@ -6,7 +6,7 @@ import type { CheckResult, Evaluate, Pause } from '../types.js'
 const DIALOG = '[data-dialog="reset-all"]'
 
 const OPEN = `(async () => {
-  const router = await import('/js/app/router.js')
+  const { router } = await import('/page.js')
   await router.go('settings', { section: 'backup' })
   await new Promise(done => setTimeout(done, 500))
   const opener = [...document.querySelectorAll('.settings-body button')].find(node => /reset everything|reset all/i.test(node.textContent))

@@ -32,7 +32,7 @@ const SAMPLE = {
 
 function askFor(path: string): string {
   return `(async () => {
-    const api = (await import('/js/app/state.js')).getApi()
+    const api = (await import('/page.js')).getApi()
     try {
       await api.scan.run({ path: ${JSON.stringify(path)} })
       return { accepted: true }
@@ -44,7 +44,7 @@ function askFor(path: string): string {
 
 function showReport(name: string): string {
   return `(async () => {
-    const router = await import('/js/app/router.js')
+    const { router } = await import('/page.js')
     await router.go('home')
     await router.go('scanner')
     const until = async find => {

@@ -7,7 +7,7 @@ const OPEN = openPageScript('servers')
 /** This note tells the check's servers from the player's. Each is a closed port, so no real server is contacted. */
 const NOTE = 'launcher inspection'
 const SEED = `(async () => {
-  const api = (await import('/js/app/state.js')).getApi()
+  const api = (await import('/page.js')).getApi()
   const errors = []
   const listed = await api.servers.list().catch(() => null)
   for (const { id, note } of listed?.servers ?? listed ?? []) {
@@ -32,7 +32,7 @@ const SEED = `(async () => {
   return { added, errors }
 })()`
 const REFRESH = `(async () => {
-  const router = await import('/js/app/router.js')
+  const { router } = await import('/page.js')
   await router.go('home')
   await router.go('servers')
 })()`
@@ -68,7 +68,7 @@ const READ = `(() => {
 
 function cleanUp(ids: unknown[]): string {
   return `(async () => {
-    const api = (await import('/js/app/state.js')).getApi()
+    const api = (await import('/page.js')).getApi()
     for (const id of ${JSON.stringify(ids)}) await api.servers.remove({ id }).catch(() => {})
   })()`
 }

@@ -17,8 +17,7 @@ const BUDGET_MS = 20_000
 const DIALOG = '[data-dialog="versions"]'
 
 const OPEN = `(async () => {
-  const { default: ui } = await import('/js/app/ui/index.js')
-  const { playInstance } = await import('/js/app/state.js')
+  const { playInstance, ui } = await import('/page.js')
   if (!ui.versionPicker || !playInstance()) return false
   void ui.versionPicker({ instance: playInstance() })
   return true

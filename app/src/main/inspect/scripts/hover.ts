@@ -81,7 +81,7 @@ export const READ_ACCENT = `getComputedStyle(document.documentElement).getProper
 /** Changes only the look of the page, and saves nothing. Resolves once all colours have changed. */
 export function themeSwitchScript(theme: string): string {
   return `(async () => {
-    const { patch, settings } = await import('/js/app/state.js')
+    const { patch, settings } = await import('/page.js')
     const before = document.documentElement.dataset.theme ?? null
     patch({ settings: { appearance: { ...settings('appearance'), theme: ${JSON.stringify(theme)} } } })
     for (let tries = 0; tries < 20 && document.documentElement.dataset.theme !== ${JSON.stringify(theme)}; tries++) {

@@ -9,7 +9,7 @@ const LANDED = `document.querySelector('${LIVE_PAGE}')?.dataset.page ?? null`
 /** Opens a page as the navigation does, and returns the one that is open afterwards. */
 export function openPageScript(page: PageId): string {
   return `(async () => {
-    const router = await import('/js/app/router.js')
+    const { router } = await import('/page.js')
     await Promise.race([router.go(${JSON.stringify(page)}), new Promise(done => setTimeout(done, 30_000))])
     return { landedPage: ${LANDED} }
   })()`

@@ -70,7 +70,7 @@ export const LIST_VIEW = `document.querySelector('.page [aria-label="List"]')?.c
 
 /** Measures how long it takes to open every page once. */
 export const TIME_PAGES = `(async () => {
-  const router = await import('/js/app/router.js')
+  const { router } = await import('/page.js')
   const steps = []
   const began = performance.now()
   for (const page of ['home', 'instances', 'mods', 'servers', 'scanner', 'logs', 'settings', 'profile']) {

@@ -1,13 +1,13 @@
 /** The pages in the order of the navigation, with what finds them in a search. */
-import type { PageContext, PageDescriptor, PageView } from '../app/context.js'
+import type { PageDescriptor } from '../app/context.js'
 import * as home from './home/index.js'
-
-interface PageModule {
-  mount(host: HTMLElement, context: PageContext): PageView | Promise<PageView>
-}
-
-/** What `later` was given. */
-const loads: (() => Promise<PageModule>)[] = []
+import * as instances from './instances/index.js'
+import * as logs from './logs/index.js'
+import * as mods from './mods/index.js'
+import * as profile from './profile/index.js'
+import * as scanner from './scanner/index.js'
+import * as servers from './servers/index.js'
+import * as settings from './settings/index.js'
 
 export const PAGES: readonly PageDescriptor[] = [
   {
@@ -24,7 +24,7 @@ export const PAGES: readonly PageDescriptor[] = [
     icon: 'cube',
     title: 'Instances',
     keywords: 'library versions profiles installations create play worlds',
-    mount: later(() => import('./instances/index.js')),
+    mount: instances.mount,
   },
   {
     id: 'mods',
@@ -32,7 +32,7 @@ export const PAGES: readonly PageDescriptor[] = [
     icon: 'package',
     title: 'Mods',
     keywords: 'jar fabric forge quilt install browse catalogue enable disable',
-    mount: later(() => import('./mods/index.js')),
+    mount: mods.mount,
   },
   {
     id: 'servers',
@@ -40,7 +40,7 @@ export const PAGES: readonly PageDescriptor[] = [
     icon: 'server',
     title: 'Servers',
     keywords: 'multiplayer address ping join connect online players',
-    mount: later(() => import('./servers/index.js')),
+    mount: servers.mount,
   },
   {
     id: 'scanner',
@@ -48,7 +48,7 @@ export const PAGES: readonly PageDescriptor[] = [
     icon: 'shield',
     title: 'Scanner',
     keywords: 'virus malware safe check jar stealer',
-    mount: later(() => import('./scanner/index.js')),
+    mount: scanner.mount,
   },
   {
     id: 'logs',
@@ -56,7 +56,7 @@ export const PAGES: readonly PageDescriptor[] = [
     icon: 'scroll',
     title: 'Logs',
     keywords: 'crash error report output console',
-    mount: later(() => import('./logs/index.js')),
+    mount: logs.mount,
   },
   {
     id: 'settings',
@@ -64,7 +64,7 @@ export const PAGES: readonly PageDescriptor[] = [
     icon: 'sliders',
     title: 'Settings',
     keywords: 'options preferences theme dark memory ram java sound fullscreen privacy reset',
-    mount: later(() => import('./settings/index.js')),
+    mount: settings.mount,
   },
   {
     id: 'profile',
@@ -72,17 +72,6 @@ export const PAGES: readonly PageDescriptor[] = [
     icon: 'user',
     title: 'Profile',
     keywords: 'account skin badges statistics play time streak sessions',
-    mount: later(() => import('./profile/index.js')),
+    mount: profile.mount,
   },
 ]
-
-/** Loads the pages that nobody has opened yet, so that each opens without a wait. */
-export function loadOthers(): void {
-  for (const load of loads) load().catch(() => {})
-}
-
-/** The launcher starts with the modules of the home page alone. */
-function later(load: () => Promise<PageModule>): PageDescriptor['mount'] {
-  loads.push(load)
-  return async (host, context) => (await load()).mount(host, context)
-}

@@ -1,4 +1,5 @@
 import { button, settingRow } from '../../components/widgets/index.js'
+import { open as openFirstSteps } from '../../components/wizard/index.js'
 import { pageContext } from './open-page.js'
 import { choiceRow, sectionPanel, toggleRow } from './rows.js'
 
@@ -33,13 +34,8 @@ export function general(): HTMLElement {
       control: button({
         label: 'Run setup again…',
         size: 'sm',
-        onClick: openFirstSteps,
+        onClick: () => void openFirstSteps(pageContext()),
       }),
     }),
   ])
-}
-
-async function openFirstSteps(): Promise<void> {
-  const { open } = await import('../../components/wizard/index.js')
-  void open(pageContext())
 }
