@@ -6,7 +6,6 @@ import {
   mkdtempSync,
   readdirSync,
   readFileSync,
-  readlinkSync,
   rmSync,
   utimesSync,
   writeFileSync,
@@ -16,6 +15,8 @@ import { join } from 'node:path'
 import { describe, test } from 'node:test'
 import { setTimeout as sleep } from 'node:timers/promises'
 import { fileURLToPath } from 'node:url'
+import { findBrowser } from '#app/platform/find-browser.js'
+import { lightBrowser } from '../light-browser.js'
 
 const program = fileURLToPath(new URL('fixtures/program.js', import.meta.url))
 
@@ -23,16 +24,16 @@ const program = fileURLToPath(new URL('fixtures/program.js', import.meta.url))
 class Home {
   readonly folder = mkdtempSync(join(tmpdir(), 'life-'))
 
-  start(): ChildProcess {
+  start(browser = lightBrowser()): ChildProcess {
     const { DISPLAY, WAYLAND_DISPLAY, ...env } = process.env
     return fork(program, {
-      env: { ...env, PROGRAM_FOLDER: this.folder },
+      env: { PELTO_BROWSER: browser, ...env, PROGRAM_FOLDER: this.folder },
       stdio: ['ignore', 'ignore', 'inherit', 'ipc'],
     })
   }
 
-  async startWithWindow(): Promise<ChildProcess> {
-    const child = this.start()
+  async startWithWindow(browser?: string): Promise<ChildProcess> {
+    const child = this.start(browser)
     await this.untilNoted(`open ${child.pid}`)
     return child
   }
@@ -51,21 +52,16 @@ class Home {
     assert.fail(`Never noted: ${note}`)
   }
 
-  /** The id of the browser's main process, which is in its mark on the profile. */
-  browser(): number {
-    return Number(
-      readlinkSync(join(this.folder, 'browser', 'main', 'SingletonLock'))
-        .split('-')
-        .at(-1),
-    )
-  }
-
-  /** Ids of all processes with this folder among their arguments. */
-  browsers(): number[] {
+  /**
+   * Ids of all processes with this folder among their arguments, or only of the browser's main process, which
+   * has no type.
+   */
+  browsers(onlyMain = false): number[] {
     const pids = readdirSync('/proc').filter(name => /^\d+$/.test(name))
     const isOurs = (pid: string) => {
       try {
-        return readFileSync(`/proc/${pid}/cmdline`, 'utf8').includes(this.folder)
+        const command = readFileSync(`/proc/${pid}/cmdline`, 'utf8')
+        return command.includes(this.folder) && !(onlyMain && command.includes('--type='))
       } catch {
         return false
       }
@@ -110,7 +106,8 @@ describe('the life of the program', options, () => {
       const lock = join(home.folder, 'instance.lock')
       writeFileSync(lock, '')
       utimesSync(lock, 2 ** 32, 2 ** 32)
-      const killed = await home.startWithWindow()
+      // The one that players have must notice it, too.
+      const killed = await home.startWithWindow(findBrowser())
       assert.ok(home.browsers().length > 0)
       killed.kill('SIGKILL')
       await home.untilNoBrowser()
@@ -132,7 +129,7 @@ describe('the life of the program', options, () => {
     'everything is saved if the browser crashes, and an immediate exit waits for nothing',
     async home => {
       const bereft = await home.startWithWindow()
-      process.kill(home.browser(), 'SIGKILL')
+      for (const pid of home.browsers(true)) process.kill(pid, 'SIGKILL')
       assert.equal(await endOf(bereft), 0)
       assert.equal(home.diary().at(-1), 'saved')
 

@@ -10,6 +10,7 @@ import { findBrowser } from '#app/platform/find-browser.js'
 import { setDataFolder } from '#app/platform/folders.js'
 import { closeAllSecond, openSecond } from '#app/platform/second-window.js'
 import type { SecondWindow } from '#app/platform/types.js'
+import { lightBrowser } from '../light-browser.js'
 
 const folder = mkdtempSync(join(tmpdir(), 'second-window-'))
 const asked: string[] = []
@@ -137,6 +138,7 @@ describe('a second window', { skip: findBrowser() ? false : 'no browser on this 
   })
 
   test('gets the cookies of the last window in the same session', async () => {
+    process.env.PELTO_BROWSER ??= lightBrowser() ?? ''
     for (const session of ['sign-in', 'sign-in', undefined]) {
       const window = open(session)
       await window.load(`${site}/cookie`)
