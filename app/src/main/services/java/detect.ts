@@ -1,6 +1,6 @@
 /** Finds the Java installations of this computer. */
 
-import { readdirSync } from 'node:fs'
+import { readdirSync, realpathSync } from 'node:fs'
 import { homedir } from 'node:os'
 import { delimiter, isAbsolute, join } from 'node:path'
 import { system } from '../../../platform/index.js'
@@ -58,11 +58,11 @@ export async function detect(force = false): Promise<JavaInstallation[]> {
   if (!force && cache && age >= 0 && age < FRESH_MS) return cache.javas
   const started = round
   const found = new Map<string, JavaInstallation>()
-  const candidates = new Set([...javaCandidates(), ...(await registryCandidates())])
+  const candidates = withoutLinks([...javaCandidates(), ...(await registryCandidates())])
   const { results } = await mapLimit(candidates, PROBES_AT_ONCE, probe)
   for (const java of results) {
     if (!java) continue
-    // Links can lead to the same installation by several paths.
+    // The same version may be installed twice.
     const key = `${java.bundled}:${java.arch}:${java.version}`
     if (!found.has(key)) found.set(key, java)
   }
@@ -105,6 +105,20 @@ function* javaCandidates(): Generator<string> {
     // Relative entries depend on where the launcher was started.
     if (isAbsolute(folder)) yield join(folder, EXECUTABLE)
   }
+}
+
+/** Usually several paths lead to the same program, and each Java takes a while to answer. */
+function withoutLinks(candidates: string[]): Iterable<string> {
+  const programs = new Map<string, string>()
+  for (const path of candidates) {
+    try {
+      const program = realpathSync(path)
+      if (!programs.has(program)) programs.set(program, path)
+    } catch {
+      // There is none.
+    }
+  }
+  return programs.values()
 }
 
 async function registryCandidates(): Promise<string[]> {
