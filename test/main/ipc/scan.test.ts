@@ -4,14 +4,16 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { after, before, test } from 'node:test'
 import { type Launcher, startLauncher } from '../../launcher.js'
-import { compile, jarOf } from '../services/scanner/java-tools.js'
+import { jar } from '../../world/jar.js'
+import { compileGame } from '../../world/stand-in-game/game.js'
 
 const folder = mkdtempSync(join(tmpdir(), 'pelto-scan-requests-'))
 const mod = join(folder, 'mod.jar')
+const { classes } = compileGame()
 let launcher: Launcher
 
 before(async () => {
-  writeFileSync(mod, jarOf(compile(folder, { 'mod/Mod.java': 'package mod; class Mod {}' })))
+  writeFileSync(mod, jar(classes))
   launcher = await startLauncher()
 })
 after(async () => {
@@ -25,7 +27,7 @@ test('a file is chosen, scanned, found again in the history, copied as text and 
   assert.deepEqual(await launcher.ask('scan:pick'), { path: mod })
 
   const { report } = await launcher.ask('scan:run', mod)
-  assert.equal(report.counts.classesAnalysed, 1)
+  assert.equal(report.counts.classesAnalysed, Object.keys(classes).length)
   const phases = launcher.events.flatMap(({ name, detail }) =>
     name === 'event:scanProgress' ? [Object(detail).phase] : [],
   )

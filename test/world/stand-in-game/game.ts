@@ -60,7 +60,8 @@ export function compileGame(): StandInGame {
     const run = `exec '${process.execPath}' '${SCRIPT}' "$@"`
     return { isJava: false, classes: {}, javaProgram: version => javaScript(version, run) }
   }
-  const folder = compiled()
+  const folder = keptClasses()
+  if (!existsSync(folder)) compileInto(folder)
   const classes = filesBelow(folder).map(file => [
     relative(folder, file).split(sep).join('/'),
     readFileSync(file),
@@ -73,23 +74,24 @@ export function compileGame(): StandInGame {
 }
 
 /**
- * The folder with the compiled classes. They are kept next to the compiled tests until their sources change.
+ * The folder for the compiled classes. They are kept next to the compiled tests until their sources change.
  */
-function compiled(): string {
-  const sources = filesBelow(SOURCES)
+function keptClasses(): string {
   const digest = createHash('sha1')
-  for (const file of sources) digest.update(readFileSync(file))
-  const kept = fileURLToPath(new URL(`classes-${digest.digest('hex')}`, import.meta.url))
-  if (existsSync(kept)) return kept
-  const target = mkdtempSync(`${kept}-`)
-  execFileSync('javac', ['-nowarn', '-Xlint:-options', '--release', '8', '-d', target, ...sources])
+  for (const file of filesBelow(SOURCES)) digest.update(readFileSync(file))
+  return fileURLToPath(new URL(`classes-${digest.digest('hex')}`, import.meta.url))
+}
+
+function compileInto(folder: string): void {
+  const target = mkdtempSync(`${folder}-`)
+  const options = ['-nowarn', '-Xlint:-options', '--release', '8', '-d', target]
+  execFileSync('javac', [...options, ...filesBelow(SOURCES)])
   try {
-    renameSync(target, kept)
+    renameSync(target, folder)
   } catch {
     // Another test file has already compiled them.
     rmSync(target, { recursive: true })
   }
-  return kept
 }
 
 export function writeExecutable(path: string, text: string): string {
@@ -127,7 +129,7 @@ export async function howStarted(gameFolder: string): Promise<StartedGame> {
 
 function findJava(): string | null {
   try {
-    execFileSync('javac', ['-version'], { stdio: 'ignore' })
+    if (!existsSync(keptClasses())) execFileSync('javac', ['-version'], { stdio: 'ignore' })
     return execFileSync('which', ['java'], { encoding: 'utf8' }).trim()
   } catch {
     return null

@@ -1,6 +1,6 @@
 /** Creates classes and jars with Java's own tools. */
 import { execFileSync } from 'node:child_process'
-import { mkdirSync, mkdtempSync, readdirSync, readFileSync, writeFileSync } from 'node:fs'
+import { cpSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { dirname, join } from 'node:path'
 
 /** Compiles classes, each named after its file, and returns their folder. */
@@ -17,14 +17,16 @@ export function compile(folder: string, sources: Record<string, string>, ...opti
   return classes
 }
 
-/** Creates a jar from everything in a folder. */
+/** Creates a jar from everything in a folder, and from more files. */
 export function jarOf(classes: string, more: Record<string, string | Buffer> = {}): Buffer {
+  const work = mkdtempSync(`${classes}-`)
+  cpSync(classes, work, { recursive: true })
   for (const [name, content] of Object.entries(more)) {
-    mkdirSync(dirname(join(classes, name)), { recursive: true })
-    writeFileSync(join(classes, name), content)
+    mkdirSync(dirname(join(work, name)), { recursive: true })
+    writeFileSync(join(work, name), content)
   }
-  const path = `${classes}.jar`
-  execFileSync('jar', ['cfM', path, '-C', classes, '.'])
+  const path = `${work}.jar`
+  execFileSync('jar', ['cfM', path, '-C', work, '.'])
   return readFileSync(path)
 }
 
