@@ -9,6 +9,7 @@ import { basename, dirname, join } from 'node:path'
 import { after, before, describe, test } from 'node:test'
 import { type Launcher, startLauncher } from './launcher.js'
 import { lightBrowser } from './light-browser.js'
+import { killProcesses } from './processes.js'
 import { until } from './until.js'
 import { startWorld, type World } from './world/file-server.js'
 
@@ -351,17 +352,5 @@ describe('an installation', { concurrency: 4, skip }, () => {
 /** Kills everything that runs from the installation's folder, as a power cut would. */
 function cutOff({ folder }: Installation): void {
   // One of the processes may have just started another.
-  while (endAll(folder) > 0) {}
-}
-
-function endAll(folder: string): number {
-  const ended = readdirSync('/proc').filter(id => {
-    try {
-      const isOurs = readFileSync(`/proc/${id}/cmdline`, 'utf8').includes(folder)
-      return isOurs && process.kill(Number(id), 'SIGKILL')
-    } catch {
-      return false
-    }
-  })
-  return ended.length
+  while (killProcesses(command => command.includes(folder)) > 0) {}
 }

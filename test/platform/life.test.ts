@@ -1,15 +1,7 @@
 import assert from 'node:assert/strict'
 import { type ChildProcess, fork } from 'node:child_process'
 import { once } from 'node:events'
-import {
-  existsSync,
-  mkdtempSync,
-  readdirSync,
-  readFileSync,
-  rmSync,
-  utimesSync,
-  writeFileSync,
-} from 'node:fs'
+import { existsSync, mkdtempSync, readFileSync, rmSync, utimesSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { describe, test } from 'node:test'
@@ -17,6 +9,7 @@ import { setTimeout as sleep } from 'node:timers/promises'
 import { fileURLToPath } from 'node:url'
 import { findBrowser } from '#app/platform/find-browser.js'
 import { lightBrowser } from '../light-browser.js'
+import { findProcesses, killBrowser, killProcesses } from '../processes.js'
 
 const program = fileURLToPath(new URL('fixtures/program.js', import.meta.url))
 
@@ -52,21 +45,8 @@ class Home {
     assert.fail(`Never noted: ${note}`)
   }
 
-  /**
-   * Ids of all processes with this folder among their arguments, or only of the browser's main process, which
-   * has no type.
-   */
-  browsers(onlyMain = false): number[] {
-    const pids = readdirSync('/proc').filter(name => /^\d+$/.test(name))
-    const isOurs = (pid: string) => {
-      try {
-        const command = readFileSync(`/proc/${pid}/cmdline`, 'utf8')
-        return command.includes(this.folder) && !(onlyMain && command.includes('--type='))
-      } catch {
-        return false
-      }
-    }
-    return pids.filter(isOurs).map(Number)
+  browsers(): number[] {
+    return findProcesses(command => command.includes(this.folder))
   }
 
   async untilNoBrowser(): Promise<void> {
@@ -75,7 +55,7 @@ class Home {
   }
 
   async remove(): Promise<void> {
-    for (const pid of this.browsers()) process.kill(pid, 'SIGKILL')
+    killProcesses(command => command.includes(this.folder))
     await sleep(50)
     rmSync(this.folder, { recursive: true, force: true, maxRetries: 5 })
   }
@@ -129,7 +109,7 @@ describe('the life of the program', options, () => {
     'everything is saved if the browser crashes, and an immediate exit waits for nothing',
     async home => {
       const bereft = await home.startWithWindow()
-      for (const pid of home.browsers(true)) process.kill(pid, 'SIGKILL')
+      killBrowser(home.folder)
       assert.equal(await endOf(bereft), 0)
       assert.equal(home.diary().at(-1), 'saved')
 

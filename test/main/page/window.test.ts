@@ -1,19 +1,12 @@
 import assert from 'node:assert/strict'
 import { type ChildProcess, spawn } from 'node:child_process'
 import { once } from 'node:events'
-import {
-  copyFileSync,
-  mkdirSync,
-  mkdtempSync,
-  readFileSync,
-  readlinkSync,
-  rmSync,
-  writeFileSync,
-} from 'node:fs'
+import { copyFileSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { after, before, describe, test } from 'node:test'
 import { Launcher, startLauncher } from '../../launcher.js'
+import { killBrowser } from '../../processes.js'
 import { unixOnly } from '../../unix-only.js'
 
 const folder = mkdtempSync(join(tmpdir(), 'window-'))
@@ -208,22 +201,14 @@ test('closing the window asks about a running game, however it is closed', async
   await gameEnded
 })
 
-test('a window from a larger screen is fitted to the current one, and reopens after the first crash of its browser only', async t => {
-  const dataDir = join(folder, 'larger')
-  mkdirSync(dataDir)
-  const window = { width: 1500, height: 1400, x: 300, y: 200, maximized: false }
-  writeFileSync(join(dataDir, 'state.json'), JSON.stringify({ window }))
-  const own = await startLauncher({ dataDir, windows: true })
+test('a launcher opens its window again after the first crash of its browser only', {
+  skip: process.platform !== 'linux' && 'looks for the browser in /proc',
+}, async t => {
+  const dataDir = join(folder, 'crashes')
+  const own = await startLauncher({ dataDir })
   t.after(() => own.kill())
-  const bounds = await own.run(({ windows }) => windows.all()[0]?.bounds())
-  assert.deepEqual(bounds, { x: 100, y: 0, width: 1500, height: 1000 }, 'with its close button')
-
-  const killBrowser = () => {
-    const mark = readlinkSync(join(own.dataDir, 'browser', 'main', 'SingletonLock'))
-    process.kill(Number(mark.split('-').at(-1)), 'SIGKILL')
-  }
   await own.evaluate('globalThis.before = true')
-  killBrowser()
+  killBrowser(dataDir)
   await own.waitFor('!globalThis.before && peltoBoot.done')
   // Done as soon as there is another one. Otherwise, on a busy computer, the crashes could be too far apart
   // to count as repeated.
@@ -232,11 +217,7 @@ test('a window from a larger screen is fitted to the current one, and reopens af
     ended = true
   })
   while (!ended) {
-    try {
-      killBrowser()
-    } catch {
-      // The next browser hasn't started yet.
-    }
+    killBrowser(dataDir)
     await new Promise(resolve => setTimeout(resolve, 50))
   }
   const { code, dialogs } = await own.ended
@@ -253,23 +234,31 @@ describe('with a browser that can’t draw the window', {
   const dataDir = join(folder, 'another')
   const options = { dataDir, windows: true, env: { PATH: `${programs}:${process.env.PATH}` } }
   const place = { x: 40, y: 30, width: 1000, height: 700 }
+  const state = join(dataDir, 'state.json')
   let own: Launcher
   after(() => own?.stop())
+  const bounds = () => own.run(({ windows }) => windows.all()[0]?.bounds())
 
-  test('the launcher takes another one, even at later starts', async () => {
+  test('the launcher takes another one', async () => {
     mkdirSync(programs)
     const script = `#!/bin/sh\necho started >>'${programs}/starts'\nexit 1\n`
     writeFileSync(join(programs, 'chromium'), script, { mode: 0o755 })
+    mkdirSync(dataDir)
+    writeFileSync(state, '{ "window": { "width": 1500, "height": 1400, "x": 300, "y": 200 } }')
     own = new Launcher(options)
     await own.restarted()
+  })
+
+  test('a window from a larger screen is fitted to the current one', async () => {
+    assert.deepEqual(await bounds(), { x: 100, y: 0, width: 1500, height: 1000 }, 'with its close button')
+  })
+
+  test('at later starts, only the other browser is tried, and the window opens where it was left', async () => {
     await own.run(({ windows }, bounds) => windows.all()[0]?.setBounds(bounds), place)
     await own.stop()
     own = await startLauncher(options)
     assert.equal(readFileSync(join(programs, 'starts'), 'utf8'), 'started\n')
-  })
-
-  test('the window opens where it was left', async () => {
-    assert.deepEqual(await own.run(({ windows }) => windows.all()[0]?.bounds()), place)
+    assert.deepEqual(await bounds(), place)
   })
 
   test('the close button ends the launcher', async () => {
@@ -277,7 +266,7 @@ describe('with a browser that can’t draw the window', {
     await own.click('[aria-label="Close"]').catch(() => {})
     assert.equal((await own.ended).code, 0)
     assert.match(logOf(dataDir), /Goodbye\n$/)
-    const { window } = JSON.parse(readFileSync(join(dataDir, 'state.json'), 'utf8'))
+    const { window } = JSON.parse(readFileSync(state, 'utf8'))
     assert.deepEqual(window, { ...place, maximized: false })
   })
 })
