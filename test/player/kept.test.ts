@@ -13,14 +13,16 @@ import {
 import { createServer, type Socket } from 'node:net'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import { after, afterEach, beforeEach, test } from 'node:test'
+import { after, afterEach, test } from 'node:test'
 import { setTimeout as sleep } from 'node:timers/promises'
-import { type Launcher, type LauncherOptions, startLauncher } from '../launcher.js'
+import type { SettingsPatch } from '#app/shared/records/settings.js'
+import { type Launcher, startLauncher } from '../launcher.js'
 import { startWorld } from '../world/file-server.js'
 import { playSignIn } from '../world/sign-in.js'
 
 const folder = mkdtempSync(join(tmpdir(), 'pelto-kept-'))
 const dataDir = join(folder, 'data')
+const SETUP_DONE = { general: { wizardCompleted: true } }
 const world = await startWorld()
 const signIn = playSignIn(world)
 const [alex] = signIn.players
@@ -29,14 +31,11 @@ const callers: Socket[] = []
 const silentStore = createServer(socket => callers.push(socket)).listen(join(folder, 'bus'))
 let launcher: Launcher
 
-const start = (options: LauncherOptions = {}) => {
+async function start(settings?: SettingsPatch): Promise<void> {
   const env = { DBUS_SESSION_BUS_ADDRESS: 'disabled:' }
-  return startLauncher({ dataDir, env, ...options })
+  launcher = await startLauncher({ dataDir, env, ...(settings && { settings }) })
 }
 
-beforeEach(async () => {
-  launcher = await start({ settings: { general: { wizardCompleted: true } } })
-})
 afterEach(async () => {
   await launcher.stop()
   rmSync(dataDir, { recursive: true, force: true })
@@ -60,6 +59,7 @@ function storedAfter(request: string, file: string): Promise<string> {
 }
 
 test('a request is confirmed only once its changes are on the disk', async () => {
+  await start(SETUP_DONE)
   const token = signIn.game.tokenFor(alex)
   const steps: [request: string, file: string, holds: string | RegExp][] = [
     [`'accounts:addSession', '${token}'`, 'accounts.json', alex.name],
@@ -80,6 +80,7 @@ test('a request is confirmed only once its changes are on the disk', async () =>
 })
 
 test('a password store that never answers blocks nothing, and nobody is signed out', async () => {
+  await start(SETUP_DONE)
   // Used only from now on, because the browser wouldn't start without an answer.
   const useSilentStore = () =>
     launcher.run(
@@ -100,7 +101,7 @@ test('a password store that never answers blocks nothing, and nobody is signed o
   assert.ok((await signedIn).includes(alex.name))
   await launcher.kill()
 
-  launcher = await start()
+  await start()
   await useSilentStore()
   assert.equal((await launcher.ask('accounts:list')).active?.name, alex.name)
   assert.equal((await launcher.ask('accounts:refreshSkin')).account.name, alex.name, 'the token can be read')
@@ -109,7 +110,6 @@ test('a password store that never answers blocks nothing, and nobody is signed o
 test('a game that has outlived its launcher is watched, and the window stays open', {
   skip: process.platform === 'win32' && 'needs a program that sleeps',
 }, async t => {
-  await launcher.stop()
   const logs = join(dataDir, 'instances', 'pelto-smp', 'game', 'logs')
   mkdirSync(logs, { recursive: true })
   // A program called `java`, so that it counts as a running game.
@@ -125,9 +125,7 @@ test('a game that has outlived its launcher is watched, and the window stays ope
     captureFile,
   }
   writeFileSync(join(dataDir, 'launches.json'), JSON.stringify({ running }))
-  launcher = await start({
-    settings: { general: { wizardCompleted: true }, minecraft: { closeLauncherOnLaunch: true } },
-  })
+  await start({ ...SETUP_DONE, minecraft: { closeLauncherOnLaunch: true } })
   await launcher.waitFor(`pelto.invoke('play:status').then(({ running }) => running)`)
   await launcher.ask('logs:liveStart')
   const told = () => JSON.stringify(launcher.told('event:gameLog'))

@@ -7,6 +7,7 @@ import { after, describe, it } from 'node:test'
 import { analyze } from '#app/main/services/scanner/analyze.js'
 import { digest } from '#app/main/services/scanner/digest.js'
 import { workTime } from '../../../work-time.js'
+import { jar, pack } from '../../../world/jar.js'
 import { compile, jarOf } from './java-tools.js'
 
 const HIDDEN = `package app; public class Hidden {
@@ -22,7 +23,7 @@ describe('what the scanner reads from a jar', () => {
     'app/Other.java': 'package app; class Other {}',
   })
   const plain = jarOf(classes, { 'readme.txt': 'Hello' })
-  const harmless = compile(folder, { 'A.java': 'class A {}' })
+  const harmless = { 'app/Other.class': readFileSync(join(classes, 'app/Other.class')) }
   let count = 0
 
   function saved(bytes: Buffer): string {
@@ -81,14 +82,14 @@ describe('what the scanner reads from a jar', () => {
 
   it('includes jars inside it, whatever they are called', async () => {
     const picture = Buffer.concat([Buffer.from('\x89PNG\r\n\x1a\n picture', 'latin1'), plain])
-    const twice = jarOf(harmless, { 'META-INF/jars/in.jar': plain })
+    const twice = jar({ ...harmless, 'META-INF/jars/in.jar': plain })
     for (const [name, content] of [
       ['META-INF/jars/lib.jar', plain],
       ['META-INF/jars/lib.jar', twice],
       ['assets/icon.png', picture],
       ['data.bin', plain],
     ] as const) {
-      const path = saved(jarOf(harmless, { [name]: content }))
+      const path = saved(jar({ ...harmless, [name]: content }))
       assert.ok(await seesCall(path), name)
       const { disguised, nested } = await digest(path)
       assert.equal(nested[0]?.name, name)
@@ -101,35 +102,34 @@ describe('what the scanner reads from a jar', () => {
 
   it('includes what could not be read', async () => {
     const cut = readFileSync(join(classes, 'app/Hidden.class')).subarray(0, 300)
-    const broken = jarOf(harmless, { 'D.class': cut })
+    const broken = jar({ ...harmless, 'D.class': cut })
     const read = await digest(saved(broken))
     assert.equal(read.meta.unresolvedClasses, 1)
     assert.deepEqual(read.meta.unresolvedSample, ['D.class'])
     assert.equal(analyze(read).verdict.kind, 'inconclusive')
 
     // The packed text in this archive is damaged.
-    const damaged = jarOf(harmless, { 'long.txt': 'secret '.repeat(99) })
+    const damaged = jar({ ...harmless, 'long.txt': pack(Buffer.from('secret '.repeat(99))) })
     const header = damaged.indexOf('long.txt')
     damaged.fill(0xff, header + 8, header + 20)
     assert.equal(analyze(await digest(saved(damaged))).verdict.kind, 'inconclusive')
 
     // Larger than any text in a real mod.
-    const endless = jarOf(harmless, {
-      'endless.txt': Buffer.alloc(17e6, 'x '),
-    })
+    const endless = jar({ ...harmless, 'endless.txt': pack(Buffer.alloc(17e6, 'x ')) })
     assert.equal(analyze(await digest(saved(endless))).verdict.kind, 'inconclusive')
   })
 
   it('includes complete manifest values, and libraries with their versions', async () => {
     const long = `lib/${'a'.repeat(90)}.jar`
     const manifest = `Manifest-Version: 1.0\r\nClass-Path: ${long.slice(0, 58)}\r\n ${long.slice(58)}\r\n\r\nName: x\r\nMain-Class: y\r\n`
-    const jar = jarOf(harmless, {
+    const mod = jar({
+      ...harmless,
       'META-INF/MANIFEST.MF': manifest,
       'META-INF/maven/org.apache.logging.log4j/log4j-core/pom.properties':
         'groupId=org.apache.logging.log4j\nartifactId=log4j-core\nversion=2.16.5\n',
       'org/apache/logging/log4j/core/note.txt': `${'x'.repeat(4100)}https://end.example`,
     })
-    const read = await digest(saved(jar))
+    const read = await digest(saved(mod))
     assert.deepEqual(read.manifest, { 'manifest-version': '1.0', 'class-path': long })
     const [core, api] = read.libraries
     assert.deepEqual([core?.version, core?.risky, api?.version, api?.risky], ['2.16.5', true, null, false])
