@@ -75,7 +75,8 @@ describe('the options of the Java runtime', () => {
       const presets = ['default', 'performance', 'low-latency'].flatMap(preset =>
         performanceJvmPreset(preset, { gc, major: 17 }),
       )
-      execFileSync('java', [...memoryFlags(256, 512), ...flags, ...presets, '-version'], { stdio: 'pipe' })
+      // Java fills its first memory at once, so that is as small as possible.
+      execFileSync('java', [...memoryFlags(32, 512), ...flags, ...presets, '-version'], { stdio: 'pipe' })
     }
   })
 })
