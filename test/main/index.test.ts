@@ -91,7 +91,7 @@ describe('a start', { concurrency: 4 }, () => {
     })
   })
 
-  describe('after another', ONE_AFTER_ANOTHER, () => {
+  describe('one after the other', ONE_AFTER_ANOTHER, () => {
     const dataDir = join(folder, 'first')
     let launcher: Launcher
     after(() => launcher?.kill())
