@@ -1,5 +1,5 @@
 import assert from 'node:assert/strict'
-import { type ChildProcess, fork } from 'node:child_process'
+import { type ChildProcess, fork, spawn } from 'node:child_process'
 import { once } from 'node:events'
 import { existsSync, mkdtempSync, readFileSync, rmSync, utimesSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
@@ -86,13 +86,18 @@ describe('the life of the program', options, () => {
       const lock = join(home.folder, 'instance.lock')
       writeFileSync(lock, '')
       utimesSync(lock, 2 ** 32, 2 ** 32)
-      // The one that players have must notice it, too.
-      const killed = await home.startWithWindow(findBrowser())
+      // The browser that players have must notice it, too. The parent never does, so the process stays listed.
+      const command = '"$0" "$1" & exec sleep 600'
+      const env = { ...process.env, PELTO_BROWSER: findBrowser(), PROGRAM_FOLDER: home.folder }
+      const parent = spawn('sh', ['-c', command, process.execPath, program], { env, stdio: 'ignore' })
+      parent.unref()
+      const pid = Number((await home.untilNoted(/^open /)).slice('open '.length))
       assert.ok(home.browsers().length > 0)
-      killed.kill('SIGKILL')
+      process.kill(pid, 'SIGKILL')
       await home.untilNoBrowser()
 
       const next = await home.startWithWindow()
+      parent.kill()
       // For the next start, the clock is years ahead.
       utimesSync(lock, 1, 1)
       const refused = home.start()

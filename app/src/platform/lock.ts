@@ -56,8 +56,8 @@ function acquire(): boolean {
     const holder = readHolder(file)
     if (holder && isAlive(holder)) {
       const answers = tell(holder)
-      // Without an identity, the process id may belong to another program by now.
-      if (answers || holder.identity) return false
+      // It may just have ended. Without an identity, the process id may belong to another program by now.
+      if (answers || (holder.identity && isAlive(holder))) return false
       removeStale(file, waited, holder)
     } else if (holder || waited > WRITING_MS) {
       removeStale(file, waited)

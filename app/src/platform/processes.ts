@@ -12,7 +12,7 @@ export function isRunning(pid: number): boolean {
 
 /**
  * Identifies a process even if its pid is reused: the computer's boot id, and the start time counted from that
- * boot, so clock changes don't matter. Empty on systems that would need another program for this.
+ * boot, so clock changes don't matter. Empty if it has ended, and on systems that would need another program for this.
  */
 export function identityOf(pid: number): string {
   if (process.platform !== 'linux') return ''
@@ -20,7 +20,9 @@ export function identityOf(pid: number): string {
     const boot = readFileSync('/proc/sys/kernel/random/boot_id', 'utf8').trim()
     const status = readFileSync(`/proc/${pid}/stat`, 'utf8')
     // The name in brackets may contain anything. The start time is the twentieth field after it.
-    return `${boot} ${status.slice(status.lastIndexOf(')') + 2).split(' ')[19]}`
+    const fields = status.slice(status.lastIndexOf(')') + 2).split(' ')
+    // An ended process stays listed until its parent has noticed.
+    return fields[0] === 'Z' || fields[0] === 'X' ? '' : `${boot} ${fields[19]}`
   } catch {
     return ''
   }
