@@ -11,14 +11,8 @@ import { playWholeGame } from '../world/whole-game.js'
 
 const folder = mkdtempSync(join(tmpdir(), 'pelto-settings-'))
 const world = await startWorld()
-
-before(async () => {
-  playWholeGame(world)
-})
-after(async () => {
-  await world.close()
-  rmSync(folder, { recursive: true, force: true })
-})
+/** For all tests that don't need other settings to begin with. */
+let usual: Launcher
 
 /** A first start, but with the setup done. */
 const start = (name: string, env: Record<string, string> = {}) => {
@@ -35,45 +29,124 @@ const start = (name: string, env: Record<string, string> = {}) => {
   })
 }
 
+before(async () => {
+  playWholeGame(world)
+  usual = await start('usual')
+})
+after(async () => {
+  await usual.stop()
+  await world.close()
+  rmSync(folder, { recursive: true, force: true })
+})
+
 const shown = (launcher: Launcher, selector: string, text: string) =>
   launcher.waitFor(
     `[...document.querySelectorAll(${JSON.stringify(selector)})].some(node =>
       node.innerText.includes(${JSON.stringify(text)}))`,
   )
 
+test('the search knows players’ own words, and wrong values are refused where they are typed', async () => {
+  const search = '.settings-search input'
+  await usual.press('Control+,')
+  await usual.waitFor(`document.querySelector('${search}')`)
+  const cases = {
+    ram: 'Minimum memory',
+    'dark mode': 'Theme',
+    fullscreen: 'Fullscreen',
+    'delete everything': 'Reset all settings',
+    fps: 'FPS limit',
+    'sign out': 'Accounts on this computer',
+    'SERVER mods': 'Install server mods',
+    gpt: 'Assistant',
+    anonymous: 'Hide this computer’s name',
+  }
+  for (const [words, title] of Object.entries(cases)) {
+    await usual.click(search)
+    await usual.press('Control+a')
+    await usual.type(words)
+    await usual.waitFor(
+      `document.querySelector('.setting-result__title')?.textContent === ${JSON.stringify(title)}`,
+    )
+  }
+  await usual.press('Control+a')
+  await usual.type('window size')
+  await shown(usual, '.setting-result', 'Window size')
+  await usual.press('Enter')
+  await usual.waitFor(`document.activeElement.matches('[data-flash="true"]')`)
+  await usual.press('Tab')
+  await usual.press('Control+a')
+  await usual.type('12.5')
+  await shown(usual, '[role="alert"]', 'Width has to be a whole number')
+  const { width } = (await usual.ask('settings:getAll')).settings.minecraft
+  assert.equal(width, 1280)
+})
+
+test('a failed reset is never reported as done', async () => {
+  await usual.evaluate(`(async () => {
+    const { router, getApi } = await import('/page.js')
+    getApi().settings.resetAll = async () => { throw new Error('The disk is full.') }
+    await router.go('settings', { section: 'backup' })
+    const buttons = [...document.querySelectorAll('.settings-body .btn')]
+    buttons.find(({ innerText }) => innerText.startsWith('Reset all')).id = 'reset'
+  })()`)
+  await usual.click('#reset')
+  await usual.waitFor(`document.activeElement.matches('.modal input')`)
+  await usual.type('reset')
+  await usual.click('.modal:not([data-leaving]) .btn--danger')
+  await shown(usual, '.toast', 'The disk is full.')
+  assert.equal(await usual.evaluate(`document.body.innerText.includes('are back to default')`), false)
+})
+
 test('a search for "ram" finds the memory setting, and after a restart the game gets the new value', async () => {
-  const first = await start('road')
-  await first.ask('versions:pick', '26.2')
-  await first.ask('versions:install', { version: '26.2' })
+  await usual.ask('versions:pick', '26.2')
+  await usual.ask('versions:install', { version: '26.2' })
 
-  await first.press('Control+,')
-  await first.waitFor(`document.querySelector('.settings-search input')`)
-  await first.press('Control+/')
-  await first.type('ram')
-  await shown(first, '.setting-result', 'Maximum memory')
-  await first.press('Enter')
-  await first.waitFor(`document.activeElement.closest('[data-flash="true"]')?.innerText.includes('memory')`)
+  await usual.press('Control+,')
+  await usual.waitFor(`document.querySelector('.settings-search input')`)
+  await usual.press('Control+/')
+  await usual.type('ram')
+  await shown(usual, '.setting-result', 'Maximum memory')
+  await usual.press('Enter')
+  await usual.waitFor(`document.activeElement.closest('[data-flash="true"]')?.innerText.includes('memory')`)
   // The rows below move when the search for Java has found something.
-  await first.waitFor(`!document.querySelector('.listing__wait')`)
-  await first.click('.choices > .btn')
-  await first.waitFor(`document.querySelector('.choices > .btn--primary')?.innerText === '2 GB'`)
-  await first.stop()
+  await usual.waitFor(`!document.querySelector('.listing__wait')`)
+  await usual.click('.choices > .btn')
+  await usual.waitFor(`document.querySelector('.choices > .btn--primary')?.innerText === '2 GB'`)
+  await usual.stop()
 
-  const second = await start('road')
-  const game = join(second.dataDir, 'instances', 'pelto-smp', 'game')
-  await second.ask('settings:patch', { minecraft: { closeLauncherOnLaunch: true } })
+  usual = await start('usual')
+  const game = join(usual.dataDir, 'instances', 'pelto-smp', 'game')
+  await usual.ask('settings:patch', { minecraft: { closeLauncherOnLaunch: true } })
   order(game, 'wait 600', 'err java.lang.IllegalStateException: too cold', 'exit 1')
   // The window may close before the reply arrives.
-  second.ask('play:launch', { demo: true }).catch(() => {})
+  usual.ask('play:launch', { demo: true }).catch(() => {})
   const { jvm } = await howStarted(game)
   assert(jvm.includes('-Xmx2048M'), jvm.join(' '))
 
   // The window closes while the game runs, and returns with the message.
-  await second.run(async ({ windows }) => {
+  await usual.run(async ({ windows }) => {
     while (windows.all().length > 0) await new Promise(resolve => setTimeout(resolve, 10))
   })
-  await shown(second, '.toast', 'The game has crashed')
-  assert.equal((await second.stop()).code, 0)
+  await shown(usual, '.toast', 'The game has crashed')
+})
+
+test('if the player has chosen that, the launcher runs without its window until Quit, and a second start reopens it', async () => {
+  await usual.ask('settings:patch', { general: { closeToTray: true } })
+  // The window may close before the reply arrives.
+  usual.ask('window:close').catch(() => {})
+  await usual.run(async ({ windows }) => {
+    while (windows.all().length > 0) await new Promise(resolve => setTimeout(resolve, 10))
+  })
+  const { code } = await runLauncher({ dataDir: usual.dataDir })
+  assert.equal(code, 0)
+  await usual.waitFor('document.querySelector(".page[data-settled]")', 30_000)
+  await usual.press('Control+k')
+  await usual.waitFor('document.querySelector(".palette__item")')
+  await usual.type('quit close')
+  await usual.reads('.palette__item[data-active="true"]', 'Quit')
+  // The window may close before the reply to the key arrives.
+  await usual.press('Enter').catch(() => {})
+  assert.equal((await usual.ended).code, 0)
 })
 
 /**
@@ -169,81 +242,4 @@ test('every control of every section changes a setting, and shows the same after
   await next.click('.sidebar__collapse')
   await next.waitFor(`${narrow} !== '${before}'`)
   await next.stop()
-})
-
-test('the search knows players’ own words, and wrong values are refused where they are typed', async () => {
-  const launcher = await start('search')
-  const search = '.settings-search input'
-  await launcher.press('Control+,')
-  await launcher.waitFor(`document.querySelector('${search}')`)
-  const cases = {
-    ram: 'Minimum memory',
-    'dark mode': 'Theme',
-    fullscreen: 'Fullscreen',
-    'delete everything': 'Reset all settings',
-    fps: 'FPS limit',
-    'sign out': 'Accounts on this computer',
-    'SERVER mods': 'Install server mods',
-    gpt: 'Assistant',
-    anonymous: 'Hide this computer’s name',
-  }
-  for (const [words, title] of Object.entries(cases)) {
-    await launcher.click(search)
-    await launcher.press('Control+a')
-    await launcher.type(words)
-    await launcher.waitFor(
-      `document.querySelector('.setting-result__title')?.textContent === ${JSON.stringify(title)}`,
-    )
-  }
-  await launcher.press('Control+a')
-  await launcher.type('window size')
-  await shown(launcher, '.setting-result', 'Window size')
-  await launcher.press('Enter')
-  await launcher.waitFor(`document.activeElement.matches('[data-flash="true"]')`)
-  await launcher.press('Tab')
-  await launcher.press('Control+a')
-  await launcher.type('12.5')
-  await shown(launcher, '[role="alert"]', 'Width has to be a whole number')
-  const { width } = (await launcher.ask('settings:getAll')).settings.minecraft
-  assert.equal(width, 1280)
-  await launcher.stop()
-})
-
-test('if the player has chosen that, the launcher runs without its window until Quit, and a second start reopens it', async () => {
-  const launcher = await start('background')
-  await launcher.ask('settings:patch', { general: { closeToTray: true } })
-  // The window may close before the reply arrives.
-  launcher.ask('window:close').catch(() => {})
-  await launcher.run(async ({ windows }) => {
-    while (windows.all().length > 0) await new Promise(resolve => setTimeout(resolve, 10))
-  })
-  const { code } = await runLauncher({ dataDir: launcher.dataDir })
-  assert.equal(code, 0)
-  await launcher.waitFor('document.querySelector(".page[data-settled]")', 30_000)
-  await launcher.press('Control+k')
-  await launcher.waitFor('document.querySelector(".palette__item")')
-  await launcher.type('quit close')
-  await launcher.reads('.palette__item[data-active="true"]', 'Quit')
-  // The window may close before the reply to the key arrives.
-  await launcher.press('Enter').catch(() => {})
-  assert.equal((await launcher.ended).code, 0)
-  await launcher.stop()
-})
-
-test('a failed reset is never reported as done', async () => {
-  const launcher = await start('reset')
-  await launcher.evaluate(`(async () => {
-    const { router, getApi } = await import('/page.js')
-    getApi().settings.resetAll = async () => { throw new Error('The disk is full.') }
-    await router.go('settings', { section: 'backup' })
-    const buttons = [...document.querySelectorAll('.settings-body .btn')]
-    buttons.find(({ innerText }) => innerText.startsWith('Reset all')).id = 'reset'
-  })()`)
-  await launcher.click('#reset')
-  await launcher.waitFor(`document.activeElement.matches('.modal input')`)
-  await launcher.type('reset')
-  await launcher.click('.modal:not([data-leaving]) .btn--danger')
-  await shown(launcher, '.toast', 'The disk is full.')
-  assert.equal(await launcher.evaluate(`document.body.innerText.includes('are back to default')`), false)
-  await launcher.stop()
 })

@@ -3,6 +3,10 @@ import { execFileSync } from 'node:child_process'
 import { cpSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { dirname, join } from 'node:path'
 
+/** The compiler has finished before better machine code or more threads for its memory would pay off. */
+const QUICKLY = ['-J-XX:TieredStopAtLevel=1', '-J-XX:+UseSerialGC']
+const FOR_JAVA_8 = ['-nowarn', '-Xlint:-options', '--release', '8']
+
 /** Compiles classes, each named after its file, and returns their folder. */
 export function compile(folder: string, sources: Record<string, string>, ...options: string[]): string {
   const work = mkdtempSync(join(folder, 'classes-'))
@@ -13,7 +17,7 @@ export function compile(folder: string, sources: Record<string, string>, ...opti
     return file
   })
   const classes = join(work, 'out')
-  execFileSync('javac', ['-nowarn', '-Xlint:-options', '--release', '8', ...options, '-d', classes, ...files])
+  execFileSync('javac', [...QUICKLY, ...FOR_JAVA_8, ...options, '-d', classes, ...files])
   return classes
 }
 
