@@ -26,6 +26,8 @@ const open = new Set<OwnBrowserWindow>()
 const cookies = new Map<string, Protocol.Network.Cookie[]>()
 /** Limit for a browser that no longer answers. */
 const COOKIES_LIMIT_MS = 1000
+const REMOVE_TRIES = 20
+const REMOVE_AGAIN_MS = 500
 
 /**
  * Opens a small window for somebody else's page. `ownerId` is the X11 id of the owner's window, if there is
@@ -50,7 +52,15 @@ export async function closeAllSecond(): Promise<void> {
 export function forgetAbandoned(): void {
   const folder = throwAwayFolder()
   if (open.size > 0 || !existsSync(folder)) return
-  for (const name of readdirSync(folder)) void removeSession(join(folder, name))
+  for (const name of readdirSync(folder)) void removeForGood(join(folder, name))
+}
+
+/** If the session's browser is still closing, it writes some of the files again. */
+async function removeForGood(session: string): Promise<void> {
+  for (let tries = 0; tries < REMOVE_TRIES && existsSync(session); tries += 1) {
+    await removeSession(session)
+    await sleep(REMOVE_AGAIN_MS, undefined, { ref: false })
+  }
 }
 
 /**
