@@ -8,8 +8,8 @@ import report from './report.mjs'
 import { useOwnFolder } from './temporary.mjs'
 import { Times } from './times.mjs'
 
-/** Even on a busy computer, only a file that hangs takes longer. */
-const FILE_LIMIT_MS = 20 * 60_000
+/** Ten times what the slowest file takes: only one that hangs takes longer. */
+const FILE_LIMIT_MS = 8 * 60_000
 
 const words = process.argv.slice(2)
 
