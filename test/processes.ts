@@ -1,11 +1,12 @@
-import { readdirSync, readFileSync } from 'node:fs'
+import { readdirSync, readFileSync, readlinkSync } from 'node:fs'
 
 /** Ids of the running processes whose command line passes. Only Linux lists them this way. */
 export function findProcesses(isWanted: (command: string) => boolean): number[] {
   const ids = readdirSync('/proc').filter(name => /^\d+$/.test(name))
   return ids.map(Number).filter(id => {
     try {
-      return isWanted(readFileSync(`/proc/${id}/cmdline`, 'utf8'))
+      // While the system is still starting a program, it knows only its path.
+      return isWanted(readFileSync(`/proc/${id}/cmdline`, 'utf8') || readlinkSync(`/proc/${id}/exe`))
     } catch {
       // It has just ended.
       return false
