@@ -12,6 +12,7 @@ import { dirname, join } from 'node:path'
 import { createInterface } from 'node:readline'
 import { setTimeout as sleep } from 'node:timers/promises'
 import { fileURLToPath } from 'node:url'
+import { messageOf } from '#app/main/util/errors.js'
 import type { RequestChannel, RequestReply } from '#app/shared/channels.js'
 import type { SettingsPatch } from '#app/shared/records/settings.js'
 import { LABELLED } from './labelled.js'
@@ -460,12 +461,30 @@ export class Launcher {
       const after = middle()
       const isStill = (${STANDS_STILL})(element) && before.join() === after.join()
       return isStill && element.contains(document.elementFromPoint(...after)) && after
-    })()`)
+    })()`).catch(async error => {
+      throw new Error(`${selector} can't be clicked: ${await this.#whyNot(find)}`, { cause: error })
+    })
     if (!Array.isArray(place)) throw new Error(`${selector} has no place in the page.`)
     // The browser expects window pixels, whatever the page's zoom.
     const zoom = await this.run(({ windows }) => windows.all()[0]?.page.zoom() ?? 1)
     const [x = 0, y = 0] = place.map(value => value * zoom)
     return { x, y }
+  }
+
+  /** What is in an element's place, the size of the window, and what moves. */
+  async #whyNot(find: string): Promise<string> {
+    const script = `(() => {
+      const place = ${find}?.getBoundingClientRect()
+      const inPlace = place && document.elementFromPoint(place.x + place.width / 2, place.y + place.height / 2)
+      const moving = document.getAnimations().filter(({ playState }) => playState === 'running')
+      return JSON.stringify({
+        place,
+        inPlace: inPlace?.outerHTML.slice(0, 200),
+        window: [innerWidth, innerHeight, document.visibilityState],
+        moving: moving.map(({ effect }) => effect.target?.outerHTML.slice(0, 100)).slice(0, 5),
+      })
+    })()`
+    return String(await this.evaluate(script).catch(messageOf))
   }
 
   async #input(method: string, events: Record<string, unknown>[]): Promise<void> {
