@@ -460,7 +460,9 @@ export class Launcher {
       await new Promise(resolve => requestAnimationFrame(() => requestAnimationFrame(resolve)))
       const after = middle()
       const isStill = (${STANDS_STILL})(element) && before.join() === after.join()
-      return isStill && element.contains(document.elementFromPoint(...after)) && after
+      // A pointer at the window's edge gets a cover there, which goes as soon as it moves.
+      const top = document.elementsFromPoint(...after).find(found => !found.matches('html > [popover]'))
+      return isStill && element.contains(top) && after
     })()`).catch(async error => {
       throw new Error(`${selector} can't be clicked: ${await this.#whyNot(find)}`, { cause: error })
     })
