@@ -6,6 +6,6 @@ import { join } from 'node:path'
  * with a quarter of the work, and most tests only need its page.
  */
 export function lightBrowser(): string | undefined {
-  const isInstalled = existsSync('/usr/lib/chromium/chromium-headless-shell')
+  const isInstalled = process.platform === 'linux' && existsSync('/usr/lib/chromium/chromium-headless-shell')
   return isInstalled ? join(import.meta.dirname, '../light-browser.sh') : undefined
 }
