@@ -51,7 +51,7 @@ export function examine(
 
 function thread(): Worker {
   // The one that worked last is the fastest.
-  const [last] = [...idle].slice(-1)
+  const last = [...idle].at(-1)
   if (last) {
     const [worker, timer] = last
     clearTimeout(timer)
