@@ -6,6 +6,7 @@ import { join } from 'node:path'
 import { after, describe, it } from 'node:test'
 import { analyze } from '#app/main/services/scanner/analyze.js'
 import { digest } from '#app/main/services/scanner/digest.js'
+import { ZipArchive } from '#app/main/util/zip.js'
 import { workTime } from '../../../work-time.js'
 import { jar, pack } from '../../../world/jar.js'
 import { compile, jarOf } from './java-tools.js'
@@ -117,6 +118,22 @@ describe('what the scanner reads from a jar', () => {
     // Larger than any text in a real mod.
     const endless = jar({ ...harmless, 'endless.txt': pack(Buffer.alloc(17e6, 'x ')) })
     assert.equal(analyze(await digest(saved(endless))).verdict.kind, 'inconclusive')
+  })
+
+  it('is the same for a jar so large that two threads unpack it', async () => {
+    const code = readFileSync(join(classes, 'app/Hidden.class')).toString('latin1')
+    const numbered = Array.from({ length: 4000 }, (_, index) => {
+      const own = Buffer.from(code.replace('never', String(10_000 + index)), 'latin1')
+      return [`app/C${index}.class`, pack(own)] as const
+    })
+    const large = jar({ 'sound.ogg': Buffer.alloc(9e6, 'OggS'), ...Object.fromEntries(numbered) })
+    const damaged = large.indexOf('app/C3000.class') + 'app/C3000.class'.length
+    large.fill(0xff, damaged, damaged + 20)
+    const { classes: read, meta } = await digest(saved(large))
+    assert.deepEqual(meta.unresolvedSample, ['app/C3000.class'])
+    assert.equal(read.length, 3999)
+    const archive = ZipArchive.inside(large)
+    for (const { entryName, data } of read) assert.ok(data?.equals(archive.read(entryName)), entryName)
   })
 
   it('includes complete manifest values, and libraries with their versions', async () => {

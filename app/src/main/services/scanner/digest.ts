@@ -19,6 +19,7 @@ import { decoded, longestEncodedRun, MAX_TEXT_LENGTH, piecesOf, printableStrings
 import { TEXT_ENTRY } from './rules/tables.js'
 import { Texts } from './texts.js'
 import type { ClassRecord, JarDigest } from './types.js'
+import { UnpackAhead } from './unpack-ahead.js'
 
 export interface DigestProgress {
   phase: 'reading'
@@ -26,6 +27,8 @@ export interface DigestProgress {
   done: number
   total: number
 }
+
+type Entries = Pick<ZipArchive, 'entryList' | 'read'>
 
 const MIB = 1024 * 1024
 
@@ -70,9 +73,10 @@ export async function digest(
   const isLarge = statSync(path).size > MAX_FILE_IN_MEMORY
   const data = isLarge ? undefined : readFileSync(path)
   const archive = data ? ZipArchive.inside(data) : ZipArchive.open(path)
+  const ahead = data && UnpackAhead.start(archive, data)
   try {
     const reading = new Reading(onProgress)
-    reading.readArchive(archive)
+    reading.readArchive(ahead ?? archive)
     return {
       file: path,
       name: basename(path),
@@ -80,6 +84,7 @@ export async function digest(
       ...reading.result(archive),
     }
   } finally {
+    ahead?.stop()
     archive.close()
   }
 }
@@ -125,7 +130,7 @@ class Reading {
   }
 
   /** `prefix` is the path of an inner archive, written as Java does: `inner.jar!/`. */
-  readArchive(archive: ZipArchive, prefix = '', depth = 0): void {
+  readArchive(archive: Entries, prefix = '', depth = 0): void {
     const total = archive.entryList.length
     for (const [place, entry] of archive.entryList.entries()) {
       if (this.#entries.length >= MAX_ALL_ENTRIES) {
@@ -152,7 +157,7 @@ class Reading {
     this.#onProgress?.({ phase: 'reading', done, total })
   }
 
-  #readEntry(archive: ZipArchive, entry: ZipEntry, name: string, depth: number): void {
+  #readEntry(archive: Entries, entry: ZipEntry, name: string, depth: number): void {
     const isClass = CLASS_NAME.test(name)
     if (isClass) this.#classEntries += 1
     const size = Math.max(entry.uncompressedSize, entry.compressedSize)
