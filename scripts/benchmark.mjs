@@ -4,6 +4,6 @@ import { ensureBrowser } from './browser.mjs'
 import { build, ensurePackages, root, run } from './prepare.mjs'
 
 ensurePackages()
-build({ tests: true })
+await build({ tests: true })
 await ensureBrowser()
 run(process.execPath, [join(root, 'test/dist/benchmark.js'), ...process.argv.slice(2)])

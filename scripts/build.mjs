@@ -1,4 +1,4 @@
 import { build, ensurePackages } from './prepare.mjs'
 
 ensurePackages()
-build({ tests: true })
+await build({ tests: true })

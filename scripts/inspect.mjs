@@ -5,7 +5,7 @@ import { build, ensurePackages, root, run } from './prepare.mjs'
 import { useOwnFolder } from './temporary.mjs'
 
 ensurePackages()
-build({ tests: true })
+await build({ tests: true })
 await ensureBrowser()
 useOwnFolder()
 run(process.execPath, [join(root, 'test/dist/inspection.js'), ...process.argv.slice(2)])

@@ -53,11 +53,11 @@ const keyFile = process.env.PELTO_SIGNING_KEY
 const key = keyFile && createPrivateKey(readFileSync(keyFile))
 
 ensurePackages()
-build()
+await build()
 mkdirSync(updates, { recursive: true })
 for (const [name, system] of Object.entries(SYSTEMS)) {
   const isAsked = options.quick ? system.os === process.platform : (options.system ?? name) === name
-  if (isAsked) makePackage(name, system)
+  if (isAsked) await makePackage(name, system)
 }
 if (!key) console.log('\nWithout a key in PELTO_SIGNING_KEY these packages can’t update themselves.')
 const { API } = await import(pathToFileURL(join(root, 'app/dist/shared/constants.js')).href)
@@ -67,13 +67,13 @@ if (new URL(API.defaultBase).hostname.endsWith('.invalid')) {
   )
 }
 
-function makePackage(name, { id, os, node, program }) {
+async function makePackage(name, { id, os, node, program }) {
   console.log(`Packaging for ${name} …`)
   const work = join(out, '.work', id)
   rmSync(work, { recursive: true, force: true })
   const home = join(work, NAME)
   const folder = join(home, 'versions', version)
-  assemble(folder, os)
+  await assemble(folder, os)
   cpSync(join(root, 'app/dist/starter'), join(home, 'starter'), { recursive: true, filter: isWanted })
   writeFileSync(join(home, 'starter/package.json'), '{ "type": "module" }\n')
   writeFileSync(join(home, 'versions.json'), JSON.stringify({ current: version }))
@@ -110,7 +110,7 @@ function makePackage(name, { id, os, node, program }) {
 }
 
 /** Creates the folder of one version: the compiled program, its dependencies, and a description of both. */
-function assemble(folder, os) {
+async function assemble(folder, os) {
   for (const part of ['app/assets', 'app/dist']) {
     cpSync(join(root, part), join(folder, part), { recursive: true, filter: isWanted })
   }
@@ -118,7 +118,7 @@ function assemble(folder, os) {
   writeFileSync(join(folder, 'app/dist/shared/build-info.json'), JSON.stringify(note))
   const constants = join(folder, 'app/dist/shared/constants.js')
   writeFileSync(constants, readFileSync(constants, 'utf8').replace(/(?<=VERSION = ')[^']*/, version))
-  joinScripts(join(folder, 'app/dist'))
+  await joinScripts(join(folder, 'app/dist'))
   rmSync(join(folder, 'app/dist/renderer/js'), { recursive: true })
 
   if (options.quick) copyDependencies(folder)

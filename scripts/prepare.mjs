@@ -13,13 +13,22 @@ import {
   writeFileSync,
 } from 'node:fs'
 import { createRequire } from 'node:module'
-import { dirname, join } from 'node:path'
+import { basename, dirname, join, relative } from 'node:path'
 import { fileURLToPath } from 'node:url'
 
 export const root = dirname(dirname(fileURLToPath(import.meta.url)))
 
 /** A change in any of these requires a new build. Tests are added only when they run. */
 const SOURCES = ['app/src', 'package.json', 'tsconfig.base.json']
+/** Modules that tests reach into in a running launcher. Each is also a file of its own, with dashes for slashes. */
+const USED_BY_TESTS = [
+  'platform/index',
+  'platform/page',
+  'shared/defaults',
+  'main/inspect/demo-mods',
+  'main/page/window',
+  'main/services/mod-bisect',
+]
 const PAGE_FILES = /\.(html|css|json|svg)$/
 
 export function ensurePackages() {
@@ -31,7 +40,7 @@ export function ensurePackages() {
   writeFileSync(stamp, wanted)
 }
 
-export function build({ tests = false } = {}) {
+export async function build({ tests = false } = {}) {
   const program = join(root, 'app/dist/.built')
   const everything = join(root, 'test/dist/.built')
   if (tests ? isCurrent(everything, [...SOURCES, 'test']) : isCurrent(program, SOURCES)) return
@@ -46,7 +55,7 @@ export function build({ tests = false } = {}) {
   removeLeftovers('app/src', 'app/dist')
   if (tests) removeLeftovers('test', 'test/dist')
   copyPageFiles()
-  joinScripts(join(root, 'app/dist'))
+  await joinScripts(join(root, 'app/dist'))
   for (const stamp of stamps) {
     writeFileSync(stamp, '')
     // Files that were changed during the build may not be in it.
@@ -56,10 +65,11 @@ export function build({ tests = false } = {}) {
 
 /**
  * Deletes what was compiled from sources that no longer exist. It could still be imported, and would be
- * shipped.
+ * shipped. The joined program takes care of itself.
  */
 function removeLeftovers(sources, compiled) {
   for (const name of readdirSync(join(root, compiled), { recursive: true })) {
+    if (name.startsWith('program')) continue
     const source = name.replace(/\.(d\.ts|js|js\.map)$/, '.ts')
     if (source !== name && !existsSync(join(root, sources, source))) rmSync(join(root, compiled, name))
   }
@@ -88,22 +98,56 @@ function copyPageFiles() {
 }
 
 /**
- * Joins the page's scripts into one file, because the browser would need longer for a hundred. Another for its worker.
+ * Joins the page's modules into one file, and those of the back end into a few: a start would take longer with
+ * hundreds, above all where a virus scanner reads each of them first.
  */
-export function joinScripts(dist) {
-  const { buildSync } = createRequire(import.meta.url)('esbuild')
+export async function joinScripts(dist) {
+  const { build } = createRequire(import.meta.url)('esbuild')
+  const options = { bundle: true, format: 'esm', target: 'es2023', logLevel: 'warning' }
   const page = join(dist, 'renderer')
-  buildSync({
+  await build({
+    ...options,
     entryPoints: {
       page: join(page, 'js/main.js'),
       'graphics-worker': join(page, 'js/components/ambient/graphics-worker.js'),
     },
     outdir: page,
-    bundle: true,
-    format: 'esm',
-    target: 'es2023',
-    logLevel: 'warning',
   })
+  const program = join(dist, 'program')
+  const { outputFiles } = await build({
+    ...options,
+    entryPoints: [
+      { in: join(dist, 'main/index.js'), out: 'index' },
+      ...USED_BY_TESTS.map(name => ({ in: join(dist, `${name}.js`), out: name.replaceAll('/', '-') })),
+    ],
+    outdir: program,
+    platform: 'node',
+    packages: 'external',
+    splitting: true,
+    plugins: [keepPlaces(dist)],
+    write: false,
+  })
+  // Unchanged files stay as they are, because a launcher that runs during development restarts after a change.
+  mkdirSync(program, { recursive: true })
+  for (const name of readdirSync(program)) {
+    if (!outputFiles.some(({ path }) => basename(path) === name)) rmSync(join(program, name))
+  }
+  for (const { path, contents } of outputFiles) {
+    if (!existsSync(path) || !readFileSync(path).equals(contents)) writeFileSync(path, contents)
+  }
+}
+
+/** Modules that start a thread or read a file beside them still find it there. */
+function keepPlaces(dist) {
+  return {
+    name: 'places',
+    setup: ({ onLoad }) =>
+      onLoad({ filter: /\.js$/ }, ({ path }) => {
+        const place = JSON.stringify(`../${relative(dist, path).replaceAll('\\', '/')}`)
+        const code = readFileSync(path, 'utf8')
+        return { contents: code.replaceAll('import.meta.url', `new URL(${place}, import.meta.url).href`) }
+      }),
+  }
 }
 
 /** Installs system packages if possible. Otherwise, the caller reports what is missing. */

@@ -20,9 +20,9 @@ const list = [
 const trust = list && !tls.setDefaultCACertificates ? { NODE_EXTRA_CA_CERTS: list } : {}
 
 ensurePackages()
-build()
+await build()
 await ensureBrowser()
-const child = spawn(process.execPath, [join(root, 'app/dist/main/index.js'), ...process.argv.slice(2)], {
+const child = spawn(process.execPath, [join(root, 'app/dist/program/index.js'), ...process.argv.slice(2)], {
   stdio: 'inherit',
   env: { ...trust, ...process.env },
 })

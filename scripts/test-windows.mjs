@@ -38,7 +38,7 @@ const env = {
 }
 
 ensurePackages()
-build({ tests: true })
+await build({ tests: true })
 ensureWine()
 ensureWindowsPackages()
 

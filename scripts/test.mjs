@@ -14,7 +14,7 @@ const FILE_LIMIT_MS = 8 * 60_000
 const words = process.argv.slice(2)
 
 ensurePackages()
-build({ tests: true })
+await build({ tests: true })
 // Most tests are faster with the browser that has no windows.
 await ensureBrowser('chromium-headless-shell')
 if (words.length === 0) {

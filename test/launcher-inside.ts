@@ -9,7 +9,7 @@ import { browserSwitches } from './world/names.js'
 
 const { PELTO_TEST_SOCKET: socket, PELTO_TEST_DATA: data } = process.env
 const entry = () =>
-  /app[\\/]dist[\\/]main[\\/]index\.js$/.test(process.argv[1] ?? '') ? process.argv[1] : undefined
+  /app[\\/]dist[\\/]program[\\/]index\.js$/.test(process.argv[1] ?? '') ? process.argv[1] : undefined
 // The launcher's own helper processes get the same environment, but aren't meant.
 if (isMainThread && socket) {
   if (entry()) await listen(socket, data)
@@ -26,11 +26,11 @@ if (isMainThread && socket) {
 
 async function listen(address: string, dataFolder?: string): Promise<void> {
   const platform: typeof import('#app/platform/index.js') = await import(
-    new URL('../platform/index.js', pathToFileURL(entry() ?? '')).href
+    new URL('./platform-index.js', pathToFileURL(entry() ?? '')).href
   )
   if (dataFolder) platform.application.setDataFolder(dataFolder)
   const { SETTINGS_DEFAULTS }: typeof import('#app/shared/defaults.js') = await import(
-    new URL('../shared/defaults.js', pathToFileURL(entry() ?? '')).href
+    new URL('./shared-defaults.js', pathToFileURL(entry() ?? '')).href
   )
   if (process.env.PELTO_TEST_MOTION === 'off') SETTINGS_DEFAULTS.appearance.motion = 'off'
   for (const [name, value] of browserSwitches()) platform.application.appendSwitch(name, value)
@@ -55,7 +55,7 @@ async function listen(address: string, dataFolder?: string): Promise<void> {
   })
 
   const { BrowserPage }: typeof import('#app/platform/page.js') = await import(
-    new URL('../platform/page.js', pathToFileURL(entry() ?? '')).href
+    new URL('./platform-page.js', pathToFileURL(entry() ?? '')).href
   )
   const { load, send } = BrowserPage.prototype
   const known = new WeakSet<Page>()

@@ -68,7 +68,7 @@ export interface End {
 }
 
 const ROOT = dirname(dirname(dirname(fileURLToPath(import.meta.url))))
-const PROGRAM = join(ROOT, 'app', 'dist', 'main', 'index.js')
+const PROGRAM = join(ROOT, 'app', 'dist', 'program', 'index.js')
 const INSIDE = new URL('launcher-inside.js', import.meta.url).href
 /** Ten times as long as usual, so that only a launcher that hangs takes longer, even on a busy computer. */
 const START_LIMIT_MS = 120_000

@@ -108,13 +108,17 @@ class Installation {
     run('unzip', ['-q', join(published, `${NEW}-${PLATFORM}.zip`), '-d', target])
   }
 
-  rewrite(version: string, file: string, change: (code: string) => string): void {
-    const path = join(this.home, 'versions', version, 'app/dist', file)
-    const code = readFileSync(path, 'utf8')
-    assert.notEqual(change(code), code)
+  /** Makes a function of the version do something else first. `part` is a folder of the program. */
+  rewrite(version: string, part: 'program' | 'renderer', name: string, statement: string): void {
+    const folder = join(this.home, 'versions', version, 'app/dist', part)
+    const start = `function ${name}() {`
+    const codeOf = (file: string) => readFileSync(join(folder, file), 'utf8')
+    const file = readdirSync(folder).find(file => file.endsWith('.js') && codeOf(file).includes(start))
+    assert.ok(file, name)
+    const code = codeOf(file).replace(start, `$& ${statement};`)
     // Deleted first, because other installations may share the file.
-    rmSync(path)
-    writeFileSync(path, change(code))
+    rmSync(join(folder, file))
+    writeFileSync(join(folder, file), code)
   }
 }
 
@@ -123,15 +127,11 @@ const versionOf = async (launcher: Launcher) => (await launcher.ask('app:info'))
 /** Ways in which an installed version can fail. */
 const BREAKS = {
   'without a browser': (installed, version) =>
-    installed.rewrite(version, 'platform/find-browser.js', () => 'export const installedBrowsers = () => []'),
+    installed.rewrite(version, 'program', 'installedBrowsers', 'return []'),
   'with a page that fails': (installed, version) =>
-    installed.rewrite(version, 'renderer/page.js', code =>
-      code.replace('function mountParts() {', '$& throw new Error("broken")'),
-    ),
+    installed.rewrite(version, 'renderer', 'mountParts', 'throw new Error("broken")'),
   'that doesn’t notice it': (installed, version) =>
-    installed.rewrite(version, 'main/page/window.js', code =>
-      code.replace('function pageWorks() {', '$& return undefined'),
-    ),
+    installed.rewrite(version, 'program', 'pageWorks', 'return undefined'),
 } satisfies Record<string, (installed: Installation, version: string) => void>
 
 /** The environment for starts that no test controls. */
@@ -295,7 +295,9 @@ describe('an installation', { concurrency: 4, skip }, () => {
     assert.equal(await startsUntilOneWorks(installed), 2, 'one that has worked before gets another chance')
 
     installed.addNew()
-    rmSync(join(installed.home, 'versions', NEW, 'app/dist/main/page/scheme.js'))
+    const program = join(installed.home, 'versions', NEW, 'app/dist/program')
+    const [part = ''] = /chunk-\w+\.js/.exec(readFileSync(join(program, 'index.js'), 'utf8')) ?? []
+    rmSync(join(program, part))
     installed.choose({ current: NEW })
     const launcher = spawn(installed.program, alone(installed))
     await until(() => installed.choice().current === OLD && installed.choice().tries === 0)

@@ -20,7 +20,7 @@ import { debounceTrailing } from './util/timing.js'
 
 export const ASSETS_DIR = join(application.applicationFolder(), 'assets')
 export const RENDERER_DIR = join(application.applicationFolder(), 'dist', 'renderer')
-const BACK_END_DIR = join(application.applicationFolder(), 'dist', 'main')
+const BACK_END_DIR = join(application.applicationFolder(), 'dist', 'program')
 
 const DISPLAY_CHANGE_MS = 800
 /** Time for the last log lines and messages to leave the process. */

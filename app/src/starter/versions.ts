@@ -34,7 +34,7 @@ export function versionFolder(home: string, version: string): string {
 
 /** The main script of a version. */
 export function entryOf(home: string, version: string): string {
-  return join(versionFolder(home, version), 'app', 'dist', 'main', 'index.js')
+  return join(versionFolder(home, version), 'app', 'dist', 'program', 'index.js')
 }
 
 export function isInstalled(home: string, version: unknown): version is string {

@@ -122,7 +122,7 @@ before(async () => {
     moves: true,
     settings: { general: { wizardCompleted: true } },
   })
-  const demoMods = import.meta.resolve('#app/main/inspect/demo-mods.js')
+  const demoMods = import.meta.resolve('#app/program/main-inspect-demo-mods.js')
   await launcher.run(async (_, url) => (await import(url)).seedDemoMods(), demoMods)
 })
 

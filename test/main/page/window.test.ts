@@ -78,7 +78,9 @@ test('a window outside all screens is moved back', async () => {
   const places = await launcher.run(async ({ windows, application }) => {
     const window = windows.all()[0]
     window?.unmaximise()
-    const { ensureOnScreen } = await import(`${application.applicationFolder()}/dist/main/page/window.js`)
+    const { ensureOnScreen } = await import(
+      `${application.applicationFolder()}/dist/program/main-page-window.js`
+    )
     return [1000, 3000].map(width => {
       window?.setBounds({ x: 5000, y: -3000, width, height: 700 })
       ensureOnScreen()
@@ -166,7 +168,7 @@ test('a launcher that was closed to the background a moment ago opens its window
   await launcher.ask('settings:patch', { general: { closeToTray: true } })
   await launcher.evaluate('globalThis.before = true')
   await launcher.run(async ({ application, windows }) => {
-    const page = await import(`${application.applicationFolder()}/dist/main/page/window.js`)
+    const page = await import(`${application.applicationFolder()}/dist/program/main-page-window.js`)
     page.requestClose()
     page.showOrReopen()
     while (!windows.all()[0]?.isVisible()) await new Promise(resolve => setTimeout(resolve, 20))

@@ -130,7 +130,7 @@ test('the search for a broken mod accepts an answer only for a round that was pl
   assert.equal(existsSync(join(game, 'mods', 'sounds-1.0.0.jar')), false)
   assert.deepEqual([await canPress('Start this round'), await canPress('It worked')], [true, false])
 
-  const search = import.meta.resolve('#app/main/services/mod-bisect.js')
+  const search = import.meta.resolve('#app/program/main-services-mod-bisect.js')
   await launcher.run(async (_, [url, id]) => (await import(url)).noteGame(id), [
     search,
     list[0]?.id ?? '',
