@@ -5,7 +5,7 @@
  */
 import { type ChildProcess, spawn } from 'node:child_process'
 import { once } from 'node:events'
-import { existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { existsSync, mkdirSync, mkdtempSync, readFileSync, writeFileSync } from 'node:fs'
 import { createServer, type Server, Socket } from 'node:net'
 import { tmpdir } from 'node:os'
 import { dirname, join } from 'node:path'
@@ -17,6 +17,7 @@ import type { RequestChannel, RequestReply } from '#app/shared/channels.js'
 import type { SettingsPatch } from '#app/shared/records/settings.js'
 import { LABELLED } from './labelled.js'
 import { lightBrowser } from './light-browser.js'
+import { remove } from './remove.js'
 import { STANDS_STILL } from './stands-still.js'
 import { DRAWN, UNDRAWN } from './undrawn.js'
 
@@ -402,7 +403,7 @@ export class Launcher {
     this.#process.kill('SIGKILL')
     this.#server.close()
     // If the launcher was killed, its browser writes for another moment.
-    rmSync(this.#folder, { recursive: true, force: true, maxRetries: 20, retryDelay: 50 })
+    remove(this.#folder)
   }
 
   /** The connection to the newest process: the first one, or the one after a restart. */

@@ -10,6 +10,7 @@ import { after, before, describe, test } from 'node:test'
 import { type Launcher, startLauncher } from './launcher.js'
 import { lightBrowser } from './light-browser.js'
 import { killProcesses } from './processes.js'
+import { remove } from './remove.js'
 import { until } from './until.js'
 import { startWorld, type World } from './world/file-server.js'
 
@@ -43,7 +44,7 @@ before(async () => {
 
 after(async () => {
   await world?.close()
-  rmSync(folder, { recursive: true, force: true })
+  remove(folder)
 })
 
 function run(command: string, args: string[]): void {

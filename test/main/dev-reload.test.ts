@@ -1,14 +1,15 @@
 import assert from 'node:assert/strict'
-import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs'
+import { mkdirSync, mkdtempSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { after, test } from 'node:test'
 import { setTimeout as sleep } from 'node:timers/promises'
 import { watchTree } from '#app/main/dev-reload.js'
+import { remove } from '../remove.js'
 import { until } from '../until.js'
 
 const folder = mkdtempSync(join(tmpdir(), 'pelto-watch-'))
-after(() => rmSync(folder, { recursive: true, force: true }))
+after(() => remove(folder))
 
 test('several changes at once cause a single reaction, and temporary files cause none', async () => {
   mkdirSync(join(folder, 'pages'))

@@ -4,10 +4,11 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { after, before, describe, test } from 'node:test'
 import { type Launcher, runLauncher, startLauncher } from '../launcher.js'
+import { remove } from '../remove.js'
 import { until } from '../until.js'
 
 const folder = mkdtempSync(join(tmpdir(), 'pelto-start-'))
-after(() => rmSync(folder, { recursive: true, force: true }))
+after(() => remove(folder))
 
 const readJson = (dataDir: string, name: string) => JSON.parse(readFileSync(join(dataDir, name), 'utf8'))
 

@@ -1,10 +1,11 @@
 import assert from 'node:assert/strict'
-import { existsSync, mkdtempSync, readdirSync, readFileSync, rmSync } from 'node:fs'
+import { existsSync, mkdtempSync, readdirSync, readFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { after, before, describe, it } from 'node:test'
 import { parse } from '#app/main/provisioning.js'
 import { Launcher, runLauncher } from '../launcher.js'
+import { remove } from '../remove.js'
 import { until } from '../until.js'
 import { startWorld, type World } from '../world/file-server.js'
 import { type JavaServices, playJava } from '../world/java-services.js'
@@ -21,7 +22,7 @@ describe('the command line that installs Java', () => {
   })
   after(async () => {
     await world.close()
-    rmSync(folder, { recursive: true, force: true })
+    remove(folder)
   })
 
   const outcome = (dataDir: string) => {

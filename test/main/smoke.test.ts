@@ -1,15 +1,16 @@
 import assert from 'node:assert/strict'
-import { mkdirSync, mkdtempSync, readdirSync, rmSync, writeFileSync } from 'node:fs'
+import { mkdirSync, mkdtempSync, readdirSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { test } from 'node:test'
 import { isDeepStrictEqual } from 'node:util'
 import { judgePage, MARKER } from '#app/main/smoke/index.js'
 import { runLauncher } from '../launcher.js'
+import { remove } from '../remove.js'
 
 test('a launcher that starts correctly prints one line, leaves no files behind and touches no data of the player', async t => {
   const folder = mkdtempSync(join(tmpdir(), 'pelto-smoke-'))
-  t.after(() => rmSync(folder, { recursive: true, force: true }))
+  t.after(() => remove(folder))
   // What a killed run has left.
   const left = join(folder, `pelto-launcher-check-${process.getuid?.() ?? 0}`)
   mkdirSync(left)

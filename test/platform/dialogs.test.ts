@@ -6,6 +6,7 @@ import { join } from 'node:path'
 import { afterEach, beforeEach, test } from 'node:test'
 import { namePattern } from '#app/platform/dialog-terms.js'
 import { errorBox, openFile, openFolder, saveFile } from '#app/platform/dialogs.js'
+import { remove } from '../remove.js'
 
 let folder: string
 const before = { ...process.env }
@@ -16,7 +17,7 @@ beforeEach(() => {
 
 afterEach(() => {
   process.env = { ...before }
-  rmSync(folder, { recursive: true, force: true })
+  remove(folder)
 })
 
 test('tests can answer dialogs and read what was asked', async () => {

@@ -1,16 +1,17 @@
 import assert from 'node:assert/strict'
-import { mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { mkdirSync, mkdtempSync, readFileSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { dirname, join } from 'node:path'
 import { after, test } from 'node:test'
 import { addSwitch, type LaunchOptions, launchBrowser, RefusedError } from '#app/platform/engine.js'
 import { findBrowser } from '#app/platform/find-browser.js'
+import { remove } from '../remove.js'
 import { unixOnly } from '../unix-only.js'
 import { until } from '../until.js'
 import { browserSwitches } from '../world/names.js'
 
 const folder = mkdtempSync(join(tmpdir(), 'engine-'))
-after(() => rmSync(folder, { recursive: true, force: true, maxRetries: 20, retryDelay: 50 }))
+after(() => remove(folder))
 const options: LaunchOptions = {
   profileFolder: join(folder, 'profile'),
   className: 'pelto-test',

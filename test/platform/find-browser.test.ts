@@ -1,9 +1,10 @@
 import assert from 'node:assert/strict'
-import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs'
+import { mkdirSync, mkdtempSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { delimiter, join } from 'node:path'
 import { test } from 'node:test'
 import { findBrowser } from '#app/platform/find-browser.js'
+import { remove } from '../remove.js'
 
 test('the chosen browser is used, or else the first on the search path', () => {
   const folder = mkdtempSync(join(tmpdir(), 'find-browser-'))
@@ -34,6 +35,6 @@ test('the chosen browser is used, or else the first on the search path', () => {
     }
   } finally {
     process.env = before
-    rmSync(folder, { recursive: true })
+    remove(folder)
   }
 })

@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict'
 import { type ChildProcess, fork, spawn } from 'node:child_process'
 import { once } from 'node:events'
-import { existsSync, mkdtempSync, readFileSync, rmSync, utimesSync, writeFileSync } from 'node:fs'
+import { existsSync, mkdtempSync, readFileSync, utimesSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { describe, test } from 'node:test'
@@ -10,6 +10,7 @@ import { fileURLToPath } from 'node:url'
 import { findBrowser } from '#app/platform/find-browser.js'
 import { lightBrowser } from '../light-browser.js'
 import { findProcesses, killBrowser, killProcesses } from '../processes.js'
+import { remove } from '../remove.js'
 
 const program = fileURLToPath(new URL('fixtures/program.js', import.meta.url))
 
@@ -57,7 +58,7 @@ class Home {
   async remove(): Promise<void> {
     killProcesses(command => command.includes(this.folder))
     await sleep(50)
-    rmSync(this.folder, { recursive: true, force: true, maxRetries: 5 })
+    remove(this.folder)
   }
 }
 

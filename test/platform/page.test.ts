@@ -1,11 +1,12 @@
 import assert from 'node:assert/strict'
-import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs'
+import { mkdirSync, mkdtempSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { after, before, beforeEach, test } from 'node:test'
 import { setTimeout as sleep } from 'node:timers/promises'
 import * as messages from '#app/platform/messages.js'
 import type { DesktopWindow, Inspector, Page, RequestEvent } from '#app/platform/types.js'
+import { remove } from '../remove.js'
 import { home, openHome, prepare } from './fixtures/page.js'
 
 const folder = mkdtempSync(join(tmpdir(), 'page-'))
@@ -41,7 +42,7 @@ after(async () => {
   const closed = new Promise<void>(resolve => window.on('closed', resolve))
   window.close()
   await closed
-  rmSync(folder, { recursive: true, force: true, maxRetries: 5 })
+  remove(folder)
 })
 
 /** Waits until a script in the page returns a true value. */

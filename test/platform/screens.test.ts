@@ -1,11 +1,12 @@
 import assert from 'node:assert/strict'
-import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs'
+import { mkdirSync, mkdtempSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { after, before, test } from 'node:test'
 import { setDataFolder } from '#app/platform/folders.js'
 import { displayMatching, displays } from '#app/platform/screens.js'
 import type { Display } from '#app/platform/types.js'
+import { remove } from '../remove.js'
 
 const folder = mkdtempSync(join(tmpdir(), 'screens-'))
 
@@ -21,7 +22,7 @@ before(() => {
   mkdirSync(join(folder, 'browser'))
 })
 
-after(() => rmSync(folder, { recursive: true, force: true }))
+after(() => remove(folder))
 
 test('before the first window opens, the screens from last time are used', () => {
   const last = [screen('left', 0, 1600), screen('right', 1600, 1000)]

@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict'
 import { once } from 'node:events'
-import { mkdtempSync, readdirSync, rmSync } from 'node:fs'
+import { mkdtempSync, readdirSync } from 'node:fs'
 import { createServer, type Server } from 'node:http'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
@@ -11,6 +11,7 @@ import { setDataFolder } from '#app/platform/folders.js'
 import { closeAllSecond, openSecond } from '#app/platform/second-window.js'
 import type { SecondWindow } from '#app/platform/types.js'
 import { lightBrowser } from '../light-browser.js'
+import { remove } from '../remove.js'
 
 const folder = mkdtempSync(join(tmpdir(), 'second-window-'))
 const asked: string[] = []
@@ -74,7 +75,7 @@ after(async () => {
   await closeAllSecond()
   server.closeAllConnections()
   server.close()
-  rmSync(folder, { recursive: true, force: true })
+  remove(folder)
 })
 
 function open(session?: string): SecondWindow {

@@ -1,9 +1,10 @@
 import assert from 'node:assert/strict'
 import { spawnSync } from 'node:child_process'
-import { mkdtempSync, rmSync } from 'node:fs'
+import { mkdtempSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { test } from 'node:test'
+import { remove } from '../remove.js'
 
 const secrets = JSON.stringify(import.meta.resolve('#app/platform/secrets.js'))
 const isLinux = process.platform === 'linux'
@@ -26,7 +27,7 @@ test('without protected storage nothing is sealed, and asking for it does no har
   skip: isLinux ? false : 'this system always has a store',
 }, t => {
   const folder = mkdtempSync(join(tmpdir(), 'secrets-'))
-  t.after(() => rmSync(folder, { recursive: true, force: true }))
+  t.after(() => remove(folder))
   const program = `
     const { seal, unlock } = await import(${secrets})
     const isOpen = await unlock()
@@ -41,7 +42,7 @@ test('a later run can open a sealed text, unless it was changed', {
   skip: isLinux && keyring ? false : 'no keyring program on this machine',
 }, t => {
   const folder = mkdtempSync(join(tmpdir(), 'secrets-'))
-  t.after(() => rmSync(folder, { recursive: true, force: true }))
+  t.after(() => remove(folder))
   const sealing = `
     const { seal, unlock } = await import(${secrets})
     await unlock()

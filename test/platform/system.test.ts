@@ -4,6 +4,7 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { after, before, describe, test } from 'node:test'
 import { openAddress, openFolder, showInFolder } from '#app/platform/system.js'
+import { remove } from '../remove.js'
 
 const folder = mkdtempSync(join(tmpdir(), 'system-'))
 const told = join(folder, 'told')
@@ -24,7 +25,7 @@ describe('opening with the system', {
 
   after(() => {
     process.env.PATH = path
-    rmSync(folder, { recursive: true, force: true })
+    remove(folder)
   })
 
   test('an address is passed to the opener as one argument, and a failure is reported', async () => {

@@ -1,11 +1,12 @@
 import assert from 'node:assert/strict'
-import { mkdtempSync, rmSync } from 'node:fs'
+import { mkdtempSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { after, before, test } from 'node:test'
 import { setTimeout as sleep } from 'node:timers/promises'
 import type { DesktopWindow, Inspector, Rectangle, WindowEvents } from '#app/platform/types.js'
 import * as windows from '#app/platform/windows.js'
+import { remove } from '../remove.js'
 import { until } from '../until.js'
 import { openHome, prepare } from './fixtures/page.js'
 
@@ -24,7 +25,7 @@ before(async () => {
   await inspector.attach()
 })
 
-after(() => rmSync(folder, { recursive: true, force: true, maxRetries: 5 }))
+after(() => remove(folder))
 
 /** The state of the real window, as the browser reports it. */
 async function real(): Promise<{ bounds: Rectangle; state: string }> {

@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict'
 import { type ChildProcess, spawn, spawnSync } from 'node:child_process'
-import { mkdtempSync, rmSync, writeFileSync } from 'node:fs'
+import { mkdtempSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { after, before, describe, test } from 'node:test'
@@ -8,6 +8,7 @@ import { isDeepStrictEqual } from 'node:util'
 import { launchBrowser } from '#app/platform/engine.js'
 import { findBrowser } from '#app/platform/find-browser.js'
 import { connectX11 } from '#app/platform/x11.js'
+import { remove } from '../remove.js'
 import { until } from '../until.js'
 
 const folder = mkdtempSync(join(tmpdir(), 'x11-'))
@@ -47,7 +48,7 @@ describe('the X server', { skip: missing && `${missing} on this machine` }, () =
 
   after(async () => {
     server?.kill()
-    rmSync(folder, { recursive: true, force: true, maxRetries: 10 })
+    remove(folder)
   })
 
   test('a new window stays hidden until it is shown in its place', async t => {

@@ -2,12 +2,13 @@
  * The assistant answers on every page, remembers the conversation, and can be asked again after a failure.
  */
 import assert from 'node:assert/strict'
-import { mkdtempSync, rmSync } from 'node:fs'
+import { mkdtempSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { after, before, test } from 'node:test'
 import { MOJANG } from '#app/shared/constants.js'
 import { type Launcher, startLauncher } from '../launcher.js'
+import { remove } from '../remove.js'
 import { playChat } from '../world/chat.js'
 import { startWorld } from '../world/file-server.js'
 
@@ -29,7 +30,7 @@ after(async () => {
   await launcher.stop()
   chat.close()
   await world.close()
-  rmSync(folder, { recursive: true, force: true })
+  remove(folder)
 })
 
 test('questions are answered in order, a failed one can be repeated, and the conversation is kept when the panel closes', async () => {

@@ -1,10 +1,11 @@
 /** From the message about a crash to the mod that caused it, one run of the game at a time. */
 import assert from 'node:assert/strict'
-import { existsSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs'
+import { existsSync, mkdtempSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { after, before, test } from 'node:test'
 import { type Launcher, startLauncher } from '../launcher.js'
+import { remove } from '../remove.js'
 import { until } from '../until.js'
 import { startWorld } from '../world/file-server.js'
 import { playGame } from '../world/game-services.js'
@@ -43,7 +44,7 @@ before(async () => {
 after(async () => {
   await launcher.stop()
   await world.close()
-  rmSync(folder, { recursive: true, force: true })
+  remove(folder)
 })
 
 const ended = () => launcher.events.filter(({ detail }) => Object(detail).state === 'stopped').length

@@ -1,12 +1,13 @@
 /** A long session with everything in it, and a check of what the launcher has sent to each service. */
 import assert from 'node:assert/strict'
-import { mkdirSync, mkdtempSync, rmSync } from 'node:fs'
+import { mkdirSync, mkdtempSync } from 'node:fs'
 import { hostname, tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { after, test } from 'node:test'
 import { API } from '#app/shared/constants.js'
 import { type Launcher, startLauncher } from '../launcher.js'
 import { crashReport, trace } from '../main/services/crash-analyzer/game-logs.js'
+import { remove } from '../remove.js'
 import { playDiscord } from '../world/discord.js'
 import { startWorld } from '../world/file-server.js'
 import { playSignIn } from '../world/sign-in.js'
@@ -39,7 +40,7 @@ after(async () => {
   await launcher?.stop()
   await discord.close()
   await world.close()
-  rmSync(folder, { recursive: true, force: true })
+  remove(folder)
 })
 
 /** Only the services for signing in may receive these. */

@@ -1,10 +1,11 @@
 /** From the first start to a running game, with a mouse as a player would. */
 import assert from 'node:assert/strict'
-import { mkdtempSync, readdirSync, rmSync } from 'node:fs'
+import { mkdtempSync, readdirSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { after, afterEach, before, beforeEach, test } from 'node:test'
 import { type Launcher, startLauncher } from '../launcher.js'
+import { remove } from '../remove.js'
 import { startWorld } from '../world/file-server.js'
 import type { GameServices } from '../world/game-services.js'
 import { howStarted } from '../world/stand-in-game/game.js'
@@ -22,7 +23,7 @@ before(() => {
 })
 after(async () => {
   await world.close()
-  rmSync(folder, { recursive: true, force: true })
+  remove(folder)
 })
 
 beforeEach(async () => {

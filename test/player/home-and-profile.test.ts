@@ -1,10 +1,11 @@
 import assert from 'node:assert/strict'
-import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs'
+import { mkdirSync, mkdtempSync, writeFileSync } from 'node:fs'
 import { createServer } from 'node:http'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { after, before, test } from 'node:test'
 import { type Launcher, startLauncher } from '../launcher.js'
+import { remove } from '../remove.js'
 
 const HOUR = 3_600_000
 const DAY = 24 * HOUR
@@ -72,7 +73,7 @@ before(async () => {
 after(async () => {
   await launcher.stop()
   service.close()
-  rmSync(folder, { recursive: true, force: true })
+  remove(folder)
 })
 
 const texts = (selector: string) =>

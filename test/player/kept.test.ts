@@ -1,15 +1,7 @@
 /** Everything that the launcher has confirmed is still there if it is killed at that moment. */
 import assert from 'node:assert/strict'
 import { spawn } from 'node:child_process'
-import {
-  appendFileSync,
-  copyFileSync,
-  mkdirSync,
-  mkdtempSync,
-  readFileSync,
-  rmSync,
-  writeFileSync,
-} from 'node:fs'
+import { appendFileSync, copyFileSync, mkdirSync, mkdtempSync, readFileSync, writeFileSync } from 'node:fs'
 import { createServer, type Socket } from 'node:net'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
@@ -17,6 +9,7 @@ import { after, afterEach, test } from 'node:test'
 import { setTimeout as sleep } from 'node:timers/promises'
 import type { SettingsPatch } from '#app/shared/records/settings.js'
 import { type Launcher, startLauncher } from '../launcher.js'
+import { remove } from '../remove.js'
 import { startWorld } from '../world/file-server.js'
 import { playSignIn } from '../world/sign-in.js'
 
@@ -38,13 +31,13 @@ async function start(settings?: SettingsPatch): Promise<void> {
 
 afterEach(async () => {
   await launcher.stop()
-  rmSync(dataDir, { recursive: true, force: true })
+  remove(dataDir)
 })
 after(async () => {
   for (const caller of callers) caller.destroy()
   silentStore.close()
   await world.close()
-  rmSync(folder, { recursive: true, force: true })
+  remove(folder)
 })
 
 /** The content of a file at the moment when the page gets the reply. */

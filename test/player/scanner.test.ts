@@ -1,10 +1,11 @@
 /** A file is scanned before it is used, its report is found again after a restart, and then deleted. */
 import assert from 'node:assert/strict'
-import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs'
+import { mkdirSync, mkdtempSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { after, before, test } from 'node:test'
 import { type Launcher, startLauncher } from '../launcher.js'
+import { remove } from '../remove.js'
 import { jar } from '../world/jar.js'
 
 const PAGE = '.page[data-page="scanner"]:not([data-state="exiting"])'
@@ -36,7 +37,7 @@ before(async () => {
 })
 after(async () => {
   await launcher.stop()
-  rmSync(folder, { recursive: true, force: true })
+  remove(folder)
 })
 
 test('a dropped file is checked, not installed, and its report is kept until it is deleted', async () => {

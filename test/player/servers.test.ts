@@ -1,11 +1,12 @@
 /** Playing with friends: a server is saved, seen online and joined, and another one is found. */
 import assert from 'node:assert/strict'
-import { mkdtempSync, rmSync } from 'node:fs'
+import { mkdtempSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { after, before, test } from 'node:test'
 import { API } from '#app/shared/constants.js'
 import { type Launcher, startLauncher } from '../launcher.js'
+import { remove } from '../remove.js'
 import { startWorld } from '../world/file-server.js'
 import { type GameServer, startGameServer } from '../world/game-server.js'
 import { howStarted } from '../world/stand-in-game/game.js'
@@ -46,7 +47,7 @@ after(async () => {
   await launcher.stop()
   for (const game of games) await game.close()
   await world.close()
-  rmSync(folder, { recursive: true, force: true })
+  remove(folder)
 })
 
 test('a server is added, comes online, becomes a favourite and is joined with one click', async () => {

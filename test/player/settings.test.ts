@@ -1,10 +1,11 @@
 /** Settings as a player uses them: found, changed, working, and kept after a restart. */
 import assert from 'node:assert/strict'
-import { existsSync, mkdtempSync, rmSync } from 'node:fs'
+import { existsSync, mkdtempSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { after, before, test } from 'node:test'
 import { type Launcher, runLauncher, startLauncher } from '../launcher.js'
+import { remove } from '../remove.js'
 import { startWorld } from '../world/file-server.js'
 import { howStarted, order } from '../world/stand-in-game/game.js'
 import { playWholeGame } from '../world/whole-game.js'
@@ -36,7 +37,7 @@ before(async () => {
 after(async () => {
   await usual.stop()
   await world.close()
-  rmSync(folder, { recursive: true, force: true })
+  remove(folder)
 })
 
 const shown = (launcher: Launcher, selector: string, text: string) =>

@@ -9,6 +9,7 @@ import { join } from 'node:path'
 import { after, afterEach, before, test } from 'node:test'
 import { setTimeout as sleep } from 'node:timers/promises'
 import { type Launcher, type LauncherOptions, startLauncher } from '../launcher.js'
+import { remove } from '../remove.js'
 import { startWorld } from '../world/file-server.js'
 import { type Player, playSignIn } from '../world/sign-in.js'
 import { howStarted, order } from '../world/stand-in-game/game.js'
@@ -30,7 +31,7 @@ before(() => {
 })
 after(async () => {
   await world.close()
-  rmSync(folder, { recursive: true, force: true })
+  remove(folder)
 })
 
 afterEach(async () => {

@@ -1,4 +1,4 @@
-import { mkdtempSync, rmSync, writeFileSync } from 'node:fs'
+import { mkdtempSync, writeFileSync } from 'node:fs'
 import { readFile } from 'node:fs/promises'
 import { createServer } from 'node:http'
 import { tmpdir } from 'node:os'
@@ -7,6 +7,7 @@ import { AT_REST } from '#app/main/inspect/scripts/page.js'
 import { launchBrowser } from '#app/platform/engine.js'
 import { LABELLED } from '../labelled.js'
 import { lightBrowser } from '../light-browser.js'
+import { remove } from '../remove.js'
 import { STANDS_STILL } from '../stands-still.js'
 import { DRAWN, UNDRAWN } from '../undrawn.js'
 
@@ -215,7 +216,7 @@ export async function openPage({ width = 1000, height = 700 } = {}): Promise<Tes
       await browser.close()
       server.closeAllConnections()
       server.close()
-      rmSync(profileFolder, { recursive: true, force: true, maxRetries: 5 })
+      remove(profileFolder)
     },
   }
   return page

@@ -9,12 +9,13 @@
 
 import { createHash, X509Certificate } from 'node:crypto'
 import dns from 'node:dns'
-import { mkdtempSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs'
+import { mkdtempSync, readFileSync, renameSync, writeFileSync } from 'node:fs'
 import { syncBuiltinESMExports } from 'node:module'
 import { isIP, type NetConnectOpts, Socket } from 'node:net'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import tls from 'node:tls'
+import { remove } from '../remove.js'
 
 interface Names {
   /** Ports on the loopback address, by the host and port that they replace, such as `api.example:443`. */
@@ -52,7 +53,7 @@ export function browserSwitches(): [name: string, value: string][] {
 
 function newFile(): string {
   const folder = mkdtempSync(join(tmpdir(), 'pelto-names-'))
-  process.once('exit', () => rmSync(folder, { recursive: true, force: true }))
+  process.once('exit', () => remove(folder))
   return join(folder, 'names.json')
 }
 

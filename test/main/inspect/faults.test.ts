@@ -3,7 +3,7 @@
  * overlooks faults would be worth nothing.
  */
 import assert from 'node:assert/strict'
-import { mkdtempSync, rmSync, writeFileSync } from 'node:fs'
+import { mkdtempSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { after, before, test } from 'node:test'
@@ -19,6 +19,7 @@ import { judgeTries, type Tried } from '#app/main/inspect/tries.js'
 import { judgeLayout, measureLayout } from '#app/main/inspect/window-size.js'
 import type { PageId } from '#app/shared/records/shell.js'
 import { type Launcher, startLauncher } from '../../launcher.js'
+import { remove } from '../../remove.js'
 
 type Fault = [script: string, ...found: RegExp[]]
 
@@ -128,7 +129,7 @@ before(async () => {
 
 after(async () => {
   await launcher?.stop()
-  rmSync(folder, { recursive: true, force: true })
+  remove(folder)
 })
 
 async function open(page: PageId): Promise<void> {

@@ -1,5 +1,5 @@
 import assert from 'node:assert/strict'
-import { mkdtempSync, rmSync, writeFileSync } from 'node:fs'
+import { mkdtempSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { test } from 'node:test'
@@ -10,6 +10,7 @@ import { buildStoredZip } from '#app/main/inspect/stored-zip.js'
 import { judgeLayout } from '#app/main/inspect/window-size.js'
 import { ZipArchive } from '#app/main/util/zip.js'
 import type { Inspector, Page } from '#app/platform/index.js'
+import { remove } from '../../remove.js'
 
 function picture(width: number, height: number, colour: [number, number, number]) {
   const pixels = Buffer.alloc(width * height * 4)
@@ -39,7 +40,7 @@ test('the small ZIP writer makes archives that every reader understands', t => {
   const one = buildStoredZip({ a: 'abc' })
   assert.deepEqual([buildStoredZip({}).length, one.length, one.readUInt32LE(14)], [22, 103, 0x352441c2])
   const folder = mkdtempSync(join(tmpdir(), 'pelto-stored-'))
-  t.after(() => rmSync(folder, { recursive: true }))
+  t.after(() => remove(folder))
   const path = join(folder, 'a.jar')
   const entries = { 'fabric.mod.json': '{}', 'kär/☃': 'snow', empty: '' }
   writeFileSync(path, buildStoredZip(entries))

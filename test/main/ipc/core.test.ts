@@ -1,10 +1,11 @@
 import assert from 'node:assert/strict'
-import { chmodSync, existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { chmodSync, existsSync, mkdirSync, mkdtempSync, readFileSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { delimiter, join } from 'node:path'
 import { after, before, test } from 'node:test'
 import { INVOKE } from '#app/shared/channels.js'
 import { type Launcher, startLauncher } from '../../launcher.js'
+import { remove } from '../../remove.js'
 
 const folder = mkdtempSync(join(tmpdir(), 'pelto-core-'))
 const opened = join(folder, 'opened')
@@ -23,7 +24,7 @@ before(async () => {
 })
 after(async () => {
   await launcher.stop()
-  rmSync(folder, { recursive: true, force: true })
+  remove(folder)
 })
 
 const ask: Launcher['ask'] = (channel, ...args) => launcher.ask(channel, ...args)

@@ -5,6 +5,7 @@ import { join } from 'node:path'
 import { after, before, test } from 'node:test'
 import { setTimeout as sleep } from 'node:timers/promises'
 import { type Launcher, startLauncher } from '../../launcher.js'
+import { remove } from '../../remove.js'
 import { until } from '../../until.js'
 import { startWorld } from '../../world/file-server.js'
 import { type GameServices, playGame } from '../../world/game-services.js'
@@ -38,7 +39,7 @@ before(async () => {
 after(async () => {
   await launcher.stop()
   await world.close()
-  rmSync(folder, { recursive: true, force: true })
+  remove(folder)
 })
 
 /** Without a session bus, the launcher can't use the real store of secrets on this computer. */

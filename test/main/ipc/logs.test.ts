@@ -1,10 +1,11 @@
 import assert from 'node:assert/strict'
-import { chmodSync, existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { chmodSync, existsSync, mkdirSync, mkdtempSync, readFileSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { delimiter, join } from 'node:path'
 import { after, before, test } from 'node:test'
 import { setTimeout as sleep } from 'node:timers/promises'
 import { type Launcher, startLauncher } from '../../launcher.js'
+import { remove } from '../../remove.js'
 import { crashReport, trace } from '../services/crash-analyzer/game-logs.js'
 
 const root = mkdtempSync(join(tmpdir(), 'pelto-log-requests-'))
@@ -29,7 +30,7 @@ before(async () => {
 })
 after(async () => {
   await launcher.stop()
-  rmSync(root, { recursive: true, force: true })
+  remove(root)
 })
 
 test("the page reads the logs of the selected instance's game, and no other file", async () => {

@@ -1,9 +1,10 @@
 import assert from 'node:assert/strict'
-import { mkdirSync, mkdtempSync, readdirSync, rmSync, writeFileSync } from 'node:fs'
+import { mkdirSync, mkdtempSync, readdirSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { after, test } from 'node:test'
 import { startLauncher } from '../../launcher.js'
+import { remove } from '../../remove.js'
 import { until } from '../../until.js'
 import { jar } from '../../world/jar.js'
 import { fabricMod } from '../services/mods/mods-folder.js'
@@ -18,7 +19,7 @@ const launcher = await startLauncher({
 })
 after(async () => {
   await launcher.stop()
-  rmSync(folder, { recursive: true, force: true })
+  remove(folder)
 })
 
 const put = (name: string, content: Buffer | string) => {

@@ -1,13 +1,14 @@
 import assert from 'node:assert/strict'
-import { mkdirSync, mkdtempSync, readFileSync, rmSync, symlinkSync, writeFileSync } from 'node:fs'
+import { mkdirSync, mkdtempSync, readFileSync, symlinkSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { dirname, join, resolve } from 'node:path'
 import { after, test } from 'node:test'
 import { answer, CSP, install, resolveSafe } from '#app/main/page/scheme.js'
 import { application } from '#app/platform/index.js'
+import { remove } from '../../remove.js'
 
 const folder = mkdtempSync(join(tmpdir(), 'pelto-scheme-'))
-after(() => rmSync(folder, { recursive: true }))
+after(() => remove(folder))
 
 const files = {
   'page/index.html': '<p>page</p>',

@@ -1,12 +1,13 @@
 import assert from 'node:assert/strict'
 import { type ChildProcess, spawn } from 'node:child_process'
 import { once } from 'node:events'
-import { copyFileSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { copyFileSync, mkdirSync, mkdtempSync, readFileSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { after, before, describe, test } from 'node:test'
 import { Launcher, startLauncher } from '../../launcher.js'
 import { killBrowser } from '../../processes.js'
+import { remove } from '../../remove.js'
 import { unixOnly } from '../../unix-only.js'
 
 const folder = mkdtempSync(join(tmpdir(), 'window-'))
@@ -32,7 +33,7 @@ before(async () => {
 after(async () => {
   await launcher?.stop()
   game.kill('SIGKILL')
-  rmSync(folder, { recursive: true, force: true, maxRetries: 20, retryDelay: 50 })
+  remove(folder)
 })
 
 const isMaximised = () => launcher.run(({ windows }) => windows.all()[0]?.isMaximised())

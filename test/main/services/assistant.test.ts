@@ -1,5 +1,5 @@
 import assert from 'node:assert/strict'
-import { mkdtempSync, readdirSync, readFileSync, rmSync } from 'node:fs'
+import { mkdtempSync, readdirSync, readFileSync } from 'node:fs'
 import { homedir, tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { after, beforeEach, mock, test } from 'node:test'
@@ -11,6 +11,7 @@ import * as servers from '#app/main/services/servers/index.js'
 import * as settings from '#app/main/services/settings.js'
 import { saveAll } from '#app/main/services/store-file.js'
 import { logger } from '#app/main/util/logger.js'
+import { remove } from '../../remove.js'
 import { playChat } from '../../world/chat.js'
 
 const KEY = 'sk-or-v1-0123456789abcdef0123'
@@ -34,7 +35,7 @@ after(async () => {
   mock.timers.reset()
   await scanner.shutdown()
   chat.close()
-  rmSync(folder, { recursive: true, force: true })
+  remove(folder)
 })
 
 test('a free model answers a question, and if it fails, the next one is tried', async () => {

@@ -11,6 +11,7 @@ import { paths } from '#app/main/services/paths.js'
 import * as stats from '#app/main/services/stats/index.js'
 import type { LoaderRecord } from '#app/shared/records/loader.js'
 import type { BrandModsEvent, ReleaseEvent } from '#app/shared/records/server-mods.js'
+import { remove } from '../../remove.js'
 import { startWorld } from '../../world/file-server.js'
 import { bodyOf, type PublishedMod, playReleases, RELEASES } from '../../world/release-channel.js'
 import { startLibrary } from './mods/mods-folder.js'
@@ -108,7 +109,7 @@ test('a banned client is switched off before the game starts, however it got the
 test("the game starts even if the mods folder isn't writable", async () => {
   const { id, dir } = emptyInstance()
   instances.update(id, { version: '1.21.4' })
-  rmSync(dir, { recursive: true, force: true })
+  remove(dir)
   writeFileSync(dir, 'a file in the way')
   assert.ok((await serverMods.sync(id)).skipped)
   serverMods.disable()

@@ -1,5 +1,5 @@
 import assert from 'node:assert/strict'
-import { mkdtempSync, rmSync } from 'node:fs'
+import { mkdtempSync } from 'node:fs'
 import { createServer } from 'node:http'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
@@ -9,6 +9,7 @@ import * as discord from '#app/main/services/discord.js'
 import * as settings from '#app/main/services/settings.js'
 import * as stats from '#app/main/services/stats/index.js'
 import type { LinkEvent } from '#app/shared/records/discord.js'
+import { remove } from '../../remove.js'
 import { until } from '../../until.js'
 
 const folder = mkdtempSync(join(tmpdir(), 'pelto-discord-'))
@@ -51,7 +52,7 @@ discord.on(event => {
 after(() => {
   discord.shutdown()
   service.close()
-  rmSync(folder, { recursive: true, force: true })
+  remove(folder)
 })
 
 async function told(type: LinkEvent['type'], count = 1): Promise<void> {

@@ -1,11 +1,12 @@
 import assert from 'node:assert/strict'
-import { mkdtempSync, rmSync } from 'node:fs'
+import { mkdtempSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { after, test } from 'node:test'
 import * as entitlements from '#app/main/services/entitlements.js'
 import * as settings from '#app/main/services/settings.js'
 import { API } from '#app/shared/constants.js'
+import { remove } from '../../remove.js'
 import { type Answer, startWorld } from '../../world/file-server.js'
 
 const folder = mkdtempSync(join(tmpdir(), 'pelto-entitlements-'))
@@ -16,7 +17,7 @@ settings.patch({ advanced: { apiBaseUrl: `${world.origin}//` } })
 after(async () => {
   await world.close()
   settings.get().flush()
-  rmSync(folder, { recursive: true })
+  remove(folder)
 })
 
 test('only a clear yes from the service makes an admin, and a failed check changes nothing', async () => {

@@ -6,6 +6,7 @@ import { after, before, beforeEach, describe, it } from 'node:test'
 import * as instances from '#app/main/services/instances.js'
 import { paths } from '#app/main/services/paths.js'
 import * as settings from '#app/main/services/settings.js'
+import { remove } from '../../remove.js'
 
 describe('the instances', () => {
   let root: string
@@ -18,7 +19,7 @@ describe('the instances', () => {
   })
   after(() => {
     settings.get().flush()
-    rmSync(root, { recursive: true, force: true })
+    remove(root)
   })
   beforeEach(() => {
     instances.flush()

@@ -17,6 +17,7 @@ import * as java from '#app/main/services/java/index.js'
 import { paths } from '#app/main/services/paths.js'
 import * as settings from '#app/main/services/settings.js'
 import type { RuntimeInstallProgress } from '#app/shared/records/java.js'
+import { remove } from '../../remove.js'
 import { unixOnly } from '../../unix-only.js'
 import { startWorld, type World } from '../../world/file-server.js'
 import { jar } from '../../world/jar.js'
@@ -33,7 +34,7 @@ before(async () => {
 after(async () => {
   await world.close()
   settings.get().flush()
-  rmSync(root, { recursive: true, force: true })
+  remove(root)
 })
 beforeEach(() => {
   services = playJava(world)

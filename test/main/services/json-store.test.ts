@@ -8,6 +8,7 @@ import { setImmediate } from 'node:timers/promises'
 import { Worker } from 'node:worker_threads'
 import { JsonStore, type JsonStoreOptions } from '#app/main/services/json-store.js'
 import { logger } from '#app/main/util/logger.js'
+import { remove } from '../../remove.js'
 
 interface Farm {
   barn: { animals: string[]; height: number; open: boolean; keeper: string | null }
@@ -37,7 +38,7 @@ describe('a document kept in a file', () => {
 
   afterEach(() => {
     mock.timers.reset()
-    rmSync(folder, { recursive: true, force: true })
+    remove(folder)
   })
 
   it('comes back as it was saved, with defaults for what the file lacks', () => {

@@ -5,7 +5,6 @@ import {
   mkdtempSync,
   readFileSync,
   renameSync,
-  rmSync,
   utimesSync,
   writeFileSync,
 } from 'node:fs'
@@ -19,6 +18,7 @@ import * as logs from '#app/main/services/logs/index.js'
 import { paths } from '#app/main/services/paths.js'
 import * as settings from '#app/main/services/settings.js'
 import type { LogEvent } from '#app/shared/records/logs.js'
+import { remove } from '../../remove.js'
 import { until } from '../../until.js'
 import { workTime } from '../../work-time.js'
 import { MODS } from './crash-analyzer/game-logs.js'
@@ -39,7 +39,7 @@ describe('the game logs', () => {
   after(() => {
     settings.get().flush()
     instances.flush()
-    rmSync(root, { recursive: true, force: true })
+    remove(root)
   })
   beforeEach(() => {
     id = instances.create({ name: 'Logs', version: '1.20.1' }).id

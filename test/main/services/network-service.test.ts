@@ -1,6 +1,6 @@
 /** Answers the launcher with the examples from the page for the network's owners. */
 import assert from 'node:assert/strict'
-import { mkdtempSync, readFileSync, rmSync } from 'node:fs'
+import { mkdtempSync, readFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { after, test } from 'node:test'
@@ -9,6 +9,7 @@ import * as service from '#app/main/services/network-service/index.js'
 import { readAnnouncements, readPolicy } from '#app/main/services/network-service/replies.js'
 import * as settings from '#app/main/services/settings.js'
 import { API } from '#app/shared/constants.js'
+import { remove } from '../../remove.js'
 import { startWorld } from '../../world/file-server.js'
 
 const folder = mkdtempSync(join(tmpdir(), 'pelto-service-'))
@@ -18,7 +19,7 @@ settings.init(folder)
 after(async () => {
   await world.close()
   settings.get().flush()
-  rmSync(folder, { recursive: true })
+  remove(folder)
 })
 
 const page = readFileSync('docs/service.md', 'utf8')

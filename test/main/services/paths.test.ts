@@ -1,9 +1,10 @@
 import assert from 'node:assert/strict'
-import { existsSync, mkdirSync, mkdtempSync, rmSync, symlinkSync, writeFileSync } from 'node:fs'
+import { existsSync, mkdirSync, mkdtempSync, symlinkSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join, parse } from 'node:path'
 import { after, before, describe, it } from 'node:test'
 import { Paths } from '#app/main/services/paths.js'
+import { remove } from '../../remove.js'
 
 describe('the data folder', () => {
   let root: string
@@ -12,7 +13,7 @@ describe('the data folder', () => {
   before(() => {
     root = mkdtempSync(join(tmpdir(), 'pelto-paths-'))
   })
-  after(() => rmSync(root, { recursive: true, force: true }))
+  after(() => remove(root))
 
   it('has no path before it is set, and all its folders afterwards', () => {
     assert.equal(paths.root, null)

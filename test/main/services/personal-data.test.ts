@@ -1,5 +1,5 @@
 import assert from 'node:assert/strict'
-import { mkdtempSync, rmSync } from 'node:fs'
+import { mkdtempSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { after, test } from 'node:test'
@@ -8,13 +8,14 @@ import * as instances from '#app/main/services/instances.js'
 import { withoutPersonalData } from '#app/main/services/personal-data.js'
 import * as servers from '#app/main/services/servers/index.js'
 import * as settings from '#app/main/services/settings.js'
+import { remove } from '../../remove.js'
 
 const folder = mkdtempSync(join(tmpdir(), 'pelto-personal-'))
 settings.init(folder)
 accounts.init()
 instances.init()
 servers.init()
-after(() => rmSync(folder, { recursive: true, force: true }))
+after(() => remove(folder))
 
 test('addresses and other people’s folders are removed, wherever they are in a line', () => {
   const cases = {

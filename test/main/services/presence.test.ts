@@ -1,5 +1,5 @@
 import assert from 'node:assert/strict'
-import { mkdtempSync, rmSync } from 'node:fs'
+import { mkdtempSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { after, test } from 'node:test'
@@ -8,6 +8,7 @@ import * as accounts from '#app/main/services/accounts/index.js'
 import * as instances from '#app/main/services/instances.js'
 import * as presence from '#app/main/services/presence/index.js'
 import * as settings from '#app/main/services/settings.js'
+import { remove } from '../../remove.js'
 import { until } from '../../until.js'
 import { playDiscord } from '../../world/discord.js'
 
@@ -20,7 +21,7 @@ accounts.init()
 instances.init()
 after(async () => {
   await presence.shutdown()
-  rmSync(folder, { recursive: true, force: true })
+  remove(folder)
 })
 
 test("without an application id, or with the setting off, Discord isn't contacted", async () => {

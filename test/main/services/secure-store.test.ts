@@ -5,6 +5,7 @@ import { join } from 'node:path'
 import { after, beforeEach, mock, test } from 'node:test'
 import { paths } from '#app/main/services/paths.js'
 import { MARKER, SecureStore } from '#app/main/services/secure-store/index.js'
+import { remove } from '../../remove.js'
 
 interface Entry {
   id: string
@@ -32,7 +33,7 @@ beforeEach(() => {
   rmSync(file, { force: true, recursive: true })
   Object.assign(system, { available: true, unlock: async () => {} })
 })
-after(() => rmSync(folder, { recursive: true }))
+after(() => remove(folder))
 
 /** On Windows, the user's folder protects the file. */
 function assertPrivate(path: string): void {

@@ -1,5 +1,5 @@
 import assert from 'node:assert/strict'
-import { mkdtempSync, readFileSync, rmSync } from 'node:fs'
+import { mkdtempSync, readFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { after, afterEach, beforeEach, test } from 'node:test'
@@ -9,6 +9,7 @@ import * as servers from '#app/main/services/servers/index.js'
 import * as settings from '#app/main/services/settings.js'
 import { saveAll } from '#app/main/services/store-file.js'
 import type { ServerEvent } from '#app/shared/records/servers.js'
+import { remove } from '../../remove.js'
 import { until } from '../../until.js'
 import { startWorld } from '../../world/file-server.js'
 import { type GameServer, startGameServer } from '../../world/game-server.js'
@@ -38,7 +39,7 @@ afterEach(async () => {
 after(async () => {
   saveAll()
   await world.close()
-  rmSync(folder, { recursive: true })
+  remove(folder)
 })
 
 test("a server is saved once, with the player's notes, and is kept after a restart", () => {

@@ -1,5 +1,5 @@
 import assert from 'node:assert/strict'
-import { mkdtempSync, rmSync, writeFileSync } from 'node:fs'
+import { mkdtempSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { after, before, beforeEach, describe, it } from 'node:test'
@@ -7,6 +7,7 @@ import * as settings from '#app/main/services/settings.js'
 import { logger } from '#app/main/util/logger.js'
 import { API } from '#app/shared/constants.js'
 import { SETTINGS_DEFAULTS, visibleSettingsSections } from '#app/shared/defaults.js'
+import { remove } from '../../remove.js'
 
 describe('the settings', () => {
   let folder: string
@@ -27,7 +28,7 @@ describe('the settings', () => {
   })
   after(() => {
     settings.get().flush()
-    rmSync(folder, { recursive: true, force: true })
+    remove(folder)
   })
   beforeEach(() => {
     settings.resetAll()

@@ -1,5 +1,5 @@
 import assert from 'node:assert/strict'
-import { mkdtempSync, rmSync } from 'node:fs'
+import { mkdtempSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { after, mock, test } from 'node:test'
@@ -9,6 +9,7 @@ import * as stats from '#app/main/services/stats/index.js'
 import { saveAll } from '#app/main/services/store-file.js'
 import { BADGES } from '#app/shared/badges.js'
 import type { StatsEvent } from '#app/shared/records/stats.js'
+import { remove } from '../../remove.js'
 
 const folder = mkdtempSync(join(tmpdir(), 'pelto-stats-'))
 const MINUTE = 60_000
@@ -20,7 +21,7 @@ mock.method(performance, 'now', () => elapsed)
 after(() => {
   mock.reset()
   mock.timers.reset()
-  rmSync(folder, { recursive: true, force: true })
+  remove(folder)
 })
 
 function pass(ms: number): void {

@@ -1,5 +1,5 @@
 import assert from 'node:assert/strict'
-import { mkdtempSync, readFileSync, rmSync } from 'node:fs'
+import { mkdtempSync, readFileSync } from 'node:fs'
 import { createServer } from 'node:http'
 import { homedir, hostname, tmpdir } from 'node:os'
 import { join } from 'node:path'
@@ -13,6 +13,7 @@ import * as telemetry from '#app/main/services/telemetry/index.js'
 import { logger } from '#app/main/util/logger.js'
 import { APP } from '#app/shared/constants.js'
 import { REPORT_KINDS } from '#app/shared/records/telemetry.js'
+import { remove } from '../../remove.js'
 
 const folder = mkdtempSync(join(tmpdir(), 'pelto-telemetry-'))
 const received: { path: string; body: Record<string, unknown> }[] = []
@@ -38,7 +39,7 @@ settings.patch({
 })
 after(() => {
   service.close()
-  rmSync(folder, { recursive: true, force: true })
+  remove(folder)
 })
 
 test('every kind of report can be read before it is sent, and contains no account without permission', () => {

@@ -1,10 +1,11 @@
 import assert from 'node:assert/strict'
-import { mkdtempSync, rmSync } from 'node:fs'
+import { mkdtempSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { after, before, describe, it } from 'node:test'
 import { paths } from '#app/main/services/paths.js'
 import * as uiState from '#app/main/services/ui-state.js'
+import { remove } from '../../remove.js'
 
 describe('what the launcher remembers of its interface', () => {
   let folder: string
@@ -18,7 +19,7 @@ describe('what the launcher remembers of its interface', () => {
   })
   after(() => {
     uiState.flush()
-    rmSync(folder, { recursive: true, force: true })
+    remove(folder)
   })
 
   it('counts the starts and keeps the time of the first', () => {

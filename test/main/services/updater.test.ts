@@ -1,17 +1,18 @@
 import assert from 'node:assert/strict'
-import { mkdtempSync, rmSync } from 'node:fs'
+import { mkdtempSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { after, test } from 'node:test'
 import * as settings from '#app/main/services/settings.js'
 import * as updater from '#app/main/services/updater/index.js'
+import { remove } from '../../remove.js'
 
 const folder = mkdtempSync(join(tmpdir(), 'pelto-updater-'))
 settings.init(folder)
 settings.patch({ advanced: { apiBaseUrl: 'http://127.0.0.1:9' } })
 const told: string[] = []
 updater.on(({ status }) => told.push(status))
-after(() => rmSync(folder, { recursive: true, force: true }))
+after(() => remove(folder))
 
 test('versions are compared by their numbers, and a release comes after its pre-releases', () => {
   const rising = ['0.9.12', '0.10.0-beta.2', '0.10.0-beta.10', '0.10.0', '0.10.1', '1.0']

@@ -1,10 +1,11 @@
 import assert from 'node:assert/strict'
-import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs'
+import { mkdirSync, mkdtempSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { after, mock, test } from 'node:test'
 import * as settings from '#app/main/services/settings.js'
 import * as wallpaper from '#app/main/services/wallpaper.js'
+import { remove } from '../../remove.js'
 
 const folder = mkdtempSync(join(tmpdir(), 'pelto-wallpaper-'))
 mock.timers.enable({ apis: ['Date', 'setTimeout'] })
@@ -13,7 +14,7 @@ after(async () => {
   wallpaper.shutdown()
   mock.timers.reset()
   await settings.get().saved()
-  rmSync(folder, { recursive: true, force: true })
+  remove(folder)
 })
 
 test('without pictures there is no wallpaper, and nothing fails', () => {

@@ -1,10 +1,11 @@
 import assert from 'node:assert/strict'
 import { execFileSync } from 'node:child_process'
-import { mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { mkdirSync, mkdtempSync, readdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { dirname, join } from 'node:path'
 import { after, before, describe, it } from 'node:test'
 import { extractZip, isUnsafeEntry, readZipEntry, ZipArchive, ZipError } from '#app/main/util/zip.js'
+import { remove } from '../../remove.js'
 import { unixOnly } from '../../unix-only.js'
 import { workTime } from '../../work-time.js'
 
@@ -53,7 +54,7 @@ describe('ZIP archives', { skip: unixOnly('needs the program zip') }, () => {
   before(() => {
     folder = mkdtempSync(join(tmpdir(), 'pelto-zip-'))
   })
-  after(() => rmSync(folder, { recursive: true, force: true }))
+  after(() => remove(folder))
 
   it('are listed and read', () => {
     const files = { 'fabric.mod.json': '{"id":"pelto"}', 'a/Big.CLASS': CODE, 'kär/☃.txt': 'snow', empty: '' }

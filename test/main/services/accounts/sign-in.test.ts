@@ -26,6 +26,7 @@ import { setDataFolder } from '#app/platform/folders.js'
 import { closeAllSecond } from '#app/platform/second-window.js'
 import type { LoginFlowEvent } from '#app/shared/records/accounts.js'
 import { lightBrowser } from '../../../light-browser.js'
+import { remove } from '../../../remove.js'
 import { startWorld } from '../../../world/file-server.js'
 import { browserSwitches } from '../../../world/names.js'
 import {
@@ -61,7 +62,7 @@ after(async () => {
   accounts.shutdown()
   saveAll()
   await world.close()
-  rmSync(folder, { recursive: true, force: true, maxRetries: 20, retryDelay: 50 })
+  remove(folder)
 })
 afterEach(() => {
   for (const { id } of accounts.list().accounts) accounts.remove(id)

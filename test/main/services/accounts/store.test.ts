@@ -1,5 +1,5 @@
 import assert from 'node:assert/strict'
-import { mkdtempSync, readFileSync, rmSync } from 'node:fs'
+import { mkdtempSync, readFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { after, beforeEach, test } from 'node:test'
@@ -9,6 +9,7 @@ import { paths } from '#app/main/services/paths.js'
 import { SecureStore } from '#app/main/services/secure-store/index.js'
 import * as settings from '#app/main/services/settings.js'
 import { saveAll } from '#app/main/services/store-file.js'
+import { remove } from '../../../remove.js'
 
 const folder = mkdtempSync(join(tmpdir(), 'pelto-accounts-'))
 // The test must neither need nor change the system's own storage.
@@ -22,7 +23,7 @@ beforeEach(() => {
 after(() => {
   saveAll()
   settings.get().flush()
-  rmSync(folder, { recursive: true })
+  remove(folder)
 })
 
 test('the first account is active until another one is chosen or it is removed', () => {

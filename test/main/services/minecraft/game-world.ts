@@ -1,10 +1,11 @@
-import { mkdtempSync, rmSync } from 'node:fs'
+import { mkdtempSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { after } from 'node:test'
 import * as instances from '#app/main/services/instances.js'
 import { paths } from '#app/main/services/paths.js'
 import * as settings from '#app/main/services/settings.js'
+import { remove } from '../../../remove.js'
 import { startWorld, type World } from '../../../world/file-server.js'
 import type { GameOptions } from '../../../world/game-files.js'
 import { type GameServices, playGame } from '../../../world/game-services.js'
@@ -26,7 +27,7 @@ export async function startGameWorld(): Promise<{
     instances.flush()
     settings.get().flush()
     // Windows can't delete the folder while a file in it is still being written.
-    rmSync(root, { recursive: true, maxRetries: 20, retryDelay: 50 })
+    remove(root)
   })
   return {
     world,

@@ -21,6 +21,7 @@ import * as mods from '#app/main/services/mods/index.js'
 import { parseLenientJson, parseToml } from '#app/main/services/mods/lenient-parsers.js'
 import { paths } from '#app/main/services/paths.js'
 import type { ModEvent } from '#app/shared/records/mods.js'
+import { remove } from '../../../remove.js'
 import { unixOnly } from '../../../unix-only.js'
 import { until } from '../../../until.js'
 import { workTime } from '../../../work-time.js'
@@ -132,7 +133,7 @@ test("files that aren't mods, or can't be loaded, are listed with the reason", a
 
   // Watching begins in the background. It would create the folder again, and Windows can't delete a watched one.
   await until(() => mods.unwatch(id))
-  rmSync(dir, { recursive: true })
+  remove(dir)
   const gone = await mods.list(id)
   assert.deepEqual([gone.missing, gone.mods, gone.stats.count], [true, [], 0])
 })
@@ -391,7 +392,7 @@ test('a mods folder is still watched after it was replaced, or removed and resto
     writeFileSync(join(dir, 'one.jar'), fabricMod('one'))
   })
   await noticed('two.jar', () => renameSync(join(dir, 'one.jar'), join(dir, 'two.jar')))
-  rmSync(dir, { recursive: true })
+  remove(dir)
   await sleep(1000)
   await noticed('three.jar', () => {
     mkdirSync(dir)

@@ -1,11 +1,12 @@
 import assert from 'node:assert/strict'
 import { execFileSync } from 'node:child_process'
-import { mkdtempSync, readFileSync, rmSync } from 'node:fs'
+import { mkdtempSync, readFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { after, describe, it } from 'node:test'
 import { callsInCode, readClass } from '#app/main/services/scanner/class-file.js'
 import { Texts } from '#app/main/services/scanner/texts.js'
+import { remove } from '../../../remove.js'
 import { workTime } from '../../../work-time.js'
 import { classFilesIn, compile } from './java-tools.js'
 
@@ -41,7 +42,7 @@ public class Odd implements Runnable {
 
 describe('the reader of Java classes', () => {
   const folder = mkdtempSync(join(tmpdir(), 'pelto-classes-'))
-  after(() => rmSync(folder, { recursive: true, force: true }))
+  after(() => remove(folder))
   const classes = compile(folder, { 'odd/Odd.java': SOURCE })
   const file = join(classes, 'odd/Odd.class')
 

@@ -1,12 +1,13 @@
 import assert from 'node:assert/strict'
 import { spawnSync } from 'node:child_process'
-import { mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { mkdtempSync, readFileSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { after, describe, it } from 'node:test'
 import { analyze } from '#app/main/services/scanner/analyze.js'
 import { digest } from '#app/main/services/scanner/digest.js'
 import { ZipArchive } from '#app/main/util/zip.js'
+import { remove } from '../../../remove.js'
 import { workTime } from '../../../work-time.js'
 import { jar, pack } from '../../../world/jar.js'
 import { compile, jarOf } from './java-tools.js'
@@ -18,7 +19,7 @@ const CENTRAL = Buffer.from('PK\x01\x02', 'latin1')
 
 describe('what the scanner reads from a jar', () => {
   const folder = mkdtempSync(join(tmpdir(), 'pelto-digest-'))
-  after(() => rmSync(folder, { recursive: true, force: true }))
+  after(() => remove(folder))
   const classes = compile(folder, {
     'app/Hidden.java': HIDDEN,
     'app/Other.java': 'package app; class Other {}',

@@ -1,17 +1,18 @@
 import assert from 'node:assert/strict'
-import { mkdtempSync, rmSync, writeFileSync } from 'node:fs'
+import { mkdtempSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { after, describe, it } from 'node:test'
 import { analyze } from '#app/main/services/scanner/analyze.js'
 import { digest } from '#app/main/services/scanner/digest.js'
 import type { ScanAnalysis } from '#app/main/services/scanner/types.js'
+import { remove } from '../../../remove.js'
 import { jar } from '../../../world/jar.js'
 import { detours, disguisedSamples, honestMods } from './samples.js'
 
 describe('the verdict of the scanner', () => {
   const folder = mkdtempSync(join(tmpdir(), 'pelto-samples-'))
-  after(() => rmSync(folder, { recursive: true, force: true }))
+  after(() => remove(folder))
 
   async function judged(jar: Buffer): Promise<ScanAnalysis> {
     const path = join(folder, 'mod.jar')

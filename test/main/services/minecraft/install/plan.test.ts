@@ -1,18 +1,19 @@
 // biome-ignore-all lint/suspicious/noTemplateCurlyInString: the game's own placeholders
 import assert from 'node:assert/strict'
-import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs'
+import { mkdirSync, mkdtempSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { basename, dirname, join } from 'node:path'
 import { after, test } from 'node:test'
 import { documentPath } from '#app/main/services/minecraft/install/manifest.js'
 import { artifactPath, buildPlan, nativesSubdir } from '#app/main/services/minecraft/install/plan.js'
 import { paths } from '#app/main/services/paths.js'
+import { remove } from '../../../../remove.js'
 import { GameFiles, type GameVersion } from '../../../../world/game-files.js'
 import { onMachine } from '../machine.js'
 
 const root = mkdtempSync(join(tmpdir(), 'pelto-plan-'))
 paths.init(root)
-after(() => rmSync(root, { recursive: true }))
+after(() => remove(root))
 
 const game = new GameFiles({ versions: ['26.2', '1.21.11', '1.20.4', '1.16.5', '1.8.9', 'b1.7.3'] })
 for (const id of game.versions) {

@@ -27,6 +27,7 @@ import {
 } from '#app/main/services/minecraft/launch/launch-description.js'
 import { paths } from '#app/main/services/paths.js'
 import * as settings from '#app/main/services/settings.js'
+import { remove } from '../../../../remove.js'
 import { unixOnly } from '../../../../unix-only.js'
 import { startWorld, type World } from '../../../../world/file-server.js'
 import { playGame } from '../../../../world/game-services.js'
@@ -47,7 +48,7 @@ after(async () => {
   await world.close()
   settings.get().flush()
   instances.flush()
-  rmSync(root, { recursive: true, force: true })
+  remove(root)
 })
 
 describe('the options of the Java runtime', () => {

@@ -17,6 +17,7 @@ import { isManagedName } from '#app/main/services/server-mod-names.js'
 import * as settings from '#app/main/services/settings.js'
 import * as stats from '#app/main/services/stats/index.js'
 import type { GameStoppedEvent, LaunchEvent } from '#app/shared/records/launch.js'
+import { remove } from '../../../../remove.js'
 import { startWorld } from '../../../../world/file-server.js'
 import { type GameServices, playGame } from '../../../../world/game-services.js'
 import { playJava } from '../../../../world/java-services.js'
@@ -86,7 +87,7 @@ after(async () => {
   await world.close()
   settings.get().flush()
   instances.flush()
-  rmSync(root, { recursive: true, force: true })
+  remove(root)
 })
 
 function states(): string[] {
