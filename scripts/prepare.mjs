@@ -129,11 +129,11 @@ export async function joinScripts(dist) {
   })
   // Unchanged files stay as they are, because a launcher that runs during development restarts after a change.
   mkdirSync(program, { recursive: true })
-  for (const name of readdirSync(program)) {
-    if (!outputFiles.some(({ path }) => basename(path) === name)) rmSync(join(program, name))
-  }
   for (const { path, contents } of outputFiles) {
     if (!existsSync(path) || !readFileSync(path).equals(contents)) writeFileSync(path, contents)
+  }
+  for (const name of readdirSync(program)) {
+    if (!outputFiles.some(({ path }) => basename(path) === name)) rmSync(join(program, name))
   }
 }
 

@@ -379,7 +379,7 @@ test('a mods folder is still watched after it was replaced, or removed and resto
   mods.watch(id)
   const noticed = async (name: string, change: () => void) => {
     let files: string[] = []
-    const end = mods.on(async () => {
+    const end = mods.onCounted(async () => {
       files = (await mods.list(id)).mods.map(({ fileName }) => fileName)
     })
     change()

@@ -42,6 +42,8 @@ export function watch(instanceId: string): void {
       if (watches.get(instanceId) === entry) waitFor(instanceId, entry)
     })
     watches.set(instanceId, entry)
+    // Files may have been added before the new watcher was ready.
+    if (known) lookSoon(instanceId, QUIET_MS)
   } catch (error) {
     log.warn(`${dir} can't be watched: ${messageOf(error)}`)
   }
@@ -99,8 +101,6 @@ async function look(instanceId: string): Promise<void> {
     if (!entry || entry !== watches.get(instanceId)) return
     if (missing) waitFor(instanceId, entry)
     else watch(instanceId)
-    // Files may have been added before the new watcher was ready.
-    if (entry !== watches.get(instanceId)) lookSoon(instanceId, QUIET_MS)
     // The launcher's own changes have been counted already.
     if (!isDeepStrictEqual(known, stats)) {
       tell({ type: 'folder', instanceId, stats, count: mods.length })
