@@ -42,8 +42,8 @@ export function watch(instanceId: string): void {
       if (watches.get(instanceId) === entry) waitFor(instanceId, entry)
     })
     watches.set(instanceId, entry)
-    // Files may have been added before the new watcher was ready.
-    if (known) lookSoon(instanceId, QUIET_MS)
+    // The folder was replaced. Files may have been added before the new watcher was ready.
+    if (known?.dir === dir) lookSoon(instanceId, QUIET_MS)
   } catch (error) {
     log.warn(`${dir} can't be watched: ${messageOf(error)}`)
   }
