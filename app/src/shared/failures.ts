@@ -8,6 +8,8 @@ export const FAILURES = {
   account: 'E_ACCOUNT',
   /** No suitable Java could be installed. */
   java: 'E_JAVA',
+  /** A search for a broken mod has switched off mods in this game folder. */
+  search: 'E_SEARCH',
 } as const
 
 export type FailureCode = (typeof FAILURES)[keyof typeof FAILURES]

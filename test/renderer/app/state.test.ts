@@ -161,6 +161,7 @@ test('Play starts the selected instance, else the last one played, else the firs
     iconColor: '',
     modCount: 0,
     exists: true,
+    sharesWith: [],
     gameDir: '',
   })
   const list = ['a', 'b', 'c'].map(instance)

@@ -146,7 +146,10 @@ export async function workIn<T>(id: string, work: () => Promise<T>): Promise<T> 
 export function list(): InstanceView[] {
   const { selected: chosen } = opened().data
   folders.lookSoon(() => records().map(foldersOf), listeners.emit)
-  return records().map(record => (record.id === chosen ? decorate(record) : view(record, folders.lastSeen)))
+  const players = playersByFolder()
+  return records().map(record =>
+    view(record, record.id === chosen ? folders.lookInto : folders.lastSeen, players),
+  )
 }
 
 /** The list, with the ids of the selected and the last played instance. */
@@ -383,8 +386,28 @@ function decorate(record: InstanceRecord): InstanceView {
   return view(record, folders.lookInto)
 }
 
-function view(record: InstanceRecord, look: (of: folders.Folders) => folders.Contents): InstanceView {
-  return { ...record, ...look(foldersOf(record)), gameDir: gameFolder(record) }
+function view(
+  record: InstanceRecord,
+  look: (of: folders.Folders) => folders.Contents,
+  players = playersByFolder(),
+): InstanceView {
+  const ids = players.get(gameFolder(record)) ?? []
+  return {
+    ...record,
+    ...look(foldersOf(record)),
+    gameDir: gameFolder(record),
+    sharesWith: ids.filter(id => id !== record.id),
+  }
+}
+
+/** The ids of the instances that run their games in each folder. */
+function playersByFolder(): ReadonlyMap<string, string[]> {
+  const players = new Map<string, string[]>()
+  for (const record of records()) {
+    const folder = gameFolder(record)
+    players.set(folder, [...(players.get(folder) ?? []), record.id])
+  }
+  return players
 }
 
 function foldersOf(record: InstanceRecord): folders.Folders {

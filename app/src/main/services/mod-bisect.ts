@@ -161,6 +161,13 @@ export function owns(instanceId: string): boolean {
   return run?.instanceId === instanceId && isWaiting(run)
 }
 
+/** The search that has switched off mods in the folder where this instance's game runs, if there is one. */
+export function searchAround(instanceId: string): { instanceId: string; instanceName: string } | null {
+  const run = activeRun()
+  if (!run || instances.modsPath(run.instanceId) !== instances.modsPath(instanceId)) return null
+  return { instanceId: run.instanceId, instanceName: run.instanceName }
+}
+
 /** Whether a search switches the mods of this instance. */
 export function busy(instanceId: string): boolean {
   return activeRun()?.instanceId === instanceId

@@ -44,6 +44,8 @@ export interface InstanceView extends InstanceRecord {
   /** Whether the instance's own folder exists. This isn't the game folder. */
   exists: boolean
   gameDir: string
+  /** Ids of the other instances whose games run in the same folder, with the same worlds and mods. */
+  sharesWith: string[]
 }
 
 /** Values that a new instance may be given. All others get their defaults. */

@@ -8,6 +8,11 @@ export interface LaunchRequest {
   version?: string
   /** Only `true` requests the demo. */
   demo?: boolean
+  /**
+   * The player knows that this game is a round of the search for a broken mod. Without it, no game starts in a
+   * folder whose mods a search has switched off.
+   */
+  searchRound?: boolean
 }
 
 export interface GameStart {

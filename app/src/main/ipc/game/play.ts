@@ -2,11 +2,12 @@ import * as launch from '../../services/minecraft/launch/launch.js'
 import { define } from '../registry.js'
 
 define('play:launch', ({ payload = {} }) => {
-  const { instanceId, version, demo } = payload
+  const { instanceId, version, demo, searchRound } = payload
   return launch.launch({
     ...(instanceId && { instanceId }),
     ...(version && { version }),
     demo: demo === true,
+    searchRound: searchRound === true,
   })
 })
 define('play:kill', launch.kill)
