@@ -7,7 +7,7 @@ import { THEMES } from '../../../shared/themes.js'
 import { esc, formatCount } from '../core/dom.js'
 import { clearCaches, exportSettings, importSettings, switchAllMods, writeReport } from './common-actions.js'
 import type { Context } from './context.js'
-import { selectInstance } from './instances.js'
+import { ownThings, selectInstance } from './instances.js'
 import { navPages } from './router.js'
 import { activeAccount, getApi, playInstance, setSetting, settings, store } from './state.js'
 import { offerClose } from './ui/play.js'
@@ -39,6 +39,18 @@ const TOGGLES: readonly Toggle[] = [
   ['low-memory', 'low-memory mode', 'performance.lowMemoryMode', 'fast slow weak computer'],
   ['quiet', 'do not disturb', 'notifications.doNotDisturb', 'silent notifications toasts'],
 ]
+
+/** More words that find a section of the settings. */
+const SECTION_WORDS: Readonly<Record<string, string>> = {
+  general: 'startup autostart tray language',
+  appearance: 'colour animations effects blur font zoom',
+  minecraft: 'resolution fullscreen window size folder server',
+  java: 'ram memory heap garbage collector',
+  accounts: 'login logout skin',
+  downloads: 'offline mobile data speed limit',
+  notifications: 'sound mute quiet volume',
+  privacy: 'reports tracking telemetry discord assistant',
+}
 
 let known: { at: number; list: readonly ServerEntry[] } = { at: 0, list: [] }
 
@@ -91,7 +103,7 @@ function sections({ go }: Context): Command[] {
     label: `${label} settings`,
     detail: blurb,
     icon,
-    keywords: `options preferences ${id}`,
+    keywords: `options preferences ${id} ${SECTION_WORDS[id] ?? ''}`,
     run: () => go('settings', { section: id }),
   }))
 }
@@ -148,7 +160,7 @@ function account({ ui, toast }: Context): Command[] {
       group,
       label: 'Sign out',
       icon: 'logout',
-      keywords: 'logout account remove',
+      keywords: 'logout log out account remove',
       tone: 'danger',
       run: () => ui.signOut(id),
     },
@@ -173,7 +185,7 @@ function instances({ ui }: Context): Command[] {
       id: 'new-instance',
       group,
       label: 'New instance',
-      detail: 'With its own version, mods and worlds',
+      detail: `With ${ownThings()}`,
       icon: 'plus',
       keywords: 'create add profile',
       run: () => ui.instanceCreator(),
@@ -428,7 +440,7 @@ function launcher({ api, toast }: Context): Command[] {
       group,
       label: 'Quit',
       icon: 'logout',
-      keywords: 'close exit end',
+      keywords: 'close exit end stop',
       tone: 'danger',
       run: () => (store.state.play.running ? offerClose() : api.app.quit()),
     },

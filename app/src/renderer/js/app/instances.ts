@@ -6,6 +6,10 @@ import type { PageId, PageParams } from './context.js'
 import { go } from './router.js'
 import { attempt, getApi, settings, store } from './state.js'
 
+const LIST = new Intl.ListFormat('en-GB')
+/** More names than this are counted. */
+const NAMED = 3
+
 /**
  * Selects the instance that Play starts. The back end then updates every page. Returns false if it refused; the
  * player has been told why.
@@ -38,4 +42,26 @@ export function modsText({ modCount = 0 }: Partial<InstanceView>): string {
 /** Memory in MB. An instance without its own value follows the settings. */
 export function memoryOf({ memory }: Pick<InstanceView, 'memory'>): number {
   return memory ?? settings('java.maxMemoryMb')
+}
+
+/**
+ * What an instance has to itself, for sentences such as "Each has …". The settings can make all of them play in one
+ * folder; `others` says with whom it shares that.
+ */
+export function ownThings(others = 'the others'): string {
+  return settings('minecraft.useInstanceGameDir') === false
+    ? `its own game version, but the same mods and worlds as ${others}`
+    : 'its own game version, mods and worlds'
+}
+
+/** The names of the other instances that have the same mods and worlds as this one; empty if there are none. */
+export function sharersOf({ sharesWith }: Pick<InstanceView, 'sharesWith'>): string {
+  return namesOf(store.state.instances.list.filter(({ id }) => sharesWith.includes(id)))
+}
+
+/** Names some instances in a sentence. */
+export function namesOf(instances: readonly Pick<InstanceView, 'name'>[]): string {
+  const names = instances.map(({ name }) => `“${name}”`)
+  const more = names.length - NAMED
+  return LIST.format(more > 1 ? [...names.slice(0, NAMED), `${more} others`] : names)
 }

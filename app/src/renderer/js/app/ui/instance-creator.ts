@@ -3,7 +3,8 @@ import { confirmOnEnter } from '../../core/confirm-on-enter.js'
 import { esc } from '../../core/dom.js'
 import * as modal from '../../core/modal.js'
 import * as toast from '../../core/toast.js'
-import { patch } from '../state.js'
+import { namesOf, ownThings } from '../instances.js'
+import { patch, store } from '../state.js'
 import { context } from './current.js'
 
 const OFFERED = 40
@@ -65,11 +66,13 @@ async function create(): Promise<void> {
   const name = textField({ placeholder: 'Winter world' })
   const note = textField({ placeholder: 'Optional, shown on its card' })
   name.maxLength = 60
+  // Those with a folder of their own choice don't share it.
+  const sharers = namesOf(store.state.instances.list.filter(({ gameDirOverride }) => !gameDirOverride))
   const created = await modal.open({
     name: 'new-instance',
     title: 'New instance',
     icon: 'cube',
-    message: 'It gets its own folder, so its worlds and mods never mix with others.',
+    message: esc(`It gets ${ownThings(sharers || undefined)}.`),
     confirmLabel: 'Create',
     body: confirmOnEnter(
       el('div', { class: 'grid' }, [

@@ -1,6 +1,6 @@
 import type { InstanceView } from '../../../../shared/records/instances.js'
 import type { PageContext } from '../../app/context.js'
-import { modsText, selectInstance, versionText } from '../../app/instances.js'
+import { modsText, ownThings, selectInstance, versionText } from '../../app/instances.js'
 import { store } from '../../app/state.js'
 import {
   button,
@@ -20,10 +20,7 @@ export function instanceSwitcher({ ui }: PageContext): Region {
     create: instance => createTile(instance, edit),
   })
   /** For players who only have their first instance and may not know what others are for. */
-  const hint = el('p', {
-    class: 'note',
-    text: 'Each one has its own game version, worlds and mods. Make another to try something without risk.',
-  })
+  const hint = el('p', { class: 'note' })
   const node = panel({
     title: 'Instances',
     blurb: 'Choose what Play starts',
@@ -37,11 +34,12 @@ export function instanceSwitcher({ ui }: PageContext): Region {
 
   return {
     node,
-    watches: ['instances'],
+    watches: ['instances', 'settings.minecraft'],
     render: () => {
       const instances = store.state.instances.list
       list.show(instances)
       hint.hidden = instances.length > 1
+      setText(hint, `Each one has ${ownThings()}.`)
     },
     destroy: list.destroy,
   }

@@ -1,4 +1,5 @@
 import type { PageContext } from '../../app/context.js'
+import { ownThings } from '../../app/instances.js'
 import { playInstance } from '../../app/state.js'
 import { button, emptyState, panel } from '../../components/widgets/index.js'
 import type { Region } from '../region.js'
@@ -10,7 +11,7 @@ export function welcome({ ui }: PageContext): Region {
     body: emptyState({
       icon: 'cube',
       title: 'No instance yet',
-      message: 'An instance is a game version with its own worlds and mods. Create one, and Play starts it.',
+      message: `An instance has ${ownThings()}. Create one, and Play starts it.`,
       action: button({
         label: 'New instance…',
         icon: 'plus',

@@ -1,5 +1,6 @@
 import type { InstanceView } from '../../../../shared/records/instances.js'
 import type { PageContext, PageView } from '../../app/context.js'
+import { ownThings } from '../../app/instances.js'
 import { play } from '../../app/state.js'
 import {
   button,
@@ -50,7 +51,7 @@ export function mount(host: HTMLElement, context: PageContext): PageView {
     pageHead({
       eyebrow: 'Library',
       title: 'Instances',
-      blurb: 'Each has its own worlds, mods and settings.',
+      blurb: `Each has ${ownThings()}.`,
       actions: [searching, sorting, createButton('New')],
     }),
     tiles,
@@ -116,7 +117,7 @@ export function mount(host: HTMLElement, context: PageContext): PageView {
       emptyState({
         icon: 'cube',
         title: 'No instances yet',
-        message: 'An instance has its own game version, mods and worlds. Make one and press Play.',
+        message: `An instance has ${ownThings()}. Make one and press Play.`,
         action: createButton('New instance', 'primary'),
       }),
     )

@@ -1,7 +1,7 @@
 import { SETTINGS_DEFAULTS } from '../../../../shared/defaults.js'
 import { addressProblem } from '../../../../shared/server-address.js'
 import { argumentProblem } from '../../../../shared/typed-java-options.js'
-import { selectInstance } from '../../app/instances.js'
+import { ownThings, selectInstance } from '../../app/instances.js'
 import { instance, setSetting, settings, store } from '../../app/state.js'
 import { button, dropdown, settingRow, textField } from '../../components/widgets/index.js'
 import { el } from '../../core/dom.js'
@@ -31,7 +31,7 @@ function instancePanel(): HTMLElement {
       if (chosen) void selectInstance(chosen)
     },
   })
-  return sectionPanel('Instance', 'An instance has its own game version, mods and worlds.', [
+  return sectionPanel('Instance', `An instance has ${ownThings()}.`, [
     settingRow({
       title: 'Selected instance',
       hint: 'You can also switch in the sidebar.',
