@@ -150,6 +150,40 @@ test("if a loader can't be downloaded, the old one stays", async () => {
   assert.deepEqual(instance(id).loader, before)
 })
 
+test('if Fabric can’t be asked, a loader that another instance uses serves, but not a damaged one', async () => {
+  const { id } = restart({ versions: ['1.21.11'] })
+  await fabric.installFabric(id, { gameVersion: '1.21.11' })
+  const profile = 'fabric-loader-0.19.1-1.21.11'
+  await install(id, profile)
+  const other = instances.create({ name: 'Other', version: '1.21.11' }).id
+  world.route('https://meta.fabricmc.net/*', { status: 503 })
+  world.route(`${LIST}1.21.11`, { status: 503 })
+  assert.equal((await fabric.installFabric(other, { hurry: true })).profile, profile)
+  assert.equal(fabric.status(instance(other)).ready, true)
+
+  writeFileSync(fabric.profilePath(other, profile), '')
+  assert.equal(fabric.plan(instance(other)).needed, true)
+  writeFileSync(join(paths.libraries, 'net/fabricmc/fabric-loader/0.19.1/fabric-loader-0.19.1.jar'), '')
+  await assert.rejects(
+    fabric.installFabric(other, { hurry: true }),
+    error => !(error instanceof fabric.NoLoaderError),
+  )
+})
+
+test('a version that has no loader yet differs from one that is older than Fabric', async () => {
+  const { id, game } = restart({ versions: ['26.2', '1.8.9'] })
+  game.fabric.loaders = []
+  for (const [gameVersion, isFinal] of [
+    ['26.2', false],
+    ['1.8.9', true],
+  ] as const) {
+    await assert.rejects(
+      fabric.installFabric(id, { gameVersion }),
+      error => error instanceof fabric.NoLoaderError && error.isFinal === isFinal,
+    )
+  }
+})
+
 test("if another game version was chosen meanwhile, a late loader doesn't bring back the old one", async () => {
   const { id } = restart({ versions: ['1.20.4', '1.21.11'] })
   instances.update(id, { version: '1.21.11' })

@@ -1,8 +1,8 @@
 /** The Fabric mod loader of an instance, and the Fabric API mod that most other mods need. */
 
-import { existsSync, readdirSync } from 'node:fs'
+import { existsSync, readdirSync, readFileSync } from 'node:fs'
 import { mkdir } from 'node:fs/promises'
-import { join } from 'node:path'
+import { dirname, join } from 'node:path'
 import { FABRIC, MODRINTH } from '../../../../shared/constants.js'
 import type { InstanceRecord } from '../../../../shared/records/instances.js'
 import type {
@@ -12,70 +12,30 @@ import type {
   LoaderPlan,
   LoaderRecord,
   LoaderStatus,
-  LoaderVersion,
 } from '../../../../shared/records/loader.js'
 import { messageOf } from '../../../util/errors.js'
 import { makeFolder, moveFile, sizeOf, writeWhole } from '../../../util/files.js'
 import { downloadFile, requestJson } from '../../../util/http/index.js'
-import { fieldsOf, listOf, memberOf, textOf } from '../../../util/json.js'
+import { fieldsOf, listOf, memberOf, parseJson, textOf } from '../../../util/json.js'
 import { logger } from '../../../util/logger.js'
 import * as instances from '../../instances.js'
+import { searchAround } from '../../mod-bisect.js'
 import { list as countMods } from '../../mods/library.js'
-import { disabledForm } from '../../mods/names.js'
+import { disabledForm, enabledForm, isDisabled, isModFile } from '../../mods/names.js'
 import { paths } from '../../paths.js'
 import { isManagedName } from '../../server-mod-names.js'
 import * as settings from '../../settings.js'
-import type { VersionDocument } from '../types.js'
-import { documentPath, instanceVersionDir, versionFolder } from './manifest.js'
-import { readVersionDocument } from './version-document.js'
+import { loaderProfile } from './fabric-profiles.js'
+import { documentPath } from './manifest.js'
 
 const REQUEST = { timeout: 20_000 }
-const HURRIED_REQUEST = { timeout: 5000, retries: 0 }
 const JAR_DOWNLOAD = { timeout: 120_000, retries: 2 }
-const LIST_FRESH_MS = 6 * 60 * 60 * 1000
 const API_JAR = /^fabric-api-.*\.jar$/i
 export const OTHER_VERSION = 'You’ve chosen another game version. Press Play again to start it.'
 
+export { loaderVersions, NoLoaderError } from './fabric-profiles.js'
+
 const log = logger.scope('loader')
-let lastList: { gameVersion: string; at: number; versions: LoaderVersion[] } | undefined
-
-/**
- * Loader versions for a game version, newest first. With `hurry`, a server that doesn't answer is only asked
- * once.
- */
-export async function loaderVersions(
-  gameVersion: string,
-  { force = false, hurry = false }: { force?: boolean; hurry?: boolean } = {},
-): Promise<LoaderVersion[]> {
-  const known = lastList
-  if (!force && known?.gameVersion === gameVersion && Math.abs(Date.now() - known.at) < LIST_FRESH_MS) {
-    return known.versions
-  }
-  const address = FABRIC.loaderVersions + encodeURIComponent(gameVersion)
-  const reply = await requestJson(address, hurry ? HURRIED_REQUEST : REQUEST)
-  if (!Array.isArray(reply) || reply.length === 0) {
-    throw new Error(`There is no Fabric loader for version ${gameVersion} yet.`)
-  }
-  const versions = reply.map(readLoaderVersion).filter(entry => entry !== null)
-  lastList = { gameVersion, at: Date.now(), versions }
-  return versions
-}
-
-/** The version document that starts a game version with a loader version. */
-export async function loaderProfile(gameVersion: string, loaderVersion: string): Promise<VersionDocument> {
-  const path = `${encodeURIComponent(gameVersion)}/${encodeURIComponent(loaderVersion)}/profile/json`
-  const document = readVersionDocument(
-    await requestJson(FABRIC.loaderVersions + path, { ...REQUEST, isPatient: true }),
-  )
-  if (!document?.mainClass || /[\\/]/.test(document.id)) {
-    throw new Error(`Fabric ${loaderVersion} sent no usable profile for version ${gameVersion}.`)
-  }
-  if (document.inheritsFrom !== gameVersion) {
-    throw new Error(`The profile of Fabric ${loaderVersion} is not made for version ${gameVersion}.`)
-  }
-  // Some early loader versions contain characters that can't be in a folder name.
-  return { ...document, id: versionFolder(document.id) }
-}
 
 /** The newest build for a game version, or null. */
 export async function apiVersion(gameVersion: string): Promise<FabricApiBuild | null> {
@@ -98,17 +58,23 @@ export function profilePath(instanceId: string, profileId: string): string {
 
 /** The Fabric API jars that are enabled in this instance. */
 export function apiJars(instanceId: string): string[] {
-  return jarsIn(instanceId).filter(name => API_JAR.test(name))
+  return filesIn(instanceId).filter(name => API_JAR.test(name))
 }
 
-/** Whether the player's own mods in this instance include any that are enabled. */
+/**
+ * Whether the player's own mods in this instance include any that are on, or that only a search for a broken
+ * mod has switched off.
+ */
 export function hasOwnMods(instanceId: string): boolean {
-  return jarsIn(instanceId).some(name => !API_JAR.test(name) && !isManagedName(name))
+  const isSearching = searchAround(instanceId) !== null
+  return filesIn(instanceId)
+    .filter(name => isModFile(name) && (isSearching || !isDisabled(name)))
+    .some(name => !API_JAR.test(enabledForm(name)) && !isManagedName(name))
 }
 
-function jarsIn(instanceId: string): string[] {
+function filesIn(instanceId: string): string[] {
   try {
-    return readdirSync(instances.modsPath(instanceId)).filter(name => /\.jar$/i.test(name))
+    return readdirSync(instances.modsPath(instanceId))
   } catch {
     return []
   }
@@ -162,21 +128,22 @@ export function presentVersion(instance: InstanceRecord): string | null {
 }
 
 /**
- * Installs the Fabric loader in an instance and tries to add the Fabric API. The instance keeps its old
- * loader until the new one is ready.
+ * Installs the Fabric loader in an instance and tries to add the Fabric API. If the loader can't be fetched, one
+ * that is on this computer already is used. Throws a `NoLoaderError` if there is none for the game version, and
+ * other errors if nobody could tell. The instance keeps its old loader until the new one is ready. With `hurry`,
+ * a server that doesn't answer is only asked once.
  */
 export async function installFabric(
   instanceId: string,
-  options: { gameVersion?: string; loaderVersion?: string } = {},
+  options: { gameVersion?: string; loaderVersion?: string; hurry?: boolean } = {},
 ): Promise<FabricInstallResult> {
   const instance = instances.requireInstance(instanceId)
   const gameVersion = options.gameVersion || gameVersionOf(instance)
   if (!gameVersion) throw new Error('Choose a game version for this instance first.')
-  const loaderVersion = options.loaderVersion || (await newestLoader(gameVersion))
-
-  const document = await loaderProfile(gameVersion, loaderVersion)
-  await mkdir(instanceVersionDir(instanceId, document.id), { recursive: true })
-  await writeWhole(profilePath(instanceId, document.id), JSON.stringify(document, null, 2))
+  const { loaderVersion, document } = await loaderProfile(gameVersion, options)
+  const file = profilePath(instanceId, document.id)
+  makeFolder(dirname(file))
+  await writeWhole(file, JSON.stringify(document, null, 2))
   // If the player has chosen another version meanwhile, this loader would still start the old one.
   if (instances.get(instanceId)?.version !== instance.version) throw new Error(OTHER_VERSION)
   log.info(`Fabric ${loaderVersion} is installed for ${gameVersion} as ${document.id}`)
@@ -283,15 +250,14 @@ export function gameVersionOf({ loader, version }: InstanceRecord): string {
   return loader?.gameVersion || version
 }
 
+/** A profile that can't be read, for example after a power cut, counts as missing. */
 function hasProfile({ id, loader }: InstanceRecord): boolean {
-  return Boolean(loader?.profile) && existsSync(profilePath(id, loader?.profile ?? ''))
-}
-
-async function newestLoader(gameVersion: string): Promise<string> {
-  const versions = await loaderVersions(gameVersion)
-  const chosen = versions.find(entry => entry.stable) ?? versions[0]
-  if (!chosen) throw new Error(`There is no Fabric loader for version ${gameVersion} yet.`)
-  return chosen.version
+  if (!loader?.profile) return false
+  try {
+    return fieldsOf(parseJson(readFileSync(profilePath(id, loader.profile)))) !== undefined
+  } catch {
+    return false
+  }
 }
 
 function recordApi(instanceId: string, gameVersion: string, build: FabricApiBuild | null): void {
@@ -321,13 +287,6 @@ async function moveAside(mods: string, name: string): Promise<boolean> {
     log.warn(`${name} could not be moved out of the mods folder`, { reason: messageOf(error) })
     return false
   }
-}
-
-function readLoaderVersion(value: unknown): LoaderVersion | null {
-  const loader = fieldsOf(fieldsOf(value)?.loader)
-  const version = textOf(loader?.version)
-  if (!loader || !version) return null
-  return { version, stable: loader.stable !== false, maven: textOf(loader.maven) ?? null }
 }
 
 function readApiBuild(value: unknown): FabricApiBuild | null {
