@@ -3,7 +3,6 @@ import { rmSync, statSync } from 'node:fs'
 import { mkdir, rm } from 'node:fs/promises'
 import { join } from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
-import { isDeepStrictEqual } from 'node:util'
 import type {
   BrandPayloadsStatus,
   ManifestModEntry,
@@ -99,12 +98,11 @@ export function init(): void {
     file: paths.files.brandPayloads,
     defaults: DEFAULTS,
     debounceMs: 400,
+    clean: readStored,
     onCorrupt: backup =>
       log.warn(`The releases of the server mods could not be read. The file is kept as ${backup}`),
   })
-  const stored = store.load()
-  const sound = readStored(stored)
-  if (!isDeepStrictEqual(sound, stored)) store.replace(sound)
+  store.load()
 }
 
 /** Deletes unused releases and looks for new ones, a moment after the start, when there is time for it. */

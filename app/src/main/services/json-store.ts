@@ -1,6 +1,7 @@
 import type { DeepPartial } from '../../shared/deep-partial.js'
 import { asError, codeOf } from '../util/errors.js'
-import { memberOf } from '../util/json.js'
+import { isHeld, UnreachableFile } from '../util/files.js'
+import { memberOf, numberOf } from '../util/json.js'
 import { Listeners } from '../util/listeners.js'
 import {
   deepMerge,
@@ -18,7 +19,10 @@ export interface JsonStoreOptions<T extends object> {
   defaults: T
   /** Delay between the first unsaved change and the write. */
   debounceMs?: number
-  /** Brings the stored document into the current form. If it throws, the file counts as unreadable. */
+  /**
+   * Brings the stored document into the current form. If it throws, the file counts as unreadable. Entries and
+   * members that it leaves out stay in the file, for later versions that know them.
+   */
   clean?: (document: T) => T
   /** Called once if the file couldn't be read and was moved to `backup`. */
   onCorrupt?: (backup: string, error: Error) => void
@@ -103,7 +107,10 @@ export class JsonStore<T extends object> {
     return this.#changes
   }
 
-  /** Never throws: an unreadable file is moved aside and replaced by the defaults. */
+  /**
+   * A damaged file is moved aside and replaced by the defaults. Throws an error for the player if the file may be
+   * whole, but can't be read now.
+   */
   load(): T {
     saveOnExit(this)
     this.#data = structuredClone(this.#defaults)
@@ -113,12 +120,14 @@ export class JsonStore<T extends object> {
       if (!isHarmless(content)) throw new Error('The file has content that no launcher writes.')
       const usable = keepMatchingTypes(this.#defaults, content)
       this.#data = this.#clean(deepMerge(this.#data, usable))
+      this.#file.understood(content, this.#data, numberOf(memberOf(this.#defaults, 'version')))
       if (losesData(content, usable)) {
         this.#setAside(new Error('A part of the file is of the wrong kind. The others are kept.'))
         this.#dirty = true
         this.save()
       }
     } catch (error) {
+      if (error instanceof UnreachableFile) throw error
       if (codeOf(error) !== 'ENOENT') this.#setAside(asError(error))
     }
     return this.#data
@@ -172,7 +181,8 @@ export class JsonStore<T extends object> {
     if (!this.#dirty) return false
     const error = this.#file.write(() => this.#data)
     this.#dirty = error !== undefined
-    if (error) this.#listeners['write-error'].emit(error)
+    if (isHeld(error)) void this.saved()
+    else if (error) this.#listeners['write-error'].emit(error)
     return !error
   }
 

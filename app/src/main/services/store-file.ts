@@ -1,9 +1,11 @@
-import { existsSync, readFileSync, renameSync } from 'node:fs'
+import { constants, copyFileSync, existsSync, renameSync } from 'node:fs'
 import { basename } from 'node:path'
-import { asError } from '../util/errors.js'
-import { onceReleased, writeWholeFlushed, writeWholeSync } from '../util/files.js'
+import { asError, codeOf } from '../util/errors.js'
+import { isHeld, NEW_HELD_MS, readNeeded, writeWholeFlushed, writeWholeSync } from '../util/files.js'
+import { memberOf, numberOf } from '../util/json.js'
 import { Listeners } from '../util/listeners.js'
 import { logger } from '../util/logger.js'
+import { withUnread } from '../util/objects.js'
 
 interface Store {
   /** The number of changes so far. Missing if losing them does no harm. */
@@ -24,6 +26,8 @@ const setAside: string[] = []
 let secondTry: NodeJS.Timeout | undefined
 /** Whether a failed write is being repeated. The player knows of it already. */
 let isSecondTry = false
+/** Whether the launcher is about to exit. Then there is no later try, and blocking disturbs nobody. */
+let isLastTry = false
 
 /** Subscribes to every failed write, so that the player can still make room on the disk. */
 export const onUnsaved = unsaved.add
@@ -41,16 +45,18 @@ export function saveOnExit(store: Store): void {
   stores.add(store)
 }
 
-/** Writes everything that is still only in memory. */
+/** Writes everything that is still only in memory, before the launcher exits. */
 export function saveAll(): void {
+  isLastTry = true
   for (const store of stores) store.flush()
+  isLastTry = false
 }
 
 function tryAgainLater(): void {
   clearTimeout(secondTry)
   secondTry = setTimeout(() => {
     isSecondTry = true
-    saveAll()
+    for (const store of stores) store.flush()
     isSecondTry = false
   }, TRY_AGAIN_MS).unref()
 }
@@ -68,7 +74,10 @@ export function watchChanges(): () => Promise<void> {
   }
 }
 
-/** The JSON file behind a store. An unreadable file is moved aside, never overwritten. */
+/**
+ * The JSON file behind a store. An unreadable file is moved aside, never overwritten. Whatever the launcher doesn't
+ * understand stays in the file: see `understood`.
+ */
 export class StoreFile {
   readonly path: string
   readonly #mode: number | undefined
@@ -76,6 +85,11 @@ export class StoreFile {
   #inTheWay = false
   /** Number of successful calls of `write`. */
   #writes = 0
+  /** The content of the file, and how much of it the launcher understood. */
+  #stored: unknown
+  #read: unknown
+  /** Set as long as the file is as a later version of the launcher has left it. */
+  #laterVersion: number | undefined
 
   /** `mode` sets the permissions of the file. */
   constructor(path: string, mode?: number) {
@@ -83,22 +97,49 @@ export class StoreFile {
     this.#mode = mode
   }
 
-  /** Throws if there is no file, or if it isn't JSON. */
+  /**
+   * Throws if there is no file, or if it isn't JSON. If the file can't be read although it may be whole, the error
+   * is an `UnreachableFile`: then nothing may be stored in its place.
+   */
   read(): unknown {
-    const text = onceReleased(() => readFileSync(this.path, 'utf8'))
     // Some editors begin files with a byte-order mark, which the parser refuses.
-    return JSON.parse(text.replace(/^\uFEFF/, ''))
+    return JSON.parse(readNeeded(this.path).replace(/^\uFEFF/, ''))
   }
 
-  /** Writes what `document` returns. Any failure is logged, reported and returned. */
+  /**
+   * Tells what the launcher made of the content. From then on, `write` puts back what the document lacks: members
+   * and entries that only a later version knows, or that are damaged. What the launcher had read and then removed
+   * stays removed. `version` is the highest that it knows: before it changes a file with a higher one for the first
+   * time, it keeps a copy.
+   */
+  understood(content: unknown, document: object, version = 1): void {
+    this.#stored = content
+    this.#read = document
+    const stored = numberOf(memberOf(content, 'version')) ?? 0
+    this.#laterVersion = stored > version ? stored : undefined
+    for (const [name, member] of Object.entries(document)) {
+      const entries = memberOf(content, name)
+      const unread = Array.isArray(entries) && Array.isArray(member) ? entries.length - member.length : 0
+      if (unread > 0) log.warn(`${basename(this.path)}: ${unread} entries of "${name}" can't be read`)
+    }
+  }
+
+  /**
+   * Writes what `document` returns. Any failure is logged, reported and returned, but for one: if `isHeld` is true
+   * for the error, call `writeInBackground`, which has more time to wait.
+   */
   write(document: () => object): Error | undefined {
     try {
       this.#makeWay()
-      writeWholeSync(this.path, asText(document()), this.#mode)
+      const next = document()
+      const content = withUnread(next, this.#stored, this.#read)
+      writeWholeSync(this.path, asText(content), this.#mode, isLastTry ? { patienceMs: NEW_HELD_MS } : {})
       this.#writes += 1
+      this.#stored = content
+      this.#read = next
       return undefined
     } catch (cause) {
-      return reportFailure(this.path, cause)
+      return isHeld(cause) && !isLastTry ? asError(cause) : reportFailure(this.path, cause)
     }
   }
 
@@ -108,9 +149,15 @@ export class StoreFile {
    */
   async writeInBackground(document: () => object): Promise<Error | undefined> {
     const before = this.#writes
+    const isLatest = () => this.#writes === before
     try {
       this.#makeWay()
-      await writeWholeFlushed(this.path, asText(document()), this.#mode, () => this.#writes === before)
+      const next = document()
+      const content = withUnread(next, this.#stored, this.#read)
+      await writeWholeFlushed(this.path, asText(content), this.#mode, isLatest)
+      if (!isLatest()) return undefined
+      this.#stored = content
+      this.#read = next
       return undefined
     } catch (cause) {
       return reportFailure(this.path, cause)
@@ -120,6 +167,8 @@ export class StoreFile {
   #makeWay(): void {
     if (this.#inTheWay && existsSync(this.path)) renameSync(this.path, this.#backupPath())
     this.#inTheWay = false
+    if (this.#laterVersion !== undefined) keepCopy(this.path, `${this.path}.version-${this.#laterVersion}`)
+    this.#laterVersion = undefined
   }
 
   /** Renames an unreadable file and returns its new path. */
@@ -141,7 +190,17 @@ export class StoreFile {
   }
 }
 
-function asText(document: object): string {
+/** An earlier copy stays: it is from before this version of the launcher changed anything. */
+function keepCopy(path: string, copy: string): void {
+  try {
+    copyFileSync(path, copy, constants.COPYFILE_EXCL)
+    log.info(`A later version of the launcher has written ${basename(path)}. It is kept as ${basename(copy)}`)
+  } catch (error) {
+    if (codeOf(error) !== 'EEXIST' && codeOf(error) !== 'ENOENT') throw error
+  }
+}
+
+function asText(document: unknown): string {
   return `${JSON.stringify(document, null, 2)}\n`
 }
 

@@ -1,15 +1,21 @@
 import {
+  closeSync,
   existsSync,
+  fsyncSync,
+  lstatSync,
   mkdirSync,
+  openSync,
   readdirSync,
+  readFileSync,
+  readlinkSync,
   realpathSync,
   renameSync,
   rmSync,
   statSync,
   writeFileSync,
 } from 'node:fs'
-import { constants, copyFile, rename, rm, stat, writeFile } from 'node:fs/promises'
-import { basename, dirname, join } from 'node:path'
+import { constants, copyFile, open, rename, rm, stat, writeFile } from 'node:fs/promises'
+import { basename, dirname, join, resolve } from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
 import { codeOf } from './errors.js'
 import { randomId } from './hash.js'
@@ -19,12 +25,20 @@ export const OWNER_ONLY = 0o600
 /** Added to the name of a file that is still being downloaded. */
 export const PARTIAL_SUFFIX = '.part'
 
+export interface WriteOptions {
+  /**
+   * Waits until the disk has the file: after a power cut, it is there and complete. For files that nothing
+   * else would repair.
+   */
+  flush?: boolean
+}
+
 /**
  * How long to wait for another program to close a file. Virus scanners read every new file, which takes seconds
- * if it is large. The last limit is for calls that block.
+ * if it is large. The last limit is for calls that block while the player uses the launcher.
  */
 const HELD_MS = 2000
-const NEW_HELD_MS = 10_000
+export const NEW_HELD_MS = 10_000
 const HELD_SYNC_MS = 400
 const LOOK_AGAIN_MS = 20
 
@@ -49,13 +63,25 @@ function isFolder(path: string): boolean {
 }
 
 /** Writes a file so that it appears whole or not at all. */
-export function writeWhole(path: string, data: string | Uint8Array): Promise<void> {
-  return viaTemporary(path, temporary => writeFile(temporary, data))
+export function writeWhole(
+  path: string,
+  data: string | Uint8Array,
+  { flush = false }: WriteOptions = {},
+): Promise<void> {
+  return viaTemporary(
+    path,
+    temporary => writeFile(temporary, data, { flush }),
+    temporary => renameOnceReleased(temporary, path, NEW_HELD_MS, flush),
+  )
 }
 
 /** Copies a file. The copy appears whole or not at all. */
-export function copyWhole(from: string, to: string): Promise<void> {
-  return viaTemporary(to, temporary => copyFile(from, temporary, constants.COPYFILE_FICLONE))
+export function copyWhole(from: string, to: string, options?: WriteOptions): Promise<void> {
+  return viaTemporary(
+    to,
+    temporary => copyFile(from, temporary, constants.COPYFILE_FICLONE),
+    temporary => replace(temporary, to, options),
+  )
 }
 
 /**
@@ -67,17 +93,18 @@ export function writeWholeSync(
   path: string,
   data: string | Uint8Array,
   mode = 0o666,
-  check: () => void = () => {},
+  { check = () => {}, patienceMs }: { check?: () => void; patienceMs?: number } = {},
 ): void {
   makeFolder(dirname(path))
-  const target = existsSync(path) ? realpathSync(path) : path
+  const target = targetOf(path)
   const temporary = join(dirname(target), `.${basename(target)}.${process.pid}.tmp`)
   try {
     // An existing file of that name would keep its own permissions.
     rmSync(temporary, { force: true })
     writeFileSync(temporary, data, { flush: true, mode })
     check()
-    replaceSync(temporary, target)
+    onceReleased(() => renameSync(temporary, target), patienceMs)
+    flushFolderSync(dirname(target))
   } catch (error) {
     rmSync(temporary, { force: true })
     throw error
@@ -85,8 +112,8 @@ export function writeWholeSync(
 }
 
 /**
- * Like `writeWholeSync`, but blocks nothing while the disk is busy. If `isWanted` returns false in the end, the
- * file isn't replaced.
+ * Like `writeWholeSync`, but blocks nothing while the disk is busy or a virus scanner reads the new file. If
+ * `isWanted` returns false in the end, the file isn't replaced.
  */
 export async function writeWholeFlushed(
   path: string,
@@ -95,13 +122,54 @@ export async function writeWholeFlushed(
   isWanted: () => boolean,
 ): Promise<void> {
   makeFolder(dirname(path))
-  const target = existsSync(path) ? realpathSync(path) : path
+  const target = targetOf(path)
   await viaTemporary(
     target,
     temporary => writeFile(temporary, data, { flush: true, ...(mode !== undefined && { mode }) }),
-    async temporary => (isWanted() ? replaceSync(temporary, target) : rm(temporary)),
+    async temporary => {
+      await renameOnceReleased(temporary, () => (isWanted() ? target : undefined), NEW_HELD_MS, true)
+      await rm(temporary, { force: true })
+    },
   )
 }
+
+/**
+ * The file that a path leads to, which may not exist yet. Throws if the path is a link into a folder that
+ * isn't there, such as one on a drive that isn't connected.
+ */
+export function targetOf(path: string): string {
+  if (existsSync(path)) return realpathSync(path)
+  if (!lstatSync(path, { throwIfNoEntry: false })?.isSymbolicLink()) return path
+  const target = resolve(dirname(path), readlinkSync(path))
+  if (isFolder(dirname(target))) return targetOf(target)
+  throw new UnreachableFile(
+    `“${basename(path)}” in ${dirname(path)} leads to ${target}, which isn’t there. Connect its drive, then try again.`,
+  )
+}
+
+/**
+ * Reads a file that the player can't do without. If another program has it open, this waits for a while. Any
+ * failure but a missing file is an error for the player: the file itself may be fine.
+ */
+export function readNeeded(path: string): string {
+  try {
+    return onceReleased(() => readFileSync(path, 'utf8'), NEW_HELD_MS)
+  } catch (cause) {
+    const code = codeOf(cause)
+    // Throws if only the drive is missing.
+    if (code === 'ENOENT') targetOf(path)
+    if (code === 'ENOENT' || code === 'EISDIR') throw cause
+    const file = `“${basename(path)}” in ${dirname(path)}`
+    const isForeign = process.platform !== 'win32' && (code === 'EACCES' || code === 'EPERM')
+    const problem = isForeign
+      ? `You aren’t allowed to read ${file}. It may belong to another user of this computer. Make it yours, then try again.`
+      : `The launcher can’t read ${file}, because another program uses it or the disk has a fault. Close programs such as backups, then try again.`
+    throw new UnreachableFile(problem, { cause })
+  }
+}
+
+/** There is a file, but it can't be read now. Nothing may take its place. The message is for the player. */
+export class UnreachableFile extends Error {}
 
 /**
  * Deletes temporary files of the functions above whose process was killed; they may hold secrets.
@@ -127,22 +195,67 @@ export function isRunning(pid: number): boolean {
  * Gives a new file its place, over an existing one. Windows refuses that while either is open, so this keeps
  * trying for a while. If `to` is a function, it is called before each try.
  */
-export function replace(from: string, to: string | (() => string)): Promise<void> {
-  return renameOnceReleased(from, to, NEW_HELD_MS)
-}
-
-async function renameOnceReleased(
+export async function replace(
   from: string,
   to: string | (() => string),
+  { flush = false }: WriteOptions = {},
+): Promise<void> {
+  if (flush) await flushFile(from)
+  await renameOnceReleased(from, to, NEW_HELD_MS, flush)
+}
+
+/** If `to` returns undefined, the file stays where it is. */
+async function renameOnceReleased(
+  from: string,
+  to: string | (() => string | undefined),
   patienceMs: number,
+  flush = false,
 ): Promise<void> {
   for (const end = performance.now() + patienceMs; ; await sleep(LOOK_AGAIN_MS)) {
     try {
-      // Nothing may take the chosen name before the file has it.
-      return typeof to === 'function' ? renameSync(from, to()) : await rename(from, to)
+      const target = typeof to === 'function' ? to() : to
+      if (target === undefined) return
+      // Nothing may take a name that was just chosen before the file has it.
+      if (typeof to === 'function') renameSync(from, target)
+      else await rename(from, target)
+      if (flush) await flushFolder(dirname(target))
+      return
     } catch (error) {
       if (!isHeld(error) || performance.now() > end) throw error
     }
+  }
+}
+
+async function flushFile(path: string): Promise<void> {
+  // Only Windows asks for the right to write, which a copy of a write-protected file lacks.
+  const file = await open(path, process.platform === 'win32' ? 'r+' : 'r')
+  await file.sync().finally(() => file.close())
+}
+
+/**
+ * Until its folder is on the disk, too, a renamed file can be gone after a power cut, or the old one be back.
+ * Windows doesn't need this, and some disks can't do it.
+ */
+async function flushFolder(folder: string): Promise<void> {
+  if (process.platform === 'win32') return
+  const opened = await open(folder).catch(() => undefined)
+  await opened
+    ?.sync()
+    .catch(() => {})
+    .finally(() => opened.close())
+}
+
+function flushFolderSync(folder: string): void {
+  if (process.platform === 'win32') return
+  try {
+    const opened = openSync(folder, 'r')
+    try {
+      fsyncSync(opened)
+    } finally {
+      closeSync(opened)
+    }
+  } catch {
+    // The file itself is in its place.
   }
 }
 
@@ -152,12 +265,12 @@ export function replaceSync(from: string, to: string): void {
 }
 
 /**
- * Runs a file operation synchronously. On Windows, it tries again for a moment while another program has the
- * file open.
+ * Runs a file operation synchronously. On Windows, it tries again for a while if another program has the file
+ * open, by default only for a moment.
  */
-export function onceReleased<T>(action: () => T): T {
+export function onceReleased<T>(action: () => T, patienceMs = HELD_SYNC_MS): T {
   const clock = new Int32Array(new SharedArrayBuffer(4))
-  for (const end = performance.now() + HELD_SYNC_MS; ; Atomics.wait(clock, 0, 0, LOOK_AGAIN_MS)) {
+  for (const end = performance.now() + patienceMs; ; Atomics.wait(clock, 0, 0, LOOK_AGAIN_MS)) {
     try {
       return action()
     } catch (error) {
@@ -166,7 +279,8 @@ export function onceReleased<T>(action: () => T): T {
   }
 }
 
-function isHeld(error: unknown): boolean {
+/** Whether a file operation failed only because another program has the file open. */
+export function isHeld(error: unknown): boolean {
   return process.platform === 'win32' && ['EPERM', 'EACCES', 'EBUSY'].includes(String(codeOf(error)))
 }
 
@@ -240,7 +354,7 @@ export function diskTrouble(error: unknown): string | undefined {
 async function viaTemporary(
   path: string,
   fill: (temporary: string) => Promise<void>,
-  finish = (temporary: string) => replace(temporary, path),
+  finish: (temporary: string) => Promise<void>,
 ): Promise<void> {
   const temporary = join(dirname(path), `.${basename(path)}.${randomId(8)}.${process.pid}.tmp`)
   try {

@@ -41,6 +41,47 @@ export function isHarmless(value: unknown, levels = MAX_LEVELS): boolean {
   return Object.values(value).every(member => isHarmless(member, levels - 1))
 }
 
+/**
+ * Adds to `next` what `stored` has and `read` lacks. `stored` is the content of a file and `read` what the
+ * launcher understood of it, so whatever a later version has stored stays in the file, at any depth. Entries of
+ * lists are told apart by their ids.
+ */
+export function withUnread(next: unknown, stored: unknown, read: unknown): unknown {
+  if (stored === read) return next
+  if (Array.isArray(next) && Array.isArray(stored) && Array.isArray(read))
+    return listWithUnread(next, stored, read)
+  if (!isPlainObject(next) || !isPlainObject(stored) || !isPlainObject(read)) return next
+  const result = new Map(Object.entries(next))
+  for (const [name, value] of Object.entries(stored)) {
+    const isKnown = Object.hasOwn(read, name)
+    if (!result.has(name) && !isKnown) result.set(name, value)
+    else if (result.has(name) && isKnown) result.set(name, withUnread(result.get(name), value, read[name]))
+  }
+  return Object.fromEntries(result)
+}
+
+function listWithUnread(
+  next: readonly unknown[],
+  stored: readonly unknown[],
+  read: readonly unknown[],
+): unknown[] {
+  const known = new Map(read.map(entry => [idOf(entry), entry]))
+  const originals = new Map(stored.map(entry => [idOf(entry), entry]))
+  const ids = new Set(next.map(idOf))
+  // Without ids, an entry that couldn't be read looks like one that was removed.
+  if (known.has(undefined) || ids.has(undefined) || !stored.some(isPlainObject)) return [...next]
+  const entries = next.map(entry => {
+    const id = idOf(entry)
+    return known.has(id) ? withUnread(entry, originals.get(id), known.get(id)) : entry
+  })
+  const unread = stored.filter(entry => !known.has(idOf(entry)) && !ids.has(idOf(entry)))
+  return [...entries, ...unread]
+}
+
+function idOf(entry: unknown): unknown {
+  return isPlainObject(entry) ? entry.id : undefined
+}
+
 /** Whether a list or record that wasn't empty is missing in `rest`, the part of `value` that was kept. */
 export function losesData(value: Record<string, unknown>, rest: Record<string, unknown>): boolean {
   return Object.entries(value).some(([name, member]) => {

@@ -6,7 +6,7 @@ import { EventEmitter } from 'node:events'
 import { basename } from 'node:path'
 import { setImmediate } from 'node:timers/promises'
 import { asError, codeOf, messageOf } from '../../util/errors.js'
-import { OWNER_ONLY } from '../../util/files.js'
+import { isHeld, OWNER_ONLY, UnreachableFile } from '../../util/files.js'
 import { logger } from '../../util/logger.js'
 import { isHarmless, isPlainObject } from '../../util/objects.js'
 import { atMost } from '../../util/timing.js'
@@ -69,6 +69,7 @@ export class SecureStore<R extends { id: string }, M> extends EventEmitter<Store
   #dirty = false
   #changes = 0
   #scheduled: Promise<boolean> | undefined
+  #writing = Promise.resolve(false)
 
   /** Adds a cipher for all stores, or replaces the one with that id. */
   static register(id: string, cipher: Omit<Cipher, 'id'>): void {
@@ -112,7 +113,10 @@ export class SecureStore<R extends { id: string }, M> extends EventEmitter<Store
     this.save()
   }
 
-  /** Never throws: an unreadable file is moved aside and replaced by the defaults. */
+  /**
+   * A damaged file is moved aside and replaced by the defaults. Throws an error for the player if the file may be
+   * whole, but can't be read now.
+   */
   load(): this {
     saveOnExit(this)
     this.data = structuredClone(this.#options.defaults)
@@ -120,6 +124,7 @@ export class SecureStore<R extends { id: string }, M> extends EventEmitter<Store
     try {
       this.#read(this.#file.read())
     } catch (error) {
+      if (error instanceof UnreachableFile) throw error
       if (codeOf(error) !== 'ENOENT') this.emit('corrupt', this.#file.moveAside(), asError(error))
     }
     return this
@@ -158,6 +163,7 @@ export class SecureStore<R extends { id: string }, M> extends EventEmitter<Store
   /** Resolves once all changes are written. */
   async saved(): Promise<void> {
     await this.#scheduled
+    await this.#writing
   }
 
   /** Writes unsaved changes now. Returns true if they were written. After a failure, they stay unsaved. */
@@ -165,9 +171,29 @@ export class SecureStore<R extends { id: string }, M> extends EventEmitter<Store
     if (!this.#dirty) return false
     const error = this.#file.write(() => this.#sealedDocument())
     this.#dirty = error !== undefined
+    if (isHeld(error)) void this.#writeNext()
+    else this.#finish(error)
+    return !error
+  }
+
+  /** One write after the other. */
+  #writeNext(): Promise<boolean> {
+    this.#writing = this.#writing.then(() => this.#write())
+    return this.#writing
+  }
+
+  async #write(): Promise<boolean> {
+    if (!this.#dirty) return true
+    const changes = this.#changes
+    const error = await this.#file.writeInBackground(() => this.#sealedDocument())
+    if (!error && changes === this.#changes) this.#dirty = false
+    this.#finish(error)
+    return !error
+  }
+
+  #finish(error: Error | undefined): void {
     if (error) this.emit('write-error', error)
     else if (this.cipher.id !== this.#cipherId) void this.#sealBetter()
-    return !error
   }
 
   /** Seals all secrets again with another cipher, immediately. */
@@ -182,7 +208,7 @@ export class SecureStore<R extends { id: string }, M> extends EventEmitter<Store
     await setImmediate()
     await atMost(SEALING_PATIENCE_MS, ciphers.get(this.#cipherId)?.unlock?.())
     this.#scheduled = undefined
-    return this.flush()
+    return this.#writeNext()
   }
 
   /** Secrets sealed with the key file are sealed again once the chosen cipher is available. */
@@ -196,12 +222,11 @@ export class SecureStore<R extends { id: string }, M> extends EventEmitter<Store
     if (!isPlainObject(content) || !isHarmless(content)) throw new Error('The file has no accounts or keys.')
     const { cipher = '', records = [], meta } = content
     if (!Array.isArray(records)) throw new Error('The file has no list of records.')
-    const usable = records.filter(this.#options.isRecord)
-    if (usable.length < records.length) {
-      log.warn(`${basename(this.#file.path)}: ${records.length - usable.length} records can’t be read`)
-    }
+    // A copy, because the records change in place.
+    const usable = structuredClone(records).filter(this.#options.isRecord)
     this.data.records = usable
     if (this.#options.isMeta(meta)) this.data.meta = meta
+    this.#file.understood(content, structuredClone(this.data), this.data.version)
     let isWeak = false
     for (const [record, path, place] of this.#secrets(usable)) {
       const text = textAt(record, path)

@@ -39,9 +39,10 @@ export async function ensure(
     const { entries, isNew } = add(document, { ...FEATURED, ...server })
     if (!isNew) return { file, entries, changed: false, reason: 'listed' }
     try {
-      writeWholeSync(file, nbt.write(document), undefined, () => {
+      const check = () => {
         if (stampOf(file) !== before) throw new OvertakenError('Another program keeps saving it.')
-      })
+      }
+      writeWholeSync(file, nbt.write(document), undefined, { check })
       log.info(`${server.name ?? FEATURED.name} was added to the game's server list`)
       return { file, entries, changed: true }
     } catch (error) {
