@@ -73,7 +73,7 @@ test('a job without news is shown as waiting; the steps of a launch disappear wh
 
 test('a finished sign-in is removed after it was shown, but never a newer one', () => {
   push('event:loginFlow', { flowId: 'a', status: 'waiting', userCode: 'ABCD' })
-  push('event:loginFlow', { flowId: 'a', status: 'done', name: 'Tuiskula' })
+  push('event:loginFlow', { flowId: 'a', status: 'declined' })
   push('event:loginFlow', { flowId: 'b', status: 'starting' })
   draw()
   mock.timers.tick(300)

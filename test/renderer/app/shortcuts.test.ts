@@ -10,7 +10,7 @@ before(async () => {
 
 after(() => page.close())
 
-test('a page is opened by its number on every keyboard', async () => {
+test('shortcuts work on every keyboard', async () => {
   const opened = await page.run(async () => {
     // The page's modules need the bridge when they are loaded.
     Object.assign(globalThis, { pelto: { env: {} } })
@@ -31,10 +31,15 @@ test('a page is opened by its number on every keyboard', async () => {
       ['Digit4', 'č'],
       ['Numpad1', '1'],
       ['Numpad1', 'End'],
+      // A Russian and a Greek keyboard.
+      ['Comma', 'б'],
+      ['Comma', ','],
     ]) {
       window.dispatchEvent(new KeyboardEvent('keydown', { code, key, ctrlKey: true, cancelable: true }))
     }
+    const shift = { shiftKey: true, ctrlKey: true, cancelable: true }
+    window.dispatchEvent(new KeyboardEvent('keydown', { ...shift, code: 'KeyL', key: 'Д' }))
     return opened
   })
-  assert.deepEqual(opened, ['mods', 'mods', 'servers', 'home'])
+  assert.deepEqual(opened, ['mods', 'mods', 'servers', 'home', 'settings', 'settings', 'logs'])
 })

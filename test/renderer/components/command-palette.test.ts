@@ -18,6 +18,10 @@ test('a few letters find a command, and Enter runs it', async () => {
   await launcher.waitFor(OPEN)
   await launcher.type('read log crash')
   await launcher.waitFor(`${ROWS}[0] === 'Find out why the game crashed'`)
+  // Its letters are in many names, but only one command is about it.
+  await launcher.press('Control+a')
+  await launcher.type('sound')
+  await launcher.waitFor(`${ROWS}.slice(0, 2).includes('Notifications settings')`)
   await launcher.press('Control+a')
   await launcher.type('instances')
   await launcher.waitFor(`${ROWS}[0] === 'Instances'`)

@@ -79,8 +79,8 @@ test('the search field doesn’t move, whatever the state of the service', async
   const [x, y, width, first] = (await place()) ?? []
   assert.equal(first, 'Checking…')
   for (const [reply, mode, word] of [
-    [{ reachable: true }, 'on', 'Online'],
-    [{ reachable: 'yes' }, 'on', 'Service down'],
+    [{ reachable: true }, 'on', 'Pelto is up'],
+    [{ reachable: 'yes' }, 'on', 'No answer from Pelto'],
     [{ reachable: true }, 'off', 'Reports off'],
   ] as const) {
     await patch({ settings: { privacy: { telemetry: mode } }, app: { version: '1.12.10-beta.3+linux' } })

@@ -50,10 +50,11 @@ test('a list can be used with the keyboard alone, and only a new choice is repor
     for (const key of keys) await page.press(key)
     assert.equal(await attribute('.select', 'aria-expanded'), 'false')
   }
-  await choose('ArrowUp', 'Tab', 'ArrowDown', 'Enter')
+  // Whoever only looks at the choices leaves the current one as it is.
+  await choose('Enter')
   assert.deepEqual([await shown(), await reports()], ['Recently played', []])
   // Tab goes back to the beginning.
-  await choose('Tab', 'Tab', 'Enter')
+  await choose('Tab', 'ArrowUp', 'ArrowDown', 'Enter')
   assert.deepEqual([await shown(), await reports()], ['Name', ['1']])
 })
 

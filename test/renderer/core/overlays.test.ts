@@ -159,6 +159,35 @@ test('an action that fails after its dialog was closed is still reported', async
   assert.deepEqual(reported, [false, 'The folder is in use.'])
 })
 
+test('what is being deleted can’t be kept any more, and another page’s opening answers no question', async () => {
+  const result = await page.run(async () => {
+    const modal = await import('#app/renderer/js/core/modal.js')
+    const press = (label: string) =>
+      [...document.querySelectorAll<HTMLElement>('.modal:not([inert]) .btn')]
+        .find(button => button.textContent === label)
+        ?.click()
+    let finish = () => {}
+    const work = () =>
+      new Promise<void>(done => {
+        finish = done
+      })
+    const deleted = modal.confirm({ confirmLabel: 'Delete', cancelLabel: 'Keep it', onConfirm: work })
+    press('Delete')
+    press('Keep it')
+    const isStillOpen = modal.isOpen()
+    finish()
+
+    const question = { confirmLabel: 'Sign in', cancelLabel: 'Play the demo' }
+    const answers = [await deleted]
+    const closed = modal.choose(question)
+    modal.dismissAll()
+    const pressed = modal.choose(question)
+    press('Play the demo')
+    return [isStillOpen, ...answers, await closed, await pressed]
+  })
+  assert.deepEqual(result, [true, true, null, 'cancel'])
+})
+
 test('a form keeps the typed values until they are valid', async () => {
   const result = await page.run(async () => {
     const modal = await import('#app/renderer/js/core/modal.js')
@@ -255,8 +284,8 @@ test('at most four messages stay, and texts of errors never become markup', asyn
     const { node } = toast.error('Failed', '<img src=x>')
     const images = node?.querySelectorAll('img').length
     toast.setEnabled(false)
-    const silent = toast.warn('Not now').node
-    const answer = toast.error('What you pressed didn’t work').node?.isConnected
+    const silent = toast.warn('Not now', undefined, { isNews: true }).node
+    const answer = toast.info('What you pressed has worked').node?.isConnected
     toast.setEnabled(true)
     toast.clear()
     return { five, replaced, images, silent, answer, left: toast.count() }

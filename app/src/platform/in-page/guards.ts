@@ -1,3 +1,4 @@
+import { shortcutKey } from '../../shared/shortcut-key.js'
 import { tell } from './link.js'
 
 /**
@@ -5,8 +6,8 @@ import { tell } from './link.js'
  * still receives them. Developers can reload the page with the browser's tools. Ctrl+0 isn't among them: it
  * undoes a zoom that has slipped through.
  */
-const KEYS_WITH_CONTROL = new Set([...'defghjklmnoprstuw', '+', '-', '=', 'Tab', 'F4'])
-const KEYS_ALONE = new Set(['F1', 'F3', 'F5', 'F6', 'F7', 'F10', 'F11', 'F12'])
+const KEYS_WITH_CONTROL = new Set([...'defghjklmnoprstuw', '+', '-', '=', 'tab', 'f4'])
+const KEYS_ALONE = new Set(['f1', 'f3', 'f5', 'f6', 'f7', 'f10', 'f11', 'f12'])
 
 /** The browser refuses these permissions silently, so calls are reported from here. */
 const PERMISSIONS: [owner: () => object | undefined, method: string, name: string][] = [
@@ -102,18 +103,18 @@ function guardKeys(developerTools: boolean): void {
     'keydown',
     event => {
       const control = event.ctrlKey || event.metaKey
-      const key = event.key.length === 1 ? event.key.toLowerCase() : event.key
+      const key = shortcutKey(event)
       // Shift+F10 opens the context menu on keyboards without a menu key.
-      const isAlone = KEYS_ALONE.has(key) && !(key === 'F10' && event.shiftKey)
+      const isAlone = KEYS_ALONE.has(key) && !(key === 'f10' && event.shiftKey)
       watchWheel(event)
-      if (developerTools && (event.key === 'F12' || (control && event.shiftKey && key === 'i'))) {
+      if (developerTools && (key === 'f12' || (control && event.shiftKey && key === 'i'))) {
         event.preventDefault()
         tell({ type: 'developerTools' })
       } else if (control ? KEYS_WITH_CONTROL.has(key) : isAlone) {
         refuseQuietly(event)
-      } else if (event.altKey && /^(Arrow(Left|Right)|Home)$/.test(key)) {
+      } else if (event.altKey && /^(arrow(left|right)|home)$/.test(key)) {
         refuseQuietly(event)
-      } else if (event.shiftKey && (key === 'Escape' || (control && key === 'Delete'))) {
+      } else if (event.shiftKey && (key === 'escape' || (control && key === 'delete'))) {
         // These open the browser's task manager and the dialog for clearing its history.
         refuseQuietly(event)
       }

@@ -105,7 +105,7 @@ export function wire(context: Context): () => void {
     void readDiscordStatus(context)
     if (payload.type !== 'roles' || !payload.ok || payload.granted.length === 0) return
     const roles = formatCount(payload.granted.length, 'new role')
-    toast.success('Discord roles updated', `You were given ${roles}.`)
+    toast.success('Discord roles updated', `You were given ${roles}.`, { isNews: true })
   })
 
   return () => {
@@ -142,6 +142,7 @@ function showPushed(payload: ToastPayload, context: Context): void {
   const { kind, title, message, id, sticky, life, actions = [] } = payload
   if (sticky || DURABLE_KINDS.includes(kind)) context.ui.notifyDurable(payload)
   toast.show({
+    isNews: true,
     kind,
     title,
     message: esc(message),

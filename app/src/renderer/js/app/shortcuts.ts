@@ -1,4 +1,5 @@
 /** Keys that work everywhere in the window. */
+import { shortcutKey } from '../../../shared/shortcut-key.js'
 import type { Context, PageId } from './context.js'
 import { navPages, reload } from './router.js'
 
@@ -33,7 +34,7 @@ export function installShortcuts(context: Context): () => void {
 /** Returns true if the key is one of the launcher's shortcuts. */
 function handle(event: KeyboardEvent, context: Context): boolean {
   const { ui, go } = context
-  const key = event.key.toLowerCase()
+  const key = shortcutKey(event)
   const modifier = event.ctrlKey || event.metaKey
   if (modifier && key === 'k') {
     ui.palette.toggle()

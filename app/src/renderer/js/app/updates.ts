@@ -11,19 +11,18 @@ const UPDATE_LIFE = 12_000 // ms
 
 type UpdateState = Partial<Pick<UpdaterState, 'status' | 'update'>>
 
-/** Checks for updates on request, and always shows a result, even while toasts are switched off. */
+/** Checks for updates on request, and always shows a result. */
 export async function lookForUpdates({ api }: Pick<Context, 'api'>): Promise<void> {
   const found = await api.updater.check({ silent: false })
   const { status, error } = found
   if (status === 'error') throw new Error(error ?? 'The update service isn’t responding. Try again later.')
-  const asked = { force: true }
   // A new version has its own message, unless the player has switched those messages off.
   const isNews = settings('notifications.updaterAlerts') !== false && toast.isEnabled()
   if (status === 'current')
-    toast.info('You’re up to date', `PeltoLauncher ${esc(APP.version)} is the newest.`, asked)
+    toast.info('You’re up to date', `PeltoLauncher ${esc(APP.version)} is the newest.`)
   else if (status === 'downloading')
-    toast.info('The update is on its way', 'You’ll get a message when it’s ready.', asked)
-  else if (status === 'downloaded' || !isNews) offerUpdate(found, asked)
+    toast.info('The update is on its way', 'You’ll get a message when it’s ready.')
+  else if (status === 'downloaded' || !isNews) offerUpdate(found)
 }
 
 /** Announces a new state of the updater, if the player needs to know. */
@@ -31,14 +30,14 @@ export function announceUpdate(state: Partial<UpdaterState>, wasDownloading: boo
   if (settings('notifications.updaterAlerts') === false) return
   const news = updateNews(state)
   if (news) ui.notifyDurable(news)
-  offerUpdate(state)
+  offerUpdate(state, { isNews: true })
   if (state.status === 'error' && wasDownloading) {
     toast.error('Couldn’t download the update', state.error ?? 'Try again later.')
   }
 }
 
 /** Shows a toast about a new version, with a button for the next step. */
-function offerUpdate(state: UpdateState, options: { force?: boolean } = {}): void {
+function offerUpdate(state: UpdateState, options: { isNews?: boolean } = {}): void {
   const news = updateNews(state)
   if (news) toast.show({ ...news, message: esc(news.message), life: UPDATE_LIFE, ...options })
 }

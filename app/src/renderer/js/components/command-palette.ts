@@ -1,4 +1,5 @@
 /** Finds any command from a few letters. */
+import { shortcutKey } from '../../../shared/shortcut-key.js'
 import { buildCommands, type Command } from '../app/commands.js'
 import type { Context } from '../app/context.js'
 import { el, icon, messageOf } from '../core/dom.js'
@@ -168,12 +169,21 @@ function draw(open: Open): void {
 function matches({ commands }: Open, query: string): Command[] {
   if (query === '') return commands.slice(0, MAX_ROWS).map(({ command }) => command)
   const letters = Array.from(query)
-  return commands
-    .map(({ command, haystack }) => ({ command, points: score(haystack, letters) }))
-    .filter(({ points }) => points >= 0)
-    .sort((one, other) => other.points - one.points)
-    .slice(0, MAX_ROWS)
-    .map(({ command }) => command)
+  const words = query.split(/\s+/)
+  return (
+    commands
+      .map(({ command, haystack }) => ({
+        command,
+        hasWords: words.every(word => haystack.includes(word)),
+        points: score(haystack, letters),
+      }))
+      .filter(({ hasWords, points }) => hasWords || points >= 0)
+      // Scattered letters find almost anything, so texts that contain the typed words come first. Their points may
+      // be below zero if the words are far into the text.
+      .sort((one, other) => Number(other.hasWords) - Number(one.hasWords) || other.points - one.points)
+      .slice(0, MAX_ROWS)
+      .map(({ command }) => command)
+  )
 }
 
 function haystackOf({ label, detail = '', keywords, group }: Command): string {
@@ -248,13 +258,13 @@ function onKeyDown(event: KeyboardEvent): void {
   if (!current || event.isComposing) return
   // Clicking beside the field has removed the focus.
   current.input.focus()
-  const { key } = event
+  const key = shortcutKey(event)
   const modifier = event.ctrlKey || event.metaKey
-  if (key === 'Escape') close()
-  else if (key === 'ArrowDown' || (modifier && key === 'n')) move(current, 1)
-  else if (key === 'ArrowUp' || (modifier && key === 'p')) move(current, -1)
-  else if (key === 'Enter') run(current.shown[cursor])
-  else if (key === 'Tab') complete(current)
+  if (key === 'escape') close()
+  else if (key === 'arrowdown' || (modifier && key === 'n')) move(current, 1)
+  else if (key === 'arrowup' || (modifier && key === 'p')) move(current, -1)
+  else if (key === 'enter') run(current.shown[cursor])
+  else if (key === 'tab') complete(current)
   else return
   event.preventDefault()
 }

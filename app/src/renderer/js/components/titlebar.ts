@@ -98,7 +98,7 @@ function statusPill({ api }: Context): HTMLElement {
       type: 'button',
       class: 'pill pill--status',
       'data-tip': 'Pelto’s service',
-      'data-tip-detail': 'Checking the connection…',
+      'data-tip-detail': 'Looking whether it answers…',
       onClick: async () => {
         text.textContent = 'Checking…'
         dot.className = 'dot dot--idle'
@@ -121,8 +121,8 @@ function statusPill({ api }: Context): HTMLElement {
       settings('privacy.telemetry') === 'off'
         ? ['Reports off', 'This launcher sends no reports.']
         : reachable
-          ? ['Online', 'All good. Click to check again.']
-          : ['Service down', 'No answer, but you can still play. Click to check again.']
+          ? ['Pelto is up', 'Its service answered when the launcher last looked. Click to look again.']
+          : ['No answer from Pelto', 'You can still play. Click to look again.']
     dot.className = `dot dot--${reachable ? 'ok' : 'warn'}`
     text.textContent = word
     node.dataset.tipDetail = detail

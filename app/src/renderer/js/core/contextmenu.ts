@@ -9,6 +9,8 @@ export interface MenuItem {
   /** `danger` for actions that remove something. */
   tone?: string
   disabled?: boolean
+  /** For choice lists: whether this is the current choice. The focus starts there. */
+  checked?: boolean
   /** A key name at the end of the row. */
   hint?: string
   onSelect?: () => unknown
@@ -38,6 +40,8 @@ let layer: HTMLElement | null = null
 let openedMenu: HTMLElement | null = null
 /** The element that the open menu belongs to. Pressing it doesn't close the menu yet: the click that follows does. */
 let openedUnder: Element | null = null
+/** Where that element was when the menu opened. */
+let openedAt: DOMRect | undefined
 let returnFocus: HTMLElement | null = null
 
 export function init(element?: HTMLElement | null): true {
@@ -50,16 +54,12 @@ export function init(element?: HTMLElement | null): true {
     event.preventDefault()
     close()
   })
-  // The menu is placed in window coordinates, so it closes when anything moves the page below it.
+  // The menu is placed in window coordinates, so it closes when the player moves the page below it, or when the
+  // element moves that it belongs to. Other lists may scroll by themselves, such as a log that grows.
   window.addEventListener('blur', close)
   window.addEventListener('resize', close)
-  document.addEventListener(
-    'scroll',
-    event => {
-      if (!isInMenu(event.target)) close()
-    },
-    { capture: true, passive: true },
-  )
+  document.addEventListener('wheel', ({ target }) => !isInMenu(target) && close(), { passive: true })
+  document.addEventListener('scroll', () => hasAnchorMoved() && close(), { capture: true, passive: true })
   return true
 }
 
@@ -79,11 +79,13 @@ export function open(options: MenuOptions): HTMLElement | null {
   position(menu, options)
   openedMenu = menu
   openedUnder = options.anchor ?? null
+  openedAt = openedUnder?.getBoundingClientRect()
   openedUnder?.setAttribute('aria-expanded', 'true')
   returnFocus = document.activeElement instanceof HTMLElement ? document.activeElement : null
   requestAnimationFrame(() => {
+    const chosen = menu.querySelector<HTMLElement>('[aria-checked="true"]')
     const first = menu.querySelector<HTMLElement>('.menu__item:not([aria-disabled="true"])')
-    if (menu === openedMenu) first?.focus()
+    if (menu === openedMenu) (chosen ?? first)?.focus()
   })
   return menu
 }
@@ -137,6 +139,12 @@ function keepFocus(event: KeyboardEvent): void {
   items.at((at + (isBack ? -1 : 1)) % items.length)?.focus()
 }
 
+function hasAnchorMoved(): boolean {
+  if (!openedUnder || !openedAt) return false
+  const { top, left } = openedUnder.getBoundingClientRect()
+  return top !== openedAt.top || left !== openedAt.left
+}
+
 function isInMenu(target: EventTarget | null): boolean {
   return isInside(openedMenu, target)
 }
@@ -153,11 +161,13 @@ function row(item: MenuItem): HTMLElement {
     {
       type: 'button',
       class: 'menu__item',
-      role: 'menuitem',
+      role: item.checked === undefined ? 'menuitem' : 'menuitemradio',
+      'aria-checked': item.checked === undefined ? null : String(item.checked),
       dataset: { tone: item.tone || 'plain' },
       'aria-disabled': item.disabled ? 'true' : null,
-      onClick: () => {
-        if (item.disabled) return
+      onClick: ({ detail: clicksInARow }) => {
+        // The second half of a double click on the button that has opened the menu isn't meant for an item.
+        if (item.disabled || clicksInARow > 1) return
         close()
         item.onSelect?.()
       },

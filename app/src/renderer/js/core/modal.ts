@@ -9,7 +9,10 @@ export type CloseReason = 'confirm' | 'cancel' | 'close' | 'backdrop' | 'escape'
 export interface ModalHandle<T = unknown> {
   readonly node: HTMLElement
   readonly dismissible: boolean | undefined
-  /** `confirm` settles the dialog's promise with the value, or true. Every other reason settles it with null. */
+  /**
+   * `confirm` settles the dialog's promise with the value, or true. Every other reason settles it with null, unless
+   * the dialog's work is already being done: then its result counts.
+   */
   close(reason: CloseReason, value?: T): void
 }
 
@@ -44,6 +47,8 @@ export interface ModalOptions<T = unknown> {
   requireText?: string
   /** Its result becomes the dialog's value. If it fails, the dialog stays open and shows why. */
   onConfirm?: () => T | Promise<T>
+  /** The player has pressed the second button. Other ways out of the dialog don't call it. */
+  onCancel?: () => unknown
 }
 
 export interface FormField {
@@ -76,6 +81,8 @@ interface OpenDialog extends ModalHandle {
   heir: (() => HTMLElement | undefined) | null
 }
 
+/** Ways in which the player closes a dialog. */
+const BY_PLAYER: readonly CloseReason[] = ['cancel', 'close', 'backdrop', 'escape']
 const LEAVE_TIME = 180 // ms
 /**
  * A click beside a dialog that has just appeared wasn't meant for it, in ms. It may be the second half of a double
@@ -113,8 +120,11 @@ export function init(element?: HTMLElement | null): true {
 export function open<T = true>(options: ModalOptions<T> = {}): Promise<T | true | null> {
   return new Promise(resolve => {
     const dismissible = options.dismissible !== false
+    const danger = options.tone === 'danger'
     const titleId = `dialog-title-${++opened}`
     let shownAt = Infinity
+    /** `onConfirm` hasn't finished yet. */
+    let isWorking = false
     const scrim = el('div', {
       class: 'scrim',
       onClick: ({ timeStamp }) => {
@@ -157,7 +167,8 @@ export function open<T = true>(options: ModalOptions<T> = {}): Promise<T | true 
       heir: heirOf(opener, opener?.closest('.modal, .page') ?? document.body),
       close(reason: CloseReason, value?: T) {
         const index = stack.indexOf(dialog)
-        if (index < 0) return
+        // What is being removed can't be kept any more, so the player has to see how that ends.
+        if (index < 0 || (isWorking && danger && BY_PLAYER.includes(reason))) return
         stack.splice(index, 1)
         tooltip.hide()
         giveFocusBack(dialog)
@@ -171,11 +182,11 @@ export function open<T = true>(options: ModalOptions<T> = {}): Promise<T | true 
           part.dataset.leaving = 'true'
           setTimeout(() => part.remove(), LEAVE_TIME)
         }
-        resolve(reason === 'confirm' ? (value ?? true) : null)
+        if (reason === 'confirm') resolve(value ?? true)
+        else if (!isWorking) resolve(null)
       },
     }
 
-    const danger = options.tone === 'danger'
     const confirmButton = textButton(
       options.confirmLabel || 'Done',
       danger ? 'btn btn--danger' : 'btn btn--primary',
@@ -183,7 +194,10 @@ export function open<T = true>(options: ModalOptions<T> = {}): Promise<T | true 
     )
     const cancelButton =
       dismissible && options.cancelLabel !== false
-        ? textButton(options.cancelLabel || 'Cancel', 'btn', () => dialog.close('cancel'))
+        ? textButton(options.cancelLabel || 'Cancel', 'btn', () => {
+            if (!isWorking) options.onCancel?.()
+            dialog.close('cancel')
+          })
         : null
     if (options.footer !== false) {
       card.append(
@@ -211,20 +225,23 @@ export function open<T = true>(options: ModalOptions<T> = {}): Promise<T | true 
     })
 
     async function confirmDialog(): Promise<void> {
-      if (confirmButton.dataset.busy === 'true') return
+      if (isWorking) return
       if (typed && typed.input.value.trim() !== options.requireText) {
         refuse(typed)
         return
       }
-      confirmButton.dataset.busy = 'true'
+      setWorking(true)
       body.querySelector('.modal__error')?.remove()
       try {
-        dialog.close('confirm', await options.onConfirm?.())
+        const value = await options.onConfirm?.()
+        if (stack.includes(dialog)) dialog.close('confirm', value)
+        else resolve(value ?? true)
       } catch (error) {
-        confirmButton.dataset.busy = 'false'
+        setWorking(false)
         const text = messageOf(error, 'That didn’t work. Try again.')
         if (!stack.includes(dialog)) {
           toast.error('That didn’t work', text)
+          resolve(null)
           return
         }
         const paragraph = el('p', { class: 'modal__error', role: 'alert', text })
@@ -232,12 +249,31 @@ export function open<T = true>(options: ModalOptions<T> = {}): Promise<T | true 
         paragraph.scrollIntoView({ block: 'nearest' })
       }
     }
+
+    function setWorking(on: boolean): void {
+      isWorking = on
+      confirmButton.dataset.busy = String(on)
+      if (danger && cancelButton) cancelButton.disabled = on
+    }
   })
 }
 
 /** Asks for confirmation. Returns true if the player agreed. */
 export async function confirm<T>(options: ModalOptions<T> = {}): Promise<boolean> {
   return (await open<T>({ tone: 'danger', confirmLabel: 'Continue', ...options })) !== null
+}
+
+/**
+ * Asks a question that both buttons answer. Resolves to null if the dialog was closed in another way, for example
+ * because another page has opened: that is no answer.
+ */
+export async function choose(options: ModalOptions): Promise<'confirm' | 'cancel' | null> {
+  let cancelled = false
+  const onCancel = () => {
+    cancelled = true
+  }
+  const value = await open({ ...options, onCancel })
+  return value !== null ? 'confirm' : cancelled ? 'cancel' : null
 }
 
 /** Shows a message that the player has to see. */

@@ -18,8 +18,8 @@ export interface ToastOptions {
   icon?: string
   /** How long the toast stays, in ms. 0 keeps it until the player dismisses it. */
   life?: number | null
-  /** Show it even while toasts are switched off. */
-  force?: boolean
+  /** Nobody has asked for it, so it stays away while toasts are switched off. Answers to the player appear. */
+  isNews?: boolean
   shake?: boolean
   celebrate?: boolean
   actions?: readonly ToastAction[]
@@ -97,7 +97,7 @@ export function show(options: ToastOptions = {}): ToastHandle {
   const defaults = Object.hasOwn(DEFAULTS, kind) ? DEFAULTS[kind] : DEFAULTS.info
   const id = options.id || uniqueId('toast')
   const life = options.life ?? defaults.life
-  if (!enabled && !options.force) return silentHandle(id)
+  if (!enabled && options.isNews) return silentHandle(id)
   live.get(id)?.dismiss()
 
   const title = options.title ? el('div', { class: 'toast__title', text: options.title }) : null
@@ -189,12 +189,9 @@ export function warn(title: string, message?: string, options: ToastOptions = {}
   return show({ kind: 'warn', title, message, ...options })
 }
 
-/**
- * Reports that something the player has asked for failed, so it appears even while toasts are switched off. Unlike
- * elsewhere, `message` is plain text, since error texts come from anywhere.
- */
+/** Unlike elsewhere, `message` is plain text, since error texts come from anywhere. */
 export function error(title: string, message?: string, options: ToastOptions = {}): ToastHandle {
-  return show({ kind: 'error', title, message: esc(message), force: true, ...options })
+  return show({ kind: 'error', title, message: esc(message), ...options })
 }
 
 /** Runs the action of a toast's button. */

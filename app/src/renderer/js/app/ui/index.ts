@@ -52,6 +52,7 @@ const ui: UiFacade = {
       celebrate: celebrate === true,
       icon: ICONS[kind] ?? 'info',
       page: router.pageOfAction(action?.id)?.id,
+      params: action?.payload,
       action: action ? undefined : actions[0],
       instance: action?.instance,
     })

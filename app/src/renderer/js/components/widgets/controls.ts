@@ -284,6 +284,7 @@ export function dropdown<const T>(options: DropdownOptions<T> = {}): Dropdown {
         id: String(option.value),
         label: option.label,
         icon: isCurrent(option) ? 'check' : null,
+        checked: isCurrent(option),
         onSelect: () => {
           if (isCurrent(option)) return
           refresh(option.value)
