@@ -13,6 +13,7 @@ import type { LoaderRecord } from '#app/shared/records/loader.js'
 import type { BrandModsEvent, ReleaseEvent } from '#app/shared/records/server-mods.js'
 import { remove } from '../../remove.js'
 import { startWorld } from '../../world/file-server.js'
+import { jar } from '../../world/jar.js'
 import { bodyOf, type PublishedMod, playReleases, RELEASES } from '../../world/release-channel.js'
 import { startLibrary } from './mods/mods-folder.js'
 
@@ -52,7 +53,7 @@ function fabricInstance(gameVersion: string): { id: string; dir: string } {
   }
   instances.update(id, { version: gameVersion, loader })
   mkdirSync(dir, { recursive: true })
-  writeFileSync(join(dir, apiFile), '')
+  writeFileSync(join(dir, apiFile), jar({}))
   return { id, dir }
 }
 

@@ -1,18 +1,17 @@
 /** Brings the server mods of an instance up to date before each launch. */
 import { existsSync, readdirSync } from 'node:fs'
-import { mkdir } from 'node:fs/promises'
 import { basename, join } from 'node:path'
 import type { InstanceRecord } from '../../../shared/records/instances.js'
 import type { ResolvedRelease } from '../../../shared/records/server-mods.js'
 import { messageOf } from '../../util/errors.js'
-import { copyWhole, makeFolder, moveFile, sizeOf } from '../../util/files.js'
+import { copyWhole, makeFolder, sizeOf } from '../../util/files.js'
 import { hashFile } from '../../util/hash.js'
 import { logger } from '../../util/logger.js'
 import * as serverModReleases from '../brand-payloads.js'
 import * as instances from '../instances.js'
 import { apiReady, gameVersionOf } from '../minecraft/install/fabric.js'
+import { backUp } from '../minecraft/install/mod-backups.js'
 import { list as countMods } from '../mods/library.js'
-import { paths } from '../paths.js'
 import { isManagedName, MOD_IDS, servesVersion } from '../server-mod-names.js'
 import { packagedVersions, payload, type ServerModJar } from './packaged.js'
 import { emit, isDisabled } from './switch.js'
@@ -154,21 +153,7 @@ async function clearManaged(dir: string): Promise<number> {
 async function sweepManaged(dir: string, keep: ReadonlySet<string> = new Set()): Promise<number> {
   let moved = 0
   for (const name of readdirSync(dir)) {
-    if (isManagedName(name) && !keep.has(name) && (await moveToBackup(join(dir, name)))) moved += 1
+    if (isManagedName(name) && !keep.has(name) && (await backUp(join(dir, name), 'server-mods'))) moved += 1
   }
   return moved
-}
-
-async function moveToBackup(file: string): Promise<boolean> {
-  const name = basename(file)
-  const folder = join(paths.backups, 'mods', 'server-mods')
-  try {
-    await mkdir(folder, { recursive: true })
-    await moveFile(file, join(folder, `${name}.${Date.now()}.bak`))
-    log.info(`Moved ${name} out of the mods folder`)
-    return true
-  } catch (error) {
-    log.warn(`${name} could not be moved out of the mods folder: ${messageOf(error)}`)
-    return false
-  }
 }

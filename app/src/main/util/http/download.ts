@@ -157,8 +157,9 @@ async function receive(
       throw new HttpError(`The file ${basename(dest)} is damaged. ${TRY_LATER}`, { url, problem })
     }
     if (isSmall) onProgress?.(progressOf(size, size, 0))
+    // After a power cut, nobody would notice an empty mod.
     else
-      await replace(partial, dest).catch(cause => {
+      await replace(partial, dest, { flush: true }).catch(cause => {
         throw codeOf(cause) === 'ENOENT' ? deletedByOthers(dest, { cause }) : cause
       })
     return { path: dest, bytes: size, hash, cached: false }

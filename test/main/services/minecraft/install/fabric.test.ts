@@ -11,6 +11,7 @@ import { setEnabledBulk } from '#app/main/services/mods/index.js'
 import { paths } from '#app/main/services/paths.js'
 import * as settings from '#app/main/services/settings.js'
 import type { InstanceView } from '#app/shared/records/instances.js'
+import { jar } from '../../../../world/jar.js'
 import { startGameWorld } from '../game-world.js'
 
 const LIST = 'https://meta.fabricmc.net/v2/versions/loader/'
@@ -104,6 +105,34 @@ test('if the API mod was switched off with all others, it is switched back on an
   assert.deepEqual([readdirSync(instances.modsPath(id)), world.requests.length], [before, 0])
 })
 
+test('back at an earlier game version, its API mod returns without the catalogue', async () => {
+  const { id } = restart({ versions: ['1.21.11', '1.20.4'] })
+  const mods = instances.modsPath(id)
+  for (const gameVersion of ['1.20.4', '1.21.11']) await fabric.installFabric(id, { gameVersion })
+  world.route(CATALOGUE, { status: 503 })
+  world.route('https://cdn.modrinth.com/data/P7dR8mSH/*', { status: 503 })
+  instances.update(id, { version: '1.20.4', loader: null })
+  await fabric.installFabric(id)
+  const api = 'fabric-api-0.140.2+1.20.4.jar'
+  assert.deepEqual([readdirSync(mods), fabric.apiReady(instance(id))], [[api], true])
+
+  // As after a power cut.
+  writeFileSync(join(mods, api), '')
+  assert.equal(fabric.apiReady(instance(id)), false)
+  assert.equal((await fabric.reconcileApi(id)).ok, true)
+  assert.equal(fabric.apiReady(instance(id)), true)
+})
+
+test('a build of the API mod that the player has chosen stays', async () => {
+  const { id } = restart({ versions: ['1.20.4'] })
+  const mods = instances.modsPath(id)
+  const chosen = 'fabric-api-0.139.0+1.20.4.jar'
+  mkdirSync(mods, { recursive: true })
+  writeFileSync(join(mods, chosen), jar({ 'fabric.mod.json': '{}' }))
+  assert.equal((await fabric.installFabric(id, { gameVersion: '1.20.4' })).api, chosen)
+  assert.deepEqual(readdirSync(mods), [chosen])
+})
+
 test('the API mod is downloaded from its makers if the player has chosen that', async () => {
   const { id, game } = restart({ versions: ['1.20.4'] })
   const [{ files }] = JSON.parse(String(game.fabric.get(new URL(`${CATALOGUE}?game_versions=["1.20.4"]`))))
@@ -119,7 +148,7 @@ test('the old API mod is removed if there is none for the game version, but not 
   const { id, game } = restart({ versions: ['1.20.4'] })
   await fabric.installFabric(id, { gameVersion: '1.20.4' })
   world.route(CATALOGUE, { body: { error: 'maintenance' } })
-  assert.equal((await fabric.ensureFabricApi(id, '1.20.4')).ok, false)
+  await fabric.ensureFabricApi(id, '1.20.4')
   assert.equal(fabric.apiJars(id).length, 1)
 
   game.fabric.apiBuilds = []

@@ -1,0 +1,188 @@
+/** The Fabric API: the mod that most other Fabric mods need, and of which every game version has its own builds. */
+import { existsSync, readdirSync } from 'node:fs'
+import { dirname, join } from 'node:path'
+import { FABRIC, MODRINTH } from '../../../../shared/constants.js'
+import type { InstanceRecord } from '../../../../shared/records/instances.js'
+import type { FabricApiBuild, FabricApiResult, LoaderRecord } from '../../../../shared/records/loader.js'
+import { messageOf } from '../../../util/errors.js'
+import { copyWhole, makeFolder, moveFile, writeWhole } from '../../../util/files.js'
+import { downloadFile, requestJson } from '../../../util/http/index.js'
+import { fieldsOf, listOf, memberOf, readJson, textOf } from '../../../util/json.js'
+import { logger } from '../../../util/logger.js'
+import { isArchive } from '../../../util/zip.js'
+import * as instances from '../../instances.js'
+import { list as countMods } from '../../mods/library.js'
+import { disabledForm } from '../../mods/names.js'
+import { paths } from '../../paths.js'
+import * as settings from '../../settings.js'
+import { versionFolder } from './manifest.js'
+import { backUp, backupOf } from './mod-backups.js'
+
+const REQUEST = { timeout: 20_000 }
+const JAR_DOWNLOAD = { timeout: 120_000, retries: 2 }
+const API_JAR = /^fabric-api-.*\.jar$/i
+
+const log = logger.scope('loader')
+
+/** Whether a file name, as it is while the mod is on, is that of a Fabric API. */
+export function isApiName(name: string): boolean {
+  return API_JAR.test(name)
+}
+
+/** The Fabric API jars that are enabled in this instance. */
+export function apiJars(instanceId: string): string[] {
+  try {
+    return readdirSync(instances.modsPath(instanceId)).filter(isApiName)
+  } catch {
+    return []
+  }
+}
+
+/** The game version that the instance's mods are for. */
+export function gameVersionOf({ loader, version }: InstanceRecord): string {
+  return loader?.gameVersion || version
+}
+
+/** Whether the installed Fabric API is for this game version, and its file still exists and is whole. */
+export function apiReady(instance: InstanceRecord, gameVersion: string | null = null): boolean {
+  const { loader } = instance
+  const wanted = gameVersion || gameVersionOf(instance)
+  if (!loader?.apiFile || !wanted || loader.apiGameVersion !== wanted) return false
+  return isArchive(join(instances.modsPath(instance.id), loader.apiFile))
+}
+
+/** Like `ensureFabricApi`, but needs no connection if the stored build is installed. */
+export async function reconcileApi(
+  instanceId: string,
+  gameVersion: string | null = null,
+  { instance = instances.get(instanceId) }: { instance?: InstanceRecord | null } = {},
+): Promise<FabricApiResult> {
+  const wanted = gameVersion || (instance && gameVersionOf(instance))
+  if (!instance || !wanted) return { ok: false, reason: 'This instance has no game version.' }
+  const { loader } = instance
+  if (loader?.apiFile && loader.apiGameVersion === wanted) await switchOn(instanceId, loader.apiFile)
+  if (loader?.apiFile && apiReady(instance, wanted)) {
+    return { ok: true, file: loader.apiFile, version: loader.apiVersion ?? null, unchanged: true }
+  }
+  return ensureFabricApi(instanceId, wanted)
+}
+
+/**
+ * Puts a Fabric API for this game version into the mods folder and moves other builds away. One that is there
+ * already stays, even if it isn't the newest, because the player may have chosen it. Never rejects.
+ */
+export async function ensureFabricApi(instanceId: string, gameVersion: string): Promise<FabricApiResult> {
+  try {
+    const builds = await findBuilds(gameVersion)
+    const mods = instances.modsPath(instanceId)
+    makeFolder(mods)
+    const isThere = (name: string) => isArchive(join(mods, name))
+    const build = builds.find(({ name }) => isThere(name) || isThere(disabledForm(name))) ?? builds[0]
+    if (build) await switchOn(instanceId, build.name)
+    if (build && !isThere(build.name)) {
+      await fetchJar(build, join(mods, build.name))
+      log.info(`Fabric API ${build.version} for ${gameVersion} is installed`)
+    }
+    const removed: string[] = []
+    for (const name of apiJars(instanceId)) {
+      if (name !== build?.name && (await backUp(join(mods, name), 'fabric-api'))) removed.push(name)
+    }
+    recordApi(instanceId, gameVersion, build)
+    await countMods(instanceId)
+    if (!build)
+      return { ok: false, reason: `There is no Fabric API for version ${gameVersion} yet.`, removed }
+    return { ok: true, file: build.name, version: build.version, removed }
+  } catch (error) {
+    const reason = messageOf(error)
+    log.warn('The Fabric API could not be updated', { instanceId, gameVersion, reason })
+    return { ok: false, reason }
+  }
+}
+
+/**
+ * Players often switch off all mods to find a problem. If a new copy were installed then, the Fabric API
+ * would be there twice once they switch the mods back on.
+ */
+async function switchOn(instanceId: string, name: string): Promise<void> {
+  const mods = instances.modsPath(instanceId)
+  const off = join(mods, disabledForm(name))
+  if (!existsSync(off) || existsSync(join(mods, name))) return
+  try {
+    await moveFile(off, join(mods, name))
+    await countMods(instanceId)
+  } catch (error) {
+    log.warn(`${name} could not be switched on`, { reason: messageOf(error) })
+  }
+}
+
+/** All builds for a game version, newest first. If the catalogue doesn't answer, those that it named last. */
+async function findBuilds(gameVersion: string): Promise<FabricApiBuild[]> {
+  const file = join(paths.meta, 'fabric-api', `${versionFolder(gameVersion)}.json`)
+  const query = new URLSearchParams({
+    game_versions: JSON.stringify([gameVersion]),
+    loaders: JSON.stringify(['fabric']),
+  })
+  const address = `${MODRINTH.api}/project/${MODRINTH.fabricApiProject}/version?${query}`
+  try {
+    const reply = await requestJson(address, REQUEST)
+    const builds = listOf(reply, readBuild)
+    // An answer that can't be read doesn't mean that there is no build. That would remove the installed jars.
+    if (!builds) throw new Error('The list of Fabric API builds can not be read.')
+    makeFolder(dirname(file))
+    await writeWhole(file, JSON.stringify(reply)).catch(() => {})
+    return builds
+  } catch (error) {
+    const known = listOf(await readJson(file), readBuild)
+    if (!known?.length) throw error
+    log.warn(`The last known builds of the Fabric API are used: ${messageOf(error)}`)
+    return known
+  }
+}
+
+/**
+ * Takes the jar back from the backups if it is there: players often change to another game version and return.
+ * Otherwise, the same jar is available from the catalogue and from Fabric itself. A setting decides which is
+ * tried first.
+ */
+async function fetchJar({ url, version, sha1, name }: FabricApiBuild, file: string): Promise<void> {
+  const backup = sha1 && (await backupOf(name, sha1, 'fabric-api'))
+  if (backup) return copyWhole(backup, file, { flush: true })
+  const build = encodeURIComponent(version)
+  const makers = `${FABRIC.maven}net/fabricmc/fabric-api/fabric-api/${build}/fabric-api-${build}.jar`
+  const { mirror } = settings.all().downloads
+  const [first = url, second] = { auto: [url, makers], official: [url], fabric: [makers, url] }[mirror] ?? [
+    url,
+  ]
+  const options = { ...JAR_DOWNLOAD, ...(sha1 && { expectedHash: sha1 }) }
+  await downloadFile(first, file, { ...options, isPatient: second === undefined }).catch(async error => {
+    if (!second) throw error
+    log.warn(`The Fabric API is downloaded from the other source: ${messageOf(error)}`)
+    await downloadFile(second, file, options)
+  })
+}
+
+function recordApi(instanceId: string, gameVersion: string, build: FabricApiBuild | undefined): void {
+  // Read again, because the player may have edited the instance during the download.
+  const instance = instances.requireInstance(instanceId)
+  // The player has chosen another version meanwhile, which has no loader yet.
+  if (gameVersionOf(instance) !== gameVersion) return
+  const loader: LoaderRecord = {
+    ...(instance.loader ?? { version: '', gameVersion, profile: '', at: Date.now() }),
+    type: 'fabric',
+    apiFile: build?.name ?? null,
+    apiVersion: build?.version ?? null,
+    apiGameVersion: build ? gameVersion : null,
+  }
+  instances.update(instanceId, { loader })
+}
+
+function readBuild(value: unknown): FabricApiBuild | undefined {
+  const build = fieldsOf(value)
+  const files = listOf(build?.files, fieldsOf) ?? []
+  const file = files.find(({ primary }) => primary === true) ?? files[0]
+  const url = textOf(file?.url)
+  const name = textOf(file?.filename)?.split(/[\\/]/).at(-1) ?? ''
+  if (!url || !/^[^:]+\.jar$/i.test(name)) return undefined
+  const sha1 = textOf(memberOf(file, 'hashes', 'sha1')) ?? null
+  return { version: textOf(build?.version_number) ?? '', url, sha1, name }
+}
