@@ -40,6 +40,38 @@ describe('the crash analyser', () => {
         ['lantern-extra'],
       ],
       [
+        'an add-on, not the mod that it extends',
+        crashReport('x', trace(NPE, ['me.flash.lantern.extra.Options.open'])),
+        ['lantern-extra'],
+      ],
+      [
+        'a mod packed inside another one',
+        crashReport(
+          'x',
+          trace(NPE, ['org.hanger.Rail.slide']),
+          '\t\twardrobe: Wardrobe 1.4.2\n\t\t\thanger: Hanger 2.0',
+        ),
+        ['wardrobe'],
+      ],
+      [
+        'code of a mod that nobody knows, called by one that is known',
+        crashReport('x', trace(NPE, ['org.hanger.Rail.slide', 'com.lantern.Glow.on'])),
+        [],
+      ],
+      [
+        'a mod that the loader lists as failed, and another that then misses something',
+        `${crashReport('Rendering overlay', trace('java.io.FileNotFoundException: lantern:glow.json', ['com.lantern.Glow.on']))}
+\t\tsounds-fabric-1.4.2.jar |Sounds |sounds |1.4.2 |ERROR     |Manifest: NOSIGNATURE`,
+        ['sounds'],
+      ],
+      [
+        'a mod that failed first, told only in the log',
+        gameLog(`${line('ERROR', 'Failed to create mod instance. ModID: sounds, class net.hifi.Sounds', 'modloading-worker-0')}
+${trace('java.lang.NullPointerException')}
+${crashReport('Rendering overlay', trace(NPE, ['com.lantern.Glow.on']))}`),
+        ['sounds'],
+      ],
+      [
         'one of two mods by the same author',
         gameLog(`${line('ERROR', 'Unreported exception thrown!')}\n${inTick}`),
         ['mossyminimap', 'wolfpack'],
@@ -358,6 +390,14 @@ net.fabricmc.loader.impl.FormattedException: java.lang.UnsupportedClassVersionEr
     }
   })
 
+  it('gives no reason for a log that only breaks off', () => {
+    const harmless = `${line('ERROR', "Couldn't parse element loot_tables:lantern")}\n${trace(NPE, ['com.lantern.Glow.on'])}`
+    for (const ending of [line('INFO', 'Saving chunks'), harmless]) {
+      const { signature, suspects, evidence } = analyse(gameLog(ending), MODS, { hasCrashed: true })
+      assert.deepEqual([signature, suspects, evidence], [null, [], []])
+    }
+  })
+
   it('shows its evidence, from the crash and not from ordinary messages before it', () => {
     const { evidence, stats, isCrashReport } = analyse(
       gameLog(
@@ -507,6 +547,7 @@ ${line('INFO', 'Stopping!')}`),
       ['net.minecraft.class_5125$class_5126: C:\\Home\\session.lock: already locked', 'file-locked'],
       ['java.util.zip.ZipException: zip END header not found', 'mod-load-error'],
       ['java.util.zip.ZipException: Not in GZIP format', 'broken-world'],
+      ['java.lang.NoSuchMethodError: void org.oil.Api.pour()', 'stale-method'],
       ['java.lang.UnsatisfiedLinkError: Failed to locate library: lwjgl.dll', 'blocked-library'],
       // Messages from the system are in the player's language.
       [

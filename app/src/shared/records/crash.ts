@@ -103,6 +103,8 @@ export interface CrashRule {
   fixes: CrashFix[]
   /** Removing a mod may help against this kind of crash. */
   suggestsRemove: boolean
+  /** No mod is to blame, whichever was running. */
+  isOutside?: true
 }
 
 /** Reported after a crash, if the player allows it. */

@@ -2,7 +2,7 @@
  * Writes logs like those of real modded games: long, and full of names that have nothing to do with the
  * crash.
  */
-import type { SuspectMod } from '#app/main/services/crash-analyzer/suspects.js'
+import type { SuspectMod } from '#app/main/services/crash-analyzer/directory.js'
 
 const DAY_MS = 24 * 60 * 60 * 1000
 

@@ -25,6 +25,10 @@ const MAX_DESCRIPTION = 300
 /** Under Fabric, the game's own exceptions have generated names: `net.minecraft.class_148: Rendering overlay`. */
 const THROWN =
   /^(?:\[[^\]]+\]\s*|Exception in thread "[^"]*" )?((?:[a-z][\w$]*\.)+(?:[A-Z][\w$]*)?(?:Exception|Error|Throwable)|net\.minecraft\.class_[\w$]+(?=: ))(?::\s*(.*))?$/
+/** Some loaders put a time and a place before each line of an error that was printed. */
+const PRINTED =
+  /^\[[^\]]*\] \[([^\]/]+)\/\w+\](?: \[[^\]]*\])?: \[java\.lang\.(Throwable:printStackTrace|ThreadGroup:uncaughtException):\d+\]: (.*)/
+const CONTINUED = /^(?:\s|Caused by:)/
 const FRAME = /^\s*at\s+(?:([^\s()]*)\/)?([\w$.<>-]+)\(([^)]*)\)(?:\s+~?\[([^\]]+?\.jar)\b)?/
 
 /**
@@ -40,7 +44,14 @@ export function windowOf(text: string): string[] {
     return frames <= FRAMES_KEPT
   })
   const shown = isReport ? lines.slice(0, LINE_WINDOW) : lines.slice(-LINE_WINDOW)
-  return shown.map(line => (line.length > MAX_LINE_LENGTH ? line.slice(0, MAX_LINE_LENGTH) : line))
+  return shown.map(line => asPrinted(line.length > MAX_LINE_LENGTH ? line.slice(0, MAX_LINE_LENGTH) : line))
+}
+
+function asPrinted(line: string): string {
+  const [, thread, printer, text = ''] = PRINTED.exec(line) ?? []
+  if (!printer) return line
+  if (CONTINUED.test(text)) return text
+  return printer.startsWith('ThreadGroup') ? `Exception in thread "${thread}" ${text}` : line
 }
 
 export function contextOf(lines: string[]): CrashContext {

@@ -8,6 +8,8 @@ export interface CrashLines {
   details: string[]
   /** Error entries before the crash. They hold the reason if the crash itself is only announced. */
   earlier: string[]
+  /** Ids of the mods that failed before, if the report doesn't say why. Empty if it doesn't name them. */
+  failed?: string[]
 }
 
 /** Lines that begin a log entry. All others belong to the entry above them. */
@@ -21,7 +23,7 @@ const LOADER =
 
 /** Signs that the game itself has failed. Threads of mods may die without harm. */
 const FATAL =
-  /\bFATAL\]|Exception in thread "(?:main|(?:Render|Client|Server) thread)"|(?:has|Game) crashed|eported exception thrown|Failed to start|Incompatible mod|Missing or unsupported mandatory dependenc|(?:ERROR|FATAL)\].* duplicate mods?\b|ERROR\]: Out of memory\s*$|FormattedException|LoadingFailedException|ModLoadingException|find or load main class/
+  /\bFATAL\]|Exception in thread "(?:main|(?:Render|Client|Server) thread)"|(?:has|Game) crashed|eported exception thrown|Failed to start|Incompatible mod|Missing or unsupported mandatory dependenc|(?:ERROR|FATAL)\].* duplicate mods?\b|ERROR\]: Out of memory\s*$|FormattedException|LoadingFailedException|ModLoadingException|find or load main class|Quilt Loader: Failed to load/
 /** Java's last messages when it gives up. They have no time or thread, and may be in either output. */
 const JAVA_ENDS =
   /fatal error has been detected by the Java|insufficient memory for the Java Runtime|Error occurred during initialization of (?:VM|boot layer)|Could not create the Java Virtual Machine|^Error: (?:could not open|missing) `/
@@ -33,6 +35,9 @@ const CHAT = '[CHAT]'
 /** Warnings, and errors of threads that don't end the game. */
 const HARMLESS =
   /\/(?:WARN|INFO|DEBUG)\]|\[(?!(?:main|(?:Render|Client|Server) thread|modloading-worker-\d+)\/)[^\]/]+\/(?:ERROR|FATAL)\]/
+/** The game does without a picture, a recipe or a voice that it can't load. */
+const DOES_WITHOUT =
+  /\/ERROR\].*: (?:Parsing error loading|Couldn't (?:parse|load)|Could not decode|Failed to load function|Error while loading the narrator)/
 const ERROR = /\/(?:ERROR|FATAL)\]/
 const CHATTER = /[/[](?:WARN|INFO|DEBUG|TRACE)\]/
 /** The game or its loader shows the error and lets the player close the game in the usual way. */
@@ -41,9 +46,25 @@ const ERROR_SHOWN = /\bcrash report (?:has been )?saved to\b|ERROR\]: Out of mem
 const WORLD_ENTERED = /\]: (?:Starting integrated minecraft server|Connecting to \S+, \d)/
 const CLEAN_STOP = /\]: Stopping!\s*$/
 /** If the log continues for more lines than this after an error, the error didn't end the game. */
-const LAST_WORDS = 25
+const LAST_WORDS = 3
 /** The file and name of a mixin that couldn't be applied. */
 const FAILED_MIXIN = /\bMixin \[([^\s\]]+:[\w.$]+)/
+
+/**
+ * A mod failed to start. The game goes on for a moment without it, and breaks in the first mod that notices.
+ */
+const FIRST_FAILURE =
+  /\/(?:ERROR|FATAL)\].*(?:Failed to create mod instance|Caught exception during event \S+ dispatch for modid)/
+/** How crash reports list a mod that failed: `create-6.jar |Create |create |6.0 |ERROR |…`. */
+const FAILED_MOD = /^\s*\S.*\.jar\s*\|[^|]*\|\s*([\w-]+)\s*\|[^|]*\|ERROR\b/
+/** Loaders that still show the game's first screen after a mod has failed, without the mods' own files. */
+const GOES_ON = /^\s*(?:ModLauncher|FML|(?:Neo)?Forge): /
+const FILES_OF_MODS = /\bmod[_ ]resources\b/i
+const MISSES_FILE = /^(?:Caused by: )?[\w.$]*(?:Exception|Error): .*\bnot found\b/i
+/** A report that says itself what was wrong with each mod, or that they only failed when the game began anew. */
+const TOLD_WHY = /^\s*(?:Failure message:|Recovery: Yes)/
+/** The game and its loader. If they failed, the mods in the list are only their victims. */
+const PLATFORM_ID = /^(?:minecraft|mcp|fml|(?:neo)?forge)$/i
 
 /** Whether a crash report begins here. Reports and players also quote these words elsewhere. */
 export function startsReport(line: string): boolean {
@@ -56,7 +77,8 @@ export function crashLinesIn(lines: readonly string[]): CrashLines | undefined {
   if (banner >= 0) {
     const report = ofReport(lines.slice(banner))
     const before = entriesOf(lines.slice(0, banner))
-    return { ...report, trace: withReason(report.trace, before), earlier: errorsIn(before) }
+    const trace = before.find(isFirstFailure) ?? withReason(report.trace, before)
+    return { ...report, trace, earlier: errorsIn(before) }
   }
   const all = entriesOf(lines)
   const stop = endsAtError(all) ? -1 : all.findLastIndex(entry => entry.some(line => CLEAN_STOP.test(line)))
@@ -64,6 +86,8 @@ export function crashLinesIn(lines: readonly string[]): CrashLines | undefined {
   const isFatal = (entry: string[]) =>
     entry.some(line => FATAL.test(line) || JAVA_ENDS.test(line) || MAIN_CLASS_MISSING.test(line))
   const last = entries.findLastIndex(isFatal)
+  const first = entries.find(isFirstFailure)
+  if (first) return { trace: first, details: [], earlier: errorsIn(entries) }
   // Some entries only announce the crash. The reason is then in an entry before them.
   const trace =
     entries.findLast(entry => isFatal(entry) && entry.slice(1).some(line => line.trim() !== '')) ??
@@ -96,6 +120,11 @@ export function withoutChatter(lines: readonly string[]): string[] {
   })
 }
 
+/** Whether a text is the log of a game, and not only what Java or a player wrote. */
+export function isLog(lines: readonly string[]): boolean {
+  return lines.some(line => ENTRY_START.test(line))
+}
+
 export function isStackFrame(line: string): boolean {
   return /^\s*(?:at\s|\.\.\. \d+ )/.test(line)
 }
@@ -110,7 +139,28 @@ function ofReport(report: readonly string[]): Omit<CrashLines, 'earlier'> {
   const walkthrough = Math.min(end, indexOr(report, WALKTHROUGH, end))
   // The lines above the description are a joke and the names of mods that changed the game, guilty or not.
   const start = indexOr(report.slice(0, walkthrough), DESCRIPTION, 0)
-  return { trace: report.slice(start, walkthrough), details: report.slice(walkthrough, end) }
+  const details = report.slice(walkthrough, end)
+  const trace = report.slice(start, walkthrough)
+  return { trace, details, ...failedIn(report.slice(end), details, trace) }
+}
+
+function isFirstFailure([line = '']: readonly string[]): boolean {
+  return FIRST_FAILURE.test(line)
+}
+
+/** Which mods had failed before the crash, if the report doesn't tell about each. */
+function failedIn(
+  system: readonly string[],
+  details: readonly string[],
+  trace: readonly string[],
+): Pick<CrashLines, 'failed'> {
+  if (details.some(line => TOLD_WHY.test(line))) return {}
+  const failed = system.flatMap(line => FAILED_MOD.exec(line)?.[1] ?? [])
+  if (failed.some(id => PLATFORM_ID.test(id))) return {}
+  const packs = details.find(line => /^\s*Packs: /.test(line))
+  const isHalfLoaded = packs && !FILES_OF_MODS.test(packs) && system.some(line => GOES_ON.test(line))
+  const isVictim = isHalfLoaded && trace.some(line => MISSES_FILE.test(line))
+  return failed.length > 0 || isVictim ? { failed } : {}
 }
 
 function indexOr(lines: readonly string[], pattern: RegExp, otherwise: number): number {
@@ -159,5 +209,6 @@ function lastWords(entries: readonly string[][]): string[] | undefined {
   const after = entries.slice(index + 1).flat()
   const entry = entries[index]
   if (!entry || after.length > LAST_WORDS) return undefined
-  return HARMLESS.test(entry[0] ?? '') ? undefined : entry
+  const [first = ''] = entry
+  return HARMLESS.test(first) || DOES_WITHOUT.test(first) ? undefined : entry
 }

@@ -1,9 +1,10 @@
 /** Reads the log of a crashed game: what went wrong, which mod is to blame and what to do. */
 import type { CrashAnalysis, EvidenceItem, EvidenceLabel } from '../../../shared/records/crash.js'
 import { contextOf, exceptionsIn, framesIn, windowOf } from './context.js'
-import { type CrashLines, closedAtError, crashLinesIn, startsReport } from './crash-lines.js'
+import { type CrashLines, closedAtError, crashLinesIn, isLog, startsReport } from './crash-lines.js'
+import { Directory, type SuspectMod } from './directory.js'
 import { loaderMessagesIn } from './loader-messages.js'
-import { newestOf, type SuspectMod, suspectsIn } from './suspects.js'
+import { newestOf, suspectsIn } from './suspects.js'
 import { NO_CRASH, reasonOfJava, rulesFor, verdictOf } from './verdict.js'
 
 export { CRASH_BANNER } from './context.js'
@@ -40,9 +41,10 @@ export function analyse(
   const crash = crashLinesIn(lines)
   const isCrash = hasCrashed || crash !== undefined
   const { said, complaints } = loaderMessagesIn(crash ?? { trace: [], details: [], earlier: [] })
-  const matches = isCrash ? rulesFor(lines, crash, complaints) : []
+  const directory = new Directory(mods, lines)
+  const matches = isCrash ? rulesFor(lines, crash, complaints, directory) : []
   const [rule] = matches
-  const named = crash ? suspectsIn(crash, mods, complaints) : []
+  const named = crash && !rule?.isOutside ? suspectsIn(crash, directory, complaints) : []
   return {
     ok: true,
     empty: false,
@@ -50,7 +52,7 @@ export function analyse(
     signature: rule?.id ?? null,
     ...(isCrash ? verdictOf(rule, crash) : NO_CRASH),
     suspects: rule?.suggestsRemove && named.length === 0 ? newestOf(mods) : named,
-    evidence: isCrash ? evidenceIn(crash ?? { trace: lines, details: [], earlier: [] }, said) : [],
+    evidence: isCrash ? evidenceIn(crash ?? { trace: isLog(lines) ? [] : lines, details: [] }, said) : [],
     alsoMatched: matches.slice(1, 4).map(({ id, title, confidence }) => ({ id, title, confidence })),
     stats: {
       lines: lines.length,
@@ -71,7 +73,7 @@ export function endedAtError(log: string): boolean {
   return closedAtError(windowOf(log))
 }
 
-function evidenceIn(crash: CrashLines, said: readonly string[]): EvidenceItem[] {
+function evidenceIn(crash: Omit<CrashLines, 'earlier'>, said: readonly string[]): EvidenceItem[] {
   const { description } = contextOf(crash.trace)
   const exceptions = exceptionsIn(crash.trace)
   const [frame] = framesIn(crash.trace)

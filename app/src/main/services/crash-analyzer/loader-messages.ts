@@ -41,15 +41,17 @@ const SENTENCES: readonly RegExp[] = [
   /(?<![\w-])([a-z][\w-]*) (?:requires|depends on|conflicts with|breaks) \{.+/,
   /\bmod .{1,80}\((\w[\w-]*)\) (?:requires mods |requires \[|does not wish to run in ).+/i,
   /\bThe mod (\S+) \(.{1,80}\) requires mods .+/,
+  /\b(?:Breakage|Dependency) for \{\S+ '([\w-]+)' .{1,200}\} on [\w-]+/,
 ]
 /** An id in brackets followed by a version, as in `'Lantern' (lantern) 1.2 …`, is always an installed mod. */
 const WITH_ID = /\(([a-z][a-z0-9_-]*)\) \S/
 /** Ids of other mods, as in `of mod 'Oil' (oil)`, `{oil @ [*]}` or `incompatible with oil 2`. */
-const OTHER_ID = /(?:[({]|incompatible with )([a-z][a-z0-9_-]*)(?:\)| )/g
+const OTHER_ID = /(?:[({]|incompatible with |\} on |only supports )([a-z][a-z0-9_-]*)(?:\)| |$)/g
 
 const TWICE = /\bpresent in multiple files\b|\bduplicate mod\b/
 const FOREIGN = /\.jar\b.*\b(?:Fabric|Quilt|(?:Neo)?Forge|LiteLoader)\b/
-const CONFLICT = /in[ck]ompat|conflicts with|breaks \{|несовмест|несумісн|不兼容|不相容|互換性/i
+const CONFLICT =
+  /in[ck]ompat|conflicts with|breaks \{|^Breakage for|only supports |несовмест|несумісн|不兼容|不相容|互換性/i
 const JAVA = /\(java\)/
 /** The game or a loader as a requirement, not as part of a version or file name. */
 const PLATFORM =

@@ -29,6 +29,7 @@ export const RULES: readonly CrashRule[] = [
       },
     ],
     suggestsRemove: false,
+    isOutside: true,
   },
   {
     id: 'mixin-failure',
@@ -336,6 +337,7 @@ export const KNOWN_BY_ERROR: readonly CrashRule[] = [
       { label: 'Check the drive', detail: 'If the game is on another drive, connect it again.' },
     ],
     suggestsRemove: false,
+    isOutside: true,
   },
   {
     id: 'broken-world',
@@ -352,6 +354,7 @@ export const KNOWN_BY_ERROR: readonly CrashRule[] = [
       },
     ],
     suggestsRemove: false,
+    isOutside: true,
   },
   {
     id: 'blocked-library',

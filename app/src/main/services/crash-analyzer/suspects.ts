@@ -3,16 +3,17 @@
  * then the one whose code was running. If neither shows, no mod is blamed.
  */
 import type { CrashSuspect } from '../../../shared/records/crash.js'
-import type { ListedMod } from '../../../shared/records/mods.js'
 import { exceptionsIn, type Frame, framesIn } from './context.js'
 import { type CrashLines, isStackFrame } from './crash-lines.js'
+import {
+  type Directory,
+  isOfPlatform,
+  MIXED_IN,
+  plain,
+  type SuspectMod,
+  unlessGoBetween,
+} from './directory.js'
 import type { Complaint } from './loader-messages.js'
-
-/** The parts of an installed mod that the search needs. */
-export type SuspectMod = Pick<
-  ListedMod,
-  'fileName' | 'displayName' | 'loader' | 'flagged' | 'enabled' | 'modId' | 'modified'
->
 
 interface Score {
   mod: SuspectMod
@@ -26,7 +27,13 @@ const MAX_NEWEST = 3
 const MAX_WORDS = 500
 
 const CANT_RUN = { points: 30, reason: 'The mod loader can’t run it like this' }
+const FAILED_FIRST = { points: 30, reason: 'It failed while the game was starting' }
+/** Mods that others extend fail together with those. */
+const FAILED_TOO = { points: 20, reason: 'It failed together with a mod that extends it' }
 const FAILED_CHANGE = { points: 30, reason: 'Its change to the game or to another mod failed' }
+const MADE_CALL = { points: 14, reason: 'It uses something that isn’t there' }
+const LACKS_PART = { points: 10, reason: 'It lacks something that another mod expects of it' }
+const EXTENDS = { points: 14, reason: 'It extends the mod in which the game broke, and may not fit it' }
 const NAMED = { points: 14, reason: 'The error names this mod' }
 const IN_MESSAGE = { points: 4, reason: 'The error message mentions it' }
 const IN_TRACE = 'Its code was running when the game crashed'
@@ -41,55 +48,41 @@ const NAMINGS: readonly RegExp[] = [
   /\bModID: ([\w.-]+)/g,
   /\bCaught exception from .*\(([\w-]+)\)/g,
   /\(([a-z][\w-]+)\) (?:v?\d|requires\b|encountered an error|has failed)/g,
+  // Java names a third one that only notices it.
+  /\bModules (\S+) and \S+ export package/g,
+  /\bModules \S+ and (\S+) export package/g,
 ]
 /** The lines of a crash report about a mod that failed to load. */
 const ABOUT_MOD = /^\s*(?:Mod File|Failure message|Exception message|Caused by \d+):/i
 /** A mixin, with the file that lists it: `lantern.mixins.json:GlowMixin`. */
 const MIXIN = /(?<![\w.-])([\w.-]*mixins?\b[\w.-]*)\.json:\w/g
-/** Parts of such a file's name that aren't part of the mod's name. */
-const MIXIN_WORDS = /^(?:mixins?|client|common|compat|fabric|forge|neoforge|quilt|server)$/
 /** The id of the mod that adds a block or item, at the beginning of its full name: `create:belt`. */
 const NAMESPACE = /\b[a-z][\w-]+(?=:[a-z_])/g
 const CLASS = /\b[a-z][\w$]*(?:[./][\w$]+){2,}/g
 /** What a crash report says about the entity, block or screen involved. */
 const AT_WORK = /^\s*(?:Entity Type|Block Entity Type|Block|Block type|Item Type|Name|Screen name):/
 
-/** Code that a mod has added to a class of the game has the mod's id in its name. */
-const MIXED_IN = /\.(?:[a-zA-Z]+\$[a-z]{3}[0-9a-f]{3}|md[0-9a-f]+)\$([\w-]+)\$/
-/**
- * Packages of the game, Java and the libraries that come with them. The game's own package names are all
- * lower case.
- */
-const PLATFORM =
-  /^(?:java|javax|jdk|sun|com\.sun|net\.minecraft(?!\.[A-Z]\w*\.)|com\.mojang|net\.fabricmc|org\.quiltmc|net\.minecraftforge|net\.neoforged|cpw\.mods|org\.spongepowered|com\.llamalad7|org\.lwjgl|io\.netty|com\.google|org\.apache|org\.slf4j|it\.unimi|kotlin|scala)\./
-/** Mods in the trace of nearly every crash, because other mods work through them. */
-const GO_BETWEENS = new Set([
-  'fabric',
-  'fabricapi',
-  'fabriclanguagekotlin',
-  'architectury',
-  'quiltedfabricapi',
-])
+/** A class, method or field is gone. The code that asks for it was made for another version. */
+const MISSING_PART =
+  /\b(?:NoClassDefFoundError|ClassNotFoundException|NoSuchMethodError|NoSuchFieldError|IllegalAccessError|IncompatibleClassChangeError)\b/
+/** A class lacks what is expected of it. The class is named, or only what it extends. */
+const MISSING_ANSWER =
+  /\bAbstractMethodError: (?:Receiver class ([\w.$/]+)|.*\bof (?:abstract class|interface) ([\w.$/]+))/
+/** A class of the game that no mod could change as it wanted. Whoever asks for it next then misses it. */
+const CHANGE_FAILED = /\bMixin(?:TransformerError|ApplyError)\b/
 /** If a library fails, the reason is mostly the mod that uses it. */
 const LIBRARY = /(?:lib|library|api|core)$/
-/** Parts of class names that don't show which mod a class belongs to. */
-const COMMON_WORDS = new Set(
-  'block client common compat config core data entity event events fabric features forge game github gitlab handler impl init integration item items library main minecraft mixin mixins mods model neoforge network plugin render renderer screen server sound sounds util utils world'.split(
-    ' ',
-  ),
-)
 
 /** The suspects, the likeliest first. */
 export function suspectsIn(
-  { trace, details }: CrashLines,
-  mods: readonly SuspectMod[],
+  { trace, details, failed }: CrashLines,
+  directory: Directory,
   complaints: readonly Complaint[] = [],
 ): CrashSuspect[] {
   const exceptions = exceptionsIn(trace).map(({ text }) => text)
   // When memory runs out, any code can fail, so the trace proves nothing.
   if (exceptions.some(text => text.includes('OutOfMemoryError'))) return []
 
-  const directory = new Directory(mods)
   const scores = new Map<SuspectMod, Score>()
   const accuse = (mod: SuspectMod | undefined, points: number, reason: string) => {
     if (!mod) return
@@ -98,6 +91,17 @@ export function suspectsIn(
     if (!score.reasons.has(reason)) score.points += points
     score.reasons.add(reason)
     scores.set(mod, score)
+  }
+
+  // What breaks after a mod has failed is mostly a consequence.
+  if (failed && complaints.length === 0) {
+    const mods = failed.flatMap(id => directory.named(id) ?? [])
+    for (const mod of mods) {
+      const isBase = mods.some(other => other !== mod && isExtensionOf(other, mod))
+      const { points, reason } = isBase ? FAILED_TOO : FAILED_FIRST
+      accuse(mod, points, reason)
+    }
+    return ranked(scores)
   }
 
   const words = [
@@ -118,7 +122,23 @@ export function suspectsIn(
       accuse(directory.ownerOfMixins(list), FAILED_CHANGE.points, FAILED_CHANGE.reason)
     }
   }
-  for (const [index, frame] of innermostFirst(trace).entries()) {
+  const caller = callerIn(trace, directory)
+  accuse(caller, MADE_CALL.points, MADE_CALL.reason)
+  for (const text of exceptions) {
+    const [, receiver, base] = MISSING_ANSWER.exec(text) ?? []
+    const extended = base && directory.ownerOfClass(base.replaceAll('/', '.'))
+    if (receiver)
+      accuse(directory.ownerOfClass(receiver.replaceAll('/', '.')), MADE_CALL.points, MADE_CALL.reason)
+    if (extended) {
+      for (const mod of directory.dependentsOf(extended)) accuse(mod, EXTENDS.points, EXTENDS.reason)
+      // The mod that was extended only noticed it.
+      return ranked(scores)
+    }
+  }
+  const places = innermostFirst(trace)
+  const broke = places.find(({ owner }) => !isOfPlatform(owner))
+  const isKnown = !broke || directory.ownerOf(broke) !== undefined
+  for (const [index, frame] of isKnown ? places.entries() : []) {
     accuse(directory.ownerOf(frame), index < 12 ? 6 : index < 40 ? 3 : 1, IN_TRACE)
   }
   // For a missing value, Java names fields and methods, and those may have the same name as a mod.
@@ -126,18 +146,13 @@ export function suspectsIn(
   for (const text of [...messages, ...details.filter(line => AT_WORK.test(line))]) {
     for (const id of text.match(NAMESPACE) ?? [])
       accuse(directory.named(id), IN_MESSAGE.points, IN_MESSAGE.reason)
+    const { points, reason } = caller && MISSING_PART.test(text) ? LACKS_PART : IN_MESSAGE
     for (const name of text.match(CLASS) ?? []) {
-      accuse(directory.ownerOfClass(name.replaceAll('/', '.')), IN_MESSAGE.points, IN_MESSAGE.reason)
+      const owner = directory.ownerOfClass(name.replaceAll('/', '.'))
+      if (owner !== caller) accuse(owner, points, reason)
     }
   }
-
-  const isLibrary = ({ mod }: Score) => Number(LIBRARY.test(plain(mod.modId || mod.displayName)))
-  const ranked = [...scores.values()].sort((a, b) => b.points - a.points || isLibrary(a) - isLibrary(b))
-  const most = ranked[0]?.points ?? 0
-  return ranked
-    .filter(({ points }) => points * 2 >= most)
-    .slice(0, MAX_SUSPECTS)
-    .map(({ mod, points, reasons }) => suspect(mod, points, sentenceOf([...reasons])))
+  return ranked(scores)
 }
 
 /** The mods that changed last, no matter when. Mods that changed together with many others don't count. */
@@ -151,6 +166,16 @@ export function newestOf(mods: readonly SuspectMod[]): CrashSuspect[] {
     .slice(0, MAX_NEWEST)
     .filter(({ modified }) => modified !== next?.modified)
     .map(mod => suspect(mod, 0, NEWEST))
+}
+
+function ranked(scores: ReadonlyMap<SuspectMod, Score>): CrashSuspect[] {
+  const isLibrary = ({ mod }: Score) => Number(LIBRARY.test(plain(mod.modId || mod.displayName)))
+  const sorted = [...scores.values()].sort((a, b) => b.points - a.points || isLibrary(a) - isLibrary(b))
+  const most = sorted[0]?.points ?? 0
+  return sorted
+    .filter(({ points }) => points * 2 >= most)
+    .slice(0, MAX_SUSPECTS)
+    .map(({ mod, points, reasons }) => suspect(mod, points, sentenceOf([...reasons])))
 }
 
 function sentenceOf([first = '', ...others]: string[]): string {
@@ -170,93 +195,38 @@ function suspect(mod: SuspectMod, score: number, why: string): CrashSuspect {
   }
 }
 
-/** The places in the code, innermost first. Java prints the cause of an error below it. */
+function isExtensionOf(mod: SuspectMod, base: SuspectMod): boolean {
+  if (!mod.modId || !base.modId) return false
+  return mod.requires?.includes(base.modId) || plain(mod.modId).startsWith(plain(base.modId))
+}
+
+/** The mod that asked for a class or method that isn't there. */
+function callerIn(trace: readonly string[], directory: Directory): SuspectMod | undefined {
+  if (trace.some(line => CHANGE_FAILED.test(line))) return undefined
+  for (const part of partsOf(trace)) {
+    if (!part.some(line => MISSING_PART.test(line))) continue
+    const frames = framesIn(part)
+    // The game itself only misses something if a mod has replaced whole classes of it.
+    if (frames[0]?.owner.startsWith('net.minecraft.') && part.some(line => line.includes('xf:OptiFine:'))) {
+      return directory.named('optifine')
+    }
+    const frame = frames.find(({ owner }) => !isOfPlatform(owner))
+    if (frame) return directory.ownerOf(frame)
+  }
+  return undefined
+}
+
+/** The places in the code, innermost first. */
 function innermostFirst(trace: readonly string[]): Frame[] {
+  return framesIn(partsOf(trace).flat())
+}
+
+/** The errors, each with its places in the code. Java prints the cause of an error below it. */
+function partsOf(trace: readonly string[]): string[][] {
   const parts: string[][] = [[]]
   for (const line of trace) {
     if (/^\s*Caused by:/.test(line)) parts.push([])
     parts.at(-1)?.push(line)
   }
-  return framesIn(parts.reverse().flat())
-}
-
-/** Finds installed mods by the names that logs give them. */
-class Directory {
-  readonly #ids = new Map<string, SuspectMod>()
-  readonly #jars = new Map<string, SuspectMod>()
-  readonly #words: { mod: SuspectMod; words: Set<string> }[] = []
-
-  constructor(mods: readonly SuspectMod[]) {
-    // If a mod is installed in two versions, the enabled one counts.
-    for (const mod of mods.toSorted((a, b) => Number(a.enabled) - Number(b.enabled))) {
-      const jar = mod.fileName.replace(/\.disabled$/i, '')
-      this.#jars.set(jar.toLowerCase(), mod)
-      const id = plain(mod.modId || mod.displayName)
-      if (id !== '') this.#ids.set(id, mod)
-      const words = `${mod.displayName} ${jar}`.toLowerCase().split(/[^a-z0-9]+/)
-      this.#words.push({ mod, words: new Set(words.filter(isDistinctive)) })
-    }
-  }
-
-  /** Finds a mod by its id or the file name of its jar. */
-  named(id: string): SuspectMod | undefined {
-    return this.#ids.get(plain(id)) ?? this.#jars.get(id.toLowerCase())
-  }
-
-  /** All mods whose file names are in a text. Those names may contain anything, even spaces. */
-  filesIn(text: string): SuspectMod[] {
-    const lower = text.toLowerCase()
-    if (!lower.includes('.jar')) return []
-    return [...this.#jars].flatMap(([jar, mod]) => (lower.includes(jar) ? [mod] : []))
-  }
-
-  /** A mod's list of mixins is named after the mod, often with something added before or after. */
-  ownerOfMixins(list: string): SuspectMod | undefined {
-    const parts = list.split(/[._-]/).filter(part => !MIXIN_WORDS.test(part))
-    const lengths = parts.map((_, index) => parts.length - index)
-    const names = lengths.map(length => parts.slice(0, length).join(''))
-    return names.map(name => this.#ids.get(plain(name))).find(mod => mod !== undefined)
-  }
-
-  ownerOf({ owner, jar, module }: Frame): SuspectMod | undefined {
-    const mod =
-      (jar && this.#jars.get(jar.toLowerCase())) ||
-      this.#ids.get(plain(/^TRANSFORMER\/([\w-]+)@/.exec(module)?.[1] ?? '')) ||
-      this.#ids.get(plain(MIXED_IN.exec(owner)?.[1] ?? ''))
-    return mod ? unlessGoBetween(mod) : this.ownerOfClass(owner.slice(0, owner.lastIndexOf('.')))
-  }
-
-  /** Finds a mod by the package names of a class. */
-  ownerOfClass(name: string): SuspectMod | undefined {
-    if (PLATFORM.test(name)) return undefined
-    const mod = this.#byPackage(name.split('.').slice(0, -1))
-    return mod && unlessGoBetween(mod)
-  }
-
-  #byPackage(segments: string[]): SuspectMod | undefined {
-    const distinctive = segments.slice(0, 5).map(plain).filter(isDistinctive)
-    // Some package names end in a number for the latest rewrite.
-    const exact = distinctive
-      .map(segment => this.#ids.get(segment) ?? this.#ids.get(segment.replace(/\d+$/, '')))
-      .find(mod => mod !== undefined)
-    if (exact) return exact
-    const shared = this.#words
-      .map(({ mod, words }) => ({ mod, count: distinctive.filter(segment => words.has(segment)).length }))
-      .filter(({ count }) => count > 0)
-      .sort((a, b) => b.count - a.count)
-    // Two mods by the same author may share a package name. Then it proves nothing.
-    return shared[0]?.count === shared[1]?.count ? undefined : shared[0]?.mod
-  }
-}
-
-function unlessGoBetween(mod: SuspectMod): SuspectMod | undefined {
-  return GO_BETWEENS.has(plain(mod.modId || mod.displayName)) ? undefined : mod
-}
-
-function plain(name: string): string {
-  return name.toLowerCase().replace(/[^a-z0-9]/g, '')
-}
-
-function isDistinctive(word: string): boolean {
-  return word.length >= 3 && !COMMON_WORDS.has(word)
+  return parts.reverse()
 }

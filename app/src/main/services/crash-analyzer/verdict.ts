@@ -4,11 +4,12 @@ import { contextOf } from './context.js'
 import {
   type CrashLines,
   isEndOfJava,
+  isLog,
   isOfLoader,
   isStackFrame,
   MAIN_CLASS_MISSING,
-  withoutChatter,
 } from './crash-lines.js'
+import type { Directory } from './directory.js'
 import type { Complaint } from './loader-messages.js'
 import { FIND_MOD, KNOWN_BY_ERROR, RULES } from './rules.js'
 
@@ -33,15 +34,21 @@ const MEANINGS: readonly [words: RegExp, rule: string][] = [
   [MAIN_CLASS_MISSING, 'jvm-start-failure'],
   [DAMAGED_JAVA, 'jvm-start-failure'],
   [/module\.ResolutionException: Modules? /, 'repeated-mods'],
-  [/zip\.ZipException: (?!Not in GZIP)/, 'mod-load-error'],
-  [/Unknown registry (?:key|element) in ResourceKey|Unbound values in registry/, 'broken-registry-remap'],
   [/Not in GZIP format|Loading NBT data|Failed to parse level\.dat/, 'broken-world'],
+  [/zip\.ZipException: /, 'mod-load-error'],
+  [
+    /Unknown registry (?:key|element) in ResourceKey|Unbound values in registry|\bRemapException: |Failed to load registries/,
+    'broken-registry-remap',
+  ],
   [/\bLockException|session\.lock: already locked/, 'file-locked'],
   [/No space left on device|not enough space on the disk/i, 'full-disk'],
   [/UnsatisfiedLinkError/, 'blocked-library'],
+  [/\b(?:NoSuchMethodError|NoSuchFieldError|AbstractMethodError|IllegalAccessError)\b/, 'stale-method'],
   // The mod is made for dedicated servers only.
   [/for invalid dist|in environment type/, 'mod-load-error'],
 ]
+/** A mod that couldn't start, if nothing else shows why. */
+const FAILED_TO_START = /Failed to create mod instance|\) has failed to load correctly/
 /** Code that throws errors of one kind only. Their messages can be in any language, or say nothing. */
 const PLACES: readonly [frame: RegExp, rule: string][] = [
   [/^\s*at (?:\S*\/)?java\.io\.(?:FileOutputStream|RandomAccessFile)\.open0?\(/, 'file-locked'],
@@ -128,16 +135,22 @@ export function rulesFor(
   lines: readonly string[],
   crash: CrashLines | undefined,
   complaints: readonly Complaint[],
+  directory: Directory,
 ): CrashRule[] {
   const said = complaints.find(({ rule }) => rule)?.rule
   if (crash) {
     const isDriver = DRIVERS.test(placeInJava(crash) ?? '')
     const words = ownWords(crash)
-    const own = matching(words, isDriver ? 'graphics-driver' : (said ?? meaningOf(words, crash.trace)))
+    const failed = crash.failed ? 'mod-load-error' : undefined
+    const meaning = said ?? failed ?? meaningOf(words, directory, crash.trace)
+    const own = matching(words, isDriver ? 'graphics-driver' : meaning)
     if (own.length > 0 || isEndOfJava(crash)) return own
   }
-  const others = withoutChatter(lines).map(line => line.slice(0, MAX_OTHER_LENGTH))
-  return matching(others, meaningOf(others))
+  // Most games have gone on after many an error, so a log that only breaks off gives no reason.
+  const others = (crash ? crash.earlier.slice(-MAX_OWN_LINES) : isLog(lines) ? [] : lines).map(line =>
+    line.slice(0, MAX_OTHER_LENGTH),
+  )
+  return matching(others, meaningOf(others, directory))
 }
 
 export function verdictOf(rule: CrashRule | undefined, crash: CrashLines | undefined): Verdict {
@@ -171,7 +184,7 @@ export const NO_CRASH: Verdict = {
 }
 
 /** Why Java didn't start, in its own words. */
-export function reasonOfJava({ trace }: CrashLines): string | undefined {
+export function reasonOfJava({ trace }: Pick<CrashLines, 'trace'>): string | undefined {
   const first = trace.findIndex(line => PHRASES.test(line))
   if (first < 0) return trace.find(line => DAMAGED_JAVA.test(line))
   const isReason = (line: string) => line.trim() !== '' && !PHRASES.test(line)
@@ -194,14 +207,25 @@ function matching(lines: string[], known: string | undefined): CrashRule[] {
   ]
 }
 
-function meaningOf(lines: readonly string[], trace: readonly string[] = []): string | undefined {
+function meaningOf(
+  lines: readonly string[],
+  directory: Directory,
+  trace: readonly string[] = [],
+): string | undefined {
   const throwers = trace.filter((line, index) => isStackFrame(line) && !isStackFrame(trace[index - 1] ?? ''))
   const meaning =
     MEANINGS.find(([pattern]) => lines.some(line => pattern.test(line))) ??
     PLACES.find(([place]) => throwers.some(frame => place.test(frame)))
   if (meaning) return meaning[1]
   const missing = lines.map(line => MISSING_CLASS.exec(line)?.[1]).find(Boolean)
-  return missing && (CLASSES.find(([name]) => name.test(missing))?.[1] ?? 'unmet-dependency')
+  if (missing) {
+    const known = CLASSES.find(([name]) => name.test(missing))?.[1]
+    // The mod is there, but not with what another one expects of it.
+    return (
+      known ?? (directory.ownerOfClass(missing.replaceAll('/', '.')) ? 'stale-method' : 'unmet-dependency')
+    )
+  }
+  return lines.some(line => FAILED_TO_START.test(line)) ? 'mod-load-error' : undefined
 }
 
 /** The messages without the places in the code, because the mod loader is in those of every crash. */

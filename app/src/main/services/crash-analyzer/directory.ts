@@ -1,0 +1,159 @@
+/** Finds installed mods by the names that logs give them and their code. */
+import type { ListedMod } from '../../../shared/records/mods.js'
+import type { Frame } from './context.js'
+
+/** The parts of an installed mod that the search for a suspect needs. */
+export type SuspectMod = Pick<
+  ListedMod,
+  'fileName' | 'displayName' | 'loader' | 'flagged' | 'enabled' | 'modId' | 'modified' | 'requires'
+>
+
+/** Parts of the name of a mixin list that aren't part of the mod's name. */
+const MIXIN_WORDS = /^(?:mixins?|client|common|compat|fabric|forge|neoforge|quilt|server)$/
+/** Code that a mod has added to a class of the game has the mod's id in its name. */
+export const MIXED_IN = /\.(?:[a-zA-Z]+\$[a-z]{3}[0-9a-f]{3}|md[0-9a-f]+)\$([\w-]+)\$/
+/**
+ * Packages of the game, Java and the libraries that come with them. The game's own package names are all
+ * lower case.
+ */
+const PLATFORM =
+  /^(?:java|javax|jdk|sun|com\.sun|net\.minecraft(?!\.[A-Z]\w*\.)|com\.mojang|net\.fabricmc|org\.quiltmc|net\.minecraftforge|net\.neoforged|cpw\.mods|org\.spongepowered|com\.llamalad7|org\.lwjgl|io\.netty|com\.google|org\.apache|org\.slf4j|it\.unimi|kotlin|scala)\./
+/** Mods in the trace of nearly every crash, because other mods work through them. */
+const GO_BETWEENS = new Set([
+  'fabric',
+  'fabricapi',
+  'fabriclanguagekotlin',
+  'architectury',
+  'quiltedfabricapi',
+])
+/** Parts of class names that don't show which mod a class belongs to. */
+const COMMON_WORDS = new Set(
+  'block client common compat config core data entity event events fabric features forge game github gitlab handler impl init integration item items library main minecraft mixin mixins mods model neoforge network plugin render renderer screen server sound sounds util utils world'.split(
+    ' ',
+  ),
+)
+/** How many of a class's packages may name the mod. The others only divide the mod's code. */
+const MAX_PACKAGES = 6
+/** An installed mod and those packed inside it, as crash reports and the loader's first lines list them. */
+const LISTED = /^\t(?:\t([\w.-]+): \S|- ([\w.-]+) \S)/
+const LISTED_INSIDE = /^\t(?:\t\t+([\w.-]+): \S|[ |]*(?:\\--|\|--) ([\w.-]+) \S)/
+
+export class Directory {
+  readonly #ids = new Map<string, SuspectMod>()
+  readonly #jars = new Map<string, SuspectMod>()
+  readonly #words: { mod: SuspectMod; words: Set<string> }[] = []
+
+  /** `lines` may list which mods are packed inside others. */
+  constructor(mods: readonly SuspectMod[], lines: readonly string[] = []) {
+    // If a mod is installed in two versions, the enabled one counts.
+    const sorted = mods.toSorted((a, b) => Number(a.enabled) - Number(b.enabled))
+    // Players know a mod by its title, which its packages may be named after.
+    for (const mod of sorted) this.#add(mod.displayName, mod)
+    for (const mod of sorted) {
+      const jar = mod.fileName.replace(/\.disabled$/i, '')
+      this.#jars.set(jar.toLowerCase(), mod)
+      this.#add(mod.modId || mod.displayName, mod)
+      const words = `${mod.displayName} ${jar}`.toLowerCase().split(/[^a-z0-9]+/)
+      this.#words.push({ mod, words: new Set(words.filter(isDistinctive)) })
+    }
+    for (const [inner, outer] of carriersIn(lines)) {
+      const carrier = this.#ids.get(plain(outer))
+      if (carrier && !this.#ids.has(plain(inner))) this.#ids.set(plain(inner), carrier)
+    }
+  }
+
+  #add(name: string, mod: SuspectMod): void {
+    if (plain(name) !== '') this.#ids.set(plain(name), mod)
+  }
+
+  /** Finds a mod by its id or the file name of its jar, or the mod that it is packed in. */
+  named(id: string): SuspectMod | undefined {
+    return this.#ids.get(plain(id)) ?? this.#jars.get(id.toLowerCase())
+  }
+
+  /** All mods whose file names are in a text. Those names may contain anything, even spaces. */
+  filesIn(text: string): SuspectMod[] {
+    const lower = text.toLowerCase()
+    if (!lower.includes('.jar')) return []
+    return [...this.#jars].flatMap(([jar, mod]) => (lower.includes(jar) ? [mod] : []))
+  }
+
+  /** A mod's list of mixins is named after the mod, often with something added before or after. */
+  ownerOfMixins(list: string): SuspectMod | undefined {
+    const parts = list.split(/[._-]/).filter(part => !MIXIN_WORDS.test(part))
+    const lengths = parts.map((_, index) => parts.length - index)
+    const names = lengths.map(length => parts.slice(0, length).join(''))
+    return names.map(name => this.#ids.get(plain(name))).find(mod => mod !== undefined)
+  }
+
+  ownerOf({ owner, jar, module }: Frame): SuspectMod | undefined {
+    const mod =
+      (jar && this.#jars.get(jar.toLowerCase())) ||
+      this.#ids.get(plain(/^TRANSFORMER\/([\w-]+)@/.exec(module)?.[1] ?? '')) ||
+      this.#ids.get(plain(MIXED_IN.exec(owner)?.[1] ?? ''))
+    return mod ? unlessGoBetween(mod) : this.ownerOfClass(owner.slice(0, owner.lastIndexOf('.')))
+  }
+
+  /** Finds a mod by the package names of a class. */
+  ownerOfClass(name: string): SuspectMod | undefined {
+    if (isOfPlatform(name)) return undefined
+    const mod = this.#byPackage(name.split('.').slice(0, -1))
+    return mod && unlessGoBetween(mod)
+  }
+
+  /** The mods that were made for this one, such as its add-ons. */
+  dependentsOf({ modId }: SuspectMod): SuspectMod[] {
+    const mods = new Set(this.#jars.values())
+    return [...mods].filter(mod => mod.enabled && modId && mod.requires?.includes(modId))
+  }
+
+  #byPackage(packages: string[]): SuspectMod | undefined {
+    const segments = packages.slice(0, MAX_PACKAGES).map(plain)
+    // An add-on has the name of the mod that it extends, and one more: `litematica.printer`.
+    const pairs = segments.slice(1).map((segment, index) => `${segments[index]}${segment}`)
+    const distinctive = segments.slice(0, 5).filter(isDistinctive)
+    const exact = [...pairs, ...distinctive]
+      // Some package names end in a number for the latest rewrite.
+      .map(name => this.#ids.get(name) ?? this.#ids.get(name.replace(/\d+$/, '')))
+      .find(mod => mod !== undefined)
+    if (exact) return exact
+    const shared = this.#words
+      .map(({ mod, words }) => ({ mod, count: distinctive.filter(segment => words.has(segment)).length }))
+      .filter(({ count }) => count > 0)
+      .sort((a, b) => b.count - a.count)
+    // Two mods by the same author may share a package name. Then it proves nothing.
+    return shared[0]?.count === shared[1]?.count ? undefined : shared[0]?.mod
+  }
+}
+
+export function isOfPlatform(className: string): boolean {
+  return PLATFORM.test(className)
+}
+
+export function unlessGoBetween(mod: SuspectMod): SuspectMod | undefined {
+  return GO_BETWEENS.has(plain(mod.modId || mod.displayName)) ? undefined : mod
+}
+
+/** A name as it can be compared, whatever its spelling. */
+export function plain(name: string): string {
+  return name.toLowerCase().replace(/[^a-z0-9]/g, '')
+}
+
+function isDistinctive(word: string): boolean {
+  return word.length >= 3 && !COMMON_WORDS.has(word)
+}
+
+/** Ids of mods that are packed inside others, each with the installed one. */
+function carriersIn(lines: readonly string[]): Map<string, string> {
+  const carriers = new Map<string, string>()
+  let outer: string | undefined
+  for (const line of lines) {
+    const inside = LISTED_INSIDE.exec(line)
+    const inner = inside?.[1] ?? inside?.[2]
+    if (inner && outer) carriers.set(inner, outer)
+    if (inner) continue
+    const listed = LISTED.exec(line)
+    outer = listed?.[1] ?? listed?.[2]
+  }
+  return carriers
+}
