@@ -5,18 +5,20 @@ import { THEMES, themeById } from '../../../shared/themes.js'
 import { clamp } from './dom.js'
 import { currentPalette, rgba, type WallpaperPalette } from './palette.js'
 
-export const ACCENT_PRESETS: readonly string[] = [
-  '#8cbbee',
-  '#7fd3e0',
-  '#7fdcb4',
-  '#a5cf7a',
-  '#e3cf74',
-  '#f0b873',
-  '#f0906f',
-  '#f2a9b6',
-  '#c3a9ee',
-  '#c9d3de',
-]
+/** The colours that the launcher offers, with their names. */
+const COLOUR_NAMES: Readonly<Record<string, string>> = {
+  '#8cbbee': 'Blue',
+  '#7fd3e0': 'Turquoise',
+  '#7fdcb4': 'Mint',
+  '#a5cf7a': 'Green',
+  '#e3cf74': 'Yellow',
+  '#f0b873': 'Amber',
+  '#f0906f': 'Coral',
+  '#f2a9b6': 'Pink',
+  '#c3a9ee': 'Violet',
+  '#c9d3de': 'Silver',
+}
+export const ACCENT_PRESETS: readonly string[] = Object.keys(COLOUR_NAMES)
 
 /** The settings that affect the look. Missing ones use their default. */
 export type LookSettings = DeepPartial<Pick<SettingsDocument, 'appearance' | 'performance'>>
@@ -98,6 +100,11 @@ export function currentThemeId(): string {
 
 export function accentPresets(): readonly string[] {
   return ACCENT_PRESETS
+}
+
+/** A word for one of the colours above; any other keeps its code. */
+export function colourName(colour: string): string {
+  return COLOUR_NAMES[colour] ?? colour
 }
 
 export function themes(): readonly Theme[] {

@@ -122,6 +122,8 @@ export function show(options: ToastOptions = {}): ToastHandle {
   }
 
   let timer: ReturnType<typeof setTimeout> | null = null
+  /** Where the focus was before it came here. */
+  let cameFrom: EventTarget | null = null
   let remaining = life
   let startedAt = 0
   let leaving = false
@@ -143,6 +145,10 @@ export function show(options: ToastOptions = {}): ToastHandle {
       stopCounting()
       node.dataset.leaving = 'true'
       live.delete(id)
+      if (node.contains(document.activeElement)) {
+        if (cameFrom instanceof HTMLElement && cameFrom.isConnected) cameFrom.focus({ preventScroll: true })
+        else [...live.values()].at(-1)?.node?.querySelector<HTMLElement>('.toast__close')?.focus()
+      }
       setTimeout(() => {
         nodes.delete(node)
         place()
@@ -166,7 +172,10 @@ export function show(options: ToastOptions = {}): ToastHandle {
   node.addEventListener('pointerenter', () => handle.pause())
   node.addEventListener('pointerleave', () => handle.resume())
   // Players who use the keyboard need the time as well.
-  node.addEventListener('focusin', () => handle.pause())
+  node.addEventListener('focusin', ({ relatedTarget }) => {
+    if (!(relatedTarget instanceof Node && node.contains(relatedTarget))) cameFrom = relatedTarget
+    handle.pause()
+  })
   node.addEventListener('focusout', () => handle.resume())
   if (audible && options.silent !== true) playNote()
   if (life > 0) countDown(life)

@@ -1,7 +1,7 @@
 import type { DiscordLink, PendingLink } from '../../../../shared/records/discord.js'
 import { earnedIn } from '../../components/badge-wall.js'
 import { type ButtonOptions, button, panel, statusLine } from '../../components/widgets/index.js'
-import { type Child, el, formatCount, messageOf, redraw } from '../../core/dom.js'
+import { type Child, el, formatCount, messageOf, redraw, setAgeingText } from '../../core/dom.js'
 import * as modal from '../../core/modal.js'
 import { openLink } from '../common-actions.js'
 import { attempt, patch, refresh, store } from '../state.js'
@@ -87,6 +87,8 @@ function waiting({ url, expiresAt }: PendingLink, render: () => void): Child[] {
     const { ok } = await attempt(api.discord.cancel(), { title: 'Couldn’t cancel the link' })
     if (ok) tell(null, render)
   }
+  const ending = el('span', { class: 'note' })
+  setAgeingText(ending, () => `Ends ${expiryLabel(expiresAt)}`)
   return [
     el('p', { text: 'Say yes to the link on the page that opened, then come back. This updates by itself.' }),
     el('div', { class: 'row' }, [
@@ -97,7 +99,7 @@ function waiting({ url, expiresAt }: PendingLink, render: () => void): Child[] {
         onClick: () => attempt(openLink({ api }, url), { title: 'Couldn’t open the page' }),
       }),
       small({ label: 'Cancel', icon: 'close', tone: 'quiet', onClick: cancel }),
-      el('span', { class: 'note', text: `Ends ${expiryLabel(expiresAt)}` }),
+      ending,
     ]),
   ]
 }

@@ -15,7 +15,7 @@ export function flagSummary(flags: readonly FlagNotice[] = []): void {
     ...flags.map(findingRow),
   ])
   modal
-    .open({
+    .choose({
       name: 'flagged-mods',
       title: flags.length === 1 ? 'This mod was flagged' : 'These mods were flagged',
       icon: 'shield',
@@ -24,9 +24,9 @@ export function flagSummary(flags: readonly FlagNotice[] = []): void {
       cancelLabel: 'Open mods',
       confirmLabel: 'Done',
     })
-    .then(async confirmed => {
+    .then(async answer => {
       // Opening the mods page again would clear the player's search.
-      if (!confirmed && router.currentId() !== 'mods') await go('mods')
+      if (answer === 'cancel' && router.currentId() !== 'mods') await go('mods')
     })
     .catch(console.error)
 }

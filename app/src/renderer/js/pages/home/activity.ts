@@ -40,9 +40,11 @@ function chart(days: StatsSummary['recentDays']): HTMLElement {
   const longest = Math.max(1, ...days.map(({ ms }) => ms))
   return el(
     'div',
-    { class: 'chart', role: 'img', 'aria-label': 'Play time by day' },
+    { class: 'chart', role: 'list', 'aria-label': 'Play time by day' },
     days.map(({ day, ms }) =>
       el('span', {
+        role: 'listitem',
+        'aria-label': `${day}: ${formatDuration(ms)}`,
         style: { height: `${Math.max(SHORTEST_BAR, (ms / longest) * 100)}%` },
         dataset: { tip: `${day}: ${formatDuration(ms)}` },
       }),

@@ -2,7 +2,7 @@ import type { AccentMode } from '../../../../shared/records/settings.js'
 import { THEMES } from '../../../../shared/themes.js'
 import { attempt, setSetting, setSettings, settings } from '../../app/state.js'
 import { button, dropdown, segmented, settingRow, themeCards } from '../../components/widgets/index.js'
-import { accentPresets } from '../../core/appearance.js'
+import { accentPresets, colourName } from '../../core/appearance.js'
 import { el, formatCount } from '../../core/dom.js'
 import { pageContext, redrawSection } from './open-page.js'
 import { following, rangeRow, sectionPanel, settingToggle, toggleRow } from './rows.js'
@@ -44,13 +44,18 @@ function themePanel(): HTMLElement {
   return sectionPanel('Theme', 'Dark for the evening, light for a bright room.', [row])
 }
 
+/** The picture's colours come before the others, whatever is chosen there. */
+type AccentSource = AccentMode | 'picture'
+
 function accentPanel(): HTMLElement {
   const stored = settings('appearance.accent')
-  /** Choosing a colour here also switches off the colours from the picture. */
-  const choose = (mode: AccentMode, colour?: string) => {
+  const chosen: AccentSource = settings('appearance.paletteFromWallpaper')
+    ? 'picture'
+    : settings('appearance.accentMode')
+  const choose = (from: AccentSource, colour?: string) => {
     void setSettings([
-      ['appearance.accentMode', mode],
-      ['appearance.paletteFromWallpaper', false],
+      ['appearance.paletteFromWallpaper', from === 'picture'],
+      ...(from === 'picture' ? [] : [['appearance.accentMode', from] as const]),
       ...(colour ? [['appearance.accent', colour] as const] : []),
     ])
     redrawSection()
@@ -61,18 +66,19 @@ function accentPanel(): HTMLElement {
       type: 'button',
       class: 'swatch',
       style: { '--swatch': colour },
-      'aria-label': colour,
-      'aria-pressed': String(colour === stored),
+      'aria-label': colourName(colour),
+      'aria-pressed': String(chosen === 'custom' && colour === stored),
       onClick: () => choose('custom', colour),
     }),
   )
-  const source = segmented<AccentMode>({
-    value: settings('appearance.accentMode'),
+  const source = segmented<AccentSource>({
+    value: chosen,
     options: [
+      { value: 'picture', label: 'The picture' },
       { value: 'theme', label: 'The theme' },
       { value: 'custom', label: 'My choice' },
     ],
-    onChange: mode => choose(mode),
+    onChange: from => choose(from),
   })
   return sectionPanel('Accent colour', 'Highlights the current page, your selection and progress.', [
     settingRow({ title: 'Accent colour from', control: source }),
@@ -148,6 +154,7 @@ function wallpaperPanel(): HTMLElement {
         'appearance.paletteFromWallpaper',
         'Colours from the picture',
         'They replace the accent colour.',
+        { onChange: redrawSection },
       ),
       rangeRow('appearance.vignette', 'Shaded edges', 'Keep titles readable on bright pictures.', {
         min: 0,

@@ -69,12 +69,22 @@ function readRows(section: ListedSection, draft: HTMLElement): SettingsSearchEnt
       hint,
       panelTitle,
       where: [section.label, panelTitle].filter(Boolean).join(' · '),
-      haystack: [title, hint, panelTitle, section.label, section.blurb]
+      haystack: [title, hint, panelTitle, section.label, section.blurb, ...controlWords(row)]
         .filter(Boolean)
         .join(' | ')
         .toLowerCase(),
     }
   })
+}
+
+/** What stands on a row's buttons and in its fields. */
+function controlWords(row: Element): string[] {
+  const controls = row.querySelectorAll('button, input, textarea')
+  return Array.from(controls, control =>
+    [control.textContent, control.getAttribute('aria-label'), control.getAttribute('placeholder')]
+      .filter(Boolean)
+      .join(' '),
+  )
 }
 
 export function rowTitle(row: Element): string {

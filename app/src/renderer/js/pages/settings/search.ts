@@ -5,26 +5,93 @@ import type { SettingsSearchEntry } from './search-index.js'
 /** Synonyms for words that players may search for. Every term here has to be a word on the page. */
 export const SETTINGS_SYNONYMS: Readonly<Record<string, readonly string[]>> = {
   ram: ['memory'],
+  heap: ['memory'],
   memory: ['java options'],
+  gc: ['memory clean-up'],
   lag: ['effects', 'memory'],
+  slow: ['effects', 'memory'],
+  battery: ['effects'],
+  laptop: ['effects'],
+  quality: ['effects'],
   fps: ['frames', 'per second'],
   colour: ['accent', 'theme'],
   color: ['colour'],
   dark: ['theme', 'midnight'],
   light: ['theme', 'daylight'],
+  font: ['typeface'],
+  image: ['picture'],
+  wallpaper: ['slideshow'],
+  rotate: ['slideshow'],
+  interval: ['time for each'],
+  transparency: ['opacity'],
+  glass: ['panel'],
+  blur: ['glass'],
+  vignette: ['shaded'],
+  weather: ['snow'],
+  particle: ['snow'],
+  parallax: ['depth'],
+  animation: ['movement', 'snow'],
+  motion: ['movement'],
+  mouse: ['pointer'],
+  compact: ['narrow'],
+  resolution: ['window size'],
+  monitor: ['window size'],
   username: ['account'],
   signin: ['account'],
+  login: ['account'],
+  logout: ['account'],
+  microsoft: ['account'],
+  password: ['account'],
   anonymous: ['hide', 'not for you'],
   tracking: ['reports', 'privacy'],
+  telemetry: ['reports'],
+  analytic: ['reports'],
+  statistic: ['reports'],
+  presence: ['discord'],
+  status: ['discord'],
   ping: ['join a server'],
+  autoconnect: ['join a server'],
+  autostart: ['start with'],
+  boot: ['start with'],
   tray: ['background', 'minimise'],
+  minimize: ['minimise'],
+  exit: ['when closed'],
   path: ['folder', 'java chosen'],
+  directory: ['folder'],
+  location: ['folder'],
+  disk: ['folder'],
+  jvm: ['java'],
+  runtime: ['java'],
+  argument: ['java options'],
+  args: ['java options'],
   delete: ['reset'],
+  restore: ['settings in a file', 'reset'],
   everything: ['all settings'],
+  save: ['settings in a file'],
   cache: ['storage', 'downloaded pictures'],
-  blur: ['glass'],
+  storage: ['keep downloaded'],
+  speed: ['at once'],
+  bandwidth: ['at once'],
+  parallel: ['at once'],
+  thread: ['at once'],
+  retries: ['extra tries'],
+  mirror: ['fabric api from'],
+  network: ['downloads'],
+  metered: ['mobile data'],
+  offline: ['mobile data'],
   sound: ['note'],
+  volume: ['sounds'],
+  mute: ['sounds'],
+  toast: ['in the corner'],
+  alert: ['in the corner'],
+  dnd: ['do not disturb'],
   updates: ['early versions'],
+  updater: ['updates'],
+  beta: ['early versions'],
+  console: ['log'],
+  debug: ['log'],
+  keys: ['shortcuts'],
+  hotkey: ['shortcuts'],
   openrouter: ['assistant', 'scan report'],
   assistant: ['answers', 'explain'],
   llm: ['assistant'],
@@ -37,16 +104,19 @@ interface Range {
   end: number
 }
 
-/** One group for each word: the word itself and its synonyms. */
+/** One group for each word: the word itself, also without an “s” at its end, and its synonyms. */
 export function queryGroups(text: string): string[][] {
   const words = text
     .toLowerCase()
     .split(/\s+/)
     .filter(word => word !== '')
-  return words.map(word => [
-    word,
-    ...(Object.hasOwn(SETTINGS_SYNONYMS, word) ? (SETTINGS_SYNONYMS[word] ?? []) : []),
-  ])
+  return words.map(word => {
+    const forms = /...s$/.test(word) ? [word, word.slice(0, -1)] : [word]
+    const synonyms = forms.flatMap(form =>
+      Object.hasOwn(SETTINGS_SYNONYMS, form) ? (SETTINGS_SYNONYMS[form] ?? []) : [],
+    )
+    return [...new Set([...forms, ...synonyms])]
+  })
 }
 
 /** The entries that match every group, in their own order. */
