@@ -6,6 +6,8 @@ import { join } from 'node:path'
 import { test } from 'node:test'
 import { remove } from '../remove.js'
 
+const ciphers = JSON.stringify(import.meta.resolve('#app/main/services/secure-store/ciphers.js'))
+const paths = JSON.stringify(import.meta.resolve('#app/main/services/paths.js'))
 const secrets = JSON.stringify(import.meta.resolve('#app/platform/secrets.js'))
 const isLinux = process.platform === 'linux'
 const keyring = ['dbus-run-session', 'gnome-keyring-daemon'].every(
@@ -64,4 +66,74 @@ test('a later run can open a sealed text, unless it was changed', {
     OPENING: opening,
   })
   assert.equal(output, 'Grüße\nrefused')
+})
+
+test('a storage that looks empty gets no new key while a file still needs the old one', {
+  skip: isLinux && keyring ? false : 'no keyring program on this machine',
+}, t => {
+  const folder = mkdtempSync(join(tmpdir(), 'secrets-'))
+  t.after(() => remove(folder))
+  const program = `
+    const { writeFileSync } = await import('node:fs')
+    const { osCipher } = await import(${ciphers})
+    const { paths } = await import(${paths})
+    paths.init(process.env.HOME)
+    const outcomes = []
+    for (const accessToken of ['sealed!abc', '']) {
+      writeFileSync(paths.files.accounts, JSON.stringify({ cipher: 'os-protected', records: [{ accessToken }] }))
+      outcomes.push(await osCipher.unlock({ again: true }))
+    }
+    console.log(...outcomes)`
+  const script = `
+    printf password | gnome-keyring-daemon --unlock --components=secrets >/dev/null
+    exec "$NODE" --input-type=module -e "$PROGRAM"`
+  const output = runIn(folder, ['dbus-run-session', '--', 'sh', '-c', script], {
+    NODE: process.execPath,
+    PROGRAM: program,
+  })
+  assert.equal(output, 'false true')
+})
+
+test('Windows protects texts itself, and returns keys that were stored there before', {
+  skip: process.platform === 'win32' ? false : 'only Windows can do this',
+}, async t => {
+  const { isAvailable, open, seal } = await import('#app/platform/secrets.js')
+  const { readCredential } = await import('#app/platform/windows-secrets.js')
+  assert.equal(isAvailable(), true)
+  const sealed = seal('Grüße')
+  assert.doesNotMatch(Buffer.from(sealed).toString('latin1'), /Gr/)
+  assert.equal(open(sealed), 'Grüße')
+
+  const { default: koffi } = await import('koffi')
+  const credentials = koffi.load('advapi32.dll')
+  koffi.struct('ENTRY', {
+    flags: 'uint32_t',
+    type: 'uint32_t',
+    name: 'const char16_t *',
+    comment: 'void *',
+    written: 'uint64_t',
+    size: 'uint32_t',
+    data: 'void *',
+    persistence: 'uint32_t',
+    attributeCount: 'uint32_t',
+    attributes: 'void *',
+    alias: 'void *',
+    user: 'const char16_t *',
+  })
+  const data = Buffer.alloc(32, 'key')
+  const entry = {
+    type: 1,
+    name: `test.${process.pid}`,
+    size: data.length,
+    data,
+    persistence: 1,
+    user: 'test',
+  }
+  assert.equal(readCredential(entry.name), undefined)
+  assert.ok(credentials.func('bool __stdcall CredWriteW(ENTRY *entry, uint32_t flags)')(entry, 0))
+  t.after(() => {
+    const CredDelete = 'bool __stdcall CredDeleteW(const char16_t *name, uint32_t type, uint32_t flags)'
+    credentials.func(CredDelete)(entry.name, 1, 0)
+  })
+  assert.deepEqual(readCredential(entry.name), data)
 })

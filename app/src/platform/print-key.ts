@@ -1,6 +1,6 @@
 /**
- * Helper process that prints the launcher's key from the system's protected storage, and creates it if it is
- * missing.
+ * Helper process that prints the launcher's key from the system's protected storage. With the argument `create`, it
+ * makes a key if there is none.
  */
 
 import { randomBytes } from 'node:crypto'
@@ -11,7 +11,10 @@ import { KEY_LENGTH } from './secrets.js'
 const entry = new Entry('PeltoLauncher', 'data', { linux: { store: 'secret-service' } })
 // Unlike `getPassword`, this throws for a store that can't be read: its key must not be replaced.
 const kept = entry.getSecret()
-if (!kept) entry.setSecret(randomBytes(KEY_LENGTH))
+if (!kept) {
+  if (process.argv[2] !== 'create') throw new Error('The protected store has no key, or is locked')
+  entry.setSecret(randomBytes(KEY_LENGTH))
+}
 const key = Buffer.from(kept ?? entry.getSecret() ?? [])
 if (key.length !== KEY_LENGTH) throw new Error('The protected store did not keep the key')
 process.stdout.write(key)

@@ -149,7 +149,8 @@ describe('a document kept in a file', () => {
     assert.deepEqual(readdirSync(join(folder, 'records')), ['farm.json'])
   })
 
-  it('is neither read as empty nor replaced while the drive that it’s linked to is unplugged', () => {
+  const linksOnly = process.platform === 'win32' && 'players of other systems use links'
+  it('is neither read as empty nor replaced while its link leads nowhere', { skip: linksOnly }, () => {
     const drive = join(folder, 'drive')
     symlinkSync(join(drive, 'farm.json'), file)
     assert.throws(() => open(), /Connect its drive/)

@@ -3,7 +3,7 @@ import { readFileSync, renameSync } from 'node:fs'
 import { dirname, join } from 'node:path'
 import { secrets } from '../../../platform/index.js'
 import { codeOf } from '../../util/errors.js'
-import { OWNER_ONLY, writeWholeSync } from '../../util/files.js'
+import { OWNER_ONLY, onceReleased, writeWholeSync } from '../../util/files.js'
 import { logger } from '../../util/logger.js'
 import { paths } from '../paths.js'
 
@@ -23,6 +23,9 @@ export interface Cipher {
   decrypt(sealed: string): string
 }
 
+/** The beginning of every sealed text. Existing files contain it, so it must never change. */
+export const MARKER = 'sealed!'
+
 const log = logger.scope('secure-store')
 let key: Buffer | undefined
 
@@ -30,7 +33,7 @@ let key: Buffer | undefined
 export const osCipher: Cipher = {
   id: 'os-protected',
   available: () => secrets.isAvailable(),
-  unlock: options => secrets.unlock(options),
+  unlock: options => secrets.unlock({ ...options, isKeyNeeded: hasSealedFor(osCipher.id) }),
   encrypt: text => toBase64(secrets.seal(text)),
   decrypt: sealed => secrets.open(Buffer.from(sealed, 'base64')),
 }
@@ -44,6 +47,18 @@ export const keyFileCipher: Cipher = {
 }
 
 export const ciphers = new Map([osCipher, keyFileCipher].map(cipher => [cipher.id, cipher]))
+
+/** Whether a file has, or may have, secrets that were sealed by this cipher. */
+function hasSealedFor(id: string): boolean {
+  return [paths.files.accounts, paths.files.ai].some(file => {
+    try {
+      const text = readFileSync(file, 'utf8')
+      return text.includes(MARKER) && text.includes(id)
+    } catch (error) {
+      return codeOf(error) !== 'ENOENT'
+    }
+  })
+}
 
 function readOrMakeKey(): Buffer {
   if (key) return key
@@ -66,7 +81,7 @@ function readOrMakeKey(): Buffer {
 
 function readKey(file: string): Buffer | undefined {
   try {
-    const content = readFileSync(file)
+    const content = onceReleased(() => readFileSync(file))
     if (content.length === secrets.KEY_LENGTH) return content
     renameSync(file, `${file}.corrupt-${Date.now()}`)
   } catch (error) {

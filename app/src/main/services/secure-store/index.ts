@@ -11,9 +11,9 @@ import { logger } from '../../util/logger.js'
 import { isHarmless, isPlainObject } from '../../util/objects.js'
 import { atMost } from '../../util/timing.js'
 import { StoreFile, saveOnExit } from '../store-file.js'
-import { type Cipher, ciphers, keyFileCipher, osCipher } from './ciphers.js'
+import { type Cipher, ciphers, keyFileCipher, MARKER, osCipher } from './ciphers.js'
 
-export type { Cipher } from './ciphers.js'
+export { type Cipher, MARKER } from './ciphers.js'
 
 export interface SecureDocument<R, M> {
   version: number
@@ -39,9 +39,6 @@ interface StoreEvents {
   corrupt: [backup: string, error: Error]
   'write-error': [error: Error]
 }
-
-/** The beginning of every sealed text. Existing files contain it, so it must never change. */
-export const MARKER = 'sealed!'
 
 /**
  * How long a new secret waits for the system's storage, because the player may be typing a password. Then it
