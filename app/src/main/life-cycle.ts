@@ -163,7 +163,7 @@ export function gameRuns(): boolean {
 
 function chooseGameFolder(): void {
   const { useInstanceGameDir, gameDir } = settings.all().minecraft
-  instances.shareFolder(useInstanceGameDir ? '' : gameDir)
+  instances.shareFolder(useInstanceGameDir ? '' : gameDir || paths.sharedGame)
 }
 
 /** Creates the folders of the selected instance, so that they can be opened before anything is installed. */

@@ -35,6 +35,8 @@ import type {
   IconPick,
   InstanceChangeResult,
   InstanceCreate,
+  InstanceFiles,
+  InstanceLeftover,
   InstanceList,
   InstancePatch,
   InstanceSelectReply,
@@ -331,6 +333,9 @@ const REQUESTS = {
   'instances:list': gives<InstanceList>(),
   'instances:create': takes({ payload: record<InstanceCreate>() }).gives<InstanceChangeResult>(),
   'instances:update': takes({ id: text(), patch: record<InstancePatch>() }).gives<InstanceChangeResult>(),
+  /** What `instances:remove` deletes and what it keeps. */
+  'instances:files': takes({ id: text() }).gives<InstanceFiles>(),
+  'instances:leftover': takes({ name: text() }).gives<InstanceLeftover | null>(),
   'instances:remove': takes({ id: text(), deleteFiles: optional(flag()) }).gives<InstanceChangeResult>(),
   'instances:select': takes({ id: text() }).gives<InstanceSelectReply>(),
   'instances:pickIcon': gives<IconPick>(),

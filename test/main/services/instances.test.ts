@@ -1,5 +1,15 @@
 import assert from 'node:assert/strict'
-import { existsSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import {
+  chmodSync,
+  existsSync,
+  mkdirSync,
+  mkdtempSync,
+  readdirSync,
+  readFileSync,
+  rmSync,
+  symlinkSync,
+  writeFileSync,
+} from 'node:fs'
 import { tmpdir } from 'node:os'
 import { basename, dirname, join } from 'node:path'
 import { after, before, beforeEach, describe, it } from 'node:test'
@@ -30,6 +40,13 @@ describe('the instances', () => {
   })
 
   const ids = () => instances.list().map(({ id }) => id)
+  const makeWorld = (game: string, name: string) => {
+    const world = join(game, 'saves', name)
+    mkdirSync(join(world, 'region'), { recursive: true })
+    writeFileSync(join(world, 'level.dat'), 'level')
+    writeFileSync(join(world, 'region', 'r.0.0.mca'), 'region')
+    return world
+  }
 
   it('begin with a selected one, whose folders are created when they are needed', () => {
     const [first, ...others] = instances.list()
@@ -168,6 +185,77 @@ describe('the instances', () => {
     assert.deepEqual(readdirSync(paths.instances), [])
   })
 
+  it('get the folder of a removed one only if they have the same name', async () => {
+    const long = 'The long winter of our first'
+    const cases: [removed: string, next: string, isSame: boolean][] = [
+      ['My Pack', 'my pack', true],
+      ['Grüße', 'Größe', false],
+      ['Зима', 'Лето', false],
+      [`${long} year`, `${long} house`, false],
+      ['Pack 1.2', 'Pack 1-2', false],
+    ]
+    for (const [removed, next, isSame] of cases) {
+      const { id, gameDir } = instances.create({ name: removed })
+      const world = makeWorld(gameDir, 'Home')
+      assert.equal(instances.filesOf(id).returns, isSame, removed)
+      await instances.remove(id)
+      assert.deepEqual(
+        instances.leftoverOf(` ${next} `),
+        isSame ? { folder: paths.instance(id), worlds: 1 } : null,
+        next,
+      )
+      const made = instances.create({ name: next })
+      assert.equal(made.id === id, isSame, next)
+      await instances.remove(made.id, true)
+      assert.equal(existsSync(world), !isSame, next)
+    }
+  })
+
+  it('tell beforehand what is deleted with them, and what stays', async () => {
+    const elsewhere = join(root, 'elsewhere')
+    const { id, gameDir } = instances.create({ name: 'Old worlds' })
+    makeWorld(gameDir, 'One')
+    makeWorld(gameDir, 'Two')
+    mkdirSync(join(gameDir, 'saves', 'not a world'))
+    makeWorld(join(root, 'kept'), 'Linked')
+    symlinkSync(join(root, 'kept', 'saves', 'Linked'), join(gameDir, 'saves', 'Linked'), 'junction')
+    const inside = { folder: paths.instance(id), worlds: 2, returns: true }
+    assert.deepEqual(instances.filesOf(id), { ...inside, elsewhere: null })
+
+    makeWorld(elsewhere, 'Three')
+    instances.update(id, { gameDirOverride: elsewhere })
+    assert.deepEqual(instances.filesOf(id), { ...inside, elsewhere: { folder: elsewhere, worlds: 1 } })
+    await instances.remove(id, true)
+    assert.equal(existsSync(paths.instance(id)), false)
+    assert.ok(existsSync(join(elsewhere, 'saves', 'Three', 'region', 'r.0.0.mca')))
+    assert.ok(existsSync(join(root, 'kept', 'saves', 'Linked', 'region', 'r.0.0.mca')))
+  })
+
+  it('keep everything if something still refuses the deletion, and lose write-protected folders, too', async () => {
+    const { id, gameDir } = instances.create({ name: 'Locked' })
+    const region = join(makeWorld(gameDir, 'Home'), 'region')
+    chmodSync(region, 0o555)
+    const refuse = () => {
+      throw new Error('Close the game first.')
+    }
+    await assert.rejects(instances.remove(id, true, refuse), /^Error: Close the game first\.$/)
+    assert.deepEqual(readdirSync(region), ['r.0.0.mca'])
+    assert.ok(ids().includes(id))
+    await instances.remove(id, true)
+    assert.equal(existsSync(paths.instance(id)), false)
+  })
+
+  it('share their worlds with all whose game folder is the same, whatever it is called there', async () => {
+    const one = instances.create({ name: 'One' })
+    const two = instances.create({ name: 'Two' })
+    const link = join(root, 'link')
+    symlinkSync(one.gameDir, link, 'junction')
+    assert.deepEqual(instances.update(two.id, { gameDirOverride: link }).sharesWith, [one.id])
+    assert.deepEqual(instances.get(one.id)?.sharesWith, [two.id])
+    await assert.rejects(instances.remove(one.id, true), /game of "Two" is in/)
+    assert.ok(existsSync(one.gameDir))
+  })
+
   it("never delete files that aren't theirs", async () => {
     const elsewhere = join(root, 'my worlds')
     mkdirSync(elsewhere, { recursive: true })
@@ -221,10 +309,14 @@ describe('the instances', () => {
   })
 
   it('leave nothing behind if the launcher exits while one is being deleted', async () => {
-    const rest = join(paths.instances, 'large.removed-1798700000000')
-    mkdirSync(join(rest, 'game'), { recursive: true })
+    const { id, gameDir } = instances.create({ name: 'Half gone' })
+    const rests = ['large', id].map(name => join(paths.instances, `${name}.removed-1798700000000`))
+    for (const rest of rests) mkdirSync(join(rest, 'game'), { recursive: true })
+    rmSync(paths.instance(id), { recursive: true })
+    instances.flush()
     instances.init()
-    while (existsSync(rest)) await new Promise(resolve => setTimeout(resolve, 5))
+    while (rests.some(rest => existsSync(rest))) await new Promise(resolve => setTimeout(resolve, 5))
+    assert.ok(existsSync(gameDir), 'it is still in the list')
   })
 
   it("are not added if their folders can't be created", () => {

@@ -3,14 +3,17 @@
  * while the next one runs in the background. A folder is read again only if it has changed.
  */
 import { existsSync, readdirSync, statSync } from 'node:fs'
-import { access, readdir, stat } from 'node:fs/promises'
+import { access, readdir, realpath, stat } from 'node:fs/promises'
+import { dirname } from 'node:path'
 import { mapLimit } from '../util/pool.js'
 import { isModFile } from './mods/names.js'
+import { paths } from './paths.js'
 import { isManagedName } from './server-mod-names.js'
 
 export interface Folders {
   /** The instance's own folder. */
   home: string
+  /** Inside the game folder. */
   mods: string
 }
 
@@ -34,6 +37,8 @@ const FOLDERS_AT_ONCE = 8
 const SETTLED = 2500
 
 const looks = new Map<string, Look>()
+/** What is behind the links in the paths of the game folders. */
+const places = new Map<string, string>()
 let timer: NodeJS.Timeout | undefined
 let looking = false
 let lookedAt = 0
@@ -55,6 +60,13 @@ export function lastSeen(folders: Folders): Contents {
   return { exists, modCount }
 }
 
+/** The same for all names of one game folder. */
+export function placeOf(game: string): string {
+  const place = places.get(game) ?? paths.real(game)
+  places.set(game, place)
+  return place
+}
+
 /** Looks into all folders soon, and calls `onNews` if anything has changed since the last look. */
 export function lookSoon(all: () => readonly Folders[], onNews: () => void): void {
   if (timer || looking) return
@@ -66,7 +78,8 @@ export function lookSoon(all: () => readonly Folders[], onNews: () => void): voi
       await mapLimit(all(), FOLDERS_AT_ONCE, async folders => {
         const before = lastSeen(folders)
         const now = await scanFolder(folders)
-        news ||= before.exists !== now.exists || before.modCount !== now.modCount
+        const hasMoved = await findPlace(dirname(folders.mods))
+        news ||= hasMoved || before.exists !== now.exists || before.modCount !== now.modCount
       })
       looking = false
       lookedAt = Date.now()
@@ -74,6 +87,14 @@ export function lookSoon(all: () => readonly Folders[], onNews: () => void): voi
     },
     Math.min(PAUSE, Math.max(0, lookedAt + PAUSE - Date.now())),
   ).unref()
+}
+
+/** Returns whether the links have changed. */
+async function findPlace(game: string): Promise<boolean> {
+  const before = places.get(game)
+  const now = await realpath(game).catch(() => before)
+  if (now !== undefined) places.set(game, now)
+  return before !== undefined && before !== now
 }
 
 async function scanFolder(folders: Folders): Promise<Contents> {

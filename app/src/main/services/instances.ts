@@ -1,14 +1,16 @@
 /** The player's instances: the list, the selected one, and their folders. */
-import { readdir, rename, rm } from 'node:fs/promises'
+import { existsSync } from 'node:fs'
 import { basename, isAbsolute, join } from 'node:path'
 import type {
   InstanceCreate,
+  InstanceFiles,
+  InstanceLeftover,
   InstanceList,
   InstancePatch,
   InstanceRecord,
   InstanceView,
 } from '../../shared/records/instances.js'
-import { codeOf, messageOf } from '../util/errors.js'
+import { messageOf } from '../util/errors.js'
 import { diskTrouble, makeFolder } from '../util/files.js'
 import { randomId, shortId } from '../util/hash.js'
 import { Listeners } from '../util/listeners.js'
@@ -17,6 +19,7 @@ import { isPlainObject } from '../util/objects.js'
 import { Semaphore } from '../util/pool.js'
 import * as folders from './instance-folders.js'
 import { findInstances } from './instance-recovery.js'
+import * as removal from './instance-removal.js'
 import { JsonStore } from './json-store.js'
 import { paths } from './paths.js'
 import * as settings from './settings.js'
@@ -40,6 +43,8 @@ const PICTURES = 'app://branding/'
 const CONTENT_FOLDERS = ['mods', 'config', 'saves', 'resourcepacks', 'shaderpacks', 'screenshots']
 
 const ID_LENGTH = 28
+/** The id is the whole name then, so no other name leads to it. */
+const PLAIN_NAME = /^[a-z0-9]+( [a-z0-9]+)*$/i
 const NAME_LENGTH = 60
 const ICON_LENGTH = 2048
 /** A name needs more than spaces and control characters. */
@@ -104,7 +109,7 @@ export function init(): JsonStore<InstancesFile> {
   store = opened
   opened.on('change', () => listeners.emit())
   if (known.length === 0) opened.patch({ list: firstInstances(), selected: DEFAULT_ID })
-  finishDeletions()
+  void removal.finishDeletions(id => find(id) !== undefined)
   // Looks into the folders now, so that the first page gets the right numbers.
   list()
   return opened
@@ -218,11 +223,29 @@ export function update(id: string, patch: InstancePatch): InstanceView {
   return decorate(next)
 }
 
+/** What `remove` deletes with the files of an instance, and what it keeps. */
+export function filesOf(id: string): InstanceFiles {
+  const record = existing(id)
+  return { ...removal.filesOf(id, gameFolder(record)), returns: plainId(record.name) === id }
+}
+
+/** What a new instance of this name would take over; null if nothing. */
+export function leftoverOf(name: string): InstanceLeftover | null {
+  const id = plainId(name.trim())
+  if (!id || sharedFolder || isListed(id) || !existsSync(paths.instance(id))) return null
+  return { folder: paths.instance(id), worlds: removal.worldsIn(paths.instanceGame(id)).length }
+}
+
 /**
  * Removes an instance from the list and, if `deleteFiles` is set, deletes its folder. A game folder elsewhere
- * is never deleted. Resolves to the instance that is selected afterwards.
+ * is never deleted. `beforeLoss` is called when nothing seems to stand in the way any more, and may still throw.
+ * Resolves to the instance that is selected afterwards.
  */
-export function remove(id: string, deleteFiles = false): Promise<InstanceView | null> {
+export function remove(
+  id: string,
+  deleteFiles = false,
+  beforeLoss: () => void = () => {},
+): Promise<InstanceView | null> {
   // One after the other, because two removals at the same time could leave no instance.
   return removals.run(async () => {
     const { name } = existing(id)
@@ -233,7 +256,8 @@ export function remove(id: string, deleteFiles = false): Promise<InstanceView | 
     if (busyIds.includes(id)) {
       throw new Error(`"${name}" is being installed or started. Wait for that, or cancel it, then try again.`)
     }
-    if (deleteFiles) await deleteFolder(id)
+    if (deleteFiles) await deleteFolder(id, beforeLoss)
+    else beforeLoss()
     // The list may have changed while the files were being deleted.
     const list = records().filter(record => record.id !== id)
     const { selected: chosen } = opened().data
@@ -391,7 +415,7 @@ function view(
   look: (of: folders.Folders) => folders.Contents,
   players = playersByFolder(),
 ): InstanceView {
-  const ids = players.get(gameFolder(record)) ?? []
+  const ids = players.get(folders.placeOf(gameFolder(record))) ?? []
   return {
     ...record,
     ...look(foldersOf(record)),
@@ -404,7 +428,7 @@ function view(
 function playersByFolder(): ReadonlyMap<string, string[]> {
   const players = new Map<string, string[]>()
   for (const record of records()) {
-    const folder = gameFolder(record)
+    const folder = folders.placeOf(gameFolder(record))
     players.set(folder, [...(players.get(folder) ?? []), record.id])
   }
   return players
@@ -414,58 +438,59 @@ function foldersOf(record: InstanceRecord): folders.Folders {
   return { home: paths.instance(record.id), mods: join(gameFolder(record), 'mods') }
 }
 
-/** Turns the name into a folder name that no other instance has. */
+/**
+ * Turns the name into a folder name that no other instance has or has left. Only an instance whose name is the same
+ * as before gets its old folder back.
+ */
 function slugId(name: string): string {
-  const slug = name
+  const plain = plainId(name)
+  if (plain && !isListed(plain)) return plain
+  const base = shortened(name) || FALLBACK_ID
+  let id = base
+  while (isListed(id) || DEVICE_NAME.test(id) || existsSync(paths.instance(id))) {
+    id = `${base}-${shortId(randomId(4), 4)}`
+  }
+  return id
+}
+
+/** The id that only this name leads to; undefined if others do, too. */
+function plainId(name: string): string | undefined {
+  const id = shortened(name)
+  return PLAIN_NAME.test(name) && id.length === name.length && !DEVICE_NAME.test(id) ? id : undefined
+}
+
+function shortened(name: string): string {
+  return name
     .toLowerCase()
     .replace(/[^a-z0-9]+/g, '-')
     .replace(/^-|-$/g, '')
-  const base = slug.slice(0, ID_LENGTH) || FALLBACK_ID
-  let id = base
-  while (find(id) || DEVICE_NAME.test(id)) id = `${base}-${shortId(randomId(4), 4)}`
-  return id
+    .slice(0, ID_LENGTH)
+}
+
+/** Most disks take capital and small letters for the same. */
+function isListed(id: string): boolean {
+  return records().some(record => record.id.toLowerCase() === id.toLowerCase())
 }
 
 function isGameFolder(folder: string): boolean {
   return folder === '' || isAbsolute(folder) || paths.within(paths.instances, folder) !== null
 }
 
-/**
- * Renames the folder before deleting it. On some systems that fails while a program uses the folder, so
- * nothing is lost.
- */
-async function deleteFolder(id: string): Promise<void> {
+async function deleteFolder(id: string, beforeLoss: () => void): Promise<void> {
   const folder = paths.instance(id)
-  const guest = records().find(other => other.id !== id && paths.within(folder, gameFolder(other)))
+  const guest = records().find(
+    other =>
+      other.id !== id &&
+      (paths.contains(folder, gameFolder(other)) || paths.contains(folder, paths.instance(other.id))),
+  )
   if (guest) {
     throw new Error(`The game of "${guest.name}" is in the folder ${folder}, so that can’t be deleted.`)
   }
-  const aside = `${folder}.removed-${Date.now()}`
   doomed = id
   try {
-    await rename(folder, aside)
-    await rm(aside, { recursive: true, force: true })
-  } catch (cause) {
-    const reason = messageOf(cause)
-    log.warn('The folder of an instance could not be deleted', { folder, reason })
-    await rename(aside, folder).catch(() => {})
-    const advice =
-      codeOf(cause) === 'ENOENT'
-        ? 'It doesn’t exist. Remove the instance without its files.'
-        : 'Close the programs that use it and try again.'
-    throw new Error(`The folder ${folder} can’t be deleted. ${advice}`, { cause })
+    await removal.deleteFolder(id, beforeLoss)
   } finally {
     doomed = undefined
-  }
-}
-
-/** Deletes what is left of removed instances if the launcher ended before it was done. */
-async function finishDeletions(): Promise<void> {
-  const names = await readdir(paths.instances).catch(() => [])
-  for (const name of names.filter(name => /\.removed-\d+$/.test(name) && !find(name))) {
-    await rm(join(paths.instances, name), { recursive: true, force: true }).catch(error =>
-      log.warn('The rest of a removed instance is still there', { name, reason: messageOf(error) }),
-    )
   }
 }
 

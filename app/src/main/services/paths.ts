@@ -1,5 +1,5 @@
-import { accessSync, constants } from 'node:fs'
-import { join, resolve, sep } from 'node:path'
+import { accessSync, constants, realpathSync } from 'node:fs'
+import { basename, dirname, join, resolve, sep } from 'node:path'
 import { makeFolder } from '../util/files.js'
 import { folderSizes } from '../util/folder-sizes.js'
 
@@ -90,6 +90,11 @@ export class Paths {
     return this.#path('backups')
   }
 
+  /** Where all games run if the player wants one folder for all instances. */
+  get sharedGame(): string {
+    return this.#path('shared-game')
+  }
+
   /** Game versions that all instances share. Like `temp`, it is created when something is written there. */
   get versions(): string {
     return this.#path('versions')
@@ -167,6 +172,24 @@ export class Paths {
     const path = resolve(folder, relative)
     const inside = folder.endsWith(sep) ? folder : folder + sep
     return path === folder || path.startsWith(inside) ? path : null
+  }
+
+  /**
+   * The path behind all links, in the disk's own spelling, so that two names of one folder give the same. Parts that
+   * don't exist keep their names.
+   */
+  real(path: string): string {
+    try {
+      return realpathSync.native(path)
+    } catch {
+      const parent = dirname(path)
+      return parent === path ? path : join(this.real(parent), basename(path))
+    }
+  }
+
+  /** Whether `path` really is in this folder or the folder itself. If the folder is a link, nothing is in it. */
+  contains(folder: string, path: string): boolean {
+    return this.within(join(this.real(dirname(folder)), basename(folder)), this.real(path)) !== null
   }
 
   /** Size of a folder in bytes. Skips unreadable files, and doesn't follow links. */

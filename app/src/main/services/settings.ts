@@ -1,3 +1,5 @@
+import { existsSync } from 'node:fs'
+import { basename } from 'node:path'
 import { API, APP } from '../../shared/constants.js'
 import { SETTINGS_DEFAULTS } from '../../shared/defaults.js'
 import type {
@@ -48,6 +50,7 @@ export function init(dataFolder: string): JsonStore<SettingsDocument> {
     if (changed.includes('advanced.logLevel')) logger.setLevel(data.advanced.logLevel)
   })
   updateServiceAddress(opened)
+  forgetSharedFolder(opened)
   return opened
 }
 
@@ -151,6 +154,18 @@ function opened(): JsonStore<SettingsDocument> {
 
 function cleaned(partial: SettingsPatch): SettingsPatch {
   return isPlainObject(partial) ? keepMatchingTypes(SETTINGS_DEFAULTS, partial) : partial
+}
+
+/**
+ * Earlier launchers stored the path of the folder for all instances, which leads nowhere once the data folder has
+ * moved.
+ */
+function forgetSharedFolder(settings: JsonStore<SettingsDocument>): void {
+  const { gameDir } = settings.data.minecraft
+  const isOurs = basename(gameDir) === basename(paths.sharedGame)
+  if (isOurs && (gameDir === paths.sharedGame || !existsSync(gameDir))) {
+    settings.patch({ minecraft: { gameDir: '' } })
+  }
 }
 
 function updateServiceAddress(settings: JsonStore<SettingsDocument>): void {

@@ -64,6 +64,24 @@ export interface InstanceList {
   lastPlayedId: string | null
 }
 
+/** What is deleted with an instance if the player wants its files gone, too, and what stays in any case. */
+export interface InstanceFiles {
+  /** The instance's own folder; null if there is none. */
+  folder: string | null
+  /** How many worlds are in that folder. */
+  worlds: number
+  /** The game folder, if it is somewhere else. It is never deleted. */
+  elsewhere: { folder: string; worlds: number } | null
+  /** Whether the next instance of this name takes the folder over if it stays. */
+  returns: boolean
+}
+
+/** What a removed instance has left, and a new one of the same name takes over. */
+export interface InstanceLeftover {
+  folder: string
+  worlds: number
+}
+
 export interface InstanceChangeResult {
   /** The new or changed instance. After a removal, the one that is selected now. */
   instance: InstanceView

@@ -215,3 +215,40 @@ test('saving an instance stores only what was changed; the rest still follows th
     'a change that was left out isn’t reported as saved',
   )
 })
+
+test('the dialog that deletes an instance says what is deleted and what stays', async () => {
+  const second = { ...INSTANCE, id: 'second', name: 'Second', sharesWith: ['own'] }
+  await page.run(
+    async list => {
+      const { store } = await import('#app/renderer/js/app/state.js')
+      const { partly } = await import('../../../partly.js')
+      store.patch(partly({ instances: { list } }))
+    },
+    [INSTANCE, second],
+  )
+  const inside = { folder: '/data/second', worlds: 2, elsewhere: null, returns: false }
+  const elsewhere = { folder: '/shared', worlds: 1 }
+  const cases = [
+    [inside, /^This folder stays, with 2 worlds/, /^This folder is deleted, with 2 worlds/],
+    [{ ...inside, returns: true }, /“Second” takes it over/, /can’t get it back\.$/],
+    [
+      { ...inside, elsewhere },
+      /\/shared stays, with 1 world in it\. It also belongs to “Kotipelto”/,
+      /deleted.*\/shared stays/,
+    ],
+    [{ ...inside, folder: null, worlds: 0 }, /^It has no files\.$/, null],
+  ] as const
+  for (const [files, kept, deleted] of cases) {
+    await answer({ 'instances:files': files })
+    await open('instanceDelete', second)
+    const note = async () => (await texts('.modal .note')).join()
+    assert.match(await note(), kept)
+    assert.equal((await texts('.modal .switch')).length, deleted ? 1 : 0)
+    if (deleted) {
+      await page.point('.modal .switch', 'click')
+      assert.match(await note(), deleted)
+    }
+    await page.press('Escape')
+    await sleep(250)
+  }
+})

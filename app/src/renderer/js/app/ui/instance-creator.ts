@@ -1,6 +1,6 @@
 import { dropdown, el, field, textField } from '../../components/widgets/index.js'
 import { confirmOnEnter } from '../../core/confirm-on-enter.js'
-import { esc } from '../../core/dom.js'
+import { esc, formatCount } from '../../core/dom.js'
 import * as modal from '../../core/modal.js'
 import * as toast from '../../core/toast.js'
 import { namesOf, ownThings } from '../instances.js'
@@ -63,9 +63,19 @@ async function create(): Promise<void> {
   })
   await Promise.race([filled, new Promise(resolve => setTimeout(resolve, PATIENCE))])
 
-  const name = textField({ placeholder: 'Winter world' })
+  const name = textField({ placeholder: 'Winter world', onInput: () => void lookForLeftover() })
   const note = textField({ placeholder: 'Optional, shown on its card' })
   name.maxLength = 60
+  const leftover = el('p', { class: 'note', role: 'status', hidden: true })
+  /** A removed instance of this name may have left its worlds. */
+  async function lookForLeftover(): Promise<void> {
+    const wanted = name.value
+    const found = await api.instances.leftover({ name: wanted }).catch(() => null)
+    if (wanted !== name.value) return
+    leftover.hidden = !found
+    if (found)
+      leftover.textContent = `An earlier instance of this name has left its folder, with ${formatCount(found.worlds, 'world')} in it. The new one takes it over.`
+  }
   // Those with a folder of their own choice don't share it.
   const sharers = namesOf(store.state.instances.list.filter(({ gameDirOverride }) => !gameDirOverride))
   const created = await modal.open({
@@ -77,6 +87,7 @@ async function create(): Promise<void> {
     body: confirmOnEnter(
       el('div', { class: 'grid' }, [
         field({ label: 'Name', control: name }),
+        leftover,
         versionField,
         field({ label: 'Note', control: note }),
       ]),

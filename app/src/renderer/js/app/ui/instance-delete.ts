@@ -1,42 +1,46 @@
-import type { InstanceView } from '../../../../shared/records/instances.js'
+import type { InstanceFiles, InstanceView } from '../../../../shared/records/instances.js'
 import { el, panel, settingRow, toggle } from '../../components/widgets/index.js'
-import { esc } from '../../core/dom.js'
+import { esc, formatCount } from '../../core/dom.js'
 import * as modal from '../../core/modal.js'
 import * as toast from '../../core/toast.js'
-import { patch, store } from '../state.js'
+import { sharersOf } from '../instances.js'
+import { attempt, patch, store } from '../state.js'
 import { context } from './current.js'
-
-const KEPT = 'Worlds, mods and screenshots stay in this folder.'
-const LOST = 'Its worlds, mods and screenshots are deleted too. You can’t get them back.'
 
 /** Removes an instance from the launcher, and deletes its files if the player wants that. */
 export async function instanceDelete(instance?: InstanceView | null): Promise<void> {
   if (!instance) return
+  const { api } = context()
   if (store.state.instances.list.length <= 1) {
     toast.info('Your only instance', 'Create another one first, then you can delete this one.')
     return
   }
+  const found = await attempt(api.instances.files({ id: instance.id }), {
+    title: `Couldn’t look into the folder of ${instance.name}`,
+  })
+  if (!found.ok) return
+  const files = found.value
 
   let deleteFiles = false
-  const note = el('p', { class: 'note', text: KEPT })
-  const files = toggle({
+  const note = el('p', { class: 'note', role: 'status', text: outcomeOf(instance, files, false) })
+  const choice = toggle({
     onChange: on => {
       deleteFiles = on
-      // The launcher never deletes a game folder that the player has chosen.
-      note.textContent = on && !instance.gameDirOverride ? LOST : KEPT
+      note.textContent = outcomeOf(instance, files, on)
     },
   })
   const body = el('div', { class: 'grid' }, [
-    panel({
-      plain: true,
-      tight: true,
-      body: settingRow({
-        title: 'Delete its files too?',
-        hint: instance.gameDir,
-        control: files,
-        danger: true,
+    files.folder &&
+      panel({
+        plain: true,
+        tight: true,
+        body: settingRow({
+          title: 'Delete its files too?',
+          hint: files.folder,
+          control: choice,
+          danger: true,
+        }),
       }),
-    }),
     note,
   ])
   await modal.confirm({
@@ -48,12 +52,29 @@ export async function instanceDelete(instance?: InstanceView | null): Promise<vo
     confirmLabel: 'Delete',
     cancelLabel: 'Keep it',
     onConfirm: async () => {
-      const { list, instance: selected } = await context().api.instances.remove({
-        id: instance.id,
-        deleteFiles,
-      })
+      const { list, instance: selected } = await api.instances.remove({ id: instance.id, deleteFiles })
       patch({ instances: { list, selectedId: selected.id } })
       toast.success('Instance deleted', esc(instance.name))
     },
   })
+}
+
+/** What happens to the files. */
+function outcomeOf(instance: InstanceView, files: InstanceFiles, deleteFiles: boolean): string {
+  const { folder, worlds, elsewhere, returns } = files
+  const inside = worlds > 0 ? `${formatCount(worlds, 'world')} in it` : 'no worlds in it'
+  const sentences: string[] = []
+  if (folder && deleteFiles) {
+    sentences.push(`This folder is deleted, with ${inside}. You can’t get it back.`)
+  } else if (folder) {
+    sentences.push(`This folder stays, with ${inside}.`)
+    if (returns) sentences.push(`A new instance called “${instance.name}” takes it over.`)
+  }
+  if (elsewhere) {
+    const sharers = sharersOf(instance)
+    const more = elsewhere.worlds > 0 ? `, with ${formatCount(elsewhere.worlds, 'world')} in it` : ''
+    sentences.push(`The game folder ${elsewhere.folder} stays${more}.`)
+    if (sharers) sentences.push(`It also belongs to ${sharers}.`)
+  }
+  return sentences.join(' ') || 'It has no files.'
 }

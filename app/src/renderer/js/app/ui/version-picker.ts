@@ -34,7 +34,8 @@ export async function versionPicker({ instance }: { instance?: InstanceView | nu
   if (!target) return instanceCreator()
 
   const picker = catalogue(target)
-  let open = true
+  // A dialog that is closed while it works only settles afterwards.
+  const isOpen = () => picker.node.isConnected && !picker.node.closest('[data-leaving]')
   const closed = modal.open({
     name: 'versions',
     title: `Game version for ${target.name}`,
@@ -42,11 +43,10 @@ export async function versionPicker({ instance }: { instance?: InstanceView | nu
     width: 'wide',
     confirmLabel: 'Use this version',
     body: picker.node,
-    onConfirm: () => useVersion(target, picker.chosen(), () => open),
+    onConfirm: () => useVersion(target, picker.chosen(), isOpen),
   })
   picker.focus()
   await closed
-  open = false
   refresh().catch(() => {})
 }
 

@@ -5,7 +5,7 @@ import { ownThings, selectInstance } from '../../app/instances.js'
 import { instance, setSetting, settings, store } from '../../app/state.js'
 import { button, dropdown, settingRow, textField } from '../../components/widgets/index.js'
 import { el } from '../../core/dom.js'
-import { pageContext, redrawSection } from './open-page.js'
+import { pageContext } from './open-page.js'
 import { choiceRow, sectionPanel, showProblem, textRow, toggleRow } from './rows.js'
 
 const { width: WIDTH, height: HEIGHT } = SETTINGS_DEFAULTS.minecraft
@@ -21,7 +21,7 @@ function instancePanel(): HTMLElement {
   const { list, selectedId } = store.state.instances
   const selected = instance()
   const version = selected?.version
-  const isOwn = settings('minecraft.useInstanceGameDir') === true
+  const isShared = !settings('minecraft.useInstanceGameDir')
   const choice = dropdown({
     value: selectedId ?? '',
     options: list.map(({ id, name }) => ({ value: id, label: name })),
@@ -58,31 +58,19 @@ function instancePanel(): HTMLElement {
       'minecraft.useInstanceGameDir',
       'A folder for each instance',
       'Keeps worlds and mods apart. If off, all instances share one folder. No files are moved.',
-      { onChange: shareFolder },
     ),
     settingRow({
       title: 'Game folder',
-      hint: isOwn ? 'Inside the instance’s own folder.' : settings('minecraft.gameDir'),
-      control: button({
-        label: 'Use the instance’s folder',
-        size: 'sm',
-        onClick: () => {
-          void setSetting('minecraft.useInstanceGameDir', true, { immediate: true })
-          redrawSection()
-        },
-      }),
+      hint: selected?.gameDir,
+      control: isShared
+        ? button({
+            label: 'Use the instance’s folder',
+            size: 'sm',
+            onClick: () => void setSetting('minecraft.useInstanceGameDir', true, { immediate: true }),
+          })
+        : null,
     }),
   ])
-}
-
-/** The shared folder gets its path the first time it is needed. */
-function shareFolder(isOwn: boolean): void {
-  const { dataDir = '' } = store.state.app
-  if (!isOwn && !settings('minecraft.gameDir') && dataDir) {
-    const slash = dataDir.includes('\\') ? '\\' : '/'
-    void setSetting('minecraft.gameDir', `${dataDir}${slash}shared-game`, { immediate: true })
-  }
-  redrawSection()
 }
 
 // ---------------------------------------------------------------- launch, options

@@ -217,7 +217,10 @@ export function mount(host: HTMLElement, context: PageContext): PageView {
   /** What the game and Java sections show of the instances. Other changes must not disturb a player who is typing there. */
   function instanceChoice(): string {
     const { list, selectedId } = store.state.instances
-    return JSON.stringify([selectedId, list.map(({ id, name, version }) => [id, name, version])])
+    return JSON.stringify([
+      selectedId,
+      list.map(({ id, name, version, gameDir }) => [id, name, version, gameDir]),
+    ])
   }
 
   function followSections(): void {

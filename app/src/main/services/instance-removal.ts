@@ -1,0 +1,155 @@
+/**
+ * Deletes the folder of an instance. What could stop that is found out before anything is gone, and the player is
+ * told beforehand what it takes. Links in the folder are deleted, but never followed.
+ */
+import { existsSync, readdirSync } from 'node:fs'
+import { access, chmod, constants, lstat, readdir, rm } from 'node:fs/promises'
+import { basename, join } from 'node:path'
+import type { InstanceFiles } from '../../shared/records/instances.js'
+import { codeOf, messageOf } from '../util/errors.js'
+import { diskTrouble, replace } from '../util/files.js'
+import { logger } from '../util/logger.js'
+import { paths } from './paths.js'
+
+/** Ends the name of a folder that is being deleted. */
+const ASIDE = /\.removed-\d+$/
+const NEEDED = constants.R_OK | constants.W_OK | constants.X_OK
+const NAMES = new Intl.ListFormat('en-GB')
+
+const log = logger.scope('instances')
+
+/** `current` is the folder where the instance's game runs now. */
+export function filesOf(id: string, current: string): Omit<InstanceFiles, 'returns'> {
+  const home = paths.instance(id)
+  const isElsewhere = !paths.contains(home, current)
+  const games = new Set(isElsewhere ? [paths.instanceGame(id)] : [paths.instanceGame(id), current])
+  const worlds = [...games].flatMap(worldsIn).filter(world => paths.contains(home, world))
+  return {
+    folder: existsSync(home) ? home : null,
+    worlds: worlds.length,
+    elsewhere: isElsewhere ? { folder: current, worlds: worldsIn(current).length } : null,
+  }
+}
+
+/** The folders of all worlds in a game folder. */
+export function worldsIn(game: string): string[] {
+  const saves = join(game, 'saves')
+  try {
+    return readdirSync(saves)
+      .map(name => join(saves, name))
+      .filter(world => ['level.dat', 'level.dat_old'].some(file => existsSync(join(world, file))))
+  } catch {
+    return []
+  }
+}
+
+/**
+ * Deletes the folder of an instance. `beforeLoss` is called when nothing seems to stand in the way any more, and may
+ * still throw. After every failure, what is left has its place back.
+ */
+export async function deleteFolder(id: string, beforeLoss: () => void): Promise<void> {
+  const folder = paths.instance(id)
+  const asideId = `${id}.removed-${Date.now()}`
+  const aside = paths.instance(asideId)
+  let sizes: ReadonlyMap<string, number> | undefined
+  try {
+    await makeDeletable(folder)
+    // On some systems that fails while a program uses the folder, so nothing is lost.
+    await replace(folder, aside)
+    beforeLoss()
+    sizes = await worldSizes(asideId)
+    await rm(aside, { recursive: true, force: true })
+  } catch (cause) {
+    log.warn('The folder of an instance could not be deleted', { folder, reason: messageOf(cause) })
+    const loss = sizes && lossBetween(sizes, await worldSizes(asideId))
+    if (existsSync(aside)) await replace(aside, folder).catch(() => {})
+    if (codeOf(cause) === undefined) throw cause
+    const outcome = loss
+      ? `Only a part of ${folder} could be deleted.`
+      : `The folder ${folder} can’t be deleted.`
+    throw new Error([outcome, reasonOf(cause), loss].filter(Boolean).join(' '), { cause })
+  }
+}
+
+/**
+ * Ends the deletions during which the launcher was killed. An instance that is still in the list gets back what is
+ * left of its folder.
+ */
+export async function finishDeletions(isListed: (id: string) => boolean): Promise<void> {
+  const names = await readdir(paths.instances).catch(() => [])
+  for (const name of names.filter(name => ASIDE.test(name) && !isListed(name))) {
+    const aside = join(paths.instances, name)
+    const id = name.replace(ASIDE, '')
+    const end =
+      isListed(id) && !existsSync(paths.instance(id))
+        ? replace(aside, paths.instance(id))
+        : rm(aside, { recursive: true, force: true })
+    await end.catch(error =>
+      log.warn('The rest of a removed instance is still there', { name, reason: messageOf(error) }),
+    )
+  }
+}
+
+function reasonOf(cause: unknown): string {
+  if (codeOf(cause) === 'ENOENT') return 'It doesn’t exist. Remove the instance without its files.'
+  // Windows reports an open file like a missing permission.
+  if (process.platform === 'win32') return 'Close the programs that use it and try again.'
+  return diskTrouble(cause) ?? messageOf(cause)
+}
+
+/** Some programs write-protect folders, and then nothing in them can be deleted. */
+async function makeDeletable(home: string): Promise<void> {
+  const changed: { folder: string; mode: number }[] = []
+  try {
+    await walk(home, async (folder, mode) => {
+      if (await isFree(folder)) return
+      await chmod(folder, mode | 0o700)
+      changed.push({ folder, mode })
+      await access(folder, NEEDED)
+    })
+  } catch (error) {
+    for (const { folder, mode } of changed.reverse()) await chmod(folder, mode).catch(() => {})
+    throw error
+  }
+}
+
+/** An empty folder can be deleted even if it belongs to somebody else. */
+function isFree(folder: string): Promise<boolean> {
+  return access(folder, NEEDED).then(
+    () => true,
+    () =>
+      readdir(folder).then(
+        names => names.length === 0,
+        () => false,
+      ),
+  )
+}
+
+/** How many files each world has, by its name. */
+async function worldSizes(id: string): Promise<Map<string, number>> {
+  const sizes = new Map<string, number>()
+  for (const world of worldsIn(paths.instanceGame(id))) {
+    sizes.set(basename(world), await walk(world).catch(() => 0))
+  }
+  return sizes
+}
+
+function lossBetween(before: ReadonlyMap<string, number>, after: ReadonlyMap<string, number>): string {
+  const damaged = [...before].filter(([name, size]) => after.get(name) !== size)
+  if (damaged.length === 0) return 'Its worlds are all still there.'
+  return `These worlds have lost files: ${NAMES.format(damaged.map(([name]) => `“${name}”`))}.`
+}
+
+/** Visits a folder and those in it, each before it is read. Returns how many files and folders it has. */
+async function walk(
+  folder: string,
+  visit: (folder: string, mode: number) => unknown = () => {},
+): Promise<number> {
+  const status = await lstat(folder)
+  if (!status.isDirectory()) return 0
+  await visit(folder, status.mode)
+  const entries = await readdir(folder, { withFileTypes: true })
+  let count = entries.length
+  for (const entry of entries) if (entry.isDirectory()) count += await walk(join(folder, entry.name), visit)
+  return count
+}
