@@ -3,11 +3,21 @@ import assert from 'node:assert/strict'
 import { spawn, spawnSync } from 'node:child_process'
 import { createPrivateKey, generateKeyPairSync, sign } from 'node:crypto'
 import { once } from 'node:events'
-import { existsSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import {
+  cpSync,
+  existsSync,
+  mkdirSync,
+  mkdtempSync,
+  readdirSync,
+  readFileSync,
+  renameSync,
+  rmSync,
+  writeFileSync,
+} from 'node:fs'
 import { tmpdir } from 'node:os'
 import { basename, dirname, join } from 'node:path'
 import { after, before, describe, test } from 'node:test'
-import { type Launcher, startLauncher } from './launcher.js'
+import { type Launcher, type LauncherOptions, runLauncher, startLauncher } from './launcher.js'
 import { lightBrowser } from './light-browser.js'
 import { killProcesses } from './processes.js'
 import { remove } from './remove.js'
@@ -58,7 +68,7 @@ const packaged = () => JSON.parse(readFileSync(join(published, `${PLATFORM}.json
 /** A new installation, and the releases that it finds: at first the one that was packaged. */
 class Installation {
   readonly folder = mkdtempSync(join(folder, 'installed-'))
-  readonly home = join(this.folder, 'PeltoLauncher')
+  readonly home = join(this.folder, 'PeltoLauncher-App')
   readonly program = join(this.home, 'PeltoLauncher')
   /** For starts that share their data. */
   readonly dataDir = join(this.folder, 'data', 'PeltoLauncher')
@@ -66,7 +76,7 @@ class Installation {
   #description = packaged()
 
   constructor() {
-    run('cp', ['-al', join(unpacked, 'PeltoLauncher'), this.home])
+    run('cp', ['-al', join(unpacked, 'PeltoLauncher-App'), this.home])
     mkdirSync(this.dataDir, { recursive: true })
     world.route(`${this.#service}/v1/releases/stable/*`, ({ path }) => {
       const name = basename(path)
@@ -89,9 +99,19 @@ class Installation {
   }
 
   start(dataDir?: string, checkUpdatesOnStartup = false): Promise<Launcher> {
+    return startLauncher(this.options(dataDir, checkUpdatesOnStartup))
+  }
+
+  options(dataDir?: string, checkUpdatesOnStartup = false): LauncherOptions {
     const general = { wizardCompleted: true, checkUpdatesOnStartup }
     const settings = { general, advanced: { apiBaseUrl: world.origin + this.#service } }
-    return startLauncher({ program: this.program, settings, ...(dataDir && { dataDir }) })
+    return { program: this.program, settings, ...(dataDir && { dataDir }) }
+  }
+
+  /** Players keep the starter that came with their first package. */
+  useFirstStarter(): void {
+    rmSync(join(this.home, 'starter'), { recursive: true })
+    cpSync(join(ROOT, 'test/starter/first'), join(this.home, 'starter'), { recursive: true })
   }
 
   choice() {
@@ -177,6 +197,10 @@ const ONE_AFTER_ANOTHER = { concurrency: 1 }
 describe('an installation', { concurrency: 4, skip }, () => {
   test('an installed launcher updates itself, and its menu entry leads to the new version', async () => {
     const installed = new Installation()
+    installed.useFirstStarter()
+    // The player has unpacked it over a folder with other things.
+    const others = join(installed.home, 'versions', '1.21', 'world')
+    mkdirSync(others, { recursive: true })
     // With its own Node.js.
     installed.publish({ node: '99.0.0' })
     const launcher = await installed.start(undefined, true)
@@ -209,7 +233,8 @@ describe('an installation', { concurrency: 4, skip }, () => {
       await launcher.restarted()
       assert.equal(await versionOf(launcher), NEW)
       await launcher.waitFor('document.querySelector(".page[data-settled]")')
-      assert.deepEqual(installed.choice(), { current: NEW, next: null, tries: 0, failed: null })
+      assert.deepEqual(installed.choice(), { current: NEW, next: null, tries: 0, trying: null, failed: null })
+      assert.ok(existsSync(others))
       const entry = readFileSync(
         join(launcher.dataDir, '..', 'applications', 'pelto-launcher.desktop'),
         'utf8',
@@ -281,6 +306,59 @@ describe('an installation', { concurrency: 4, skip }, () => {
     }
   })
 
+  test('a launcher that can’t open its window fetches an update, and no version is given up for it', async () => {
+    const installed = new Installation()
+    const options = installed.options(installed.dataDir)
+    const withoutBrowser = { ...options, env: { PELTO_BROWSER: 'none' } }
+    const { code, dialogs } = await runLauncher(withoutBrowser)
+    assert.equal(code, 1)
+    assert.equal(dialogs.length, 1)
+    assert.match(dialogs[0]?.text ?? '', /Install one.*newer version/s)
+    assert.equal(installed.choice().next, NEW)
+    await runLauncher(withoutBrowser)
+    assert.equal(installed.choice().next, NEW, 'it gets another chance')
+    const launcher = await startLauncher(options)
+    try {
+      assert.equal(await versionOf(launcher), NEW)
+    } finally {
+      await launcher.stop()
+    }
+  })
+
+  test('a launcher that was moved and renamed while it runs updates itself in its new place', async () => {
+    const installed = new Installation()
+    const launcher = await installed.start()
+    try {
+      const home = join(installed.folder, 'Games')
+      renameSync(installed.home, home)
+      renameSync(join(home, 'PeltoLauncher'), join(home, 'Pelto'))
+      await launcher.ask('updater:check', false)
+      await launcher.ask('updater:download')
+      launcher.ask('updater:install').catch(() => {})
+      await launcher.restarted()
+      assert.equal(await versionOf(launcher), NEW)
+      assert.ok(!existsSync(installed.home))
+    } finally {
+      await launcher.stop()
+    }
+  })
+
+  test('a launcher that can’t update itself still notes that its page works', async () => {
+    const installed = new Installation()
+    const info = join(installed.home, 'versions', OLD, 'app/dist/shared/build-info.json')
+    rmSync(info)
+    writeFileSync(info, '{}')
+    const launcher = await installed.start()
+    try {
+      await until(() => installed.choice().tries === 0)
+      const { status, error } = await launcher.ask('updater:check', false)
+      assert.equal(status, 'error')
+      assert.match(error ?? '', /can’t update itself/)
+    } finally {
+      await launcher.stop()
+    }
+  })
+
   test('a launcher whose page fails returns to the previous version by itself', async () => {
     const installed = new Installation()
     installed.addNew()
@@ -288,7 +366,7 @@ describe('an installation', { concurrency: 4, skip }, () => {
     BREAKS['that doesn’t notice it'](installed, NEW)
     installed.choose({ current: OLD, next: NEW, tries: 1 })
     assert.equal(await startsUntilOneWorks(installed), 2, 'a new version is tried twice')
-    assert.deepEqual(installed.choice(), { current: OLD, next: null, tries: 0, failed: NEW })
+    assert.deepEqual(installed.choice(), { current: OLD, next: null, tries: 0, trying: null, failed: NEW })
 
     installed.addNew()
     BREAKS['with a page that fails'](installed, NEW)

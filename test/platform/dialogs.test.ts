@@ -27,7 +27,7 @@ test('tests can answer dialogs and read what was asked', async () => {
   assert.equal(await openFile({ title: 'Open', defaultPath: folder }), '/packs/one.zip')
   assert.equal(await saveFile({ title: 'Save', defaultPath: join(folder, 'old.json') }), null)
   assert.equal(await openFolder({ title: 'Folder', defaultPath: join(folder, 'gone', 'away') }), null)
-  errorBox('Title', 'Text')
+  await errorBox('Title', 'Text')
 
   const log = readFileSync(`${answers}.log`, 'utf8')
   const asked = log
@@ -71,7 +71,7 @@ test(
   },
 )
 
-test('an error is shown by the next program if the first one fails', needsLinux, () => {
+test('an error is shown by the next program if the first one fails', needsLinux, async () => {
   const shown = join(folder, 'shown')
   process.env.PATH = folder
   process.env.DISPLAY = ':9999'
@@ -79,7 +79,7 @@ test('an error is shown by the next program if the first one fails', needsLinux,
   process.env.NODE_OPTIONS = `--require=${join(folder, 'missing.cjs')}`
   writeFileSync(join(folder, 'zenity'), `#!/bin/sh\necho "$@" > "${shown}"\nexit 1\n`)
   chmodSync(join(folder, 'zenity'), 0o755)
-  errorBox('It broke', 'Free some space.')
+  await errorBox('It broke', 'Free some space.')
   assert.match(readFileSync(shown, 'utf8'), /It broke.*Free some space\./)
 })
 

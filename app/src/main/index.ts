@@ -4,15 +4,17 @@
  */
 import { existsSync } from 'node:fs'
 import { dirname, join } from 'node:path'
+import { setTimeout as sleep } from 'node:timers/promises'
 import { application, dialogs, power, screens, windows } from '../platform/index.js'
 import { APP } from '../shared/constants.js'
 import { emptyCheckFolder, useCheckFolder } from './check-folder.js'
 import * as scheme from './page/scheme.js'
 import * as mainWindow from './page/window.js'
+import { buildInfo } from './services/build-info.js'
 import { paths } from './services/paths.js'
 import * as settings from './services/settings.js'
 import * as uiState from './services/ui-state.js'
-import { isOnTrial, nothingToShow, releaseStarter } from './services/updater/starter.js'
+import { isOnTrial, nothingToShow, noVersionIsToBlame, releaseStarter } from './services/updater/starter.js'
 import { messageOf, stackOf } from './util/errors.js'
 import { clearLeftovers, diskTrouble } from './util/files.js'
 import { logger } from './util/logger.js'
@@ -32,7 +34,10 @@ const log = logger.scope('main')
 /** The services are loaded while the browser starts, which takes longest. */
 let services: typeof import('./life-cycle.js') | undefined
 let quitting = false
-let crashed = false
+/** The launcher ends as soon as the player has read why, and any update is there. */
+let failed = false
+/** Whether the page has come up. Then it offers updates by itself. */
+let hasWorked = false
 
 process.on('uncaughtException', onUncaughtException)
 process.on('unhandledRejection', onUnhandledRejection)
@@ -56,7 +61,9 @@ async function start(): Promise<void> {
   chooseEngineSwitches()
   application.on('secondInstance', onSecondInstance)
   application.on('aboutToQuit', onQuit)
-  application.on('allWindowsClosed', mainWindow.stayOrQuit)
+  application.on('allWindowsClosed', () => {
+    if (!failed) mainWindow.stayOrQuit()
+  })
   application.on('activate', () => {
     if (windows.all().length === 0) mainWindow.showOrReopen()
   })
@@ -134,7 +141,7 @@ async function onReady(): Promise<void> {
   uiState.init()
   const { startPage } = settings.all().general
   if (startPage !== 'last') uiState.setLastPage(startPage)
-  mainWindow.init({ gameRuns: () => services?.gameRuns() ?? false, leave, restart })
+  mainWindow.init({ gameRuns: () => services?.gameRuns() ?? false, leave, fail, restart })
   const window = mainWindow.createWindow()
   if (selfInspection) void import('./inspect/index.js').then(({ run }) => run({ window }))
   else if (selfCheck)
@@ -155,6 +162,7 @@ async function onReady(): Promise<void> {
   void mainWindow.loadPage().then(async isLoaded => {
     lifeCycle.reportStart()
     const works = isLoaded ? await mainWindow.pageWorks() : isLoaded
+    hasWorked = works === true
     // The previous version starts in its place.
     if (works === false && isOnTrial()) leave()
     // The player closed the window before that was known. The launcher may keep running without one.
@@ -183,8 +191,8 @@ async function watchSources(): Promise<void> {
 }
 
 function onSecondInstance(): void {
-  // The player has closed it a moment ago and starts it again while it is still saving.
-  if (quitting) application.relaunch()
+  // The player has closed it a moment ago and starts it again while it is still saving, or fetching an update.
+  if (quitting || failed) application.relaunch()
   // Until the services are loaded, the first window is still about to open.
   else if (services) mainWindow.showOrReopen()
 }
@@ -196,9 +204,8 @@ async function onQuit(): Promise<void> {
   logger.close()
 }
 
-function leave(title?: string, text = ''): void {
+function leave(): void {
   services?.saveAll()
-  if (title) showExitMessage(title, text)
   application.exit(1)
 }
 
@@ -208,38 +215,63 @@ function restart(): void {
   application.exit(0)
 }
 
+/**
+ * Tells the player why the launcher ends, and ends it. A running game continues. If the page has never come up, the next
+ * version may be the only help, so it is fetched first.
+ */
+async function fail(title: string, text: string, exitMs = 0): Promise<void> {
+  if (failed || quitting) return
+  failed = true
+  services?.saveAll()
+  // A new version on trial says nothing: the previous one starts in its place.
+  if (!isOnTrial()) {
+    const updates = !hasWorked && application.installationFolder() && buildInfo().updateKey
+    const outlook = updates
+      ? '\n\nOnce you close this message, the launcher looks for a newer version. The next start uses it.'
+      : ''
+    try {
+      await dialogs.errorBox(title, text + outlook)
+      mainWindow.close()
+      if (updates) await fetchUpdate()
+    } catch (error) {
+      log.error(`The launcher ends without an update: ${messageOf(error)}`)
+    }
+  }
+  await sleep(exitMs)
+  leave()
+}
+
+/** Works without the other services, which may be what has failed. */
+async function fetchUpdate(): Promise<void> {
+  const [{ createClient }, updater] = await Promise.all([
+    import('./services/updater/client.js'),
+    import('./services/updater/index.js'),
+  ])
+  updater.useClient(createClient(restart))
+  await updater.downloadSilently()
+}
+
 function onStartFailed(error: unknown): void {
   log.error(`The launcher could not start: ${messageOf(error)}`, { stack: stackOf(error) })
   mainWindow.close()
-  const reason = diskTrouble(error) ?? messageOf(error)
-  leave(`${APP.name} couldn’t start`, `${reason}${whereToLook()}`)
+  const trouble = diskTrouble(error)
+  if (trouble) noVersionIsToBlame()
+  void fail(`${APP.name} couldn’t start`, `${trouble ?? messageOf(error)}${whereToLook()}`)
 }
 
 /** Shows one message and ends the launcher once; any further failure is only logged. */
 function onUncaughtException(error: unknown): void {
   log.error(messageOf(error), { stack: stackOf(error) })
-  if (crashed || quitting) return
-  crashed = true
-  try {
-    showExitMessage(
-      `${APP.name} has to close`,
-      `Something went wrong that the launcher can’t fix by itself: ${messageOf(error)}${whereToLook()}`,
-    )
-  } catch (failure) {
-    log.error(`The message could not be shown: ${messageOf(failure)}`)
-  }
-  services?.saveAll()
-  setTimeout(() => application.exit(1), CRASH_EXIT_MS)
+  void fail(
+    `${APP.name} has to close`,
+    `Something went wrong that the launcher can’t fix by itself: ${messageOf(error)}${whereToLook()}`,
+    CRASH_EXIT_MS,
+  )
 }
 
 function onUnhandledRejection(reason: unknown): void {
   const stack = stackOf(reason)
   log.error(`Unhandled rejection: ${messageOf(reason)}`, stack === undefined ? undefined : { stack })
-}
-
-/** A new version on trial shows no message: the previous one starts in its place. */
-function showExitMessage(title: string, text: string): void {
-  if (!isOnTrial()) dialogs.errorBox(title, text)
 }
 
 /** Empty if neither the log nor its folder exists yet. */

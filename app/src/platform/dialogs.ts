@@ -8,7 +8,7 @@
  * including error boxes, is added as one line of JSON to a file of the same name with `.log` at the end.
  */
 
-import { type ChildProcess, spawn, spawnSync } from 'node:child_process'
+import { type ChildProcess, spawn } from 'node:child_process'
 import { appendFileSync, readFileSync, statSync } from 'node:fs'
 import { basename, dirname, join } from 'node:path'
 import { fileURLToPath } from 'node:url'
@@ -30,20 +30,15 @@ export function saveFile(options: SaveDialogOptions): Promise<string | null> {
   return ask(fileDialog('saveFile', options, options.defaultName))
 }
 
-/** Blocks until the player closes it. Without a display, the text goes to the standard error output. */
-export function errorBox(title: string, text: string): void {
+/** Resolves once the player has closed it. Without a display, the text goes to the standard error output. */
+export async function errorBox(title: string, text: string): Promise<void> {
   const dialog: ErrorDialog = { kind: 'errorBox', title, text }
   if (process.env.PELTO_DIALOGS) {
     answerFromFile(process.env.PELTO_DIALOGS, dialog)
     return
   }
-  for (const { command, args, env } of hasDisplay() ? helpers(dialog) : []) {
-    const { status } = spawnSync(command, args, {
-      env: { ...process.env, ...env },
-      stdio: 'ignore',
-      windowsHide: true,
-    })
-    if (status === 0 || wasDismissed(command, status)) return
+  for (const helper of hasDisplay() ? helpers(dialog) : []) {
+    if ((await run(helper)) !== undefined) return
   }
   process.stderr.write(`${title}\n${text}\n`)
 }
@@ -74,7 +69,11 @@ async function ask(dialog: FileDialog): Promise<string | null> {
     const answer = await run(helper)
     if (answer !== undefined) return answer
   }
-  throw new Error('This system has no way to show a file dialog')
+  throw new Error(
+    process.platform === 'linux'
+      ? 'The launcher can’t show a file dialog here. Install the package “zenity”, then try again.'
+      : 'The system couldn’t show a file dialog. Try again.',
+  )
 }
 
 function answerFromFile(file: string, dialog: FileDialog | ErrorDialog): string | null {

@@ -1,4 +1,4 @@
-import { existsSync } from 'node:fs'
+import { existsSync, readlinkSync } from 'node:fs'
 import { homedir } from 'node:os'
 import { dirname, join, resolve } from 'node:path'
 import { fileURLToPath } from 'node:url'
@@ -29,11 +29,22 @@ export function isPackaged(): boolean {
 }
 
 /**
- * The folder that the player has unpacked, with one folder for each version; undefined for a working copy.
+ * The folder that the player has unpacked, with one folder for each version; undefined for a working copy, and after
+ * the folder was deleted.
  */
 export function installationFolder(): string | undefined {
-  const folder = resolve(applicationFolder(), '..', '..', '..')
-  return existsSync(join(folder, 'starter')) ? folder : undefined
+  const folder = existsSync(applicationFolder()) ? resolve(applicationFolder(), '../../..') : movedFolder()
+  return folder && existsSync(join(folder, 'starter')) ? folder : undefined
+}
+
+/** Where the player has moved the launcher while it runs. Only Linux allows that, and knows the place. */
+function movedFolder(): string | undefined {
+  if (process.platform !== 'linux') return undefined
+  const program = readlinkSync('/proc/self/exe')
+  // This Node.js belongs to the whole installation, or to one version.
+  return ['../..', '../../../..']
+    .map(way => resolve(program, way))
+    .find(folder => existsSync(join(folder, 'starter')))
 }
 
 function usualPlace(): string {

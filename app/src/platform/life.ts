@@ -1,5 +1,6 @@
 /** The life of the process: getting ready, quitting once everything is saved, restarting. */
 import { spawn } from 'node:child_process'
+import { accessSync, constants, readdirSync } from 'node:fs'
 import { createRequire } from 'node:module'
 import { join } from 'node:path'
 import { Emitter } from './emitter.js'
@@ -78,8 +79,28 @@ export function relaunch(): void {
 export function startCommand(): string[] {
   const folder = installationFolder()
   if (!folder) return [process.execPath, ...process.execArgv, ...process.argv.slice(1)]
-  const name = process.platform === 'win32' ? 'PeltoLauncher.exe' : 'PeltoLauncher'
-  return [join(folder, name), ...process.argv.slice(2)]
+  return [startProgram(folder), ...process.argv.slice(2)]
+}
+
+/** What players start, in the folder that they have unpacked. */
+function startProgram(folder: string): string {
+  const isWindows = process.platform === 'win32'
+  const usual = isWindows ? 'PeltoLauncher.exe' : 'PeltoLauncher'
+  const isProgram = (name: string) =>
+    isWindows ? /\.exe$/i.test(name) : !name.includes('.json') && isExecutable(join(folder, name))
+  const files = readdirSync(folder, { withFileTypes: true }).filter(entry => entry.isFile())
+  const names = files.map(({ name }) => name)
+  // The player may have renamed it. There is no other program beside it.
+  return join(folder, names.includes(usual) ? usual : (names.find(isProgram) ?? usual))
+}
+
+function isExecutable(path: string): boolean {
+  try {
+    accessSync(path, constants.X_OK)
+    return true
+  } catch {
+    return false
+  }
 }
 
 /** Called after the last window has closed or its browser has crashed. */

@@ -11,6 +11,8 @@ import { pathToFileURL } from 'node:url'
 import {
   entryOf,
   isInstalled,
+  isTrying,
+  PAGE_LIMIT_MS,
   readVersions,
   runtimeOf,
   spareVersion,
@@ -23,8 +25,6 @@ import {
 const TRIES = 2
 /** More, because this version has worked before and may not be to blame. */
 const TRIES_OF_CURRENT = 3
-/** Generous: virus scanners read every file of a new program, and a slow computer must get its updates, too. */
-const PAGE_LIMIT_MS = 180_000
 
 const home = dirname(import.meta.dirname)
 // Meant for the launcher that has started this one.
@@ -34,17 +34,30 @@ if (!(await tryNext())) await startCurrent()
 
 /** Returns true if nothing else has to be started. */
 async function tryNext(): Promise<boolean> {
-  const { next, tries } = readVersions(home)
+  const { next } = readVersions(home)
   if (!next) return false
-  if (tries < TRIES) {
+  if (hasTries(TRIES)) {
     // Without the note, a version that doesn't work would be tried out for ever.
-    if (!note({ tries: tries + 1 })) return false
+    if (!noteTry()) return false
     const program = run(next, { PELTO_ON_TRIAL: '1' }, ['ipc'])
     if (await succeeds(program)) return true
     program.kill('SIGKILL')
   }
-  giveUp(next, { next: null })
+  // Another start may have done so meanwhile, and the player may even have downloaded the next one.
+  if (readVersions(home).next === next) giveUp(next, { next: null })
   return false
+}
+
+function hasTries(limit: number): boolean {
+  const versions = readVersions(home)
+  return versions.tries < limit || isTrying(versions)
+}
+
+/** Returns false if that isn't possible. */
+function noteTry(): boolean {
+  const versions = readVersions(home)
+  if (isTrying(versions)) return true
+  return note({ tries: versions.tries + 1, trying: { pid: process.pid, at: Date.now() } })
 }
 
 /**
@@ -67,10 +80,10 @@ function succeeds(program: ChildProcess): Promise<boolean> {
 }
 
 async function startCurrent(): Promise<void> {
-  const { current, tries } = readVersions(home)
+  const { current } = readVersions(home)
   const spare = spareVersion(home)
-  if (tries < TRIES_OF_CURRENT || !spare) {
-    note({ tries: tries + 1 })
+  if (hasTries(TRIES_OF_CURRENT) || !spare) {
+    noteTry()
     if (await starts(current)) return
   }
   if (spare) giveUp(current, { current: spare })
@@ -91,6 +104,9 @@ async function starts(version: string): Promise<boolean> {
     } else {
       const program = run(version)
       await once(program, 'spawn')
+      // From now on, this try lasts as long as that process.
+      const { trying } = readVersions(home)
+      if (program.pid && trying?.pid === process.pid) note({ trying: { ...trying, pid: program.pid } })
       program.unref()
     }
     return true
@@ -116,7 +132,7 @@ function run(version: string, env: NodeJS.ProcessEnv = {}, channel: 'ipc'[] = []
 }
 
 function giveUp(version: string, change: Partial<Versions>): void {
-  note({ ...change, tries: 0, failed: version })
+  note({ ...change, tries: 0, trying: null, failed: version })
   // The version that starts instead tells the player.
   process.env.PELTO_FAILED_VERSION = version
 }

@@ -14,15 +14,6 @@ const told: string[] = []
 updater.on(({ status }) => told.push(status))
 after(() => remove(folder))
 
-test('versions are compared by their numbers, and a release comes after its pre-releases', () => {
-  const rising = ['0.9.12', '0.10.0-beta.2', '0.10.0-beta.10', '0.10.0', '0.10.1', '1.0']
-  for (const [place, version] of rising.entries()) {
-    for (const [other, than] of rising.entries()) {
-      assert.equal(updater.isNewer(version, than), place > other, `${version} and ${than}`)
-    }
-  }
-})
-
 test('without a new version there is nothing to download, and a working copy says why', async () => {
   assert.equal((await updater.check({ silent: true })).status, 'current')
   assert.deepEqual(told, ['current'], 'a silent check only reports its result')

@@ -20,6 +20,7 @@ import type { OpenExternalResult } from '../../shared/records/shell.js'
 import { type Theme, themeById } from '../../shared/themes.js'
 import * as settings from '../services/settings.js'
 import * as uiState from '../services/ui-state.js'
+import { noVersionIsToBlame, saysNothing } from '../services/updater/starter.js'
 import { messageOf } from '../util/errors.js'
 import { diskTrouble } from '../util/files.js'
 import { logger } from '../util/logger.js'
@@ -44,10 +45,10 @@ const EXTERNAL_SCHEMES = new Set(['https:', 'http:', 'mailto:'])
 export interface LauncherHooks {
   /** Whether a game is running that would end with the launcher. */
   gameRuns(): boolean
-  /**
-   * Saves everything and ends the launcher, but not a running game. `title` and `text` tell the player why.
-   */
-  leave(title?: string, text?: string): void
+  /** Saves everything and ends the launcher, but not a running game. */
+  leave(): void
+  /** Like `leave`, but tells the player why. */
+  fail(title: string, text: string): void
   /** Like `leave`, but starts the launcher again. */
   restart(): void
 }
@@ -354,17 +355,19 @@ function guard(window: DesktopWindow): void {
   window.on('failed', error => {
     const reason = diskTrouble(error) ?? messageOf(error)
     log.error(`The window could not be opened: ${reason}`)
-    hooks?.leave(`${APP.name} couldn’t open its window`, reason)
+    noVersionIsToBlame()
+    hooks?.fail(`${APP.name} couldn’t open its window`, reason)
   })
   window.on('refused', reason => {
     log.warn(`The launcher restarts with another browser: ${reason}`)
+    saysNothing()
     hooks?.restart()
   })
   // Any running game continues, and the player gets a new window.
   window.on('crashed', reason => {
     if (hasJustEnded()) {
       log.error(`The window ended again: ${reason}`)
-      hooks?.leave(`${APP.name} has to close`, `Its window can’t be kept open: ${reason}`)
+      hooks?.fail(`${APP.name} has to close`, `Its window can’t be kept open: ${reason}`)
       return
     }
     log.error(`The window ended unexpectedly and is opened again: ${reason}`)

@@ -3,12 +3,13 @@
  * start. Until then nothing else is changed, so the update may be interrupted at any time.
  */
 import { existsSync } from 'node:fs'
-import { chmod, cp, mkdir, open, readdir, rm } from 'node:fs/promises'
+import { chmod, cp, mkdir, open, readdir, rename, rm } from 'node:fs/promises'
 import { join } from 'node:path'
 import { application } from '../../../platform/index.js'
 import type { UpdateProgress } from '../../../shared/records/updater.js'
 import {
   isInstalled,
+  isNewer,
   RUNTIME,
   readVersions,
   spareVersion,
@@ -21,12 +22,14 @@ import { downloadFile } from '../../util/http/index.js'
 import { logger } from '../../util/logger.js'
 import { extractZip } from '../../util/zip.js'
 import { buildInfo } from '../build-info.js'
-import type { UpdateClient } from './index.js'
+import type { UpdateChannel, UpdateClient } from './index.js'
 import { fetchRelease, type Release } from './release.js'
-import { pageWorks, runningVersion } from './starter.js'
+import { runningVersion } from './starter.js'
 
 /** Folder for an unfinished download. It is in the folder of versions, but isn't one. */
 const UNFINISHED = '.new'
+/** A version that is being deleted is called so first, because half of one must never start. */
+const DISCARDED = '.old-'
 /** Virus scanners block new files for a moment. */
 const WHOLE_FOLDER = { recursive: true, force: true, maxRetries: 5 }
 const PLATFORM = `${process.platform}-${process.arch}`
@@ -35,21 +38,29 @@ const log = logger.scope('updater')
 
 /** Undefined for a working copy, and for a build without a key to check releases. */
 export function createClient(restart: () => void): UpdateClient | undefined {
-  const home = application.installationFolder()
   const { updateKey } = buildInfo()
-  if (!home || !updateKey) return undefined
+  if (!application.installationFolder() || !updateKey) return undefined
   let found: Release | null = null
   let cleaning: Promise<void> | undefined
   return {
     async check(channel, { again }) {
-      const release = await fetchRelease(channel, PLATFORM, updateKey)
       // If a version has failed before, it is only offered when the player asks for updates.
-      const isWanted = release && (again || release.version !== readVersions(home).failed)
-      found = isWanted ? release : null
+      const { failed } = readVersions(installationFolder())
+      const releases = await Promise.all(
+        sourcesOf(channel).map(name => fetchRelease(name, PLATFORM, updateKey)),
+      )
+      found = releases
+        .filter(release => release !== null)
+        .filter(({ version }) => again || version !== failed)
+        .reduce<Release | null>(
+          (best, one) => (best && !isNewer(one.version, best.version) ? best : one),
+          null,
+        )
       return found
     },
     async download(onProgress) {
       if (!found) throw new Error('There is no new version to download.')
+      const home = installationFolder()
       try {
         // It would delete the new download, too.
         await cleaning
@@ -62,31 +73,45 @@ export function createClient(restart: () => void): UpdateClient | undefined {
       }
     },
     install: restart,
-    confirm() {
-      const failed = confirm(home)
+    tidy() {
+      const home = installationFolder()
       // Keeps the previous version, in case this one stops working.
       cleaning = removeOthers(home, [runningVersion(), readVersions(home).next, spareVersion(home)])
-      return failed
     },
   }
 }
 
-function confirm(home: string): string | null {
-  const failed = process.env.PELTO_FAILED_VERSION ?? null
-  // These variables must not be passed on to other programs.
-  delete process.env.PELTO_FAILED_VERSION
-  delete process.env.PELTO_ON_TRIAL
-  pageWorks(home)
-  return failed
+/** Asked for each time, because the player may move the launcher while it runs. */
+function installationFolder(): string {
+  const home = application.installationFolder()
+  if (!home) throw new Error('The launcher’s folder was moved or deleted. Start it again, then update.')
+  return home
+}
+
+/** Early versions end with a finished release, which is published for everybody. */
+function sourcesOf(channel: UpdateChannel): UpdateChannel[] {
+  return channel === 'beta' ? ['beta', 'stable'] : [channel]
 }
 
 async function removeOthers(home: string, kept: readonly (string | null | undefined)[]): Promise<void> {
-  for (const name of await readdir(join(home, 'versions')).catch(() => [])) {
-    if (kept.includes(name)) continue
-    await rm(join(home, 'versions', name), WHOLE_FOLDER).catch(error =>
-      log.warn(`An old version could not be deleted: ${messageOf(error)}`),
-    )
+  const folder = join(home, 'versions')
+  for (const name of await readdir(folder).catch(() => [])) {
+    try {
+      if (name === UNFINISHED || name.startsWith(DISCARDED)) await rm(join(folder, name), WHOLE_FOLDER)
+      else if (!kept.includes(name)) await discard(home, name)
+    } catch (error) {
+      log.warn(`An old version could not be deleted: ${messageOf(error)}`)
+    }
   }
+}
+
+/** Deletes a version. Leaves anything else alone: players may unpack the launcher over a folder with other things. */
+async function discard(home: string, version: string): Promise<void> {
+  const folder = versionFolder(home, version)
+  if (!existsSync(join(folder, 'app', 'dist'))) return
+  const discarded = join(home, 'versions', DISCARDED + version)
+  await rename(folder, discarded)
+  await rm(discarded, WHOLE_FOLDER)
 }
 
 async function install(
@@ -127,11 +152,10 @@ async function install(
     await cp(own, join(unfinished, 'program', 'runtime'), { recursive: true })
   }
   await settle(join(unfinished, 'program'))
-  const folder = versionFolder(home, version)
-  await rm(folder, WHOLE_FOLDER)
-  await replace(join(unfinished, 'program'), folder)
+  await discard(home, version)
+  await replace(join(unfinished, 'program'), versionFolder(home, version))
   if (!isInstalled(home, version)) throw new Error('The new version is incomplete. Try again later.')
-  writeVersions(home, { next: version, tries: 0, failed: null }, replaceSync)
+  writeVersions(home, { next: version, tries: 0, trying: null, failed: null }, replaceSync)
 }
 
 /** Makes sure that everything is on the disk, so that a power cut can't damage it. */

@@ -2,11 +2,13 @@
 import { application } from '../../../platform/index.js'
 import { APP } from '../../../shared/constants.js'
 import type { UpdateProgress, UpdaterSnapshot, UpdaterState } from '../../../shared/records/updater.js'
+import { isNewer } from '../../../starter/versions.js'
 import { messageOf } from '../../util/errors.js'
 import { Listeners } from '../../util/listeners.js'
 import { logger } from '../../util/logger.js'
 import * as settings from '../settings.js'
 import { versionPolicy } from '../telemetry/index.js'
+import { confirmStart } from './starter.js'
 
 export type UpdateChannel = UpdaterSnapshot['channel']
 
@@ -21,11 +23,8 @@ export interface UpdateClient {
   download(onProgress: (progress: UpdateProgress) => void): Promise<void>
   /** Saves everything, ends this launcher and starts the new one. */
   install(): void
-  /**
-   * Call it when the player sees a working page. Returns the new version that failed, if this one runs in its
-   * place.
-   */
-  confirm?(): string | null
+  /** Deletes versions that aren't needed any more. Call it when the player sees a working page. */
+  tidy?(): void
 }
 
 const NOTES_LENGTH = 4000
@@ -68,6 +67,9 @@ export async function check(options: { silent?: boolean; force?: boolean } = {})
   if (!silent) change({ status: 'checking', error: null })
   try {
     const policy = await versionPolicy(force)
+    if (!client && application.isPackaged()) {
+      throw new Error('This copy of the launcher can’t update itself. Look for a newer one where you got it.')
+    }
     let update: UpdaterState['update'] = null
     if (client) update = await client.check(channel(), { again: !silent })
     else update = { version: policy.latest, notes: policy.message ?? '' }
@@ -109,17 +111,14 @@ export function install(): { installing: true } {
 /** Downloads an update if this version's page doesn't work and so can't offer one. The next start uses it. */
 export async function downloadSilently(): Promise<void> {
   const { status } = await check({ silent: true, force: true })
-  if (status === 'available') await download().catch(() => {})
+  if (status === 'available' || status === 'downloading') await download().catch(() => {})
 }
 
 /** Called once, when the player sees a working page. */
 export function pageOpened(): void {
-  try {
-    const failed = client?.confirm?.()
-    if (failed) reverted.emit(failed)
-  } catch (error) {
-    log.warn(`The version for the next start could not be saved: ${messageOf(error)}`)
-  }
+  const failed = confirmStart()
+  if (failed) reverted.emit(failed)
+  client?.tidy?.()
 }
 
 async function fetchUpdate(): Promise<UpdaterState> {
@@ -149,23 +148,4 @@ function change(next: Partial<UpdaterState>): UpdaterState {
 
 function channel(): UpdateChannel {
   return settings.all().developer.allowPrereleaseUpdater ? 'beta' : 'stable'
-}
-
-/** Compares two versions by their numbers. A pre-release comes before its release. */
-export function isNewer(version: string, than: string): boolean {
-  const [numbers, suffix] = split(version)
-  const [others, otherSuffix] = split(than)
-  for (let place = 0; place < Math.max(numbers.length, others.length); place++) {
-    const difference = (numbers[place] ?? 0) - (others[place] ?? 0)
-    if (difference !== 0) return difference > 0
-  }
-  if (suffix === otherSuffix || suffix === undefined || otherSuffix === undefined) {
-    return suffix === undefined && otherSuffix !== undefined
-  }
-  return suffix.localeCompare(otherSuffix, 'en', { numeric: true }) > 0
-}
-
-function split(version: string): [numbers: number[], suffix: string | undefined] {
-  const [numbers = '', suffix] = version.replace(/^v/, '').split(/-(.*)/s)
-  return [numbers.split('.').map(Number), suffix]
 }

@@ -4,21 +4,34 @@
  */
 import { basename, dirname } from 'node:path'
 import { application } from '../../../platform/index.js'
-import { readVersions, writeVersions } from '../../../starter/versions.js'
+import { isInstalled, readVersions, type Versions, writeVersions } from '../../../starter/versions.js'
+import { messageOf } from '../../util/errors.js'
 import { replaceSync } from '../../util/files.js'
+import { logger } from '../../util/logger.js'
+
+const log = logger.scope('updater')
 
 /** Whether this is a new version on trial. If it fails, the previous one starts instead. */
 export function isOnTrial(): boolean {
   return process.env.PELTO_ON_TRIAL !== undefined
 }
 
-/** The player sees a working page, so this version is started from now on. */
-export function pageWorks(home: string): void {
+/**
+ * The player sees a working page, so this version is started from now on. Returns the new version that failed, if
+ * this one runs in its place.
+ */
+export function confirmStart(): string | null {
+  const failed = process.env.PELTO_FAILED_VERSION ?? null
+  // These variables must not be passed on to other programs.
+  delete process.env.PELTO_FAILED_VERSION
+  delete process.env.PELTO_ON_TRIAL
   send('window')
-  const running = runningVersion()
-  const { current, next, tries } = readVersions(home)
-  if (current === running && tries === 0) return
-  writeVersions(home, { current: running, next: next === running ? null : next, tries: 0 }, replaceSync)
+  note(({ current, next, tries }) => {
+    const running = runningVersion()
+    if (current === running && tries === 0) return undefined
+    return { current: running, next: next === running ? null : next, tries: 0, trying: null }
+  })
+  return failed
 }
 
 /**
@@ -26,15 +39,31 @@ export function pageWorks(home: string): void {
  * asks.
  */
 export async function nothingToShow(): Promise<void> {
-  const home = application.installationFolder()
-  if (!home) return
-  try {
-    const { tries } = readVersions(home)
-    if (tries > 0) writeVersions(home, { tries: tries - 1 }, replaceSync)
-  } catch {
-    // Without the message, this start counts as failed. A version has several tries.
-  }
+  saysNothing()
   await releaseStarter()
+}
+
+/** Whatever comes of this start says nothing about its version. */
+export function saysNothing(): void {
+  note(({ tries, trying }) => {
+    // It may not even count: see `isTrying`.
+    const isCounted = trying && [process.pid, process.ppid].includes(trying.pid)
+    return isCounted ? { tries: Math.max(0, tries - 1), trying: null } : undefined
+  })
+}
+
+/**
+ * The window can't open here, for example without a browser. Other versions would have failed, too, so nothing is
+ * known about the one that was given up a moment ago: it gets another chance.
+ */
+export function noVersionIsToBlame(): void {
+  if (isOnTrial()) return
+  const failed = process.env.PELTO_FAILED_VERSION
+  note(({ next }, home) => ({
+    ...(isInstalled(home, failed) && !next ? { next: failed, failed: null } : {}),
+    tries: 0,
+    trying: null,
+  }))
 }
 
 /** Makes the starter stop waiting for anything but the exit of this process. */
@@ -44,6 +73,18 @@ export function releaseStarter(): Promise<void> {
 
 export function runningVersion(): string {
   return basename(dirname(application.applicationFolder()))
+}
+
+/** Changes the versions of an installed launcher. If that fails, the next start only has one try less. */
+function note(change: (versions: Versions, home: string) => Partial<Versions> | undefined): void {
+  const home = application.installationFolder()
+  if (!home) return
+  try {
+    const changed = change(readVersions(home), home)
+    if (changed) writeVersions(home, changed, replaceSync)
+  } catch (error) {
+    log.warn(`The versions for the next start could not be saved: ${messageOf(error)}`)
+  }
 }
 
 /** The starter only waits for messages from a version on trial. */
