@@ -93,23 +93,26 @@ describe('a Java executable', { skip: SCRIPTS }, () => {
   })
 
   it("isn't accepted if it is missing, silent or broken, or prints nonsense or too much", async () => {
+    const asked = join(root, 'was-asked')
     const bad = [
+      program('bad/calculator', `#!/bin/sh\ntouch '${asked}'\n${banner('version "21"')}`),
       undefined,
       '',
       root,
       join(root, 'missing'),
-      program('bad/silent', '#!/bin/sh\nexit 1'),
-      program('bad/binary', '\x7fELF nonsense'),
-      program('bad/text', '#!/bin/sh\necho hello'),
-      program('bad/version', '#!/bin/sh\necho "version \\"new\\""'),
-      program('bad/zero', '#!/bin/sh\necho "version \\"0\\""'),
-      program('bad/endless', '#!/bin/sh\nyes "a lot of text"'),
+      program('bad-silent/java', '#!/bin/sh\nexit 1'),
+      program('bad-binary/java', '\x7fELF nonsense'),
+      program('bad-text/java', '#!/bin/sh\necho hello'),
+      program('bad-version/java', '#!/bin/sh\necho "version \\"new\\""'),
+      program('bad-zero/java', '#!/bin/sh\necho "version \\"0\\""'),
+      program('bad-endless/java', '#!/bin/sh\nyes "a lot of text"'),
     ]
     for (const path of bad) assert.equal(await java.probe(path), null, String(path))
+    assert.equal(existsSync(asked), false)
   })
 
   it('that hangs is ended, even if it ignores signals', async () => {
-    const path = program('bad/hangs', `#!/bin/sh\ntrap '' TERM\nsleep 30 & wait\nsleep 30`)
+    const path = program('bad-hangs/java', `#!/bin/sh\ntrap '' TERM\nsleep 30 & wait\nsleep 30`)
     const started = Date.now()
     assert.equal(await java.probe(path), null)
     assert.ok(Date.now() - started < 25_000)
@@ -253,6 +256,20 @@ describe('a Java runtime from the game maker', { skip: SCRIPTS }, () => {
     await java.installRuntime(25)
     assert.equal(world.count(program), 1)
     assert.equal(readFileSync(join(folder(), 'lib', 'modules'), 'utf8'), 'all the modules')
+  })
+
+  it('is repaired when one of its files is gone or empty, though its Java still answers', async () => {
+    const { path } = await java.installRuntime(25)
+    for (const spoil of [rmSync, (file: string) => writeFileSync(file, '')]) {
+      spoil(join(folder(), 'lib', 'modules'))
+      assert.equal((await java.probe(path))?.major, 25)
+      assert.equal(
+        (await java.detect(true)).some(({ bundled }) => bundled),
+        false,
+      )
+      await java.installRuntime(25)
+      assert.equal(readFileSync(join(folder(), 'lib', 'modules'), 'utf8'), 'all the modules')
+    }
   })
 
   it('is repaired when its Java no longer answers', async () => {

@@ -91,6 +91,5 @@ export type JavaBrowseReply =
   { java: JavaInstallation; cancelled?: undefined } | { cancelled: true; java?: undefined }
 
 export interface RuntimeInstallReply {
-  /** If the installed executable didn't answer, this is the installer's own record. */
-  java: JavaInstallation | RuntimeInstallResult
+  java: JavaInstallation
 }

@@ -19,9 +19,6 @@ import { logger } from '../../util/logger.js'
 import { define } from '../registry.js'
 import { namedOrSelected } from './instance-list.js'
 
-/** All downloads of Java share this id. */
-const RUNTIME_JOB = 'runtime'
-
 const log = logger.scope('jobs')
 let verifying = false
 
@@ -69,11 +66,6 @@ function summaryOf({ checked, elapsedMs, healthy, missing, corrupt, natives }: V
   return { files: checked, elapsedMs, failed: [], checked: true, healthy, broken }
 }
 
-function installRuntime(major: number): Promise<RuntimeInstallReply> {
-  const failed = `Java ${major} could not be installed`
-  const labels = { done: `Java ${major} is installed`, cancelled: failed, error: failed }
-  return runJob({ id: RUNTIME_JOB, labels }, async ({ tell }) => {
-    const runtime = await java.installRuntime(major, java.asDownload(tell))
-    return { java: (await java.probe(runtime.path)) ?? runtime }
-  })
+async function installRuntime(major: number): Promise<RuntimeInstallReply> {
+  return { java: (await java.installAsJob(major)).java }
 }

@@ -10,7 +10,7 @@ import { logger } from '../../util/logger.js'
 import { mapLimit } from '../../util/pool.js'
 import { paths } from '../paths.js'
 import * as settings from '../settings.js'
-import { EXECUTABLE, probe, runProgram } from './probe.js'
+import { EXECUTABLE, FIRST_ANSWER_MS, probe, runProgram } from './probe.js'
 import { installedExecutable } from './runtime-folder.js'
 
 const FRESH_MS = 120_000
@@ -59,7 +59,11 @@ export async function detect(force = false): Promise<JavaInstallation[]> {
   const started = round
   const found = new Map<string, JavaInstallation>()
   const candidates = withoutLinks([...javaCandidates(), ...(await registryCandidates())])
-  const { results } = await mapLimit(candidates, PROBES_AT_ONCE, probe)
+  const chosen = settings.all().java.javaPath
+  const { results } = await mapLimit(candidates, PROBES_AT_ONCE, path => {
+    const isWanted = path === chosen || paths.within(paths.runtimes, path) !== null
+    return probe(path, isWanted ? FIRST_ANSWER_MS : undefined)
+  })
   for (const java of results) {
     if (!java) continue
     // The same version may be installed twice.

@@ -1,21 +1,23 @@
 /** Chooses the Java that runs a version of the game. If the computer has none that fits, one is installed. */
 import { resolve } from 'node:path'
+import { FAILURES } from '../../../shared/failures.js'
 import type {
   JavaInstallation,
   RuntimeInstallResult,
   RuntimeResolution,
 } from '../../../shared/records/java.js'
 import type { DownloadEvent } from '../../../shared/records/versions.js'
-import { messageOf } from '../../util/errors.js'
+import { codeOf, messageOf } from '../../util/errors.js'
 import { logger } from '../../util/logger.js'
+import { runJob } from '../jobs.js'
 import * as settings from '../settings.js'
 import { detect } from './detect.js'
-import { install, type OnRuntimeProgress } from './install.js'
-import { kindFor, probe } from './probe.js'
+import { type InstalledRuntime, install, type OnRuntimeProgress, type RuntimeOptions } from './install.js'
+import { FIRST_ANSWER_MS, kindFor, probe } from './probe.js'
 import { requiredMajorFor } from './required.js'
 
 export { detect, invalidate } from './detect.js'
-export { componentForMajor, platformKey, runtimeFolder } from './install.js'
+export { componentForMajor, platformKey, repair, runtimeFiles, runtimeFolder } from './install.js'
 export { probe } from './probe.js'
 export { compareVersions, requiredMajorFor } from './required.js'
 
@@ -44,6 +46,9 @@ export interface RuntimeNeed {
  */
 const OLD_JAVA = 8
 
+/** All downloads of Java share this id. */
+const JOB_ID = 'runtime'
+
 const log = logger.scope('java')
 
 /** Finds the best Java on this computer, without installing any. */
@@ -60,19 +65,27 @@ export async function resolveRuntime(query: RuntimeQuery = {}): Promise<RuntimeR
 
   const fitting = javas.filter(java => java.major >= requiredMajor && java.arch === kind)
   const exact = fitting.filter(({ major }) => major === requiredMajor)
-  const own = settings.all().java.preferBundledRuntime ? exact.find(({ bundled }) => bundled) : undefined
+  const { preferBundledRuntime } = settings.all().java
+  const own = preferBundledRuntime ? exact.find(({ bundled }) => bundled) : undefined
   if (own) return { java: own, reason: `Using the launcher’s own Java ${own.major}.`, requiredMajor }
 
   const preferredTooOld = isTooOld
   const fault = isTooOld ? 'too old for this version' : 'made for another kind of processor'
   const regret = preferred ? `Your own choice, Java ${preferred.major}, is ${fault}. ` : ''
-  const java = exact[0] ?? fitting.toSorted((one, other) => one.major - other.major)[0]
+  // Without that preference, the player's other programs use the same Java as the game.
+  const java =
+    exact.find(({ bundled }) => !bundled) ??
+    exact[0] ??
+    fitting.toSorted((one, other) => one.major - other.major)[0]
   if (java && java.major !== requiredMajor && requiredMajor <= OLD_JAVA) {
     const reason = `${regret}Java ${java.major} of this computer is too new for this version.`
     return { java, reason, requiredMajor, preferredTooOld, isStopgap: true }
   }
   if (java) {
-    const reason = `${regret}Using Java ${java.major} from this computer (${java.vendor}).`
+    const name = java.bundled
+      ? `the launcher’s own Java ${java.major}`
+      : `Java ${java.major} from this computer`
+    const reason = `${regret}Using ${name}${java.bundled ? '' : ` (${java.vendor})`}.`
     return { java, reason, requiredMajor, preferredTooOld }
   }
   return {
@@ -86,13 +99,7 @@ export async function resolveRuntime(query: RuntimeQuery = {}): Promise<RuntimeR
 
 /** Finds a Java for this version, and installs one if necessary. Rejects if that fails. */
 export async function ensureFor(versionId: string, need: RuntimeNeed = {}): Promise<RuntimeResolution> {
-  const {
-    requiredMajor = requiredMajorFor(versionId),
-    component,
-    preferredPath,
-    processor,
-    onProgress,
-  } = need
+  const { requiredMajor = requiredMajorFor(versionId), component, preferredPath, processor } = need
   const resolution = await resolveRuntime({
     versionId,
     requiredMajor,
@@ -103,11 +110,11 @@ export async function ensureFor(versionId: string, need: RuntimeNeed = {}): Prom
   if (java && !isStopgap) return resolution
 
   log.info(`Java ${requiredMajor} is being installed`)
-  let installed: Awaited<ReturnType<typeof install>>
+  let installed: InstalledRuntime
   try {
-    installed = await install(requiredMajor, onProgress, { component, processor })
+    installed = await installAsJob(requiredMajor, { component, processor }, 'java')
   } catch (error) {
-    if (!java) throw error
+    if (!java || codeOf(error) === FAILURES.cancelled) throw error
     log.warn(`Using Java ${java.major} instead of ${requiredMajor}`, { reason: messageOf(error) })
     return resolution
   }
@@ -131,6 +138,27 @@ export async function installRuntime(
 }
 
 /**
+ * Installs a runtime as a job that the pages show and the player can cancel. `type` is set if a launch waits for
+ * it.
+ */
+export function installAsJob(
+  major: number,
+  options: RuntimeOptions = {},
+  type?: 'java',
+): Promise<InstalledRuntime> {
+  const failed = `Java ${major} could not be installed`
+  const labels = {
+    done: `Java ${major} is installed`,
+    cancelled: `Java ${major} was not installed`,
+    error: failed,
+  }
+  return runJob({ id: JOB_ID, cancellable: true, labels, ...(type && { type }) }, ({ signal, tell }) => {
+    tell({ phase: 'java', label: `Downloading Java ${major}` })
+    return install(major, asDownload(tell), { ...options, signal })
+  })
+}
+
+/**
  * Converts the progress into what the pages show. They count files, so the size of the current file needs its
  * own field, or it would be taken for their number.
  */
@@ -139,7 +167,7 @@ export function asDownload(tell: (event: DownloadEvent) => void): OnRuntimeProgr
   return progress => {
     if (progress.phase !== 'download') {
       files = progress.total
-      tell(progress)
+      tell({ ...progress, phase: 'java' })
       return
     }
     const { file, completed, received, total, percent, bytesPerSecond } = progress
@@ -149,5 +177,5 @@ export function asDownload(tell: (event: DownloadEvent) => void): OnRuntimeProgr
 }
 
 async function findPreferred(path: string, javas: JavaInstallation[]): Promise<JavaInstallation | null> {
-  return javas.find(java => resolve(java.path) === resolve(path)) ?? probe(path)
+  return javas.find(java => resolve(java.path) === resolve(path)) ?? probe(path, FIRST_ANSWER_MS)
 }

@@ -1,4 +1,5 @@
 /** Installs the Java runtimes that the game maker offers. */
+import { statSync } from 'node:fs'
 import { chmod, mkdir, readdir, rm, stat } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
 import { MOJANG } from '../../../shared/constants.js'
@@ -11,16 +12,29 @@ import type {
 import { CodedError, messageOf } from '../../util/errors.js'
 import { diskTrouble, isRunning, moveFile, writeWhole } from '../../util/files.js'
 import { hashBuffer, hashFile, randomId } from '../../util/hash.js'
-import { downloadFile, type FileDownloadProgress, request, requestJson } from '../../util/http/index.js'
+import {
+  CancelledError,
+  downloadFile,
+  type FileDownloadProgress,
+  request,
+  requestJson,
+} from '../../util/http/index.js'
 import { memberOf } from '../../util/json.js'
 import { logger } from '../../util/logger.js'
 import { isPlainObject } from '../../util/objects.js'
 import { mapLimit, Semaphore } from '../../util/pool.js'
 import { extractZip } from '../../util/zip.js'
 import { paths } from '../paths.js'
+import * as settings from '../settings.js'
 import { invalidate } from './detect.js'
-import { probe } from './probe.js'
-import { findJavaExecutable, installedExecutable, markerFile } from './runtime-folder.js'
+import { FIRST_ANSWER_MS, probe } from './probe.js'
+import {
+  findJavaExecutable,
+  type InstalledFile,
+  installedExecutable,
+  installedFiles,
+  markerFile,
+} from './runtime-folder.js'
 
 export type OnRuntimeProgress = (progress: RuntimeInstallProgress) => void
 
@@ -44,11 +58,19 @@ interface RuntimeFile {
   download?: { url: string; sha1: string }
 }
 
+export interface RuntimeOptions {
+  component?: string | undefined
+  processor?: string | undefined
+  signal?: AbortSignal | undefined
+  /** Compares all files of an installed runtime with their digests, and replaces damaged ones. */
+  recheck?: boolean
+}
+
 /** Name of a temporary file, with the id of the process that downloads it. */
 const TEMPORARY = /^java-(\d+)-/
 const LIST = { timeout: 20_000, isPatient: true }
 const IDLE_MS = 60_000
-const DOWNLOADS_AT_ONCE = 8
+const HASHED_AT_ONCE = 4
 const ONLY_X64: readonly string[] = ['jre-legacy', 'java-runtime-alpha', 'java-runtime-beta']
 const ROSETTA =
   'This version needs Rosetta, which Apple offers for free. Enter "softwareupdate --install-rosetta" in the Terminal, then try again.'
@@ -92,37 +114,81 @@ function processorFor(component: string): string {
 export function install(
   major: number,
   onProgress: OnRuntimeProgress = () => {},
-  { component: wanted, processor }: { component?: string | undefined; processor?: string | undefined } = {},
+  options: RuntimeOptions = {},
 ): Promise<InstalledRuntime> {
-  // The name may come from a version document, and is used as the name of a folder.
-  const component = wanted && /^[\w-]+$/.test(wanted) ? wanted : componentForMajor(major)
+  const { signal } = options
   return installs.run(async () => {
-    const platform = platformKey(processor ?? processorFor(component))
-    const root = runtimeFolder(component, platform)
-    const place = { component, platform, root }
-    const present = await probe(installedExecutable(root))
+    const place = placeFor(major, options)
+    const { component, platform, root } = place
+    const present = options.recheck ? null : await probe(installedExecutable(root), FIRST_ANSWER_MS)
     if (present && present.major >= major) return { ...place, path: present.path, java: present }
 
     try {
-      const offer = await findOffer(component, major, platform)
+      const offer = await findOffer(component, major, platform, signal)
+      const files = await readFiles(offer, root, signal)
       await removeLeftovers()
       await rm(markerFile(root), { force: true })
-      await fill(root, await readFiles(offer, root), onProgress)
+      await fill(root, files, onProgress, signal)
       const java = await check(root, major, platform)
-      const marker = { component, major, installedAt: Date.now(), version: offer.version ?? null }
-      await writeWhole(markerFile(root), JSON.stringify(marker, null, 2))
+      const marker = {
+        component,
+        major,
+        installedAt: Date.now(),
+        version: offer.version ?? null,
+        files: Object.fromEntries(
+          files.flatMap(({ name, path, download }) =>
+            download ? [[name, { sha1: download.sha1, size: statSync(path).size }]] : [],
+          ),
+        ),
+      }
+      await writeWhole(markerFile(root), JSON.stringify(marker, null, 2), { flush: true })
       invalidate()
       log.info(`Java ${java.version} is installed`, { component })
       return { ...place, path: java.path, java }
     } catch (cause) {
+      if (signal?.aborted) throw new CancelledError()
       const reason = diskTrouble(cause) ?? messageOf(cause)
       throw new CodedError(FAILURES.java, `Java ${major} can’t be installed. ${reason}`, { cause })
     }
   })
 }
 
-async function findOffer(component: string, major: number, platform: string): Promise<Offer> {
-  const list = await requestJson(MOJANG.javaRuntimeManifest, LIST).catch(cause => {
+/** The files of the runtime for a Java version, as they were installed; none if it isn't. */
+export function runtimeFiles(major: number, options: RuntimeOptions = {}): InstalledFile[] {
+  return installedFiles(placeFor(major, options).root) ?? []
+}
+
+/** Replaces damaged and missing files of an installed runtime. Returns their number. */
+export async function repair(
+  major: number,
+  onProgress: OnRuntimeProgress,
+  options: RuntimeOptions,
+): Promise<number> {
+  const { results } = await mapLimit(
+    runtimeFiles(major, options),
+    HASHED_AT_ONCE,
+    async ({ path, sha1 }) => (await hashFile(path).catch(() => '')) !== sha1,
+  )
+  const broken = results.filter(Boolean).length
+  if (broken > 0) await install(major, onProgress, { ...options, recheck: true })
+  return broken
+}
+
+function placeFor(major: number, { component: wanted, processor }: RuntimeOptions) {
+  // The name may come from a version document, and is used as the name of a folder.
+  const component = wanted && /^[\w-]+$/.test(wanted) ? wanted : componentForMajor(major)
+  const platform = platformKey(processor ?? processorFor(component))
+  return { component, platform, root: runtimeFolder(component, platform) }
+}
+
+async function findOffer(
+  component: string,
+  major: number,
+  platform: string,
+  signal: AbortSignal | undefined,
+): Promise<Offer> {
+  const options = { ...LIST, ...(signal && { signal }) }
+  const list = await requestJson(MOJANG.javaRuntimeManifest, options).catch(cause => {
     throw new Error(`The list of runtimes could not be downloaded. ${messageOf(cause)}`, { cause })
   })
   for (const name of [component, componentForMajor(major)]) {
@@ -140,8 +206,12 @@ async function findOffer(component: string, major: number, platform: string): Pr
 }
 
 /** The files of a runtime. Skips those that would end up outside its folder. */
-async function readFiles({ url, sha1 }: Offer, root: string): Promise<RuntimeFile[]> {
-  const body = await (await request(url, LIST)).buffer()
+async function readFiles(
+  { url, sha1 }: Offer,
+  root: string,
+  signal: AbortSignal | undefined,
+): Promise<RuntimeFile[]> {
+  const body = await (await request(url, { ...LIST, ...(signal && { signal }) })).buffer()
   if (hashBuffer(body) !== sha1) throw new Error('Its list of files is damaged. Try again later.')
   const entries = memberOf(JSON.parse(String(body)), 'files')
   if (!isPlainObject(entries)) throw new Error('Its list of files is empty.')
@@ -166,17 +236,24 @@ async function readFiles({ url, sha1 }: Offer, root: string): Promise<RuntimeFil
   return files
 }
 
-async function fill(root: string, files: RuntimeFile[], onProgress: OnRuntimeProgress): Promise<void> {
+async function fill(
+  root: string,
+  files: RuntimeFile[],
+  onProgress: OnRuntimeProgress,
+  signal: AbortSignal | undefined,
+): Promise<void> {
+  const { performance, downloads: wishes } = settings.all()
   const downloads = files.filter(file => file.download)
   const total = downloads.length
   onProgress({ phase: 'start', total, completed: 0 })
   let completed = 0
   let failure: unknown
-  await mapLimit(downloads, DOWNLOADS_AT_ONCE, async file => {
+  await mapLimit(downloads, performance.maxConcurrentDownloads, async file => {
     // Those under way still finish, for the next attempt.
     if (failure) return
     try {
-      await fetchFile(file, ({ percent = null, ...bytes }) =>
+      const options = { retries: wishes.retries, ...(signal && { signal }) }
+      await fetchFile(file, options, ({ percent = null, ...bytes }) =>
         onProgress({ phase: 'download', file: file.name, completed, ...bytes, percent }),
       )
       completed += 1
@@ -201,6 +278,7 @@ async function fill(root: string, files: RuntimeFile[], onProgress: OnRuntimePro
  */
 async function fetchFile(
   { name, path, download }: RuntimeFile,
+  options: { retries: number; signal?: AbortSignal },
   onProgress: (progress: FileDownloadProgress) => void,
 ): Promise<void> {
   if (!download) return
@@ -212,7 +290,7 @@ async function fetchFile(
   }
   const temporary = join(paths.temp, `java-${process.pid}-${randomId()}`)
   try {
-    await downloadFile(url, temporary, { expectedHash: sha1, timeout: IDLE_MS, onProgress })
+    await downloadFile(url, temporary, { ...options, expectedHash: sha1, timeout: IDLE_MS, onProgress })
     await mkdir(dirname(path), { recursive: true })
     await moveFile(temporary, path)
   } catch (cause) {
@@ -233,7 +311,7 @@ async function removeLeftovers(): Promise<void> {
 async function check(root: string, major: number, platform: string): Promise<JavaInstallation> {
   const path = findJavaExecutable(root)
   if (!path) throw new Error('The download has no Java for this computer.')
-  const java = await probe(path)
+  const java = await probe(path, FIRST_ANSWER_MS)
   if (!java && process.platform === 'darwin' && platform !== platformKey()) throw new Error(ROSETTA)
   if (!java) throw new Error('The downloaded Java doesn’t start on this computer.')
   if (java.major < major) throw new Error(`The game maker offers only Java ${java.major} in its place.`)

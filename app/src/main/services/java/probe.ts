@@ -2,6 +2,7 @@
 import { execFile } from 'node:child_process'
 import { stat } from 'node:fs/promises'
 import { homedir } from 'node:os'
+import { basename } from 'node:path'
 import type { JavaInstallation } from '../../../shared/records/java.js'
 import { messageOf } from '../../util/errors.js'
 import { logger } from '../../util/logger.js'
@@ -13,6 +14,11 @@ interface Output {
 }
 
 const ANSWER_MS = 12_000
+/**
+ * The first start of a new Java can take a minute, while a virus scanner reads its files. It is worth the wait if
+ * the player or the launcher wants this very one.
+ */
+export const FIRST_ANSWER_MS = 120_000
 /** Enough for any answer: a version text has a few hundred bytes, a registry query some thousand. */
 const MAX_OUTPUT_BYTES = 256 * 1024
 const VENDOR_LENGTH = 40
@@ -38,10 +44,12 @@ const VENDORS: readonly (readonly [RegExp, string])[] = [
 const log = logger.scope('java')
 
 export const EXECUTABLE = process.platform === 'win32' ? 'java.exe' : 'java'
+/** A path may come from anywhere, even from somebody else's settings. No other program is ever started. */
+const JAVA_NAME = process.platform === 'win32' ? /^javaw?\.exe$/i : /^java$/
 
 /** Version, vendor and processor of a Java executable; null if it doesn't answer like one. */
-export async function probe(path: unknown): Promise<JavaInstallation | null> {
-  if (typeof path !== 'string' || path === '') return null
+export async function probe(path: unknown, patienceMs = ANSWER_MS): Promise<JavaInstallation | null> {
+  if (typeof path !== 'string' || !JAVA_NAME.test(basename(path))) return null
   const isFile = await stat(path).then(
     status => status.isFile(),
     () => false,
@@ -49,7 +57,7 @@ export async function probe(path: unknown): Promise<JavaInstallation | null> {
   if (!isFile) return null
   try {
     // The version alone doesn't show which processor it was built for.
-    const { stdout, stderr } = await runProgram(path, ['-XshowSettings:properties', '-version'])
+    const { stdout, stderr } = await runProgram(path, ['-XshowSettings:properties', '-version'], patienceMs)
     return describe(path, `${stderr}\n${stdout}`)
   } catch (error) {
     log.warn(`${path} does not answer like a Java`, { reason: messageOf(error) })
@@ -64,13 +72,13 @@ export function kindFor(processor: string): JavaInstallation['arch'] {
 }
 
 /**
- * Runs a program for at most twelve seconds. A program that fails still counts if it has printed something:
+ * Runs a program for a limited time. A program that fails still counts if it has printed something:
  * some builds of Java end with an error after printing their version.
  */
-export function runProgram(file: string, args: readonly string[]): Promise<Output> {
+export function runProgram(file: string, args: readonly string[], patienceMs = ANSWER_MS): Promise<Output> {
   return new Promise((resolve, reject) => {
     const options = {
-      timeout: ANSWER_MS,
+      timeout: patienceMs,
       // A program that hangs may ignore milder signals.
       killSignal: 'SIGKILL',
       maxBuffer: MAX_OUTPUT_BYTES,

@@ -33,7 +33,14 @@ export function follow(event: DownloadEvent): void {
   removals.delete(key)
   // Launches and runtimes reuse their key, so a new job must not inherit anything from the last one.
   if (before && LINGER[before.phase] && !linger) remove(key)
-  patch({ downloads: { [key]: { ...event, at: Date.now(), ...(before?.waits && { waits: false }) } } })
+  const record = {
+    // Otherwise, "Reading the version" would still stand there while the next step is at work.
+    ...(before && before.phase !== event.phase && { label: null }),
+    ...event,
+    at: Date.now(),
+    ...(before?.waits && { waits: false }),
+  }
+  patch({ downloads: { [key]: record } })
   if (linger)
     removals.set(
       key,

@@ -16,12 +16,12 @@ import { test } from 'node:test'
 import * as instances from '#app/main/services/instances.js'
 import { installFabric } from '#app/main/services/minecraft/install/fabric.js'
 import {
+  type InstallEvent,
   type InstallOptions,
   install,
   removeVersion,
 } from '#app/main/services/minecraft/install/installer.js'
 import { isInstalled } from '#app/main/services/minecraft/install/verifier.js'
-import type { InstallProgress } from '#app/main/services/minecraft/types.js'
 import { paths } from '#app/main/services/paths.js'
 import type { InstallSummary } from '#app/shared/records/versions.js'
 import { nativeFile, startGameWorld } from '../game-world.js'
@@ -42,7 +42,7 @@ function nativesOf(id: string): string[] {
 
 test('a version is installed once; the second time no request is sent and nothing is written', async () => {
   const { id } = restart({ versions: ['26.2'], assets: 300 })
-  const events: InstallProgress[] = []
+  const events: InstallEvent[] = []
   const first = await installed(id, '26.2', { onProgress: event => events.push(event) })
   assert.deepEqual([first.failed, first.downloaded, first.assetIndex], [[], first.files, '32'])
   assert.deepEqual(
@@ -158,7 +158,7 @@ test('if an antivirus deletes a new file, the player learns that, and the next i
     readdirSync(paths.libraries, { recursive: true, encoding: 'utf8' }).find(name =>
       /part-2.*\.jar$/.test(name),
     )
-  const deletes = (event: InstallProgress) =>
+  const deletes = (event: InstallEvent) =>
     event.phase === 'assets-index' && rmSync(join(paths.libraries, library() ?? ''))
   await assert.rejects(install(id, '1.20.4', { onProgress: deletes }), /deleted part-2.*antivirus/)
   assert.equal(await isInstalled(id, '1.20.4'), false)

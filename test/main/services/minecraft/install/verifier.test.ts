@@ -3,11 +3,13 @@ import { readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { test } from 'node:test'
 import * as instances from '#app/main/services/instances.js'
+import { installRuntime, runtimeFolder } from '#app/main/services/java/index.js'
 import { installFabric } from '#app/main/services/minecraft/install/fabric.js'
 import { install } from '#app/main/services/minecraft/install/installer.js'
 import { documentPath } from '#app/main/services/minecraft/install/manifest.js'
 import { isInstalled, verify } from '#app/main/services/minecraft/install/verifier.js'
 import { paths } from '#app/main/services/paths.js'
+import { playJava } from '../../../../world/java-services.js'
 import { nativeFile, startGameWorld } from '../game-world.js'
 
 const { world, restart } = await startGameWorld()
@@ -78,6 +80,27 @@ test('a damaged loader is found and repaired, though no digest of it is publishe
     [loader],
   )
   await install(id, profile)
+  assert.equal((await verify(id, profile)).healthy, true)
+})
+
+test('a damaged Java and an empty Fabric API are found and repaired, too', async () => {
+  const { id } = restart({ versions: ['1.20.4'] })
+  playJava(world)
+  instances.update(id, { version: '1.20.4' })
+  const { profile, api } = await installFabric(id)
+  await install(id, profile)
+  await installRuntime(17)
+  const modules = join(runtimeFolder('java-runtime-gamma'), 'lib', 'modules')
+  writeFileSync(modules, 'ALL the modules')
+  const jar = join(instances.modsPath(id), api ?? '')
+  writeFileSync(jar, '')
+  const { corrupt, missing } = await verify(id, profile)
+  assert.deepEqual(
+    [corrupt, missing].map(({ sample }) => sample.items.map(({ file }) => file)),
+    [[modules], [jar]],
+  )
+  const repaired = await install(id, profile, { recheck: true })
+  assert.equal(!repaired.cancelled && repaired.fetched, 1)
   assert.equal((await verify(id, profile)).healthy, true)
 })
 

@@ -4,7 +4,7 @@ import { existsSync, statSync } from 'node:fs'
 import { mkdir, readdir, readFile, rm } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
-import type { InstallResult, InstallSummary } from '../../../../shared/records/versions.js'
+import type { DownloadEvent, InstallResult, InstallSummary } from '../../../../shared/records/versions.js'
 import { gameOf, versionName } from '../../../../shared/version-name.js'
 import { messageOf } from '../../../util/errors.js'
 import { copyWhole, deletedByOthers, diskTrouble, writeWhole } from '../../../util/files.js'
@@ -12,16 +12,22 @@ import { fingerprint } from '../../../util/hash.js'
 import { CancelledError } from '../../../util/http/index.js'
 import { logger } from '../../../util/logger.js'
 import { Semaphore } from '../../../util/pool.js'
+import * as instances from '../../instances.js'
+import * as java from '../../java/index.js'
 import { paths } from '../../paths.js'
 import type { InstallPlan, InstallProgress, PlannedFile } from '../types.js'
 import { assetTasks, copyNamedAssets, loadAssetIndex, missingAssets } from './assets.js'
 import { Downloader, formatBytes, formatDuration } from './downloads.js'
+import { reconcileApi } from './fabric-api.js'
 import { documentPath, instanceVersionDir } from './manifest.js'
 import { extractNatives } from './natives.js'
 import { buildPlan, type PlanOptions } from './plan.js'
 
+/** Repairing also reports what happens to Java. */
+export type InstallEvent = InstallProgress | (DownloadEvent & { phase: 'java' })
+
 export interface InstallOptions extends PlanOptions {
-  onProgress?: (progress: InstallProgress) => void
+  onProgress?: (event: InstallEvent) => void
   signal?: AbortSignal
   /** Number of simultaneous downloads. */
   concurrency?: number
@@ -133,6 +139,7 @@ async function installOrThrow(
   if (fetched.stoppedBy) throw new Error(fetched.stoppedBy)
   const failed = fetched.failed.filter(failure => !failure.optional)
 
+  const repaired = recheck ? await repairSurroundings(instanceId, versionId, plan, options) : 0
   const prepared = await instanceFolders.run(async () => {
     const label = `Unpacking native libraries: ${nativeLibraries.length}`
     report({ phase: 'natives', label })
@@ -174,10 +181,10 @@ async function installOrThrow(
     ...prepared,
     nativeCount: nativeLibraries.length,
     skippedNatives: plan.skippedNatives,
-    files: fetched.total + untouched,
-    downloaded: fetched.completed + untouched,
+    files: fetched.total + untouched + repaired,
+    downloaded: fetched.completed + untouched + repaired,
     reused: fetched.cached + untouched,
-    fetched: fetched.fetched,
+    fetched: fetched.fetched + repaired,
     failed,
     optionalFailed: fetched.failed.length - failed.length,
     bytes: fetched.bytes,
@@ -192,6 +199,19 @@ async function installOrThrow(
     )
   report({ phase: 'done', summary })
   return summary
+}
+
+/** Repairs what the game needs besides its own files: Java and the Fabric API. Returns the number of Java's files. */
+async function repairSurroundings(
+  instanceId: string,
+  versionId: string,
+  { javaVersion, context }: InstallPlan,
+  { onProgress = () => {}, signal }: InstallOptions,
+): Promise<number> {
+  if (instances.get(instanceId)?.loader?.apiFile) await reconcileApi(instanceId)
+  const { majorVersion = java.requiredMajorFor(gameOf(versionId)), component } = javaVersion ?? {}
+  const tell = java.asDownload(event => onProgress({ ...event, phase: 'java', label: 'Repairing Java' }))
+  return java.repair(majorVersion, tell, { component, processor: context.os.arch, signal })
 }
 
 /** Changes if one of the files was modified, or should have other content. */

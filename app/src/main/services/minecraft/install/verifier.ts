@@ -1,15 +1,18 @@
-/** Checks whether an installed version is intact. Downloads none of the game's files. */
+/** Checks whether an installed version is intact, with its Java. Downloads none of their files. */
 
 import { existsSync } from 'node:fs'
 import { readFile } from 'node:fs/promises'
 import { basename, join } from 'node:path'
 import type { VerifyCount, VerifyIssue, VerifyReport } from '../../../../shared/records/versions.js'
+import { gameOf } from '../../../../shared/version-name.js'
 import { amount } from '../../../util/amount.js'
 import { codeOf, messageOf } from '../../../util/errors.js'
 import { FileThread } from '../../../util/file-thread.js'
 import { mapLimit } from '../../../util/pool.js'
+import * as instances from '../../instances.js'
+import * as java from '../../java/index.js'
 import { paths } from '../../paths.js'
-import type { PlannedFile, VerifyProgress } from '../types.js'
+import type { InstallPlan, PlannedFile, VerifyProgress } from '../types.js'
 import { assetTasks, loadAssetIndex } from './assets.js'
 import { isWhole } from './downloads.js'
 import { plannedFiles } from './installer.js'
@@ -22,6 +25,7 @@ export interface VerifyOptions extends PlanOptions {
   onProgress?: (progress: VerifyProgress) => void
 }
 
+type CheckedFile = Pick<PlannedFile, 'dest' | 'sha1' | 'size'> & { group: string }
 type Finding = { kind: 'missing' | 'corrupt'; issue: VerifyIssue }
 
 /** Enough to keep the other thread busy. */
@@ -37,7 +41,12 @@ export async function verify(
   const started = performance.now()
   const plan = await buildPlan(instanceId, versionId, planOptions)
   const index = await loadAssetIndex(plan.version)
-  const files = [...plannedFiles(plan), ...(index ? assetTasks(index) : [])]
+  const files: CheckedFile[] = [
+    ...plannedFiles(plan),
+    ...(index ? assetTasks(index) : []),
+    ...javaFiles(versionId, plan),
+    ...apiFile(instanceId, versionId),
+  ]
   const total = files.length
   const report = (completed: number) =>
     onProgress?.({
@@ -89,7 +98,22 @@ export async function isInstalled(instanceId: string, versionId: string): Promis
   }
 }
 
-async function findBroken(files: PlannedFile[], report: (completed: number) => void): Promise<Finding[]> {
+/** A Java with a damaged file still starts, but the game crashes. */
+function javaFiles(versionId: string, { javaVersion, context }: InstallPlan): CheckedFile[] {
+  const { majorVersion = java.requiredMajorFor(gameOf(versionId)), component } = javaVersion ?? {}
+  const files = java.runtimeFiles(majorVersion, { component, processor: context.os.arch })
+  return files.map(({ path, ...file }) => ({ ...file, dest: path, group: 'java' }))
+}
+
+/** The Fabric API that the launcher has installed. If it is switched off, the next launch looks after it. */
+function apiFile(instanceId: string, versionId: string): CheckedFile[] {
+  const { loader } = instances.get(instanceId) ?? {}
+  if (!loader?.apiFile || loader.profile !== versionId) return []
+  const dest = join(instances.modsPath(instanceId), loader.apiFile)
+  return existsSync(dest) ? [{ dest, group: 'mods' }] : []
+}
+
+async function findBroken(files: CheckedFile[], report: (completed: number) => void): Promise<Finding[]> {
   const thread = new FileThread()
   const { results } = await mapLimit(
     files,
@@ -102,7 +126,7 @@ async function findBroken(files: PlannedFile[], report: (completed: number) => v
 }
 
 /** Undefined if the file is fine. */
-async function examine(file: PlannedFile, thread: FileThread): Promise<Finding | undefined> {
+async function examine(file: CheckedFile, thread: FileThread): Promise<Finding | undefined> {
   const { dest, group, sha1, size = 0 } = file
   const finding = (kind: Finding['kind'], reason: string): Finding => ({
     kind,
