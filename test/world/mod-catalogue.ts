@@ -14,7 +14,7 @@ export interface CatalogueMod {
   /** By default `1.21.11`. */
   game?: string
   loader?: string
-  /** Ids of projects. */
+  /** Ids of projects, or of versions: `vABCD`. */
   requires?: string[]
   /** By default, a small Fabric mod whose id is the title in lower case. */
   jar?: Buffer
@@ -54,6 +54,8 @@ export function playCatalogue(
     })
   })
   world.route(`${CATALOGUE}/v2/project/*`, ({ path, query }) => {
+    const asked = offered.find(({ id }) => path.endsWith(`/project/${id}`))
+    if (asked) return limited({ id: asked.id, title: asked.title })
     const mod = offered.find(({ id }) => path.endsWith(`/project/${id}/version`))
     // For an unknown project, the reply is empty.
     if (!mod) return { ...limited(''), status: 404 }
@@ -62,6 +64,7 @@ export function playCatalogue(
     return limited(fits ? [versionOf(mod)] : [])
   })
   for (const mod of offered) {
+    world.route(`${CATALOGUE}/v2/version/v${mod.id}`, limited(versionOf(mod)))
     world.route(addressOf(mod), { body: jarOf(mod) })
     world.route(iconOf(mod), {
       headers: { 'content-type': 'image/png', 'access-control-allow-origin': '*' },
@@ -124,7 +127,11 @@ function versionOf(mod: CatalogueMod): object {
     loaders: [loader],
     version_type: 'release',
     dependencies: [
-      ...requires.map(project_id => ({ version_id: null, project_id, dependency_type: 'required' })),
+      ...requires.map(id => ({
+        version_id: id.startsWith('v') ? id : null,
+        project_id: id.replace(/^v/, ''),
+        dependency_type: 'required',
+      })),
       { version_id: null, project_id: 'optional', file_name: null, dependency_type: 'optional' },
       { version_id: null, project_id: null, file_name: 'inside.jar', dependency_type: 'embedded' },
     ],

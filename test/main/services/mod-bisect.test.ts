@@ -97,6 +97,60 @@ test("a mod isn't blamed for one that it needs and another mod contains", async 
   }
 })
 
+test('older versions of libraries make no search blame an innocent mod', async () => {
+  const { id, dir } = emptyInstance()
+  interface File {
+    /** Each mod with its version. The first one is the file's own. */
+    mods: readonly (readonly [id: string, version: number])[]
+    /** Needed in version 2. */
+    needs?: string
+  }
+  const files: Record<string, File> = {
+    'a core 2': { mods: [['core', 2]] },
+    'old core': { mods: [['core', 1]] },
+    'old lamps': { mods: [['lamps', 1]] },
+    'old paint': { mods: [['paint', 1]] },
+    boats: {
+      mods: [
+        ['boats', 1],
+        ['lamps', 2],
+      ],
+      needs: 'core',
+    },
+    chairs: { mods: [['chairs', 1]], needs: 'lamps' },
+    doors: {
+      mods: [
+        ['doors', 1],
+        ['paint', 2],
+      ],
+      needs: 'lamps',
+    },
+    eggs: { mods: [['eggs', 1]], needs: 'paint' },
+    flags: { mods: [['flags', 1]], needs: 'core' },
+  }
+  for (const [name, { mods, needs }] of Object.entries(files)) {
+    const [[own, version] = ['', 0], ...inner] = mods
+    const copies = inner.map(([mod, version]) => {
+      return [`META-INF/jars/${mod}.jar`, fabricMod(mod, { version: `${version}` })]
+    })
+    const json = { version: `${version}`, depends: needs ? { [needs]: '>=2' } : {} }
+    writeFileSync(join(dir, `${name}.jar`), fabricMod(own, json, Object.fromEntries(copies)))
+  }
+  /** Of each mod, the newest version is loaded. */
+  const crashes = (culprit: string): boolean => {
+    const on = enabledIn(dir).flatMap(name => files[name] ?? [])
+    const loaded = new Map(on.flatMap(({ mods }) => mods).toSorted(([, one], [, other]) => one - other))
+    return loaded.has(culprit) || on.some(({ needs }) => needs && loaded.get(needs) !== 2)
+  }
+  for (const culprit of ['boats', 'chairs', 'core', 'doors', 'eggs', 'flags']) {
+    await modBisect.start(id)
+    while (modBisect.status()?.active) modBisect.report(crashes(culprit))
+    assert.equal(modBisect.status()?.culprit?.label, culprit)
+    assert(!crashes(culprit), 'the game runs afterwards')
+    mods.setEnabledBulk(id, true)
+  }
+})
+
 test('a search that finds no single culprit leaves every mod as it was', async () => {
   const { id, dir, requires } = modsIn(6)
   writeFileSync(join(dir, 'off.jar.disabled'), fabricMod('off'))
@@ -187,13 +241,53 @@ test('a search switches the mods back on if the game gets another folder', async
   assert.equal(enabledIn(dir).length, 3)
 })
 
-test("the launcher opens even if a search's file is damaged", async () => {
-  await modBisect.start(modsIn(2).id)
-  modBisect.init().flush()
-  const notes = JSON.parse(readFileSync(paths.files.modBisect, 'utf8'))
-  writeFileSync(paths.files.modBisect, JSON.stringify({ run: { ...notes.run, suspect: 0 } }))
-  modBisect.init()
-  assert.equal(modBisect.status(), null)
+test("if a search's file is damaged, the launcher opens and switches the mods back on", async () => {
+  for (const damage of [() => 'no JSON', (run: object) => JSON.stringify({ run: { ...run, suspect: 0 } })]) {
+    const { id, dir } = modsIn(3)
+    const before = readdirSync(dir)
+    await modBisect.start(id)
+    modBisect.init().flush()
+    const notes = JSON.parse(readFileSync(paths.files.modBisect, 'utf8'))
+    writeFileSync(paths.files.modBisect, damage(notes.run))
+    modBisect.init()
+    assert.equal(modBisect.status(), null)
+    assert.deepEqual(readdirSync(dir), before)
+  }
+})
+
+test('a search that ends while its drive is missing switches the mods on once that is back', async () => {
+  const { id, dir } = modsIn(3)
+  const before = readdirSync(dir)
+  await modBisect.start(id)
+  modBisect.noteGame(id)
+  renameSync(dir, `${dir}-unplugged`)
+  assert.throws(() => modBisect.report(false), /can’t be found/)
+  assert.match(modBisect.cancel()?.note ?? '', /switched on as soon as/)
+  await mods.list(id)
+  renameSync(`${dir}-unplugged`, dir)
+  await mods.list(id)
+  assert.deepEqual(readdirSync(dir), before)
+})
+
+test('a search counts all instances that play in the same folder', async () => {
+  const { id, dir } = modsIn(4)
+  const before = readdirSync(dir)
+  const guest = instances.create({ name: 'Guest' })
+  instances.update(guest.id, { gameDirOverride: instances.gamePath(id) })
+  await modBisect.start(id)
+  assert.equal(modBisect.searchAround(guest.id)?.instanceId, id)
+  modBisect.report(false)
+  instances.protectRunning(playing => playing === guest.id)
+  assert.throws(() => modBisect.report(true), /Close the game of Guest first/)
+  assert.throws(modBisect.cancel, /Close the game first/)
+  instances.protectRunning(() => false)
+  while (modBisect.status()?.active) modBisect.report(enabledIn(dir).includes('m01'))
+  assert.match(modBisect.status()?.note ?? '', /also off in Guest/)
+
+  mods.setEnabledBulk(id, true)
+  await modBisect.start(id)
+  await instances.remove(id)
+  assert.deepEqual(readdirSync(dir), before)
 })
 
 test("no mod is switched off if the search can't be saved", async () => {
@@ -222,5 +316,12 @@ test('no mod is switched while the game is running, and an answer given meanwhil
   // The game ended normally, but the player knows that something was wrong.
   assert.equal(modBisect.report(false)?.outcome, 'not-mods')
   assert.equal(enabledIn(dir).length, 4)
+
+  await modBisect.start(id)
+  playing = true
+  modBisect.report(false)
+  playing = false
+  // It worked until then, and crashed later.
+  assert.equal(modBisect.report(true)?.outcome, 'not-mods')
   instances.protectRunning(() => false)
 })

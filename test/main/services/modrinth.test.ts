@@ -7,7 +7,14 @@ import * as modrinth from '#app/main/services/modrinth.js'
 import { paths } from '#app/main/services/paths.js'
 import * as settings from '#app/main/services/settings.js'
 import { startWorld } from '../../world/file-server.js'
-import { CATALOGUE, type CatalogueMod, playCatalogue, TOO_MANY_REQUESTS } from '../../world/mod-catalogue.js'
+import { jar } from '../../world/jar.js'
+import {
+  CATALOGUE,
+  CATALOGUE_FILES,
+  type CatalogueMod,
+  playCatalogue,
+  TOO_MANY_REQUESTS,
+} from '../../world/mod-catalogue.js'
 import { fabricMod, startLibrary } from './mods/mods-folder.js'
 
 const world = await startWorld()
@@ -93,6 +100,50 @@ test('a mod is installed with the mods that it needs, unless the instance has th
   const again = await modrinth.install(id, { projectId: 'MAIN', versionId: 'vMAIN' })
   assert.deepEqual([again.installed, again.duplicates.length], [[], 1])
   assert.equal(readdirSync(dir).length, 4)
+})
+
+test('what a mod needs is installed in the version that fits, beside others and however many there are', async () => {
+  const many = Array.from({ length: 30 }, (_, index) => `N${index}`)
+  playCatalogue(world, [
+    { id: 'MAIN', title: 'Main', requires: ['LIBA', 'vPINN', 'SAME', 'FORG', 'LATE', ...many] },
+    { id: 'LIBA', title: 'Lib A' },
+    { id: 'PINN', title: 'Pinned', game: '1.21' },
+    { id: 'SAME', title: 'Same' },
+    { id: 'FORG', title: 'Forged' },
+    { id: 'LATE', title: 'Not yet here', game: '1.21' },
+    ...many.map(id => ({ id, title: id })),
+  ])
+  const { id, dir } = instanceFor('1.21.11', 'fabric')
+  writeFileSync(join(dir, 'older.jar'), fabricMod('lib-a', { version: '1.0' }))
+  writeFileSync(join(dir, 'same.jar'), fabricMod('same', { version: '2.0' }))
+  const forge = { 'META-INF/mods.toml': '[[mods]]\nmodId="forged"\nversion="2.0"' }
+  writeFileSync(join(dir, 'for-forge.jar'), jar(forge))
+  const { installed, failed } = await modrinth.install(id, { projectId: 'MAIN' })
+  const names = installed.map(({ name }) => name.replace(/-2.0.*/, ''))
+  assert.deepEqual(names.slice(0, 4), ['main', 'lib-a', 'pinned', 'forged'])
+  assert.equal(names.length, 4 + many.length)
+  assert.deepEqual(failed, [
+    { source: 'Not yet here', reason: 'There’s no version of this mod for fabric and Minecraft 1.21.11.' },
+  ])
+})
+
+test('a download that ends after its instance was removed or changed is not installed', async () => {
+  const body = fabricMod('slow')
+  playCatalogue(world, [{ id: 'SLOW', title: 'Slow', jar: body }])
+  const address = `${CATALOGUE_FILES}/data/SLOW/versions/vSLOW/slow-2.0%2Bmc1.21.11.jar`
+  const cases: [RegExp, change: (id: string) => unknown][] = [
+    [/another version now/, id => instances.update(id, { version: '1.20.1', loader: null })],
+    [/doesn’t exist any more/, id => instances.remove(id, true)],
+  ]
+  for (const [expected, change] of cases) {
+    const { id, dir } = instanceFor('1.21.11', 'fabric')
+    world.route(address, async () => {
+      await change(id)
+      return { body }
+    })
+    await assert.rejects(modrinth.install(id, { projectId: 'SLOW' }), expected)
+    assert.deepEqual(existsSync(dir) ? readdirSync(dir) : [], [])
+  }
 })
 
 test('stored mods are downloaded only once for all instances', async () => {

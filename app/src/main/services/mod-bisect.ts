@@ -19,13 +19,15 @@ import { mapLimit } from '../util/pool.js'
 import * as instances from './instances.js'
 import { JsonStore } from './json-store.js'
 import * as mods from './mods/index.js'
-import { arrange, type Requirements, requirementsOf, withDependents } from './mods/needs.js'
+import { arrange, joinVersions, type ModNeeds, needsOf, withDependents } from './mods/needs.js'
 import { paths } from './paths.js'
 
-/** Mods are identified by the file names they had when the search began. */
+/** Mods are identified by the file names they had when the search began; of several versions, by the newest. */
 interface BisectRun {
   instanceId: string
   instanceName: string
+  /** The mods folder when the search began. */
+  folder: string
   startedAt: number
   phase: BisectPhase
   outcome: BisectOutcome | null
@@ -35,7 +37,11 @@ interface BisectRun {
   suspect: string[]
   /** Mods that are on for the current round. */
   probe: string[]
-  /** File names of the mods while they are off. */
+  /** For each mod, the files with all its versions. */
+  files: Record<string, string[]>
+  /** For each file, its name while the search has switched it off. */
+  asideNames: Record<string, string>
+  /** For each file, its name if it stays off after the search. */
   offNames: Record<string, string>
   labels: Record<string, string>
   /** For each mod, all others that must be on with it. */
@@ -76,6 +82,8 @@ const NOTES = {
   cancelled: 'The search was cancelled. All mods are back on.',
   moved: 'The game has another folder now. All mods in the old one are back on.',
 }
+const AWAY =
+  'The search has ended, but its mods can’t be found. If their folder is on another drive, connect it: they’re switched on as soon as the launcher sees them.'
 /** How long a change in the mods folder can take to be noticed on a busy computer. */
 const NOTICED_MS = 5000
 const READ_AT_ONCE = 4
@@ -100,6 +108,8 @@ export function init(): JsonStore<BisectFile> {
     const run = activeRun()
     if (run?.instanceId === id) finish({ ...run, culprit: null }, 'error', NOTES.moved)
   })
+  instances.on(forgetRemoved)
+  mods.onCounted(switchLostOn)
   const stored = store.load().run
   if (stored && !isWhole(stored)) {
     log.warn('The search for a broken mod can’t continue: its file is incomplete')
@@ -112,15 +122,36 @@ export function init(): JsonStore<BisectFile> {
     log.info(`The search for a broken mod in ${run.instanceName} continues with round ${run.round}`)
     if (run.switching) playRound(run)
   }
+  for (const { id } of instances.list()) switchLostOn(id)
   return store
+}
+
+/** If its instance is removed, the search is over. Others may play with the same mods. */
+function forgetRemoved(): void {
+  const run = store?.data.run
+  if (!run || instances.get(run.instanceId)) return
+  keep(null)
+  mods.switchAsideOn(run.folder)
+  listeners.emit({ type: 'cleared' })
+}
+
+/**
+ * Switches mods on that an earlier search has left off, because its file was damaged or their folder out of
+ * reach. The launcher calls it whenever it sees their folder, and before a game starts there.
+ */
+export function switchLostOn(instanceId: string): void {
+  if (searchAround(instanceId)) return
+  const names = mods.switchAsideOn(instances.modsPath(instanceId))
+  if (names.length > 0) log.warn(`A search had left these mods off. They’re back on: ${names.join(', ')}`)
 }
 
 /** Incomplete data would keep the launcher from opening. */
 function isWhole(run: BisectRun): boolean {
-  const { candidates, suspect, probe, history, offNames, labels, needs, requirements } = run
+  const { candidates, suspect, probe, history, files, asideNames, offNames, labels, needs, requirements } =
+    run
   return (
     [candidates, suspect, probe, history].every(Array.isArray) &&
-    [offNames, labels, needs, requirements].every(isPlainObject)
+    [files, asideNames, offNames, labels, needs, requirements].every(isPlainObject)
   )
 }
 
@@ -176,7 +207,8 @@ export function busy(instanceId: string): boolean {
 /** Whether a change in the mods folder of this instance may come from a search. */
 export function hasJustSwitched(instanceId: string): boolean {
   const run = storedRun()
-  return run?.instanceId === instanceId && Date.now() - (run.appliedAt ?? 0) < NOTICED_MS
+  if (!run || instances.modsPath(run.instanceId) !== instances.modsPath(instanceId)) return false
+  return Date.now() - (run.appliedAt ?? 0) < NOTICED_MS
 }
 
 export async function start(instanceId: string): Promise<BisectStatus | null> {
@@ -185,19 +217,25 @@ export async function start(instanceId: string): Promise<BisectStatus | null> {
   const { mods: listed } = await mods.list(instanceId)
   const enabled = listed.filter(mod => mod.enabled)
   // The Fabric API stays on: most other mods need it, and the launcher manages it.
-  const isApi = ({ fileName }: ListedMod) => fileName === instance.loader?.apiFile
+  const apiId = enabled.find(({ fileName }) => fileName === instance.loader?.apiFile)?.modId
+  const isApi = ({ modId }: ListedMod) => Boolean(apiId) && modId === apiId
   const found = enabled.filter(mod => !isApi(mod))
-  if (found.length < 2) throw new Error('The search needs at least two mods that are switched on.')
-  const requirements = await requirementsIn(found, enabled.filter(isApi))
+  const joined = joinVersions(await readNeeds(found))
+  if (joined.length < 2) throw new Error('The search needs at least two mods that are switched on.')
+  const api = await readNeeds(enabled.filter(isApi))
   // Another search may have begun meanwhile.
   refuseSecond(instanceId)
-  if (instances.isPlaying(instanceId)) throw new Error('Close the game first, then start the search.')
+  if (playingAround(instanceId)) throw new Error('Close the game first, then start the search.')
 
-  const needs = arrange(requirements)
+  const present = api.flatMap(({ ids, inner }) => [...ids, ...inner.flatMap(mod => mod.ids)])
+  const needed = needsOf(joined, new Set(present))
+  const needs = arrange(needed)
   const candidates = [...needs.keys()]
+  const files = found.map(({ fileName }) => fileName)
   const run: BisectRun = {
     instanceId,
     instanceName: instance.name,
+    folder: instances.modsPath(instanceId),
     startedAt: Date.now(),
     phase: 'bare',
     outcome: null,
@@ -205,10 +243,12 @@ export async function start(instanceId: string): Promise<BisectStatus | null> {
     candidates,
     suspect: candidates,
     probe: [],
-    offNames: offNamesFor(candidates, listed),
+    files: Object.fromEntries(joined.map(({ name, files }) => [name, [...files]])),
+    asideNames: freeNamesFor(files, mods.setAsideForm, listed),
+    offNames: freeNamesFor(files, mods.disabledForm, listed),
     labels: Object.fromEntries(found.map(({ fileName, displayName }) => [fileName, displayName || fileName])),
     needs: Object.fromEntries(needs),
-    requirements: Object.fromEntries(requirements),
+    requirements: Object.fromEntries(needed.requirements),
     round: 1,
     maxRounds: estimateRounds(candidates.length),
     switching: true,
@@ -244,16 +284,24 @@ export function noteGame(instanceId: string): void {
 
 /**
  * Takes the result of the last game; undefined if it isn't known how the game ended. An answer that the
- * player gives while the game is running is kept until it has ended.
+ * player gives while the game is running is kept until it has ended. A game that worked until then may still
+ * crash, and one that ends normally may have had the trouble that the player is looking for.
  */
 export function report(crashed?: boolean): BisectStatus | null {
   const run = activeRun()
   if (!run) throw new Error('There’s no search for a broken mod.')
   if (!isWaiting(run)) throw new Error('The search is not waiting for a result.')
-  const result = run.answer ?? crashed
-  if (result === undefined) return reportStep({ ...run, note: UNANSWERED })
   if (instances.isPlaying(run.instanceId)) {
-    return reportStep({ ...run, answer: crashed ?? result, note: ANSWERED })
+    return reportStep({ ...run, answer: crashed ?? run.answer, note: ANSWERED })
+  }
+  const result = crashed || (run.answer ?? crashed)
+  if (result === undefined) return reportStep({ ...run, note: UNANSWERED })
+  const other = playingAround(run.instanceId)
+  if (other) throw new Error(`Close the game of ${other} first. It runs with the same mods.`)
+  if (isAway(run)) {
+    throw new Error(
+      'The mods of this search can’t be found. If their folder is on another drive, connect it, then answer again.',
+    )
   }
 
   const { round, phase, probe, suspect } = run
@@ -276,7 +324,7 @@ export function cancel(): BisectStatus | null {
   const run = activeRun()
   if (!run) return null
   // Some systems can't rename the mods of a running game.
-  if (instances.isPlaying(run.instanceId)) throw new Error('Close the game first, then cancel the search.')
+  if (playingAround(run.instanceId)) throw new Error('Close the game first, then cancel the search.')
   return finish({ ...run, culprit: null }, 'cancelled', NOTES.cancelled)
 }
 
@@ -286,6 +334,14 @@ export function clear(): null {
   keep(null)
   listeners.emit({ type: 'cleared' })
   return null
+}
+
+/** The name of the instance whose game runs with the mods of this one; undefined if there is none. */
+function playingAround(instanceId: string): string | undefined {
+  const instance = instances.get(instanceId)
+  const ids = instance ? [instanceId, ...instance.sharesWith] : []
+  const playing = ids.find(instances.isPlaying)
+  return playing && instances.get(playing)?.name
 }
 
 function refuseSecond(instanceId: string): void {
@@ -345,7 +401,8 @@ function finish(run: BisectRun, outcome: BisectOutcome, note: string): BisectSta
 function settle(run: BisectRun): BisectStatus | null {
   save(run)
   const applied = applyProbe(run)
-  keep({ ...applied, note: (run.note ?? '') + leftoverNote(run, applied), switching: false })
+  const note = isAway(run) ? AWAY : (run.note ?? '') + leftoverNote(run, applied)
+  keep({ ...applied, note, switching: false })
   log.info(`The search for a broken mod has ended: ${run.outcome}`)
   const now = status()
   if (now && run.outcome) listeners.emit({ type: 'ended', outcome: run.outcome, run: now })
@@ -363,50 +420,57 @@ function leftoverNote(before: BisectRun, { lastApply }: AppliedRun): string {
 
 /** Switches every mod as the round needs it, even if the player has changed some meanwhile. */
 function applyProbe(run: BisectRun): AppliedRun {
-  const { instanceId, candidates, probe, offNames } = run
+  const { instanceId, candidates, probe, asideNames, offNames, phase } = run
   const lastApply: ApplyResult = { enabled: [], disabled: [], failed: [] }
   const wanted = new Set(probe)
-  for (const name of candidates) {
-    const enabled = wanted.has(name)
-    const off = offNames[name] ?? mods.disabledForm(name)
-    try {
-      const { changed } = mods.switchBetween(instanceId, { on: name, off }, enabled)
-      if (changed) lastApply[enabled ? 'enabled' : 'disabled'].push(name)
-    } catch (error) {
-      lastApply.failed.push({ name, reason: messageOf(error) })
+  for (const mod of candidates) {
+    const enabled = wanted.has(mod)
+    for (const name of run.files[mod] ?? []) {
+      const { [name]: aside = mods.setAsideForm(name) } = asideNames
+      const { [name]: off = mods.disabledForm(name) } = offNames
+      const next = enabled ? name : phase === 'done' ? off : aside
+      try {
+        const { changed } = mods.renameAmong(instanceId, [next, name, aside, off], next)
+        if (changed) lastApply[enabled ? 'enabled' : 'disabled'].push(name)
+      } catch (error) {
+        lastApply.failed.push({ name, reason: messageOf(error) })
+      }
     }
   }
   return { ...run, appliedAt: Date.now(), lastApply }
 }
 
-/** What the mods need from each other. Those in `always` stay on. */
-async function requirementsIn(
-  found: readonly ListedMod[],
-  always: readonly ListedMod[],
-): Promise<Requirements> {
-  const { results } = await mapLimit([...found, ...always], READ_AT_ONCE, async mod => ({
+/** Whether none of the mods is there, as on a drive that isn't connected. */
+function isAway({ instanceId, asideNames, offNames }: BisectRun): boolean {
+  const names = [...Object.keys(asideNames), ...Object.values(asideNames), ...Object.values(offNames)]
+  return !mods.hasAny(instanceId, names)
+}
+
+async function readNeeds(found: readonly ListedMod[]): Promise<ModNeeds[]> {
+  const { results } = await mapLimit(found, READ_AT_ONCE, async mod => ({
     name: mod.fileName,
+    version: mod.version ?? '',
     ids: [...(mod.modId ? [mod.modId] : []), ...(mod.provides ?? [])],
     inner: mod.file ? await mods.readInnerMods(mod.file) : [],
     requires: mod.requires ?? [],
   }))
-  const read = results.filter(mod => mod !== undefined)
-  const present = read
-    .slice(found.length)
-    .flatMap(({ ids, inner }) => [...ids, ...inner.flatMap(mod => mod.ids)])
-  return requirementsOf(read.slice(0, found.length), new Set(present))
+  return results.filter(mod => mod !== undefined)
 }
 
 /**
  * File names that no other file has. Each mod must get its own name back, even after the launcher was killed.
  */
-function offNamesFor(candidates: readonly string[], listed: readonly ListedMod[]): Record<string, string> {
+function freeNamesFor(
+  files: readonly string[],
+  formOf: (name: string) => string,
+  listed: readonly ListedMod[],
+): Record<string, string> {
   const taken = new Set(listed.map(({ fileName }) => fileName.toLowerCase()))
   return Object.fromEntries(
-    candidates.map(name => {
-      const off = mods.freeName(mods.disabledForm(name), other => taken.has(other.toLowerCase()))
-      taken.add(off.toLowerCase())
-      return [name, off]
+    files.map(name => {
+      const free = mods.freeName(formOf(name), other => taken.has(other.toLowerCase()))
+      taken.add(free.toLowerCase())
+      return [name, free]
     }),
   )
 }
@@ -455,8 +519,23 @@ function roundNote(run: BisectRun): string {
 function culpritNote(run: BisectRun, culprit: string): string {
   const others = withDependentsOf(run, culprit).filter(name => name !== culprit)
   const names = others.map(name => labelOf(run, name)).join(', ')
-  const rest = names ? ` ${names} can’t run without it and stays off, too.` : ''
-  return `${labelOf(run, culprit)} makes the game crash and stays off.${rest} All other mods are back on.`
+  const files = run.files[culprit] ?? []
+  return [
+    `${labelOf(run, culprit)} makes the game crash and stays off.`,
+    files.length > 1 && `That goes for all its versions here: ${files.join(', ')}.`,
+    names && `${names} can’t run without it and stays off, too.`,
+    'All other mods are back on.',
+    sharedNote(run),
+  ]
+    .filter(Boolean)
+    .join(' ')
+}
+
+/** Names the instances that lose the same mods. */
+function sharedNote({ instanceId }: BisectRun): string {
+  const others = instances.get(instanceId)?.sharesWith ?? []
+  const names = others.map(id => instances.get(id)?.name ?? id).join(', ')
+  return names && `It’s also off in ${names}, because the mods folder is the same.`
 }
 
 function labelOf({ labels }: BisectRun, name: string): string {

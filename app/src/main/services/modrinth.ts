@@ -32,8 +32,13 @@ interface Choice {
   file: string
   url: URL
   digest: { expectedHash: string; algorithm: string }
-  /** Ids of the projects that it needs. */
-  requires: string[]
+  requires: Need[]
+}
+
+/** Something that a mod needs: any version of a project, or exactly one. */
+interface Need {
+  project: string
+  version: string
 }
 
 const FILE_HOST = 'cdn.modrinth.com'
@@ -49,7 +54,7 @@ const MAX_CATEGORIES = 4
 const FRESH_MS = 60_000
 const MAX_CACHED = 120
 /** Far more mods than any mod needs, even indirectly. */
-const MAX_REQUIRED = 20
+const MAX_REQUIRED = 200
 const REQUEST = { timeout: 20_000 }
 const DOWNLOAD = { retries: 2, timeout: 120_000 }
 
@@ -109,7 +114,7 @@ export async function install(
   if (!target.gameVersion) throw new Error('Choose a game version for this instance first.')
 
   const choice = await choose(project, wanted, target)
-  const result = { ...(await fetchInto(instanceId, choice)), switchedOn: [] }
+  const result = { ...(await fetchInto(instanceId, choice, target)), switchedOn: [] }
   const [failed] = result.failed
   if (failed) throw new Error(failed.reason)
   if (result.installed.length + result.duplicates.length === 0) throw new Error('Nothing was installed.')
@@ -194,12 +199,24 @@ async function choose(
   const version = versionId ? versions.find(({ id }) => id === versionId) : versions[0]
   if (!version)
     throw new Error(`This version of the mod isn’t made for ${loader} and Minecraft ${gameVersion}.`)
+  return choiceOf(version)
+}
+
+/** The version that a mod's author has chosen counts, whatever game versions it is listed for. */
+async function chooseNeeded({ project, version }: Need, target: ModrinthTarget): Promise<Choice> {
+  if (version === '') return choose(project, undefined, target)
+  const answer = await ask(`${MODRINTH.api}/version/${encodeURIComponent(version)}`)
+  if (!isPlainObject(answer)) throw new Error('The catalogue’s reply can’t be read.')
+  return choiceOf(answer)
+}
+
+function choiceOf(version: Document): Choice {
   const file = pickFile(version)
   if (!file) throw new Error('This version of the mod has no JAR file.')
   const digest = digestOf(file)
   if (!digest) throw new Error('The catalogue gives no checksum for this file, so it can’t be checked.')
   return {
-    projectId,
+    projectId: asText(version.project_id),
     id: assertCatalogueId(version.id, 'version'),
     name: asText(version.name),
     number: asText(version.version_number),
@@ -209,8 +226,8 @@ async function choose(
     requires: listOf(version.dependencies)
       .filter(isPlainObject)
       .filter(({ dependency_type }) => dependency_type === 'required')
-      .map(({ project_id }) => asText(project_id))
-      .filter(id => CATALOGUE_ID.test(id)),
+      .map(({ project_id, version_id }) => ({ project: asText(project_id), version: asText(version_id) }))
+      .filter(({ project, version }) => CATALOGUE_ID.test(version || project)),
   }
 }
 
@@ -218,6 +235,7 @@ async function choose(
 async function fetchInto(
   instanceId: string,
   { id, file, url, digest }: Choice,
+  target: ModrinthTarget,
   isWanted: (path: string) => boolean | Promise<boolean> = () => true,
 ): Promise<ModInstallResult> {
   const isKept = settings.all().downloads.keepInstallers
@@ -227,15 +245,24 @@ async function fetchInto(
     await downloadFile(url.href, path, { ...DOWNLOAD, ...digest }).catch(error => {
       throw catalogueError(error)
     })
+    refuseOtherTarget(instanceId, target)
     return await mods.install(instanceId, (await isWanted(path)) ? [path] : [])
   } finally {
     if (!isKept) await rm(staging, { recursive: true, force: true }).catch(() => {})
   }
 }
 
+/** The player may remove the instance or change its version while a mod is being downloaded. */
+function refuseOtherTarget(instanceId: string, { gameVersion, loader }: ModrinthTarget): void {
+  const { name, ...instance } = instances.requireInstance(instanceId)
+  const now = targetOf(instance)
+  if (now.gameVersion === gameVersion && now.loader === loader) return
+  throw new Error(`${name} has another version now, and this file was for ${loader} and ${gameVersion}.`)
+}
+
 /**
- * Installs the mods that a mod needs, and the ones that those need. A mod that the instance has already, in
- * any version, is only switched on: with two versions of a mod, the game wouldn't start.
+ * Installs the mods that a mod needs, and the ones that those need. One that the instance has already is only
+ * switched on. What can't be installed is listed in `failed`, with its name.
  */
 async function addRequired(
   instanceId: string,
@@ -243,12 +270,25 @@ async function addRequired(
   target: ModrinthTarget,
   result: ModInstallResult & Pick<ModrinthInstallResult, 'switchedOn'>,
 ): Promise<void> {
-  const seen = new Set([first.projectId, ...first.requires])
-  const waiting = [...first.requires]
-  for (let next = waiting.shift(); next && seen.size <= MAX_REQUIRED; next = waiting.shift()) {
+  const needs = new Map<string, Need>()
+  const add = ({ requires }: Choice) => {
+    for (const need of requires)
+      if (need.project !== first.projectId) needs.set(need.version || need.project, need)
+  }
+  const done = new Set([first.id])
+  let tries = 0
+  add(first)
+  // Those that are added meanwhile come at the end.
+  for (const need of needs.values()) {
     try {
-      const choice = await choose(next, undefined, target)
-      const added = await fetchInto(instanceId, choice, async path => {
+      refuseOtherTarget(instanceId, target)
+      tries += 1
+      if (tries > MAX_REQUIRED)
+        throw new Error(`The launcher installs at most ${MAX_REQUIRED} mods at a time.`)
+      const choice = await chooseNeeded(need, target)
+      if (done.has(choice.id)) continue
+      done.add(choice.id)
+      const added = await fetchInto(instanceId, choice, target, async path => {
         const same = await mods.findSame(instanceId, path)
         if (same && !same.enabled) {
           mods.setEnabled(instanceId, same.fileName, true)
@@ -260,16 +300,20 @@ async function addRequired(
       result.flagged.push(...added.flagged)
       result.failed.push(...added.failed)
       result.blocked += added.blocked
-      for (const id of choice.requires) {
-        if (!seen.has(id)) waiting.push(id)
-        seen.add(id)
-      }
+      add(choice)
     } catch (error) {
       const reason = messageOf(error)
       log.warn(`A mod that ${first.name || first.projectId} requires could not be installed: ${reason}`)
-      result.failed.push({ source: next, reason })
+      result.failed.push({ source: await titleOf(need), reason })
     }
   }
+}
+
+/** What players call a project. If the catalogue doesn't tell, they can still search for its id. */
+async function titleOf({ project, version }: Need): Promise<string> {
+  if (project === '') return version
+  const answer = await ask(`${MODRINTH.api}/project/${encodeURIComponent(project)}`).catch(() => undefined)
+  return (isPlainObject(answer) && asText(answer.title)) || project
 }
 
 async function versionsFor(

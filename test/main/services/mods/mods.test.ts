@@ -116,6 +116,7 @@ test("files that aren't mods, or can't be loaded, are listed with the reason", a
   truncateSync(join(dir, 'huge.jar'), 512 * 1024 * 1024 + 1)
   mkdirSync(join(dir, 'folder.jar'))
   writeFileSync(join(dir, 'notes.txt'), '')
+  writeFileSync(join(dir, '._sodium.jar'), 'written by macOS beside each file')
   const lying = fabricMod('liar')
   lying.writeUInt32LE(0xfffffffe, lying.indexOf('PK\x01\x02') + 24)
   writeFileSync(join(dir, 'liar.jar'), lying)
@@ -307,6 +308,7 @@ test('each jar is copied once, a different one with the same name gets another, 
     put('xray.jar.disabled', fabricMod('xray')),
     put(long, fabricMod('long')),
     put('text.jar', 'text'),
+    put('broken-off.jar', fabricMod('broken').subarray(0, 150)),
     put('pack.mrpack', fabricMod('pack')),
     put('empty.zip', jar({ 'readme.txt': 'x' })),
     join(from, 'gone.jar'),
@@ -338,7 +340,10 @@ test('each jar is copied once, a different one with the same name gets another, 
   )
   assert.deepEqual(
     result.failed.map(({ source, reason }) => [source, /\.$/.test(reason)]),
-    ['text.jar', 'pack.mrpack', 'empty.zip', 'gone.jar', 'downloads'].map(name => [name, true]),
+    ['text.jar', 'broken-off.jar', 'pack.mrpack', 'empty.zip', 'gone.jar', 'downloads'].map(name => [
+      name,
+      true,
+    ]),
   )
   // The folder contains only complete jars, under the reported names.
   assert.deepEqual(readdirSync(dir).sort(), installed.sort())

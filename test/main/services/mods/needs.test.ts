@@ -1,6 +1,12 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
-import { arrange, type ModNeeds, requirementsOf, withDependents } from '#app/main/services/mods/needs.js'
+import {
+  arrange,
+  joinVersions,
+  type ModNeeds,
+  needsOf,
+  withDependents,
+} from '#app/main/services/mods/needs.js'
 
 /** A mod whose name is also its id, with copies of other mods inside, such as `lib 2`. */
 function mod(name: string, requires: string[] = [], ...copies: string[]): ModNeeds {
@@ -8,21 +14,21 @@ function mod(name: string, requires: string[] = [], ...copies: string[]): ModNee
     const [id = '', version = ''] = copy.split(' ')
     return { ids: [id], version, requires: [] }
   })
-  return { name, ids: [name], requires, inner }
+  return { name, version: '1', ids: [name], requires, inner }
 }
 
 test("a mod needs only what it doesn't contain itself, and comes after it", () => {
   const cases: [why: string, mods: ModNeeds[], needs: Record<string, string[]>][] = [
     [
-      'in a file of its own',
+      'in a file of its own, and a newer one inside another mod: the loader takes what fits',
       [mod('a', ['lib']), mod('lib'), mod('b', [], 'lib 9')],
-      { lib: [], a: ['lib'], b: [] },
+      { lib: [], b: [], a: ['b', 'lib'] },
     ],
     ['its own copy is enough', [mod('a', ['lib'], 'lib 1'), mod('lib')], { a: [], lib: [] }],
     [
-      'the newest copy, as the loader takes',
+      'in several versions',
       [mod('a', ['lib']), mod('b', [], 'lib 1.9'), mod('c', [], 'lib 1.10')],
-      { b: [], c: [], a: ['c'] },
+      { b: [], c: [], a: ['b', 'c'] },
     ],
     ['always there, or nowhere', [mod('a', ['api', 'none'])], { a: [] }],
     [
@@ -32,7 +38,7 @@ test("a mod needs only what it doesn't contain itself, and comes after it", () =
     ],
   ]
   for (const [why, mods, expected] of cases) {
-    const arranged = arrange(requirementsOf(mods, new Set(['api'])))
+    const arranged = arrange(needsOf(mods, new Set(['api'])))
     const sorted = [...arranged].map(([name, needs]) => [name, needs.toSorted()])
     assert.deepEqual(sorted, Object.entries(expected), why)
   }
@@ -40,7 +46,28 @@ test("a mod needs only what it doesn't contain itself, and comes after it", () =
 
 test('a mod can run as long as one of the mods that meet its requirement is left', () => {
   const mods = [mod('a', ['lib']), mod('b', [], 'lib 1'), mod('c', [], 'lib 1'), mod('d', ['a'])]
-  const requirements = requirementsOf(mods, new Set())
+  const { requirements } = needsOf(mods, new Set())
   assert.deepEqual([...withDependents(requirements, ['b'])], ['b'])
   assert.deepEqual([...withDependents(requirements, ['b', 'c'])].sort(), ['a', 'b', 'c', 'd'])
+})
+
+test('files with an id in common are versions of one mod, and the newest gives it its name', () => {
+  const file = (name: string, version: string, ...ids: string[]): ModNeeds => ({ ...mod(name), version, ids })
+  const joined = joinVersions([
+    file('old.jar', '1.9', 'lib'),
+    file('b.jar', '1', 'b'),
+    file('new.jar', '1.10', 'lib', 'core'),
+    file('unreadable.jar', ''),
+    file('fork.jar', '0.1', 'core'),
+    file('empty.jar', ''),
+  ])
+  assert.deepEqual(
+    joined.map(({ name, files }) => [name, ...files]),
+    [
+      ['new.jar', 'old.jar', 'new.jar', 'fork.jar'],
+      ['b.jar', 'b.jar'],
+      ['unreadable.jar', 'unreadable.jar'],
+      ['empty.jar', 'empty.jar'],
+    ],
+  )
 })

@@ -13,16 +13,18 @@ export { ICON_DIR } from './icons.js'
 export { type InnerMod, readInnerMods } from './inner-mods.js'
 export { type InstallSource, install, sanitizeInstallName } from './install.js'
 export { describe, findSame, list, on, onCounted, overview } from './library.js'
-export { disabledForm, freeName } from './names.js'
+export { disabledForm, freeName, setAsideForm } from './names.js'
 export { remove } from './removal.js'
 export { stagingFolder } from './staging.js'
 export {
   capacity,
+  hasAny,
   inspect,
+  renameAmong,
   resolveModFile,
   setEnabled,
   setEnabledBulk,
-  switchBetween,
+  switchAsideOn,
 } from './switching.js'
 export { unwatch, unwatchAll, watch } from './watching.js'
 

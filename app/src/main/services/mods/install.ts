@@ -10,7 +10,7 @@ import { deletedByOthers, diskTrouble, makeFolder, replace } from '../../util/fi
 import { hashFile } from '../../util/hash.js'
 import { logger } from '../../util/logger.js'
 import { Semaphore } from '../../util/pool.js'
-import { isUnsafeEntry, ZipArchive } from '../../util/zip.js'
+import { isUnsafeEntry, ZipArchive, ZipError } from '../../util/zip.js'
 import * as instances from '../instances.js'
 import { isBlocking } from './flag-matcher.js'
 import { checkJarFlag } from './flags.js'
@@ -42,12 +42,16 @@ const log = logger.scope('mods')
 /** One at a time, so that the second of two identical jars is recognised. */
 const placing = new Semaphore(1)
 
-/** If a source fails, the result says why, and the others are still installed. */
+/**
+ * If a source fails, the result says why, and the others are still installed. Throws if the instance was
+ * removed.
+ */
 export async function install(
   instanceId: string,
   sources: readonly InstallSource[],
   onProgress?: OnProgress,
 ): Promise<ModInstallResult> {
+  instances.requireInstance(instanceId)
   const dir = instances.modsPath(instanceId)
   const result: ModInstallResult = {
     installed: [],
@@ -141,7 +145,7 @@ async function* placeFromArchive(path: string, dir: string, onProgress?: OnProgr
 }
 
 function isJarEntry(name: string): boolean {
-  return /\.jar$/i.test(name) && !isUnsafeEntry(name) && !name.includes(MAC_NOTES)
+  return isModFile(posix.basename(name)) && !isUnsafeEntry(name) && !name.includes(MAC_NOTES)
 }
 
 /** Copies a jar into the mods folder. It appears whole or not at all, and never replaces another file. */
@@ -151,6 +155,7 @@ async function placeModFile(
   dir: string,
   onProgress?: OnProgress,
 ): Promise<Placed> {
+  refuseIncomplete(source)
   const blocked = isBlocking(checkJarFlag(source, sourceName))
   const wanted = sanitizeInstallName(sourceName)
   const name = blocked ? disabledForm(wanted) : wanted
@@ -179,7 +184,7 @@ async function placeModFile(
     await pipeline(
       createReadStream(source, { highWaterMark: CHUNK_BYTES }),
       counter,
-      createWriteStream(temporary),
+      createWriteStream(temporary, { flush: true }),
     )
     if (written !== size) throw new Error('This file changed while it was copied. Try again.')
     await replace(temporary, () => {
@@ -194,10 +199,21 @@ async function placeModFile(
   return { name: basename(candidate()), duplicate: false, blocked }
 }
 
-/** A file name that is valid on every system. */
+/** The list of a jar's content comes last, so it's missing if a download broke off. */
+function refuseIncomplete(jar: string): void {
+  try {
+    ZipArchive.open(jar).close()
+  } catch (cause) {
+    if (!(cause instanceof ZipError)) throw cause
+    throw new Error('This mod file is incomplete or damaged. Download it again.', { cause })
+  }
+}
+
+/** A file name that is valid on every system, and that the loader reads. */
 export function sanitizeInstallName(given: string): string {
   // biome-ignore lint/suspicious/noControlCharactersInRegex: those are what Windows refuses in names.
-  const name = given.replace(/[\u0000-\u001f<>:"|?*]/g, '_').trim()
+  const valid = given.replace(/[\u0000-\u001f<>:"|?*]/g, '_')
+  const name = valid.replace(/^[\s.]+/, '').trimEnd()
   if (!isModFile(name)) throw new Error(`"${name}" is not a mod. Mods are files that end in .jar.`)
   if (name.length <= MAX_NAME_LENGTH) return withMark(name, '', MAX_INSTALLED_BYTES)
   // Cutting an emoji in two would leave half a character.

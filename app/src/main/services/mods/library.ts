@@ -362,11 +362,19 @@ function displayNameFromFile(name: string): string {
     .trim()
 }
 
-/** Finds the mod in a jar among those of an instance, in any version. An enabled one comes first. */
+/**
+ * Finds the mod in a jar among those of an instance. An enabled one comes first. Another version doesn't count,
+ * because it may not fit: if there are several, the loader takes the newest one that does. Only Forge can refuse
+ * to start with two versions of a mod.
+ */
 export async function findSame(instanceId: string, jarPath: string): Promise<ListedMod | undefined> {
-  const { id } = lookInto(jarPath, readModMetadata)
+  const { id, version, loader } = lookInto(jarPath, readModMetadata)
   if (!id) return undefined
   const { mods } = await list(instanceId)
-  const same = mods.filter(({ modId, provides }) => modId === id || provides?.includes(id))
+  const isSame = (mod: ListedMod) =>
+    mod.modId === id
+      ? loader === 'forge' || mod.version === cleanVersion(version)
+      : mod.provides?.includes(id) === true
+  const same = mods.filter(mod => mod.loader === loader && isSame(mod))
   return same.find(({ enabled }) => enabled) ?? same[0]
 }

@@ -14,7 +14,7 @@ import * as instances from '../instances.js'
 import { paths } from '../paths.js'
 import { StoreFile, saveOnExit } from '../store-file.js'
 import { FLAGGED_CLIENTS, TRUSTED_PACKAGES } from './flagged-clients.js'
-import { disabledForm, enabledForm, isDisabled } from './names.js'
+import { formsOf } from './names.js'
 
 /** Size and time of a file. If both are the same, so is its content. */
 export interface Stamp {
@@ -69,8 +69,7 @@ export function find(
   { size, mtimeMs }: Stamp,
 ): StoredRecord | undefined {
   const known = entriesOf(instanceId)
-  const otherForm = isDisabled(fileName) ? enabledForm(fileName) : disabledForm(fileName)
-  for (const name of [fileName, otherForm]) {
+  for (const name of formsOf(fileName)) {
     const entry = known.get(name)
     if (entry?.size === size && entry.mtimeMs === Math.floor(mtimeMs)) return entry.record
   }

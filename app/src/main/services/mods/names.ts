@@ -3,11 +3,14 @@ import { existsSync } from 'node:fs'
 import { basename, join } from 'node:path'
 
 const DISABLED = '.disabled'
+/** In the names of mods that a search for a broken one has switched off, so that they are always found again. */
+const SET_ASIDE = ' (off during search)'
 /** The longest file name that common file systems allow. */
 export const MAX_NAME_BYTES = 255
 
+/** The loader skips names that begin with a dot. macOS writes such files beside those that it copies. */
 export function isModFile(name: string): boolean {
-  return /\.jar(\.disabled)?$/i.test(name)
+  return /^[^.].*\.jar(\.disabled)?$/i.test(name)
 }
 
 export function isDisabled(name: string): boolean {
@@ -20,6 +23,25 @@ export function enabledForm(name: string): string {
 
 export function disabledForm(name: string): string {
   return isDisabled(name) ? name : name + DISABLED
+}
+
+/** The name of a mod while a search has switched it off. */
+export function setAsideForm(name: string): string {
+  return withMark(disabledForm(name), SET_ASIDE)
+}
+
+/** The mod's own name if a search has switched it off; null for every other file. */
+export function ownNameOf(name: string): string | null {
+  const mark = name.lastIndexOf(SET_ASIDE)
+  return mark > 0 && isDisabled(name)
+    ? enabledForm(name.slice(0, mark) + name.slice(mark + SET_ASIDE.length))
+    : null
+}
+
+/** All names that the same mod may have had before it was switched. */
+export function formsOf(name: string): string[] {
+  const on = ownNameOf(name) ?? enabledForm(name)
+  return [...new Set([name, on, disabledForm(on), setAsideForm(on)])]
 }
 
 /** Only the last part of a path, so that nothing outside the mods folder can be reached. */

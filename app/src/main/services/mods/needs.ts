@@ -3,10 +3,16 @@ import type { InnerMod } from './inner-mods.js'
 
 export interface ModNeeds {
   name: string
+  version: string
   /** The mod's own id, and any others that it provides. */
   ids: readonly string[]
   requires: readonly string[]
   inner: readonly InnerMod[]
+}
+
+/** All files with the same mod. They are named after the newest one. */
+export interface JoinedMod extends ModNeeds {
+  files: readonly string[]
 }
 
 /**
@@ -15,54 +21,107 @@ export interface ModNeeds {
  */
 export type Requirements = ReadonlyMap<string, readonly (readonly string[])[]>
 
-/** Skips ids that the mod itself contains, that are in `always`, or that no mod has. */
-export function requirementsOf(mods: readonly ModNeeds[], always: ReadonlySet<string>): Requirements {
-  const providers = providersIn(mods)
-  return new Map(
-    mods.map(({ name, ids, requires, inner }) => {
-      const present = new Set([...always, ...ids, ...inner.flatMap(mod => mod.ids)])
-      const wanted = new Set([...requires, ...inner.flatMap(mod => mod.requires)])
-      const missing = [...wanted].filter(id => !present.has(id))
-      return [name, missing.map(id => providers.get(id) ?? []).filter(({ length }) => length > 0)]
-    }),
-  )
+export interface Needs {
+  requirements: Requirements
+  /**
+   * For each mod, all mods that have any version of what it needs. The loader takes the newest that fits, so
+   * only with all of them it surely takes the same one as ever.
+   */
+  versions: ReadonlyMap<string, readonly string[]>
 }
 
 /**
- * The mods that provide each id. If several do, the loader uses the one in its own file, or else the newest.
+ * Joins files that have an id in common. The loader takes the newest one that fits, so they can only be tested
+ * together: an older one alone may fail although it never runs otherwise.
  */
-function providersIn(mods: readonly ModNeeds[]): ReadonlyMap<string, string[]> {
-  const providers = new Map<string, string[]>()
-  const versions = new Map<string, string>()
-  for (const { name, inner } of mods) {
-    for (const { ids, version } of inner) {
-      for (const id of ids) {
-        const order = version.localeCompare(versions.get(id) ?? '', 'en', { numeric: true })
-        if (order < 0) continue
-        providers.set(id, order > 0 ? [name] : [...(providers.get(id) ?? []), name])
-        versions.set(id, version)
+export function joinVersions(files: readonly ModNeeds[]): JoinedMod[] {
+  let joined: JoinedMod[] = []
+  for (const file of files) {
+    const isSame = ({ ids }: ModNeeds) => ids.some(id => file.ids.includes(id))
+    const same = joined.filter(isSame)
+    const all = [...same, { ...file, files: [file.name] }]
+    const newest = all.reduce((one, other) => (isOlder(one.version, other.version) ? other : one))
+    const merged = {
+      name: newest.name,
+      version: newest.version,
+      ids: all.flatMap(({ ids }) => ids),
+      requires: all.flatMap(({ requires }) => requires),
+      inner: all.flatMap(({ inner }) => inner),
+      files: all.flatMap(({ files }) => files),
+    }
+    // Keeps the order in which the player sees the mods.
+    const [first] = same
+    const others = joined.filter(mod => mod === first || !same.includes(mod))
+    joined = first ? others.map(mod => (mod === first ? merged : mod)) : [...joined, merged]
+  }
+  return joined
+}
+
+/** Skips ids that the mod itself contains, that are in `always`, or that no mod has. */
+export function needsOf(mods: readonly ModNeeds[], always: ReadonlySet<string>): Needs {
+  const providers = providersIn(mods)
+  const requirements = new Map<string, string[][]>()
+  const versions = new Map<string, string[]>()
+  for (const { name, ids, requires, inner } of mods) {
+    const present = new Set([...always, ...ids, ...inner.flatMap(mod => mod.ids)])
+    const wanted = new Set([...requires, ...inner.flatMap(mod => mod.requires)])
+    const met = [...wanted].flatMap(id => (present.has(id) ? [] : (providers.get(id) ?? [])))
+    requirements.set(
+      name,
+      met.map(({ newest }) => newest),
+    )
+    versions.set(name, [...new Set(met.flatMap(({ all }) => all))])
+  }
+  return { requirements, versions }
+}
+
+/** The mods that have each id, in their own file or inside it. */
+interface Providers {
+  version: string
+  /** Those with the newest version. */
+  newest: string[]
+  all: string[]
+}
+
+function providersIn(mods: readonly ModNeeds[]): ReadonlyMap<string, Providers> {
+  const providers = new Map<string, Providers>()
+  for (const { name, ids, version, inner } of mods) {
+    for (const copy of [{ ids, version }, ...inner]) {
+      for (const id of copy.ids) {
+        const known = providers.get(id)
+        if (!known || isOlder(known.version, copy.version)) {
+          providers.set(id, { version: copy.version, newest: [name], all: [...(known?.all ?? []), name] })
+          continue
+        }
+        known.all.push(name)
+        if (!isOlder(copy.version, known.version)) known.newest.push(name)
       }
     }
   }
-  for (const { name, ids } of mods) for (const id of ids) providers.set(id, [name])
   return providers
+}
+
+function isOlder(version: string, than: string): boolean {
+  return version.localeCompare(than, 'en', { numeric: true }) < 0
 }
 
 /**
  * Orders the mods so that each comes after those it needs, and lists everything that each one needs. Mods
  * that need each other are next to each other.
  */
-export function arrange(requirements: Requirements): Map<string, string[]> {
+export function arrange({ requirements, versions }: Needs): Map<string, string[]> {
   const arranged = new Map<string, string[]>()
   const waiting = new Set(requirements.keys())
   const groupsOf = (name: string) => requirements.get(name) ?? []
+  const versionsFor = (name: string) => versions.get(name) ?? []
+  const find = (isReady: (name: string) => boolean) => [...waiting].find(isReady)
   while (waiting.size > 0) {
-    const next = [...waiting].find(name =>
-      groupsOf(name).every(group => group.some(other => arranged.has(other))),
-    )
+    const next =
+      find(name => versionsFor(name).every(other => arranged.has(other))) ??
+      find(name => groupsOf(name).every(group => group.some(other => arranged.has(other))))
     const together = next === undefined ? smallestRing(requirements, waiting) : [next]
     const needed = new Set(together)
-    for (const name of together.flatMap(groupsOf).flat()) {
+    for (const name of together.flatMap(versionsFor)) {
       const others = arranged.get(name)
       if (others) for (const other of [...others, name]) needed.add(other)
     }

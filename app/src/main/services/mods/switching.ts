@@ -9,7 +9,7 @@ import type {
   ModToggleResult,
 } from '../../../shared/records/mods.js'
 import { codeOf, messageOf } from '../../util/errors.js'
-import { diskTrouble } from '../../util/files.js'
+import { diskTrouble, onceReleased } from '../../util/files.js'
 import { logger } from '../../util/logger.js'
 import { ZipArchive } from '../../util/zip.js'
 import * as instances from '../instances.js'
@@ -19,7 +19,7 @@ import { checkJarFlag } from './flags.js'
 import { describe, statusOf } from './library.js'
 import { isMixinConfig } from './metadata.js'
 import * as index from './mod-index.js'
-import { disabledForm, enabledForm, fileNameOf, freePath, isDisabled, isModFile } from './names.js'
+import { disabledForm, enabledForm, fileNameOf, freePath, isDisabled, isModFile, ownNameOf } from './names.js'
 
 const MAX_TOP_LEVEL = 60
 const NOT_THERE = 'This mod is no longer in the mods folder.'
@@ -56,19 +56,35 @@ export function setEnabled(instanceId: string, file: string, enabled: boolean): 
 }
 
 /**
- * Switches a mod between two fixed file names, for a search that does so again and again. If another mod was
- * installed under one of them, that one is switched.
+ * Gives a mod that now has one of these names the wanted one, for a search that switches mods again and again.
+ * If another mod was installed under one of them, that one is renamed.
  */
-export function switchBetween(
-  instanceId: string,
-  { on, off }: { on: string; off: string },
-  enabled: boolean,
-): ModToggleResult {
-  const [wanted, other] = enabled ? [on, off] : [off, on]
-  // The last name results if the player switches the mod on by hand.
-  const current = present(instanceId, [wanted, other, enabledForm(off)])
+export function renameAmong(instanceId: string, names: readonly string[], wanted: string): ModToggleResult {
+  // The player may have switched on by hand what the search had switched off.
+  const current = present(instanceId, [...names, ...names.map(enabledForm)])
   if (current === wanted) return { id: current, changed: false }
   return { id: rename(instanceId, current, wanted), previous: current, changed: true }
+}
+
+/** Switches on what a search has set aside in a mods folder. Returns the names of the mods. */
+export function switchAsideOn(dir: string): string[] {
+  return modFiles(dir).flatMap(name => {
+    const own = ownNameOf(name)
+    if (own === null) return []
+    try {
+      onceReleased(() => renameSync(join(dir, name), freePath(dir, own)))
+      return own
+    } catch (error) {
+      log.warn(`${name} could not be switched on again: ${messageOf(error)}`)
+      return []
+    }
+  })
+}
+
+/** Whether one of these files is in the mods folder. */
+export function hasAny(instanceId: string, names: readonly string[]): boolean {
+  const known = new Set(modFiles(instances.modsPath(instanceId)))
+  return names.some(name => known.has(name))
 }
 
 /** The first of these files that exists. */
@@ -89,8 +105,11 @@ function rename(instanceId: string, current: string, wanted: string): string {
     )
   }
   const target = freePath(dir, wanted)
+  const move = () => renameSync(join(dir, current), target)
   try {
-    renameSync(join(dir, current), target)
+    // A virus scanner releases the file soon, but a game doesn't.
+    if (instances.isPlaying(instanceId)) move()
+    else onceReleased(move)
   } catch (error) {
     throw fileError(error, instanceId, current)
   }
