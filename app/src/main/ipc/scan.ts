@@ -2,7 +2,7 @@
 import { existsSync } from 'node:fs'
 import { clipboard, dialogs, system } from '../../platform/index.js'
 import * as scanner from '../services/scanner/index.js'
-import { reportText } from '../services/scanner/report-text.js'
+import { reportText } from '../services/scanner/verdict/report-text.js'
 import * as stats from '../services/stats/index.js'
 import { define } from './registry.js'
 

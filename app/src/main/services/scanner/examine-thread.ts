@@ -4,9 +4,9 @@
 import { parentPort } from 'node:worker_threads'
 import { messageOf } from '../../util/errors.js'
 import { ZipError } from '../../util/zip.js'
-import { analyze } from './analyze.js'
-import { digest } from './digest.js'
 import type { ExamineMessage } from './examine.js'
+import { digest } from './jar/digest.js'
+import { analyze } from './verdict/analyze.js'
 
 const send = (message: ExamineMessage): void => parentPort?.postMessage(message)
 

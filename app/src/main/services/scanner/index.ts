@@ -14,8 +14,8 @@ import { logger } from '../../util/logger.js'
 import { isPlainObject } from '../../util/objects.js'
 import { JsonStore } from '../json-store.js'
 import { paths } from '../paths.js'
-import type { DigestProgress } from './digest.js'
 import { type Examined, endAll, examine } from './examine.js'
+import type { DigestProgress } from './jar/digest.js'
 
 interface History {
   version: number

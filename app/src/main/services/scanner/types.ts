@@ -19,9 +19,9 @@ import type {
   Severity,
   TopContributor,
 } from '../../../shared/records/scan.js'
-import type { Exit, Secret } from './flow/calls.js'
-import type { Flow } from './flow/index.js'
-import type { Texts } from './texts.js'
+import type { Flow } from './taint/index.js'
+import type { Exit, Secret } from './taint/sources-and-sinks.js'
+import type { Texts } from './texts/string-pool.js'
 
 export interface MethodCall {
   /** Internal class name, parts separated by "/". */

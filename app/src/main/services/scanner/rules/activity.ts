@@ -1,5 +1,5 @@
 /** Network, files, input, autostart and hiding. */
-import { outermost } from '../code-index.js'
+import { outermost } from '../bytecode/code-index.js'
 import type { CallMatcher, RuleContext, ScanRule } from '../types.js'
 import { dotted, faint, harmful, place, shortCall, sure } from './evidence.js'
 import { codeInPictures, hostOf, linesOf, unlockedCode } from './trails.js'

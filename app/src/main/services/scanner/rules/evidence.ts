@@ -2,7 +2,7 @@
  * Shared by several rules: the calls that they look for, how they describe them, and how certain they are.
  */
 
-import { BY_REFERENCE } from '../code-index.js'
+import { BY_REFERENCE } from '../bytecode/code-index.js'
 import type { CallMatcher, CallRecord, ClassRecord, RuleEvidence } from '../types.js'
 
 export const WRITE_FILE: CallMatcher = {

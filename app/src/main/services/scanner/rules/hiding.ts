@@ -1,4 +1,4 @@
-import { outermost } from '../code-index.js'
+import { outermost } from '../bytecode/code-index.js'
 import type { CallMatcher, ClassRecord, MethodCall, RuleContext } from '../types.js'
 
 /**

@@ -1,6 +1,6 @@
 /** Signs of obfuscated code, and findings that put the rest in context. */
 
-import { outermost } from '../code-index.js'
+import { outermost } from '../bytecode/code-index.js'
 import type { ScanRule } from '../types.js'
 import { DEFINE, dotted, faint, harmful, START } from './evidence.js'
 import { locksTexts } from './hiding.js'

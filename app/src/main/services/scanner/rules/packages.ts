@@ -1,7 +1,7 @@
 /**
  * Rules about single packages, and about things that only mean something together. They run after all others.
  */
-import { textOf } from '../flow/calls.js'
+import { textOf } from '../taint/sources-and-sinks.js'
 import type { RuleContext, ScanRule } from '../types.js'
 import { dotted, faint, isInCode, place, shortCall, sure } from './evidence.js'
 import { locksTexts } from './hiding.js'

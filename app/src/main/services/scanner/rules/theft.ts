@@ -1,7 +1,7 @@
 /** Places where accounts are stored, and ways to act on the computer. */
 
-import { outermost } from '../code-index.js'
-import { IN_PIECES } from '../text-search.js'
+import { outermost } from '../bytecode/code-index.js'
+import { IN_PIECES } from '../texts/search.js'
 import type { CallMatcher, RuleAnswer, RuleContext, RuleEvidence, ScanRule } from '../types.js'
 import { DEFINE, dotted, faint, harmful, LOAD_JAR, place, START, shortCall, sure } from './evidence.js'
 import {

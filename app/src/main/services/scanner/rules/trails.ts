@@ -1,9 +1,9 @@
 /** What it means when data gets from one place to another. In harmless mods, it hardly ever does. */
 
 import type { Confidence } from '../../../../shared/records/scan.js'
-import { BY_REFERENCE, outermost } from '../code-index.js'
-import type { Secret } from '../flow/calls.js'
-import type { Flow } from '../flow/index.js'
+import { BY_REFERENCE, outermost } from '../bytecode/code-index.js'
+import type { Flow } from '../taint/index.js'
+import type { Secret } from '../taint/sources-and-sinks.js'
 import type { CallMatcher, RuleContext } from '../types.js'
 import { dotted, place, START } from './evidence.js'
 import { avoidsPlainCalls, locksTexts } from './hiding.js'

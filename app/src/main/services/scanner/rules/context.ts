@@ -1,0 +1,69 @@
+/** What a rule may ask about a jar. */
+
+import { CodeIndex, isLibrary } from '../bytecode/code-index.js'
+import { WorkedOut } from '../interpreter/index.js'
+import { Flows } from '../taint/index.js'
+import { IN_PIECES, searchIn } from '../texts/search.js'
+import { Texts } from '../texts/string-pool.js'
+import type { ClassRecord, JarDigest, RuleContext } from '../types.js'
+
+const DEFAULT_HIT_LIMIT = 6
+const MIN_TEXT_LENGTH = 3
+const MAX_TEXT_LENGTH = 4000
+
+/** Any part of the digest may be missing. The queries change nothing, so rules may run in any order. */
+export function makeContext(digest: Partial<JarDigest>): RuleContext {
+  const classes: ClassRecord[] = digest.classes ?? []
+  const code = new CodeIndex(classes)
+  const workedOut = new WorkedOut(code, digest.texts ?? new Texts())
+  const flows = new Flows(code, digest.texts, workedOut)
+  const entryNames = (digest.entries ?? []).map(({ name }) => name).filter(name => name !== '')
+  const entries = searchIn(entryNames)
+  const plain = searchIn(usefulTexts([...(digest.literals ?? []), ...(digest.strings ?? [])]))
+  const built = searchIn(
+    usefulTexts([...(digest.built ?? []), ...classes.flatMap(({ built = [] }) => built)]),
+  )
+  return {
+    digest,
+    counts: digest.counts ?? {},
+    manifest: digest.manifest ?? null,
+    obfuscation: digest.obfuscation ?? { mangledRatio: 0 },
+    meta: digest.meta ?? {},
+    disguised: digest.disguised ?? [],
+    libraries: digest.libraries ?? [],
+    analysedClasses: classes,
+    githubPackages: digest.packages?.github ?? [],
+    strings: plain,
+    marks: (patterns, limit) =>
+      plain(patterns, limit) ?? built(patterns, limit)?.map(hit => hit + IN_PIECES) ?? null,
+    hidden: (patterns, limit = DEFAULT_HIT_LIMIT) => {
+      const open = plain(patterns, Number.POSITIVE_INFINITY) ?? []
+      const hidden = (built(patterns, Number.POSITIVE_INFINITY) ?? []).filter(
+        hit => !open.some(known => hit.startsWith(known)),
+      )
+      return hidden.length > 0 ? hidden.slice(0, limit).map(hit => hit + IN_PIECES) : null
+    },
+    pools: searchIn(usefulTexts(digest.utf8 ?? [])),
+    entries,
+    paths: entries,
+    classes: searchIn(classes.flatMap(({ name }) => name ?? [])),
+    isLibrary,
+    calls: (matcher, limit) => code.calls(matcher, limit),
+    sameMethod: (first, second, limit) => code.sameMethod(first, second, limit),
+    users: matcher => code.users(matcher),
+    flows: (secret, exit) => flows.find(secret, exit),
+    callsByName: record => flows.callsByName(record),
+    isCut: () => flows.isCut,
+    textsIn: className => code.textsIn(className),
+  }
+}
+
+/** Duplicates can stay, because a search lists each hit only once. */
+function usefulTexts(texts: readonly string[]): string[] {
+  const useful: string[] = []
+  for (const text of texts) {
+    const trimmed = text.trim()
+    if (trimmed.length >= MIN_TEXT_LENGTH && trimmed.length <= MAX_TEXT_LENGTH) useful.push(trimmed)
+  }
+  return useful
+}
