@@ -10,13 +10,14 @@ describe('the network status', () => {
   let requests = 0
   /** Status of the reply; 0 drops the connection. */
   let answer = 200
+  let lateMs = 0
 
   before(async () => {
     logger.setLevel('silent')
     world = await startWorld()
     world.route(network.PROBE_URL, () => {
       requests += 1
-      return answer === 0 ? { breaks: { how: 'close' } } : { status: answer }
+      return answer === 0 ? { breaks: { how: 'close' } } : { status: answer, delayMs: lateMs }
     })
   })
   // On a busy computer, the first reply may come too late.
@@ -42,6 +43,17 @@ describe('the network status', () => {
     assert.deepEqual(heard, [false, true])
     first()
     second()
+  })
+
+  it('is online even if the answer comes late', async () => {
+    answer = 200
+    await network.check()
+    lateMs = 5000
+    assert.equal((await network.check()).online, false)
+    lateMs = 0
+    await until(() => network.status().online)
+    const { latencyMs } = network.status()
+    assert.ok(latencyMs !== null && latencyMs >= 5000)
   })
 
   it('shares a running probe', async () => {

@@ -149,11 +149,24 @@ test('a reply can be read as text or bytes, compressed or not, until its time is
   )
 })
 
+test('a list whose connection breaks is requested again', async () => {
+  world.route('/list', [{ body: 'half', breaks: { after: 2, how: 'close' } }, { body: 'whole' }])
+  assert.equal(await (await request(world.url('/list'), { needsBody: true })).text(), 'whole')
+})
+
 test('a failed connection is explained in plain words', async t => {
   const nobody = 'http://127.0.0.1:1/file'
-  for (const work of [request(nobody, { retries: 0 }), downloadFile(nobody, dest, { retries: 0 })]) {
-    await assert.rejects(work, /^Error: The server can’t be reached\. Check your internet connection\.$/)
-  }
+  const fails = (words: RegExp) =>
+    Promise.all([
+      assert.rejects(request(nobody, { retries: 0 }), words),
+      assert.rejects(downloadFile(nobody, dest, { retries: 0 }), words),
+    ])
+  // Other servers have just answered.
+  await fails(/^Error: The server can’t be reached\. Try again in a few minutes\.$/)
+  const now = performance.now.bind(performance)
+  const later = t.mock.method(performance, 'now', () => now() + 120_000)
+  await fails(/^Error: The server can’t be reached\. Check your internet connection\.$/)
+  later.mock.restore()
   world.route('/lost', { body: 'half', breaks: { after: 2, how: 'close' } })
   const lost = await request(world.url('/lost'))
   await assert.rejects(lost.text(), /^Error: The server can’t be reached\./)

@@ -1,8 +1,9 @@
 import { networkInterfaces } from 'node:os'
+import { setTimeout as sleep } from 'node:timers/promises'
 import { MOJANG } from '../../shared/constants.js'
 import type { NetStatus } from '../../shared/records/network.js'
 import { messageOf } from '../util/errors.js'
-import { dropConnections, HttpError, request } from '../util/http/index.js'
+import { dropConnections, HttpError, hasArrivedSince, request } from '../util/http/index.js'
 import { Listeners } from '../util/listeners.js'
 import { logger } from '../util/logger.js'
 
@@ -13,10 +14,15 @@ export const PROBE_URL = MOJANG.versionManifest
 /** Time between probes while the network is up. */
 export const POLL_MS = 45_000
 const OFFLINE_POLL_MS = 5_000
+/** How long a probe waits for an answer: at least this long, and longer if earlier answers were slow. */
 const PROBE_MS = 4_000
+const SLOW_PROBE_MS = 15_000
+const USUAL_DELAYS = 4
 const FIRST_PROBE_MS = 1_500
 /** How often to look whether the computer's own addresses have changed. */
 const LOOK_MS = 5_000
+/** After this time without data, a lost address is taken for the one that was in use. */
+const SETTLE_MS = 3_000
 
 const log = logger.scope('network')
 const listeners = new Listeners<NetStatus>('network')
@@ -26,6 +32,7 @@ let timer: NodeJS.Timeout | undefined
 let watch: NodeJS.Timeout | undefined
 let addresses = ownAddresses()
 let stopped = false
+let patience = SLOW_PROBE_MS
 
 /** Begins to watch the network. */
 export function init(): NetStatus {
@@ -64,10 +71,20 @@ export async function check(): Promise<NetStatus> {
 }
 
 async function probe(): Promise<NetStatus> {
-  const start = Date.now()
-  const online = await isReachable()
+  const start = performance.now()
+  const answer = isReachable()
+  const inTime = await Promise.race([answer, sleep(patience, undefined, { ref: false })])
+  if (inTime !== undefined) return note(inTime || hasArrivedSince(start), inTime ? start : undefined)
+  void answer.then(isLate => isLate && note(true, start))
+  // On a line that a download fills, the answer can take very long.
+  return note(hasArrivedSince(start))
+}
+
+/** `start` is the time of the question, if there was an answer. */
+function note(online: boolean, start?: number): NetStatus {
   const checkedAt = Date.now()
-  const latencyMs = online ? checkedAt - start : null
+  const latencyMs = start === undefined ? null : Math.round(performance.now() - start)
+  if (latencyMs !== null) patience = Math.min(Math.max(latencyMs * USUAL_DELAYS, PROBE_MS), SLOW_PROBE_MS)
   const changed = online !== current.online
   current = { online, checkedAt, since: changed ? checkedAt : current.since, latencyMs }
   if (changed) {
@@ -79,7 +96,7 @@ async function probe(): Promise<NetStatus> {
 
 async function isReachable(): Promise<boolean> {
   try {
-    const reply = await request(PROBE_URL, { method: 'HEAD', timeout: PROBE_MS, retries: 0 })
+    const reply = await request(PROBE_URL, { method: 'HEAD', timeout: SLOW_PROBE_MS, retries: 0 })
     // The reply is empty, but unless it is read, its connection stays open.
     await reply.text()
     return true
@@ -95,8 +112,11 @@ async function isReachable(): Promise<boolean> {
 function lookForChange(): void {
   const before = addresses
   addresses = ownAddresses()
-  if (before.some(address => !addresses.includes(address))) void reconnect()
-  else if (addresses.length > before.length) void check()
+  if (before.some(address => !addresses.includes(address))) {
+    const lostAt = performance.now()
+    // It may have been that of a VPN or a container, while downloads go on over another.
+    setTimeout(() => void (hasArrivedSince(lostAt) ? check() : reconnect()), SETTLE_MS).unref()
+  } else if (addresses.length > before.length) void check()
 }
 
 function ownAddresses(): string[] {

@@ -213,20 +213,26 @@ test('damaged files are counted and listed, and the real result of a repair is s
     natives: { missing: 1, items: issues('native', 1), more: 0 },
     profile: true,
   }
-  const failed = [{ file: 'a.jar' }]
-  const ends: [object, RegExp][] = [
-    [{ summary: { cancelled: true, version: '1.21.4' } }, /cancelled/],
-    [{ summary: { failed, fetched: 29, reused: 888 } }, /Some files still need repair.*1 file couldn’t/],
-    [{ summary: { failed: [], fetched: 1, reused: 917 } }, /1 file downloaded again/],
-    [{ summary: { failed: [], fetched: 0, reused: 918 } }, /Nothing had to be downloaded/],
+  const failed = [{ file: 'a.jar', error: 'The server is down.' }]
+  const done = { summary: { failed: [], fetched: 1, reused: 917 } }
+  const ends: [object, object, RegExp][] = [
+    [{ summary: { cancelled: true, version: '1.21.4' } }, report, /cancelled/],
+    [
+      { summary: { failed } },
+      report,
+      /Some files still need repair.*1 file couldn’t be downloaded. The server is down/,
+    ],
+    [done, { ...report, healthy: true }, /is repaired/],
+    [done, report, /Some files still need repair.*30 files couldn’t be repaired/],
   ]
-  for (const [reply, words] of ends) {
+  for (const [reply, after, words] of ends) {
     await answer({ 'versions:verify': report, 'versions:install': reply })
     await open('checkFiles', INSTANCE)
     assert.deepEqual(await texts('.stat__value'), ['918', '4', '26'])
     const listed = await texts('.setting__title')
     assert.deepEqual(listed, ['bad0.jar', 'bad1.jar', 'bad2.jar', 'bad3.jar', 'gone0.jar', 'gone1.jar'])
     assert.match(String(await texts('.modal .note')), /24 files more/)
+    await answer({ 'versions:verify': after })
     await page.clickButton('Repair')
     await sleep(250)
     assert.match(String(await texts('.toast__body')), words)

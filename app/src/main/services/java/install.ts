@@ -68,7 +68,7 @@ export interface RuntimeOptions {
 
 /** Name of a temporary file, with the id of the process that downloads it. */
 const TEMPORARY = /^java-(\d+)-/
-const LIST = { timeout: 20_000, isPatient: true }
+const LIST = { timeout: 20_000, isPatient: true, needsBody: true }
 const IDLE_MS = 60_000
 const HASHED_AT_ONCE = 4
 const ONLY_X64: readonly string[] = ['jre-legacy', 'java-runtime-alpha', 'java-runtime-beta']

@@ -1,11 +1,14 @@
 /** Limits how long a request may take and how often it is tried. */
 import { messageOf } from '../errors.js'
 import { logger } from '../logger.js'
-import { hasArrivedSince } from './client.js'
+import { hasArrivedSince } from './arrivals.js'
 import { CancelledError, HttpError, inPlainWords, isDropped, isRetryable, isUnreachable } from './failures.js'
 
 export const RETRIES = 3
-/** How long an install waits if the network goes down, and how often it tries again meanwhile. */
+/**
+ * How long an install that nobody can cancel waits if the network goes down, and how often it tries again
+ * meanwhile.
+ */
 const PATIENCE_MS = 60_000
 const LOOK_MS = 2000
 /** Counts as the longest duration of an attempt. One that seems to take longer was interrupted by sleep. */
@@ -65,8 +68,8 @@ export interface Attempts {
   retries: number
   signal?: AbortSignal | undefined
   /**
-   * If the network goes down during downloads, waits for it to return. Doesn't wait if there was no network
-   * from the start.
+   * If the network goes down during downloads, waits until it returns or the signal aborts; without a signal only
+   * for a minute. Doesn't wait if there was no network from the start.
    */
   isPatient?: boolean | undefined
 }
@@ -87,7 +90,8 @@ export async function retrying<T>(
       if (isPatient && isDropped(error)) continue
       // No server answers any more, so the cause isn't this one.
       const wentDown = !hasArrivedSince(started) && hasArrivedSince(begun - PATIENCE_MS)
-      if (isPatient && waited < PATIENCE_MS && wentDown && isUnreachable(error)) {
+      const canWait = signal !== undefined || waited < PATIENCE_MS
+      if (isPatient && canWait && wentDown && isUnreachable(error)) {
         waited += LOOK_MS + Math.min(performance.now() - started, ATTEMPT_MS)
         await sleep(LOOK_MS, signal)
         continue

@@ -3,6 +3,7 @@ import * as tls from 'node:tls'
 import type { Dispatcher } from 'undici'
 import '../connect-timeout.js'
 import { messageOf } from '../errors.js'
+import { noteArrival } from './arrivals.js'
 import { HttpError, isDropped, isSilence, isUnknownIssuer, WRONG_PROXY } from './failures.js'
 
 export interface Message {
@@ -60,7 +61,6 @@ let library: Promise<Library> | undefined
 const agents = new Map<number | undefined, Dispatcher>()
 let requestsAtOnce = REQUESTS_PER_LINE
 let trustsSystem = false
-let arrivedAt = Number.NEGATIVE_INFINITY
 
 /**
  * Loads the library before the first request does. Nothing else can run meanwhile, for 25 ms or longer, so
@@ -93,15 +93,6 @@ export async function send(url: string, message: Message, options: SendOptions =
 /** Headers by their names in lower case. The values of repeated headers are joined. */
 export function headersOf({ headers }: Reply): Record<string, string | undefined> {
   return Object.fromEntries(Object.entries(headers).map(([name, value]) => [name, value?.toString()]))
-}
-
-/** Whether any data has arrived since this time, as `performance.now()` counts. */
-export function hasArrivedSince(time: number): boolean {
-  return arrivedAt >= time
-}
-
-export function noteArrival(): void {
-  arrivedAt = performance.now()
 }
 
 /**

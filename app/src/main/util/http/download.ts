@@ -7,15 +7,16 @@ import { codeOf } from '../errors.js'
 import type { FileThread } from '../file-thread.js'
 import { deletedByOthers, makeFolder, PARTIAL_SUFFIX, replace } from '../files.js'
 import { digestOf, hashFile } from '../hash.js'
+import { noteArrival } from './arrivals.js'
 import { RETRIES, retrying } from './attempts.js'
-import { noteArrival, orCancelled, type Reply, send } from './client.js'
+import { orCancelled, type Reply, send } from './client.js'
 import {
   CancelledError,
   HttpError,
   intercepted,
   isSilence,
   isSuccess,
-  NO_ANSWER,
+  noAnswer,
   refusal,
   TRY_LATER,
   tooLong,
@@ -166,8 +167,7 @@ async function receive(
   } catch (error) {
     // If it can't be deleted, the next attempt overwrites it.
     await rm(partial, { force: true }).catch(() => undefined)
-    if (isSilence(error) && idle === timeout)
-      throw new HttpError(NO_ANSWER, { url, problem: 'the download stalled' })
+    if (isSilence(error) && idle === timeout) throw noAnswer({ url, problem: 'the download stalled' })
     throw error
   }
 }

@@ -1,9 +1,9 @@
 /** The ways in which a request can fail, and what the player reads about each. */
 import { FAILURES } from '../../../shared/failures.js'
 import { CodedError, codeOf } from '../errors.js'
+import { hasArrivedSince } from './arrivals.js'
 
 export const TRY_LATER = 'Try again in a few minutes.'
-export const NO_ANSWER = 'The server doesn’t answer. Check your internet connection and try again.'
 export const WRONG_PROXY =
   'The address of your network’s proxy isn’t valid. Correct it in HTTPS_PROXY and HTTP_PROXY.'
 const INTERCEPTED =
@@ -60,6 +60,9 @@ const PERMANENT = new Map<unknown, string>([
     'The address of the server isn’t valid. If you’ve changed it in the advanced settings, correct it there.',
   ],
 ])
+
+/** Longer than the time between two looks at the network. */
+const RECENT_MS = 60_000
 
 const PROXY_REFUSED =
   'The proxy of your network refused the connection. Check its address and password in HTTPS_PROXY.'
@@ -173,8 +176,7 @@ function wordsFor(error: unknown): string | undefined {
   const code = codeOf(error)
   const { name, syscall }: { name?: string; syscall?: unknown } = error instanceof Error ? error : {}
   // Firewalls refuse connections with codes that files have, too.
-  if (UNREACHABLE.has(code) || syscall === 'connect')
-    return 'The server can’t be reached. Check your internet connection.'
+  if (UNREACHABLE.has(code) || syscall === 'connect') return `The server can’t be reached. ${advice()}`
   // The library itself only gives up a request if it was for a proxy.
   if (code === 'UND_ERR_ABORTED') return PROXY_REFUSED
   // Some networks answer a secure request with a plain page.
@@ -191,6 +193,15 @@ export function isSuccess(status: number): boolean {
 /** The network itself answered, with its sign-in page or a notice from its owner. */
 export function intercepted(url: string): HttpError {
   return new HttpError(INTERCEPTED, { url, problem: 'another page came in place of the answer' })
+}
+
+export function noAnswer(details: { url: string; problem: string }): HttpError {
+  return new HttpError(`The server doesn’t answer. ${advice()}`, details)
+}
+
+/** If other servers have just answered, the player's connection isn't the problem. */
+function advice(): string {
+  return hasArrivedSince(performance.now() - RECENT_MS) ? TRY_LATER : 'Check your internet connection.'
 }
 
 export function tooLong(): HttpError {

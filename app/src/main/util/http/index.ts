@@ -10,12 +10,13 @@ import {
   inPlainWords,
   intercepted,
   isSuccess,
-  NO_ANSWER,
+  noAnswer,
   refusal,
   tooLong,
   UNREADABLE,
 } from './failures.js'
 
+export { hasArrivedSince } from './arrivals.js'
 export { backoffDelay, limited, sleep } from './attempts.js'
 export { dropConnections, REQUESTS_PER_LINE, send } from './client.js'
 export { downloadFile, type FileDownloadProgress } from './download.js'
@@ -35,6 +36,8 @@ export interface RequestOptions {
   /** Part of an install, which waits if the network goes down for a moment. */
   isPatient?: boolean
   expectJson?: boolean
+  /** Counts a connection that breaks during the reply as a failed attempt. For lists that an install needs. */
+  needsBody?: boolean
   /** Bearer token. */
   auth?: string
 }
@@ -66,11 +69,7 @@ export function request(url: string, options: RequestOptions): Promise<unknown>
 export async function request(url: string, options: RequestOptions = {}): Promise<unknown> {
   const { timeout = ATTEMPT_MS, retries = RETRIES, signal, isPatient } = options
   return retrying(url, { retries, signal, isPatient }, async () => {
-    const limit = limited(
-      signal,
-      timeout,
-      () => new HttpError(NO_ANSWER, { url, problem: `no answer within ${timeout} ms` }),
-    )
+    const limit = limited(signal, timeout, () => noAnswer({ url, problem: `no answer within ${timeout} ms` }))
     let handedOver = false
     try {
       const reply = await send(url, encode(options), { signal: limit.signal })
@@ -82,7 +81,9 @@ export async function request(url: string, options: RequestOptions = {}): Promis
       }
       if (options.expectJson) return parseJson(decoded(await readAll(reply)), reply, url)
       handedOver = true
-      return wrap(reply, limit)
+      const response = wrap(reply, limit)
+      if (options.needsBody) await response.buffer()
+      return response
     } finally {
       if (!handedOver) limit.release()
     }

@@ -67,6 +67,19 @@ test('a version is installed once; the second time no request is sent and nothin
   assert.equal(statSync(native).mtimeMs, before)
 })
 
+test('offline, a version starts with the list of assets that another version has left', async () => {
+  const { id } = restart({ versions: ['1.20.4'], assets: 5 })
+  await installed(id, '1.20.4')
+  const list = join(paths.assets, 'indexes', '12.json')
+  writeFileSync(list, `${readFileSync(list, 'utf8')} `)
+  world.setOnline(false)
+  try {
+    assert.deepEqual((await installed(id, '1.20.4')).failed, [])
+  } finally {
+    world.setOnline(true)
+  }
+})
+
 test("a changed file is checked again even if its size and date are the same, and all others aren't", async () => {
   const { id } = restart({ versions: ['1.20.4'] })
   await installed(id, '1.20.4')

@@ -5,10 +5,12 @@ import { mkdir, readdir, readFile } from 'node:fs/promises'
 import { dirname, join, sep } from 'node:path'
 import { setImmediate } from 'node:timers/promises'
 import { MOJANG } from '../../../../shared/constants.js'
+import { messageOf } from '../../../util/errors.js'
 import { copyWhole, diskTrouble, sizeOf, writeWhole } from '../../../util/files.js'
 import { hashBuffer, hashFile } from '../../../util/hash.js'
 import { request } from '../../../util/http/index.js'
 import { parseJson } from '../../../util/json.js'
+import { logger } from '../../../util/logger.js'
 import { isPlainObject } from '../../../util/objects.js'
 import { mapLimit } from '../../../util/pool.js'
 import * as instances from '../../instances.js'
@@ -21,13 +23,14 @@ export interface AssetIndexOptions {
   signal?: AbortSignal
 }
 
+const log = logger.scope('install')
 const FILES_AT_ONCE = 16
 /** Maximum time for which the main thread is blocked. */
 const SLICE_MS = 4
 
 /**
- * The list of a version's assets. The stored one is used if its digest is still the published one. Null if
- * the version has no assets.
+ * The list of a version's assets. The stored one is used if its digest is still the published one, or if the
+ * published one can't be had. Null if the version has no assets.
  */
 export async function loadAssetIndex(
   { assetIndex, assets }: ResolvedVersion,
@@ -42,20 +45,38 @@ export async function loadAssetIndex(
   const known = stored && (await readIndex(stored, assetIndex?.sha1))
   if (known) return { id, file, index: known, cached: true }
 
+  // Versions share lists, which are published anew now and then. So this one may come from another version.
+  const older = stored && (await readIndex(stored, undefined))
+  try {
+    const { body, index } = await fetchIndex(id, assetIndex, { isPatient: !older, signal })
+    await mkdir(dirname(file), { recursive: true })
+    // Saved unchanged, so that its digest can be checked again.
+    await writeWhole(file, body)
+    return { id, file, index, cached: false }
+  } catch (error) {
+    if (!older || signal?.aborted) throw error
+    log.warn(`The new list of assets ${id} could not be loaded: ${messageOf(error)}`)
+    return { id, file, index: older, cached: true }
+  }
+}
+
+async function fetchIndex(
+  id: string,
+  assetIndex: ResolvedVersion['assetIndex'],
+  { isPatient, signal }: { isPatient: boolean; signal: AbortSignal | undefined },
+): Promise<{ body: Buffer; index: AssetIndex }> {
   const url = assetIndex?.url ?? `${MOJANG.pistonBase}mc/assets/${encodeURIComponent(id)}.json`
   const response = await request(url, {
     timeout: 30_000,
-    retries: 2,
-    isPatient: true,
+    retries: isPatient ? 2 : 0,
+    isPatient,
+    needsBody: true,
     ...(signal && { signal }),
   })
   const body = await response.buffer()
   const index = await readIndex(body, assetIndex?.sha1)
   if (!index) throw new Error('The list of assets is damaged. Try again in a few minutes.')
-  await mkdir(dirname(file), { recursive: true })
-  // Saved unchanged, so that its digest can be checked again.
-  await writeWhole(file, body)
-  return { id, file, index, cached: false }
+  return { body, index }
 }
 
 /** Path of an asset, both in the folder of objects and on the server. */

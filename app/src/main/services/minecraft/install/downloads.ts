@@ -196,7 +196,7 @@ export class Downloader {
 
   /** Returns true if the file existed already. */
   async #fetch(
-    { url, dest, sha1, size }: DownloadTask,
+    { url, dest, sha1, size, optional = false }: DownloadTask,
     receive: (received: number) => void,
     line: number | undefined,
   ): Promise<boolean> {
@@ -214,6 +214,7 @@ export class Downloader {
       ...(expectedHash && { expectedHash }),
       ...(line !== undefined && { batch: { line, thread: this.#thread } }),
       signal: this.#end.signal,
+      isPatient: !optional,
       retries: this.#retries,
       timeout: IDLE_MS,
       onProgress: ({ received }) => receive(received),

@@ -36,7 +36,7 @@ interface ManifestMeta {
 }
 
 const FRESH_MS = 300_000
-const REQUEST = { timeout: 20_000, retries: 2 }
+const REQUEST = { timeout: 20_000, retries: 2, needsBody: true }
 const MAX_MATCHES = 400
 const MAX_CHAIN = 8
 

@@ -114,15 +114,20 @@ async function repair({ id, name }: InstanceView, version: string): Promise<void
     const { summary } = await context().api.versions.install({ instanceId: id, version, recheck: true })
     if (summary.cancelled) {
       toast.info('Repair cancelled', 'Files that are already repaired stay.')
-    } else if (summary.failed.length > 0) {
-      const words = `${files(summary.failed.length)} couldn’t be downloaded. Check your connection, then try again.`
+    } else if (summary.failed[0]) {
+      const words = `${files(summary.failed.length)} couldn’t be downloaded. ${summary.failed[0].error}`
       toast.warn('Some files still need repair', words, { life: 0, actions: TO_THE_LOG })
     } else {
-      const words =
-        summary.fetched > 0
-          ? `${files(summary.fetched)} downloaded again, ${formatNumber(summary.reused)} were fine.`
-          : 'Nothing had to be downloaded.'
-      toast.success(`${name} is repaired`, words, { celebrate: true })
+      // Only another look tells whether it helped: some files can't be downloaded, only unpacked or found.
+      const { healthy, missing, corrupt, natives } = await context().api.versions.verify({ id, version })
+      const broken = missing.count + corrupt.count + natives.missing
+      if (healthy)
+        toast.success(`${name} is repaired`, 'All its files are in place now.', { celebrate: true })
+      else
+        toast.warn('Some files still need repair', `${files(Math.max(1, broken))} couldn’t be repaired.`, {
+          life: 0,
+          actions: TO_THE_LOG,
+        })
     }
   } catch (error) {
     if (isCancelled(error)) return
