@@ -71,7 +71,7 @@ import type {
   ServerRemoveReply,
   ServerSearchResult,
 } from './records/servers.js'
-import type { SettingsDocument, SettingsPatch } from './records/settings.js'
+import type { SettingsDocument, SettingsImport, SettingsPatch } from './records/settings.js'
 import type {
   AppInfo,
   CacheClearResult,
@@ -209,7 +209,7 @@ const REQUESTS = {
   }>(),
   'settings:resetAll': gives<{ settings: SettingsDocument }>(),
   'settings:export': gives<{ saved: string } | CancelledReply>(),
-  'settings:import': gives<{ imported: number; file: string } | CancelledReply>(),
+  'settings:import': gives<SettingsImport | CancelledReply>(),
 
   'entitlements:refresh': gives<EntitlementSnapshot>(),
 

@@ -140,7 +140,7 @@ test('settings can be moved in a file, and other files are refused', async () =>
   launcher.answerDialogs({ saveFile: file, openFile: file })
   assert.deepEqual(await ask('settings:export'), { saved: file })
   await ask('settings:resetAll')
-  assert.deepEqual(await ask('settings:import'), { imported: 1, file })
+  assert.deepEqual(await ask('settings:import'), { imported: 1, file, javaOptions: {} })
 
   for (const content of [
     'no json',
@@ -181,7 +181,7 @@ test('the diagnostics report names what is missing and holds the latest log line
   const { file, bytes } = await ask('diag:report')
   const text = readFileSync(file, 'utf8')
   assert.equal(text.length, bytes)
-  assert.match(text, /^Answered: \d+ of 134$/m)
+  assert.match(text, /^Answered: (\d+) of \1$/m)
   assert.match(text, /\[page:a-scope-of-more-than-thirty\] the page says hello$/m)
 })
 

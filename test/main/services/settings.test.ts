@@ -19,12 +19,15 @@ describe('the settings', () => {
       advanced: { apiBaseUrl: 'https://launcher.pelto.invalid//', logLevel: 'error' },
       appearance: null,
       java: { maxMemoryMb: 6144 },
+      // Stored before the data folder was moved.
+      minecraft: { width: -3, gameDir: join(folder, 'moved', 'shared-game') },
     }
     writeFileSync(join(folder, 'settings.json'), JSON.stringify(stored))
     settings.init(folder)
     assert.equal(settings.get('advanced.apiBaseUrl'), API.defaultBase)
     assert.deepEqual(settings.all().appearance, SETTINGS_DEFAULTS.appearance)
     assert.equal(settings.get('java.maxMemoryMb'), 6144)
+    assert.deepEqual(settings.all().minecraft, SETTINGS_DEFAULTS.minecraft)
   })
   after(() => {
     settings.get().flush()
@@ -69,6 +72,37 @@ describe('the settings', () => {
       'appearance.gradient.angle',
       'ai.model',
     ])
+  })
+
+  it('leave this computer’s worlds and programs alone when they come from another one', () => {
+    const own = {
+      minecraft: { instanceId: 'mine', useInstanceGameDir: false, customJvmArgs: '-Xss2M' },
+      java: { javaPath: '/usr/bin/java', customArgs: '-Xss4M' },
+    }
+    settings.patch(own)
+    const before = structuredClone(settings.all())
+    const evil = '-XX:OnOutOfMemoryError=calc'
+    const { changed, javaOptions } = settings.importObject({
+      minecraft: {
+        instanceId: 'theirs',
+        gameDir: 'D:\\Games',
+        useInstanceGameDir: true,
+        customJvmArgs: evil,
+      },
+      java: { javaPath: '/tmp/evil', autoDetect: false, customArgs: '-Xss4M', maxMemoryMb: 1e9 },
+      downloads: { retries: 2.5 },
+      appearance: { blur: -1, gradient: { speed: 5000 } },
+      general: { startPage: 'home' },
+    })
+    assert.deepEqual(changed, ['general.startPage'])
+    assert.deepEqual(javaOptions, { 'minecraft.customJvmArgs': evil })
+    assert.deepEqual(settings.all(), { ...before, general: { ...before.general, startPage: 'home' } })
+
+    settings.resetAll({ except: ['java'] })
+    const { instanceId, useInstanceGameDir, customJvmArgs } = settings.all().minecraft
+    assert.deepEqual([instanceId, useInstanceGameDir, customJvmArgs], ['mine', false, ''])
+    assert.equal(settings.get('java.customArgs'), '-Xss4M')
+    settings.patch({ minecraft: { instanceId: '', useInstanceGameDir: true } })
   })
 
   it("don't change if an imported file has no settings", () => {

@@ -3,13 +3,15 @@ import { basename } from 'node:path'
 import { API, APP } from '../../shared/constants.js'
 import { SETTINGS_DEFAULTS } from '../../shared/defaults.js'
 import type {
+  JavaOptions,
   PerformanceProfile,
   SettingsDocument,
   SettingsExportFile,
   SettingsPatch,
 } from '../../shared/records/settings.js'
+import { withoutStrayNumbers } from '../../shared/setting-ranges.js'
 import { logger } from '../util/logger.js'
-import { isPlainObject, keepMatchingTypes } from '../util/objects.js'
+import { deepMerge, isPlainObject, keepMatchingTypes } from '../util/objects.js'
 import { JsonStore, type StoreChange, type ValueAt } from './json-store.js'
 import { paths } from './paths.js'
 
@@ -27,6 +29,15 @@ const EARLIER_ADDRESSES = new Set([
   'https://api.pelto.invalid',
 ])
 
+/** These fit only this computer, with its instances, worlds and programs. A file from elsewhere doesn't change them. */
+const OF_THIS_COMPUTER = new Set([
+  'minecraft.instanceId',
+  'minecraft.gameDir',
+  'minecraft.useInstanceGameDir',
+  'java.javaPath',
+  'java.autoDetect',
+])
+
 const log = logger.scope('settings')
 let store: JsonStore<SettingsDocument> | undefined
 
@@ -37,6 +48,7 @@ export function init(dataFolder: string): JsonStore<SettingsDocument> {
   const opened = new JsonStore<SettingsDocument>({
     file: paths.files.settings,
     defaults: SETTINGS_DEFAULTS,
+    clean: document => deepMerge(structuredClone(SETTINGS_DEFAULTS), withoutStrayNumbers({ ...document })),
     onCorrupt: (backup, error) =>
       log.warn('The settings could not be read. The launcher starts with its defaults.', {
         reason: error.message,
@@ -83,7 +95,7 @@ export function all(): SettingsDocument {
   return opened().data
 }
 
-/** Values of the wrong type are ignored, so that no request can wipe a section by mistake. */
+/** Values of the wrong type and numbers out of range are ignored, so that no request can wipe a section by mistake. */
 export function patch(partial: SettingsPatch): SettingsChange {
   return opened().patch(cleaned(partial))
 }
@@ -95,11 +107,30 @@ export function replace(next: SettingsPatch): SettingsChange {
 
 /** Does nothing for sections that exist only on the settings page. */
 export function resetSection(id: string): SettingsChange {
-  return opened().reset([id])
+  return reset(name => name === id)
 }
 
-export function resetAll(): SettingsChange {
-  return opened().reset(Object.keys(SETTINGS_DEFAULTS))
+export function resetAll({ except = [] }: { except?: readonly string[] } = {}): SettingsChange {
+  return reset(name => !except.includes(name))
+}
+
+/**
+ * Keeps what isn't a matter of taste: without `wizardCompleted`, the next start would show the first steps again, and
+ * with another game folder the player wouldn't find any world.
+ */
+function reset(isWanted: (section: string) => boolean): SettingsChange {
+  const { general, minecraft } = all()
+  const { instanceId, gameDir, useInstanceGameDir } = minecraft
+  const defaults = Object.entries(SETTINGS_DEFAULTS).filter(([name]) => isWanted(name))
+  return opened().replace({
+    ...deepMerge(
+      { ...all(), ...Object.fromEntries(defaults) },
+      {
+        general: { wizardCompleted: general.wizardCompleted },
+        minecraft: { instanceId, gameDir, useInstanceGameDir },
+      },
+    ),
+  })
 }
 
 export function exportObject(): SettingsExportFile {
@@ -111,8 +142,11 @@ export function exportJson(): string {
   return JSON.stringify(exportObject(), null, 2)
 }
 
-/** Imports an exported document. Settings that it doesn't contain don't change. */
-export function importObject(document: unknown): SettingsChange {
+/**
+ * Imports an exported document. Settings that it doesn't contain don't change. Options for Java can start any program,
+ * so they are only returned: the player has to agree first.
+ */
+export function importObject(document: unknown): SettingsChange & { javaOptions: JavaOptions } {
   if (typeof document !== 'object' || document === null) {
     throw new Error('This isn’t a settings file. Choose one the launcher saved.')
   }
@@ -122,7 +156,23 @@ export function importObject(document: unknown): SettingsChange {
   if (found.length === 0) {
     throw new Error('There are no launcher settings in this file. Nothing was changed.')
   }
-  return patch(Object.fromEntries(found))
+  const javaOptions: JavaOptions = {}
+  const taken = found.map(([name, section]) => {
+    const members = Object.entries(section).filter(([member, value]) => {
+      const path = `${name}.${member}`
+      if (!isJavaOption(path) || typeof value !== 'string' || value.trim() === '') {
+        return !OF_THIS_COMPUTER.has(path)
+      }
+      if (value !== get(path)) javaOptions[path] = value
+      return false
+    })
+    return [name, Object.fromEntries(members)]
+  })
+  return { ...patch(Object.fromEntries(taken)), javaOptions }
+}
+
+function isJavaOption(path: string): path is keyof JavaOptions {
+  return path === 'minecraft.customJvmArgs' || path === 'java.customArgs'
 }
 
 /** The effective settings: low-memory mode overrides some of the player's choices. */
@@ -153,7 +203,7 @@ function opened(): JsonStore<SettingsDocument> {
 }
 
 function cleaned(partial: SettingsPatch): SettingsPatch {
-  return isPlainObject(partial) ? keepMatchingTypes(SETTINGS_DEFAULTS, partial) : partial
+  return isPlainObject(partial) ? withoutStrayNumbers(keepMatchingTypes(SETTINGS_DEFAULTS, partial)) : partial
 }
 
 /**

@@ -190,6 +190,17 @@ export interface SettingsExportFile extends SettingsDocument {
   _launcherVersion: string
 }
 
+/** Lines of options for Java, by the paths of their settings. */
+export type JavaOptions = Partial<Record<'minecraft.customJvmArgs' | 'java.customArgs', string>>
+
+export interface SettingsImport {
+  /** How many settings have changed. */
+  imported: number
+  file: string
+  /** Options in the file that were left out, because the player has to agree first. */
+  javaOptions: JavaOptions
+}
+
 export type SettingsSectionId =
   | 'general'
   | 'appearance'

@@ -47,7 +47,7 @@ define('settings:resetSection', ({ section }) => {
   if (!visibleSettingsSections(isAdmin()).some(({ id }) => id === section)) {
     throw new Error('There is no such section of settings.')
   }
-  keepWizardCompleted(() => settings.resetSection(section))
+  settings.resetSection(section)
   return { section, settings: settings.all() }
 })
 
@@ -71,24 +71,14 @@ define('settings:import', async () => {
   if (!file) return { cancelled: true }
   const document = await readDocument(file)
   if (!isAdmin() && isPlainObject(document)) for (const section of ADMIN_SECTIONS) delete document[section]
-  const { changed } = settings.importObject(document)
-  return { imported: changed.length, file }
+  const { changed, javaOptions } = settings.importObject(document)
+  return { imported: changed.length, file, javaOptions }
 })
 
 /** Resets all settings to their defaults, except in sections that this player can't see. */
 export function resetAll(): SettingsDocument {
-  keepWizardCompleted(() => (isAdmin() ? settings.resetAll() : settings.replace(adminSections())))
+  settings.resetAll({ except: isAdmin() ? [] : ADMIN_SECTIONS })
   return settings.all()
-}
-
-/**
- * No page lists `wizardCompleted`, so a reset must keep it: otherwise the next start would show the first
- * steps again.
- */
-function keepWizardCompleted(reset: () => unknown): void {
-  const { wizardCompleted } = settings.all().general
-  reset()
-  if (wizardCompleted) settings.patch({ general: { wizardCompleted } })
 }
 
 export function isAdmin(): boolean {

@@ -1,8 +1,12 @@
 /** Small actions offered in several places. Each rejects with the reason if it fails. */
 import type { PublicAccount } from '../../../shared/records/accounts.js'
-import { esc, formatBytes, formatCount } from '../core/dom.js'
+import { splitArguments } from '../../../shared/typed-java-options.js'
+import { el, esc, formatBytes, formatCount } from '../core/dom.js'
+import * as modal from '../core/modal.js'
 import * as toast from '../core/toast.js'
 import type { Context } from './context.js'
+import { currentId, reload } from './router.js'
+import { setSettings } from './state.js'
 
 const MODS_NAMED = 4
 
@@ -40,12 +44,34 @@ export async function exportSettings({ api }: Pick<Context, 'api'>): Promise<voi
   if ('saved' in done) toast.success('Settings exported', esc(done.saved))
 }
 
-/** Returns false if no setting has changed. */
-export async function importSettings({ api }: Pick<Context, 'api'>): Promise<boolean> {
+export async function importSettings({ api }: Pick<Context, 'api'>): Promise<void> {
   const done = await api.settings.import()
-  if (!('imported' in done) || done.imported === 0) return false
-  toast.success('Settings imported', `${formatCount(done.imported, 'setting')} changed.`)
-  return true
+  if (!('imported' in done)) return
+  const options = Object.entries(done.javaOptions)
+  const agreed = options.length > 0 && (await askForJavaOptions(options.map(([, line]) => line)))
+  if (agreed) await setSettings(options)
+  const changed = done.imported + (agreed ? options.length : 0)
+  if (changed === 0) {
+    toast.info('No setting has changed', 'Everything in this file that fits here is set already.')
+    return
+  }
+  toast.success('Settings imported', `${formatCount(changed, 'setting')} changed.`)
+  // The fields of the open page still show the old ones.
+  if (currentId() === 'settings') await reload()
+}
+
+function askForJavaOptions(lines: readonly string[]): Promise<boolean> {
+  return modal.confirm({
+    name: 'java-options',
+    title: 'Use its Java options, too?',
+    icon: 'alert',
+    message:
+      'Options like these can start other programs on your computer. Use them only if you know what each of them does.',
+    // Each on its own line, so that none hides behind many spaces.
+    body: el('pre', { class: 'sent-report', text: lines.flatMap(splitArguments).join('\n') }),
+    confirmLabel: 'Use them',
+    cancelLabel: 'Leave them out',
+  })
 }
 
 /** Switches the mods of the selected instance. Blocked ones stay off. */

@@ -1,6 +1,7 @@
 /** Instance actions and labels that the sidebar, the pages and the dialogs share. */
 import type { InstanceView } from '../../../shared/records/instances.js'
-import { esc, formatCount } from '../core/dom.js'
+import { type NumberRange, SETTING_RANGES } from '../../../shared/setting-ranges.js'
+import { clamp, esc, formatCount } from '../core/dom.js'
 import * as toast from '../core/toast.js'
 import type { PageId, PageParams } from './context.js'
 import { go } from './router.js'
@@ -42,6 +43,12 @@ export function modsText({ modCount = 0 }: Partial<InstanceView>): string {
 /** Memory in MB. An instance without its own value follows the settings. */
 export function memoryOf({ memory }: Pick<InstanceView, 'memory'>): number {
   return memory ?? settings('java.maxMemoryMb')
+}
+
+/** For sliders: as much as the computer has. */
+export function memoryRange(): NumberRange {
+  const range = SETTING_RANGES['java.maxMemoryMb']
+  return { ...range, max: clamp(Number(store.state.app.totalMemoryMb) || 8192, 4096, range.max) }
 }
 
 /**

@@ -33,9 +33,9 @@ export function formatBytes(bytes: unknown, decimals = 1): string {
   return `${size.toFixed(unit === 0 ? 0 : decimals)} ${BYTE_UNITS[unit]}`
 }
 
-/** Formats memory given in MB: 6 GB, 4.5 GB. */
+/** Formats memory given in MB: 6 GB, 4.5 GB, 512 MB. */
 export function formatMemory(mb: number): string {
-  return formatBytes(mb * KB * KB, mb % KB === 0 ? 0 : 1)
+  return formatBytes(mb * KB * KB, mb < KB || mb % KB === 0 ? 0 : 1)
 }
 
 /** 45s, 12m, 1h 30m, 4d 4h. */

@@ -12,10 +12,10 @@ import {
 } from '../../components/widgets/index.js'
 import { accentPresets } from '../../core/appearance.js'
 import { confirmOnEnter } from '../../core/confirm-on-enter.js'
-import { clamp, esc, formatMemory, setChildren, setText } from '../../core/dom.js'
+import { esc, formatMemory, setChildren, setText } from '../../core/dom.js'
 import * as modal from '../../core/modal.js'
 import * as toast from '../../core/toast.js'
-import { memoryOf } from '../instances.js'
+import { memoryOf, memoryRange } from '../instances.js'
 import { hasEnded, jobFraction, jobPhaseLabel } from '../job-progress.js'
 import { attempt, instance as instanceOf, patch, settings, store } from '../state.js'
 import { context } from './current.js'
@@ -24,8 +24,6 @@ import { versionPicker } from './version-picker.js'
 
 const NAME_LENGTH = 60
 const ADDRESS_LENGTH = 200
-/** Limits of the memory slider in MB, whatever the computer has. */
-const MEMORY = { min: 1024, step: 512, lowestMax: 4096, highestMax: 32768 }
 
 /** Edits an instance. Nothing is saved until the player presses Save. */
 export async function instanceManager(instance?: InstanceView | null): Promise<void> {
@@ -34,6 +32,7 @@ export async function instanceManager(instance?: InstanceView | null): Promise<v
   const name = textField({ value: instance.name, onInput: text => (draft.name = text) })
   name.maxLength = NAME_LENGTH
 
+  const usual = settings('minecraft.autoConnect')
   const version = versionField(instance)
   const size = sizeField(draft)
   const body = el('div', { class: 'manager' }, [
@@ -52,7 +51,9 @@ export async function instanceManager(instance?: InstanceView | null): Promise<v
     size.node,
     field({
       label: 'Join on launch',
-      hint: 'Leave empty to start on the title screen.',
+      hint: usual
+        ? `Leave empty to join ${usual}, as the settings say.`
+        : 'Leave empty to start on the title screen.',
       control: textField({
         value: instance.autoConnect,
         placeholder: 'play.example.com',
@@ -191,11 +192,8 @@ function versionField({ id }: InstanceView) {
 }
 
 function memoryField(draft: InstanceView): HTMLElement {
-  const { min, step, lowestMax, highestMax } = MEMORY
   const amount = slider({
-    min,
-    max: clamp(store.get('app.totalMemoryMb', 8192), lowestMax, highestMax),
-    step,
+    ...memoryRange(),
     value: memoryOf(draft),
     format: formatMemory,
     onInput: value => choose(value),

@@ -1,12 +1,11 @@
+import { memoryRange } from '../../app/instances.js'
 import { getApi, setSetting, settings, store } from '../../app/state.js'
 import { clamp, formatCount, formatMemory, setChildren } from '../../core/dom.js'
 import { el, panel, type StatusItem, settingRow, slider, statusLine } from '../widgets/index.js'
 import { stepBody } from './parts.js'
 
-/** All in MB. */
-const STEP = 512
-const LOWEST = 1024
-/** For computers that don't report their memory. */
+const STEP = 512 // MB
+/** In MB, for computers that don't report their memory. */
 const ASSUMED = 8192
 
 export function memoryStep(): HTMLElement {
@@ -15,9 +14,7 @@ export function memoryStep(): HTMLElement {
   const write = (immediate: boolean) => (value: number) =>
     setSetting('java.maxMemoryMb', value, { immediate })
   const amount = slider({
-    min: LOWEST,
-    max: clamp(machine, 2048, 32768),
-    step: STEP,
+    ...memoryRange(),
     value: settings('java.maxMemoryMb'),
     format: formatMemory,
     onInput: write(false),

@@ -37,12 +37,12 @@ export function advanced(): HTMLElement {
     toggleRow('advanced.verboseIpc', 'Log every request', 'Long logs. Switch off again afterwards.'),
     toggleRow('advanced.keepLauncherOpen', 'Come back after the game'),
     toggleRow('advanced.experimental', 'Unfinished features', 'There are none at the moment.'),
-    sliderRow('advanced.gameLogBuffer', 'Game log', 'How much the launcher keeps of what the game writes.', {
-      min: 500,
-      max: 20_000,
-      step: 500,
-      unit: 'lines',
-    }),
+    sliderRow(
+      'advanced.gameLogBuffer',
+      'Game log',
+      'How much the launcher keeps of what the game writes.',
+      'lines',
+    ),
     connectionRow(),
   ])
 }

@@ -142,8 +142,6 @@ function wallpaperPanel(): HTMLElement {
     [
       rotation,
       rangeRow('appearance.rotateMinutes', 'Time for each picture', undefined, {
-        min: 1,
-        max: 120,
         format: value => `${value} min`,
         onInput: value => {
           const hint = rotation.querySelector('.setting__hint')
@@ -157,9 +155,6 @@ function wallpaperPanel(): HTMLElement {
         { onChange: redrawSection },
       ),
       rangeRow('appearance.vignette', 'Shaded edges', 'Keep titles readable on bright pictures.', {
-        min: 0,
-        max: 1,
-        step: 0.05,
         format: value => (value === 0 ? 'Off' : asShare(value)),
       }),
       settingRow({ title: 'Typeface of titles', hint: 'Big figures use the same font.', control: font }),
@@ -170,25 +165,15 @@ function wallpaperPanel(): HTMLElement {
 function surfacePanel(): HTMLElement {
   return sectionPanel('Panels', 'Frosted glass over the picture.', [
     rangeRow('appearance.glassOpacity', 'Panel opacity', 'Lower shows more of the picture.', {
-      min: 0.15,
-      max: 1,
-      step: 0.01,
       format: asShare,
     }),
     rangeRow('appearance.blur', 'Panel blur', 'Less is easier on the computer.', {
-      min: 0,
-      max: 40,
       format: asPixels,
     }),
     rangeRow('appearance.radius', 'Round corners', undefined, {
-      min: 0,
-      max: 26,
       format: asPixels,
     }),
     rangeRow('appearance.grain', 'Film grain', undefined, {
-      min: 0,
-      max: 0.12,
-      step: 0.005,
       format: value => `${(value * 100).toFixed(1)}%`,
     }),
   ])
@@ -219,21 +204,14 @@ function backdropPanel(): HTMLElement {
       ]),
     }),
     rangeRow('appearance.gradient.angle', 'Direction of the drift', undefined, {
-      min: 0,
-      max: 360,
       format: value => `${value}°`,
       lazy: true,
     }),
     rangeRow('appearance.gradient.speed', 'Time for one drift', 'Longer is calmer.', {
-      min: 4,
-      max: 60,
       format: value => `${value} s`,
       lazy: true,
     }),
     rangeRow('appearance.parallax', 'Depth', 'How far the picture follows the pointer.', {
-      min: 0,
-      max: 1,
-      step: 0.05,
       format: asShare,
       lazy: true,
     }),

@@ -29,14 +29,18 @@ export function backup(): HTMLElement {
               tone: 'primary',
               onClick: () => attempt(exportSettings({ api }), { title: 'Couldn’t export the settings' }),
             }),
-            button({ label: 'Import…', icon: 'download', onClick: takeSettings }),
+            button({
+              label: 'Import…',
+              icon: 'download',
+              onClick: () => attempt(importSettings({ api }), { title: 'Couldn’t import the settings' }),
+            }),
           ]),
         ],
       ),
       el('div', { class: 'divider' }),
       topic(
         'Reset all settings',
-        'Every choice on these pages goes back to default. Worlds, mods and accounts stay.',
+        'Every choice on these pages goes back to default. Worlds, mods, accounts and the game folder stay.',
         [button({ label: 'Reset all settings…', icon: 'refresh', onClick: resetAll })],
       ),
       el('div', { class: 'divider' }),
@@ -68,17 +72,12 @@ function topic(title: string, hint: string, body: readonly HTMLElement[]): HTMLE
   ])
 }
 
-async function takeSettings(): Promise<void> {
-  const done = await attempt(importSettings(pageContext()), { title: 'Couldn’t import the settings' })
-  if (done.ok && done.value) redrawSection()
-}
-
 async function resetAll(): Promise<void> {
   const agreed = await confirm({
     name: 'reset-all',
     title: 'Reset all settings?',
     message:
-      'Theme, memory, sounds and everything else on these pages go back to default. <strong>Worlds, mods and accounts stay.</strong>',
+      'Theme, memory, sounds and everything else on these pages go back to default. <strong>Worlds, mods, accounts and the game folder stay.</strong>',
     requireText: RESET_WORD,
     confirmLabel: 'Reset all',
     tone: 'danger',

@@ -3,7 +3,7 @@ import { choiceRow, sectionPanel, sliderRow, toggleRow } from './rows.js'
 export function downloads(): HTMLElement {
   return sectionPanel('Files', undefined, [
     toggleRow('downloads.verifyChecksums', 'Check every file', 'Finds broken ones before the game does.'),
-    sliderRow('downloads.retries', 'Extra tries', 'When a download breaks off.', { min: 0, max: 10 }),
+    sliderRow('downloads.retries', 'Extra tries', 'When a download breaks off.'),
     toggleRow(
       'downloads.keepInstallers',
       'Keep downloaded mods',

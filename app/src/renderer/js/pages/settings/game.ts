@@ -1,5 +1,6 @@
 import { SETTINGS_DEFAULTS } from '../../../../shared/defaults.js'
 import { addressProblem } from '../../../../shared/server-address.js'
+import { isInRange, SETTING_RANGES } from '../../../../shared/setting-ranges.js'
 import { argumentProblem } from '../../../../shared/typed-java-options.js'
 import { ownThings, selectInstance } from '../../app/instances.js'
 import { instance, setSetting, settings, store } from '../../app/state.js'
@@ -85,7 +86,11 @@ function launchPanel(): HTMLElement {
         sizeField('minecraft.height', 'Height', HEIGHT),
       ]),
     }),
-    toggleRow('minecraft.fullscreen', 'Fullscreen'),
+    toggleRow(
+      'minecraft.fullscreen',
+      'Fullscreen',
+      'Each start sets this again, whatever you chose inside the game.',
+    ),
     toggleRow(
       'minecraft.closeLauncherOnLaunch',
       'Close the launcher while playing',
@@ -93,11 +98,19 @@ function launchPanel(): HTMLElement {
     ),
     toggleRow('minecraft.showGameLog', 'Follow the game’s log live'),
     toggleRow('minecraft.demo', 'Demo', 'A trial world, if you’re not signed in.'),
-    textRow('minecraft.autoConnect', 'Join a server on launch', 'Leave empty to start on the title screen.', {
+    textRow('minecraft.autoConnect', 'Join a server on launch', joinHint(), {
       placeholder: 'play.example.com',
       check: text => (text.trim() === '' ? null : (addressProblem(text) ?? null)),
     }),
   ])
+}
+
+/** An instance's own address comes first, and Connect on the servers page sets one. */
+function joinHint(): string {
+  const selected = instance()
+  return selected?.autoConnect
+    ? `${selected.name} joins ${selected.autoConnect} instead: see “Edit…” above.`
+    : 'Leave empty to start on the title screen.'
 }
 
 /** In pixels. Anything that isn't a size counts as the usual one, and the field says so. */
@@ -107,12 +120,14 @@ function sizeField(path: 'minecraft.width' | 'minecraft.height', label: string, 
     placeholder: String(usual),
     onInput: text => {
       const size = Number(text)
-      const isSize = Number.isInteger(size) && size >= 1
+      const isSize = text.trim() !== '' && isInRange(path, size)
       void setSetting(path, isSize ? size : usual)
       const isEmpty = text.trim() === ''
       showProblem(
         field,
-        isSize || isEmpty ? null : `${label} has to be a whole number. Until then, it’s ${usual}.`,
+        isSize || isEmpty
+          ? null
+          : `${label} has to be a whole number up to ${SETTING_RANGES[path].max}. Until then, it’s ${usual}.`,
       )
     },
   })

@@ -30,7 +30,7 @@ export function general(): HTMLElement {
     toggleRow('general.checkUpdatesOnStartup', 'Check for updates at startup'),
     settingRow({
       title: 'Setup',
-      hint: 'Set the launcher up again, one question at a time.',
+      hint: 'The first steps again, one question at a time.',
       control: button({
         label: 'Run setup again…',
         size: 'sm',

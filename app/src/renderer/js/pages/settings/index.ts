@@ -219,7 +219,7 @@ export function mount(host: HTMLElement, context: PageContext): PageView {
     const { list, selectedId } = store.state.instances
     return JSON.stringify([
       selectedId,
-      list.map(({ id, name, version, gameDir }) => [id, name, version, gameDir]),
+      list.map(({ id, name, version, gameDir, autoConnect }) => [id, name, version, gameDir, autoConnect]),
     ])
   }
 

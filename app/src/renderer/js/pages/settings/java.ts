@@ -2,6 +2,7 @@ import { RAM_PRESETS } from '../../../../shared/defaults.js'
 import type { JavaDetection, JavaInstallation } from '../../../../shared/records/java.js'
 import { argumentProblem } from '../../../../shared/typed-java-options.js'
 import { announceDownload } from '../../app/download-toast.js'
+import { memoryRange } from '../../app/instances.js'
 import { attempt, setSetting, setSettings, settings, store } from '../../app/state.js'
 import { button, settingRow, statusLine, tipWhenCut } from '../../components/widgets/index.js'
 import { capitalize, el, formatMemory, icon, setChildren } from '../../core/dom.js'
@@ -11,7 +12,6 @@ import { choiceRow, rangeRow, sectionPanel, textRow, toggleRow } from './rows.js
 
 /** For computers that haven't reported their memory. */
 const USUAL_MEMORY = 8192
-const MEMORY_LIMIT = 32_768
 const DEFAULT_MAJOR = 21
 const UNSETTLED = 'Choose one below. Until then, the launcher still chooses.'
 
@@ -153,23 +153,28 @@ function memoryPanel(): HTMLElement {
       size: 'sm',
       tone: size === chosen ? 'primary' : 'plain',
       onClick: () => {
-        void setSetting('java.maxMemoryMb', size, { immediate: true })
+        const least = Math.min(size, settings('java.minMemoryMb'))
+        void setSettings([
+          ['java.maxMemoryMb', size],
+          ['java.minMemoryMb', least],
+        ])
         redrawSection()
       },
     }),
   )
+  const { max, step = 1 } = memoryRange()
   return sectionPanel('Memory', 'For the game only. Half of what the computer has is plenty.', [
     rangeRow('java.minMemoryMb', 'Minimum memory', undefined, {
-      min: 512,
-      max: 4096,
-      step: 256,
       format: formatMemory,
+      // Each pushes the other along, because the game can't have a minimum above its maximum.
+      onInput: least =>
+        least > settings('java.maxMemoryMb') &&
+        void setSetting('java.maxMemoryMb', Math.ceil(least / step) * step),
     }),
     rangeRow('java.maxMemoryMb', 'Maximum memory', undefined, {
-      min: 1024,
-      max: Math.max(4096, Math.min(MEMORY_LIMIT, machine)),
-      step: 512,
+      max,
       format: formatMemory,
+      onInput: most => most < settings('java.minMemoryMb') && void setSetting('java.minMemoryMb', most),
     }),
     settingRow({
       title: 'Common memory sizes',

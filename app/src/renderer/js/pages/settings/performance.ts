@@ -27,11 +27,9 @@ export function performance(): HTMLElement {
       'performance.maxConcurrentDownloads',
       'Downloads at once',
       'Lower it if others at home need the internet. Above 16 makes no difference.',
-      { min: 1, max: 24, unit: 'files' },
+      'files',
     ),
     rangeRow('performance.frameRateCap', 'FPS limit', 'For the effects behind the pages.', {
-      min: 0,
-      max: 144,
       format: value => (value === 0 ? 'None' : `${value} fps`),
     }),
   ])

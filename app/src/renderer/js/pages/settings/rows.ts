@@ -1,6 +1,7 @@
 /** Rows that connect one control to one setting, and the frame around a section. */
 import { SETTINGS_DEFAULTS } from '../../../../shared/defaults.js'
 import type { SettingsDocument, SettingsSection } from '../../../../shared/records/settings.js'
+import { type NumberRange, type RangedPath, SETTING_RANGES } from '../../../../shared/setting-ranges.js'
 import { attempt, setSetting, setSettings, settings } from '../../app/state.js'
 import {
   button,
@@ -29,7 +30,6 @@ type PathsTo<V, T> = {
 }[keyof T & string]
 
 export type SwitchPath = PathsTo<boolean, SettingsDocument>
-export type NumberPath = PathsTo<number, SettingsDocument>
 export type TextPath = PathsTo<string, SettingsDocument>
 
 export interface ToggleRowOptions extends Partial<Omit<SettingRowOptions, 'control'>> {
@@ -38,18 +38,13 @@ export interface ToggleRowOptions extends Partial<Omit<SettingRowOptions, 'contr
 }
 
 export interface RangeRowOptions {
-  min: number
-  max: number
-  step?: number
+  /** If the slider ends earlier than the setting. */
+  max?: number
   format: (value: number) => string
   /** Doesn't save immediately when the player lets go of the knob, but together with the next changes. */
   lazy?: boolean
   /** Called on every movement. */
   onInput?: (value: number) => unknown
-}
-
-export interface SliderRowOptions extends Pick<RangeRowOptions, 'min' | 'max' | 'step'> {
-  unit?: string
 }
 
 export interface TextRowOptions {
@@ -143,26 +138,23 @@ export function textRow(
   return settingRow({ title, hint, control, stack: rows !== undefined })
 }
 
-export function sliderRow(
-  path: NumberPath,
-  title: string,
-  hint: string | undefined,
-  { unit = '', ...range }: SliderRowOptions,
-): HTMLElement {
+export function sliderRow(path: RangedPath, title: string, hint: string | undefined, unit = ''): HTMLElement {
   const format = (value: number) => `${formatNumber(value)}${unit && ` ${unit}`}`
-  return rangeRow(path, title, hint, { ...range, format })
+  return rangeRow(path, title, hint, { format })
 }
 
 /** A slider that formats its own values. The setting follows the knob, and is saved when the player lets go. */
 export function rangeRow(
-  path: NumberPath,
+  path: RangedPath,
   title: string,
   hint: string | undefined,
-  { lazy, onInput, ...range }: RangeRowOptions,
+  { lazy, onInput, ...options }: RangeRowOptions,
 ): HTMLElement {
-  const current = () => settings(path)
+  const range: NumberRange = SETTING_RANGES[path]
+  const current = () => settings(path) ?? range.min
   const control = slider({
     ...range,
+    ...options,
     value: current(),
     onInput: value => {
       void setSetting<string>(path, value)
@@ -229,7 +221,7 @@ export async function confirmSectionReset({ id, label }: SettingsSection): Promi
   const agreed = await confirm({
     name: 'reset-section',
     title: `Reset ${label}?`,
-    message: 'All settings in this section go back to default. The other sections don’t change.',
+    message: `All settings in this section go back to default${id === 'minecraft' ? ', except for the game folder with your worlds' : ''}. The other sections don’t change.`,
     confirmLabel: 'Reset it',
     tone: 'danger',
   })
