@@ -333,10 +333,16 @@ java.lang.RuntimeException: Mixin [inner.mixins.json:FoodMixin from mod inner] F
       [
         'a Java that is too old, as a mod loader tells it',
         `${line('ERROR', 'Minecraft has crashed!', 'main')}
-net.fabricmc.loader.impl.FormattedException: java.lang.UnsupportedClassVersionError: a/B (class file version 61.0)
+net.fabricmc.loader.impl.FormattedException: java.lang.UnsupportedClassVersionError: net/minecraft/class_1 (class file version 61.0)
 \tat net.fabricmc.loader.impl.FormattedException.ofLocalized(FormattedException.java:63)`,
         'jvm-start-failure',
         /too old/,
+      ],
+      [
+        'a mod that is made for a newer Java than the game',
+        'Exception in thread "main" java.lang.UnsupportedClassVersionError: org/oil/Api (class file version 65.0)',
+        'jvm-start-failure',
+        /another game version/,
       ],
       [
         'a Java that refuses its arguments',
@@ -362,6 +368,18 @@ net.fabricmc.loader.impl.FormattedException: java.lang.UnsupportedClassVersionEr
         gameLog(`${line('ERROR', 'Out of memory')}\njava.lang.OutOfMemoryError: Java heap space\n${stopped}`),
         'insufficient-memory',
         /memory/,
+      ],
+      [
+        'a game that gets no more threads, whatever its own memory',
+        crashReport('x', trace('java.lang.OutOfMemoryError: unable to create native thread')),
+        'insufficient-memory',
+        /more memory than was free/,
+      ],
+      [
+        'a sound system that crashes Java',
+        '# A fatal error has been detected by the Java Runtime Environment:\n# Problematic frame:\n# C  [OpenAL64.dll+0x1]',
+        null,
+        /sound/,
       ],
       [
         'a Java that the computer has no memory for',

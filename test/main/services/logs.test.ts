@@ -240,6 +240,23 @@ describe('the game logs', () => {
     assert.deepEqual(texts(), ['told', 'from a game started elsewhere'])
   })
 
+  it('belong to the instance whose game has written them, even if others play in the same folder', async () => {
+    const other = instances.create({ name: 'Other' })
+    instances.update(other.id, { gameDirOverride: game })
+    write('logs', 'latest.log', 'from before the launcher knew whose\n', 500)
+    instances.recordLaunch(id)
+    logs.setPipedGame(id)
+    logs.pushLines('Exception in thread "main" java.lang.Error\n')
+    logs.setPipedGame()
+    const report = write('crash-reports', 'crash-1.txt', '---- Minecraft Crash Report ----\n')
+    const names = async (instanceId: string) =>
+      (await logs.listFiles(instanceId)).filter(({ path }) => path.startsWith(game)).map(({ name }) => name)
+    assert.deepEqual(await names(id), ['crash-1.txt', 'latest.log'])
+    assert.deepEqual(await names(other.id), [])
+    assert.equal((await logs.analyse(id)).file, report)
+    assert.equal((await logs.analyse(other.id)).empty, true)
+  })
+
   it('are searched for the latest crash, even if it has no report', async () => {
     logs.findSuspectsIn(async () => MODS)
     const banner = '---- Minecraft Crash Report ----\n'
@@ -271,6 +288,18 @@ describe('the game logs', () => {
     const known = await logs.analyse(id, brokenOff, { hasCrashed: true })
     const later = await logs.analyse(id)
     assert.deepEqual([later.file, later.title], [brokenOff, known.title])
+
+    // A game that has ended well since says nothing about the crash before.
+    write('logs/launcher', 'run-4.log', '[09:00:00] [main/INFO]: Stopping!\n')
+    assert.equal((await logs.analyse(id)).file, brokenOff)
+
+    // The report is about the first mod that noticed. The output tells which one had failed before.
+    const banner2 = `${banner}java.lang.Error: x\n\tat com.lantern.A.b(A.java:1)`
+    const newest = write('crash-reports', 'crash-2.txt', banner2, -120)
+    const failed = '[09:00:00] [main/ERROR]: Failed to create mod instance. ModID: create, class a.B\n'
+    write('logs/launcher', 'run-5.log', `${failed}java.lang.Error: y\n${banner2}`, -121)
+    const whole = await logs.analyse(id)
+    assert.deepEqual([whole.file, whole.suspects[0]?.modId], [newest, 'create'])
 
     logs.findSuspectsIn(async () => Promise.reject(new Error('unreadable')))
     assert.equal((await logs.analyse(id, latest)).meta.modCount, 0)

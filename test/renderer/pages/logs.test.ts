@@ -85,7 +85,7 @@ test('the live log shows new lines without moving the ones the player is reading
 })
 
 test('a crash is shown with its cause, suspects and fixes, and its log without secrets is one click away', async () => {
-  const error = trace("java.lang.NoSuchMethodError: 'void a.B.c()'", [
+  const error = trace("java.lang.NoSuchMethodError: 'void dev.lantern.Hud.dim()'", [
     'org.wolfpack.Howl.draw',
     'dev.lantern.Hud.tick',
   ])

@@ -3,12 +3,29 @@ import type { ModLoaderId } from './mods.js'
 /** `none` only if there was nothing to analyse. */
 export type CrashConfidence = 'high' | 'medium' | 'low' | 'none'
 
+/** What the launcher can do for the player with one press: the work itself, or opening the place for it. */
+export type FixAction =
+  | 'find-mod'
+  | 'update-loader'
+  | 'check-files'
+  | 'edit-instance'
+  | 'java-settings'
+  | 'game-settings'
+  | 'server-mods'
+
 export interface CrashFix {
   /** Short instruction. */
   label: string
   detail: string
-  /** Offers to search for the broken mod, which the launcher can do itself. */
-  action?: 'find-mod'
+  action?: FixAction
+}
+
+/** A fix before it is known what the player has set up. */
+export interface CrashCure extends CrashFix {
+  /** It only helps with this setup. */
+  if?: 'mods' | 'many-mods' | 'no-mods' | 'server-mods' | 'own-java' | 'own-options' | 'launchers-java'
+  /** `{place}` in the detail stands for the setting that counts. */
+  place?: 'memory' | 'options'
 }
 
 /** A mod that may have caused a crash. */
@@ -23,6 +40,8 @@ export interface CrashSuspect {
   why: string
   /** Label of the banned client that the mod was recognised as. */
   flagged: string | null
+  /** One of the server's own mods, which have a switch in the settings. */
+  isServerMod?: true
 }
 
 export type EvidenceLabel =
@@ -100,7 +119,7 @@ export interface CrashRule {
   test: (context: CrashContext) => boolean
   title: string
   cause: string
-  fixes: CrashFix[]
+  fixes: CrashCure[]
   /** Removing a mod may help against this kind of crash. */
   suggestsRemove: boolean
   /** No mod is to blame, whichever was running. */

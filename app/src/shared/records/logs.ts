@@ -69,6 +69,8 @@ export interface AnalysisMeta {
   loader: string
   /** Number of enabled mods. */
   modCount: number
+  /** The search for a broken mod has enough mods to choose from. */
+  canSearch: boolean
 }
 
 export interface LogAnalysis extends CrashAnalysis {
@@ -76,6 +78,8 @@ export interface LogAnalysis extends CrashAnalysis {
   source: string
   /** Path of the file; missing for the live log. */
   file?: string
+  /** When the game wrote it, in ms since the epoch. */
+  at?: number
   meta: AnalysisMeta
 }
 

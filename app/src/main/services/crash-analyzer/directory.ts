@@ -3,10 +3,13 @@ import type { ListedMod } from '../../../shared/records/mods.js'
 import type { Frame } from './context.js'
 
 /** The parts of an installed mod that the search for a suspect needs. */
-export type SuspectMod = Pick<
-  ListedMod,
-  'fileName' | 'displayName' | 'loader' | 'flagged' | 'enabled' | 'modId' | 'modified' | 'requires'
->
+export interface SuspectMod
+  extends Pick<
+    ListedMod,
+    'fileName' | 'displayName' | 'loader' | 'flagged' | 'enabled' | 'modId' | 'modified' | 'requires'
+  > {
+  isServerMod?: true
+}
 
 /** Parts of the name of a mixin list that aren't part of the mod's name. */
 const MIXIN_WORDS = /^(?:mixins?|client|common|compat|fabric|forge|neoforge|quilt|server)$/

@@ -2,6 +2,7 @@
 import type { CrashAnalysis, EvidenceItem, EvidenceLabel } from '../../../shared/records/crash.js'
 import { contextOf, exceptionsIn, framesIn, windowOf } from './context.js'
 import { type CrashLines, closedAtError, crashLinesIn, isLog, startsReport } from './crash-lines.js'
+import { ANY_SETUP, curesFor } from './cures.js'
 import { Directory, type SuspectMod } from './directory.js'
 import { loaderMessagesIn } from './loader-messages.js'
 import { newestOf, suspectsIn } from './suspects.js'
@@ -9,18 +10,19 @@ import { NO_CRASH, reasonOfJava, rulesFor, verdictOf } from './verdict.js'
 
 export { CRASH_BANNER } from './context.js'
 export { startsReport } from './crash-lines.js'
+export type { Setup } from './cures.js'
 export { crashExcerpt, namesIn } from './excerpt.js'
 export { RULES } from './rules.js'
 export { toShareText } from './share-text.js'
 
 /**
  * Looks at the last 4000 lines only. `mods` are those installed now, switched off or not. Set `hasCrashed`
- * if the game is known to have crashed: some logs just break off.
+ * if the game is known to have crashed: some logs just break off. The advice follows the player's `setup`.
  */
 export function analyse(
   log: unknown,
   mods: readonly SuspectMod[] = [],
-  { hasCrashed = false } = {},
+  { hasCrashed = false, setup = ANY_SETUP } = {},
 ): CrashAnalysis {
   const lines = windowOf(String(log ?? ''))
   if (lines.every(line => line.trim() === '')) {
@@ -44,13 +46,15 @@ export function analyse(
   const directory = new Directory(mods, lines)
   const matches = isCrash ? rulesFor(lines, crash, complaints, directory) : []
   const [rule] = matches
+  const { fixes, ...verdict } = isCrash ? verdictOf(rule, crash, complaints) : NO_CRASH
   const named = crash && !rule?.isOutside ? suspectsIn(crash, directory, complaints) : []
   return {
     ok: true,
     empty: false,
     isCrashReport: lines.some(startsReport),
     signature: rule?.id ?? null,
-    ...(isCrash ? verdictOf(rule, crash) : NO_CRASH),
+    ...verdict,
+    fixes: curesFor(fixes, setup),
     suspects: rule?.suggestsRemove && named.length === 0 ? newestOf(mods) : named,
     evidence: isCrash ? evidenceIn(crash ?? { trace: isLog(lines) ? [] : lines, details: [] }, said) : [],
     alsoMatched: matches.slice(1, 4).map(({ id, title, confidence }) => ({ id, title, confidence })),

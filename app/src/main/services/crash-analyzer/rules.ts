@@ -1,9 +1,33 @@
-import type { CrashFix, CrashRule } from '../../../shared/records/crash.js'
+import type { CrashCure, CrashRule } from '../../../shared/records/crash.js'
 
-export const FIND_MOD: CrashFix = {
+export const FIND_MOD: CrashCure = {
   label: 'Find the broken mod',
   detail: 'Play a few short rounds with half of your mods, and the launcher works it out.',
   action: 'find-mod',
+  if: 'many-mods',
+}
+export const WITHOUT_SERVER_MODS: CrashCure = {
+  label: 'Try it without the server’s mods',
+  detail: 'Switch them off in the settings, and on again if it makes no difference.',
+  action: 'server-mods',
+  if: 'server-mods',
+}
+export const CHECK_FILES: CrashCure = {
+  label: 'Check the game files',
+  detail: 'The launcher downloads missing and damaged ones again.',
+  action: 'check-files',
+}
+export const LAUNCHERS_JAVA: CrashCure = {
+  label: 'Let the launcher choose Java',
+  detail: 'Under Settings › Java, switch on “Choose Java for me”.',
+  action: 'java-settings',
+  if: 'own-java',
+}
+export const CLEAR_OPTIONS: CrashCure = {
+  label: 'Clear your own Java options',
+  detail: 'Empty them {place}.',
+  place: 'options',
+  if: 'own-options',
 }
 
 /** The known kinds of crash. Every rule is tried, and the first that matches gives the verdict. */
@@ -16,16 +40,21 @@ export const RULES: readonly CrashRule[] = [
         text,
       ),
     title: 'The game ran out of memory',
-    cause: 'The game needed more memory than it was given, or than this computer had left.',
+    cause: 'The game needed more memory than it was given.',
     fixes: [
       {
         label: 'Give the game more memory',
-        detail: 'Raise the maximum in the Java settings, but leave at least 2 GB for the system.',
+        detail: 'Raise the maximum {place}. Leave at least 2 GB for the system.',
+        place: 'memory',
       },
-      { label: 'Close other programs', detail: 'Browsers with many tabs take the most.' },
       {
         label: 'Ask for less',
         detail: 'Lower the render distance, or use a resource pack with smaller pictures.',
+      },
+      {
+        label: 'Use fewer mods',
+        detail: 'Each one needs memory, and those with many new blocks or creatures most.',
+        if: 'mods',
       },
     ],
     suggestsRemove: false,
@@ -83,9 +112,9 @@ export const RULES: readonly CrashRule[] = [
     cause: 'A mod can’t work without another one, which is missing or has the wrong version.',
     fixes: [
       {
-        label: 'Install what is missing',
+        label: 'Install what it asks for',
         detail:
-          'If the mod loader doesn’t name it, look at the mod’s page. Most often it’s a library such as Fabric API.',
+          'If the mod loader doesn’t name it, look at the mod’s page. Most often it’s a library, made for the same game version.',
       },
       { label: 'Switch off the mod that asks for it', detail: 'The game then starts without both.' },
     ],
@@ -106,7 +135,12 @@ export const RULES: readonly CrashRule[] = [
         label: 'Install the right release',
         detail: 'It has to fit both your game version and your mod loader.',
       },
-      { label: 'Update the mod loader', detail: 'New mods often refuse an older loader.' },
+      {
+        label: 'Update the mod loader',
+        detail:
+          'New mods often refuse an older one. The launcher installs the newest Fabric for your game version.',
+        action: 'update-loader',
+      },
     ],
     suggestsRemove: true,
   },
@@ -133,7 +167,11 @@ export const RULES: readonly CrashRule[] = [
         label: 'Use the faster graphics card',
         detail: 'On laptops the system settings say which card Java uses.',
       },
-      { label: 'Switch shaders off', detail: 'They’re harder on the driver than the game itself.' },
+      {
+        label: 'Switch shaders off',
+        detail: 'They’re harder on the driver than the game itself.',
+        if: 'mods',
+      },
     ],
     suggestsRemove: false,
   },
@@ -165,7 +203,10 @@ export const RULES: readonly CrashRule[] = [
     title: 'A mod failed to load',
     cause: 'The mod loader ran into an error while starting the mods.',
     fixes: [
-      { label: 'Update or switch off the mod', detail: 'Try the mods named here one at a time.' },
+      {
+        label: 'Update or switch off the mod',
+        detail: 'Begin with the first one named here. If none is, begin with the one you added last.',
+      },
       {
         label: 'Reset its settings',
         detail: 'Move its file out of the config folder. The mod creates a new one.',
@@ -272,17 +313,8 @@ export const RULES: readonly CrashRule[] = [
         text,
       ),
     title: 'Java could not start the game',
-    cause: 'This Java is too old or too new for the game, or it doesn’t know one of your Java arguments.',
-    fixes: [
-      {
-        label: 'Let the launcher choose Java',
-        detail: 'Under Settings › Java, switch on “Choose Java for me”.',
-      },
-      {
-        label: 'Clear your own Java options',
-        detail: 'Empty them under Settings › Java and Settings › Game.',
-      },
-    ],
+    cause: 'This Java is damaged, too old or too new for the game, or it doesn’t accept one of its options.',
+    fixes: [LAUNCHERS_JAVA, CLEAR_OPTIONS, { ...CHECK_FILES, if: 'launchers-java' }],
     suggestsRemove: false,
   },
   {
@@ -298,11 +330,12 @@ export const RULES: readonly CrashRule[] = [
     fixes: [
       {
         label: 'Switch off the mod it comes from',
-        detail: 'Make a backup of the world first: you’ll lose the blocks and items from this mod.',
+        detail: 'Copy the world first: it loses the blocks and items from this mod.',
+        if: 'mods',
       },
       {
-        label: 'Go back to a backup of the world',
-        detail: 'Take one from before the crash and stay away from that place.',
+        label: 'Go back to an earlier copy of the world',
+        detail: 'Take one from before the crash, if you have one, and stay away from that place.',
       },
     ],
     suggestsRemove: true,
@@ -317,8 +350,11 @@ export const RULES: readonly CrashRule[] = [
       {
         label: 'Undo your last change',
         detail: 'Switch off the mods you added or updated since the game last ran well.',
+        if: 'mods',
       },
       FIND_MOD,
+      WITHOUT_SERVER_MODS,
+      { ...CHECK_FILES, if: 'no-mods' },
     ],
     suggestsRemove: true,
   },
@@ -346,11 +382,14 @@ export const KNOWN_BY_ERROR: readonly CrashRule[] = [
     title: 'A world couldn’t be read',
     cause: 'One of its files is damaged. That can happen after a power cut or with a full disk.',
     fixes: [
-      { label: 'Go back to a backup of the world', detail: 'Take the newest one from before the crash.' },
       {
         label: 'Use the game’s own copy',
         detail:
-          'Copy the world’s folder first. Then delete “level.dat” in it and rename “level.dat_old” to “level.dat”.',
+          'Copy the world’s folder first. Then rename “level.dat” in it to “level.dat_broken”, and “level.dat_old” to “level.dat”.',
+      },
+      {
+        label: 'Go back to an earlier copy of the world',
+        detail: 'If you have one, take the newest from before the crash.',
       },
     ],
     suggestsRemove: false,
@@ -363,14 +402,8 @@ export const KNOWN_BY_ERROR: readonly CrashRule[] = [
     title: 'Part of the game couldn’t be loaded',
     cause: 'A file that the game needs is missing, blocked or made for another kind of processor.',
     fixes: [
-      {
-        label: 'Let the launcher choose Java',
-        detail: 'Under Settings › Java, switch on “Choose Java for me”.',
-      },
-      {
-        label: 'Check the game files',
-        detail: 'On the Instances page, open the menu of the instance and choose “Check game files…”.',
-      },
+      LAUNCHERS_JAVA,
+      CHECK_FILES,
       {
         label: 'Ask your antivirus program',
         detail: 'If it has locked one of the game’s files away, allow the launcher there.',

@@ -183,7 +183,7 @@ function sentenceOf([first = '', ...others]: string[]): string {
 }
 
 function suspect(mod: SuspectMod, score: number, why: string): CrashSuspect {
-  const { fileName, displayName, modId, loader, flagged } = mod
+  const { fileName, displayName, modId, loader, flagged, isServerMod } = mod
   return {
     name: displayName || fileName,
     fileName,
@@ -192,6 +192,7 @@ function suspect(mod: SuspectMod, score: number, why: string): CrashSuspect {
     score,
     why,
     flagged: flagged?.label ?? null,
+    ...(isServerMod && { isServerMod }),
   }
 }
 

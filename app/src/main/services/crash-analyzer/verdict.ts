@@ -1,5 +1,5 @@
 /** Decides what kind of crash a log shows: first by the lines about the crash, and only then by the rest. */
-import type { CrashAnalysis, CrashRule } from '../../../shared/records/crash.js'
+import type { CrashAnalysis, CrashCure, CrashRule } from '../../../shared/records/crash.js'
 import { contextOf } from './context.js'
 import {
   type CrashLines,
@@ -11,9 +11,19 @@ import {
 } from './crash-lines.js'
 import type { Directory } from './directory.js'
 import type { Complaint } from './loader-messages.js'
-import { FIND_MOD, KNOWN_BY_ERROR, RULES } from './rules.js'
+import {
+  CHECK_FILES,
+  CLEAR_OPTIONS,
+  FIND_MOD,
+  KNOWN_BY_ERROR,
+  LAUNCHERS_JAVA,
+  RULES,
+  WITHOUT_SERVER_MODS,
+} from './rules.js'
 
-export type Verdict = Pick<CrashAnalysis, 'title' | 'cause' | 'confidence' | 'fixes'>
+export interface Verdict extends Pick<CrashAnalysis, 'title' | 'cause' | 'confidence'> {
+  fixes: readonly CrashCure[]
+}
 
 /** Some rules take time that grows with the cube of a line's length. What they look for is near its start. */
 const MAX_OWN_LENGTH = 500
@@ -84,9 +94,15 @@ const TICKING_BLOCK = /Ticking (?:block|tile) entity/i
  * failure.
  */
 const WRONG_JAVA = /(?:UnsupportedClassVersionError|Unsupported class file major version).*/
+const MADE_FOR_JAVA = /UnsupportedClassVersionError: ([\w$/.]+)/
 const JAVA_REFUSES = /^Error occurred during initialization of/
 /** Java's messages that don't include the reason. */
 const PHRASES = /^(?:Error occurred during|Error: Could not create the Java|Error: A fatal exception)/
+
+/** Memory that Java gets from the system, and not from the game's own share. */
+const NO_ROOM = /OutOfMemoryError: (?:unable to create (?:new )?native thread|Map failed|Out of swap)/
+const SOUND = /^(?:soft_?oal|lib)?openal/i
+const OWN_CODE = /^(?:lib)?jvm\b/
 
 const UNKNOWN_FIXES = [
   {
@@ -94,7 +110,24 @@ const UNKNOWN_FIXES = [
     detail: 'If it crashes again, analyse the new log. It may show the reason.',
   },
   FIND_MOD,
+  WITHOUT_SERVER_MODS,
 ]
+
+const SOUND_CRASHED: Omit<Verdict, 'cause'> = {
+  title: 'The game’s sound crashed',
+  confidence: 'medium',
+  fixes: [
+    {
+      label: 'Close programs that change the sound',
+      detail: 'Equalisers and surround effects do this, such as Nahimic or Sonic Studio.',
+    },
+    {
+      label: 'Choose another sound device',
+      detail: 'Do it in the system’s sound settings before you start the game.',
+    },
+    { label: 'Update the sound driver', detail: 'Get it from the maker of your computer or headset.' },
+  ],
+}
 
 const JAVA_CRASHED: Omit<Verdict, 'cause'> = {
   title: 'Java itself crashed',
@@ -105,11 +138,16 @@ const JAVA_CRASHED: Omit<Verdict, 'cause'> = {
       detail: 'Get it from the maker of your graphics card, then restart the computer.',
     },
     { label: 'Close overlays', detail: 'Screen recorders and FPS counters can get in the game’s way.' },
-    {
-      label: 'Let the launcher choose Java',
-      detail: 'Under Settings › Java, switch on “Choose Java for me” and empty the options.',
-    },
+    LAUNCHERS_JAVA,
+    CLEAR_OPTIONS,
   ],
+}
+
+/** A mod's code can break Java, and so can damaged files and unusual options. */
+const JAVA_BROKE: Omit<Verdict, 'cause'> = {
+  title: 'Java itself crashed',
+  confidence: 'low',
+  fixes: [LAUNCHERS_JAVA, CLEAR_OPTIONS, CHECK_FILES, FIND_MOD],
 }
 
 /** Java itself got no memory from the system, whatever the game's own limit is. */
@@ -120,13 +158,29 @@ const COMPUTER_FULL: Verdict = {
   fixes: [
     {
       label: 'Give the game less memory',
-      detail: 'Lower the maximum under Settings › Java. For most games 4 GB is enough.',
+      detail: 'Lower the maximum {place}. For most games 4 GB is enough.',
+      place: 'memory',
     },
     { label: 'Close other programs', detail: 'Browsers with many tabs take the most.' },
     {
-      label: 'Let the launcher choose Java',
+      ...LAUNCHERS_JAVA,
       detail: 'A Java made for 32-bit computers can’t use more than 1 or 2 GB.',
     },
+  ],
+}
+
+/** The launcher chooses the Java that the game needs. Another one would only help the mod. */
+const MOD_NEEDS_JAVA: Verdict = {
+  title: 'A mod needs another Java',
+  cause: 'The mod was made for another Java than the game runs on, so it’s mostly for another game version.',
+  confidence: 'high',
+  fixes: [
+    LAUNCHERS_JAVA,
+    {
+      label: 'Install the right release of the mod',
+      detail: 'Choose the one that is made for your exact game version.',
+    },
+    { label: 'Switch the mod off', detail: 'The game then starts without it.' },
   ],
 }
 
@@ -153,27 +207,45 @@ export function rulesFor(
   return matching(others, meaningOf(others, directory))
 }
 
-export function verdictOf(rule: CrashRule | undefined, crash: CrashLines | undefined): Verdict {
+export function verdictOf(
+  rule: CrashRule | undefined,
+  crash: CrashLines | undefined,
+  complaints: readonly Complaint[],
+): Verdict {
   const end = crash && isEndOfJava(crash) ? crash : undefined
-  if (rule?.id === 'insufficient-memory' && end) return COMPUTER_FULL
+  const words = crash?.trace ?? []
+  if (rule?.id === 'insufficient-memory' && (end || words.some(line => NO_ROOM.test(line)))) {
+    return COMPUTER_FULL
+  }
+  if (rule?.id === 'jvm-start-failure' && isMadeForOtherJava(words, complaints)) return MOD_NEEDS_JAVA
   if (rule) {
     const { title, cause, confidence, fixes } = rule
     const reason = rule.id === 'jvm-start-failure' && end && reasonOfJava(end)
     return { title, cause: reason ? `Java says: ${reason}` : cause, confidence, fixes }
   }
-  if (end) {
-    const place = placeInJava(end)
-    return {
-      ...JAVA_CRASHED,
-      cause: `It broke outside the game’s own code${place ? `, in ${place}` : ''}. The cause is usually a driver.`,
-    }
-  }
+  if (end) return endOf(placeInJava(end))
   return {
     title: 'A crash we don’t know yet',
     cause: 'Nothing in the log says why the game ended.',
     confidence: 'low',
     fixes: UNKNOWN_FIXES,
   }
+}
+
+/** Java says in which library it crashed, if it was in one. */
+function endOf(place = ''): Verdict {
+  if (SOUND.test(place)) return { ...SOUND_CRASHED, cause: `It broke in ${place}, which plays the sound.` }
+  if (OWN_CODE.test(place)) return { ...JAVA_BROKE, cause: `It broke in Java’s own code, in ${place}.` }
+  const where = place && `, in ${place}`
+  const cause = `It broke outside the game’s own code${where}. The cause is usually a driver.`
+  return { ...JAVA_CRASHED, cause }
+}
+
+/** Whether a mod, and not the game, needs another Java. */
+function isMadeForOtherJava(words: readonly string[], complaints: readonly Complaint[]): boolean {
+  if (complaints.some(({ rule }) => rule === 'jvm-start-failure')) return true
+  const made = words.map(line => MADE_FOR_JAVA.exec(line)?.[1]).find(Boolean)
+  return made !== undefined && !CLASSES.some(([name]) => name.test(made))
 }
 
 export const NO_CRASH: Verdict = {

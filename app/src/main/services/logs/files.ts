@@ -8,6 +8,7 @@ import type { LogFileInfo, LogFileKind } from '../../../shared/records/logs.js'
 import { maskTokens } from '../../util/mask-tokens.js'
 import { gamePath } from '../instances.js'
 import { paths } from '../paths.js'
+import { ownFiles } from './owners.js'
 
 type LogFolders = Record<LogFileKind, string>
 
@@ -39,18 +40,17 @@ export function resolveLogPath(instanceId: string, file: string | undefined): st
   return kindOf(instanceId, path) === undefined ? null : path
 }
 
-/** The log files, newest first. */
+/** The log files, newest first, without those of instances that play in the same folder. */
 export async function listFiles(instanceId: string): Promise<LogFileInfo[]> {
   const { game, crash, launcher } = logFolders(instanceId)
+  const runs = runsFolder(instanceId)
   const files = await Promise.all([
     scan(game, 'game', name => /\.log(?:\.gz)?$/.test(name)),
     scan(crash, 'crash'),
     scan(gamePath(instanceId), 'crash', name => JAVA_REPORT.test(name)),
-    scan(launcher, 'launcher'),
-    scan(runsFolder(instanceId), 'launcher'),
+    scan(runs, 'launcher', name => name.endsWith('.log')),
   ])
-  return files
-    .flat()
+  return [...ownFiles(runs, instanceId, files.flat()), ...(await scan(launcher, 'launcher'))]
     .sort((a, b) => b.modified - a.modified)
     .slice(0, MAX_LISTED)
 }

@@ -34,6 +34,8 @@ import {
   resolveLogPath,
   runsFolder,
 } from './files.js'
+import { noteRun } from './owners.js'
+import { serverModsIn, setupOf } from './setup.js'
 import { FileTail } from './tail.js'
 
 export { on, pushGameLine, pushLines, recent } from './buffer.js'
@@ -42,6 +44,11 @@ export { currentLog, listFiles, readTail, resolveLogPath } from './files.js'
 const LIVE_LOG = 'Live log'
 const ANALYSED_LINES = 4000
 const ANALYSED_LIVE_LINES = 2000
+/** If a report is read together with what the game had printed before. */
+const LINES_BEFORE = 1500
+const LINES_OF_REPORT = ANALYSED_LINES - LINES_BEFORE
+/** How many of the latest games are searched for one that crashed. */
+const SEARCHED_GAMES = 10
 /** The game continues to log for a moment after it has written a crash report. */
 const SAME_CRASH_MS = 60_000
 
@@ -51,6 +58,8 @@ const ofCrashes = new Set<string>()
 let tail: FileTail | undefined
 /** The log file of the running game, whose output also arrives through a pipe. */
 let pipedLog: string | undefined
+/** The instance whose game has written the live log. */
+let liveOwner: string | undefined
 let listMods: (instanceId: string) => Promise<readonly SuspectMod[]> = async () => []
 
 /** Applies the setting for the size of the live log. `clear` does so again. */
@@ -84,6 +93,9 @@ export async function read(instanceId: string, file?: string, count = 500): Prom
 /** Call it with an instance when its game sends its output through a pipe, and without one when that has ended. */
 export function setPipedGame(instanceId?: string): void {
   pipedLog = instanceId === undefined ? undefined : currentLog(instanceId)
+  if (instanceId === undefined) return
+  liveOwner = instanceId
+  noteRun(runsFolder(instanceId), instanceId)
 }
 
 /**
@@ -143,15 +155,19 @@ export async function analyse(
 ): Promise<LogAnalysis> {
   const path = resolveLogPath(instanceId, file) ?? (await latestCrash(instanceId))
   if (path !== undefined && hasCrashed) ofCrashes.add(path)
-  const lines =
-    path === undefined ? gameLines(ANALYSED_LIVE_LINES) : await readMostUseful(path, ANALYSED_LINES)
-  const installed = await listMods(instanceId).catch(() => [])
+  const lines = path === undefined ? gameLines(instanceId) : await linesToAnalyse(instanceId, path)
+  const listed = await listMods(instanceId).catch(() => [])
+  const serverMods = serverModsIn(instanceId)
   const isCrash = hasCrashed || (path !== undefined && ofCrashes.has(path))
-  const analysis = crashAnalyzer.analyse(lines.join('\n'), installed, { hasCrashed: isCrash })
-  const meta = metaOf(instanceId, installed.filter(({ enabled }) => enabled).length)
-  return path === undefined
-    ? { ...analysis, source: LIVE_LOG, meta }
-    : { ...analysis, source: basename(path), file: path, meta }
+  const setup = setupOf(instanceId, listed, serverMods.length > 0)
+  const analysis = crashAnalyzer.analyse(lines.join('\n'), [...listed, ...serverMods], {
+    hasCrashed: isCrash,
+    setup,
+  })
+  const meta = metaOf(instanceId, listed.filter(({ enabled }) => enabled).length, setup.mods > 1)
+  if (path === undefined) return { ...analysis, source: LIVE_LOG, meta }
+  const at = (await describe(instanceId, path))?.modified
+  return { ...analysis, source: basename(path), file: path, ...(at && { at }), meta }
 }
 
 /** A report of the analysis that the player can give to anyone who helps. */
@@ -163,35 +179,53 @@ function liveLines(count: number): string[] {
   return buffer.recent(count).map(({ text }) => text)
 }
 
-/** Leaves out what the launcher itself says about the game. */
-function gameLines(count: number): string[] {
-  const lines = buffer.recent(count).filter(({ source }) => source !== 'launcher')
+/** What a game of this instance has written last, without what the launcher itself says about it. */
+function gameLines(instanceId: string): string[] {
+  if (liveOwner !== undefined && liveOwner !== instanceId) return []
+  const lines = buffer.recent(ANALYSED_LIVE_LINES).filter(({ source }) => source !== 'launcher')
   return lines.map(({ text }) => text)
 }
 
 /**
+ * A crash report tells only what broke last. If the output of the same game is there, its end comes first: a mod
+ * may have failed before.
+ */
+async function linesToAnalyse(instanceId: string, path: string): Promise<string[]> {
+  const lines = await readMostUseful(path, ANALYSED_LINES)
+  if (!lines.slice(0, 5).some(crashAnalyzer.startsReport)) return lines
+  const files = await listFiles(instanceId)
+  const written = files.find(file => file.path === path)?.modified ?? 0
+  const output = files.find(
+    file =>
+      dirname(file.path) === runsFolder(instanceId) && Math.abs(file.modified - written) < SAME_CRASH_MS,
+  )
+  const printed = output ? await readTail(output.path, ANALYSED_LINES).catch(() => []) : []
+  const end = printed.findLastIndex(crashAnalyzer.startsReport)
+  return [
+    ...printed.slice(Math.max(0, end - LINES_BEFORE), Math.max(0, end)),
+    ...lines.slice(0, LINES_OF_REPORT),
+  ]
+}
+
+/**
  * The newest crash report, unless the game has crashed again since without writing one, for example at
- * startup.
+ * startup. Games that have ended well since don't matter.
  */
 async function latestCrash(instanceId: string): Promise<string | undefined> {
   const files = await listFiles(instanceId)
   const report = files.find(({ kind }) => kind === 'crash')
-  const gameLog = files.find(({ kind }) => kind === 'game')
-  const output = files.find(({ path }) => dirname(path) === runsFolder(instanceId))
-  for (const later of newestFirst(gameLog, output)) {
-    if (later.modified < (report?.modified ?? 0) + SAME_CRASH_MS) continue
+  const isOutput = ({ path }: LogFileInfo) => dirname(path) === runsFolder(instanceId)
+  const isLater = ({ modified }: LogFileInfo) => modified > (report?.modified ?? 0) + SAME_CRASH_MS
+  const logs = files.filter(file => file.kind === 'game' || isOutput(file))
+  for (const later of logs.filter(isLater).slice(0, SEARCHED_GAMES)) {
     if (ofCrashes.has(later.path)) return later.path
     const lines = await readTail(later.path, ANALYSED_LINES).catch(() => [])
     if (crashAnalyzer.showsCrash(lines.join('\n'))) return later.path
   }
-  return (report ?? gameLog)?.path
+  return (report ?? logs.find(({ kind }) => kind === 'game'))?.path
 }
 
-function newestFirst(...files: (LogFileInfo | undefined)[]): LogFileInfo[] {
-  return files.filter(file => file !== undefined).sort((a, b) => b.modified - a.modified)
-}
-
-function metaOf(instanceId: string, modCount: number): AnalysisMeta {
+function metaOf(instanceId: string, modCount: number, canSearch: boolean): AnalysisMeta {
   const instance = instances.get(instanceId)
   const { type, version } = instance?.loader ?? {}
   return {
@@ -201,5 +235,6 @@ function metaOf(instanceId: string, modCount: number): AnalysisMeta {
     version: instance?.version || 'Not chosen yet',
     loader: [type, version].filter(Boolean).join(' ') || 'None',
     modCount,
+    canSearch,
   }
 }

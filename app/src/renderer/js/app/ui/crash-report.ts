@@ -1,15 +1,40 @@
-import type { CrashAnalysis, CrashFix, CrashSuspect } from '../../../../shared/records/crash.js'
+import type { CrashAnalysis, CrashFix, CrashSuspect, FixAction } from '../../../../shared/records/crash.js'
 import type { AnalysisMeta, LogAnalysis } from '../../../../shared/records/logs.js'
 import { button, el } from '../../components/widgets/index.js'
-import { messageOf } from '../../core/dom.js'
+import { esc, messageOf } from '../../core/dom.js'
 import * as modal from '../../core/modal.js'
 import * as toast from '../../core/toast.js'
 import { selectInstance } from '../instances.js'
-import { attempt, store } from '../state.js'
+import { attempt, instance as instanceOf, store } from '../state.js'
 import { context } from './current.js'
 
 /** With a higher score than this, the mod is very likely the cause. */
 const STRONG_SCORE = 12
+
+interface Help {
+  label: string
+  run(crashed: AnalysisMeta): Promise<unknown>
+}
+
+/** What the buttons beside the fixes do. Most open the place where the player can do it. */
+const ACTIONS: Readonly<Record<FixAction, Help>> = {
+  'find-mod': { label: 'Start', run: findMod },
+  'update-loader': { label: 'Update', run: updateLoader },
+  'check-files': {
+    label: 'Check',
+    run: ({ instanceId }) => context().ui.checkFiles(instanceOf(instanceId)),
+  },
+  'edit-instance': {
+    label: 'Edit',
+    run: async ({ instanceId }) => {
+      const instance = instanceOf(instanceId)
+      if (instance) await context().ui.instanceManager(instance)
+    },
+  },
+  'java-settings': { label: 'Open', run: () => context().go('settings', { section: 'java' }) },
+  'game-settings': { label: 'Open', run: () => context().go('settings', { section: 'minecraft' }) },
+  'server-mods': { label: 'Open', run: openServerMods },
+}
 
 /** Shows why the game crashed and what to try. */
 export async function crashReport(analysis: LogAnalysis): Promise<void> {
@@ -22,7 +47,7 @@ export async function crashReport(analysis: LogAnalysis): Promise<void> {
       el('p', { text: cause }),
       evidenceOf(analysis),
       suspects.length > 0 && section('Suspects', suspectList(suspects)),
-      fixes.length > 0 && section('What to try', fixList(fixes, store.state.bisect?.active !== true && meta)),
+      fixes.length > 0 && section('What to try', fixList(fixes, meta)),
     ]),
     actions: [
       { label: 'Copy report', icon: 'copy', onClick: () => copyReport(analysis) },
@@ -40,7 +65,10 @@ export async function crashReport(analysis: LogAnalysis): Promise<void> {
   })
 }
 
-/** Lists the likeliest suspect first. `action` builds the control at the end of each row. */
+/**
+ * Lists the likeliest suspect first. `action` builds the control at the end of each row. The server's mods have one
+ * switch of their own.
+ */
 export function suspectList(
   suspects: readonly CrashSuspect[],
   action?: (suspect: CrashSuspect) => HTMLElement,
@@ -51,30 +79,39 @@ export function suspectList(
     return el('li', { class: 'entry', dataset: { tone } }, [
       el('span', { class: 'entry__mark', text: score || '?' }),
       words(name, why),
-      action?.(suspect),
+      suspect.isServerMod
+        ? button({ label: 'Open their switch', size: 'sm', onClick: openServerMods })
+        : action?.(suspect),
     ])
   })
   return el('ul', { class: 'entries' }, rows)
 }
 
-/** Numbers the fixes in the order to try them. With `searchIn`, the launcher offers to search for the broken mod. */
-export function fixList(fixes: readonly CrashFix[], searchIn: AnalysisMeta | false): HTMLElement {
-  const rows = fixes.map(({ label, detail, action }, index) =>
+/** Numbers the fixes in the order to try them, with a button for each that the launcher can help with. */
+export function fixList(fixes: readonly CrashFix[], crashed: AnalysisMeta): HTMLElement {
+  const helpful = fixes.filter(({ action }) => action !== 'find-mod' || canFindMod(crashed))
+  const rows = helpful.map(({ label, detail, action }, index) =>
     el('li', { class: 'entry' }, [
       el('span', { class: 'entry__mark', text: index + 1, 'aria-hidden': 'true' }),
       words(label, detail),
-      searchIn &&
-        action === 'find-mod' &&
-        button({
-          label: 'Start',
-          icon: 'search',
-          size: 'sm',
-          busy: true,
-          onClick: () => findMod(searchIn),
-        }),
+      action && helpButton(ACTIONS[action], label, crashed),
     ]),
   )
   return el('ol', { class: 'entries' }, rows)
+}
+
+function helpButton({ label, run }: Help, fix: string, crashed: AnalysisMeta): HTMLElement {
+  const node = button({ label, size: 'sm', busy: true, onClick: () => run(crashed) })
+  node.setAttribute('aria-label', `${label}: ${fix}`)
+  return node
+}
+
+/** Whether a search for the broken mod can tell anything new. */
+export function canFindMod({ canSearch, instanceId }: AnalysisMeta): boolean {
+  const { bisect } = store.state
+  if (!canSearch || bisect?.active) return false
+  const wasInVain = bisect?.outcome === 'not-mods' || bisect?.outcome === 'combination'
+  return bisect?.instanceId !== instanceId || !wasInVain
 }
 
 /** Starts the search and opens the logs page, which guides the player through it. */
@@ -85,6 +122,21 @@ async function findMod(crashed: AnalysisMeta): Promise<void> {
   if (!reply.ok) return
   modal.closeAll()
   await go('logs')
+}
+
+async function updateLoader({ instanceId, loader }: AnalysisMeta): Promise<void> {
+  const reply = await attempt(context().api.loader.install({ id: instanceId }), {
+    title: 'Couldn’t update the mod loader',
+  })
+  if (!reply.ok) return
+  const name = `Fabric ${reply.value.result.loaderVersion}`
+  if (loader.toLowerCase() === name.toLowerCase()) {
+    toast.info('Nothing to update', `${esc(name)} is already the newest for this game version.`)
+  } else toast.success('The mod loader is updated', `The next game starts with ${esc(name)}.`)
+}
+
+async function openServerMods(): Promise<void> {
+  await context().go('settings', { section: 'launcher' })
 }
 
 /** Selects the instance that crashed, since pages only show the selected one. */

@@ -4,7 +4,7 @@ import { switchAllMods } from '../../app/common-actions.js'
 import type { PageContext } from '../../app/context.js'
 import * as logbus from '../../app/logbus.js'
 import { attempt } from '../../app/state.js'
-import { copyReport, evidenceOf, fixList, suspectList } from '../../app/ui/crash-report.js'
+import { canFindMod, copyReport, evidenceOf, fixList, suspectList } from '../../app/ui/crash-report.js'
 import { overviewCard } from '../../components/overview-card.js'
 import {
   button,
@@ -15,7 +15,7 @@ import {
   skeletonRows,
   statusLine,
 } from '../../components/widgets/index.js'
-import { el, esc, icon, keepPlace, setChildren } from '../../core/dom.js'
+import { el, esc, formatDate, icon, keepPlace, setChildren } from '../../core/dom.js'
 import * as modal from '../../core/modal.js'
 import { type LogsPageState, MAX_RENDERED } from './state.js'
 
@@ -60,7 +60,16 @@ export function analysisPanel(
     state.analysis = reply.ok ? reply.value : null
     state.analysing = false
     renderAnalysis()
+    focusAnswer()
     if (state.analysis) openLog(state.analysis)
+  }
+
+  /** The button that was pressed is gone, and a screen reader wouldn't read what came instead. */
+  function focusAnswer(): void {
+    const heading = node.querySelector<HTMLElement>('h2, h3')
+    if (heading) heading.tabIndex = -1
+    const target = heading ?? node.querySelector('button')
+    target?.focus({ preventScroll: true })
   }
 
   function forget(): void {
@@ -104,9 +113,9 @@ export function analysisPanel(
   }
 
   function result(analysis: LogAnalysis): HTMLElement[] {
-    const { title, cause, suspects, fixes } = analysis
+    const { title, cause, suspects, meta } = analysis
     // With more suspects, the search has its own button.
-    const offersSearch = state.bisect?.active !== true && suspects.length < 2
+    const fixes = analysis.fixes.filter(({ action }) => action !== 'find-mod' || suspects.length < 2)
     if (analysis.empty) return [panel({ body: emptyState({ icon: 'scroll', title, message: cause }) })]
     return [
       panel({ tight: true, body: summary(analysis) }),
@@ -133,7 +142,7 @@ export function analysisPanel(
               ...(suspects.length > 0 && { className: 'half' }),
               title: 'What to try',
               blurb: 'Start at the top',
-              body: fixList(fixes, offersSearch && analysis.meta),
+              body: fixList(fixes, meta),
             }),
           ]
         : []),
@@ -143,12 +152,17 @@ export function analysisPanel(
   }
 
   function summary(analysis: LogAnalysis): HTMLElement {
-    const { title, cause, suspects, signature } = analysis
+    const { title, cause, suspects, signature, at } = analysis
     const words = entry(suspects.length > 0 ? 'alert' : 'info', [
       el('h2', { text: title }),
       el('p', { text: cause }),
       evidenceOf(analysis),
-      signature ? statusLine([{ text: signature, data: true }]) : null,
+      at || signature
+        ? statusLine([
+            at && `${isCrash(analysis) ? 'Crashed' : 'Written'} ${formatDate(at)}`,
+            signature && { text: signature, data: true },
+          ])
+        : null,
     ])
     if (isCrash(analysis)) words.dataset.tone = 'bad'
     words.append(
@@ -160,13 +174,17 @@ export function analysisPanel(
   function actions(analysis: LogAnalysis): HTMLElement {
     const { suspects, meta } = analysis
     // A single suspect is quicker to switch off than to search for.
-    const isOpen = suspects.length > 1 || (suspects.length === 0 && meta.modCount > 1 && isCrash(analysis))
-    const canSearch = state.bisect?.active !== true && isOpen
+    const isOpen = suspects.length > 1 || (suspects.length === 0 && isCrash(analysis))
     return el('div', { class: 'row' }, [
       button({ label: 'Copy report', icon: 'copy', size: 'sm', onClick: () => copyReport(analysis) }),
-      button({ label: 'Open mods', icon: 'package', size: 'sm', onClick: () => go('mods') }),
-      button({ label: 'Switch all mods off…', size: 'sm', onClick: switchAllOff }),
-      canSearch &&
+      ...(meta.modCount > 0
+        ? [
+            button({ label: 'Open mods', icon: 'package', size: 'sm', onClick: () => go('mods') }),
+            button({ label: 'Switch all mods off…', size: 'sm', onClick: switchAllOff }),
+          ]
+        : []),
+      isOpen &&
+        canFindMod(meta) &&
         button({
           label: 'Find the broken mod',
           icon: 'search',

@@ -11,6 +11,7 @@ import {
   setChildren,
   setText,
 } from '../../core/dom.js'
+import { titleOf } from './names.js'
 import type { LogsPageState } from './state.js'
 
 export interface FileList {
@@ -79,7 +80,9 @@ export function fileList(state: LogsPageState, options: FileListOptions): FileLi
 function fileRow(file: LogFileInfo, open: (file: LogFileInfo) => unknown): Row {
   const { name, kind, crash } = file
   const meta = el('span', { class: 'entry__meta' })
-  const node = entry(crash ? 'bug' : ICONS[kind], name, meta)
+  const node = entry(crash ? 'bug' : ICONS[kind], titleOf(file), meta)
+  // Helpers ask for files by these names.
+  node.dataset.tip = name
   let latest = file
   node.dataset.crash = String(crash)
   node.addEventListener('click', () => open(latest))

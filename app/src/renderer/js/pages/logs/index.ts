@@ -168,6 +168,7 @@ export function mount(root: HTMLElement, context: PageContext): PageView {
     if (number !== request) return
     state.files = reply.ok ? reply.value.files : state.files
     state.lines = reply.ok ? reply.value.lines.map(text => ({ text })) : []
+    state.blank = reply.ok ? null : 'unreadable'
     files.renderFiles()
     lines.renderLines()
     // The reason is at the top of a crash report.
@@ -180,6 +181,7 @@ export function mount(root: HTMLElement, context: PageContext): PageView {
     state.active = null
     state.isChosen = false
     state.lines = logbus.recent(MAX_RENDERED)
+    state.blank = null
     api.logs.liveStart().catch(() => {})
     files.renderFiles()
     lines.renderLines()

@@ -2,6 +2,7 @@ import * as logbus from '../../app/logbus.js'
 import { button, panel } from '../../components/widgets/index.js'
 import { el, formatCount, setText } from '../../core/dom.js'
 import { FILTERS } from './levels.js'
+import { titleOf } from './names.js'
 import { logRows } from './rows.js'
 import { type LineItem, type LogsPageState, MAX_RENDERED } from './state.js'
 
@@ -34,7 +35,8 @@ export function lineView(state: LogsPageState): LineView {
     const { lines, animateNext: switching } = state
     const kept = lines.filter(({ text }) => passes(text) && (!query || text.toLowerCase().includes(query)))
     state.animateNext = false
-    setText(title, state.live ? 'Live' : (state.active?.split(/[\\/]/).at(-1) ?? 'No file open'))
+    const file = state.files.find(({ path }) => path === state.active)
+    setText(title, state.live ? 'Live' : file ? titleOf(file) : 'No file open')
     setText(count, formatCount(kept.length, 'line'))
     rows.show(kept.slice(-MAX_RENDERED), {
       lines,
@@ -64,6 +66,7 @@ export function lineView(state: LogsPageState): LineView {
 
   function clearLines(): void {
     state.lines = []
+    state.blank = 'cleared'
     logbus.clear()
     renderLines()
   }
@@ -86,7 +89,11 @@ function linesFrom(
   return written.slice(start, start + MAX_RENDERED)
 }
 
-function whyEmpty({ lines, live }: LogsPageState): string {
+function whyEmpty({ lines, live, blank }: LogsPageState): string {
   if (lines.length > 0) return 'No line matches your search and filter.'
+  if (blank === 'unreadable') return 'This file can’t be read. It may be damaged, or gone.'
+  if (blank === 'cleared') {
+    return live ? 'Cleared. New lines appear here.' : 'Cleared. The file still has its lines: open it again.'
+  }
   return live ? 'The game hasn’t written anything yet.' : 'This file is empty.'
 }

@@ -20,6 +20,8 @@ export interface LogsPageState {
   isChosen: boolean
   /** The lines before filter and search. */
   lines: readonly LineItem[]
+  /** Why there are none, if it isn't because nothing was written. */
+  blank: 'cleared' | 'unreadable' | null
   live: boolean
   /** While its end is visible, the line view keeps it visible. */
   following: boolean
@@ -38,6 +40,7 @@ export function initialState(bisect: BisectStatus | null): LogsPageState {
     active: null,
     isChosen: false,
     lines: [],
+    blank: null,
     live: false,
     following: true,
     filter: 'all',

@@ -1,0 +1,70 @@
+/** Chooses the advice that fits the player's own setup, and names the place that counts. */
+import type { CrashCure, CrashFix } from '../../../shared/records/crash.js'
+
+/** What the player has set up, as far as it decides what helps. */
+export interface Setup {
+  /** Who decides how much memory the game may use. */
+  memory: 'settings' | 'instance' | 'java-options' | 'game-options'
+  /** The player has chosen the Java, not the launcher. */
+  hasOwnJava: boolean
+  /** Where the player's own Java options are, if there are any. */
+  options: 'java-settings' | 'game-settings' | null
+  /** Number of mods that the player has switched on, without the Fabric API. */
+  mods: number
+  /** The server's mods are installed and on. */
+  hasServerMods: boolean
+}
+
+/** For a log whose player isn't known. */
+export const ANY_SETUP: Setup = {
+  memory: 'settings',
+  hasOwnJava: false,
+  options: null,
+  mods: 2,
+  hasServerMods: false,
+}
+
+const MEMORY: Readonly<Record<Setup['memory'], { place: string; action: CrashFix['action'] }>> = {
+  settings: { place: 'under Settings › Java', action: 'java-settings' },
+  instance: { place: 'of this instance, which has its own', action: 'edit-instance' },
+  'java-options': { place: 'in your own option “-Xmx” under Settings › Java', action: 'java-settings' },
+  'game-options': { place: 'in your own option “-Xmx” under Settings › Game', action: 'game-settings' },
+}
+const OPTIONS = {
+  'java-settings': 'under Settings › Java',
+  'game-settings': 'under Settings › Game',
+} as const
+
+export function curesFor(cures: readonly CrashCure[], setup: Setup): CrashFix[] {
+  return cures.filter(cure => fits(cure, setup)).map(cure => placed(cure, setup))
+}
+
+function fits({ if: condition }: CrashCure, setup: Setup): boolean {
+  switch (condition) {
+    case 'mods':
+      return setup.mods > 0
+    case 'many-mods':
+      return setup.mods > 1
+    case 'no-mods':
+      return setup.mods === 0
+    case 'server-mods':
+      return setup.hasServerMods
+    case 'own-java':
+      return setup.hasOwnJava
+    case 'launchers-java':
+      return !setup.hasOwnJava
+    case 'own-options':
+      return setup.options !== null
+    default:
+      return true
+  }
+}
+
+function placed({ label, detail, action, place }: CrashCure, { memory, options }: Setup): CrashFix {
+  const fix = { label, detail, ...(action && { action }) }
+  if (place === 'memory') {
+    return { label, detail: detail.replace('{place}', MEMORY[memory].place), action: MEMORY[memory].action }
+  }
+  if (place !== 'options' || !options) return fix
+  return { label, detail: detail.replace('{place}', OPTIONS[options]), action: options }
+}

@@ -1,0 +1,59 @@
+/** What the player has set up for an instance, as far as it decides what helps against a crash. */
+import { readdirSync } from 'node:fs'
+import { splitArguments } from '../../../shared/typed-java-options.js'
+import type { SuspectMod } from '../crash-analyzer/directory.js'
+import type { Setup } from '../crash-analyzer/index.js'
+import * as instances from '../instances.js'
+import { isManagedName, managedLabel } from '../server-mod-names.js'
+import * as settings from '../settings.js'
+
+/** `mods` are those of the instance, without the server's. */
+export function setupOf(instanceId: string, mods: readonly SuspectMod[], hasServerMods: boolean): Setup {
+  const instance = instances.get(instanceId)
+  const { java, minecraft } = settings.all()
+  const isOwn = ({ enabled, fileName }: SuspectMod) => enabled && fileName !== instance?.loader?.apiFile
+  return {
+    memory: setsMemory(java.customArgs)
+      ? 'java-options'
+      : setsMemory(instance?.customJvmArgs || minecraft.customJvmArgs)
+        ? 'game-options'
+        : instance?.memory
+          ? 'instance'
+          : 'settings',
+    hasOwnJava: !java.autoDetect || java.javaPath !== '',
+    options: java.customArgs.trim()
+      ? 'java-settings'
+      : minecraft.customJvmArgs.trim()
+        ? 'game-settings'
+        : null,
+    mods: mods.filter(isOwn).length,
+    hasServerMods,
+  }
+}
+
+/** The server's own mods, which the list of the instance's mods leaves out. */
+export function serverModsIn(instanceId: string): SuspectMod[] {
+  return namesIn(instances.modsPath(instanceId))
+    .filter(name => isManagedName(name) && name.endsWith('.jar'))
+    .map(fileName => ({
+      fileName,
+      displayName: managedLabel(fileName),
+      modId: managedLabel(fileName).toLowerCase().replace(' ', '-'),
+      loader: 'fabric',
+      flagged: null,
+      enabled: true,
+      isServerMod: true,
+    }))
+}
+
+function setsMemory(options: string): boolean {
+  return splitArguments(options).some(option => option.startsWith('-Xmx'))
+}
+
+function namesIn(folder: string): string[] {
+  try {
+    return readdirSync(folder)
+  } catch {
+    return []
+  }
+}
