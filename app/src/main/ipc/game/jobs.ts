@@ -12,6 +12,7 @@ import * as instances from '../../services/instances.js'
 import * as java from '../../services/java/index.js'
 import { cancelJob, newJobId, runJob } from '../../services/jobs.js'
 import { presentVersion } from '../../services/minecraft/install/fabric.js'
+import { CLOSE_IT } from '../../services/minecraft/install/installer.js'
 import * as installs from '../../services/minecraft/install/installs.js'
 import { verify } from '../../services/minecraft/install/verifier.js'
 import { CodedError } from '../../util/errors.js'
@@ -32,8 +33,7 @@ async function installVersion(request: VersionInstallRequest): Promise<VersionIn
   const version = request.version ?? presentVersion(instance)
   if (!version) throw new CodedError(FAILURES.version, 'No version is chosen yet. Choose one first.')
   // An install would delete the native libraries that the running game still needs.
-  if (instances.isPlaying(instance.id))
-    throw new Error('Its game is running. Close that first, then try again.')
+  if (instances.isPlaying(instance.id)) throw new Error(`Its game is running. ${CLOSE_IT}`)
   return installs.installVersion(instance.id, version, { recheck: request.recheck === true })
 }
 

@@ -31,6 +31,44 @@ function modern(version: string, ending: string): string[] {
   return ['lwjgl', 'lwjgl-glfw', 'lwjgl-openal'].map(module => `${module}-${version}-natives-${ending}.jar`)
 }
 
+test('natives that a version lists in both ways belong together', async () => {
+  const name = 'org.lwjgl:lwjgl:3.3.1'
+  const file = (ending: string) => ({ path: `lwjgl-${ending}.jar`, url: `https://files.example/${ending}` })
+  store('22w18a', {
+    libraries: [
+      {
+        name,
+        natives: { windows: 'natives-windows' },
+        downloads: { classifiers: { 'natives-windows': file('windows') } },
+      },
+      { name: `${name}:natives-windows-x86`, downloads: { artifact: file('windows-x86') } },
+    ],
+  })
+  for (const [arch, native] of [
+    ['x64', 'windows'],
+    ['ia32', 'windows-x86'],
+  ] as const) {
+    const { nativeLibraries } = await onMachine('win32', arch, () => buildPlan('home', '22w18a'))
+    assert.deepEqual(
+      nativeLibraries.map(({ relative }) => relative),
+      [`lwjgl-${native}.jar`],
+    )
+  }
+})
+
+test('the logging configuration is only optional if the logging library is safe without it', async () => {
+  const file = { id: 'client.xml', url: 'https://files.example/client.xml' }
+  for (const [version, isOptional] of [
+    ['2.0-beta9', false],
+    ['2.8.1', false],
+    ['2.17.0', true],
+  ] as const) {
+    const libraries = [{ name: `org.apache.logging.log4j:log4j-core:${version}` }]
+    store(`logs-${version}`, { logging: { client: { file } }, libraries })
+    assert.equal((await buildPlan('home', `logs-${version}`)).loggingConfig?.optional, isOptional)
+  }
+})
+
 test('every system gets one version of the graphics library, with natives that fit', async () => {
   const speech = (system: string) => `text2speech-1.11.3-natives-${system}.jar`
   const old = (version: string, system: string) => [
@@ -172,7 +210,7 @@ test('natives without a download for this system are listed, but not those exclu
   assert.deepEqual(
     windows.nativeLibraries.map(({ key, classifier }) => [key, classifier]),
     [
-      ['a:speech:1', 'natives-windows'],
+      ['a:speech', 'natives-windows'],
       ['a:tracy', 'natives-windows'],
     ],
   )

@@ -16,10 +16,11 @@ import { getManifest, metaDir, versionFolder } from './manifest.js'
 import { artifactPath } from './plan.js'
 import { readVersionDocument } from './version-document.js'
 
-/** A profile, and the version of its loader. */
 export interface LoaderProfile {
   loaderVersion: string
   document: VersionDocument
+  /** The document as it came. */
+  source: Record<string, unknown>
 }
 
 const REQUEST = { timeout: 20_000 }
@@ -100,15 +101,17 @@ async function fetchProfile(
   request: RequestOptions = { ...REQUEST, isPatient: true },
 ): Promise<LoaderProfile> {
   const path = `${encodeURIComponent(gameVersion)}/${encodeURIComponent(loaderVersion)}/profile/json`
-  const document = readVersionDocument(await requestJson(FABRIC.loaderVersions + path, request))
-  if (!document?.mainClass || /[\\/]/.test(document.id)) {
+  const source = fieldsOf(await requestJson(FABRIC.loaderVersions + path, request))
+  const document = readVersionDocument(source)
+  if (!source || !document?.mainClass || /[\\/]/.test(document.id)) {
     throw new Error(`Fabric ${loaderVersion} sent no usable profile for version ${gameVersion}.`)
   }
   if (document.inheritsFrom !== gameVersion) {
     throw new Error(`The profile of Fabric ${loaderVersion} is not made for version ${gameVersion}.`)
   }
   // Some early loader versions contain characters that can't be in a folder name.
-  return { loaderVersion, document: { ...document, id: versionFolder(document.id) } }
+  const id = versionFolder(document.id)
+  return { loaderVersion, document: { ...document, id }, source: { ...source, id } }
 }
 
 /** The newest profile for a game version on this computer whose loader is still complete. */
@@ -132,17 +135,18 @@ async function storedProfile(gameVersion: string): Promise<LoaderProfile | undef
 
 /** Undefined if the profile can't be read, or if a file of the loader is missing or damaged. */
 async function readProfile(file: string): Promise<LoaderProfile | undefined> {
-  const document = readVersionDocument(await readJson(file))
+  const source = fieldsOf(await readJson(file))
+  const document = readVersionDocument(source)
   // The game's own libraries have a full address for each file. The installer looks after those.
   const libraries = document?.libraries?.filter(({ url, downloads }) => url && !downloads) ?? []
   const loaderVersion = libraries.find(({ name }) => name.startsWith(LOADER))?.name.slice(LOADER.length)
-  if (!document?.mainClass || !loaderVersion) return undefined
+  if (!source || !document?.mainClass || !loaderVersion) return undefined
   for (const { name, size } of libraries) {
     const jar = paths.within(paths.libraries, artifactPath(name))
     const present = jar && (await sizeOf(jar))
     if (!present || (size && present !== size) || !isWhole(jar)) return undefined
   }
-  return { loaderVersion, document }
+  return { loaderVersion, document, source }
 }
 
 async function isOlderThanFabric(gameVersion: string): Promise<boolean> {

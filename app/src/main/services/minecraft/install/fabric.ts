@@ -103,10 +103,10 @@ export async function installFabric(
   const instance = instances.requireInstance(instanceId)
   const gameVersion = options.gameVersion || gameVersionOf(instance)
   if (!gameVersion) throw new Error('Choose a game version for this instance first.')
-  const { loaderVersion, document } = await loaderProfile(gameVersion, options)
+  const { loaderVersion, document, source } = await loaderProfile(gameVersion, options)
   const file = profilePath(instanceId, document.id)
   makeFolder(dirname(file))
-  await writeWhole(file, JSON.stringify(document, null, 2))
+  await writeWhole(file, JSON.stringify(source, null, 2), { flush: true })
   // If the player has chosen another version meanwhile, this loader would still start the old one.
   if (instances.get(instanceId)?.version !== instance.version) throw new Error(OTHER_VERSION)
   log.info(`Fabric ${loaderVersion} is installed for ${gameVersion} as ${document.id}`)

@@ -1,7 +1,7 @@
 /** Installs everything that a version needs to run in an instance. */
 
 import { existsSync, statSync } from 'node:fs'
-import { mkdir, readdir, readFile, rm } from 'node:fs/promises'
+import { link, mkdir, readdir, readFile, rm } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
 import type { DownloadEvent, InstallResult, InstallSummary } from '../../../../shared/records/versions.js'
@@ -51,6 +51,8 @@ export interface InstallOptions extends PlanOptions {
 const STAMP = 'compared-files'
 /** How often the connection is checked, in ms. */
 const WAIT_MS = 10_000
+
+export const CLOSE_IT = 'Close it first, then try again.'
 
 const log = logger.scope('install')
 
@@ -141,6 +143,7 @@ async function installOrThrow(
 
   const repaired = recheck ? await repairSurroundings(instanceId, versionId, plan, options) : 0
   const prepared = await instanceFolders.run(async () => {
+    if (instances.isPlaying(instanceId)) throw new Error(`Its game has been started meanwhile. ${CLOSE_IT}`)
     const label = `Unpacking native libraries: ${nativeLibraries.length}`
     report({ phase: 'natives', label })
     let unpacked = 0
@@ -231,8 +234,8 @@ export function plannedFiles(plan: InstallPlan): PlannedFile[] {
 }
 
 /**
- * Profiles of mod loaders use the game's own jar under another name. Copying it saves a large download, and
- * the digest is checked anyway.
+ * Profiles of mod loaders use the game's own jar under another name. Linking it saves a large download and its
+ * space, and the digest is checked anyway. Nothing ever changes such a file: it is only replaced.
  */
 async function reuseClientJar({ clientJar, version }: InstallPlan): Promise<void> {
   if (!clientJar || existsSync(clientJar.dest)) return
@@ -244,9 +247,10 @@ async function reuseClientJar({ clientJar, version }: InstallPlan): Promise<void
     .find(file => existsSync(file))
   if (!known) return
   await mkdir(dirname(clientJar.dest), { recursive: true })
-  await copyWhole(known, clientJar.dest).catch(error =>
-    log.warn(`${known} could not be copied, so it is downloaded: ${messageOf(error)}`),
-  )
+  await link(known, clientJar.dest)
+    // Some disks have no links.
+    .catch(() => copyWhole(known, clientJar.dest))
+    .catch(error => log.warn(`${known} could not be copied, so it is downloaded: ${messageOf(error)}`))
 }
 
 /** Removes a version from an instance. Files that instances share stay. */

@@ -9,7 +9,7 @@ import { CodedError, messageOf } from '../../../util/errors.js'
 import { writeWhole } from '../../../util/files.js'
 import { hashBuffer } from '../../../util/hash.js'
 import { HttpError, request } from '../../../util/http/index.js'
-import { parseJson, readJson } from '../../../util/json.js'
+import { fieldsOf, parseJson, readJson } from '../../../util/json.js'
 import { logger } from '../../../util/logger.js'
 import { isPlainObject } from '../../../util/objects.js'
 import { paths } from '../../paths.js'
@@ -238,12 +238,14 @@ async function fetchManifest({ etag, lastModified }: ManifestMeta): Promise<Vers
   if (etag) headers['if-none-match'] = etag
   if (lastModified) headers['if-modified-since'] = lastModified
   const response = await request(MOJANG.versionManifest, { ...REQUEST, headers })
-  const manifest = readManifest(parseJson(await response.text()))
+  const reply = parseJson(await response.text())
+  const manifest = readManifest(reply)
   if (!manifest)
     throw new Error('Your network may want you to sign in first. Open any web page in your browser.')
   const fetchedAt = Date.now()
   try {
-    await writeJson(manifestFile(), manifest)
+    // Unchanged, because a later launcher may understand more of it. The same applies to all documents.
+    await writeJson(manifestFile(), reply)
     await writeJson(metaFile(), {
       fetchedAt,
       etag: response.headers.get('etag'),
@@ -285,9 +287,10 @@ async function readCached(name: string): Promise<VersionDocument | null> {
 
 async function readLocal(name: string, folders: readonly string[]): Promise<VersionDocument | null> {
   for (const folder of folders) {
-    const document = readVersionDocument(await readJson(documentPath(folder, name)))
+    const found = await readJson(documentPath(folder, name))
+    const document = readVersionDocument(found)
     if (document?.id !== name) continue
-    await writeJson(cacheFile(name), document).catch(() => {})
+    await writeJson(cacheFile(name), found).catch(() => {})
     return document
   }
   return null
@@ -309,13 +312,14 @@ async function fetchDocument(name: string, url?: string): Promise<VersionDocumen
   if (entry.sha1 && entry.sha1 !== sha1) {
     throw new Error(`The description of version ${name} is damaged. Try again in a few minutes.`)
   }
-  const document = readVersionDocument(JSON.parse(body.toString()))
+  const reply = parseJson(body)
+  const document = readVersionDocument(reply)
   if (!document) throw new Error(`The description of version ${name} can’t be used: it has no id.`)
-  const sourced = { ...document, sourceUrl: entry.url, sourceSha1: sha1 }
-  await writeJson(cacheFile(name), sourced).catch(error =>
+  const source = { sourceUrl: entry.url, sourceSha1: sha1 }
+  await writeJson(cacheFile(name), { ...fieldsOf(reply), ...source }).catch(error =>
     log.warn(`The description of version ${name} could not be saved`, { reason: messageOf(error) }),
   )
-  return sourced
+  return { ...document, ...source }
 }
 
 async function findEntry(name: string): Promise<ManifestEntry> {

@@ -3,6 +3,7 @@
 import { join } from 'node:path'
 import { MOJANG } from '../../../../shared/constants.js'
 import { logger } from '../../../util/logger.js'
+import { compareVersions } from '../../java/required.js'
 import { paths } from '../../paths.js'
 import type {
   ExtractRule,
@@ -30,6 +31,9 @@ export interface PlanOptions extends Omit<DocumentOptions, 'localDirs'> {
   /** Launch features that differ from the defaults. */
   features?: Record<string, boolean>
 }
+
+const LOGGING_LIBRARY = 'org.apache.logging.log4j:log4j-core:'
+const SAFE_LOGGING = '2.16'
 
 const log = logger.scope('install')
 
@@ -158,11 +162,10 @@ function planNative(
   const relative = download?.path ?? artifactPath(name, classifier)
   const file = planFile(paths.libraries, relative, download, { name, group: 'natives' })
   if (!file || !relative) return null
-  const parts = name.split(':')
   return {
     ...file,
     relative,
-    key: parts.length > 3 ? parts.slice(0, 2).join(':') : name,
+    key: name.split(':', 2).join(':'),
     classifier,
     arch: nativeArch(classifier),
     extract: extract ?? null,
@@ -197,13 +200,19 @@ function planClientJar(version: ResolvedVersion, jarId: string): PlannedFile | n
   })
 }
 
-function planLoggingConfig({ logging }: ResolvedVersion): PlannedFile | null {
+/**
+ * Early versions of the logging library run code that any other player can send in the chat. The game maker's
+ * configuration prevents that, so without it these versions don't start.
+ */
+function planLoggingConfig({ logging, libraries }: ResolvedVersion): PlannedFile | null {
   const file = logging?.client?.file
   const config = planFile(join(paths.assets, 'log_configs'), file?.id ?? 'client.xml', file, {
     name: 'logging configuration',
     group: 'logging',
   })
-  return config && { ...config, optional: true }
+  const version = libraries.find(({ name }) => name.startsWith(LOGGING_LIBRARY))?.name.split(':')[2]
+  const isSafe = version === undefined || compareVersions(version, SAFE_LOGGING) >= 0
+  return config && { ...config, optional: isSafe }
 }
 
 /** Null if there is no address, or if the path leads out of the folder. */
