@@ -60,3 +60,26 @@ test('questions are answered in order, a failed one can be repeated, and the con
   assert.equal(await launcher.waitFor('document.activeElement.value'), 'Half typed')
   assert.equal(await launcher.evaluate(`document.querySelectorAll('.assistant__msg').length`), 4)
 })
+
+test('long answers and a new start leave the assistant free for the next question', async () => {
+  const ask = async (question: string) => {
+    await launcher.type(question)
+    await launcher.press('Enter')
+  }
+  const lastAnswer = `[...document.querySelectorAll('.assistant__msg')].at(-1)?.textContent`
+  await launcher.click('[aria-label="Start over"]')
+  await launcher.evaluate(`document.querySelector('.assistant__input').value = ''`)
+  for (const number of ['First', 'Second', 'Third']) {
+    chat.answer = `${number}. ${'It depends. '.repeat(1500)}`
+    await launcher.click('.assistant__input')
+    await ask('What about memory?')
+    await launcher.waitFor(`${lastAnswer}?.startsWith('${number}')`, 10_000)
+  }
+  chat.answer = 'Yes.'
+  await ask('Never mind this')
+  await launcher.click('[aria-label="Start over"]')
+  await launcher.click('.assistant__input')
+  await ask('Can I ask again?')
+  await launcher.waitFor(`${lastAnswer} === 'Yes.'`, 10_000)
+  assert.equal(await launcher.evaluate(`document.querySelectorAll('.assistant__msg').length`), 2)
+})

@@ -141,7 +141,7 @@ test('only twenty questions an hour are allowed, even if all are asked at the sa
   mock.timers.reset()
   mock.timers.enable({ apis: ['Date', 'setTimeout'], now: Date.now() })
   const many = Array.from({ length: 21 }, () => assistant.chat({ prompt: 'Hello?' }))
-  await assert.rejects(many[20] ?? Promise.resolve(), /this hour/)
+  await assert.rejects(many[20] ?? Promise.resolve(), /20 questions in the last hour.*in 60 minutes/)
   assert.equal(assistant.status().usage.lastHour, 20)
   for (const one of many) one.catch(() => {})
 })

@@ -1,10 +1,11 @@
 /** The requests about the logs of the selected instance's game. */
+import { existsSync } from 'node:fs'
 import { dirname } from 'node:path'
 import { clipboard, system } from '../../platform/index.js'
 import { send } from '../page/push.js'
+import { namesIn } from '../services/crash-analyzer/index.js'
 import * as logs from '../services/logs/index.js'
-import { withoutSecrets } from '../services/personal-data.js'
-import { makeFolder } from '../util/files.js'
+import { withoutPersonalData } from '../services/personal-data.js'
 import { logger } from '../util/logger.js'
 import { currentInstanceId } from './current-instance.js'
 import { define } from './registry.js'
@@ -30,7 +31,11 @@ define('logs:clear', ({ file }) => (file ? logs.clear(currentInstanceId(), file)
 
 define('logs:reveal', async () => {
   const folder = dirname(logs.currentLog(currentInstanceId()))
-  makeFolder(folder)
+  if (!existsSync(folder)) {
+    throw new Error(
+      'There’s no log folder. The game makes it when it first starts. If you’ve moved the game’s folder or its drive, bring it back.',
+    )
+  }
   await system.openFolder(folder)
   return { revealed: folder }
 })
@@ -42,7 +47,13 @@ define('logs:analyse', async ({ file }) => {
 })
 
 define('logs:copyReport', async ({ analysis }) => {
-  const text = withoutSecrets(logs.shareText(analysis))
-  await clipboard.writeText(text)
-  return { copied: text.length }
+  const copied = await copyForOthers(logs.shareText(analysis))
+  return { copied }
 })
+
+/** Players post what they copy here. */
+async function copyForOthers(text: string): Promise<number> {
+  const clean = withoutPersonalData(text, namesIn(text))
+  await clipboard.writeText(clean)
+  return clean.length
+}

@@ -9,6 +9,7 @@ import * as mainWindow from '../../page/window.js'
 import * as accounts from '../../services/accounts/index.js'
 import * as instances from '../../services/instances.js'
 import { paths } from '../../services/paths.js'
+import { withoutPersonalData } from '../../services/personal-data.js'
 import * as settings from '../../services/settings.js'
 import { messageOf } from '../../util/errors.js'
 import { writeWhole } from '../../util/files.js'
@@ -67,12 +68,12 @@ async function cacheSizes(): Promise<CacheSizes> {
   return { ...sizes, total: sizes.cache + sizes.meta + gameFiles + sizes.instances }
 }
 
-/** Writes a text file with what a helper needs to know. Nothing in it identifies an account. */
+/** Writes a text file with what a helper needs to know. Nothing in it says who the player is. */
 async function writeReport(): Promise<{ file: string; bytes: number }> {
   const folder = join(paths.logs, 'reports')
   await mkdir(folder, { recursive: true })
   const now = new Date().toISOString()
-  const text = reportLines(now).join('\n')
+  const text = withoutPersonalData(reportLines(now).join('\n'))
   const file = join(folder, `report-${now.replace(/[:.]/g, '-')}.txt`)
   await writeWhole(file, text)
   return { file, bytes: text.length }

@@ -1,10 +1,12 @@
 /** Limits the questions to the assistant, so that a free service stays free. */
 import type { AssistantUsage } from '../../../shared/records/assistant.js'
+import { amount } from '../../util/amount.js'
 import { sleep } from '../../util/http/index.js'
 import { JsonStore } from '../json-store.js'
 import { paths } from '../paths.js'
 
-const HOUR_MS = 3_600_000
+const MINUTE_MS = 60_000
+const HOUR_MS = 60 * MINUTE_MS
 const DAY_MS = 24 * HOUR_MS
 export const PER_HOUR = 20
 export const PER_DAY = 80
@@ -32,16 +34,23 @@ export function reset(): void {
 
 /** Counts a question, and waits if the last one was only a moment ago. Throws if there were too many. */
 export async function take(signal?: AbortSignal): Promise<void> {
-  const { lastHour, lastDay } = usage()
-  if (lastDay >= PER_DAY) throw new Error(`You’ve asked ${PER_DAY} questions today. Ask again tomorrow.`)
-  if (lastHour >= PER_HOUR)
-    throw new Error(`You’ve asked ${PER_HOUR} questions this hour. Ask again a little later.`)
   const now = Date.now()
   const calls = ofToday()
+  refuseMoreThan(PER_DAY, calls, DAY_MS, 'in the last 24 hours')
+  refuseMoreThan(PER_HOUR, calls, HOUR_MS, 'in the last hour')
   // Saved before anything is sent, so that simultaneous questions can't exceed the limits.
   const turn = Math.max(now, (calls.at(-1) ?? 0) + MIN_GAP_MS)
   store?.patch({ calls: [...calls, turn] })
   if (turn > now) await sleep(turn - now, signal)
+}
+
+function refuseMoreThan(most: number, calls: readonly number[], within: number, when: string): void {
+  const oldest = calls.at(-most)
+  const waitMs = (oldest ?? 0) + within - Date.now()
+  if (oldest === undefined || waitMs <= 0) return
+  const minutes = Math.ceil(waitMs / MINUTE_MS)
+  const wait = minutes < 90 ? amount(minutes, 'minute') : amount(Math.ceil(waitMs / HOUR_MS), 'hour')
+  throw new Error(`You’ve asked ${most} questions ${when}. You can ask again in ${wait}.`)
 }
 
 /** Leaves out questions that a wrong clock has dated in the future. */

@@ -1,4 +1,5 @@
 import type { ChatTurn } from '../../../shared/records/assistant.js'
+import { shortcutKey } from '../../../shared/shortcut-key.js'
 import type { ComponentHandle, Context } from '../app/context.js'
 import * as router from '../app/router.js'
 import { settings } from '../app/state.js'
@@ -22,6 +23,8 @@ interface Availability {
 
 const MAX_TURNS = 6
 const MAX_QUESTION = 1200 // characters
+/** So much of each answer is sent along with later questions. A request has no room for six whole long ones. */
+const MAX_REMEMBERED = 1500 // characters
 const ASSISTANT_MARK_SRC = 'app://assets/ai_chatbot_icon.png'
 
 const STARTERS = [
@@ -159,7 +162,9 @@ export function mount({ api, store, ui }: Context): AssistantPanel {
   }
 
   function startOver(): void {
+    // The answer to an earlier question no longer matters.
     history = []
+    setBusy(false)
     transcript.replaceChildren(
       el('p', {
         class: 'assistant__greeting',
@@ -217,7 +222,8 @@ export function mount({ api, store, ui }: Context): AssistantPanel {
       })
       const text = withoutMarkdown(result.text)
       answer = message('assistant', text || 'I have no answer to that. Try other words.')
-      talk.push({ role: 'user', content: question }, { role: 'assistant', content: result.text })
+      const remembered = result.text.slice(0, MAX_REMEMBERED)
+      talk.push({ role: 'user', content: question }, { role: 'assistant', content: remembered })
       talk.splice(0, talk.length - 2 * MAX_TURNS)
     } catch (error) {
       answer = message('error', messageOf(error, 'The assistant gave no answer.'))
@@ -229,8 +235,9 @@ export function mount({ api, store, ui }: Context): AssistantPanel {
       answer.append(button({ label: 'Ask again', icon: 'refresh', size: 'sm', onClick: again }))
     }
     waiting.remove()
-    // The player may have cleared the chat meanwhile.
-    if (talk === history) add(answer)
+    // The player may have cleared the chat meanwhile, and be waiting for another answer.
+    if (talk !== history) return
+    add(answer)
     setBusy(false)
   }
 
@@ -244,7 +251,7 @@ export function mount({ api, store, ui }: Context): AssistantPanel {
     if (event.key === 'Escape' && isOpen) {
       event.preventDefault()
       if (!ui.closeTopLayer()) setOpen(false)
-    } else if ((event.ctrlKey || event.metaKey) && event.key.toLowerCase() === 'i' && !modal.isOpen()) {
+    } else if ((event.ctrlKey || event.metaKey) && shortcutKey(event) === 'i' && !isCovered()) {
       event.preventDefault()
       setOpen(!isOpen)
     }
@@ -271,6 +278,11 @@ export function mount({ api, store, ui }: Context): AssistantPanel {
       root.remove()
     },
   }
+}
+
+/** A dialog or the first steps are in front of the chat. */
+function isCovered(): boolean {
+  return modal.isOpen() || document.querySelector('[data-wizard]') !== null
 }
 
 function message(from: 'user' | 'assistant' | 'error', content: string | HTMLElement): HTMLElement {
