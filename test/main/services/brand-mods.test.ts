@@ -166,6 +166,30 @@ test('a published build replaces the packaged one if it fits and is complete', a
   )
 })
 
+test('if the file server hangs, the game starts soon, with the newest release that the instance has', async () => {
+  const old: PublishedMod = { modId: 'pelto-quests', id: 'q1', mcVersions: ['1.21.5'] }
+  playReleases(world, [old])
+  const { id, dir } = fabricInstance('1.21.5')
+  await serverMods.sync(id)
+  assert.equal(named('release-delivered').length, 0, 'the game gets it right now')
+
+  // As after "Clear cache".
+  rmSync(paths.cache, { recursive: true })
+  playReleases(world, [{ ...old, id: 'q2' }, old])
+  world.route(`${RELEASES}/files/*`, { breaks: { how: 'stall' } })
+  for (const file of ['q1', 'q2']) world.route(`${RELEASES}/files/${file}`, { breaks: { how: 'stall' } })
+  const before = readdirSync(dir)
+  assert.ok(before.includes('pelto-quests-q1.jar'))
+  const waits = []
+  for (let time = 0; time < 2; time += 1) {
+    const started = performance.now()
+    await serverMods.sync(id)
+    waits.push(performance.now() - started)
+    assert.deepEqual(readdirSync(dir), before)
+  }
+  assert.ok(Number(waits[0]) < 8000 && Number(waits[1]) < 3000, String(waits))
+})
+
 const MIXIN = 'Mixin apply failed'
 const BLAMED: [why: string, text: string, blamed: string | null][] = [
   ['its mixin fails', `${MIXIN} pelto-quests.mixins.json:Hud -> net.minecraft.Gui`, 'pelto-quests'],

@@ -19,6 +19,7 @@ import { downloadFile } from '../util/http/index.js'
 import { fieldsOf, mapOf, memberOf, numberOf, textOf } from '../util/json.js'
 import { Listeners } from '../util/listeners.js'
 import { logger } from '../util/logger.js'
+import { isDisabled } from './brand-mods/switch.js'
 import { JsonStore } from './json-store.js'
 import * as service from './network-service/index.js'
 import { readManifest } from './network-service/replies.js'
@@ -62,10 +63,13 @@ interface BrandPayloadsFile {
 }
 
 /**
- * How long a launch waits if the service didn't answer the last time. A later reply is used by the next
- * launch.
+ * How long a launch waits for new releases, and how long if the service didn't answer the last time. What comes
+ * later is used by the next launch.
  */
+const PATIENCE_MS = 5000
 const AWAY_PATIENCE_MS = 1000
+/** Lists of releases are kept for this many game versions, the latest ones. */
+const LISTS_KEPT = 5
 const LATE: RefreshResult = { ok: false, error: 'The service is taking too long to answer.' }
 const JAR = { algorithm: 'sha256', timeout: 20_000, retries: 1, isPatient: false }
 const NAME_LENGTH = 80
@@ -84,13 +88,15 @@ const log = logger.scope('server mods')
 const listeners = new Listeners<ReleaseEvent>('server mods')
 /** Running refreshes, by game version and loader. */
 const refreshes = new Map<string, Promise<RefreshResult>>()
+/** The refreshes for which a launch waits. What they bring is used right away. */
+const awaited = new Set<string>()
 /** Releases that are being looked for or downloaded, by id. */
 const fetching = new Map<string, Promise<EnsureResult>>()
-/** Whether the last refresh failed. */
+/** Whether the last refresh failed or took too long. */
 let isAway = false
 let store: JsonStore<BrandPayloadsFile> | undefined
 
-/** Subscribes to new releases. Each is emitted once, when it has been downloaded. */
+/** Subscribes to new releases that the next game gets. Each is emitted once, when it has been downloaded. */
 export const on = listeners.add
 
 export function init(): void {
@@ -113,7 +119,7 @@ export function refreshSoon(): void {
     } catch (error) {
       log.warn(`Old releases could not be removed: ${messageOf(error)}`)
     }
-    void refresh()
+    if (!isDisabled()) void refresh()
   }, REFRESH_AFTER_START_MS).unref()
 }
 
@@ -135,18 +141,32 @@ export function refresh(wanted: WantedRelease = {}): Promise<RefreshResult> {
 }
 
 /**
- * The checked jars for a game version and loader. Without the service, the ones from its last list are used.
+ * The checked jars for a game version and loader. If the service doesn't answer in time, those that are here
+ * already are used.
  */
 export async function resolve(wanted: WantedRelease): Promise<ReleaseResolution> {
-  const known = store?.data.manifests[keyOf(wanted)]
-  const refreshed = refresh(wanted)
-  const result = isAway ? await Promise.race([refreshed, sleep(AWAY_PATIENCE_MS, LATE)]) : await refreshed
-  if (result.ok) {
-    const releases = result.fetched.map(release => ({ ...release, fetched: false }))
-    return { releases, source: 'fresh', at: Date.now() }
+  const key = keyOf(wanted)
+  awaited.add(key)
+  const late = sleep(isAway ? AWAY_PATIENCE_MS : PATIENCE_MS, LATE, { ref: false })
+  const result = await Promise.race([refresh(wanted), late])
+  awaited.delete(key)
+  if (result === LATE) isAway = true
+  const known = opened().data.manifests[key]
+  if (!known) return { releases: [], absent: [], source: 'missing' }
+  const fetched = result.ok ? result.fetched : []
+  const others = presentReleases(known.manifest, wanted.mc)
+  const releases = [
+    ...fetched,
+    ...others.filter(({ modId }) => !fetched.some(release => release.modId === modId)),
+  ]
+  return {
+    releases: releases.map(release => ({ ...release, fetched: false })),
+    absent: Object.entries(known.manifest.mods)
+      .filter(([modId]) => !releases.some(release => release.modId === modId))
+      .flatMap(([modId, entry]) => fittingReleases(modId, entry, wanted.mc).map(named(modId))),
+    source: result.ok ? 'fresh' : 'stored',
+    at: known.at,
   }
-  if (!known) return { releases: [], source: 'missing' }
-  return { releases: await ensureReleases(known.manifest, wanted.mc), source: 'stored', at: known.at }
 }
 
 export function status(): BrandPayloadsStatus {
@@ -240,16 +260,13 @@ export function ensure(release: ServerModRelease): Promise<EnsureResult> {
 
 async function refreshNow(wanted: WantedRelease): Promise<RefreshResult> {
   const manifest = await service.serverMods(wanted, isAway)
-  isAway = false
   const at = Date.now()
-  const { manifests } = opened().data
-  keep({
-    manifest,
-    manifestAt: at,
-    manifests: { ...manifests, [keyOf(wanted)]: { manifest, at } },
-  })
+  const lists = Object.entries({ ...opened().data.manifests, [keyOf(wanted)]: { manifest, at } })
+  const newest = lists.sort(([, one], [, other]) => other.at - one.at).slice(0, LISTS_KEPT)
+  keep({ manifest, manifestAt: at, manifests: Object.fromEntries(newest) })
   const fetched = await ensureReleases(manifest, wanted.mc)
-  announce(fetched)
+  isAway = false
+  announce(fetched, awaited.has(keyOf(wanted)))
   return { ok: true, manifest, fetched }
 }
 
@@ -260,29 +277,47 @@ async function ensureReleases(manifest: ReleaseManifest, mc?: string | null): Pr
     const release = pickRelease(modId, entry, mc)
     if (!release) continue
     const result = await ensure(release)
-    if (!result.file) continue
-    const { id: releaseId, fileName } = release
-    ready.push({
-      modId,
-      releaseId,
-      file: result.file,
-      ...(fileName && { fileName }),
-      fetched: result.fetched,
-    })
+    if (result.file) ready.push({ ...named(modId)(release), file: result.file, fetched: result.fetched })
   }
   return ready
 }
 
+/** Of each mod the best release whose jar is in the cache. */
+function presentReleases({ mods }: ReleaseManifest, mc?: string | null): ResolvedRelease[] {
+  return Object.entries(mods).flatMap(([modId, entry]) => {
+    for (const release of fittingReleases(modId, entry, mc)) {
+      const file = cachedJar(opened().data.cache[release.id])
+      if (file) return { ...named(modId)(release), file, fetched: false }
+    }
+    return []
+  })
+}
+
+function named(modId: string) {
+  return ({ id: releaseId, fileName }: ServerModRelease) => ({
+    modId,
+    releaseId,
+    ...(fileName && { fileName }),
+  })
+}
+
 /** The pinned release, or else the current one, but never one for another game version. */
-function pickRelease(
+function pickRelease(modId: string, entry: ManifestModEntry, mc?: string | null): ServerModRelease | null {
+  const { pinned } = opened().data
+  const isWanted = ({ id }: ServerModRelease) => id === pinned[modId] || id === entry.current?.id
+  return fittingReleases(modId, entry, mc).find(isWanted) ?? null
+}
+
+/** All releases for a game version: the pinned one, the current one, then the others as the service lists them. */
+function fittingReleases(
   modId: string,
   { releases, current }: ManifestModEntry,
   mc?: string | null,
-): ServerModRelease | null {
+): ServerModRelease[] {
   const pinned = releases.find(({ id }) => id === opened().data.pinned[modId])
-  const fits = (release?: ServerModRelease | null) =>
-    release && (!mc || servesVersion(release.mcVersions, mc))
-  return [pinned, current].find(fits) ?? null
+  return [pinned, current, ...releases]
+    .filter(release => release !== undefined && release !== null)
+    .filter(({ mcVersions }) => !mc || servesVersion(mcVersions, mc))
 }
 
 async function ensureNow(release: ServerModRelease): Promise<EnsureResult> {
@@ -312,8 +347,8 @@ function cachedJar(jar: CachedJar | undefined): string | null {
   return jar && statSync(jar.file, { throwIfNoEntry: false })?.size === jar.size ? jar.file : null
 }
 
-function announce(releases: readonly ResolvedRelease[]): void {
-  const { announced } = opened().data
+function announce(releases: readonly ResolvedRelease[], isUsedNow: boolean): void {
+  const { announced, pinned } = opened().data
   const news = releases.filter(({ fetched, modId, releaseId }) => fetched && announced[modId] !== releaseId)
   if (news.length === 0) return
   keep({
@@ -322,7 +357,10 @@ function announce(releases: readonly ResolvedRelease[]): void {
       ...Object.fromEntries(news.map(({ modId, releaseId }) => [modId, releaseId])),
     },
   })
+  if (isUsedNow || isDisabled()) return
   for (const { modId, releaseId, fileName } of news) {
+    // The player has chosen this one, so it is no news, and often an older one.
+    if (pinned[modId] === releaseId) continue
     const at = Date.now()
     listeners.emit({ type: 'release-delivered', modId, releaseId, ...(fileName && { fileName }), at })
   }

@@ -64,6 +64,8 @@ export interface ResolvedRelease {
 
 export interface ReleaseResolution {
   releases: ResolvedRelease[]
+  /** Releases of mods whose jar isn't here yet. An instance may still have one of them. */
+  absent: Omit<ResolvedRelease, 'file' | 'fetched'>[]
   source: 'fresh' | 'stored' | 'missing'
   /** When the release list was downloaded; missing if there is none. */
   at?: number

@@ -7,6 +7,7 @@ import { messageOf } from '../../util/errors.js'
 import { copyWhole, makeFolder, sizeOf } from '../../util/files.js'
 import { hashFile } from '../../util/hash.js'
 import { logger } from '../../util/logger.js'
+import { isArchive } from '../../util/zip.js'
 import * as serverModReleases from '../brand-payloads.js'
 import * as instances from '../instances.js'
 import { apiReady, gameVersionOf } from '../minecraft/install/fabric.js'
@@ -49,6 +50,8 @@ async function bringUpToDate(instanceId: string): Promise<BrandSyncResult> {
   const loader = instance.loader?.type.toLowerCase() ?? ''
   const gameVersion = gameVersionOf(instance) || 'an unknown version'
   const dir = instances.modsPath(instanceId)
+  // Nobody has to wait for releases that won't be used.
+  if (isDisabled()) return { skipped: 'Switched off', loader, removed: await clearManaged(dir) }
   const { jars, unavailable } = await payloadFor(instance)
 
   if (jars.length === 0) {
@@ -60,7 +63,6 @@ async function bringUpToDate(instanceId: string): Promise<BrandSyncResult> {
     emit({ type: 'unserved-version', instanceId, reason, removed, have, at: Date.now() })
     return { skipped: 'Not made for this version', loader, reason, removed, have }
   }
-  if (isDisabled()) return { skipped: 'Switched off', loader, removed: await clearManaged(dir) }
   if (loader && loader !== 'fabric') {
     return { skipped: `Another mod loader: ${loader}`, loader, removed: await clearManaged(dir) }
   }
@@ -104,17 +106,26 @@ export async function payloadFor(
   const packaged = payload()
   const serving = packaged.filter(jar => servesVersion(jar.mc, mc))
   const unavailable = packaged.filter(jar => !serving.includes(jar))
-  const released = await releasesFor(mc, instance.loader?.type.toLowerCase() || null)
+  const released = await releasesFor(instance.id, mc, instance.loader?.type.toLowerCase() || null)
   const others = serving.filter(({ name }) => {
     const id = MOD_IDS.find(id => name.toLowerCase().startsWith(`${id}-`))
-    return !released.some(({ modId }) => modId === id)
+    return !released.some(jar => id !== undefined && jar.name.toLowerCase().startsWith(`${id}-`))
   })
-  return { jars: [...released.map(jarOf), ...others], unavailable }
+  return { jars: [...released, ...others], unavailable }
 }
 
-async function releasesFor(mc: string, loader: string | null): Promise<ResolvedRelease[]> {
+async function releasesFor(instanceId: string, mc: string, loader: string | null): Promise<ServerModJar[]> {
   try {
-    return (await serverModReleases.resolve({ mc, loader })).releases
+    const { releases, absent } = await serverModReleases.resolve({ mc, loader })
+    const jars = releases.map(release => ({ name: nameOf(release), file: release.file, mc: ['*'] }))
+    // The packaged jar is older than a release that the instance already has.
+    for (const release of absent) {
+      const name = nameOf(release)
+      const file = join(instances.modsPath(instanceId), name)
+      const isServed = jars.some(jar => jar.name.toLowerCase().startsWith(`${release.modId}-`))
+      if (!isServed && isArchive(file)) jars.push({ name, file, mc: ['*'] })
+    }
+    return jars
   } catch (error) {
     log.warn(`The releases of the server mods could not be used: ${messageOf(error)}`)
     return []
@@ -122,11 +133,10 @@ async function releasesFor(mc: string, loader: string | null): Promise<ResolvedR
 }
 
 /** Chooses a file name that the next sync recognises, whatever the release is called. */
-function jarOf({ modId, releaseId, file, fileName = '' }: ResolvedRelease): ServerModJar {
+function nameOf({ modId, releaseId, fileName = '' }: Omit<ResolvedRelease, 'file' | 'fetched'>): string {
   const own = basename(fileName.replaceAll('\\', '/'))
   const isUsable = isManagedName(own) && /\.jar$/i.test(own) && own.toLowerCase().startsWith(`${modId}-`)
-  const name = isUsable ? own : `${modId}-${releaseId.replace(/[^\w.-]/g, '_')}.jar`
-  return { name, file, mc: ['*'] }
+  return isUsable ? own : `${modId}-${releaseId.replace(/[^\w.-]/g, '_')}.jar`
 }
 
 async function isSameJar(one: string, other: string): Promise<boolean> {
