@@ -226,9 +226,13 @@ const REQUESTS = {
 
   'mods:list': gives<ModListResult>(),
   'mods:refresh': gives<ModListResult>(),
-  'mods:setEnabled': takes({ id: text(), enabled: flag() }).gives<WithModStats<ModToggleResult>>(),
-  'mods:setEnabledBulk': takes({ enabled: flag() }).gives<WithModStats<BulkToggleResult>>(),
-  'mods:delete': takes({ id: text() }).gives<WithModStats<ModRemoveResult>>(),
+  'mods:setEnabled': takes({ id: text(), enabled: flag(), instanceId: optional(text()) }).gives<
+    WithModStats<ModToggleResult>
+  >(),
+  'mods:setEnabledBulk': takes({ enabled: flag(), instanceId: optional(text()) }).gives<
+    WithModStats<BulkToggleResult>
+  >(),
+  'mods:delete': takes({ id: text(), instanceId: optional(text()) }).gives<WithModStats<ModRemoveResult>>(),
   'mods:reveal': takes({ id: text() }).gives<{ revealed: string }>(),
   'mods:install': takes({
     payload: record<{ paths: (string | { path: string })[] }>(),
@@ -242,6 +246,7 @@ const REQUESTS = {
   'mods:installProject': takes({
     projectId: text({ maxLength: 64 }),
     versionId: optional(text({ maxLength: 64 })),
+    instanceId: optional(text()),
   }).gives<WithModStats<ModrinthInstallResult>>(),
   'mods:bisect': takes({ id: optional(text()) }).gives<BisectReply>(),
   'mods:bisectStart': takes({ id: optional(text()) }).gives<BisectReply>(),

@@ -86,7 +86,10 @@ test('an instance on a disconnected drive has no mods, and blocks nothing', asyn
   await launcher.ask('instances:update', instance.id, { gameDirOverride: away })
   assert.equal((await launcher.ask('mods:list')).missing, true)
   const good = put('good.jar', fabricMod('good'))
-  await assert.rejects(launcher.ask('mods:install', { payload: { paths: [good] } }), /can’t be created/)
+  await assert.rejects(
+    launcher.ask('mods:install', { payload: { paths: [good] } }),
+    /is missing\. Connect its drive/,
+  )
   await assert.rejects(launcher.ask('mods:revealFolder'))
   await assert.rejects(launcher.ask('logs:reveal'))
 })

@@ -10,7 +10,6 @@ import * as modrinth from '../services/modrinth.js'
 import * as mods from '../services/mods/index.js'
 import * as settings from '../services/settings.js'
 import { amount } from '../util/amount.js'
-import { makeFolder } from '../util/files.js'
 import { logger } from '../util/logger.js'
 import { currentInstanceId } from './current-instance.js'
 import { define } from './registry.js'
@@ -23,20 +22,20 @@ const log = logger.scope('mods')
 define('mods:list', listAndWatch)
 define('mods:refresh', listAndWatch)
 
-define('mods:setEnabled', ({ id, enabled }) => {
-  const instanceId = currentInstanceId()
+define('mods:setEnabled', ({ id, enabled, instanceId: wanted }) => {
+  const instanceId = chosen(wanted)
   const result = mods.setEnabled(instanceId, id, enabled)
   log.info(`${enabled ? 'Switched on' : 'Switched off'}: ${result.id}`)
   return withStats(instanceId, result)
 })
 
-define('mods:setEnabledBulk', ({ enabled }) => {
-  const instanceId = currentInstanceId()
+define('mods:setEnabledBulk', ({ enabled, instanceId: wanted }) => {
+  const instanceId = chosen(wanted)
   return withStats(instanceId, mods.setEnabledBulk(instanceId, enabled))
 })
 
-define('mods:delete', async ({ id }) => {
-  const instanceId = currentInstanceId()
+define('mods:delete', async ({ id, instanceId: wanted }) => {
+  const instanceId = chosen(wanted)
   return withStats(instanceId, await mods.remove(instanceId, id))
 })
 
@@ -47,8 +46,7 @@ define('mods:reveal', async ({ id }) => {
 })
 
 define('mods:revealFolder', async () => {
-  const folder = instances.modsPath(currentInstanceId())
-  makeFolder(folder)
+  const folder = mods.makeModsFolder(currentInstanceId())
   await system.openFolder(folder)
   return { revealed: folder }
 })
@@ -59,8 +57,8 @@ define('mods:inspect', ({ id }) => mods.inspect(currentInstanceId(), id))
 
 define('mods:browse', ({ query = {} }) => modrinth.search(currentInstanceId(), query))
 
-define('mods:installProject', async ({ projectId, versionId }) => {
-  const instanceId = currentInstanceId()
+define('mods:installProject', async ({ projectId, versionId, instanceId: wanted }) => {
+  const instanceId = chosen(wanted)
   return withStats(instanceId, await modrinth.install(instanceId, { projectId, versionId }))
 })
 
@@ -92,6 +90,11 @@ define('mods:install', async ({ payload }) => {
     send('event:modProgress', { ...last, phase: 'done' })
   }
 })
+
+/** The instance that a page has shown. The player may have selected another one since. */
+function chosen(instanceId?: string): string {
+  return instanceId ? instances.requireInstance(instanceId).id : currentInstanceId()
+}
 
 async function listAndWatch(): Promise<ModListResult> {
   const id = currentInstanceId()

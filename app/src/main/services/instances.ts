@@ -137,6 +137,11 @@ export function isPlaying(id: string): boolean {
   return isRunning(id)
 }
 
+/** Whether the launcher is installing or starting something in an instance. */
+export function isBusy(id: string): boolean {
+  return busyIds.includes(id)
+}
+
 /** Runs some work in the folders of an instance. It can't be removed until that is done. */
 export async function workIn<T>(id: string, work: () => Promise<T>): Promise<T> {
   if (id === doomed) throw new Error('This instance is being removed.')

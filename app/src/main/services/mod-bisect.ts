@@ -16,6 +16,7 @@ import { Listeners } from '../util/listeners.js'
 import { logger } from '../util/logger.js'
 import { isPlainObject } from '../util/objects.js'
 import { mapLimit } from '../util/pool.js'
+import * as serverMods from './brand-mods/switch.js'
 import * as instances from './instances.js'
 import { JsonStore } from './json-store.js'
 import * as mods from './mods/index.js'
@@ -57,6 +58,7 @@ interface BisectRun {
   /** The player's answer, given while the game is still running. */
   answer: boolean | null
   culprit: string | null
+  suspectsServerMods: boolean
   history: BisectRound[]
   appliedAt?: number
   lastApply?: ApplyResult
@@ -77,6 +79,8 @@ interface BisectFile {
 
 const NOTES = {
   'not-mods': 'The game also crashes without your mods, so they aren’t the cause. They’re all back on.',
+  'server-mods':
+    'The game also crashes without your own mods. They’re all back on. The server mods were on in this round, so one of them may be the cause.',
   combination:
     'No single mod causes the crash. Two of them may clash, or it only happens now and then. They’re all back on.',
   cancelled: 'The search was cancelled. All mods are back on.',
@@ -166,6 +170,7 @@ export function status(): BisectStatus | null {
   const refs = (files: readonly string[]): BisectModRef[] =>
     files.map(file => ({ file, label: labelOf(run, file) }))
   const { instanceId, startedAt, phase, outcome, note, played, round, maxRounds, culprit, history } = run
+  const { suspectsServerMods } = run
   return {
     instanceId,
     startedAt,
@@ -179,6 +184,7 @@ export function status(): BisectStatus | null {
     maxRounds,
     roundsLeft: roundsLeftOf(run),
     culprit: culprit === null ? null : { file: culprit, label: labelOf(run, culprit) },
+    suspectsServerMods,
     candidates: refs(run.candidates),
     suspect: refs(run.suspect),
     tested: refs(run.probe),
@@ -195,7 +201,7 @@ export function owns(instanceId: string): boolean {
 /** The search that has switched off mods in the folder where this instance's game runs, if there is one. */
 export function searchAround(instanceId: string): { instanceId: string; instanceName: string } | null {
   const run = activeRun()
-  if (!run || instances.modsPath(run.instanceId) !== instances.modsPath(instanceId)) return null
+  if (!run || !haveSameMods(run.instanceId, instanceId)) return null
   return { instanceId: run.instanceId, instanceName: run.instanceName }
 }
 
@@ -207,8 +213,12 @@ export function busy(instanceId: string): boolean {
 /** Whether a change in the mods folder of this instance may come from a search. */
 export function hasJustSwitched(instanceId: string): boolean {
   const run = storedRun()
-  if (!run || instances.modsPath(run.instanceId) !== instances.modsPath(instanceId)) return false
+  if (!run || !haveSameMods(run.instanceId, instanceId)) return false
   return Date.now() - (run.appliedAt ?? 0) < NOTICED_MS
+}
+
+function haveSameMods(one: string, other: string): boolean {
+  return one === other || instances.get(one)?.sharesWith.includes(other) === true
 }
 
 export async function start(instanceId: string): Promise<BisectStatus | null> {
@@ -255,6 +265,7 @@ export async function start(instanceId: string): Promise<BisectStatus | null> {
     played: false,
     answer: null,
     culprit: null,
+    suspectsServerMods: false,
     history: [],
   }
   // Only this file remembers which mods were on.
@@ -308,7 +319,11 @@ export function report(crashed?: boolean): BisectStatus | null {
   const history = [...run.history, { round, phase, tested: probe, enabled: probe.length, crashed: result }]
   const next: BisectRun = { ...run, answer: null, history }
   if (phase === 'bare') {
-    if (result) return finish(next, 'not-mods', NOTES['not-mods'])
+    if (result) {
+      const suspectsServerMods = hasServerMods(run.instanceId)
+      const note = NOTES[suspectsServerMods ? 'server-mods' : 'not-mods']
+      return finish({ ...next, suspectsServerMods }, 'not-mods', note)
+    }
     return nextRound({ ...next, suspect: suspect.filter(name => !hasTwinBefore(run, name)) })
   }
   if (phase === 'confirm') {
@@ -317,6 +332,10 @@ export function report(crashed?: boolean): BisectStatus | null {
     return finish({ ...next, culprit }, 'culprit', culpritNote(next, culprit))
   }
   return nextRound({ ...next, suspect: suspect.filter(name => probe.includes(name) === result) })
+}
+
+function hasServerMods(instanceId: string): boolean {
+  return !serverMods.isDisabled() && (mods.overview(instanceId)?.managedCount ?? 0) > 0
 }
 
 /** Switches all mods back on. Returns null if there was no search. */

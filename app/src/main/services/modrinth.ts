@@ -11,7 +11,7 @@ import type {
   ModSearchResult,
 } from '../../shared/records/catalogue.js'
 import type { InstanceRecord } from '../../shared/records/instances.js'
-import type { ModInstallResult } from '../../shared/records/mods.js'
+import type { ListedMod, ModInstallResult } from '../../shared/records/mods.js'
 import { messageOf } from '../util/errors.js'
 import { downloadFile, HttpError, requestJson } from '../util/http/index.js'
 import { logger } from '../util/logger.js'
@@ -68,6 +68,8 @@ const IGNORED_CATEGORIES = new Set([
 const log = logger.scope('modrinth')
 /** Search results by the address of the request. */
 const searchCache = new Map<string, { at: number; value: ModSearchResult }>()
+/** The file of each project that was installed, by instance and project. */
+const filesOf = new Map<string, string>()
 
 export async function search(instanceId: string, query: ModSearchQuery = {}): Promise<ModSearchResult> {
   const target = targetOf(instances.requireInstance(instanceId))
@@ -83,11 +85,11 @@ export async function search(instanceId: string, query: ModSearchQuery = {}): Pr
     offset: String(offset),
   })}`
   const known = searchCache.get(address)
-  if (known && Date.now() - known.at < FRESH_MS) return { ...known.value, cached: true }
+  if (known && Date.now() - known.at < FRESH_MS) return marked(instanceId, { ...known.value, cached: true })
 
   const answer = await ask(address)
   const document = isPlainObject(answer) ? answer : {}
-  const hits = listOf(document.hits).map(hitView)
+  const hits = listOf(document.hits).map(hit => ({ ...hitView(hit), installed: false }))
   const value: ModSearchResult = {
     hits,
     total: Number(document.total_hits) || hits.length,
@@ -100,7 +102,16 @@ export async function search(instanceId: string, query: ModSearchQuery = {}): Pr
   if (searchCache.size > MAX_CACHED) {
     for (const [key, { at }] of searchCache) if (Date.now() - at >= FRESH_MS) searchCache.delete(key)
   }
-  return value
+  return marked(instanceId, value)
+}
+
+/** Marks the hits that the instance has. */
+function marked(instanceId: string, result: ModSearchResult): ModSearchResult {
+  const isInstalled = ({ id }: HitView) => {
+    const file = filesOf.get(`${instanceId}/${id}`)
+    return file !== undefined && mods.hasAny(instanceId, mods.formsOf(file))
+  }
+  return { ...result, hits: result.hits.map(hit => ({ ...hit, installed: isInstalled(hit) })) }
 }
 
 export async function install(
@@ -114,10 +125,11 @@ export async function install(
   if (!target.gameVersion) throw new Error('Choose a game version for this instance first.')
 
   const choice = await choose(project, wanted, target)
-  const result = { ...(await fetchInto(instanceId, choice, target)), switchedOn: [] }
+  const result = { ...(await fetchInto(instanceId, choice, target)), switchedOn: [], projects: [project] }
   const [failed] = result.failed
   if (failed) throw new Error(failed.reason)
   if (result.installed.length + result.duplicates.length === 0) throw new Error('Nothing was installed.')
+  noteFile(instanceId, project, result)
   log.info(
     `Installed ${choice.name || project} ${choice.number} for ${target.gameVersion} (${target.loader})`,
   )
@@ -268,7 +280,7 @@ async function addRequired(
   instanceId: string,
   first: Choice,
   target: ModrinthTarget,
-  result: ModInstallResult & Pick<ModrinthInstallResult, 'switchedOn'>,
+  result: ModInstallResult & Pick<ModrinthInstallResult, 'switchedOn' | 'projects'>,
 ): Promise<void> {
   const needs = new Map<string, Need>()
   const add = ({ requires }: Choice) => {
@@ -288,14 +300,17 @@ async function addRequired(
       const choice = await chooseNeeded(need, target)
       if (done.has(choice.id)) continue
       done.add(choice.id)
+      let same: ListedMod | undefined
       const added = await fetchInto(instanceId, choice, target, async path => {
-        const same = await mods.findSame(instanceId, path)
+        same = await mods.findSame(instanceId, path)
         if (same && !same.enabled) {
           mods.setEnabled(instanceId, same.fileName, true)
           result.switchedOn.push(same.displayName)
         }
         return !same
       })
+      noteFile(instanceId, choice.projectId, added, same?.fileName)
+      result.projects.push(choice.projectId)
       result.installed.push(...added.installed)
       result.flagged.push(...added.flagged)
       result.failed.push(...added.failed)
@@ -307,6 +322,16 @@ async function addRequired(
       result.failed.push({ source: await titleOf(need), reason })
     }
   }
+}
+
+/** Remembers which file a project has, so that the catalogue's page shows that it's there. */
+function noteFile(
+  instanceId: string,
+  project: string,
+  { installed, duplicates }: ModInstallResult,
+  known = [...installed, ...duplicates][0]?.name,
+): void {
+  if (known !== undefined) filesOf.set(`${instanceId}/${project}`, known)
 }
 
 /** What players call a project. If the catalogue doesn't tell, they can still search for its id. */

@@ -41,6 +41,11 @@ export interface BisectStatus {
   maxRounds: number
   roundsLeft: number
   culprit: BisectModRef | null
+  /**
+   * The game also crashed without the player's mods, and the server mods were on. They can only be switched off all
+   * together.
+   */
+  suspectsServerMods: boolean
   /** All mods in the search. */
   candidates: BisectModRef[]
   /** Mods that may still be the cause. */

@@ -32,8 +32,13 @@ export interface HitView {
   updated: number
 }
 
+export interface CatalogueHit extends HitView {
+  /** Since the launcher was opened, this mod was installed from the catalogue, and its file is still there. */
+  installed: boolean
+}
+
 export interface ModSearchResult extends ModrinthTarget {
-  hits: HitView[]
+  hits: CatalogueHit[]
   /** Number of all hits, not only of those on this page. */
   total: number
   offset: number
@@ -50,6 +55,8 @@ export interface ModrinthInstallRequest {
 export interface ModrinthInstallResult extends ModInstallResult {
   /** Names of installed mods that the new one needs, and that were switched on. */
   switchedOn: string[]
+  /** Ids of all projects that the instance has now: the new mod, and those that it needs. */
+  projects: string[]
   /** `name` is the title of the installed version. */
   project: { id: string; name: string }
   version: { id: string; number: string; file: string; url: string }

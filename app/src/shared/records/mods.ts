@@ -191,6 +191,7 @@ export interface ModProgressEvent extends ModInstallProgress {
 
 /** A flagged jar that has just been installed. */
 export interface FlagNotice {
+  instanceId: string
   /** The file name in the mods folder. */
   name: string
   display: string

@@ -9,11 +9,12 @@ import * as index from './mod-index.js'
 import { clearStaging } from './staging.js'
 import { unwatchAll, watch } from './watching.js'
 
+export { makeModsFolder } from './folder.js'
 export { ICON_DIR } from './icons.js'
 export { type InnerMod, readInnerMods } from './inner-mods.js'
 export { type InstallSource, install, sanitizeInstallName } from './install.js'
 export { describe, findSame, list, on, onCounted, overview } from './library.js'
-export { disabledForm, freeName, setAsideForm } from './names.js'
+export { disabledForm, formsOf, freeName, setAsideForm } from './names.js'
 export { remove } from './removal.js'
 export { stagingFolder } from './staging.js'
 export {

@@ -6,7 +6,7 @@ import { Transform } from 'node:stream'
 import { pipeline } from 'node:stream/promises'
 import type { ModInstallProgress, ModInstallResult } from '../../../shared/records/mods.js'
 import { messageOf } from '../../util/errors.js'
-import { deletedByOthers, diskTrouble, makeFolder, replace } from '../../util/files.js'
+import { deletedByOthers, diskTrouble, replace } from '../../util/files.js'
 import { hashFile } from '../../util/hash.js'
 import { logger } from '../../util/logger.js'
 import { Semaphore } from '../../util/pool.js'
@@ -14,6 +14,7 @@ import { isUnsafeEntry, ZipArchive, ZipError } from '../../util/zip.js'
 import * as instances from '../instances.js'
 import { isBlocking } from './flag-matcher.js'
 import { checkJarFlag } from './flags.js'
+import { makeModsFolder } from './folder.js'
 import { describe, startsLikeArchive } from './library.js'
 import { disabledForm, enabledForm, isDisabled, isModFile, withMark } from './names.js'
 import { stagingFolder } from './staging.js'
@@ -52,7 +53,7 @@ export async function install(
   onProgress?: OnProgress,
 ): Promise<ModInstallResult> {
   instances.requireInstance(instanceId)
-  const dir = instances.modsPath(instanceId)
+  const dir = makeModsFolder(instanceId)
   const result: ModInstallResult = {
     installed: [],
     duplicates: [],
@@ -63,13 +64,6 @@ export async function install(
     dir,
   }
   await instances.workIn(instanceId, async () => {
-    try {
-      makeFolder(dir)
-    } catch (cause) {
-      throw new Error(diskTrouble(cause) ?? `The mods folder can’t be created: ${messageOf(cause)}`, {
-        cause,
-      })
-    }
     for (const source of sources) {
       const path = typeof source === 'string' ? source : source.path
       if (typeof path !== 'string' || path === '') continue
@@ -96,6 +90,7 @@ async function examine(file: string, instanceId: string, result: ModInstallResul
     if (!flagged) return
     const blocked = isDisabled(fileName)
     result.flagged.push({
+      instanceId,
       name: fileName,
       display: displayName,
       flag: flagged,

@@ -2,9 +2,9 @@
 import { type FSWatcher, statSync, watch as watchFolder } from 'node:fs'
 import { isDeepStrictEqual } from 'node:util'
 import { messageOf } from '../../util/errors.js'
-import { makeFolder } from '../../util/files.js'
 import { logger } from '../../util/logger.js'
 import * as instances from '../instances.js'
+import { makeModsFolder } from './folder.js'
 import { list, overview, tell } from './library.js'
 
 interface Watch {
@@ -13,6 +13,8 @@ interface Watch {
   identity: string | undefined
   watcher: FSWatcher
   timer?: NodeJS.Timeout
+  /** Something has changed while the launcher wasn't installing anything there. */
+  isChangedByOthers: boolean
 }
 
 /** How long to wait after the last of several changes. */
@@ -34,16 +36,21 @@ export function watch(instanceId: string): void {
   // The instance has another game folder now, or the folder was replaced.
   unwatch(instanceId)
   try {
-    makeFolder(dir)
-    const watcher = watchFolder(dir, { persistent: false }, () => lookSoon(instanceId, QUIET_MS))
-    const entry: Watch = { dir, identity: identityOf(dir), watcher }
+    makeModsFolder(instanceId)
+    const watcher = watchFolder(dir, { persistent: false }, () => {
+      entry.isChangedByOthers ||= !isWorkingIn(instanceId)
+      lookSoon(instanceId, QUIET_MS)
+    })
+    const entry: Watch = { dir, identity: identityOf(dir), watcher, isChangedByOthers: false }
     watcher.on('error', error => {
       log.warn(`${dir} can't be watched any more: ${messageOf(error)}`)
       if (watches.get(instanceId) === entry) waitFor(instanceId, entry)
     })
     watches.set(instanceId, entry)
     // The folder was replaced. Files may have been added before the new watcher was ready.
-    if (known?.dir === dir) lookSoon(instanceId, QUIET_MS)
+    if (known?.dir !== dir) return
+    entry.isChangedByOthers = true
+    lookSoon(instanceId, QUIET_MS)
   } catch (error) {
     log.warn(`${dir} can't be watched: ${messageOf(error)}`)
   }
@@ -73,7 +80,14 @@ export function unwatch(instanceId: string): boolean {
 function waitFor(instanceId: string, entry: Watch): void {
   entry.watcher.close()
   entry.identity = undefined
+  entry.isChangedByOthers = true
   lookSoon(instanceId, AWAY_MS)
+}
+
+/** Other instances may have the same mods folder. */
+function isWorkingIn(instanceId: string): boolean {
+  const sharers = instances.get(instanceId)?.sharesWith ?? []
+  return [instanceId, ...sharers].some(instances.isBusy)
 }
 
 function identityOf(dir: string): string | undefined {
@@ -101,10 +115,11 @@ async function look(instanceId: string): Promise<void> {
     if (!entry || entry !== watches.get(instanceId)) return
     if (missing) waitFor(instanceId, entry)
     else watch(instanceId)
-    // The launcher's own changes have been counted already.
-    if (!isDeepStrictEqual(known, stats)) {
+    // Most of the launcher's own changes have been counted already.
+    if (entry.isChangedByOthers && !isDeepStrictEqual(known, stats)) {
       tell({ type: 'folder', instanceId, stats, count: mods.length })
     }
+    entry.isChangedByOthers = false
     if (stats.unfinished > 0) lookSoon(instanceId, UNFINISHED_MS)
   } catch (error) {
     log.warn(`The mods of ${instanceId} could not be listed: ${messageOf(error)}`)

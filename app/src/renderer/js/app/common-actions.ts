@@ -74,9 +74,16 @@ function askForJavaOptions(lines: readonly string[]): Promise<boolean> {
   })
 }
 
-/** Switches the mods of the selected instance. Blocked ones stay off. */
-export async function switchAllMods({ api }: Pick<Context, 'api'>, enabled: boolean): Promise<void> {
-  const { changed, blocked, blockedNames, failed } = await api.mods.setEnabledBulk({ enabled })
+/** Switches the mods of an instance, by default the selected one. Blocked ones stay off. */
+export async function switchAllMods(
+  { api }: Pick<Context, 'api'>,
+  enabled: boolean,
+  instanceId?: string,
+): Promise<void> {
+  const { changed, blocked, blockedNames, failed } = await api.mods.setEnabledBulk({
+    enabled,
+    ...(instanceId && { instanceId }),
+  })
   const title = `${formatCount(changed, 'mod')} switched ${enabled ? 'on' : 'off'}`
   const [first] = failed
   if (first) {
@@ -86,7 +93,8 @@ export async function switchAllMods({ api }: Pick<Context, 'api'>, enabled: bool
     return
   }
   if (blocked === 0) {
-    toast.success(title)
+    if (changed > 0) toast.success(title)
+    else toast.info('Nothing to switch', `There’s no mod here that is ${enabled ? 'off' : 'on'}.`)
     return
   }
   const more = blocked - MODS_NAMED

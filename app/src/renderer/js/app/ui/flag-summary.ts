@@ -3,6 +3,7 @@ import { button, chip } from '../../components/widgets/index.js'
 import { el, esc, icon } from '../../core/dom.js'
 import * as modal from '../../core/modal.js'
 import * as toast from '../../core/toast.js'
+import { sharersOf } from '../instances.js'
 import { context } from './current.js'
 
 /** Lists mods that look like forbidden clients, and offers to remove them. */
@@ -32,7 +33,7 @@ export function flagSummary(flags: readonly FlagNotice[] = []): void {
 }
 
 function findingRow(notice: FlagNotice): HTMLElement {
-  const { name, flag, signal, blocked } = notice
+  const { instanceId, name, flag, signal, blocked } = notice
   const evidence = signal || flag?.evidence
   const remove = button({ label: 'Remove…', tone: 'danger', size: 'sm', onClick: () => askToRemove() })
   remove.setAttribute('aria-label', `Remove ${name}`)
@@ -52,14 +53,18 @@ function findingRow(notice: FlagNotice): HTMLElement {
   ])
 
   async function askToRemove(): Promise<void> {
+    // The player may have selected another instance since the mod was found.
+    const instance = context().store.state.instances.list.find(({ id }) => id === instanceId)
+    const sharers = instance && sharersOf(instance)
+    const places = [instance && `“${instance.name}”`, sharers].filter(Boolean).join(', ')
     await modal.confirm({
       title: `Remove ${name}?`,
       icon: 'trash',
-      message: 'It’s removed from this instance. The launcher keeps a backup.',
+      message: `It’s removed from ${esc(places || 'the mods folder')}. The launcher keeps a backup.`,
       confirmLabel: 'Remove',
       cancelLabel: 'Keep it',
       onConfirm: async () => {
-        await context().api.mods.delete({ id: name })
+        await context().api.mods.delete({ id: name, instanceId })
         node.dataset.handled = 'true'
         remove.disabled = true
         toast.success('Mod removed', `${esc(name)} is no longer in the mods folder.`)

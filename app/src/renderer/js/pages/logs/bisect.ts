@@ -19,6 +19,8 @@ const SHOWN_CHIPS = 12
 /** Guides the player through the search for the broken mod. Each round is one run of the game. */
 export function bisectPanel(state: LogsPageState, { api, go, store, ui }: PageContext): BisectPanel {
   let isReporting = false
+  /** The player has switched the server mods off, after the search suspected them. */
+  let areServerModsOff = false
   const node = el('div', { class: 'bisect' })
 
   function renderBisect(): void {
@@ -36,6 +38,12 @@ export function bisectPanel(state: LogsPageState, { api, go, store, ui }: PageCo
       body: [
         el('h3', { text: run.active ? roundTitle(run) : outcomeTitle(run) }),
         run.note && el('p', { class: 'bisect__note', text: run.note }),
+        run.suspectsServerMods &&
+          el('p', {
+            text: areServerModsOff
+              ? 'The server mods are off now. Play again: if the game runs, one of them was the cause.'
+              : 'Switch them off and play again: if the game runs, one of them was the cause.',
+          }),
         ...(run.active ? steps(run) : []),
         run.active ? roundButtons(run) : endButtons(run),
       ],
@@ -79,6 +87,9 @@ export function bisectPanel(state: LogsPageState, { api, go, store, ui }: PageCo
     return el('div', { class: 'row' }, [
       run.outcome === 'culprit' &&
         button({ label: 'Open mods', icon: 'package', tone: 'primary', onClick: () => openMods(run) }),
+      run.suspectsServerMods &&
+        !areServerModsOff &&
+        button({ label: 'Switch off the server mods', tone: 'primary', busy: true, onClick: serverModsOff }),
       el('span', { class: 'spacer' }),
       button({ label: 'Done', tone: 'quiet', busy: true, onClick: clearBisect }),
     ])
@@ -95,7 +106,16 @@ export function bisectPanel(state: LogsPageState, { api, go, store, ui }: PageCo
     if (instance && (await selectInstance(instance))) await go('mods')
   }
 
+  async function serverModsOff(): Promise<void> {
+    const { ok } = await attempt(api.brand.setEnabled({ enabled: false }), {
+      title: 'Couldn’t switch the server mods off',
+    })
+    areServerModsOff = ok
+    renderBisect()
+  }
+
   async function startBisect(): Promise<void> {
+    areServerModsOff = false
     await take(api.mods.bisectStart({}), 'Couldn’t start the search')
     node.scrollIntoView({ block: 'nearest' })
     node.querySelector('button')?.focus()
@@ -146,12 +166,12 @@ function roundTitle({ phase, suspect }: BisectStatus): string {
   return `${suspect.length} mods are still suspected`
 }
 
-function outcomeTitle({ outcome, culprit }: BisectStatus): string {
+function outcomeTitle({ outcome, culprit, suspectsServerMods }: BisectStatus): string {
   switch (outcome) {
     case 'culprit':
       return `It is ${culprit?.label || 'one of your mods'}`
     case 'not-mods':
-      return 'Your mods aren’t to blame'
+      return suspectsServerMods ? 'It may be one of the server mods' : 'Your mods aren’t to blame'
     case 'combination':
       return 'No single mod is to blame'
     case 'error':

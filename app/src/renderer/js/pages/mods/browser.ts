@@ -1,4 +1,8 @@
-import type { HitView, ModrinthInstallResult, ModrinthTarget } from '../../../../shared/records/catalogue.js'
+import type {
+  CatalogueHit,
+  ModrinthInstallResult,
+  ModrinthTarget,
+} from '../../../../shared/records/catalogue.js'
 import type { FlagNotice } from '../../../../shared/records/mods.js'
 import type { PageContext } from '../../app/context.js'
 import { announceDownload } from '../../app/download-toast.js'
@@ -32,23 +36,34 @@ export interface BrowserEvents {
 interface Row {
   readonly node: HTMLElement
   readonly install: HTMLButtonElement
-  readonly hit: HitView
+  readonly hit: CatalogueHit
+}
+
+interface Download {
+  readonly title: string
+  /** The projects that were installed. */
+  readonly done: Promise<readonly string[]>
 }
 
 const DEBOUNCE_MS = 320 // ms after the last key press
+const MISSING_NAMED = 4
+
+/** Running installs by instance and project. They go on after the dialog has closed. */
+const downloads = new Map<string, Download>()
 
 /** Lets the player search the catalogue and install mods from it. Settles when the dialog has closed. */
 export async function openModBrowser(context: PageContext, events: BrowserEvents = {}): Promise<void> {
-  const { api } = context
+  const { api, store } = context
+  const { instanceId } = store.state.mods
   let query = ''
   let rows: readonly Row[] = []
   let total = 0
   /** Number of the latest search. Answers to earlier ones are ignored. */
   let latest = 0
   let isAppending = false
+  /** Projects that were installed while the dialog was open. */
   const installed = new Set<string>()
-  /** Running installs by project. */
-  const installing = new Map<string, Promise<void>>()
+  const keyOf = ({ id }: CatalogueHit) => `${instanceId}/${id}`
 
   const scheduled = debounce(() => {
     if (query !== searched) void search()
@@ -137,7 +152,7 @@ export async function openModBrowser(context: PageContext, events: BrowserEvents
     more.hidden = true
   }
 
-  function rowOf(hit: HitView): Row {
+  function rowOf(hit: CatalogueHit): Row {
     const install = button({
       label: 'Install',
       icon: 'download',
@@ -166,32 +181,34 @@ export async function openModBrowser(context: PageContext, events: BrowserEvents
       install,
     ])
     const row = { node, install, hit }
-    if (installed.has(hit.id)) showInstalled(row)
+    if (hit.installed || installed.has(hit.id)) showInstalled(row)
     // Shows that the mod is still being installed, and for how long.
-    else if (installing.has(hit.id)) install.click()
+    else if (downloads.has(keyOf(hit))) install.click()
     return row
   }
 
-  function installHit(hit: HitView): Promise<void> | undefined {
-    if (installed.has(hit.id)) return undefined
-    const running = installing.get(hit.id) ?? installNow(hit)
-    installing.set(hit.id, running)
-    return running
+  async function installHit(hit: CatalogueHit): Promise<void> {
+    if (hit.installed || installed.has(hit.id)) return
+    const running = downloads.get(keyOf(hit)) ?? { title: hit.title, done: installNow(hit) }
+    downloads.set(keyOf(hit), running)
+    for (const id of await running.done) installed.add(id)
+    // A new search may have built another row for this mod.
+    for (const row of rows) if (installed.has(row.hit.id)) showInstalled(row)
   }
 
-  async function installNow(hit: HitView): Promise<void> {
+  /** Resolves to the projects that were installed. */
+  async function installNow(hit: CatalogueHit): Promise<readonly string[]> {
     try {
-      const result = await api.mods.installProject({ projectId: hit.id })
-      installed.add(hit.id)
-      // A new search may have built another row for this mod.
-      for (const row of rows) if (row.hit.id === hit.id) showInstalled(row)
+      const result = await api.mods.installProject({ projectId: hit.id, ...(instanceId && { instanceId }) })
       tellInstalled(hit, result)
       if (result.flagged.length > 0) events.flagged?.(result.flagged)
-      await events.installed?.()
+      void events.installed?.()
+      return result.projects
     } catch (error) {
       toast.error(`Couldn’t install ${hit.title}`, messageOf(error, 'Try again in a moment.'))
+      return []
     } finally {
-      installing.delete(hit.id)
+      downloads.delete(keyOf(hit))
     }
   }
 
@@ -223,6 +240,15 @@ export async function openModBrowser(context: PageContext, events: BrowserEvents
   // Ignore answers that arrive after closing.
   latest += 1
   searched = query
+  showDownloads()
+}
+
+/** Shows on every page what is still being installed. */
+function showDownloads(): void {
+  for (const [id, { title, done }] of downloads) {
+    const shown = toast.show({ kind: 'progress', id, title: `Installing ${title}…` })
+    void done.finally(shown.dismiss)
+  }
 }
 
 function showInstalled({ node, install, hit: { title } }: Row): void {
@@ -234,7 +260,7 @@ function showInstalled({ node, install, hit: { title } }: Row): void {
 }
 
 function tellInstalled(
-  { title }: HitView,
+  { title }: CatalogueHit,
   { installed, flagged, failed, duplicates, switchedOn }: ModrinthInstallResult,
 ) {
   const name = esc(title)
@@ -243,10 +269,10 @@ function tellInstalled(
   if (flagged.length > 0)
     toast.warn('Installed, but flagged', `${name} looks like a client that servers forbid.`)
   else if (missing) {
-    toast.warn(
-      'Something is missing',
-      `${name} is installed, but a mod it needs isn’t: ${esc(missing.reason)}`,
-    )
+    const names = failed.slice(0, MISSING_NAMED).map(({ source }) => source)
+    const more = failed.length - names.length
+    const list = esc(names.join(', ')) + (more > 0 ? ` and ${more} more` : '')
+    toast.warn('Something is missing', `${name} also needs ${list}. ${esc(missing.reason)}`)
   } else if (switchedOn.length > 0) {
     const others = esc(switchedOn.join(', '))
     announceDownload('Installed', `${name} loads next time you play. Also switched on for it: ${others}.`)
@@ -256,7 +282,7 @@ function tellInstalled(
   else announceDownload('Installed', `${name} loads next time you play.`)
 }
 
-function pictureOf({ icon: address, title }: HitView): HTMLElement {
+function pictureOf({ icon: address, title }: CatalogueHit): HTMLElement {
   const mark = el('span', { class: 'mod-icon', 'aria-hidden': 'true' }, monogram(title))
   if (!address) return mark
   const letters = () => mark.replaceChildren(monogram(title))

@@ -4,6 +4,7 @@ import {
   button,
   type GridItem,
   LAUNCHER_MARK_SRC,
+  moreButton,
   tipWhenCut,
   toggle,
 } from '../../components/widgets/index.js'
@@ -20,7 +21,7 @@ import {
 } from '../../core/dom.js'
 import { showModDetails } from './details.js'
 import { copyName, reveal } from './files.js'
-import { type InstalledMod, type InstalledMods, noticeOf } from './installed.js'
+import type { InstalledMod, InstalledMods } from './installed.js'
 import { compactMc, loaderName, type View } from './library.js'
 
 const DESCRIPTION_LENGTH = 220 // characters
@@ -45,7 +46,13 @@ export function modCard(
   const meta = el('div', { class: 'mod-card__meta' }, [version, facts])
   const title = el('div', { class: 'mod-card__title' }, [name, flag])
 
-  const switching = toggle({ onChange: on => mods.setEnabled(id, on) })
+  const switching = toggle({
+    async onChange(on) {
+      await mods.setEnabled(id, on)
+      // The player may have decided against it.
+      switching.setValue(mod.enabled)
+    },
+  })
   const blocked = el(
     'button',
     { type: 'button', class: 'pill pill--bad', 'aria-disabled': 'true', onClick: explainFlag },
@@ -56,10 +63,14 @@ export function modCard(
   const time = el('span', { class: 'mod-card__time' })
   const details = button({ label: 'Details', size: 'sm', tone: 'quiet', onClick: showDetails })
   const why = button({ label: 'Why?', size: 'sm', tone: 'quiet', onClick: explainFlag })
+  const more = moreButton(entries)
 
   const node = el(
     'article',
-    { class: isTile ? 'mod-card' : 'mod-card mod-card--list', onContextMenu: openRowMenu },
+    {
+      class: isTile ? 'mod-card' : 'mod-card mod-card--list',
+      onContextMenu: (event: MouseEvent) => menu.openAtEvent(event, entries()),
+    },
     [
       el('div', { class: 'mod-card__head' }, [
         mark,
@@ -70,7 +81,7 @@ export function modCard(
       !isTile && meta,
       isTile && description,
       isTile && trouble,
-      el('div', { class: 'mod-card__foot' }, [time, el('span', { class: 'spacer' }), details, why]),
+      el('div', { class: 'mod-card__foot' }, [time, el('span', { class: 'spacer' }), details, why, more]),
     ],
   )
 
@@ -98,11 +109,12 @@ export function modCard(
     switching.hidden = mod.blocked === true
     setAttributes(switching, {
       'aria-checked': String(enabled),
-      'aria-label': `${enabled ? 'Switch off' : 'Switch on'} ${displayName}`,
+      'aria-label': displayName,
       'data-tip': enabled ? 'On' : 'Off',
     })
     blocked.hidden = mod.blocked !== true
     setAttributes(details, { 'aria-label': `Details of ${displayName}` })
+    setAttributes(more, { 'aria-label': `More for ${displayName}` })
   }
 
   function showPicture(): void {
@@ -141,15 +153,15 @@ export function modCard(
   }
 
   function explainFlag(): void {
-    context.ui.flagSummary(noticeOf(mod))
+    context.ui.flagSummary(mods.noticesOf(id))
   }
   function showDetails(): Promise<void> {
     return showModDetails(mod, context)
   }
 
-  function openRowMenu(event: MouseEvent): void {
+  function entries(): menu.MenuItems {
     const { enabled, flagged, fileName } = mod
-    menu.openAtEvent(event, [
+    return [
       mod.blocked
         ? {
             label: `Why ${flagged?.label ?? 'it'} is blocked…`,
@@ -174,7 +186,7 @@ export function modCard(
           onSelect: explainFlag,
         },
       { label: 'Remove…', icon: 'trash', tone: 'danger', onSelect: () => mods.remove(id) },
-    ])
+    ]
   }
 
   update({ id, mod: first })

@@ -1,6 +1,7 @@
 import type { FlagNotice, ListedMod, ModListResult, ModStats } from '../../../../shared/records/mods.js'
 import { switchAllMods } from '../../app/common-actions.js'
 import type { PageContext } from '../../app/context.js'
+import { sharersOf } from '../../app/instances.js'
 import { play } from '../../app/state.js'
 import { esc, messageOf } from '../../core/dom.js'
 import * as modal from '../../core/modal.js'
@@ -25,6 +26,8 @@ export interface InstalledMods {
   setEnabled(id: string, enabled: boolean): Promise<void>
   setAllEnabled(enabled: boolean): Promise<void>
   remove(id: string): Promise<void>
+  /** Why a mod is flagged, for the dialog that warns about it; empty if it isn't. */
+  noticesOf(id: string): FlagNotice[]
   /** Reads the mods again if the folder or the selected instance has changed. */
   follow(): void
   destroy(): void
@@ -38,13 +41,6 @@ const COMPARED = ['files', 'unfinished'] as const
 let lastShown: { instanceId: string | undefined; list: readonly InstalledMod[]; stats: ModStats } | null =
   null
 
-/** The details of a flagged mod, for the dialog that warns about it. */
-export function noticeOf({ fileName, displayName, flagged, blocked }: ListedMod): FlagNotice[] {
-  if (!flagged) return []
-  const signal = flagged.evidence
-  return [{ name: fileName, display: displayName, flag: flagged, signal, blocked: blocked === true }]
-}
-
 /** The mods of the selected instance. `changed` is called after every change. */
 export function installedMods({ api, store }: PageContext, changed: () => void): InstalledMods {
   let failure: string | null = null
@@ -52,6 +48,8 @@ export function installedMods({ api, store }: PageContext, changed: () => void):
   const known = lastShown?.instanceId === instanceId ? lastShown : null
   let list: readonly InstalledMod[] | null = known?.list ?? null
   let stats: ModStats | null = known?.stats ?? null
+  /** The counts that came with the list. After a change made here, they are older than `stats`. */
+  let listed = stats
 
   /** The running read, and whether another one has to follow it. */
   let reading: Promise<void> | null = null
@@ -91,8 +89,9 @@ export function installedMods({ api, store }: PageContext, changed: () => void):
   }
 
   function show(reply: ModListResult): void {
-    const isSame = list && isKnown(reply.stats)
+    const isSame = list && isKnown(reply.stats, listed)
     stats = reply.stats
+    listed = stats
     failure = null
     if (isSame) return
     const ids = new Set<string>()
@@ -104,15 +103,18 @@ export function installedMods({ api, store }: PageContext, changed: () => void):
     })
   }
 
-  function isKnown(counts: Partial<ModStats>): boolean {
-    return COMPARED.every(name => stats?.[name] === counts[name])
+  function isKnown(counts: Partial<ModStats>, known = stats): boolean {
+    return COMPARED.every(name => known?.[name] === counts[name])
   }
 
-  /** Stores the counts that came with a change. They also reveal files that were added or removed by hand. */
+  /**
+   * Stores the counts that came with a change. Files may have been added, removed or replaced by hand at the same
+   * time, so the list is read again.
+   */
   function count(next: ModStats): void {
     changes += 1
     stats = next
-    if (next.count !== list?.length) void load()
+    void load()
   }
 
   function find(id: string): ListedMod | undefined {
@@ -143,7 +145,11 @@ export function installedMods({ api, store }: PageContext, changed: () => void):
         const mod = find(id)
         const enabled = wishes.get(id)
         if (!mod || enabled === undefined) return
-        const reply = await api.mods.setEnabled({ id: mod.fileName, enabled })
+        const reply = await api.mods.setEnabled({
+          id: mod.fileName,
+          enabled,
+          ...(instance && { instanceId: instance }),
+        })
         if (instance !== instanceId) return
         done = enabled
         replace(id, {
@@ -179,18 +185,31 @@ export function installedMods({ api, store }: PageContext, changed: () => void):
     })
   }
 
+  /** The names of the instances that a change here concerns, too, as markup. */
+  function sharersHere(): string {
+    const current = store.state.instances.list.find(({ id }) => id === instanceId)
+    return current ? esc(sharersOf(current)) : ''
+  }
+
   async function setAllEnabled(enabled: boolean): Promise<void> {
     const verb = enabled ? 'Switch on' : 'Switch off'
+    const instance = instanceId
+    const sharers = sharersHere()
     await modal.confirm({
       name: 'switch-all-mods',
       title: `${verb} all mods?`,
-      message: enabled
-        ? 'All mods in this instance load next time you play. Blocked ones stay off.'
-        : 'The next game starts without them. Their files stay where they are.',
+      message: [
+        enabled
+          ? 'All mods in this instance load next time you play. Blocked ones stay off.'
+          : 'The next game starts without them, and worlds that need them can lose blocks and items. Their files stay where they are.',
+        sharers && `The same goes for ${sharers}: the mods are the same.`,
+      ]
+        .filter(Boolean)
+        .join(' '),
       confirmLabel: `${verb} all`,
       tone: enabled ? 'primary' : 'danger',
       onConfirm: async () => {
-        await switchAllMods({ api }, enabled)
+        await switchAllMods({ api }, enabled, instance)
         changes += 1
         void load()
       },
@@ -202,16 +221,25 @@ export function installedMods({ api, store }: PageContext, changed: () => void):
     if (!mod) return
     const { displayName, fileName } = mod
     const instance = instanceId
+    const sharers = sharersHere()
     await modal.confirm({
       name: 'delete-mod',
       title: `Remove ${displayName}?`,
       icon: 'trash',
-      message: `${esc(fileName)} moves out of the mods folder. The launcher keeps a backup.`,
+      message: [
+        `${esc(fileName)} moves out of the mods folder. The launcher keeps a backup.`,
+        sharers && `It’s also gone from ${sharers}: the mods are the same.`,
+      ]
+        .filter(Boolean)
+        .join(' '),
       confirmLabel: 'Remove',
       cancelLabel: 'Keep it',
       onConfirm: async () => {
         // The mod may have been switched, and its file renamed, since the dialog opened.
-        const { removed, trash, stats } = await api.mods.delete({ id: find(id)?.fileName ?? fileName })
+        const { removed, trash, stats } = await api.mods.delete({
+          id: find(id)?.fileName ?? fileName,
+          ...(instance && { instanceId: instance }),
+        })
         toast.success('Mod removed', esc(removed), {
           life: UNDO_LIFE,
           actions: [{ id: 'deleted-mod', label: 'Show file', path: trash }],
@@ -259,6 +287,12 @@ export function installedMods({ api, store }: PageContext, changed: () => void):
     setEnabled,
     setAllEnabled,
     remove,
+    noticesOf(id) {
+      const { fileName, displayName, flagged, blocked } = find(id) ?? {}
+      if (!flagged || !fileName || !displayName || !instanceId) return []
+      const notice = { instanceId, name: fileName, display: displayName, flag: flagged }
+      return [{ ...notice, signal: flagged.evidence, blocked: blocked === true }]
+    },
     follow,
     destroy() {
       isOver = true

@@ -1,0 +1,27 @@
+import { existsSync } from 'node:fs'
+import { dirname } from 'node:path'
+import { messageOf } from '../../util/errors.js'
+import { diskTrouble, makeFolder } from '../../util/files.js'
+import * as instances from '../instances.js'
+import { paths } from '../paths.js'
+
+/**
+ * Creates an instance's mods folder if it's missing, and returns it. A game folder that the player has chosen is
+ * never created: it may be on a drive that isn't connected, or have been moved, and mods would end up in an empty
+ * one.
+ */
+export function makeModsFolder(instanceId: string): string {
+  const dir = instances.modsPath(instanceId)
+  const game = dirname(dir)
+  if (!existsSync(game) && paths.within(dirname(paths.instances), game) === null) {
+    throw new Error(
+      `The game folder ${game} is missing. Connect its drive, or choose the folder again if you’ve moved it.`,
+    )
+  }
+  try {
+    makeFolder(dir)
+  } catch (cause) {
+    throw new Error(diskTrouble(cause) ?? `The mods folder can’t be created: ${messageOf(cause)}`, { cause })
+  }
+  return dir
+}
