@@ -78,7 +78,7 @@ export interface JavaDetection {
   javas: JavaInstallation[]
   /** The Java with which the selected instance would start. */
   resolution: Pick<RuntimeResolution, 'java' | 'reason' | 'requiredMajor' | 'isStopgap'>
-  /** Game version of the selected instance. */
+  /** Game version of the selected instance. Null if none is chosen, or if nobody can tell yet which Java it needs. */
   requiredFor: string | null
 }
 

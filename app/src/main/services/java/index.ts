@@ -18,7 +18,7 @@ import { requiredMajorFor } from './required.js'
 
 export { detect, invalidate } from './detect.js'
 export { componentForMajor, platformKey, repair, runtimeFiles, runtimeFolder } from './install.js'
-export { probe } from './probe.js'
+export { FIRST_ANSWER_MS, probe } from './probe.js'
 export { compareVersions, requiredMajorFor } from './required.js'
 
 export interface RuntimeQuery {

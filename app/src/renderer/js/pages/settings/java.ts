@@ -5,8 +5,8 @@ import { announceDownload } from '../../app/download-toast.js'
 import { memoryRange } from '../../app/instances.js'
 import { attempt, setSetting, setSettings, settings, store } from '../../app/state.js'
 import { button, settingRow, statusLine, tipWhenCut } from '../../components/widgets/index.js'
-import { capitalize, el, formatMemory, icon, setChildren } from '../../core/dom.js'
-import { success } from '../../core/toast.js'
+import { capitalize, el, formatMemory, icon, redraw } from '../../core/dom.js'
+import { success, warn } from '../../core/toast.js'
 import { pageContext, redrawSection } from './open-page.js'
 import { choiceRow, rangeRow, sectionPanel, textRow, toggleRow } from './rows.js'
 
@@ -29,23 +29,22 @@ function runtimePanel(): HTMLElement {
   const list = el('div', { class: 'listing' })
   const placeholder = el('div', { class: 'skeleton listing__wait' })
 
-  /** Searches again. If several searches run, the last reply counts. */
-  async function fill(): Promise<void> {
-    setChildren(list, ...(lastFound ? runtimes(lastFound, fill) : [placeholder]))
-    const found = await attempt(api.java.detect({ force: true }), { silent: true })
+  /** With `force`, searches again, which starts every Java of the computer once. */
+  async function fill(force = false): Promise<void> {
+    redraw(list, ...(lastFound ? runtimes(lastFound, fill) : [placeholder]))
+    const found = await attempt(api.java.detect({ force }), { silent: true })
     if (found.ok) {
       lastFound = found.value
-      setChildren(list, ...runtimes(found.value, fill))
+      redraw(list, ...runtimes(found.value, fill))
     } else {
       const text = 'Couldn’t look for Java. Search again in a moment.'
-      setChildren(list, el('p', { class: 'section__text', text }))
+      redraw(list, el('p', { class: 'section__text', text }))
     }
   }
   async function browse(): Promise<void> {
     const picked = await attempt(api.java.browse(), { title: 'Couldn’t use this Java' })
     if (!picked.ok || !picked.value.java) return
-    success('Java chosen', `The game now runs on Java ${picked.value.java.major}.`)
-    redrawSection()
+    await announceChoice(picked.value.java)
   }
 
   void fill()
@@ -66,7 +65,13 @@ function runtimePanel(): HTMLElement {
         hint: settings('java.javaPath') || 'None',
         control: el('div', { class: 'setting__controls' }, [
           button({ label: 'Browse…', size: 'sm', onClick: browse }),
-          button({ label: 'Search again', icon: 'refresh', size: 'sm', busy: true, onClick: fill }),
+          button({
+            label: 'Search again',
+            icon: 'refresh',
+            size: 'sm',
+            busy: true,
+            onClick: () => fill(true),
+          }),
         ]),
       }),
       toggleRow(
@@ -79,24 +84,39 @@ function runtimePanel(): HTMLElement {
   )
 }
 
+/** Whether the next game runs on it depends on the version, so the back end has to tell. */
+async function announceChoice({ path }: JavaInstallation): Promise<void> {
+  const found = await attempt(pageContext().api.java.detect({}), { silent: true })
+  redrawSection()
+  if (!found.ok || !found.value.requiredFor) success('Java chosen', 'Games run on it where it fits.')
+  else {
+    const { resolution, requiredFor } = found.value
+    const isUsed = resolution.java?.path === path
+    if (isUsed) success('Java chosen', `Minecraft ${requiredFor} now runs on it.`)
+    else warn(`This Java doesn’t fit Minecraft ${requiredFor}`, resolution.reason)
+  }
+}
+
 function runtimes(
   { javas, resolution, requiredFor }: JavaDetection,
   refill: () => Promise<void>,
 ): HTMLElement[] {
   const { java: chosen, reason, requiredMajor, isStopgap } = resolution
-  const summary = statusLine([
-    chosen && !isStopgap
-      ? { text: `Java ${chosen.version || '?'} will be used`, tone: 'ok' }
-      : `Play will install Java ${requiredMajor}`,
-    requiredFor && requiredMajor ? `Minecraft ${requiredFor} needs Java ${requiredMajor}` : null,
-    capitalize(reason) || 'No reason given',
-  ])
+  const summary = requiredFor
+    ? statusLine([
+        chosen && !isStopgap
+          ? { text: `Java ${chosen.version || '?'} will be used`, tone: 'ok' }
+          : `Play will install Java ${requiredMajor}`,
+        `Minecraft ${requiredFor} needs Java ${requiredMajor}`,
+        capitalize(reason) || 'No reason given',
+      ])
+    : statusLine(['Play finds out which Java the game needs, and installs it if it’s missing'])
   const rows = javas.map(runtimeRow)
-  return javas.length > 0 ? [summary, ...rows] : [summary, installRow(requiredMajor, refill)]
+  const needed = requiredFor ? requiredMajor : DEFAULT_MAJOR
+  return javas.length > 0 ? [summary, ...rows] : [summary, installRow(needed, refill)]
 }
 
-function installRow(requiredMajor: number | undefined, refill: () => Promise<void>): HTMLElement {
-  const major = requiredMajor || DEFAULT_MAJOR
+function installRow(major: number, refill: () => Promise<void>): HTMLElement {
   const install = async () => {
     const done = await attempt(pageContext().api.java.installRuntime({ major }), {
       title: 'Couldn’t install Java',
@@ -116,29 +136,32 @@ function installRow(requiredMajor: number | undefined, refill: () => Promise<voi
   ])
 }
 
-function runtimeRow({ path, version, major, bundled }: JavaInstallation): HTMLElement {
+function runtimeRow(java: JavaInstallation): HTMLElement {
+  const { path, version, bundled } = java
   const isChosen = settings('java.javaPath') === path
-  const use = () => {
-    void setSettings([
+  const use = async () => {
+    const isSaved = await setSettings([
       ['java.javaPath', path],
       ['java.autoDetect', false],
     ])
-    success('Java chosen', `The game now runs on Java ${major} where it fits.`)
-    redrawSection()
+    if (isSaved) await announceChoice(java)
   }
+  const choose = button({
+    label: isChosen ? 'Chosen' : 'Use',
+    icon: isChosen ? 'check' : null,
+    tone: isChosen ? 'primary' : 'plain',
+    size: 'sm',
+    onClick: use,
+  })
+  // There is one such button for each Java.
+  choose.ariaLabel = `${isChosen ? 'Chosen' : 'Use'}: Java ${version}`
   return el('div', { class: 'listing__item' }, [
     icon('cpu'),
     el('div', { class: 'listing__text' }, [
       el('strong', { text: `Java ${version || '?'} · ${bundled ? 'the launcher’s own' : 'found here'}` }),
       tipWhenCut(el('span', { text: path })),
     ]),
-    button({
-      label: isChosen ? 'Chosen' : 'Use',
-      icon: isChosen ? 'check' : null,
-      tone: isChosen ? 'primary' : 'plain',
-      size: 'sm',
-      onClick: use,
-    }),
+    choose,
   ])
 }
 

@@ -2,7 +2,7 @@
 import type { BrandStatus } from '../../../../shared/records/server-mods.js'
 import { attempt } from '../../app/state.js'
 import { button, dropdown, panel, settingRow, statusLine, toggle } from '../../components/widgets/index.js'
-import { el, formatCount, formatRelative, messageOf, setChildren } from '../../core/dom.js'
+import { el, formatCount, formatRelative, messageOf, redraw, setChildren } from '../../core/dom.js'
 import { error as errorToast, success, warn } from '../../core/toast.js'
 import { pageContext } from './open-page.js'
 import { sectionPanel } from './rows.js'
@@ -10,7 +10,8 @@ import { sectionPanel } from './rows.js'
 type ModReleases = BrandStatus['payloads']['mods'][number]
 
 const TITLE = 'Server mods'
-const BLURB = 'They install themselves when you press Play.'
+const BLURB = 'The launcher keeps them up to date in each game.'
+const BLURB_OFF = 'They’re off. Each game loses them when you start it.'
 const FAILED = 'That didn’t work. Try again in a moment.'
 
 export function serverModsSection(): HTMLElement {
@@ -50,8 +51,9 @@ export function serverModsSection(): HTMLElement {
     const reply = await attempt(api.brand.refresh(), { title: 'Couldn’t check for new versions' })
     if (!reply.ok) return
     renderServerMods(reply.value)
-    if (reply.value.refresh?.ok) success('The list is up to date')
-    else warn('The server didn’t answer', 'The list stays as it was.')
+    const { refresh: result } = reply.value
+    if (result?.ok) success('The list is up to date')
+    else warn('Couldn’t check for new versions', result?.error ?? FAILED)
   }
 
   function renderServerMods({ mods, payloads }: Partial<BrandStatus>): void {
@@ -72,11 +74,11 @@ export function serverModsSection(): HTMLElement {
       }),
     })
     const count = payloads?.cachedJars ?? 0
-    setChildren(
+    redraw(
       container,
       sectionPanel(
         TITLE,
-        BLURB,
+        mods?.disabled ? BLURB_OFF : BLURB,
         [installing, ...(payloads?.mods ?? []).map(releaseRow)],
         [
           button({
@@ -100,8 +102,10 @@ export function serverModsSection(): HTMLElement {
 
   function releaseRow({ modId, label, pinned, current, options }: ModReleases): HTMLElement {
     const hint = [
-      current ? `Uses ${current.fileName}.` : 'Not in use.',
-      options.length === 0 ? 'No other versions yet.' : pinned && 'You chose this version.',
+      current
+        ? `${pinned ? 'You chose' : 'The newest is'} ${current.fileName ?? current.id}.`
+        : 'Nothing is published yet.',
+      pinned && 'Game versions for which it isn’t made get the newest.',
     ]
     const choices = options.map(({ id, fileName, active, local }) => ({
       value: id,
