@@ -18,6 +18,7 @@ const DESCRIPTION = /^\s*Description:/
 const WALKTHROUGH = /^A detailed walkthrough of the error/
 const SYSTEM_DETAILS = /^-- System Details --/
 const STACK_FRAME = /^\s*at\s+\S+\(/
+const ERROR_TEXT = /^(?:Internal Exception: )?(?:[a-z][\w$]*\.)+[A-Z][\w$]*(?:Exception|Error)(?::|$)/
 const LOADER =
   /^\s*at (?:\S*\/)?(?:net\.fabricmc\.loader|(?:net\.minecraftforge|cpw\.mods)\.fml\.(?:loading|common\.Loader))\./
 
@@ -205,10 +206,13 @@ function withReason(trace: string[], entries: readonly string[][]): string[] {
 
 /** The error at the end of a log that breaks off. */
 function lastWords(entries: readonly string[][]): string[] | undefined {
-  const index = entries.findLastIndex(entry => entry.some(line => STACK_FRAME.test(line)))
+  const index = entries.findLastIndex(entry =>
+    entry.some(line => STACK_FRAME.test(line) || ERROR_TEXT.test(line)),
+  )
   const after = entries.slice(index + 1).flat()
-  const entry = entries[index]
-  if (!entry || after.length > LAST_WORDS) return undefined
-  const [first = ''] = entry
-  return HARMLESS.test(first) || DOES_WITHOUT.test(first) ? undefined : entry
+  const [first = '', ...others] = entries[index] ?? []
+  if (index < 0 || after.length > LAST_WORDS || DOES_WITHOUT.test(first)) return undefined
+  // Printed without a time and thread, it only follows the entry by chance.
+  if (/\/INFO\]/.test(first)) return others
+  return HARMLESS.test(first) ? undefined : [first, ...others]
 }
