@@ -30,11 +30,21 @@ export async function folderSizes<Name extends string>(
 
 function measure({ root, folders }: Wanted): Record<string, number> {
   const sizes = new Map<string, number>()
+  const linked = new Set<string>()
+  const spaceOf = (path: string): number => {
+    const { size, nlink, dev, ino } = lstatSync(path)
+    if (nlink === 1) return size
+    // Several names can lead to the same file, which takes its space only once.
+    const id = `${dev}:${ino}`
+    if (linked.has(id)) return 0
+    linked.add(id)
+    return size
+  }
   const sizeOf = (folder: string): number => {
     let total = 0
     for (const entry of orNothing(() => readdirSync(folder, { withFileTypes: true })) ?? []) {
       const path = join(folder, entry.name)
-      total += entry.isDirectory() ? sizeOf(path) : (orNothing(() => lstatSync(path).size) ?? 0)
+      total += entry.isDirectory() ? sizeOf(path) : (orNothing(() => spaceOf(path)) ?? 0)
     }
     sizes.set(folder, total)
     return total

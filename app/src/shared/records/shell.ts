@@ -154,8 +154,15 @@ export interface CacheSizes {
   assets: number
   versions: number
   instances: number
+  /** The launcher's own Java. */
+  runtimes: number
+  /** Mods that the player has removed, and those that the launcher has replaced. */
+  removedMods: number
+  replacedMods: number
   total: number
   data: number
+  /** The folder with the removed and replaced mods. */
+  backupFolder: string
 }
 
 export interface CacheClearResult {

@@ -24,6 +24,7 @@ const LOG_RECORDS = 400
 const ICON_FOLDER = 'mod-icons'
 
 const log = logger.scope('diagnostics')
+let measuring: Promise<CacheSizes> | undefined
 
 define('diag:logWrite', ({ level, scope, message }) => {
   logger.log(level, `page:${scope}`.slice(0, SCOPE_LENGTH), message)
@@ -59,13 +60,40 @@ export async function clearCache(): Promise<CacheClearResult> {
   return result
 }
 
-async function cacheSizes(): Promise<CacheSizes> {
-  const { cache, meta, libraries, assets, versions, instances } = paths
+/** Measuring takes a while on a slow disk, so further visits wait for the same result. */
+function cacheSizes(): Promise<CacheSizes> {
+  measuring ??= measure().finally(() => {
+    measuring = undefined
+  })
+  return measuring
+}
+
+async function measure(): Promise<CacheSizes> {
+  const { cache, meta, libraries, assets, versions, instances, runtimes, backups } = paths
   const data = paths.root ?? ''
   const icons = join(cache, ICON_FOLDER)
-  const sizes = await folderSizes(data, { cache, meta, icons, libraries, assets, versions, instances, data })
-  const gameFiles = sizes.libraries + sizes.assets + sizes.versions
-  return { ...sizes, total: sizes.cache + sizes.meta + gameFiles + sizes.instances }
+  const removedMods = join(backups, 'mods', 'removed')
+  const folders = {
+    cache,
+    meta,
+    icons,
+    libraries,
+    assets,
+    versions,
+    instances,
+    runtimes,
+    removedMods,
+    backups,
+    data,
+  }
+  const { backups: kept, ...sizes } = await folderSizes(data, folders)
+  const gameFiles = sizes.libraries + sizes.assets + sizes.versions + sizes.runtimes
+  return {
+    ...sizes,
+    replacedMods: kept - sizes.removedMods,
+    total: sizes.cache + sizes.meta + gameFiles + sizes.instances + kept,
+    backupFolder: backups,
+  }
 }
 
 /** Writes a text file with what a helper needs to know. Nothing in it says who the player is. */

@@ -263,9 +263,18 @@ export function storageRows(sizes: CacheSizes): HTMLElement[] {
   return [
     row('Game files', sizes.libraries + sizes.assets),
     row('Versions', sizes.versions),
+    row('Java', sizes.runtimes),
     row('Instances', sizes.instances),
+    row('Removed mods', sizes.removedMods),
+    row('Replaced mods', sizes.replacedMods),
     row('Cache', sizes.cache + sizes.meta),
-  ]
+    sizes.removedMods + sizes.replacedMods > 0
+      ? el('p', {
+          class: 'note',
+          text: `You can delete the removed and replaced mods by hand. They’re in ${sizes.backupFolder}`,
+        })
+      : null,
+  ].filter(node => node !== null)
 }
 
 // ---------------------------------------------------------------- pictures

@@ -78,6 +78,7 @@ function runtimePanel(): HTMLElement {
         'java.preferBundledRuntime',
         'Prefer the launcher’s own Java',
         'It comes from the makers of the game.',
+        { onChange: () => fill() },
       ),
       list,
     ],
