@@ -15,6 +15,7 @@ import { isCancelled } from '../../core/ipc.js'
 import * as modal from '../../core/modal.js'
 import * as toast from '../../core/toast.js'
 import { announceDownload } from '../download-toast.js'
+import { currentId } from '../router.js'
 import { play, playInstance, refresh } from '../state.js'
 import { context } from './current.js'
 import { instanceCreator } from './instance-creator.js'
@@ -57,7 +58,7 @@ async function useVersion(
   wanted: () => boolean,
 ): Promise<void> {
   if (!version) throw new Error('Choose a version from the list first.')
-  const { api, go } = context()
+  const { api } = context()
   await api.instances.select({ id: instance.id })
   if (!wanted()) return
   await api.versions.pick({ id: version })
@@ -74,13 +75,12 @@ async function useVersion(
     toast.info('Version changed', `Close the game, then press Play to install ${esc(version)}.`)
     return
   }
-  // The home page shows the progress at the top. A dialog below this one may hold unsaved text.
-  go('home', {}, { keepScroll: false, keepDialogs: true })
-  toast.info('Installing', `${esc(version)} is on its way.`)
+  const where = currentId() === 'home' ? '' : ' The home page shows how far it is.'
+  toast.info('Installing', `${esc(version)} is on its way.${where}`)
   void install(version)
 }
 
-/** Keeps running after the dialog has closed; the home page shows the progress. */
+/** Keeps running after the dialog has closed. The player stays where they are; the home page shows the progress. */
 async function install(version: string): Promise<void> {
   try {
     const { summary } = await context().api.versions.install({ version })

@@ -1,3 +1,4 @@
+import { activeAccount, getApi } from '../../app/state.js'
 import { microsoftSignIn } from '../../app/ui/microsoft-sign-in.js'
 import { sessionIdForm } from '../../app/ui/session-form.js'
 import { setChildren } from '../../core/dom.js'
@@ -8,17 +9,25 @@ import { step, stepBody } from './parts.js'
 const FOCUS_DELAY = 60
 
 export function accountStep(): HTMLElement {
-  const microsoft = microsoftSignIn({ onDone: showSignedIn })
-  const session = sessionIdForm({ label: 'Or paste a game session', onDone: showSignedIn })
+  const microsoft = microsoftSignIn({ onDone: ({ name, account }) => showSignedIn(name, account?.id) })
+  const session = sessionIdForm({
+    label: 'Or paste a game session',
+    onDone: ({ name, id }) => showSignedIn(name, id),
+  })
   const body = stepBody(el('div', { class: 'signin' }, [microsoft.actions, microsoft.status, session]))
 
-  function showSignedIn({ name }: { name: string }): void {
+  async function showSignedIn(name: string, id: string | undefined): Promise<void> {
     microsoft.stop()
-    setChildren(
-      microsoft.status,
-      notice({ kind: 'success', title: 'Signed in', message: `${name} is ready to play.` }),
-    )
     setChildren(microsoft.actions)
+    // Whoever signs in here wants to play with this account, even if there are others.
+    const reply = id
+      ? await getApi()
+          ?.accounts.setActive({ id })
+          .catch(() => null)
+      : null
+    const player = (reply?.active ?? activeAccount())?.name
+    const message = player ? `${player} plays when you press Play.` : `${name} is in your accounts.`
+    setChildren(microsoft.status, notice({ kind: 'success', title: `Signed in as ${name}`, message }))
     if (body.isConnected) step.goOn()
   }
 

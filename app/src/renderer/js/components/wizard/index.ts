@@ -1,7 +1,7 @@
 /** The first steps: six short ones, from an empty launcher to a game that is ready to start. */
 import type { Context } from '../../app/context.js'
 import { activeAccount, getApi, patch, playInstance, store } from '../../app/state.js'
-import { el, setText } from '../../core/dom.js'
+import { el, setText, uniqueId } from '../../core/dom.js'
 import * as toast from '../../core/toast.js'
 import { button, launcherMark, setLabel } from '../widgets/index.js'
 import { accountStep } from './account.js'
@@ -84,6 +84,7 @@ export function open(_context?: Context): Promise<{ completed: boolean }> {
     const position = el('div', { class: 'eyebrow' })
     const title = el('h2')
     const blurb = el('p')
+    const headId = uniqueId('step')
     let body: HTMLElement = el('div')
     const skip = button({ label: 'Skip setup', tone: 'ghost', onClick: () => finish(false) })
     skip.dataset.act = 'skip-wizard'
@@ -96,17 +97,20 @@ export function open(_context?: Context): Promise<{ completed: boolean }> {
         role: 'dialog',
         'aria-modal': 'true',
         'aria-label': 'Set up PeltoLauncher',
+        'aria-describedby': headId,
         dataset: { wizard: true },
       },
       el('div', { class: 'wizard__card' }, [
         el('div', { class: 'wizard__steps', 'aria-hidden': 'true' }, bars),
         launcherMark('logo-mark--night wizard__mark'),
-        el('header', { class: 'wizard__head' }, [position, title, blurb]),
+        // The focus stays on “Continue”, so each step is read out from here.
+        el('header', { class: 'wizard__head', id: headId, role: 'status' }, [position, title, blurb]),
         body,
         el('div', { class: 'wizard__foot' }, [skip, el('span', { class: 'spacer' }), back, next]),
       ]),
     )
     const behind = [...document.querySelectorAll<HTMLElement>(BEHIND)]
+    const lastLabel = store.get('shell.firstRun') === true ? 'Start playing' : 'Done'
     let closing = false
 
     function render(): void {
@@ -121,7 +125,7 @@ export function open(_context?: Context): Promise<{ completed: boolean }> {
       body.replaceWith(built)
       body = built
       back.disabled = state.index === 0
-      setLabel(next, state.index === STEPS.length - 1 ? 'Start playing' : 'Continue')
+      setLabel(next, state.index === STEPS.length - 1 ? lastLabel : 'Continue')
       next.focus()
     }
 

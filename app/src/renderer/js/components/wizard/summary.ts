@@ -15,7 +15,7 @@ export function summaryStep(): HTMLElement {
     panel({ plain: true, body: facts }),
     el('p', {
       class: 'note',
-      text: 'Press Play on the next page. The first time, the game downloads, which takes a few minutes.',
+      text: 'To begin, press Play on the home page. The first time, the game downloads, which takes a few minutes.',
     }),
   )
 }

@@ -1,5 +1,5 @@
 import type { VersionEntry } from '../../../../shared/records/versions.js'
-import { getApi } from '../../app/state.js'
+import { getApi, playInstance } from '../../app/state.js'
 import { versionList } from '../../app/ui/version-list.js'
 import { messageOf, setChildren } from '../../core/dom.js'
 import { button, el, type StatusTone, searchField, setLabel, statusLine } from '../widgets/index.js'
@@ -11,6 +11,7 @@ const SHOWN = 90
 /** Each choice is saved immediately. */
 export function versionStep(): HTMLElement {
   const api = getApi()
+  const target = playInstance()
   const status = el('div')
   const newest = button({ label: 'Use the newest', size: 'sm', onClick: () => choose(latest) })
   const search = searchField({ placeholder: 'Search versions…', onInput: draw })
@@ -45,7 +46,7 @@ export function versionStep(): HTMLElement {
       await api?.versions.pick({ id })
       if (choice !== choices) return
       state.version = id
-      tell(`${id} is chosen`, 'ok')
+      tell(target ? `${target.name} has ${id} now` : `${id} is chosen`, 'ok')
       draw()
     } catch (error) {
       if (choice === choices) tell(messageOf(error, `Couldn’t choose ${id}. Try again.`), 'bad')
@@ -68,6 +69,10 @@ export function versionStep(): HTMLElement {
 
   newest.hidden = true
   const body = stepBody(
+    // Somebody who repeats the setup may have worlds there.
+    target?.version
+      ? el('p', { class: 'note', text: `This changes “${target.name}”, with all its worlds.` })
+      : null,
     el('div', { class: 'versions' }, [
       el('div', { class: 'row' }, [status, el('span', { class: 'spacer' }), newest]),
       search,
