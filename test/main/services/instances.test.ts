@@ -128,6 +128,34 @@ describe('the instances', () => {
     assert.equal(instances.lastPlayed()?.playtimeMs, 0)
   })
 
+  it('keep what only a later version of the launcher understands, and what is damaged', () => {
+    const { id } = instances.create({ name: 'Kept' })
+    instances.flush()
+    const stored = JSON.parse(readFileSync(file, 'utf8'))
+    const later = { id: 'old-worlds', name: ['Old'], memory: 3072, playtimeMs: 60_000, shaders: { on: true } }
+    const strange = { key: 7, name: 'From the future' }
+    writeFileSync(
+      file,
+      JSON.stringify({ ...stored, version: 2, groups: ['a'], list: [...stored.list, later, strange] }),
+    )
+    const before = readFileSync(file, 'utf8')
+    instances.init()
+    const read = instances.get('old-worlds')
+    assert.deepEqual([read?.name, read?.iconText, read?.memory], ['Old worlds', 'OW', 3072])
+
+    instances.recordLaunch('old-worlds', 1000)
+    instances.update(id, { name: 'Renamed' })
+    instances.flush()
+    const written = JSON.parse(readFileSync(file, 'utf8'))
+    assert.deepEqual([written.version, written.groups], [2, ['a']])
+    assert.equal(written.list.find((entry: { id?: string }) => entry.id === id).name, 'Renamed')
+    const entry = written.list.find((entry: { id?: string }) => entry.id === 'old-worlds')
+    assert.deepEqual([entry.playtimeMs, entry.shaders], [61_000, { on: true }])
+    assert.deepEqual(written.list.at(-1), strange)
+    assert.equal(readFileSync(`${file}.version-2`, 'utf8'), before)
+    rmSync(`${file}.version-2`)
+  })
+
   it('only accept valid changes to what the player may edit', () => {
     const before = instances.create({ name: 'Plain', icon: 'http://pelto.test/a.png', iconColor: 'red' })
     assert.deepEqual([before.icon, before.iconColor], ['', before.color])

@@ -25,7 +25,7 @@ export function findInstances(): Found[] {
 }
 
 /** Guesses the name from the id: `old-worlds` probably was "Old worlds". */
-function nameOf(id: string): string {
+export function nameOf(id: string): string {
   return id.charAt(0).toUpperCase() + id.slice(1).replaceAll('-', ' ')
 }
 

@@ -18,7 +18,7 @@ import { logger } from '../util/logger.js'
 import { isPlainObject } from '../util/objects.js'
 import { Semaphore } from '../util/pool.js'
 import * as folders from './instance-folders.js'
-import { findInstances } from './instance-recovery.js'
+import { findInstances, nameOf } from './instance-recovery.js'
 import * as removal from './instance-removal.js'
 import { JsonStore } from './json-store.js'
 import { paths } from './paths.js'
@@ -508,7 +508,16 @@ function readList(entries: readonly unknown[]): InstanceRecord[] {
   for (const entry of entries) {
     const id = isPlainObject(entry) ? entry.id : undefined
     if (!isPlainObject(entry) || typeof id !== 'string' || !/^[\w.-]*\w[\w.-]*$/.test(id)) continue
-    const record: InstanceRecord = { ...defaultInstance(), created: 0, ...readFields(entry), id }
+    const { name = nameOf(id), ...fields } = readFields(entry)
+    const letters = iconTextFor(name)
+    const record: InstanceRecord = {
+      ...defaultInstance(),
+      iconText: letters,
+      created: 0,
+      ...fields,
+      id,
+      name,
+    }
     for (const counter of COUNTERS) {
       const count = entry[counter]
       if (typeof count === 'number') record[counter] = count
