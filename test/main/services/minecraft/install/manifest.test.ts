@@ -66,7 +66,8 @@ test('without a usable reply, the last list of versions is used', async () => {
     await assert.rejects(manifest.getManifest(true), /list of game versions can’t be loaded/)
   }
   playGame(world, { versions: ['1.20.4'] })
-  await manifest.getManifest()
+  const { fetchedAt } = await manifest.getManifest()
+  mock.timers.tick(MINUTE)
   for (const answer of answers) {
     world.route(MANIFEST_URL, answer)
     const old = await manifest.getManifest(true)
@@ -75,8 +76,16 @@ test('without a usable reply, the last list of versions is used', async () => {
   }
   const asked = world.requests.length
   mock.timers.tick(4 * MINUTE)
-  assert.equal((await manifest.getManifest()).stale, undefined)
+  const later = await manifest.getManifest()
+  assert.deepEqual([later.stale, later.fetchedAt], [true, fetchedAt], 'its age is the real one')
   assert.equal(world.requests.length, asked)
+
+  // A name server that is silent takes half a minute.
+  mock.timers.tick(2 * MINUTE)
+  world.route(MANIFEST_URL, { breaks: { how: 'stall' } })
+  const started = performance.now()
+  assert.equal((await manifest.getManifest()).stale, true)
+  assert.ok(performance.now() - started < 8000)
 })
 
 test("if the stored list is lost, it is downloaded again, even though it hasn't changed", async () => {

@@ -2,6 +2,7 @@
 
 import { mkdirSync } from 'node:fs'
 import { join } from 'node:path'
+import { setTimeout as sleep } from 'node:timers/promises'
 import { MOJANG } from '../../../../shared/constants.js'
 import { FAILURES } from '../../../../shared/failures.js'
 import type { ManifestEntry, VersionEntry, VersionListing } from '../../../../shared/records/versions.js'
@@ -9,7 +10,7 @@ import { CodedError, messageOf } from '../../../util/errors.js'
 import { writeWhole } from '../../../util/files.js'
 import { hashBuffer } from '../../../util/hash.js'
 import { HttpError, request } from '../../../util/http/index.js'
-import { fieldsOf, parseJson, readJson } from '../../../util/json.js'
+import { fieldsOf, numberOf, parseJson, readJson } from '../../../util/json.js'
 import { logger } from '../../../util/logger.js'
 import { isPlainObject } from '../../../util/objects.js'
 import { paths } from '../../paths.js'
@@ -29,13 +30,18 @@ export interface DocumentOptions {
 type StoredManifest = Pick<VersionManifest, 'latest' | 'versions'>
 
 interface ManifestMeta {
-  /** ms since the epoch. */
+  /** When the list was last downloaded or confirmed, ms since the epoch. */
   fetchedAt: number
+  /** When that was last tried. */
+  triedAt: number
   etag: string | null
   lastModified: string | null
 }
 
 const FRESH_MS = 300_000
+/** How long the stored list waits for a newer one, and how long if the player has asked for that. */
+const PATIENCE_MS = 4000
+const FORCED_PATIENCE_MS = 15_000
 const REQUEST = { timeout: 20_000, retries: 2, needsBody: true }
 const MAX_MATCHES = 400
 const MAX_CHAIN = 8
@@ -49,24 +55,38 @@ let memory: StoredManifest | null = null
  */
 export async function getManifest(force = false): Promise<VersionManifest> {
   const meta = await readMeta()
-  const age = Date.now() - meta.fetchedAt
+  const { fetchedAt, triedAt } = meta
+  const age = Date.now() - triedAt
   if (!force && age >= 0 && age < FRESH_MS) {
     const known = memory ?? (await readStoredManifest())
-    if (known) return remember(known, { fetchedAt: meta.fetchedAt, cached: true })
+    if (known)
+      return remember(known, { fetchedAt, cached: true, ...(triedAt > fetchedAt && { stale: true }) })
   }
   const stored = await readStoredManifest()
+  // Without a stored copy, the answer "not modified" would be useless.
+  if (!stored) {
+    return fetchManifest({ ...meta, etag: null, lastModified: null }).catch(cause => {
+      throw new Error(`The list of game versions can’t be loaded. ${messageOf(cause)}`, { cause })
+    })
+  }
+  const refreshed = refreshManifest(stored, meta)
+  const late = sleep(force ? FORCED_PATIENCE_MS : PATIENCE_MS, null, { ref: false })
+  // A later answer is used the next time.
+  return (await Promise.race([refreshed, late])) ?? remember(stored, { fetchedAt, cached: true, stale: true })
+}
+
+/** Never rejects: the stored list is better than none. */
+async function refreshManifest(stored: StoredManifest, meta: ManifestMeta): Promise<VersionManifest> {
   try {
-    // Without a stored copy, the answer "not modified" would be useless.
-    return await fetchManifest(stored ? meta : { ...meta, etag: null, lastModified: null })
+    return await fetchManifest(meta)
   } catch (error) {
+    const triedAt = Date.now()
+    const isConfirmed = error instanceof HttpError && error.status === 304
+    const fetchedAt = isConfirmed ? triedAt : meta.fetchedAt
+    // The time of the attempt counts, so that the pages don't wait for a dead network again and again.
+    await writeJson(metaFile(), { ...meta, fetchedAt, triedAt }).catch(() => {})
+    if (isConfirmed) return remember(stored, { fetchedAt, cached: true })
     const reason = messageOf(error)
-    if (!stored) throw new Error(`The list of game versions can’t be loaded. ${reason}`, { cause: error })
-    // Also set after a failure, so that the pages don't wait for a dead network again and again.
-    const fetchedAt = Date.now()
-    await writeJson(metaFile(), { ...meta, fetchedAt }).catch(() => {})
-    if (error instanceof HttpError && error.status === 304) {
-      return remember(stored, { fetchedAt, cached: true })
-    }
     log.warn('The list of versions could not be refreshed, using the stored one', { reason })
     return remember(stored, { fetchedAt, cached: true, stale: true, error: reason })
   }
@@ -248,6 +268,7 @@ async function fetchManifest({ etag, lastModified }: ManifestMeta): Promise<Vers
     await writeJson(manifestFile(), reply)
     await writeJson(metaFile(), {
       fetchedAt,
+      triedAt: fetchedAt,
       etag: response.headers.get('etag'),
       lastModified: response.headers.get('last-modified'),
     })
@@ -272,9 +293,10 @@ async function readStoredManifest(): Promise<StoredManifest | null> {
 
 async function readMeta(): Promise<ManifestMeta> {
   const meta = await readJson(metaFile())
-  const { fetchedAt, etag, lastModified } = isPlainObject(meta) ? meta : {}
+  const { fetchedAt, triedAt, etag, lastModified } = isPlainObject(meta) ? meta : {}
   return {
-    fetchedAt: typeof fetchedAt === 'number' ? fetchedAt : 0,
+    fetchedAt: numberOf(fetchedAt) ?? 0,
+    triedAt: numberOf(triedAt) ?? numberOf(fetchedAt) ?? 0,
     etag: typeof etag === 'string' ? etag : null,
     lastModified: typeof lastModified === 'string' ? lastModified : null,
   }
