@@ -2,10 +2,12 @@
  * Descriptions of mods as their makers write them, with what the player should see. The texts are made up,
  * but each format was found in released mods.
  */
+import { skinPicture } from '../../../world/sign-in/skin-picture.js'
+
 export interface DescribedMod {
   /** What is special about it. */
   why: string
-  files: Record<string, string>
+  files: Record<string, Buffer | string>
   expected: {
     name: string
     modId?: string | null
@@ -24,11 +26,21 @@ const FABRIC = 'fabric.mod.json'
 const FORGE = 'META-INF/mods.toml'
 const NEOFORGE = 'META-INF/neoforge.mods.toml'
 const MANIFEST = 'META-INF/MANIFEST.MF'
-const PICTURE = 'picture'
+/** The only picture of any mod here that can be shown. */
+export const PICTURE = skinPicture('mod')
+/** Its header asks for 23,000 points in each direction, which would take 2 GB. */
+const HUGE_PICTURE = Buffer.from(PICTURE)
+HUGE_PICTURE.writeUInt32BE(23_000, 16)
+HUGE_PICTURE.writeUInt32BE(23_000, 20)
 /** Placeholders as build tools write them. */
 const placeholder = (name: string) => `$\{${name}}`
 
 export const DESCRIBED_MODS: readonly DescribedMod[] = [
+  {
+    why: 'a picture that would fill the memory is left out',
+    files: { [FABRIC]: '{"id":"big","icon":"big.png"}', 'big.png': HUGE_PICTURE },
+    expected: { name: 'big', hasIcon: false },
+  },
   {
     why: 'people as records, icons by size, and parts of other mods inside',
     files: {

@@ -26,7 +26,7 @@ import { unixOnly } from '../../../unix-only.js'
 import { until } from '../../../until.js'
 import { workTime } from '../../../work-time.js'
 import { jar } from '../../../world/jar.js'
-import { DESCRIBED_MODS } from './described-mods.js'
+import { DESCRIBED_MODS, PICTURE } from './described-mods.js'
 import { fabricMod, startLibrary } from './mods-folder.js'
 
 const { root, emptyInstance } = startLibrary()
@@ -54,7 +54,7 @@ for (const { why, files, expected } of DESCRIBED_MODS) {
     }
     if (hasIcon === undefined) return
     const picture = mod.icon?.replace('app://cache', paths.cache)
-    assert.equal(picture !== undefined && readFileSync(picture, 'utf8') === 'picture', hasIcon)
+    assert.equal(picture !== undefined && readFileSync(picture).equals(PICTURE), hasIcon)
   })
 }
 
@@ -76,7 +76,7 @@ test('a jar is read again only if it has changed, not after it was switched or a
   const file = join(dir, 'a.jar')
   const time = new Date(2020, 1, 1)
   const write = (name: string, path: string) => {
-    writeFileSync(path, fabricMod(name, { icon: 'i.png' }, { 'i.png': name }))
+    writeFileSync(path, fabricMod(name, { icon: 'i.png' }, { 'i.png': PICTURE }))
     utimesSync(path, time, time)
   }
   const nameNow = async () => (await mods.list(id)).mods[0]?.displayName

@@ -5,6 +5,7 @@ import { basename, join } from 'node:path'
 import { messageOf } from '../../util/errors.js'
 import { clearLeftovers, makeFolder, replace } from '../../util/files.js'
 import { randomId, shortId } from '../../util/hash.js'
+import { imageSize } from '../../util/image-size.js'
 import { logger } from '../../util/logger.js'
 import type { ZipArchive } from '../../util/zip.js'
 import { paths } from '../paths.js'
@@ -15,6 +16,8 @@ export const ICON_DIR = 'mod-icons'
 const ADDRESS = `app://cache/${ICON_DIR}/`
 const ID_LENGTH = 16
 const MAX_ICON_BYTES = 4 * 1024 * 1024
+/** A picture of a few KB can ask for gigabytes of memory when it's drawn. */
+const MAX_ICON_SIDE = 2048
 const MAX_ENTRY_NAME = 160
 
 const log = logger.scope('mods')
@@ -54,6 +57,8 @@ export function readModIcon(archive: ZipArchive, logoPath: string | null): ModIc
   if (hasIcon(address)) return { address, keep: async () => true }
   try {
     const picture = archive.read(entry, MAX_ICON_BYTES)
+    const { width, height } = imageSize(picture) ?? { width: Infinity, height: Infinity }
+    if (Math.max(width, height) > MAX_ICON_SIDE) return null
     return { address, keep: () => keep(address, picture) }
   } catch (error) {
     log.warn(`The picture ${entry.name} could not be read: ${messageOf(error)}`)

@@ -114,10 +114,14 @@ export async function list(instanceId: string): Promise<ModListResult> {
   return { instanceId, dir, mods, stats, missing: false }
 }
 
+/** Other instances may have the same mods folder. */
 function keepCounts(instanceId: string, stats: ModStats): void {
-  const before = countsOf.get(instanceId)
-  countsOf.set(instanceId, stats)
-  if (!isDeepStrictEqual(before, stats)) counted.emit(instanceId)
+  for (const id of [instanceId, ...(instances.get(instanceId)?.sharesWith ?? [])]) {
+    const before = countsOf.get(id)
+    const now = { ...stats, dir: instances.modsPath(id) }
+    countsOf.set(id, now)
+    if (!isDeepStrictEqual(before, now)) counted.emit(id)
+  }
 }
 
 /**

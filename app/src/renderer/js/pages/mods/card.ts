@@ -81,7 +81,7 @@ export function modCard(
       !isTile && meta,
       isTile && description,
       isTile && trouble,
-      el('div', { class: 'mod-card__foot' }, [time, el('span', { class: 'spacer' }), details, why, more]),
+      el('div', { class: 'mod-card__foot' }, [time, el('span', { class: 'spacer' }), why, details, more]),
     ],
   )
 

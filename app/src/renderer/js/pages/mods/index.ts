@@ -1,4 +1,5 @@
 import type { PageContext, PageView } from '../../app/context.js'
+import { sharersOf } from '../../app/instances.js'
 import { instance } from '../../app/state.js'
 import {
   button,
@@ -76,6 +77,8 @@ export function mount(host: HTMLElement, context: PageContext): PageView {
   function renderSummary(): void {
     const { stats } = mods
     const managed = stats?.managedCount ?? 0
+    const selected = instance()
+    const sharers = selected && sharersOf(selected)
     setChildren(
       summary,
       stats && el('strong', { text: `${formatCount(stats.count, 'mod')} · ${formatBytes(stats.bytes, 0)}` }),
@@ -84,6 +87,8 @@ export function mount(host: HTMLElement, context: PageContext): PageView {
           text: ` and ${formatCount(managed, 'server mod')} that the launcher looks after`,
           dataset: { tip: 'Pelto SMP keeps them up to date. You’ll find them in the settings.' },
         }),
+      sharers &&
+        el('span', { text: `. The same mods as in ${sharers}: what you change here counts there, too.` }),
     )
   }
 
@@ -158,6 +163,7 @@ export function mount(host: HTMLElement, context: PageContext): PageView {
     setLabel(instanceButton, name ?? 'No instance')
     // The button may cut off a long name.
     setAttributes(instanceButton, { 'data-tip-detail': name ?? null })
+    renderSummary()
   }
 
   function renderInstalling(): void {

@@ -202,7 +202,7 @@ export function installedMods({ api, store }: PageContext, changed: () => void):
         enabled
           ? 'All mods in this instance load next time you play. Blocked ones stay off.'
           : 'The next game starts without them, and worlds that need them can lose blocks and items. Their files stay where they are.',
-        sharers && `The same goes for ${sharers}: the mods are the same.`,
+        sharers && `The same goes for ${sharers}, which has the same mods.`,
       ]
         .filter(Boolean)
         .join(' '),
@@ -228,7 +228,7 @@ export function installedMods({ api, store }: PageContext, changed: () => void):
       icon: 'trash',
       message: [
         `${esc(fileName)} moves out of the mods folder. The launcher keeps a backup.`,
-        sharers && `It’s also gone from ${sharers}: the mods are the same.`,
+        sharers && `It’s also gone from ${sharers}, which has the same mods.`,
       ]
         .filter(Boolean)
         .join(' '),
