@@ -3,6 +3,8 @@
  * The handlers and the page's API take their types from here. A request without a handler is answered with
  * `E_NO_HANDLER`.
  */
+
+import { LIMITS } from './limits.js'
 import type {
   AccountChangeReply,
   AccountList,
@@ -284,6 +286,8 @@ const REQUESTS = {
   'logs:clear': takes({ file: optional(text({ maxLength: 256 })) }).gives<{ cleared: true }>(),
   'logs:reveal': gives<{ revealed: string }>(),
   'logs:analyse': takes({ file: optional(text({ maxLength: 256 })) }).gives<LogAnalysis>(),
+  /** Copies lines for others to read, without anything that says who the player is. */
+  'logs:copyLines': takes({ text: text({ maxLength: LIMITS.copiedLog }) }).gives<{ copied: number }>(),
   'logs:copyReport': takes({ analysis: record<Partial<CrashAnalysis>>() }).gives<{ copied: number }>(),
 
   'accounts:list': gives<AccountList>(),

@@ -3,6 +3,8 @@ export const LIMITS = {
   /** Maximum size of a request argument as JSON. */
   ipcPayloadBytes: 512 * 1024,
   logTailLines: 5000,
+  /** Characters of a log that can be copied at once. */
+  copiedLog: 1_000_000,
   maxModJarBytes: 512 * 1024 * 1024,
   maxConcurrentDownloads: 16,
   /** How long a game server may take to answer a ping. */

@@ -92,7 +92,7 @@ test('a crash is shown with its cause, suspects and fixes, and its log without s
   const secret = 'eyJhbGciOiJIUzI1NiJ9.eyJzdWIiOiJ0ZXN0In0.c2lnbmF0dXJl'
   writeFileSync(
     join(game, 'crash-reports', 'crash-1.txt'),
-    crashReport('Drawing', error, `--accessToken ${secret}`),
+    crashReport('Drawing', error, `--accessToken ${secret} --gameDir /home/anna/games/pack`),
   )
   await open({ analyse: true })
   await launcher.waitFor(`document.querySelectorAll('${PAGE} .logs__analysis .entries .btn').length === 2`)
@@ -106,6 +106,10 @@ test('a crash is shown with its cause, suspects and fixes, and its log without s
   const copied = String(await launcher.waitFor('globalThis.copied'))
   assert.ok(
     copied.includes('NoSuchMethodError') && copied.includes('--accessToken') && !copied.includes(secret),
+  )
+  assert.ok(
+    copied.includes('at org.wolfpack.Howl.draw(') && !copied.includes('anna'),
+    'players post what they copy',
   )
 
   await launcher.clickButton('Switch off')

@@ -46,14 +46,13 @@ define('logs:analyse', async ({ file }) => {
   return analysis
 })
 
-define('logs:copyReport', async ({ analysis }) => {
-  const copied = await copyForOthers(logs.shareText(analysis))
-  return { copied }
-})
+define('logs:copyLines', ({ text }) => copyForOthers(text))
+
+define('logs:copyReport', ({ analysis }) => copyForOthers(logs.shareText(analysis)))
 
 /** Players post what they copy here. */
-async function copyForOthers(text: string): Promise<number> {
+async function copyForOthers(text: string): Promise<{ copied: number }> {
   const clean = withoutPersonalData(text, namesIn(text))
   await clipboard.writeText(clean)
-  return clean.length
+  return { copied: clean.length }
 }

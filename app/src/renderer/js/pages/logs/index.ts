@@ -1,3 +1,4 @@
+import { LIMITS } from '../../../../shared/limits.js'
 import type { BisectStatus } from '../../../../shared/records/bisect.js'
 import type { LogAnalysis, LogFileInfo } from '../../../../shared/records/logs.js'
 import type { PageContext, PageView } from '../../app/context.js'
@@ -11,7 +12,7 @@ import {
   segmented,
   toggle,
 } from '../../components/widgets/index.js'
-import { el, formatCount, messageOf } from '../../core/dom.js'
+import { el, formatCount } from '../../core/dom.js'
 import { analysisPanel } from './analysis.js'
 import { bisectPanel } from './bisect.js'
 import { fileList } from './files.js'
@@ -133,13 +134,23 @@ export function mount(root: HTMLElement, context: PageContext): PageView {
     lines.renderLines()
   }
 
+  /** The latest lines, as many as one request can take. Players post them where they ask for help. */
   async function copyLines(): Promise<void> {
-    try {
-      await navigator.clipboard.writeText(state.lines.map(({ text }) => text).join('\n'))
-      toast.success('Log copied', `${formatCount(state.lines.length, 'line')} with your sign-in left out.`)
-    } catch (error) {
-      toast.error('Couldn’t copy the log', messageOf(error, 'Try again in a moment.'))
-    }
+    let room = LIMITS.copiedLog
+    const texts = state.lines.map(({ text }) => text)
+    const first = texts.findLastIndex(text => {
+      room -= text.length + 1
+      return room < 0
+    })
+    const copied = texts.slice(first + 1)
+    const reply = await attempt(api.logs.copyLines({ text: copied.join('\n') }), {
+      title: 'Couldn’t copy the log',
+    })
+    if (!reply.ok) return
+    toast.success(
+      'Log copied',
+      `${formatCount(copied.length, 'line')}, without your name, your folders and your sign-in.`,
+    )
   }
 
   async function loadFiles(): Promise<void> {
