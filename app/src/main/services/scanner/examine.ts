@@ -3,8 +3,8 @@
 import { Worker } from 'node:worker_threads'
 import { codeOf } from '../../util/errors.js'
 import { Semaphore } from '../../util/pool.js'
-import type { DigestProgress } from './jar/digest.js'
-import type { JarDigest, ScanAnalysis } from './types.js'
+import type { DigestProgress, JarDigest } from './jar/digest.js'
+import type { ScanAnalysis } from './verdict/analyze.js'
 
 /** The part of the thread's result that the report needs. Classes and texts stay in the thread. */
 export interface Examined {

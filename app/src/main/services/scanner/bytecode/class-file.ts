@@ -3,8 +3,9 @@
  * this one looks only at what the JVM itself uses.
  */
 
+import { KEY_METHOD_IN_MIXIN } from '../facts/session.js'
 import { Texts } from '../texts/string-pool.js'
-import type { ClassAccess, ClassRecord, MethodCall, MethodSummary } from '../types.js'
+import type { ClassAccess, ClassRecord, MethodCall, MethodSummary } from './class-record.js'
 import { TextBuilder } from './spelled-text.js'
 
 export interface ReadOptions {
@@ -118,10 +119,6 @@ const CODE_HEADER_BYTES = 8
 /** Kinds of handles. Lower numbers refer to fields. */
 const FIRST_CALL_HANDLE = 5
 const STATIC_HANDLE = 6
-
-/** The method that returns the key of the game's session, as mixins write it. */
-const KEY_METHOD =
-  /^(?:method_167[45]|func_148254_d|func_111286_b|m_92547_|getAccessToken|getSessionId)(?:$|\()/
 
 const MAX_INTERFACES = 20
 const MAX_CLASS_REFS = 2000
@@ -437,7 +434,7 @@ class ClassReader {
 
   #asksForKey(): boolean {
     for (let index = 1; index < this.#count; index += 1)
-      if (this.#tags[index] === TAG.UTF8 && KEY_METHOD.test(this.#text(index) ?? '')) return true
+      if (this.#tags[index] === TAG.UTF8 && KEY_METHOD_IN_MIXIN.test(this.#text(index) ?? '')) return true
     return false
   }
 

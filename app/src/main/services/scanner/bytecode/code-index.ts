@@ -1,10 +1,32 @@
-import { LIBRARY_NAMESPACE } from '../rules/tables.js'
+import { isLibrary } from '../facts/library-packages.js'
+import { KEY_HOLDER } from '../facts/session.js'
 import { Searchable } from '../texts/search.js'
-import type { CallMatcher, CallRecord, ClassRecord, MethodCall, MethodPair } from '../types.js'
+import type { ClassRecord, MethodCall } from './class-record.js'
 
-/** The game's session and its start, which gets the key. */
-const SESSION =
-  /^net\/minecraft\/(?:client\/main\/Main|util\/Session|client\/User|client\/util\/Session|class_320)$/
+export interface CallRecord extends MethodCall {
+  /** The calling class and method. */
+  className: string
+  method: string
+}
+
+/** All criteria that are given must match. */
+export interface CallMatcher {
+  owner?: string
+  ownerRe?: RegExp
+  name?: string
+  nameRe?: RegExp
+  methodRe?: RegExp
+  /** Also look at calls made by well-known libraries. */
+  library?: boolean
+}
+
+export interface MethodPair {
+  className: string
+  method: string
+  first: MethodCall
+  second: MethodCall
+}
+
 const DEFAULT_LIMIT = 6
 /** Used in place of the calling method if only the class is known. */
 export const BY_REFERENCE = '(reference)'
@@ -139,7 +161,7 @@ export class CodeIndex {
   /** Mixins of the game's session, which can read its key from inside. */
   get inSession(): readonly ClassRecord[] {
     this.#knownInSession ??= this.classes.filter(({ changes = [] }) =>
-      changes.some(name => SESSION.test(name)),
+      changes.some(name => KEY_HOLDER.test(name)),
     )
     return this.#knownInSession
   }
@@ -270,10 +292,6 @@ class Callers {
     this.#keys ??= new Searchable([...this.#known.keys()])
     return new Set(this.#keys.matching(expression).filter(key => !exact || key === exact))
   }
-}
-
-export function isLibrary(name: string | null | undefined): boolean {
-  return LIBRARY_NAMESPACE.test(name ?? '')
 }
 
 /** `a/B` for `a/B$C`. */

@@ -4,9 +4,10 @@
  */
 
 import { readCode } from '../bytecode/class-file.js'
-import { type CodeIndex, isLibrary } from '../bytecode/code-index.js'
+import type { ClassRecord, MethodCall } from '../bytecode/class-record.js'
+import type { CodeIndex } from '../bytecode/code-index.js'
+import { isLibrary } from '../facts/library-packages.js'
 import type { Texts } from '../texts/string-pool.js'
-import type { ClassRecord, MethodCall } from '../types.js'
 import { type Body, bodyFrom, type Found, Machine } from './interpreter.js'
 import { UNKNOWN, type Value } from './values.js'
 

@@ -7,9 +7,9 @@
 
 import type { Constants, MethodCode } from '../bytecode/class-file.js'
 import { instructionLength } from '../bytecode/class-file.js'
+import type { MethodCall } from '../bytecode/class-record.js'
 import { isWide, signatureOf } from '../bytecode/descriptor.js'
 import { PUTS, TAKES, targetsOf } from '../bytecode/instructions.js'
-import type { MethodCall } from '../types.js'
 import { callJava, commandOf } from './java-library.js'
 import {
   Created,

@@ -1,7 +1,7 @@
 /** Java's own methods that malware uses to put texts together, and what they return. */
 
 import { createDecipheriv, createHash } from 'node:crypto'
-import type { MethodCall } from '../types.js'
+import type { MethodCall } from '../bytecode/class-record.js'
 import {
   Cipher,
   Created,

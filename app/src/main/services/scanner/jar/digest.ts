@@ -11,12 +11,14 @@ import type {
   DigestCounts,
   DisguisedEntry,
   EntryHash,
+  GithubPackage,
+  LibraryRecord,
   NestedArchive,
 } from '../../../../shared/records/scan.js'
 import { hashBuffer } from '../../../util/hash.js'
 import { ZipArchive, type ZipEntry } from '../../../util/zip.js'
 import { readClass } from '../bytecode/class-file.js'
-import { TEXT_ENTRY } from '../rules/tables.js'
+import type { ClassRecord } from '../bytecode/class-record.js'
 import {
   decoded,
   longestEncodedRun,
@@ -25,12 +27,54 @@ import {
   printableStrings,
 } from '../texts/plain-text.js'
 import { Texts } from '../texts/string-pool.js'
-import type { ClassRecord, JarDigest } from '../types.js'
-import { archiveIn, FILE_TYPES, type FileKind, isProgram, magicOf } from './file-kinds.js'
+import { archiveIn, FILE_TYPES, type FileKind, isProgram, magicOf, TEXT_ENTRY } from './file-kinds.js'
 import { inventory } from './github-packages.js'
 import { findLibraries, type MavenCoordinate, mavenCoordinate } from './libraries.js'
 import { codedIn, unlocked, unpacked } from './packed.js'
 import { UnpackAhead } from './unpack-ahead.js'
+
+export interface DigestMeta {
+  incompatibleWithJvm: null
+  unreadable: null
+  incomplete: string | null
+  unresolvedClasses: number
+  unresolvedSample: string[]
+  coverage: number
+  analysedClasses: number
+  classEntries: number
+  budgetHit: boolean
+}
+
+/** Everything the rules may look at in one jar. */
+export interface JarDigest {
+  file: string
+  name: string
+  size: number
+  sha256: string
+  sha1: string
+  entries: { name: string; size: number; method: number; directory: boolean }[]
+  strings: string[]
+  literals: string[]
+  /** Texts that the code only puts together at run time. */
+  built: string[]
+  utf8: string[]
+  /** The texts of all constants in the classes. */
+  texts?: Texts
+  /** Header names in lower case. */
+  manifest: Record<string, string> | null
+  signed: string[]
+  classes: (ClassRecord & { entryName: string })[]
+  nested: NestedArchive[]
+  disguised: DisguisedEntry[]
+  hashes: Record<string, EntryHash>
+  libraries: LibraryRecord[]
+  mavenPrefixes: string[]
+  packages: { github: GithubPackage[] }
+  counts: DigestCounts
+  /** Share of classes with names of at most three characters, 0 to 1. */
+  obfuscation: { mangledRatio: number }
+  meta: DigestMeta
+}
 
 export interface DigestProgress {
   phase: 'reading'

@@ -1,6 +1,5 @@
 /** Recognises files by their content, whatever their names say. */
 import { ZipArchive } from '../../../util/zip.js'
-import { MAGIC } from '../rules/tables.js'
 
 export interface FileKind {
   id: string
@@ -26,7 +25,24 @@ export const FILE_TYPES: readonly ClaimedType[] = [
   { re: /\.(json|toml|yml|yaml|txt|cfg|ini|properties|md|xml|html|mf|list)$/i, ids: ['text'], label: 'text' },
 ]
 
-const HARMLESS: readonly (FileKind & { bytes: readonly number[] })[] = [
+/** Entries that are read as text. */
+export const TEXT_ENTRY =
+  /\.(json|txt|properties|cfg|ini|yml|yaml|toml|xml|md|mf|list|conf|log|html|htm|sh|bat|cmd|ps1|vbs|js|env)$/i
+
+interface FileSignature extends FileKind {
+  bytes: readonly number[]
+}
+
+/** The first bytes of programs and archives. */
+const PROGRAMS: readonly FileSignature[] = [
+  { id: 'zip', bytes: [0x50, 0x4b, 0x03, 0x04], label: 'ZIP or jar archive' },
+  { id: 'pe', bytes: [0x4d, 0x5a], label: 'Windows program' },
+  { id: 'elf', bytes: [0x7f, 0x45, 0x4c, 0x46], label: 'Linux program' },
+  { id: 'macho', bytes: [0xcf, 0xfa, 0xed, 0xfe], label: 'macOS program' },
+  { id: 'classfile', bytes: [0xca, 0xfe, 0xba, 0xbe], label: 'Java class' },
+]
+
+const HARMLESS: readonly FileSignature[] = [
   { id: 'png', bytes: [0x89, 0x50, 0x4e, 0x47], label: 'PNG picture' },
   { id: 'jpeg', bytes: [0xff, 0xd8], label: 'JPEG picture' },
   { id: 'id3', bytes: [0x49, 0x44, 0x33], label: 'MP3 sound' },
@@ -44,7 +60,7 @@ const HARMLESS: readonly (FileKind & { bytes: readonly number[] })[] = [
   { id: 'font', bytes: [0x74, 0x74, 0x63, 0x66], label: 'font' },
   { id: 'font', bytes: [0x00, 0x01], label: 'font' },
 ]
-const SIGNATURES = [...MAGIC, ...HARMLESS]
+const SIGNATURES = [...PROGRAMS, ...HARMLESS]
 const TEXT: FileKind = { id: 'text', label: 'plain text' }
 const SAMPLE_BYTES = 512
 const TEXT_SHARE = 0.95
@@ -67,7 +83,7 @@ export function magicOf(bytes: Buffer): FileKind | null {
 
 /** Whether files of this kind can be run, or may contain programs. */
 export function isProgram({ id }: FileKind): boolean {
-  return MAGIC.some(row => row.id === id)
+  return PROGRAMS.some(row => row.id === id)
 }
 
 /** The entries of an archive in memory; null if it isn't one. */

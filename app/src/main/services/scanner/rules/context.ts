@@ -1,11 +1,57 @@
 /** What a rule may ask about a jar. */
 
-import { CodeIndex, isLibrary } from '../bytecode/code-index.js'
+import type {
+  DigestCounts,
+  DisguisedEntry,
+  GithubPackage,
+  LibraryRecord,
+} from '../../../../shared/records/scan.js'
+import type { ClassRecord, MethodCall } from '../bytecode/class-record.js'
+import type { CallMatcher, CallRecord, MethodPair } from '../bytecode/code-index.js'
+import { CodeIndex } from '../bytecode/code-index.js'
+import { isLibrary } from '../facts/library-packages.js'
 import { WorkedOut } from '../interpreter/index.js'
+import type { DigestMeta, JarDigest } from '../jar/digest.js'
+import type { Flow } from '../taint/index.js'
 import { Flows } from '../taint/index.js'
+import type { Exit, Secret } from '../taint/sources-and-sinks.js'
+import type { TextSearch } from '../texts/search.js'
 import { IN_PIECES, searchIn } from '../texts/search.js'
 import { Texts } from '../texts/string-pool.js'
-import type { ClassRecord, JarDigest, RuleContext } from '../types.js'
+
+export interface RuleContext {
+  digest: Partial<JarDigest>
+  counts: Partial<DigestCounts>
+  manifest: Record<string, string> | null
+  obfuscation: { mangledRatio: number }
+  meta: Partial<DigestMeta>
+  disguised: DisguisedEntry[]
+  libraries: LibraryRecord[]
+  analysedClasses: ClassRecord[]
+  githubPackages: GithubPackage[]
+  strings: TextSearch
+  /** Like `strings`. If that finds nothing, it searches the texts that the code puts together from pieces. */
+  marks: TextSearch
+  /** Only searches the texts that the code puts together from pieces. */
+  hidden: TextSearch
+  pools: TextSearch
+  entries: TextSearch
+  paths: TextSearch
+  classes: TextSearch
+  isLibrary: (name: string | null | undefined) => boolean
+  calls: (matcher?: CallMatcher, limit?: number) => CallRecord[]
+  sameMethod: (first: CallMatcher, second: CallMatcher, limit?: number) => MethodPair[]
+  /** The first such call of each outermost class, by the name of that class. */
+  users: (matcher: CallMatcher) => ReadonlyMap<string, CallRecord>
+  /** All texts in a class and the classes inside it. */
+  textsIn: (className: string) => readonly string[]
+  /** Finds where data of this kind leaves through this exit. */
+  flows: (secret: Secret, exit: Exit) => readonly Flow[]
+  /** The methods that a class calls by their names, as far as those are known. */
+  callsByName: (record: ClassRecord) => readonly MethodCall[]
+  /** Whether there was too much code to follow the player's logins everywhere. */
+  isCut: () => boolean
+}
 
 const DEFAULT_HIT_LIMIT = 6
 const MIN_TEXT_LENGTH = 3

@@ -1,6 +1,7 @@
 /** Servers that a mod could contact, and keys and passwords that it carries. */
-import type { ScanRule } from '../types.js'
+
 import { faint, isInCode, place } from './evidence.js'
+import type { ScanRule } from './rule.js'
 
 export const ENDPOINT_RULES: readonly ScanRule[] = [
   {

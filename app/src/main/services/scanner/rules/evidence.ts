@@ -2,8 +2,10 @@
  * Shared by several rules: the calls that they look for, how they describe them, and how certain they are.
  */
 
+import type { ClassRecord } from '../bytecode/class-record.js'
+import type { CallMatcher, CallRecord } from '../bytecode/code-index.js'
 import { BY_REFERENCE } from '../bytecode/code-index.js'
-import type { CallMatcher, CallRecord, ClassRecord, RuleEvidence } from '../types.js'
+import type { RuleEvidence } from './rule.js'
 
 export const WRITE_FILE: CallMatcher = {
   ownerRe:

@@ -1,4 +1,16 @@
-import type { MalwareFamily } from '../types.js'
+import type { Confidence, Severity } from '../../../../shared/records/scan.js'
+
+export interface MalwareFamily {
+  id: string
+  label: string
+  severity: Severity
+  /** A family is only named if it is at least this certain. */
+  confidenceFloor?: Confidence
+  /** Groups of rule ids. At least one rule of each group must have found something. */
+  requires: string[][]
+  blurb: string
+}
+
 /**
  * Known kinds of malicious mods, each recognised by rules that match together. Naming one is an accusation,
  * so each needs at least one finding without a harmless explanation.

@@ -1,5 +1,7 @@
+import type { ClassRecord, MethodCall } from '../bytecode/class-record.js'
+import type { CallMatcher } from '../bytecode/code-index.js'
 import { outermost } from '../bytecode/code-index.js'
-import type { CallMatcher, ClassRecord, MethodCall, RuleContext } from '../types.js'
+import type { RuleContext } from './context.js'
 
 /**
  * Finds classes that hide their texts and calls. Among a thousand honest libraries, only a handful do that.

@@ -1,15 +1,15 @@
 /** Everything that the scanner looks for, with one file for each table. The rules run in this order. */
-import type { ScanRule } from '../types.js'
+
 import { ACTIVITY_RULES } from './activity.js'
 import { ENDPOINT_RULES } from './endpoints.js'
 import { OBFUSCATION_RULES } from './obfuscation.js'
 import { PACKAGE_RULES } from './packages.js'
+import type { ScanRule } from './rule.js'
 import { STRUCTURE_RULES } from './structure.js'
 import { THEFT_RULES } from './theft.js'
 
 export { FAMILIES } from './families.js'
 export { PACKAGE_RULES } from './packages.js'
-export * from './tables.js'
 
 export const RULES: readonly ScanRule[] = [
   ...ENDPOINT_RULES,

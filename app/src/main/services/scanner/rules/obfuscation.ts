@@ -1,9 +1,9 @@
 /** Signs of obfuscated code, and findings that put the rest in context. */
 
 import { outermost } from '../bytecode/code-index.js'
-import type { ScanRule } from '../types.js'
 import { DEFINE, dotted, faint, harmful, START } from './evidence.js'
 import { locksTexts } from './hiding.js'
+import type { ScanRule } from './rule.js'
 
 const MIN_BLOB = 2048
 /** The beginning of a jar or a Windows program in Base64. */

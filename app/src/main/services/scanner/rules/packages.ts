@@ -2,9 +2,10 @@
  * Rules about single packages, and about things that only mean something together. They run after all others.
  */
 import { textOf } from '../taint/sources-and-sinks.js'
-import type { RuleContext, ScanRule } from '../types.js'
+import type { RuleContext } from './context.js'
 import { dotted, faint, isInCode, place, shortCall, sure } from './evidence.js'
 import { locksTexts } from './hiding.js'
+import type { ScanRule } from './rule.js'
 import { hostOf, isOrder, leaksIn, linesOf } from './trails.js'
 
 /** Marks of one kind of remote control. No published analysis has confirmed them. */

@@ -1,6 +1,7 @@
 /** Tools that change classes, the manifest, and the structure of the archive. */
-import type { ScanRule } from '../types.js'
+
 import { dotted, faint, place } from './evidence.js'
+import type { ScanRule } from './rule.js'
 
 const AGENT_HEADERS = ['Premain-Class', 'Agent-Class', 'Launcher-Agent-Class']
 /** The only agent that honest mods contain. It belongs to the library with which they change the game. */

@@ -1,8 +1,10 @@
 /** Places where accounts are stored, and ways to act on the computer. */
 
+import type { CallMatcher } from '../bytecode/code-index.js'
 import { outermost } from '../bytecode/code-index.js'
+import { KEY_MEMBER, SESSION_CLASS, TELLING_NAME, TELLING_NAMES } from '../facts/session.js'
 import { IN_PIECES } from '../texts/search.js'
-import type { CallMatcher, RuleAnswer, RuleContext, RuleEvidence, ScanRule } from '../types.js'
+import type { RuleContext } from './context.js'
 import { DEFINE, dotted, faint, harmful, LOAD_JAR, place, START, shortCall, sure } from './evidence.js'
 import {
   avoidsPlainCalls,
@@ -12,7 +14,7 @@ import {
   locksTexts,
   spellsLookups,
 } from './hiding.js'
-import { PROCESS_API, SHELL_COMMAND } from './tables.js'
+import type { RuleAnswer, RuleEvidence, ScanRule } from './rule.js'
 import {
   codeInPictures,
   fetchedPrograms,
@@ -22,6 +24,13 @@ import {
   unlockedCode,
   unnamedPrograms,
 } from './trails.js'
+
+/** Any use of the classes that start other programs. */
+const PROCESS_API: CallMatcher = { ownerRe: /^java\/lang\/(Runtime|ProcessBuilder|Process)$/ }
+
+/** Commands for the system's own interpreters, or for tools that download and run code. */
+const SHELL_COMMAND =
+  /(?:^|[^\w])(?:cmd(?:\.exe)?\s*\/c|powershell(?:\.exe)?|pwsh|bash|sh\s+-c|\/bin\/sh|\/bin\/bash|wscript|cscript|rundll32|regsvr32|mshta|certutil|bitsadmin|curl\s+-|wget\s)/i
 
 /** Commands that only make sense for an attack: these download a program … */
 const FETCHING_ORDER =
@@ -34,22 +43,7 @@ const HARMFUL_ORDER =
 const PART_OF_JAVA =
   /java\.(?:lang\.(?:Runtime(?!Ex|Per)|ProcessBuilder)|net\.(?:URL|HttpURLConnection|Socket|http)|nio\.file\.Files|io\.File|awt\.(?:Toolkit|Robot|datatransfer|image))/g
 
-/** The game's own names for the key of the session, which depend on the loader and the version. */
-const SESSION_KEY = {
-  ownerRe: /^net\/minecraft\/(?:util\/Session|client\/User|class_320)$/,
-  nameRe:
-    /^(?:func_148254_d|func_111286_b|m_92547_|method_1674|method_1675|getToken|getAccessToken|getSessionI[dD])$/,
-}
-/** Names that mean nothing else, so the text alone shows what is looked up. */
-const SESSION_KEY_NAMES = [
-  'func_148254_d',
-  'field_148258_c',
-  'm_92547_',
-  'f_92536_',
-  'method_1674',
-  'field_1983',
-]
-const SESSION_KEY_NAME = new RegExp(`(?<![a-z_])(?:${SESSION_KEY_NAMES.join('|')})(?!\\d)`)
+const SESSION_KEY: CallMatcher = { ownerRe: SESSION_CLASS, nameRe: KEY_MEMBER }
 
 /** Calls that need the name of a file, or of a part of the program. */
 const USES_NAMES: CallMatcher = {
@@ -489,7 +483,7 @@ function listed(evidence: string[]): RuleEvidence {
 function sessionKey(context: RuleContext): RuleAnswer {
   const { calls, pools, marks } = context
   const readers = calls({ ...SESSION_KEY, library: true }, 3).map(call => `${place(call)} reads the key`)
-  const names = pools(SESSION_KEY_NAMES) ?? marks(SESSION_KEY_NAME) ?? []
+  const names = pools(TELLING_NAMES) ?? marks(TELLING_NAME) ?? []
   const evidence = [...readers, ...names]
   // A mod that tries the names of several loaders wants the key wherever it runs.
   if (names.length > 2 && !isOnlyNamed(context, names)) return sure(evidence)

@@ -1,10 +1,12 @@
 /** What it means when data gets from one place to another. In harmless mods, it hardly ever does. */
 
 import type { Confidence } from '../../../../shared/records/scan.js'
+import type { CallMatcher } from '../bytecode/code-index.js'
 import { BY_REFERENCE, outermost } from '../bytecode/code-index.js'
+import { TELLING_NAMES } from '../facts/session.js'
 import type { Flow } from '../taint/index.js'
 import type { Secret } from '../taint/sources-and-sinks.js'
-import type { CallMatcher, RuleContext } from '../types.js'
+import type { RuleContext } from './context.js'
 import { dotted, place, START } from './evidence.js'
 import { avoidsPlainCalls, locksTexts } from './hiding.js'
 
@@ -19,8 +21,6 @@ const PUBLIC_HOST =
   /(?:^|\.)(?:github\.com|githubusercontent\.com|gitlab\.com|curseforge\.com|forgecdn\.net|modrinth\.com)$/
 const CHECKSUM: CallMatcher = { ownerRe: /^java\/security\/MessageDigest$/ }
 const LOOKUP: CallMatcher = { ownerRe: /^java\/lang\/Class$/, nameRe: /^forName$/ }
-/** The game's own names for the key, which mean nothing else. */
-const KEY_NAME = /^(?:func_148254_d|field_148258_c|m_92547_|f_92536_|method_1674|field_1983)$/
 const PROGRAM_ADDRESS = /^https?:\/\/\S+\.(?:exe|bat|cmd|ps1|vbs|scr|msi|jar)\b/i
 
 /** Programs that run the commands they are given. */
@@ -95,7 +95,7 @@ function keysByName({ users, analysedClasses }: RuleContext): string[] {
   const lookingUp = users(LOOKUP)
   return analysedClasses
     .filter(({ name }) => lookingUp.has(outermost(name)))
-    .filter(record => record.literals.some(text => KEY_NAME.test(text)) && avoidsPlainCalls(record))
+    .filter(record => record.literals.some(text => TELLING_NAMES.includes(text)) && avoidsPlainCalls(record))
     .map(({ name }) => `${dotted(name ?? '')} looks up the key of your session, and ways to send it`)
 }
 

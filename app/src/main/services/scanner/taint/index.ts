@@ -9,10 +9,10 @@
  * the rest is hidden, so every exit nearby counts.
  */
 
+import type { ClassRecord, MethodCall } from '../bytecode/class-record.js'
 import { type CodeIndex, outermost } from '../bytecode/code-index.js'
 import type { WorkedOut } from '../interpreter/index.js'
 import { Texts } from '../texts/string-pool.js'
-import type { ClassRecord, MethodCall } from '../types.js'
 import {
   type Beginning,
   type End,

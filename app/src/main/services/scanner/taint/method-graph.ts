@@ -1,10 +1,11 @@
 /** Follows values through the code of one method. */
 
 import { type Constants, instructionLength, type MethodCode } from '../bytecode/class-file.js'
+import type { MethodCall } from '../bytecode/class-record.js'
 import { isWide, type Signature, signatureOf } from '../bytecode/descriptor.js'
 import { KINDS, LEAVES, PASSES, PUTS, TAKES, targetsOf } from '../bytecode/instructions.js'
+import { KEY_MEMBER } from '../facts/session.js'
 import type { FoundTexts } from '../interpreter/index.js'
-import type { MethodCall } from '../types.js'
 import { calledByName, type Member, memberOf, type Places } from './reflection.js'
 import { type Behaviour, behaviourOf, type Exit, type Secret, secretsIn } from './sources-and-sinks.js'
 
@@ -96,7 +97,7 @@ const OPEN_TYPE =
 const OUTPUT_TYPE = /^Ljava\/io\/\w*(?:OutputStream|Writer);/
 const BUFFER_TYPE = /^(?:\[|L(?:java\/(?:io|nio)\/|io\/netty\/buffer\/))/
 /** Names of methods that mods add to the game's session to read its key. */
-const KEY_NAME = /token|session|key|auth|method_167[45]|field_1983/i
+const KEY_WORD = /token|session|key|auth/i
 
 const NOT_KEY = /name|uuid|type|profile|^set/i
 
@@ -561,7 +562,7 @@ class Reader {
     if (this.#graph.begins[node] !== undefined) return node
     this.#graph.begins[node] = { field: `${owner}.${name}` }
     const isKey = this.#around.isInSession(owner) && descriptor === 'Ljava/lang/String;'
-    const { secrets } = behaviourOf(isKey ? { owner: 'net/minecraft/class_320', name } : field)
+    const secrets = isKey && KEY_MEMBER.test(name) ? (['account'] as const) : behaviourOf(field).secrets
     for (const secret of secrets) this.#start(secret, node, field)
     return node
   }
@@ -696,7 +697,8 @@ class Reader {
     if (!isOwn || behaviour.isKnown) this.#pass(called, behaviour, operands, result)
     if (!isOwn) this.#noteBeginnings(called, behaviour, operands, result)
     const object = operands[0] ?? NOTHING
-    const isKey = this.#around.isInSession(called.owner) && KEY_NAME.test(called.name)
+    const isKey =
+      this.#around.isInSession(called.owner) && (KEY_WORD.test(called.name) || KEY_MEMBER.test(called.name))
     const isAnswer = called.name === 'getReturnValue' && this.#around.asksForKey(graph.className)
     const isAsked = this.#around.asksForKey(called.owner) && !NOT_KEY.test(called.name)
     if (isKey || isAnswer || isAsked) this.#start('account', result, called)

@@ -1,10 +1,11 @@
 /** Finds the methods that a value can reach. A class is only read when something leads there. */
 
 import { MAX_CALLS, readCode } from '../bytecode/class-file.js'
+import type { ClassRecord, MethodCall, MethodSummary } from '../bytecode/class-record.js'
+import type { CallRecord } from '../bytecode/code-index.js'
 import { BY_REFERENCE, type CodeIndex, outermost } from '../bytecode/code-index.js'
 import type { WorkedOut } from '../interpreter/index.js'
 import type { Texts } from '../texts/string-pool.js'
-import type { CallRecord, ClassRecord, MethodCall, MethodSummary } from '../types.js'
 import { ALL_FIELDS, graphOf, type MethodGraph, type OwnCall, WRITES_OBJECT } from './method-graph.js'
 import { namesIn } from './reflection.js'
 import { behaviourOf, type Exit, KNOWN_NAME, KNOWN_OWNER, type Secret, textOf } from './sources-and-sinks.js'

@@ -1,6 +1,6 @@
 /** Recognises calls that are made by name, so that they can be followed like plain ones. */
 
-import type { MethodCall } from '../types.js'
+import type { MethodCall } from '../bytecode/class-record.js'
 import { KNOWN_OWNER } from './sources-and-sinks.js'
 
 /** A class that was looked up, or one of its methods or fields. */

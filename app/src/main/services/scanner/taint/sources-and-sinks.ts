@@ -2,8 +2,9 @@
  * Where secrets come from, how they leave, and what calls to code outside the jar do with their arguments.
  */
 
-import { isLibrary } from '../bytecode/code-index.js'
-import type { MethodCall } from '../types.js'
+import type { MethodCall } from '../bytecode/class-record.js'
+import { isLibrary } from '../facts/library-packages.js'
+import { KEY_MEMBER, SESSION_CLASS, TELLING_NAME } from '../facts/session.js'
 
 /**
  * What the scanner follows. From `mailbox` on, these aren't secrets, but they can do harm where they arrive.
@@ -83,19 +84,13 @@ export interface Way {
   address?: number
 }
 
-const SESSION = /^net\/minecraft\/(?:util\/Session|client\/User|client\/util\/Session|class_320)$/
 const SOCKET = /^(?:java\/net\/|javax\/net\/ssl\/SSL)Socket$/
 const WEB_LINE = /^(?:java\/net\/(?:Http|Jar)?URLConnection|javax\/net\/ssl\/HttpsURLConnection)$/
 const HTTP_CLIENT =
   /^(?:java\/net\/http\/HttpClient|okhttp3\/(?:OkHttpClient|Call)|org\/apache\/(?:http|hc)\/.*HttpClient)$/
 
-/** The game's own names for the key, which depend on the loader and the version. */
-const KEY_METHODS =
-  'func_148254_d|func_111286_b|m_92547_|method_1674|method_1675|getToken|getAccessToken|getSessionI[dD]'
-const KEY_FIELDS = 'accessToken|field_1983|f_92536_|field_148258_c|token'
-
 export const SOURCES: readonly Source[] = [
-  { secret: 'account', ownerRe: SESSION, nameRe: new RegExp(`^(?:${KEY_METHODS}|${KEY_FIELDS})$`) },
+  { secret: 'account', ownerRe: SESSION_CLASS, nameRe: KEY_MEMBER },
   // The command that started the game contains the key.
   { secret: 'account', ownerRe: /(?:Fabric|Quilt)Loader(?:Impl)?$/, nameRe: /^getLaunchArguments$/ },
   { secret: 'account', ownerRe: /^java\/lang\/ProcessHandle\$Info$/, nameRe: /^(?:commandLine|arguments)$/ },
@@ -132,15 +127,16 @@ export const SOURCES: readonly Source[] = [
   { secret: 'locked', ownerRe: /^javax\/crypto\/Cipher$/, nameRe: /^(?:doFinal|update)$/ },
 ]
 
+/** Where launchers keep accounts, and the command that started the game. */
+const ACCOUNT_FILES =
+  /launcher_accounts|(?:AppData|Roaming|[\\/]\.\w{1,20})[\\/].{0,60}accounts\w{0,20}\.json|^sun\.java\.command$|^\/proc\/self\/cmdline$/
+
 const STARTUP =
   /Startup[\\/][\w.]+\.(?:jar|exe|bat|vbs|lnk)|Programs[\\/]Startup|\.config[\\/]autostart|LaunchAgents|systemd[\\/]user/
 
 /** Texts that are secrets, or lead to one. */
 const TEXTS: readonly [Secret, RegExp][] = [
-  [
-    'account',
-    /(?<![a-z_])(?:func_148254_d|field_148258_c|m_92547_|f_92536_|method_1674|field_1983)(?!\d)|launcher_accounts|(?:AppData|Roaming|[\\/]\.\w{1,20})[\\/].{0,60}accounts\w{0,20}\.json|^sun\.java\.command$|^\/proc\/self\/cmdline$/,
-  ],
+  ['account', new RegExp(`${TELLING_NAME.source}|${ACCOUNT_FILES.source}`)],
   [
     'store',
     /(?:^|[\\/])(?:Login Data|Local Storage|User Data)(?:$|[\\/])|Network[\\/]Cookies|cookies\.sqlite|key[34]\.db|logins\.json|loginusers\.vdf|[\\/]tdata\b|wallet\.dat/,

@@ -1,5 +1,10 @@
-import type { TextPattern, TextSearch } from '../types.js'
 import { type Groups, groupsIn, matcherOf } from './trigram-filter.js'
+
+/** A string has to match a whole text, an expression any part of it. */
+export type TextPattern = RegExp | string
+
+/** Null if nothing was found. */
+export type TextSearch = (patterns: TextPattern | TextPattern[], limit?: number) => string[] | null
 
 /** Added to a text that no constant of the jar contains as a whole. */
 export const IN_PIECES = ' (hidden in pieces)'

@@ -1,23 +1,44 @@
 /** Runs every rule on what was read from a jar, and turns the findings into the player's report. */
 
-import type { Finding, NamedFamily, RuleFinding } from '../../../../shared/records/scan.js'
-import { messageOf } from '../../../util/errors.js'
-import { makeContext } from '../rules/context.js'
-import { ALL_RULES, FAMILIES, MAX_EVIDENCE } from '../rules/index.js'
 import type {
-  JarDigest,
-  MalwareFamily,
-  RuleAnswer,
-  RuleContext,
-  ScanAnalysis,
-  ScanRule,
-  ScoreResult,
-} from '../types.js'
+  DigestCounts,
+  EntryHash,
+  Finding,
+  GithubPackage,
+  LibraryRecord,
+  NamedFamily,
+  RuleChecks,
+  RuleFinding,
+  ScanBreakdown,
+} from '../../../../shared/records/scan.js'
+import { messageOf } from '../../../util/errors.js'
+import type { JarDigest } from '../jar/digest.js'
+import type { RuleContext } from '../rules/context.js'
+import { makeContext } from '../rules/context.js'
+import type { MalwareFamily } from '../rules/families.js'
+import { ALL_RULES, FAMILIES } from '../rules/index.js'
+import type { RuleAnswer, ScanRule } from '../rules/rule.js'
+import type { ScoreResult } from './score.js'
 import { CONFIDENCE, SEVERITY, score } from './score.js'
 
 export { makeContext } from '../rules/context.js'
 export { ALL_RULES } from '../rules/index.js'
 
+export interface ScanAnalysis extends Omit<ScoreResult, 'raw' | 'breakdown'> {
+  findings: Finding[]
+  families: NamedFamily[]
+  breakdown: ScanBreakdown
+  checks: RuleChecks
+  errors: { id: string; error: string }[]
+  counts: Partial<DigestCounts>
+  coverage: number | null
+  packages: { github: GithubPackage[] }
+  libraries: LibraryRecord[]
+  hashes: Record<string, EntryHash> | null
+}
+
+/** Pieces of evidence for each finding. */
+const MAX_EVIDENCE = 6
 const MAX_EVIDENCE_LENGTH = 240
 const MAX_ERRORS_SHOWN = 4
 

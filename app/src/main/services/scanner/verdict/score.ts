@@ -12,13 +12,33 @@ import type {
   ScanBand,
   ScanTone,
   ScanVerdict,
+  ScoreBreakdown,
   ScoreGroup,
   ScoreItem,
   Severity,
   TopContributor,
 } from '../../../../shared/records/scan.js'
 import { amount } from '../../../util/amount.js'
-import type { ScoreMeta, ScoreResult } from '../types.js'
+
+export interface ScoreMeta {
+  unreadable: string | null
+  incomplete: string | null
+  unresolvedClasses: number
+  verified: { name: string; description?: string; source?: string } | null
+}
+
+export interface ScoreResult {
+  score: number | null
+  risk: number
+  /** The sum before the limit of 100. */
+  raw: number
+  band: ScanBand
+  verdict: ScanVerdict
+  confidence: Confidence
+  breakdown: ScoreBreakdown
+  top: TopContributor[]
+  advice: string
+}
 
 interface SeverityLevel {
   id: Severity
