@@ -56,7 +56,7 @@ const MAX_CACHED = 120
 /** Far more mods than any mod needs, even indirectly. */
 const MAX_REQUIRED = 200
 const REQUEST = { timeout: 20_000 }
-const DOWNLOAD = { retries: 2, timeout: 120_000 }
+const DOWNLOAD = { timeout: 120_000 }
 
 /** Categories for what a mod runs on. The search has filtered by that already. */
 const IGNORED_CATEGORIES = new Set([
@@ -250,11 +250,11 @@ async function fetchInto(
   target: ModrinthTarget,
   isWanted: (path: string) => boolean | Promise<boolean> = () => true,
 ): Promise<ModInstallResult> {
-  const isKept = settings.all().downloads.keepInstallers
+  const { keepInstallers: isKept, retries } = settings.all().downloads
   const staging = isKept ? join(paths.cache, 'mod-files', id) : await mods.stagingFolder()
   try {
     const path = join(staging, mods.sanitizeInstallName(file))
-    await downloadFile(url.href, path, { ...DOWNLOAD, ...digest }).catch(error => {
+    await downloadFile(url.href, path, { ...DOWNLOAD, retries, ...digest }).catch(error => {
       throw catalogueError(error)
     })
     refuseOtherTarget(instanceId, target)

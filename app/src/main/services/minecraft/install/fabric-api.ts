@@ -19,7 +19,7 @@ import { versionFolder } from './manifest.js'
 import { backUp, backupOf } from './mod-backups.js'
 
 const REQUEST = { timeout: 20_000 }
-const JAR_DOWNLOAD = { timeout: 120_000, retries: 2 }
+const JAR_DOWNLOAD = { timeout: 120_000 }
 const API_JAR = /^fabric-api-.*\.jar$/i
 
 const log = logger.scope('loader')
@@ -149,11 +149,11 @@ async function fetchJar({ url, version, sha1, name }: FabricApiBuild, file: stri
   if (backup) return copyWhole(backup, file, { flush: true })
   const build = encodeURIComponent(version)
   const makers = `${FABRIC.maven}net/fabricmc/fabric-api/fabric-api/${build}/fabric-api-${build}.jar`
-  const { mirror } = settings.all().downloads
+  const { mirror, retries } = settings.all().downloads
   const [first = url, second] = { auto: [url, makers], official: [url], fabric: [makers, url] }[mirror] ?? [
     url,
   ]
-  const options = { ...JAR_DOWNLOAD, ...(sha1 && { expectedHash: sha1 }) }
+  const options = { ...JAR_DOWNLOAD, retries, ...(sha1 && { expectedHash: sha1 }) }
   await downloadFile(first, file, { ...options, isPatient: second === undefined }).catch(async error => {
     if (!second) throw error
     log.warn(`The Fabric API is downloaded from the other source: ${messageOf(error)}`)
