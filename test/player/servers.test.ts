@@ -1,6 +1,6 @@
 /** Playing with friends: a server is saved, seen online and joined, and another one is found. */
 import assert from 'node:assert/strict'
-import { mkdtempSync } from 'node:fs'
+import { mkdtempSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { after, before, test } from 'node:test'
@@ -37,9 +37,15 @@ before(async () => {
       servers: [{ name: `Found by ${query.get('q')}`, host: '127.0.0.1', port: other.port, tags: ['calm'] }],
     },
   }))
-  launcher = await startLauncher({ env: { DBUS_SESSION_BUS_ADDRESS: 'disabled:' } })
+  // The demo can't join servers.
+  const records = [{ id: 'Anna', uuid: 'Anna', name: 'Anna', accessToken: 'token of Anna' }]
+  writeFileSync(join(folder, 'accounts.json'), JSON.stringify({ records }))
+  launcher = await startLauncher({
+    dataDir: folder,
+    settings: { general: { wizardCompleted: true } },
+    env: { DBUS_SESSION_BUS_ADDRESS: 'disabled:' },
+  })
   await launcher.waitFor('!document.getElementById("boot")')
-  await launcher.evaluate(`pelto.invoke('app:completeWizard')`)
   await launcher.ask('instances:update', 'pelto-smp', { version: '26.2' })
   await launcher.click('#sidebar .nav[aria-label^="Servers"]')
 })
@@ -65,8 +71,6 @@ test('a server is added, comes online, becomes a favourite and is joined with on
   await reads('.server-group[data-group="favourites"]', '127.0.0.1')
 
   await launcher.click('.server-card__connect')
-  // A player who isn't signed in is asked about the demo first.
-  await launcher.clickButton('Play the demo')
   await launcher.waitFor(`document.querySelector('.server-card__connect').dataset.busy !== 'true'`)
   const { game } = await howStarted(join(launcher.dataDir, 'instances', 'pelto-smp', 'game'))
   assert.equal(game[game.indexOf('--quickPlayMultiplayer') + 1], `127.0.0.1:${home.port}`)

@@ -3,13 +3,14 @@
  * Each line of `wire` is one subscription, which lasts until the program exits.
  */
 
+import { FAILURES } from '../shared/failures.js'
 import type { AccountEvent } from '../shared/records/accounts.js'
-import type { GameStateEvent, GameStoppedEvent, LaunchEvent } from '../shared/records/launch.js'
+import type { GameLog, GameStateEvent, GameStoppedEvent, LaunchEvent } from '../shared/records/launch.js'
 import type { StatsEvent } from '../shared/records/stats.js'
 import { parseAddress } from '../shared/server-address.js'
 import { gameOf } from '../shared/version-name.js'
 import { logEveryRequest } from './ipc/registry.js'
-import { forward, send } from './page/push.js'
+import { forward, onceShown, send } from './page/push.js'
 import * as pageState from './page/state.js'
 import * as toasts from './page/toasts.js'
 import * as mainWindow from './page/window.js'
@@ -68,6 +69,8 @@ export function wire(): void {
   onUnsaved(toasts.warnOfUnsaved)
   toasts.warnOfUnreadable()
   toasts.remindOfSearch()
+  const crash = launch.notedCrash()
+  if (crash) tellCrash(crash)
   autostart.onRefused(toasts.warnOfAutostart)
   stats.setSources(() => ({
     instances: instances.list().length,
@@ -112,6 +115,9 @@ function noteBadges(event: StatsEvent): void {
   log.info(`Badges earned: ${event.badges.newly.map(({ id }) => id).join(', ')}`)
 }
 
+/** The window in which the player pressed Play last. Its page explains why the game didn't start. */
+let askedIn: ReturnType<typeof mainWindow.get> = null
+
 function onLaunchEvent(event: LaunchEvent): void {
   if (event.type !== 'status') {
     send('event:download', event)
@@ -119,11 +125,22 @@ function onLaunchEvent(event: LaunchEvent): void {
   }
   send('event:gameState', event)
   showInDiscord(event)
+  if (event.state === 'preparing') askedIn = mainWindow.get()
+  if (event.state === 'failed' && event.failure !== FAILURES.cancelled && mainWindow.get() !== askedIn) {
+    toasts.showFailedStart(event)
+  }
   if (event.state === 'running') modBisect.noteGame(event.instanceId)
   if (event.state !== 'stopped') return
   if (modBisect.owns(event.instanceId)) continueSearch(event)
-  else if (event.crashed) void toasts.showCrash(event)
-  else if (event.killed) toasts.showKill()
+  else if (event.crashed) tellCrash(event)
+  else if (event.killed) toasts.showKill(event)
+}
+
+/** The launcher may quit before there is a page again. Then its next start tells the player. */
+function tellCrash({ instanceId, captureFile }: GameLog): void {
+  launch.noteCrash({ instanceId, captureFile })
+  void toasts.showCrash({ instanceId, captureFile })
+  onceShown(() => launch.noteCrash(undefined))
 }
 
 /** Tells the search for a broken mod how the game ended, so that the player needn't. */

@@ -4,7 +4,7 @@ import type { Unsubscribe } from './types.js'
 
 export { addSwitch as appendSwitch } from './engine.js'
 export { applicationFolder, dataFolder, installationFolder, isPackaged, setDataFolder } from './folders.js'
-export { exit, exitAfterBrowsers, quit, relaunch, whenReady } from './life.js'
+export { exit, exitAfterBrowsers, isEndedBySystem, quit, relaunch, whenReady } from './life.js'
 export { requestLock } from './lock.js'
 export { addToMenu } from './menu-entry.js'
 export { versions } from './versions.js'

@@ -25,7 +25,7 @@ const SIGNALS: NodeJS.Signals[] = ['SIGINT', 'SIGTERM', 'SIGHUP']
  */
 const SAME_REQUEST_MS = 1000
 
-let askedAt = 0
+let askedAt: number | undefined
 let ready = false
 let quitting = false
 let restarting = false
@@ -47,6 +47,11 @@ export function quit(): void {
 
 export function isQuitting(): boolean {
   return quitting
+}
+
+/** Whether a signal ends the launcher, as at a logout. All other programs of the player then get one, too. */
+export function isEndedBySystem(): boolean {
+  return askedAt !== undefined
 }
 
 export function exit(code: number): never {
@@ -137,7 +142,7 @@ function exitWithoutLookups(code: number): void {
 
 function endBySignal(): void {
   // A second request after a moment means that the player doesn't want to wait.
-  if (quitting && performance.now() - askedAt > SAME_REQUEST_MS) exit(1)
+  if (quitting && performance.now() - (askedAt ?? 0) > SAME_REQUEST_MS) exit(1)
   if (!quitting) askedAt = performance.now()
   quit()
 }

@@ -225,7 +225,7 @@ test('a failed install is reported once, and the next one can start', async () =
 })
 
 test('only a program that answers like Java can be chosen', async () => {
-  const openFile = writeExecutable(join(folder, 'not-java'), '#!/bin/sh\necho hello\n')
+  const openFile = writeExecutable(join(folder, 'java'), '#!/bin/sh\necho hello\n')
   launcher.answerDialogs({ openFile })
   await assert.rejects(ask('java:browse'), /not a Java/)
   await assert.rejects(ask('java:validate', openFile), /not a Java/)
@@ -242,7 +242,7 @@ test('a Java runtime is installed with progress', async () => {
   const { java } = await ask('java:installRuntime', 21)
   assert('major' in java)
   assert.equal(java.major, 21)
-  assert.deepEqual([phasesOf('runtime')[0], phasesOf('runtime').at(-1)], ['start', 'done'])
+  assert.deepEqual([phasesOf('runtime')[0], phasesOf('runtime').at(-1)], ['java', 'done'])
   await assert.rejects(ask('java:installRuntime', 7), /at least 8/)
 })
 

@@ -131,7 +131,9 @@ test('a launch mentions files only if some are missing', async () => {
   const launch: Record<string, DownloadJob> = {
     launch: { phase: 'download', type: 'versionInstall', at: 1 },
   }
-  await change({ play: { state: 'preparing', at: Date.now() }, downloads: launch })
+  await change({ play: { state: 'preparing', instanceId: 'other', at: Date.now() }, downloads: launch })
+  assert.notEqual(await text('.play__sub'), 'Getting ready…', 'another instance is starting')
+  await change({ play: { instanceId: 'own' } })
   assert.equal(await text('.play__sub'), 'Getting ready…')
   assert.equal(await text('.job'), undefined)
   await change({ play: { at: Date.now() - 5000 } })

@@ -36,10 +36,16 @@ export function releaseToasts(): void {
   for (const show of toasts) show()
 }
 
+/** Runs an action once there is a page that shows toasts. */
+export function onceShown(action: () => void): void {
+  if (held) held.push(action)
+  else action()
+}
+
 /** Sends an event to every open page. Never throws. */
 export function send<C extends EventChannel>(channel: C, payload: Events[C]): void {
   if (held && channel === 'event:toast') {
-    held.push(() => send(channel, payload))
+    onceShown(() => send(channel, payload))
     return
   }
   for (const window of windows.all()) {

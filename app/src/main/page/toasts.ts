@@ -3,7 +3,7 @@ import { basename, join } from 'node:path'
 import { application } from '../../platform/index.js'
 import type { BisectEvent } from '../../shared/records/bisect.js'
 import type { LinkEvent } from '../../shared/records/discord.js'
-import type { GameStoppedEvent } from '../../shared/records/launch.js'
+import type { GameFailedEvent, GameLog, GameStoppedEvent } from '../../shared/records/launch.js'
 import type { LogAnalysis } from '../../shared/records/logs.js'
 import type { FlagNotice, ModEvent } from '../../shared/records/mods.js'
 import type { BrandModsEvent, ReleaseEvent } from '../../shared/records/server-mods.js'
@@ -18,7 +18,17 @@ import { amount } from '../util/amount.js'
 import { diskTrouble } from '../util/files.js'
 import { send } from './push.js'
 
-export async function showCrash({ instanceId, captureFile }: GameStoppedEvent): Promise<void> {
+/** For a start whose page has been closed meanwhile. */
+export function showFailedStart({ instanceId, error }: GameFailedEvent): void {
+  send('event:toast', {
+    kind: 'error',
+    title: `${instances.get(instanceId)?.name ?? 'The game'} didn’t start`,
+    message: error,
+    sticky: true,
+  })
+}
+
+export async function showCrash({ instanceId, captureFile }: GameLog): Promise<void> {
   const analysis = await logs.analyse(instanceId, captureFile, { hasCrashed: true }).catch(() => undefined)
   const name = instances.get(instanceId)?.name ?? 'The game'
   send('event:toast', {
@@ -39,13 +49,22 @@ export async function showCrash({ instanceId, captureFile }: GameStoppedEvent): 
   })
 }
 
-/** For a game that the system has ended, which it does when memory runs out. */
-export function showKill(): void {
+/** For a game that something else than the launcher has ended by force. */
+export function showKill({ outOfMemory }: GameStoppedEvent): void {
+  if (!outOfMemory) {
+    send('event:toast', {
+      kind: 'warn',
+      title: 'Another program closed the game',
+      message: 'Task managers do that, and so do some systems when memory runs low.',
+      sticky: true,
+    })
+    return
+  }
   send('event:toast', {
     kind: 'warn',
     title: 'Your system closed the game',
     message:
-      'The computer probably ran out of memory. Close other programs, or give the game less memory in the settings.',
+      'The computer ran out of memory. Close other programs, or give the game less memory in the settings.',
     sticky: true,
     actions: [{ id: 'open:settings', label: 'Open settings', payload: { section: 'java' } }],
   })

@@ -1,6 +1,5 @@
 import type { FabricInstallResult, LoaderStatus } from './loader.js'
 import type { PlaySession } from './stats.js'
-import type { DownloadEvent } from './versions.js'
 
 export interface LaunchRequest {
   instanceId?: string
@@ -15,12 +14,15 @@ export interface LaunchRequest {
   searchRound?: boolean
 }
 
-export interface GameStart {
-  pid: number
+export interface GameLog {
   instanceId: string
-  versionId: string
   /** File for the output of this run. */
   captureFile: string
+}
+
+export interface GameStart extends GameLog {
+  pid: number
+  versionId: string
 }
 
 export interface LaunchResult extends GameStart {
@@ -39,16 +41,33 @@ export interface RunningGameStatus extends GameStart {
   runningMs: number
 }
 
+/** A game that is about to start. */
+export interface PreparingStatus {
+  running: false
+  state: 'preparing'
+  instanceId: string
+  /** When the player pressed Play, in ms since the epoch. */
+  at: number
+}
+
 /** Check `running` first: after a merge into an older record, old values of the other members may remain. */
-export type GameStatus = { running: false } | RunningGameStatus
+export type GameStatus = { running: false; state?: undefined } | PreparingStatus | RunningGameStatus
 
 export type KillResult = { killed: true; pid: number } | { killed: false; reason: string }
 
 export type LaunchState = 'preparing' | 'starting' | 'running' | 'failed' | 'stopped'
 
-export interface LaunchStepEvent {
+export interface GamePreparingEvent {
   type: 'status'
-  state: 'preparing' | 'starting'
+  state: 'preparing'
+  instanceId: string
+  /** ms since the epoch. */
+  at: number
+}
+
+export interface GameStartingEvent {
+  type: 'status'
+  state: 'starting'
   /** ms since the epoch. */
   at: number
 }
@@ -58,10 +77,14 @@ export interface GameRunningEvent extends RunningGameStatus {
   state: 'running'
 }
 
+/** A start that has ended without a game. */
 export interface GameFailedEvent {
   type: 'status'
   state: 'failed'
+  instanceId: string
   error: string
+  /** The error's code: one of `FAILURES`, the system's own, or null. */
+  failure: string | null
 }
 
 export interface GameStoppedEvent {
@@ -72,8 +95,10 @@ export interface GameStoppedEvent {
   signal: string | null
   durationMs: number
   crashed: boolean
-  /** The game was killed from outside, mostly by a system that ran out of memory. */
+  /** Something else than the launcher ended the game by force. */
   killed: boolean
+  /** The system ended a program because memory ran out while the game was running. Only Linux says so. */
+  outOfMemory: boolean
   /** Id of the server mod that probably caused the crash. */
   blamed: string | null
   instanceId: string
@@ -83,7 +108,8 @@ export interface GameStoppedEvent {
   session: PlaySession | null
 }
 
-export type GameStateEvent = LaunchStepEvent | GameRunningEvent | GameFailedEvent | GameStoppedEvent
+export type GameStateEvent =
+  GamePreparingEvent | GameStartingEvent | GameRunningEvent | GameFailedEvent | GameStoppedEvent
 
 /** The launch is finding out what it needs, or installing the mod loader. */
 export interface LaunchProgressEvent {
@@ -93,7 +119,4 @@ export interface LaunchProgressEvent {
   label: string
 }
 
-/** Progress of a Java download, which is only needed if no installed Java fits. */
-export type LaunchJavaEvent = DownloadEvent & { type: 'java'; instanceId: string }
-
-export type LaunchEvent = GameStateEvent | LaunchProgressEvent | LaunchJavaEvent
+export type LaunchEvent = GameStateEvent | LaunchProgressEvent

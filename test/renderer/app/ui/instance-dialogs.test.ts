@@ -1,6 +1,5 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
-import type { LaunchState } from '#app/shared/records/launch.js'
 import { answer, INSTANCE, open, page, release, sent, sleep, texts, type } from './dialog-page.js'
 
 function listing(...releases: string[]) {
@@ -168,15 +167,7 @@ test('two clicks on Play start the game once, and a reason is never shown as mar
   await open('togglePlay')
   await open('togglePlay')
   assert.deepEqual(await sent('play:launch'), [[{ instanceId: 'own', version: '1.21.4' }]])
-  const state = (next?: LaunchState) =>
-    page.run(async next => {
-      const { store } = await import('#app/renderer/js/app/state.js')
-      if (next) store.patch({ play: { state: next } })
-      return store.state.play.state
-    }, next)
-  await state('preparing')
   await release(0)
-  assert.equal(await state(), 'failed', 'Play can be pressed again')
   assert.deepEqual(await texts('.modal__body'), [reason])
 
   await page.press('Escape')

@@ -123,8 +123,11 @@ export interface Dialogs {
   instanceManager(instance: InstanceView): Promise<void>
   instanceDelete(instance: InstanceView): Promise<void>
   versionPicker(target?: { instance?: InstanceView | null }): Promise<void>
-  /** Starts the game, or stops the one that runs. */
-  togglePlay(target?: { instance?: InstanceView | null }): Promise<void>
+  /**
+   * Starts the game, or stops the one that runs. Set `searchRound` if the player knows that a search for a broken mod
+   * has switched off some mods.
+   */
+  togglePlay(target?: { instance?: InstanceView | null; searchRound?: boolean }): Promise<void>
   quickConnect(server: ServerEntry): Promise<void>
   checkFiles(instance?: InstanceView | null): Promise<void>
   /** Shows why the game crashed and what to try. */

@@ -223,14 +223,16 @@ describe('a running game', () => {
     const note = readFileSync(paths.files.launches)
     launch.kill()
     await ending()
-    assert.ok(!existsSync(paths.files.launches))
+    while (existsSync(paths.files.launches)) await sleep(10)
 
-    // The process with this id has ended.
+    // The process with this id has ended, and nobody has counted its session.
+    stats.startSession(id)
     writeFileSync(paths.files.launches, note)
     mkdirSync(join(folder, 'logs'), { recursive: true })
     launch.init()
     while (existsSync(paths.files.launches)) await sleep(10)
     assert.deepEqual(launch.status(), { running: false })
+    assert.equal(instances.get(id)?.launchCount, 2)
 
     events.length = 0
     const left = spawn(java, describeStart().args, { cwd: folder, stdio: 'ignore' })
@@ -244,6 +246,7 @@ describe('a running game', () => {
     while (existsSync(paths.files.launches)) await sleep(10)
     assert.deepEqual([launch.status().running, left.exitCode], [false, null])
 
+    stats.startSession(id)
     writeFileSync(paths.files.launches, JSON.stringify({ running }))
     launch.init()
     while (!launch.status().running) await sleep(10)
@@ -256,7 +259,7 @@ describe('a running game', () => {
     launch.kill()
     const end = await ending()
     assert.equal(end.crashed, false)
-    assert.ok((instances.get(id)?.playtimeMs ?? 0) >= 60_000)
+    assert.equal(instances.get(id)?.launchCount, 3)
   })
 
   it('has no console window on Windows, and ends there with all its child processes', async () => {
@@ -419,10 +422,6 @@ describe('a game that cannot start', () => {
         assert.match(error.message, /Choose another Java/)
         return !JSON.stringify(error).includes(TOKEN)
       })
-      assert.deepEqual(
-        events.map(event => event.type === 'status' && event.state),
-        ['failed'],
-      )
       assert.deepEqual(launch.status(), { running: false })
     }
     assert.equal(existsSync(folder), true)

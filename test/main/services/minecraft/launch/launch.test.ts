@@ -1,5 +1,5 @@
 import assert from 'node:assert/strict'
-import { existsSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { existsSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { basename, delimiter, join } from 'node:path'
 import { after, before, beforeEach, describe, it } from 'node:test'
@@ -12,6 +12,7 @@ import * as instances from '#app/main/services/instances.js'
 import * as java from '#app/main/services/java/index.js'
 import * as jobs from '#app/main/services/jobs.js'
 import * as launch from '#app/main/services/minecraft/launch/launch.js'
+import * as modBisect from '#app/main/services/mod-bisect.js'
 import { paths } from '#app/main/services/paths.js'
 import { isManagedName } from '#app/main/services/server-mod-names.js'
 import * as settings from '#app/main/services/settings.js'
@@ -20,6 +21,7 @@ import type { GameStoppedEvent, LaunchEvent } from '#app/shared/records/launch.j
 import { remove } from '../../../../remove.js'
 import { startWorld } from '../../../../world/file-server.js'
 import { type GameServices, playGame } from '../../../../world/game-services.js'
+import { jar } from '../../../../world/jar.js'
 import { playJava } from '../../../../world/java-services.js'
 import { compileGame, howStarted, order } from '../../../../world/stand-in-game/game.js'
 
@@ -58,6 +60,7 @@ before(async () => {
   stats.init()
   serverMods.init()
   serverModReleases.init()
+  modBisect.init()
   launch.init()
   const game = compileGame()
   services = playGame(world, { versions: ['1.21.11', '1.16.5', '1.8.9'], clientFiles: game.classes })
@@ -115,14 +118,16 @@ describe('Play', () => {
     const { id } = instances.create({ name: 'Empty' })
     settings.patch({ minecraft: { instanceId: 'on-another-computer' } })
     const refused: [object, RegExp][] = [
-      [{ instanceId: 'gone' }, /doesn’t exist any more/],
       [{ instanceId: id }, /No game version is chosen/],
       [{ instanceId: '', version: '1.99' }, /1\.99/],
     ]
+    await assert.rejects(launch.launch({ instanceId: 'gone' }), /doesn’t exist any more/)
     for (const [request, message] of refused) {
       events.length = 0
       await assert.rejects(launch.launch(request), message)
-      assert.deepEqual(states(), ['preparing'])
+      const [, end] = events.filter(event => event.type === 'status')
+      assert.match(String(end?.state === 'failed' && end.error), message)
+      assert.deepEqual(launch.status(), { running: false })
     }
     accounts.remove(ANNA.id)
     await assert.rejects(launch.launch({ version: '1.8.9' }), /Sign in/)
@@ -167,7 +172,7 @@ describe('Play', () => {
     assert.equal(readFileSync(join(game, 'options.txt'), 'utf8'), 'fullscreen:true\n')
   })
 
-  it('starts another version without a loader, but never an instance whose loader is missing', async () => {
+  it('starts another version without a loader, and mends a missing one', async () => {
     const { id } = instances.create({ name: 'Modded', version: '1.21.11' })
     const loader = { type: 'fabric', version: '0.1', gameVersion: '1.21.11', profile: 'lost', at: 0 }
     instances.update(id, { loader })
@@ -180,10 +185,6 @@ describe('Play', () => {
     ])
     await stop()
 
-    const places = 'https://meta.fabricmc.net/v2/versions/loader/1.21.11'
-    world.route(places, { status: 404 })
-    await assert.rejects(launch.launch({ instanceId: id }), /mod loader of this instance is missing/)
-    world.route(places, ({ path }) => ({ body: services.fabric.get(new URL(`https:/${path}`)) }))
     const mended = await launch.launch({ instanceId: id })
     assert.equal(mended.versionId, 'fabric-loader-0.19.1-1.21.11')
     assert.deepEqual((await howStarted(instances.gamePath(id))).game.slice(-2), [
@@ -193,13 +194,80 @@ describe('Play', () => {
     await stop()
   })
 
-  it('installs the loader for an instance with mods, even if the server mods are off', async () => {
+  it('never opens worlds without the mods that they need', async () => {
     serverMods.disable()
-    const { id } = instances.create({ name: 'Own mods', version: '1.21.11' })
-    const mods = instances.modsPath(id)
-    mkdirSync(mods, { recursive: true })
-    writeFileSync(join(mods, 'map.jar'), 'a map')
+    const { id } = instances.create({ name: 'Own mods', version: '1.16.5' })
+    writeFileSync(join(instances.modsPath(id), 'map.jar'), 'a map')
+    const loaders = 'https://meta.fabricmc.net/v2/versions/loader/1.16.5'
+    const answers: [object, object][] = [
+      [{ status: 503 }, { message: /can’t be downloaded now/ }],
+      [{ body: 'Please sign in to this network' }, { message: /can’t be downloaded now/ }],
+      [{ body: [] }, { message: /no Fabric loader for version 1.16.5 yet/, code: 'E_VERSION' }],
+    ]
+    for (const [answer, refusal] of answers) {
+      world.route(loaders, answer)
+      await assert.rejects(launch.launch({ instanceId: id }), refusal)
+    }
+    await assert.rejects(launch.launch({ instanceId: id, version: '1.21.11' }), { code: 'E_VERSION' })
+    instances.update(id, { version: '1.21.11' })
     assert.equal((await launch.launch({ instanceId: id })).versionId, 'fabric-loader-0.19.1-1.21.11')
+    await stop()
+    // There never was a loader for this one, so none of its worlds can need a mod.
+    world.route('https://meta.fabricmc.net/v2/versions/loader/1.8.9', { body: [] })
+    instances.update(id, { version: '1.8.9', loader: null })
+    assert.equal((await launch.launch({ instanceId: id })).versionId, '1.8.9')
+    await stop()
+  })
+
+  it('starts with half of the mods only if the player knows that a search has switched off the others', async () => {
+    serverMods.disable()
+    const { id } = instances.create({ name: 'Searched', version: '1.21.11' })
+    const { id: neighbour } = instances.create({ name: 'Neighbour', version: '1.21.11' })
+    instances.update(neighbour, { gameDirOverride: instances.gamePath(id) })
+    for (const name of ['map.jar', 'lamp.jar']) writeFileSync(join(instances.modsPath(id), name), jar({}))
+    await modBisect.start(id)
+    for (const instanceId of [id, neighbour]) {
+      await assert.rejects(launch.launch({ instanceId }), { code: 'E_SEARCH', message: /in Searched/ })
+    }
+    const { versionId } = await launch.launch({ instanceId: id, searchRound: true })
+    assert.equal(versionId, 'fabric-loader-0.19.1-1.21.11', 'the mods that are off will be needed again')
+    await stop()
+    modBisect.cancel()
+  })
+
+  it('follows what the player changes while it is being prepared', async () => {
+    serverMods.disable()
+    const { id } = instances.create({ name: 'Undecided', version: '1.16.5' })
+    const elsewhere = join(root, 'elsewhere')
+    const change = jobs.on(({ instanceId, phase }) => {
+      if (instanceId !== id || phase !== 'done') return
+      change()
+      upsertAccount({ ...ANNA, id: 'ben', name: 'Ben' })
+      accounts.setActive('ben')
+      instances.update(id, { memory: 1536, resolution: { width: 900 }, gameDirOverride: elsewhere })
+    })
+    await launch.launch({ instanceId: id, version: '1.16.5' })
+    const { jvm, game } = await howStarted(elsewhere)
+    assert.deepEqual([game[1], game[game.indexOf('--width') + 1]], ['Ben', '900'])
+    assert.ok(jvm.includes('-Xmx1536M'))
+    await stop()
+    accounts.remove('ben')
+
+    const giveUp = jobs.on(({ instanceId, phase }) => {
+      if (instanceId !== id || phase !== 'done') return
+      giveUp()
+      instances.update(id, { version: '1.8.9' })
+    })
+    await assert.rejects(launch.launch({ instanceId: id, version: '1.16.5' }), /chosen another game version/)
+  })
+
+  it('uses another Java if the last one was removed', async () => {
+    serverMods.disable()
+    const { id } = instances.create({ name: 'New Java', version: '1.16.5' })
+    const { java: first } = await launch.prepare({ instanceId: id })
+    rmSync(paths.runtimes, { recursive: true, force: true })
+    assert.ok(first.java && !existsSync(first.java.path))
+    await launch.launch({ instanceId: id })
     await stop()
   })
 
@@ -208,7 +276,16 @@ describe('Play', () => {
     const { id } = instances.create({ name: 'Too late', version: '1.16.5' })
     const launched = launch.launch({ instanceId: id })
     await Promise.all([launch.shutdown(), assert.rejects(launched, /cancelled/)])
-    assert.deepEqual(states(), ['preparing'])
+    assert.deepEqual(states(), ['preparing', 'failed'])
+
+    events.length = 0
+    // The last moment before the game's process exists.
+    const quit = launch.on(event => {
+      if (event.type === 'status' && event.state === 'starting') void launch.shutdown()
+    })
+    await assert.rejects(launch.launch({ instanceId: id }), /cancelled/)
+    quit()
+    assert.deepEqual(states(), ['preparing', 'starting', 'failed'])
   })
 
   it('installs Java, Fabric and the game, starts it correctly, and later also offline', async () => {
@@ -228,8 +305,7 @@ describe('Play', () => {
     assert.equal('ok' in result.loader && result.loader.ok, true)
     assert.deepEqual(states(), ['preparing', 'starting', 'running'])
     assert.ok(events.some(event => event.type === 'progress' && event.label.endsWith('1.21.11')))
-    const downloads = events.flatMap(event => (event.type === 'status' ? [] : `${event.type} ${event.phase}`))
-    for (const phase of ['java start', 'java java', 'java done']) assert.ok(downloads.includes(phase), phase)
+    assert.ok(installs.includes('java java'), 'the player sees why it takes longer')
     assert.equal(installs.at(-1), 'versionInstall done')
     assert.ok(readdirSync(instances.modsPath(id)).some(isManagedName), 'the server mods are there')
 
@@ -257,7 +333,7 @@ describe('Play', () => {
     for (const name of ['fabric-loader-0.19.1', 'intermediary-1.21.11', 'lwjgl-3.3.3', profile]) {
       assert.equal(jars.filter(jar => basename(jar) === `${name}.jar`).length, 1, name)
     }
-    assert.equal(readFileSync(join(game, 'options.txt'), 'utf8'), 'fullscreen:false\n')
+    assert.ok(!existsSync(join(game, 'options.txt')), 'the game greets a new player')
 
     await stop()
     events.length = 0

@@ -3,13 +3,13 @@
  * judge a crash by.
  */
 import { once } from 'node:events'
-import { createWriteStream, type WriteStream } from 'node:fs'
-import { readFile } from 'node:fs/promises'
+import { createReadStream, createWriteStream, type WriteStream } from 'node:fs'
+import { rm } from 'node:fs/promises'
 import type { Readable } from 'node:stream'
-import { finished } from 'node:stream/promises'
+import { finished, pipeline } from 'node:stream/promises'
 import { setImmediate as nextTurn } from 'node:timers/promises'
-import { messageOf } from '../../../util/errors.js'
-import { sizeOf, writeWhole } from '../../../util/files.js'
+import { codeOf, messageOf } from '../../../util/errors.js'
+import { replace } from '../../../util/files.js'
 import { LineDecoder } from '../../../util/line-decoder.js'
 import { logger } from '../../../util/logger.js'
 import { maskTokens } from '../../../util/mask-tokens.js'
@@ -19,8 +19,14 @@ import { XmlLog } from './xml-log.js'
 
 const TAIL_LENGTH = 64_000
 const ERROR_TAIL_LENGTH = 8_000
-/** Limit for a game that prints errors without end, so that it doesn't fill the disk. */
+/**
+ * Limit for a game that prints errors without end, so that it doesn't fill the disk. The end of its output is
+ * saved all the same, because it tells why the game ended.
+ */
 const MAX_FILE_LENGTH = 64 * 1024 * 1024
+const END_LENGTH = 1024 * 1024
+/** Logs are searched for tokens in whole lines. A longer line is searched in pieces of this length. */
+const MAX_LINE_LENGTH = 4 * 1024 * 1024
 /**
  * How often lines are passed to the live log. If the game prints too many in that time, only the latest are
  * shown.
@@ -41,6 +47,9 @@ export class GameOutput {
   readonly #file: WriteStream
   #fileLength = 0
   #fileFailed = false
+  /** The latest output, once the file has reached its limit. */
+  #end: string[] = []
+  #endLength = 0
   #waiting: string[] = []
   #leftOut = 0
   #timer: NodeJS.Timeout | undefined
@@ -75,6 +84,9 @@ export class GameOutput {
   async close(): Promise<void> {
     this.#tellLines()
     clearTimeout(this.#timer)
+    if (this.#end.length > 0 && !this.#fileFailed) {
+      this.#file.write(`\n[The launcher left out a part of this output.]\n${this.#end.join('')}`)
+    }
     this.#fileFailed = true
     this.#file.end()
     await finished(this.#file).catch(() => {})
@@ -91,13 +103,25 @@ export class GameOutput {
   }
 
   async #write(text: string): Promise<void> {
-    if (this.#fileFailed || this.#fileLength > MAX_FILE_LENGTH) return
+    if (this.#fileFailed) return
+    if (this.#fileLength > MAX_FILE_LENGTH) {
+      this.#keepEnd(text)
+      return
+    }
     this.#fileLength += text.length
-    const isFull = this.#fileLength > MAX_FILE_LENGTH
-    if (isFull) log.warn('The game writes more than the launcher saves. Its own log file has the rest.')
-    const note = isFull ? '\n[The launcher doesn’t save the rest of this output.]\n' : ''
-    const hasRoom = this.#file.write(text + note)
+    if (this.#fileLength > MAX_FILE_LENGTH) {
+      log.warn('The game writes more than the launcher saves. Its own log file has everything.')
+    }
+    const hasRoom = this.#file.write(text)
     if (!hasRoom) await once(this.#file, 'drain').catch(() => {})
+  }
+
+  #keepEnd(text: string): void {
+    this.#end.push(text)
+    this.#endLength += text.length
+    while (this.#endLength - (this.#end[0]?.length ?? 0) > END_LENGTH) {
+      this.#endLength -= this.#end.shift()?.length ?? 0
+    }
   }
 
   #queueLines(text: string): void {
@@ -128,16 +152,37 @@ export class GameOutput {
  * like one.
  */
 export async function hideSecretInFile(file: string, secret?: string): Promise<void> {
-  const size = await sizeOf(file)
-  if (!size || size > MAX_FILE_LENGTH) return
+  const hide = (text: string) => (secret === undefined ? maskTokens(text) : hideSecret(text, secret))
+  const copy = `${file}.clean`
   try {
-    // Read with one character for each byte, so that the rest stays the same in any encoding.
-    const text = await readFile(file, 'latin1')
-    const hidden = secret === undefined ? maskTokens(text) : hideSecret(text, secret)
-    if (hidden !== text) await writeWhole(file, Buffer.from(hidden, 'latin1'))
+    let isClean = true
+    for await (const text of wholeLines(file)) isClean &&= hide(text) === text
+    if (isClean) return
+    await pipeline(
+      wholeLines(file),
+      async function* (texts: AsyncIterable<string>) {
+        for await (const text of texts) yield Buffer.from(hide(text), 'latin1')
+      },
+      createWriteStream(copy, { mode: 0o600 }),
+    )
+    await replace(copy, file)
   } catch (error) {
+    if (codeOf(error) === 'ENOENT') return
+    await rm(copy, { force: true }).catch(() => {})
     log.warn(`A log of the game may hold a sign-in token: ${messageOf(error)}`, { file })
   }
+}
+
+/** Read with one character for each byte, so that the rest stays the same in any encoding. */
+async function* wholeLines(file: string): AsyncGenerator<string> {
+  let rest = ''
+  for await (const chunk of createReadStream(file, { encoding: 'latin1', highWaterMark: 2 ** 20 })) {
+    const text = rest + chunk
+    const end = text.length > MAX_LINE_LENGTH ? text.length : text.lastIndexOf('\n') + 1
+    rest = text.slice(end)
+    if (end > 0) yield text.slice(0, end)
+  }
+  if (rest !== '') yield rest
 }
 
 function hideSecret(text: string, secret: string): string {

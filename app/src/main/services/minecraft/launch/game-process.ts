@@ -4,13 +4,13 @@
 
 import { type ChildProcess, execFile, spawn } from 'node:child_process'
 import { once } from 'node:events'
-import { existsSync } from 'node:fs'
+import { existsSync, readFileSync } from 'node:fs'
 import { readdir, rm } from 'node:fs/promises'
 import { join } from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
 import { system } from '../../../../platform/index.js'
-import type { GameStart, GameStatus, KillResult } from '../../../../shared/records/launch.js'
-import type { PlaySession } from '../../../../shared/records/stats.js'
+import type { GameStart, KillResult, RunningGameStatus } from '../../../../shared/records/launch.js'
+import type { PlaySession, SessionEndReason } from '../../../../shared/records/stats.js'
 import { versionName } from '../../../../shared/version-name.js'
 import { codeOf, messageOf } from '../../../util/errors.js'
 import { diskTrouble, makeFolder } from '../../../util/files.js'
@@ -18,21 +18,24 @@ import { logger } from '../../../util/logger.js'
 import * as serverMods from '../../brand-mods/index.js'
 import { endedAtError, showsCrash } from '../../crash-analyzer/index.js'
 import * as instances from '../../instances.js'
+import * as java from '../../java/index.js'
 import * as logs from '../../logs/index.js'
 import * as stats from '../../stats/index.js'
 import type { LaunchSpec } from '../types.js'
 import { sendCrashReport } from './crash-report.js'
 import { GameOutput, hideSecretInFile } from './game-output.js'
 import { emitLaunchEvent } from './launch-events.js'
-import { identityOf, isSameProcess, type NotedGame, noteGame, readNote, stillRuns } from './orphaned-game.js'
+import { forgetGame, hasEnded, identityOf, type NotedGame, notedGame, noteGame } from './launch-notes.js'
 
 interface RunningGame extends NotedGame {
   /** Undefined for a game that an earlier launcher started. */
   child: ChildProcess | undefined
+  /** What `memoryKills` returned when the game started. */
+  memoryKills: number
   /** The player or the launcher asked the game to end. */
   stopRequested: boolean
-  /** Undefined until the play time has been counted. */
-  session: PlaySession | null | undefined
+  /** Null until the play time has been counted. */
+  session: PlaySession | null
   /** Resolves once everything that follows the game's end is done. */
   ended: Promise<void>
 }
@@ -48,8 +51,13 @@ const DRAIN_MS = 2000
 const SHORT_RUN_MS = 5000
 /** How often to check whether the game of an earlier launcher has ended. */
 const LOOK_MS = 2000
-/** Exit codes of a Java program that was ended from outside: by a logout, a terminal or a task manager. */
-const ENDED_FROM_OUTSIDE = new Set([129, 130, 143])
+/**
+ * Exit codes of a Java program that was ended from outside: by a logout, a terminal or a task manager. The large
+ * ones are those of Windows.
+ */
+const ENDED_FROM_OUTSIDE = new Set([129, 130, 143, 0xc000013a, 0x40010004])
+/** Windows ends a program that has crashed with a code from here on. */
+const FIRST_CRASH_CODE = 0xc0000000
 /** With these signals, Java itself has crashed, mostly because of a graphics driver. */
 const CRASH_SIGNALS: ReadonlySet<string | null> = new Set([
   'SIGABRT',
@@ -67,38 +75,45 @@ let running: RunningGame | undefined
 /** Whether the game of an earlier launcher is still running. Some systems take seconds to answer. */
 let orphanRuns: Promise<boolean> = Promise.resolve(false)
 
-/** Resolves a moment after the process has started, or when it ends before that. */
-export async function startGame(spec: LaunchSpec): Promise<GameStart> {
+/**
+ * Resolves a moment after the process has started, or when it ends before that. `check` runs right before the
+ * start and may still refuse it.
+ */
+export async function startGame(spec: LaunchSpec, check = () => {}): Promise<GameStart> {
   await orphanRuns
-  if (running) throw neverRan('The game is still running. Close it before you start it again.')
+  if (running) throw new Error('The game is still running. Close it before you start it again.')
   const { instanceId, versionId, gameDirectory, account, instance } = spec
-  const java = spec.javaResolution.java?.path ?? ''
   const captureFile = await prepareCaptureFile(gameDirectory)
-  const output = new GameOutput(captureFile, account.accessToken)
-  const startedAt = Date.now()
+  const program = spec.javaResolution.java?.path ?? ''
   let child: ChildProcess
+  // Nothing is waited for between this check and the moment from which on the game is known.
+  check()
   try {
-    child = spawn(withoutConsole(java), spec.args, {
+    child = spawn(withoutConsole(program), spec.args, {
       cwd: gameDirectory,
       env: environmentFor(instanceId),
       stdio: ['ignore', 'pipe', 'pipe'],
       // `true` would hide the game's own window, too.
       windowsHide: false,
+      // Otherwise Windows ends the game with the launcher, for example when that restarts for an update.
+      detached: process.platform === 'win32',
     })
-    await once(child, 'spawn')
+    if (child.pid === undefined) throw (await once(child, 'error'))[0]
   } catch (error) {
-    void output.close()
-    throw startFailure(error, java)
+    // The next start looks for another one.
+    java.invalidate()
+    throw startFailure(error, program)
   }
   const { pid = 0 } = child
   const start: GameStart = { pid, instanceId, versionId, captureFile }
-  const game = lookAfter({ ...start, startedAt }, child)
+  const noted: NotedGame = { ...start, startedAt: Date.now(), folder: gameDirectory }
+  const game = lookAfter(noted, child)
   logs.setPipedGame(instanceId)
-  noteGame({ ...start, startedAt })
+  noteGame(noted)
   void identityOf(pid).then(mark => {
-    if (running === game && mark) noteGame({ ...start, startedAt, mark })
+    if (running === game && mark) noteGame({ ...noted, mark })
   })
-  const end = watch(game, child, output)
+  const end = watch(game, child, new GameOutput(captureFile, account.accessToken))
   game.ended = end.then(() => cleanLogs(game, account.accessToken))
   stats.startSession(instanceId)
   if (!serverMods.isDisabled()) serverMods.startLive(instanceId)
@@ -112,13 +127,12 @@ export async function startGame(spec: LaunchSpec): Promise<GameStart> {
 
 /** Takes over the game of an earlier launcher, if it is still running. */
 export async function adoptOrphanedGame(): Promise<void> {
-  const left = readNote()
+  const left = notedGame()
   if (!left) {
-    // The play time counts up to the last moment at which the game was seen running.
-    stats.endSession('exited')
+    countSession('exited')
     return
   }
-  orphanRuns = isSameProcess(left).then(isSame => isSame && stillRuns(left))
+  orphanRuns = hasEnded(left).then(ended => !ended)
   if (await orphanRuns) {
     log.info(`The game of an earlier launcher still runs as process ${left.pid}`)
     stats.continueSession()
@@ -127,15 +141,15 @@ export async function adoptOrphanedGame(): Promise<void> {
     tellRunning()
     await game.ended
   } else {
-    noteGame(undefined)
-    stats.endSession('exited')
+    countSession('exited')
   }
   // The account's token has probably been renewed since that game started.
   await cleanLogs(left)
 }
 
-export function status(): GameStatus {
-  if (!running) return { running: false }
+/** The running game, if there is one. */
+export function runningGame(): RunningGameStatus | undefined {
+  if (!running) return undefined
   const { pid, instanceId, versionId, captureFile, startedAt } = running
   return {
     running: true,
@@ -180,18 +194,52 @@ export async function endGame(): Promise<void> {
   const game = running
   if (!game) return
   kill()
-  countPlayTime(game, null, Date.now() - game.startedAt)
-  await Promise.race([game.ended, sleep(FORCED_END_MS + DRAIN_MS, undefined, { ref: false })])
+  countPlayTime(game, null)
+  await untilEnded(game)
+}
+
+/**
+ * Call it if the system ends the launcher, for example at a logout. The game gets as long as the system allows to
+ * save its world. If it takes longer than the launcher may, the next launcher finds it.
+ */
+export async function letGameEnd(): Promise<void> {
+  const game = running
+  if (!game) return
+  game.stopRequested = true
+  // On Windows, every signal would end it by force.
+  if (process.platform !== 'win32') send(game, 'SIGTERM')
+  await untilEnded(game)
+}
+
+async function untilEnded({ ended }: RunningGame): Promise<void> {
+  await Promise.race([ended, sleep(FORCED_END_MS + DRAIN_MS, undefined, { ref: false })])
 }
 
 function lookAfter(game: NotedGame, child?: ChildProcess): RunningGame {
-  running = { ...game, child, stopRequested: false, session: undefined, ended: Promise.resolve() }
+  running = {
+    ...game,
+    child,
+    memoryKills: memoryKills(),
+    stopRequested: false,
+    session: null,
+    ended: Promise.resolve(),
+  }
   return running
 }
 
+/** How many programs Linux has ended since the computer's start because memory ran out. */
+function memoryKills(): number {
+  if (process.platform !== 'linux') return 0
+  try {
+    return Number(/^oom_kill (\d+)$/m.exec(readFileSync('/proc/vmstat', 'utf8'))?.[1] ?? 0)
+  } catch {
+    return 0
+  }
+}
+
 function tellRunning(): void {
-  const current = status()
-  if (current.running) emitLaunchEvent({ type: 'status', state: 'running', ...current })
+  const current = runningGame()
+  if (current) emitLaunchEvent({ type: 'status', state: 'running', ...current })
 }
 
 function send({ child, pid }: RunningGame, signal: NodeJS.Signals): void {
@@ -211,7 +259,7 @@ async function prepareCaptureFile(gameDirectory: string): Promise<string> {
   try {
     makeFolder(folder)
   } catch (cause) {
-    throw neverRan(diskTrouble(cause) ?? messageOf(cause))
+    throw new Error(diskTrouble(cause) ?? messageOf(cause), { cause })
   }
   await forgetOldRuns(folder).catch(error => log.warn(`Old output stays: ${messageOf(error)}`))
   return join(folder, `run-${new Date().toISOString().replace(/[:.]/g, '-')}.log`)
@@ -231,28 +279,21 @@ function withoutConsole(java: string): string {
 
 function environmentFor(instanceId: string): NodeJS.ProcessEnv {
   const own: NodeJS.ProcessEnv = { ...process.env, INST_MANIFEST: instanceId }
-  // Many players have this variable from old advice. It would override the memory that is set in the
-  // launcher.
-  delete own._JAVA_OPTIONS
+  // Many players have one of these from old advice. They would override what is set in the launcher, where nobody
+  // could see why.
+  for (const name of ['_JAVA_OPTIONS', 'JAVA_TOOL_OPTIONS', 'JDK_JAVA_OPTIONS']) delete own[name]
   const locale = own.LC_ALL || own.LC_CTYPE || own.LANG || ''
   // With other encodings, Java can't open files with umlauts in their paths, including the game's own.
   return process.platform === 'linux' && !/utf-?8/i.test(locale) ? { ...own, LC_ALL: 'C.UTF-8' } : own
 }
 
-function startFailure(cause: unknown, java: string): Error {
+function startFailure(cause: unknown, program: string): Error {
   // Only the message is used, because the error itself contains the whole command line.
   const advice =
     codeOf(cause) === 'ENOENT' ? 'It is no longer there.' : `The system says: ${messageOf(cause)}.`
-  return neverRan(
-    `Java could not be started from ${java}. ${advice} Choose another Java in the settings, or let the launcher find one.`,
+  return new Error(
+    `Java could not be started from ${program}. ${advice} Choose another Java in the settings, or let the launcher find one.`,
   )
-}
-
-/** Reports the failed start on the pages and in the live log, and returns the error to throw. */
-function neverRan(error: string): Error {
-  emitLaunchEvent({ type: 'status', state: 'failed', error })
-  logs.pushGameLine(error, 'launcher')
-  return new Error(error)
 }
 
 async function watch(game: RunningGame, child: ChildProcess, output: GameOutput): Promise<void> {
@@ -273,21 +314,22 @@ async function watch(game: RunningGame, child: ChildProcess, output: GameOutput)
 
 /** The exit code stays unknown, so the end never counts as a crash. */
 async function watchOrphanedGame(game: RunningGame): Promise<void> {
-  while (await stillRuns(game)) await sleep(LOOK_MS, undefined, { ref: false })
+  while (!(await hasEnded(game))) await sleep(LOOK_MS, undefined, { ref: false })
   onEnd(game, undefined, { code: null, signal: null, durationMs: Date.now() - game.startedAt })
 }
 
 /**
  * Removes the token from the logs: Java's crash report contains the whole command line, and old games log it,
- * too.
+ * too. If the launcher exits before that is done, the next one does it.
  */
-async function cleanLogs({ instanceId, pid }: NotedGame, token?: string): Promise<void> {
-  const folder = instances.gamePath(instanceId)
+async function cleanLogs(game: NotedGame, token?: string): Promise<void> {
+  const { pid, folder = instances.gamePath(game.instanceId) } = game
   // Forge also writes more detailed logs of its own.
   const logFiles = ['latest.log', 'debug.log', 'fml-client-latest.log'].map(name => join('logs', name))
   for (const name of [...logFiles, `hs_err_pid${pid}.log`]) {
     await hideSecretInFile(join(folder, name), token)
   }
+  forgetGame(pid)
 }
 
 interface End {
@@ -301,9 +343,8 @@ function onEnd(game: RunningGame, output: GameOutput | undefined, end: End): voi
   const { code, signal, durationMs } = end
   running = undefined
   logs.setPipedGame()
-  noteGame(undefined)
   serverMods.stopLive()
-  const session = countPlayTime(game, signal, durationMs)
+  const session = countPlayTime(game, signal)
   const seconds = Math.round(durationMs / 1000)
   const ending = signal ? `${code ?? 'none'} (${signal})` : (code ?? 'none')
   logs.pushGameLine(`The game has ended after ${seconds} s with code ${ending}`, 'launcher')
@@ -318,6 +359,7 @@ function onEnd(game: RunningGame, output: GameOutput | undefined, end: End): voi
     durationMs,
     crashed: crash !== undefined,
     killed: signal === 'SIGKILL' && !game.stopRequested,
+    outOfMemory: game.child !== undefined && memoryKills() > game.memoryKills,
     blamed,
     instanceId,
     captureFile,
@@ -340,13 +382,16 @@ function onEnd(game: RunningGame, output: GameOutput | undefined, end: End): voi
 }
 
 /** Both `endGame` and `onEnd` call this; each game is counted once. */
-function countPlayTime(game: RunningGame, signal: string | null, durationMs: number): PlaySession | null {
-  if (game.session === undefined) {
-    game.session = stats.endSession(signal ? 'signal' : 'exited')
-    // The session's time leaves out sleep, and isn't affected by changes to the clock.
-    instances.recordLaunch(game.instanceId, game.session?.ms ?? durationMs)
-  }
+function countPlayTime(game: RunningGame, signal: string | null): PlaySession | null {
+  game.session ??= countSession(signal ? 'signal' : 'exited')
   return game.session
+}
+
+/** Ends the open session, which may be that of an earlier launcher. Null if there is none. */
+function countSession(reason: SessionEndReason): PlaySession | null {
+  const session = stats.endSession(reason)
+  if (session) instances.recordLaunch(session.instanceId, session.ms)
+  return session
 }
 
 /** Most messages count only if the game has failed, because games also log errors that they recover from. */
@@ -355,6 +400,7 @@ function hasCrashed(game: RunningGame, output: GameOutput, { code, signal, durat
   if (code === 0) return endedAtError(output.tail)
   if (output.crashReport || CRASH_SIGNALS.has(signal)) return true
   if (code !== null && ENDED_FROM_OUTSIDE.has(code)) return false
+  if (code !== null && code >= FIRST_CRASH_CODE) return true
   if (code !== null && durationMs > SHORT_RUN_MS) return true
   // If Java doesn't start, it gives the reason in its ordinary output.
   return /Exception|Error:/i.test(output.errorTail) || showsCrash(output.tail)

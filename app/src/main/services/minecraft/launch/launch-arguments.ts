@@ -1,6 +1,6 @@
 /** Builds the parts of the game's command line, and prepares two of the game's files. */
 
-import { existsSync, readdirSync, readFileSync } from 'node:fs'
+import { existsSync, readdirSync, readFileSync, statSync } from 'node:fs'
 import { delimiter, join, resolve } from 'node:path'
 import { APP } from '../../../../shared/constants.js'
 import type { AccountRecord } from '../../../../shared/records/accounts.js'
@@ -81,6 +81,8 @@ const FIRST_SAFE_LOGGING_MINOR = 15
 
 const OPTIONS_FILE = 'options.txt'
 const FULLSCREEN = 'fullscreen:'
+/** Permissions of a file that anybody may change. Without them, it is write-protected on every system. */
+const MAY_WRITE = 0o222
 
 const log = logger.scope('launch')
 
@@ -228,6 +230,12 @@ export function buildClassPath(plan: InstallPlan, instanceId: string): ClassPath
 export function setFullscreen(gameDirectory: string, wanted: boolean): FullscreenResult {
   const file = join(gameDirectory, OPTIONS_FILE)
   try {
+    const present = statSync(file, { throwIfNoEntry: false })
+    // A game without options greets its player, and offers the narrator to those who can't see the screen.
+    if (!present && !wanted) return { file, updated: true }
+    if (present && (present.mode & MAY_WRITE) === 0) {
+      return { file, updated: false, error: 'The player has write-protected it.' }
+    }
     const lines = readOptions(file)
     const line = `${FULLSCREEN}${wanted}`
     const known = lines.findIndex(option => option.startsWith(FULLSCREEN))

@@ -6,6 +6,7 @@ import { FAILURES } from '../../../../shared/failures.js'
 import type { InstanceRecord } from '../../../../shared/records/instances.js'
 import type { LaunchRequest } from '../../../../shared/records/launch.js'
 import type { SettingsDocument } from '../../../../shared/records/settings.js'
+import { addressOf, DEFAULT_PORT, parseAddress } from '../../../../shared/server-address.js'
 import { splitArguments } from '../../../../shared/typed-java-options.js'
 import { CodedError } from '../../../util/errors.js'
 import { logger } from '../../../util/logger.js'
@@ -16,6 +17,7 @@ import * as logs from '../../logs/index.js'
 import { paths } from '../../paths.js'
 import * as settings from '../../settings.js'
 import { installVersion } from '../install/installs.js'
+import { lookupSrv } from '../servers/ping.js'
 import { ensure as ensureFeaturedServer } from '../servers/servers-dat.js'
 import type { InstallPlan, LaunchSpec, PreparedLaunch, ResolvedVersion } from '../types.js'
 import {
@@ -34,9 +36,11 @@ import {
 
 const MIN_HEAP_FLOOR_MB = 256
 const MAX_HEAP_FLOOR_MB = 512
-/** Longest possible domain name. */
-const ADDRESS_LENGTH = 253
 const QUICK_PLAY = '--quickPlayMultiplayer'
+/** Snapshots from 13w16a to 13w24b, which don't start with a window size. */
+const WITHOUT_SIZE = /^13w(1[6-9]|2[0-4])[a-z]$/
+/** 1.17 was the first version for this Java, and the first that looks up a server's real address by itself. */
+const FIRST_MAJOR_WITH_LOOKUP = 16
 
 const log = logger.scope('launch')
 
@@ -89,8 +93,9 @@ export async function buildLaunchSpec(
     placeholders,
     context,
   )
-  game.push(...gameArgumentOverrides(game, { resolution, demo }))
-  game.push(...joinArguments(version, instance.autoConnect || chosen.minecraft.autoConnect))
+  const size = WITHOUT_SIZE.test(version.chain[0] ?? '') ? undefined : resolution
+  game.push(...gameArgumentOverrides(game, { resolution: size, demo }))
+  game.push(...(await joinArguments(version, instance.autoConnect || chosen.minecraft.autoConnect)))
 
   setFullscreen(gameDirectory, resolution.fullscreen)
   return {
@@ -123,11 +128,15 @@ export function clampMemory(value: unknown, floor: number, cap: number): number 
 /** Options that the version's own arguments lack. */
 export function gameArgumentOverrides(
   args: readonly string[],
-  { resolution, demo = false }: { resolution: { width: number; height: number }; demo?: boolean },
+  { resolution, demo = false }: { resolution: { width: number; height: number } | undefined; demo?: boolean },
 ): string[] {
   const overrides = [
-    ['--width', String(resolution.width)],
-    ['--height', String(resolution.height)],
+    ...(resolution
+      ? [
+          ['--width', String(resolution.width)],
+          ['--height', String(resolution.height)],
+        ]
+      : []),
     ...(demo ? [['--demo']] : []),
   ]
   return overrides.filter(([option = '']) => !args.includes(option)).flat()
@@ -219,13 +228,17 @@ function javaArguments(
 }
 
 /** Makes the game join a server when it starts. Versions before 1.20 take host and port separately. */
-function joinArguments(version: ResolvedVersion, target: string): string[] {
-  const address = target.trim().slice(0, ADDRESS_LENGTH)
-  if (address === '') return []
-  const knowsQuickPlay = version.arguments.game.some(
+async function joinArguments(
+  { arguments: known, javaVersion }: ResolvedVersion,
+  target: string,
+): Promise<string[]> {
+  const server = parseAddress(target)
+  if (!server) return []
+  const knowsQuickPlay = known.game.some(
     argument => typeof argument !== 'string' && argument.value.includes(QUICK_PLAY),
   )
-  if (knowsQuickPlay) return [QUICK_PLAY, address]
-  const [, host = address, port] = /^(\[[^\]]+\]|[^:]+)(?::(\d{1,5}))?$/.exec(address) ?? []
-  return ['--server', host, ...(port ? ['--port', port] : [])]
+  if (knowsQuickPlay) return [QUICK_PLAY, addressOf(server)]
+  const isOld = (javaVersion?.majorVersion ?? 0) < FIRST_MAJOR_WITH_LOOKUP
+  const { host, port } = (isOld && server.port === DEFAULT_PORT && (await lookupSrv(server.host))) || server
+  return ['--server', host, ...(port === DEFAULT_PORT ? [] : ['--port', String(port)])]
 }

@@ -1,73 +1,106 @@
 /** Starts the game: everything between a click on Play and the running process. */
 
+import { existsSync } from 'node:fs'
+import { isDeepStrictEqual } from 'node:util'
+import { application } from '../../../../platform/index.js'
 import { FAILURES } from '../../../../shared/failures.js'
 import type { InstanceView } from '../../../../shared/records/instances.js'
-import type { LaunchRequest, LaunchResult } from '../../../../shared/records/launch.js'
-import type { DownloadEvent } from '../../../../shared/records/versions.js'
+import type { RuntimeResolution } from '../../../../shared/records/java.js'
+import type { GameStatus, LaunchRequest, LaunchResult } from '../../../../shared/records/launch.js'
 import { amount } from '../../../util/amount.js'
-import { CodedError, messageOf } from '../../../util/errors.js'
+import { CodedError, codeOf, messageOf } from '../../../util/errors.js'
 import { CancelledError } from '../../../util/http/index.js'
 import { logger } from '../../../util/logger.js'
+import * as accounts from '../../accounts/index.js'
 import * as serverMods from '../../brand-mods/index.js'
 import * as instances from '../../instances.js'
 import * as java from '../../java/index.js'
+import * as logs from '../../logs/index.js'
+import * as modBisect from '../../mod-bisect.js'
 import * as settings from '../../settings.js'
 import * as fabric from '../install/fabric.js'
 import { installVersion, runningInstall } from '../install/installs.js'
 import { buildPlan } from '../install/plan.js'
-import type { PreparedLaunch } from '../types.js'
-import { adoptOrphanedGame, endGame, startGame, status } from './game-process.js'
+import type { LaunchSpec, PreparedLaunch } from '../types.js'
+import { adoptOrphanedGame, endGame, letGameEnd, runningGame, startGame } from './game-process.js'
 import { accountFor, buildLaunchSpec, wantsDemo } from './launch-description.js'
 import { emitLaunchEvent } from './launch-events.js'
 
-export { kill, status } from './game-process.js'
+export { kill } from './game-process.js'
 export { on } from './launch-events.js'
+export { noteCrash, notedCrash } from './launch-notes.js'
+
+type LoaderResult = Exclude<LaunchResult['loader'], { type: unknown }> | null
 
 const CANCELLED = 'The start was cancelled.'
+const NEEDS_MODS =
+  'Without your mods, your worlds would lose everything that these have added, so the game doesn’t start.'
 /** After a download of this length, the account's token may have expired. */
 const LONG_MS = 60_000
 
 const log = logger.scope('launch')
-let isStarting = false
+/** The start in progress. */
+let starting: { instanceId: string; at: number } | undefined
 /** Set when the launcher quits during a start, so that the game doesn't open without it. */
 let isCancelled = false
 
 /** From now on, an instance can't be removed while its game is running. */
 export function init(): void {
-  instances.protectRunning(id => {
-    const game = status()
-    return game.running && game.instanceId === id
-  })
+  instances.protectRunning(id => runningGame()?.instanceId === id)
   adoptOrphanedGame()
 }
 
-/** Installs what is missing and starts the game. Error messages are written for the player. */
+/**
+ * Installs what is missing and starts the game. Error messages are written for the player. An event announces how
+ * the start ended, because the page that asked for it may be gone by then.
+ */
 export async function launch(request: LaunchRequest = {}): Promise<LaunchResult> {
-  if (status().running) throw new Error('The game is already running. Close it before you start it again.')
-  if (isStarting) throw new Error('The game is already being started.')
-  isStarting = true
+  if (runningGame()) throw new Error('The game is already running. Close it before you start it again.')
+  if (starting) throw new Error('The game is already being started.')
+  const { id: instanceId, version } = chosenInstance(request)
+  refuseHalfTheMods(instanceId, request)
+  // From here on, the instance's own version is the one that it has in the end: the player may change it.
+  const wish = { ...request, instanceId, version: request.version === version ? '' : (request.version ?? '') }
+  const current = { instanceId, at: Date.now() }
+  starting = current
   isCancelled = false
   try {
-    emitLaunchEvent({ type: 'status', state: 'preparing', at: Date.now() })
-    return await instances.workIn(chosenInstance(request).id, () => launchNow(request))
-  } finally {
-    isStarting = false
+    emitLaunchEvent({ type: 'status', state: 'preparing', ...current })
+    return await instances.workIn(instanceId, () => launchNow(wish))
+  } catch (error) {
+    if (starting === current) starting = undefined
+    const reason = messageOf(error)
+    const code = codeOf(error)
+    if (code !== FAILURES.cancelled) logs.pushGameLine(`The game was not started. ${reason}`, 'launcher')
+    emitLaunchEvent({
+      type: 'status',
+      state: 'failed',
+      instanceId,
+      error: reason,
+      failure: typeof code === 'string' ? code : null,
+    })
+    throw error
   }
+}
+
+export function status(): GameStatus {
+  return (
+    runningGame() ?? (starting ? { running: false, state: 'preparing', ...starting } : { running: false })
+  )
 }
 
 /** Ends the running game, or cancels the start in progress. */
 export function shutdown(): Promise<void> {
-  isCancelled = isStarting
-  return endGame()
+  isCancelled = starting !== undefined
+  return application.isEndedBySystem() ? letGameEnd() : endGame()
 }
 
 /** Decides what to start and with which Java. Changes nothing, but installs a missing Java. */
 export async function prepare(request: LaunchRequest = {}): Promise<PreparedLaunch> {
-  const { minecraft, java: javaSettings } = settings.all()
   const instance = chosenInstance(request)
   const instanceId = instance.id
 
-  const gameVersion = request.version || instance.version || minecraft.version
+  const gameVersion = request.version || instance.version || settings.all().minecraft.version
   if (!gameVersion) throw new CodedError(FAILURES.version, 'No game version is chosen yet. Choose one first.')
   const versionId = (!isOtherVersion(request, instance) && fabric.presentVersion(instance)) || gameVersion
 
@@ -75,25 +108,29 @@ export async function prepare(request: LaunchRequest = {}): Promise<PreparedLaun
   const account = await accountFor(wantsDemo(request))
   const accountAt = performance.now()
   const plan = await buildPlan(instanceId, versionId)
-  const { majorVersion, component } = plan.javaVersion ?? {}
   const loaderGame = isOtherVersion(request, instance) ? undefined : instance.loader?.gameVersion
-  const tell = (event: DownloadEvent) => emitLaunchEvent({ ...event, type: 'java', instanceId })
-  const runtime = await java
-    .ensureFor(loaderGame || gameVersion, {
-      ...(majorVersion && { requiredMajor: majorVersion }),
-      ...(component && { component }),
-      ...(javaSettings.javaPath && { preferredPath: javaSettings.javaPath }),
-      processor: plan.context.os.arch,
-      onProgress: java.asDownload(tell),
-    })
-    .catch(error => {
-      // The pages show a download of Java until this final event.
-      tell({ phase: 'error', label: 'Java could not be installed', message: messageOf(error) })
-      throw error
-    })
+  let runtime = await findJava(loaderGame || gameVersion, plan)
+  if (runtime.java && !existsSync(runtime.java.path)) {
+    // It was removed after the last search.
+    java.invalidate()
+    runtime = await findJava(loaderGame || gameVersion, plan)
+  }
   if (!runtime.java) throw new CodedError(FAILURES.java, runtime.reason)
-  if (runtime.downloaded) tell({ phase: 'done', label: `Java ${runtime.java.major} is installed` })
   return { instanceId, instance, versionId, plan, java: runtime, account, accountAt }
+}
+
+function findJava(
+  gameVersion: string,
+  { javaVersion, context }: PreparedLaunch['plan'],
+): Promise<RuntimeResolution> {
+  const { majorVersion, component } = javaVersion ?? {}
+  const { javaPath } = settings.all().java
+  return java.ensureFor(gameVersion, {
+    ...(majorVersion && { requiredMajor: majorVersion }),
+    ...(component && { component }),
+    ...(javaPath && { preferredPath: javaPath }),
+    processor: context.os.arch,
+  })
 }
 
 function chosenInstance({ instanceId }: LaunchRequest): InstanceView {
@@ -108,41 +145,80 @@ function chosenInstance({ instanceId }: LaunchRequest): InstanceView {
 async function launchNow(request: LaunchRequest): Promise<LaunchResult> {
   const { id, version } = chosenInstance(request)
   const joined = runningInstall(id, request.version || version)
-  // Shown before any request, because the pages would otherwise offer to install the game while a slow server
-  // answers.
-  emitLaunchEvent({ type: 'progress', instanceId: id, phase: 'plan', label: 'Reading the version' })
-  const prepared = await prepare(request)
-  const { instanceId } = prepared
-  const isPlain = isOtherVersion(request, prepared.instance)
+  let loader: LoaderResult = null
+  for (;;) {
+    const choices = choicesOf(id)
+    // Shown before any request, because the pages would otherwise offer to install the game while a slow server
+    // answers.
+    emitLaunchEvent({ type: 'progress', instanceId: id, phase: 'plan', label: 'Reading the version' })
+    const prepared = await prepare(request)
+    const isPlain = isOtherVersion(request, prepared.instance)
+    if (isPlain && fabric.hasOwnMods(id)) {
+      throw new CodedError(FAILURES.version, `Your mods aren’t made for ${request.version}. ${NEEDS_MODS}`)
+    }
+    if (!isPlain) {
+      refuseOtherVersion(prepared)
+      loader = (await installLoader(prepared)) ?? loader
+      await updateFabricApi(id)
+    }
+    await attempt('The server mods could not be updated', () => serverMods.sync(id))
 
-  if (!isPlain) refuseOtherVersion(prepared)
-  const loader = isPlain ? null : await installLoader(prepared)
-  if (!isPlain) await updateFabricApi(instanceId)
-  await attempt('The server mods could not be updated', () => serverMods.sync(instanceId))
+    const ready = isPlain ? prepared : await withCurrentLoader(prepared)
+    // A player who cancels the install that this start waits for doesn't want the start either.
+    const summary = await joined?.catch(() => undefined)
+    if (summary?.cancelled) throw new CancelledError(CANCELLED)
+    await installGame(ready)
+    if (performance.now() - ready.accountAt > LONG_MS) ready.account = await accountFor(wantsDemo(request))
+    const spec = await buildLaunchSpec(ready, request)
+    if (!isPlain) refuseOtherVersion(ready)
+    // All of this can take an hour. If the player has chosen another account, folder or anything else meanwhile,
+    // most of it is done already.
+    if (isDeepStrictEqual(choicesOf(id), choices)) return start(spec, request, loader)
+    log.info('The player has changed something meanwhile, so the start is prepared again')
+  }
+}
 
-  const ready = isPlain ? prepared : await withCurrentLoader(prepared, loader)
-  // A player who cancels the install that this start waits for doesn't want the start either.
-  const summary = await joined?.catch(() => undefined)
-  if (summary?.cancelled) throw new CancelledError(CANCELLED)
-  await installGame(ready)
-  if (isFabric(ready.instance) && !serverMods.isDisabled()) {
+async function start(spec: LaunchSpec, request: LaunchRequest, loader: LoaderResult): Promise<LaunchResult> {
+  const { instanceId, instance, demo, demoIgnored } = spec
+  if (isFabric(instance) && !serverMods.isDisabled()) {
     await attempt('The badges could not be handed to the game', async () => {
       await serverMods.resetInbox(instanceId)
       await serverMods.publishBadges(instanceId)
     })
   }
-
-  if (performance.now() - ready.accountAt > LONG_MS) ready.account = await accountFor(wantsDemo(request))
-  const spec = await buildLaunchSpec(ready, request)
-  if (isCancelled) throw new CancelledError(CANCELLED)
-  emitLaunchEvent({ type: 'status', state: 'starting', at: Date.now() })
-  const game = await startGame(spec)
-  return {
-    ...game,
-    demo: spec.demo,
-    demoIgnored: spec.demoIgnored,
-    loader: loader ?? fabric.status(ready.instance),
+  const check = () => {
+    if (isCancelled) throw new CancelledError(CANCELLED)
+    refuseHalfTheMods(instanceId, request)
   }
+  check()
+  emitLaunchEvent({ type: 'status', state: 'starting', at: Date.now() })
+  const game = await startGame(spec, () => {
+    check()
+    starting = undefined
+  })
+  return { ...game, demo, demoIgnored, loader: loader ?? fabric.status(instance) }
+}
+
+/** Everything that a start depends on and the player can change while it is being prepared. */
+function choicesOf(instanceId: string): unknown[] {
+  const own = instances.requireInstance(instanceId)
+  const { minecraft: all, java } = settings.all()
+  return [
+    accounts.active()?.id,
+    java,
+    ...[own.gameDir, own.memory, own.resolution, own.jvmPreset, own.customJvmArgs, own.autoConnect],
+    ...[all.width, all.height, all.fullscreen, all.jvmPreset, all.customJvmArgs, all.autoConnect, all.demo],
+  ]
+}
+
+/** A search for a broken mod has switched off mods that the player's worlds need. */
+function refuseHalfTheMods(instanceId: string, { searchRound }: LaunchRequest): void {
+  const search = searchRound ? null : modBisect.searchAround(instanceId)
+  if (!search) return
+  throw new CodedError(
+    FAILURES.search,
+    `You’re looking for a broken mod in ${search.instanceName}, so some of your mods are off. Worlds that you open now lose what these mods have added.`,
+  )
 }
 
 /**
@@ -164,17 +240,14 @@ function isFabric({ loader }: InstanceView): boolean {
 
 /**
  * Installs the mod loader if it is missing, for example in a new instance or after a change of the game
- * version. Without it no mod works, and worlds lose what mods have added. Returns null if there was nothing
- * to install.
+ * version. Returns null if there was nothing to install. Throws if the game would have to do without its mods.
  */
-async function installLoader({
-  instanceId,
-  instance,
-}: PreparedLaunch): Promise<Exclude<LaunchResult['loader'], { type: unknown }> | null> {
+async function installLoader({ instanceId, instance }: PreparedLaunch): Promise<LoaderResult> {
   const { needed, foreign } = fabric.plan(instance)
   if (!needed || foreign) return null
-  if (serverMods.isDisabled() && !instance.loader && !fabric.hasOwnMods(instanceId)) return null
   const { version } = instance
+  const mustHave = isFabric(instance) || fabric.hasOwnMods(instanceId)
+  if (serverMods.isDisabled() && !mustHave) return null
   emitLaunchEvent({
     type: 'progress',
     instanceId,
@@ -183,12 +256,22 @@ async function installLoader({
   })
   try {
     // If there is no connection, the player shouldn't have to wait for a loader that the game can do without.
-    if (!instance.loader) await fabric.loaderVersions(version, { hurry: true })
-    return await fabric.installFabric(instanceId, { gameVersion: version })
+    return await fabric.installFabric(instanceId, { gameVersion: version, hurry: !mustHave })
   } catch (error) {
     const reason = messageOf(error)
     log.warn(`Fabric could not be installed: ${reason}`)
-    return { ok: false, reason }
+    const isMissing = error instanceof fabric.NoLoaderError
+    // No mod was ever made for such an old version, so its worlds need none.
+    if (!mustHave || (isMissing && error.isFinal)) return { ok: false, reason }
+    if (isMissing) {
+      throw new CodedError(
+        FAILURES.version,
+        `${reason} ${NEEDS_MODS} Choose the version that you played before.`,
+      )
+    }
+    throw new Error(
+      `The mod loader for ${version} can’t be downloaded now. ${NEEDS_MODS} Try again later, or choose the version that you played before. (${reason})`,
+    )
   }
 }
 
@@ -202,16 +285,9 @@ async function updateFabricApi(instanceId: string): Promise<void> {
 }
 
 /** If the loader has just been installed, its version is started in place of the planned one. */
-async function withCurrentLoader(
-  prepared: PreparedLaunch,
-  loader: { ok: boolean; reason?: string } | null,
-): Promise<PreparedLaunch> {
+async function withCurrentLoader(prepared: PreparedLaunch): Promise<PreparedLaunch> {
   refuseOtherVersion(prepared)
   const instance = instances.get(prepared.instanceId) ?? prepared.instance
-  if (loader?.ok === false && isFabric(instance)) {
-    // Without its mods, the game could damage worlds that were created with them.
-    throw new Error(`The mod loader of this instance is missing and can’t be downloaded. ${loader.reason}`)
-  }
   const versionId = fabric.effectiveVersion(instance) ?? prepared.versionId
   if (versionId === prepared.versionId) return { ...prepared, instance }
   return { ...prepared, instance, versionId, plan: await buildPlan(prepared.instanceId, versionId) }

@@ -223,7 +223,7 @@ function readLegacy(text: string): [string | null, string, unknown, unknown] {
 }
 
 /** The host and port in the SRV record; undefined if there is none, or if the name server takes too long. */
-async function lookupSrv(host: string): Promise<{ host: string; port: number } | undefined> {
+export async function lookupSrv(host: string): Promise<{ host: string; port: number } | undefined> {
   if (isIP(host) || host.includes(':')) return undefined
   const question = dns.resolveSrv(`_minecraft._tcp.${asciiName(host)}`).catch(() => [])
   const records = (await Promise.race([question, sleep(SRV_LIMIT_MS, undefined, { ref: false })])) ?? []

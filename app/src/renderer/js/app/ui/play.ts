@@ -5,7 +5,7 @@ import { esc, messageOf } from '../../core/dom.js'
 import { failureCode, isCancelled } from '../../core/ipc.js'
 import * as modal from '../../core/modal.js'
 import * as toast from '../../core/toast.js'
-import { activeAccount, patch, play, playInstance } from '../state.js'
+import { activeAccount, instance as instanceById, play, playInstance } from '../state.js'
 import { context } from './current.js'
 import { instanceCreator } from './instance-creator.js'
 import { versionPicker } from './version-picker.js'
@@ -15,40 +15,70 @@ const underWay = new Set<'start' | 'stop' | 'close'>()
 let starting: InstanceView | null = null
 
 /** Starts the game, after asking for whatever is missing, or offers to stop the one that runs. */
-export async function togglePlay({ instance }: { instance?: InstanceView | null } = {}): Promise<void> {
+export async function togglePlay({
+  instance,
+  searchRound = false,
+}: {
+  instance?: InstanceView | null
+  searchRound?: boolean
+} = {}): Promise<void> {
   const wish = play().running ? 'stop' : 'start'
-  if (underWay.has(wish)) {
-    if (wish === 'start' && instance && starting && instance.id !== starting.id)
-      toast.info('One game at a time', `${esc(starting.name)} is already starting.`)
+  const wanted = instance ?? playInstance()
+  const other = wish === 'start' ? instanceInPreparation() : null
+  if (underWay.has(wish) || other) {
+    if (other && wanted && wanted.id !== other.id)
+      toast.info('One game at a time', `${esc(other.name)} is already starting.`)
     return
   }
   underWay.add(wish)
   try {
-    if (wish === 'start') starting = instance ?? playInstance()
-    await (wish === 'stop' ? offerStop() : start(starting))
+    if (wish === 'start') starting = wanted
+    await (wish === 'stop' ? offerStop() : start(wanted, searchRound))
   } finally {
     underWay.delete(wish)
+    if (wish === 'start') starting = null
   }
+}
+
+/** This page may have opened after the player pressed Play. */
+function instanceInPreparation(): InstanceView | null {
+  const { state, instanceId } = play()
+  return starting ?? (state === 'preparing' && instanceId ? instanceById(instanceId) : null)
 }
 
 /** Starts the game on a saved server. From then on the instance joins it at every start. */
 export async function quickConnect(server?: ServerEntry | null): Promise<void> {
   if (!server) return
-  const { api, go } = context()
+  const { api, go, ui } = context()
   const instance = playInstance()
+  const name = esc(server.name)
   if (!instance?.version) {
     toast.info('Nothing to play yet', 'Choose an instance and its game version, then join the server.')
     go('instances')
     return
   }
+  if (!activeAccount()) {
+    toast.info('Sign in first', `The demo can’t join ${name}.`)
+    await ui.signIn()
+    return
+  }
   try {
     await api.servers.quickConnect({ id: server.id })
-    if (play().running || underWay.has('start')) {
-      toast.info('The game is already running', `You’ll join ${esc(server.name)} next time you play.`)
+    if (play().running) {
+      toast.info('The game is already running', `You’ll join ${name} next time you play.`)
       return
     }
-    toast.info('Joining', `Off to ${esc(server.name)}…`)
-    await togglePlay({ instance })
+    const other = instanceInPreparation()
+    if (other && other.id !== instance.id) {
+      toast.info(
+        'One game at a time',
+        `${esc(other.name)} is already starting. Play ${esc(instance.name)} later to join ${name}.`,
+      )
+      return
+    }
+    toast.info('Joining', `Off to ${name}…`)
+    // A game that is being prepared joins the server that was chosen last.
+    if (!other) await togglePlay({ instance })
   } catch (error) {
     toast.error('Couldn’t join the server', messageOf(error, 'Try again in a moment.'))
   }
@@ -82,32 +112,36 @@ export async function offerClose(): Promise<void> {
   underWay.delete('close')
 }
 
-async function start(instance: InstanceView | null): Promise<void> {
+async function start(instance: InstanceView | null, searchRound: boolean): Promise<void> {
   if (!instance) return instanceCreator()
   if (!instance.version) {
     toast.info('No game version yet', 'Choose one first, then play.')
     return versionPicker({ instance })
   }
   const demo = !activeAccount()
-  if (demo && (await wantsToSignIn())) return context().ui.signIn()
+  if (demo) {
+    const answer = await askForAccount()
+    if (answer === 'confirm') return context().ui.signIn()
+    if (answer === null) return
+  }
 
   try {
     const { demoIgnored } = await context().api.play.launch({
       instanceId: instance.id,
-      version: instance.version,
+      // It may have changed while the player was asked.
+      version: instanceById(instance.id)?.version ?? instance.version,
       ...(demo && { demo }),
+      ...(searchRound && { searchRound }),
     })
     if (demoIgnored) toast.info('The full game', 'You’re signed in, so this isn’t the demo.')
   } catch (error) {
-    // The back end reports a game that failed, but not one that never got that far.
-    if (play().state === 'preparing') patch({ play: { state: 'failed' } })
     await explain(error, instance)
   }
 }
 
-/** True if the player presses "Sign in". Any other way out of the dialog plays the demo. */
-function wantsToSignIn(): Promise<boolean> {
-  return modal.confirm({
+/** Only the second button plays the demo. */
+function askForAccount(): ReturnType<typeof modal.choose> {
+  return modal.choose({
     name: 'play-demo',
     title: 'Play without an account?',
     icon: 'user',
@@ -118,9 +152,25 @@ function wantsToSignIn(): Promise<boolean> {
   })
 }
 
+/** Some mods are off, because the player is looking for a broken one. */
+async function offerRound(reason: string, instance: InstanceView): Promise<void> {
+  const answer = await modal.choose({
+    name: 'search-round',
+    title: 'Some of your mods are off',
+    icon: 'alert',
+    message: `${esc(reason)} To go on with the search, play this round in a new world.`,
+    tone: 'primary',
+    confirmLabel: 'End the search and play',
+    cancelLabel: 'Play this round',
+    onConfirm: () => context().api.mods.bisectCancel(),
+  })
+  if (answer) await start(instance, answer === 'cancel')
+}
+
 async function explain(error: unknown, instance: InstanceView): Promise<void> {
   if (isCancelled(error)) return
   const reason = messageOf(error)
+  if (failureCode(error) === FAILURES.search) return offerRound(reason, instance)
   if (failureCode(error) === FAILURES.version) {
     const agreed = await modal.confirm({
       name: 'install-first',
@@ -146,8 +196,7 @@ async function explain(error: unknown, instance: InstanceView): Promise<void> {
     return
   }
   const title = 'Couldn’t start the game'
-  const message = reason || 'The log may say why.'
-  const actions = [{ id: 'open:logs', label: 'Open the log', instance }]
-  toast.error(title, message, { shake: true, actions })
-  context().ui.notifyDurable({ kind: 'error', title, message, actions })
+  const message = reason || 'Try again in a moment.'
+  toast.error(title, message, { shake: true })
+  context().ui.notifyDurable({ kind: 'error', title, message })
 }

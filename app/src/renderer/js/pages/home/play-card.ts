@@ -145,8 +145,8 @@ function createPlayButton(onPress: () => unknown) {
   ])
 
   function render(instance: InstanceView | null, elapsed: number): void {
-    const { running, state } = play()
-    const preparing = !running && state === 'preparing'
+    const { running, state, instanceId } = play()
+    const preparing = !running && state === 'preparing' && instanceId === instance?.id
     // Without an account, only the demo can be played.
     const isDemo = instance !== null && activeAccount() === null
     const picture = running ? 'stop' : 'play'

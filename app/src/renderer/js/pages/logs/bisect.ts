@@ -97,7 +97,7 @@ export function bisectPanel(state: LogsPageState, { api, go, store, ui }: PageCo
 
   async function launch(run: BisectStatus): Promise<void> {
     const instance = instanceOf(run)
-    if (instance) await ui.togglePlay({ instance })
+    if (instance) await ui.togglePlay({ instance, searchRound: true })
   }
 
   /** The player may have selected another instance meanwhile. */
