@@ -259,16 +259,10 @@ describe('the instances', () => {
     assert.ok(existsSync(join(root, 'kept', 'saves', 'Linked', 'region', 'r.0.0.mca')))
   })
 
-  it('keep everything if something still refuses the deletion, and lose write-protected folders, too', async () => {
+  it('are deleted even if a program has write-protected a folder', async () => {
     const { id, gameDir } = instances.create({ name: 'Locked' })
     const region = join(makeWorld(gameDir, 'Home'), 'region')
     chmodSync(region, 0o555)
-    const refuse = () => {
-      throw new Error('Close the game first.')
-    }
-    await assert.rejects(instances.remove(id, true, refuse), /^Error: Close the game first\.$/)
-    assert.deepEqual(readdirSync(region), ['r.0.0.mca'])
-    assert.ok(ids().includes(id))
     await instances.remove(id, true)
     assert.equal(existsSync(paths.instance(id)), false)
   })

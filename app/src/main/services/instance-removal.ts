@@ -2,7 +2,7 @@
  * Deletes the folder of an instance. What could stop that is found out before anything is gone, and the player is
  * told beforehand what it takes. Links in the folder are deleted, but never followed.
  */
-import { existsSync, readdirSync } from 'node:fs'
+import { existsSync, readdirSync, renameSync } from 'node:fs'
 import { access, chmod, constants, lstat, readdir, rm } from 'node:fs/promises'
 import { basename, join } from 'node:path'
 import type { InstanceFiles } from '../../shared/records/instances.js'
@@ -43,11 +43,8 @@ export function worldsIn(game: string): string[] {
   }
 }
 
-/**
- * Deletes the folder of an instance. `beforeLoss` is called when nothing seems to stand in the way any more, and may
- * still throw. After every failure, what is left has its place back.
- */
-export async function deleteFolder(id: string, beforeLoss: () => void): Promise<void> {
+/** Deletes the folder of an instance. After a failure, what is left has its place back. */
+export async function deleteFolder(id: string): Promise<void> {
   const folder = paths.instance(id)
   const asideId = `${id}.removed-${Date.now()}`
   const aside = paths.instance(asideId)
@@ -56,35 +53,34 @@ export async function deleteFolder(id: string, beforeLoss: () => void): Promise<
     await makeDeletable(folder)
     // On some systems that fails while a program uses the folder, so nothing is lost.
     await replace(folder, aside)
-    beforeLoss()
     sizes = await worldSizes(asideId)
     await rm(aside, { recursive: true, force: true })
   } catch (cause) {
     log.warn('The folder of an instance could not be deleted', { folder, reason: messageOf(cause) })
     const loss = sizes && lossBetween(sizes, await worldSizes(asideId))
     if (existsSync(aside)) await replace(aside, folder).catch(() => {})
-    if (codeOf(cause) === undefined) throw cause
     const outcome = loss
       ? `Only a part of ${folder} could be deleted.`
       : `The folder ${folder} can’t be deleted.`
-    throw new Error([outcome, reasonOf(cause), loss].filter(Boolean).join(' '), { cause })
+    const reason = reasonOf(cause).replaceAll(aside, folder)
+    throw new Error([outcome, reason, loss].filter(Boolean).join(' '), { cause })
   }
 }
 
 /**
  * Ends the deletions during which the launcher was killed. An instance that is still in the list gets back what is
- * left of its folder.
+ * left of its folder, before anything else creates a new one.
  */
 export async function finishDeletions(isListed: (id: string) => boolean): Promise<void> {
-  const names = await readdir(paths.instances).catch(() => [])
-  for (const name of names.filter(name => ASIDE.test(name) && !isListed(name))) {
-    const aside = join(paths.instances, name)
+  const names = readdirSync(paths.instances).filter(name => ASIDE.test(name) && !isListed(name))
+  const rests = names.filter(name => {
     const id = name.replace(ASIDE, '')
-    const end =
-      isListed(id) && !existsSync(paths.instance(id))
-        ? replace(aside, paths.instance(id))
-        : rm(aside, { recursive: true, force: true })
-    await end.catch(error =>
+    if (!isListed(id) || existsSync(paths.instance(id))) return true
+    renameSync(join(paths.instances, name), paths.instance(id))
+    return false
+  })
+  for (const name of rests) {
+    await rm(join(paths.instances, name), { recursive: true, force: true }).catch(error =>
       log.warn('The rest of a removed instance is still there', { name, reason: messageOf(error) }),
     )
   }
@@ -94,7 +90,7 @@ function reasonOf(cause: unknown): string {
   if (codeOf(cause) === 'ENOENT') return 'It doesn’t exist. Remove the instance without its files.'
   // Windows reports an open file like a missing permission.
   if (process.platform === 'win32') return 'Close the programs that use it and try again.'
-  return diskTrouble(cause) ?? messageOf(cause)
+  return diskTrouble(cause) ?? `A file in it is protected. (${messageOf(cause)})`
 }
 
 /** Some programs write-protect folders, and then nothing in them can be deleted. */
@@ -103,9 +99,11 @@ async function makeDeletable(home: string): Promise<void> {
   try {
     await walk(home, async (folder, mode) => {
       if (await isFree(folder)) return
-      await chmod(folder, mode | 0o700)
+      // The player is told the folder around what failed.
+      const inside = `${folder}/.`
+      await chmod(inside, mode | 0o700)
       changed.push({ folder, mode })
-      await access(folder, NEEDED)
+      await access(inside, NEEDED)
     })
   } catch (error) {
     for (const { folder, mode } of changed.reverse()) await chmod(folder, mode).catch(() => {})

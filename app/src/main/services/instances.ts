@@ -109,7 +109,9 @@ export function init(): JsonStore<InstancesFile> {
   store = opened
   opened.on('change', () => listeners.emit())
   if (known.length === 0) opened.patch({ list: firstInstances(), selected: DEFAULT_ID })
-  void removal.finishDeletions(id => find(id) !== undefined)
+  removal
+    .finishDeletions(id => find(id) !== undefined)
+    .catch(error => log.warn('The rests of removed instances are still there', { reason: messageOf(error) }))
   // Looks into the folders now, so that the first page gets the right numbers.
   list()
   return opened
@@ -243,14 +245,9 @@ export function leftoverOf(name: string): InstanceLeftover | null {
 
 /**
  * Removes an instance from the list and, if `deleteFiles` is set, deletes its folder. A game folder elsewhere
- * is never deleted. `beforeLoss` is called when nothing seems to stand in the way any more, and may still throw.
- * Resolves to the instance that is selected afterwards.
+ * is never deleted. Resolves to the instance that is selected afterwards.
  */
-export function remove(
-  id: string,
-  deleteFiles = false,
-  beforeLoss: () => void = () => {},
-): Promise<InstanceView | null> {
+export function remove(id: string, deleteFiles = false): Promise<InstanceView | null> {
   // One after the other, because two removals at the same time could leave no instance.
   return removals.run(async () => {
     const { name } = existing(id)
@@ -261,8 +258,7 @@ export function remove(
     if (busyIds.includes(id)) {
       throw new Error(`"${name}" is being installed or started. Wait for that, or cancel it, then try again.`)
     }
-    if (deleteFiles) await deleteFolder(id, beforeLoss)
-    else beforeLoss()
+    if (deleteFiles) await deleteFolder(id)
     // The list may have changed while the files were being deleted.
     const list = records().filter(record => record.id !== id)
     const { selected: chosen } = opened().data
@@ -481,7 +477,7 @@ function isGameFolder(folder: string): boolean {
   return folder === '' || isAbsolute(folder) || paths.within(paths.instances, folder) !== null
 }
 
-async function deleteFolder(id: string, beforeLoss: () => void): Promise<void> {
+async function deleteFolder(id: string): Promise<void> {
   const folder = paths.instance(id)
   const guest = records().find(
     other =>
@@ -493,7 +489,7 @@ async function deleteFolder(id: string, beforeLoss: () => void): Promise<void> {
   }
   doomed = id
   try {
-    await removal.deleteFolder(id, beforeLoss)
+    await removal.deleteFolder(id)
   } finally {
     doomed = undefined
   }
