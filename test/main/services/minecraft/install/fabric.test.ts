@@ -123,12 +123,15 @@ test('back at an earlier game version, its API mod returns without the catalogue
   assert.equal(fabric.apiReady(instance(id)), true)
 })
 
-test('a build of the API mod that the player has chosen stays', async () => {
-  const { id } = restart({ versions: ['1.20.4'] })
+test('a build of the API mod that the player has chosen stays, and returns with its game version', async () => {
+  const { id } = restart({ versions: ['1.20.4', '1.21.11'] })
   const mods = instances.modsPath(id)
   const chosen = 'fabric-api-0.139.0+1.20.4.jar'
   mkdirSync(mods, { recursive: true })
   writeFileSync(join(mods, chosen), jar({ 'fabric.mod.json': '{}' }))
+  assert.equal((await fabric.installFabric(id, { gameVersion: '1.20.4' })).api, chosen)
+  assert.deepEqual(readdirSync(mods), [chosen])
+  await fabric.installFabric(id, { gameVersion: '1.21.11' })
   assert.equal((await fabric.installFabric(id, { gameVersion: '1.20.4' })).api, chosen)
   assert.deepEqual(readdirSync(mods), [chosen])
 })

@@ -69,7 +69,8 @@ export async function reconcileApi(
 
 /**
  * Puts a Fabric API for this game version into the mods folder and moves other builds away. One that is there
- * already stays, even if it isn't the newest, because the player may have chosen it. Never rejects.
+ * already, or was when the instance last had this version, isn't replaced by a newer one, because the player may
+ * have chosen it. Never rejects.
  */
 export async function ensureFabricApi(instanceId: string, gameVersion: string): Promise<FabricApiResult> {
   try {
@@ -77,7 +78,11 @@ export async function ensureFabricApi(instanceId: string, gameVersion: string): 
     const mods = instances.modsPath(instanceId)
     makeFolder(mods)
     const isThere = (name: string) => isArchive(join(mods, name))
-    const build = builds.find(({ name }) => isThere(name) || isThere(disabledForm(name))) ?? builds[0]
+    const earlier = textOf(memberOf(await readJson(memoryFile(instanceId)), gameVersion))
+    const build =
+      builds.find(({ name }) => isThere(name) || isThere(disabledForm(name))) ??
+      builds.find(({ name }) => name === earlier) ??
+      builds[0]
     if (build) await switchOn(instanceId, build.name)
     if (build && !isThere(build.name)) {
       await fetchJar(build, join(mods, build.name))
@@ -87,7 +92,7 @@ export async function ensureFabricApi(instanceId: string, gameVersion: string): 
     for (const name of apiJars(instanceId)) {
       if (name !== build?.name && (await backUp(join(mods, name), 'fabric-api'))) removed.push(name)
     }
-    recordApi(instanceId, gameVersion, build)
+    await recordApi(instanceId, gameVersion, build)
     await countMods(instanceId)
     if (!build)
       return { ok: false, reason: `There is no Fabric API for version ${gameVersion} yet.`, removed }
@@ -161,7 +166,21 @@ async function fetchJar({ url, version, sha1, name }: FabricApiBuild, file: stri
   })
 }
 
-function recordApi(instanceId: string, gameVersion: string, build: FabricApiBuild | undefined): void {
+/** Holds the name of the last Fabric API for each game version that this instance had. */
+function memoryFile(instanceId: string): string {
+  return join(paths.instance(instanceId), 'fabric-api.json')
+}
+
+async function recordApi(
+  instanceId: string,
+  gameVersion: string,
+  build: FabricApiBuild | undefined,
+): Promise<void> {
+  const file = memoryFile(instanceId)
+  const known = fieldsOf(await readJson(file))
+  if (build && known?.[gameVersion] !== build.name) {
+    await writeWhole(file, JSON.stringify({ ...known, [gameVersion]: build.name }, null, 2))
+  }
   // Read again, because the player may have edited the instance during the download.
   const instance = instances.requireInstance(instanceId)
   // The player has chosen another version meanwhile, which has no loader yet.
