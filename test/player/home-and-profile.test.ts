@@ -102,6 +102,14 @@ test('the home page shows the last days, the news, and the space that can be fre
   await launcher.waitFor(`/ KB$| B$/.test(${cache})`)
 })
 
+test('a badge that came with time alone is told at the next start', () => {
+  const titles = launcher.told('event:toast').map(toast => JSON.stringify(toast))
+  assert.ok(
+    titles.some(title => title.includes('"Rooted"')),
+    titles.join('\n'),
+  )
+})
+
 test('the profile shows the next badges, and Discord’s roles follow the badges', async () => {
   await launcher.click('#sidebar .nav[aria-label^="Profile"]')
   await launcher.waitFor('document.querySelector(".page[data-page=profile][data-settled]")')

@@ -107,7 +107,6 @@ export function init(): JsonStore<StatsFile> {
   opened.load()
   store = opened
   if (!opened.data.firstSeen) opened.patch({ firstSeen: Date.now() })
-  evaluate()
   return opened
 }
 
@@ -215,7 +214,10 @@ export function badgeList(): BadgeRow[] {
   return badgeRows(facts(), { at: unlocked, unseen }, Date.now())
 }
 
-/** Unlocks every badge whose goal has been reached. */
+/**
+ * Unlocks every badge whose goal has been reached. Some are earned by time alone, so the launcher's first summary may
+ * already bring one.
+ */
 export function evaluate(): BadgeUpdate {
   // A listener may ask for the summary, which calls this function again.
   if (evaluating) return { list: badgeList(), newly: [] }
