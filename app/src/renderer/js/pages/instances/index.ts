@@ -68,7 +68,8 @@ export function mount(host: HTMLElement, context: PageContext): PageView {
     const { running, instanceName } = play()
     const ready = list.filter(({ version }) => version).length
     const played = sum(list.map(({ playtimeMs }) => playtimeMs))
-    const mods = sum(list.map(({ modCount }) => modCount))
+    // Instances that share a folder have the same mods.
+    const mods = Math.round(sum(list.map(({ modCount, sharesWith }) => modCount / (sharesWith.length + 1))))
     setChildren(
       tiles,
       statTile({
