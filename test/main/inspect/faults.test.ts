@@ -8,11 +8,13 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { after, before, test } from 'node:test'
 import { probeAnimationBlur, probeEqualValues } from '#app/main/inspect/animation.js'
+import { judgeNarrow } from '#app/main/inspect/feature-phase.js'
 import { fieldsOf } from '#app/main/inspect/kit.js'
 import { judgePages } from '#app/main/inspect/page-rules.js'
-import { judgeAudit, judgeClicks } from '#app/main/inspect/page-walk.js'
+import { judgeAudit, judgeClicks, judgePlace, judgeWork } from '#app/main/inspect/page-walk.js'
 import { LIVE_PAGE, openPageScript } from '#app/main/inspect/scripts/page.js'
-import { PROBE, readPageScript } from '#app/main/inspect/scripts/probe.js'
+import { placeScript } from '#app/main/inspect/scripts/place.js'
+import { PROBE, readNarrowScript, readPageScript } from '#app/main/inspect/scripts/probe.js'
 import { LIST_KINDS, tryScript } from '#app/main/inspect/scripts/tries.js'
 import { PAGE_AUDIT, pressScript } from '#app/main/inspect/scripts/walk.js'
 import { judgeTries, type Tried } from '#app/main/inspect/tries.js'
@@ -56,6 +58,7 @@ const TOOLS = `
 const FAULTS: Partial<Record<PageId, Fault[]>> = {
   home: [
     [`style('.hero h1 { opacity: 0.12 }')`, /h1.* is too faint to read, at 12 %/],
+    [`style('.hero h1 { color: rgb(255 255 255 / 0.2) }')`, /h1.* is too faint to read, at 20 %/],
     [`style('.play__sub { font-size: 9px }')`, /play__sub is too small to read: 9px/],
     [
       `style('.hero__actions .btn:last-child { width: 60px; min-width: 0; overflow: hidden }')`,
@@ -242,12 +245,14 @@ test('controls that jump, change their place or ignore the pointer are found', a
     .winbtn--hub { transition: background 1s !important }
     .account-chip:hover { box-shadow: 0 0 40px red !important }
     .hero__actions .btn:first-child:hover { transform: translateX(20px) }
+    .hero__actions .btn:nth-child(2):hover { margin-right: 6px }
   \`)`
   const found = [
     /Notifications: hovered, its color jumps/,
     /shadow blurs from 0 to 40px/,
     /its shadow jumps/,
     /moves 20 px right and covers/,
+    /pushes .* away by 6 px/,
   ]
   expectOnly(await whileBroken(faults, hover), found, faults)
 })
@@ -270,4 +275,67 @@ test('search fields and buttons that nobody answers are found on any page', asyn
     return () => { for (const type of ['click', 'input']) removeEventListener(type, stop, true) }
   })()`
   expectOnly(await whileBroken(deaf, dead), [/typing into "Search/, /a click on "Edit/], deaf)
+
+  const trapped = `(() => {
+    const stop = event => event.key === 'Escape' && event.stopImmediatePropagation()
+    addEventListener('keydown', stop, true)
+    return () => removeEventListener('keydown', stop, true)
+  })()`
+  expectOnly(await whileBroken(trapped, dead), [/Escape doesn't close what "Edit/], trapped)
+
+  const forgetful = `(() => {
+    const { focus } = HTMLElement.prototype
+    HTMLElement.prototype.focus = () => {}
+    document.activeElement.blur()
+    return () => { HTMLElement.prototype.focus = focus }
+  })()`
+  expectOnly(
+    await whileBroken(forgetful, dead),
+    [/focus is lost after "Search/, /focus is lost after "Edit/],
+    '',
+  )
+})
+
+test('a page that loses its place is found, and so is one that never rests or breaks in a narrow window', async () => {
+  await open('home')
+  const place = async () => judgePlace('home', await launcher.evaluate(placeScript('home')))
+  assert.deepEqual(await place(), [])
+  const jumpy = `(() => {
+    const observer = new MutationObserver(() => { page.scrollTop = 0 })
+    observer.observe(page, { subtree: true, childList: true, characterData: true })
+    return () => observer.disconnect()
+  })()`
+  expectOnly(await whileBroken(jumpy, place), [/\.page loses its place when something changes/], jumpy)
+
+  await open('home')
+  const narrow = async () => judgeNarrow('home', fieldsOf(await launcher.evaluate(readNarrowScript('home'))))
+  assert.deepEqual(await narrow(), [])
+  const crowded = `style('.hero__meta { margin-top: -34px }')`
+  expectOnly(await whileBroken(crowded, narrow), [/overlap.*chip/, /overlap.*facts/], crowded)
+
+  const work = async () => {
+    const share = await launcher.run(
+      async ({ windows }, walk) => {
+        const connection = windows.all()[0]?.page.inspect()
+        await connection?.attach()
+        const { measureWork } = await import(walk)
+        const measured: unknown = await measureWork(
+          connection,
+          (ms: number) => new Promise(done => setTimeout(done, ms)),
+        )
+        await connection?.detach()
+        return measured
+      },
+      import.meta.resolve('#app/main/inspect/page-walk.js'),
+    )
+    return judgeWork('home', share)
+  }
+  assert.deepEqual(await work(), [])
+  const restless = `(() => {
+    const timer = setInterval(() => {
+      for (const end = performance.now() + 40; performance.now() < end; );
+    }, 1)
+    return () => clearInterval(timer)
+  })()`
+  expectOnly(await whileBroken(restless, work), [/keeps a core busy/], restless)
 })

@@ -27,7 +27,7 @@ interface CandidateMeasure extends Part {
   /** Two measurements can only be compared if their stamps are equal. */
   stamp: string
   container: (Part & { text: string }) | null
-  neighbours?: Part[]
+  neighbours: Part[]
 }
 
 export interface DisplacementResult {
@@ -48,6 +48,7 @@ const STEP_LIMIT_MS = 60_000
 /** If a control moves this far, hovering isn't the reason. */
 const LARGEST_MOVE = 24
 const OVERLAP_TOLERANCE = 4
+const PUSH_TOLERANCE = 1
 const OVERHANG_TOLERANCE = 2
 const LABEL_LENGTH = 64
 const NO_OVERHANG: Overhang = { top: 0, bottom: 0, left: 0, right: 0 }
@@ -107,8 +108,10 @@ export async function checkHoverDisplacement(
       if (!rest || !hovered.box) continue
       if (rest.stamp !== hovered.stamp || farthest(moveOf(rest, hovered)) > LARGEST_MOVE) {
         const again = await measureAll().catch(() => [])
+        const { stamp } = rest
         rest = again.find(measure => measure.index === index)
-        if (!rest || rest.stamp !== hovered.stamp) {
+        // If the page is as it was before, hovering alone has changed it.
+        if (!rest || ![hovered.stamp, stamp].includes(rest.stamp)) {
           result.unstable += 1
           continue
         }
@@ -142,7 +145,11 @@ function compare(
     dy !== 0
       ? `${Math.abs(dy)} px ${dy < 0 ? 'up' : 'down'}`
       : `${Math.abs(dx)} px ${dx < 0 ? 'left' : 'right'}`
-  for (const neighbour of hovered.neighbours ?? []) {
+  for (const [place, neighbour] of hovered.neighbours.entries()) {
+    const pushed = farthest(moveOf(rest.neighbours[place] ?? neighbour, neighbour))
+    if (pushed >= PUSH_TOLERANCE && rest.neighbours.length === hovered.neighbours.length) {
+      problems.push(`${label}: hovered, .${name} pushes ${shortLabel(neighbour.cls)} away by ${pushed} px`)
+    }
     const before = overlapArea(rest.box, neighbour.box)
     const after = overlapArea(hovered.box, neighbour.box)
     if (after <= before + OVERLAP_TOLERANCE) continue
@@ -216,7 +223,7 @@ function overhangOf(box: Box, within: Box): Overhang {
   }
 }
 
-function moveOf(rest: CandidateMeasure, hovered: CandidateMeasure): { dx: number; dy: number } {
+function moveOf(rest: Part, hovered: Part): { dx: number; dy: number } {
   return { dx: roundTenth(hovered.box.x - rest.box.x), dy: roundTenth(hovered.box.y - rest.box.y) }
 }
 

@@ -11,7 +11,7 @@ import { checkSidebar } from './checks/sidebar.js'
 import { checkVersionsList } from './checks/versions-list.js'
 import { checkHoverDisplacement } from './displacement.js'
 import { addResult, fieldsOf } from './kit.js'
-import { judgePages, judgeShares, judgeWidths } from './page-rules.js'
+import { judgeOverlaps, judgePages, judgeShares, judgeWidths } from './page-rules.js'
 import { CONFIRM_PAGE, openPageScript } from './scripts/page.js'
 import { readNarrowScript } from './scripts/probe.js'
 import { LIST_PAGES, TIME_PAGES } from './scripts/walk.js'
@@ -108,7 +108,7 @@ async function readNarrow(run: InspectionRun, page: PageId): Promise<Reading> {
   return reading
 }
 
-function judgeNarrow(page: string, reading: Reading): string[] {
+export function judgeNarrow(page: string, reading: Reading): string[] {
   const problems: string[] = []
   const fail = (text: string): void => {
     problems.push(`In a narrow window, ${page}: ${text}`)
@@ -120,6 +120,7 @@ function judgeNarrow(page: string, reading: Reading): string[] {
   for (const { element, visible, needed, text } of cutOff) {
     fail(`${element} cuts its text off (${visible} of ${needed} px): "${text}"`)
   }
+  judgeOverlaps(reading, fail)
   judgeShares(reading, fail)
   judgeWidths(reading, fail)
   return problems

@@ -32,7 +32,12 @@ export function judgePages(pages: Record<string, Reading>): Verdict {
   return { failures, warnings }
 }
 
-/** Like `judgeWidths`, this also judges narrow windows. */
+/** Like `judgeShares` and `judgeWidths`, this also judges narrow windows. */
+export function judgeOverlaps({ findingsB = [] }: Reading, fail: (text: string) => void): void {
+  for (const { element, detail, text } of findingsB)
+    fail(`${element} and another text overlap (${detail}): "${text}"`)
+}
+
 export function judgeShares({ percentFindings = [] }: Reading, fail: (text: string) => void): void {
   for (const { element, fraction, text } of percentFindings) {
     fail(
@@ -57,10 +62,7 @@ const RULES: readonly Rule[] = [
     for (const { element, detail, text } of findingsA)
       fail(`${element} cuts off its text (${detail}): "${text}"`)
   },
-  ({ findingsB = [] }, fail) => {
-    for (const { element, detail, text } of findingsB)
-      fail(`${element} and another text overlap (${detail}): "${text}"`)
-  },
+  judgeOverlaps,
   ({ faint = [] }, fail) => {
     for (const { element, percent, text } of faint)
       fail(`${element} is too faint to read, at ${percent} %: "${text}"`)

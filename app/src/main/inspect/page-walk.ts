@@ -1,4 +1,5 @@
 /** Visits every page as a careful tester would, and then checks everything that belongs to no single page. */
+import type { Inspector } from '../../platform/index.js'
 import type { PageId } from '../../shared/records/shell.js'
 import * as settings from '../services/settings.js'
 import * as wallpaper from '../services/wallpaper.js'
@@ -13,10 +14,11 @@ import { seedDemoMods } from './demo-mods.js'
 import { checkHoverDisplacement } from './displacement.js'
 import { addResult, dwellByPage, fieldsOf, isFailed, warnWithout } from './kit.js'
 import { CLOSE_LAYERS } from './scripts/page.js'
+import { placeScript } from './scripts/place.js'
 import { PROBE } from './scripts/probe.js'
 import { LIST_VIEW, PAGE_AUDIT, pressScript } from './scripts/walk.js'
 import { restoreTheme, shootPage } from './shots.js'
-import type { InspectionRun, Phase, Reading } from './types.js'
+import type { InspectionRun, Pause, Phase, Reading } from './types.js'
 
 interface Click {
   label: string
@@ -28,6 +30,9 @@ interface Click {
 
 const PAGES_WITH_BADGES: readonly string[] = ['home', 'profile']
 const PAGE_WITH_LIST_VIEW = 'mods'
+const REST_MS = 800
+/** Without a graphics card, moving weather takes a good part of a core. */
+const MOST_WORK = 0.6
 
 export const pageWalk: Phase = async run => {
   const { report, animation, evalInPage, pauseMs, window, failures } = run
@@ -84,6 +89,15 @@ async function visit(run: InspectionRun, page: PageId): Promise<void> {
     return
   }
 
+  const place = await evalInPage(placeScript(page))
+  warnWithout(place, `${page}: whether it keeps its place`, run)
+  record.place = place
+  failures.push(...judgePlace(page, place))
+  if (connection) {
+    record.busy = await measureWork(connection, pauseMs)
+    failures.push(...judgeWork(page, record.busy))
+  }
+
   const moving = await probeAnimationBlur(evalInPage)
   if (!moving.measured) run.warnings.push(`${page}: what moves could not be measured`)
   collectMoving(run, page, moving)
@@ -106,6 +120,35 @@ async function visit(run: InspectionRun, page: PageId): Promise<void> {
       failures.push(...list.problems)
     }
   }
+}
+
+export function judgePlace(page: string, reading: unknown): string[] {
+  const { afterNews = [], onReturn = [] } = fieldsOf(reading) as { afterNews?: string[]; onReturn?: string[] }
+  return [
+    ...afterNews.map(name => `${page}: ${name} loses its place when something changes`),
+    ...onReturn.map(name => `${page}: ${name} loses its place while another page is open`),
+  ]
+}
+
+/** The share of a core that a page takes while nothing happens. */
+export async function measureWork(connection: Inspector, pause: Pause): Promise<number> {
+  const read = async (): Promise<{ at: number; work: number }> => {
+    const { metrics } = Object(await connection.send('Performance.getMetrics'))
+    const metric = (wanted: string) => Number(metrics.find(({ name }: Reading) => name === wanted)?.value)
+    return { at: metric('Timestamp'), work: metric('TaskDuration') }
+  }
+  // Counts the time that the processor works, not the time that other programs take from it.
+  await connection.send('Performance.enable', { timeDomain: 'threadTicks' })
+  const before = await read()
+  await pause(REST_MS)
+  const after = await read()
+  await connection.send('Performance.disable')
+  return (after.work - before.work) / (REST_MS / 1000)
+}
+
+export function judgeWork(page: string, share: unknown): string[] {
+  if (typeof share !== 'number' || share < MOST_WORK) return []
+  return [`${page}: keeps a core busy while nothing happens (${Math.round(100 * share)} %)`]
 }
 
 async function auditPage(run: InspectionRun, page: string): Promise<void> {

@@ -10,6 +10,10 @@ export interface Tried {
   name: string
   isSearch: boolean
   answered: boolean
+  /** It has opened a dialog that Escape doesn't close. */
+  isStuck: boolean
+  /** Whoever uses the keyboard has to start again at the top of the window. */
+  lostFocus: boolean
 }
 
 /** Runs near the end of an inspection, because clicking changes what the pages show. */
@@ -48,11 +52,13 @@ async function tryControl(evaluate: Evaluate, page: PageId, kind: string): Promi
 }
 
 export function judgeTries(page: string, tried: readonly Tried[]): string[] {
-  return tried
-    .filter(({ answered }) => !answered)
-    .map(({ name, isSearch }) =>
-      isSearch
-        ? `${page}: nothing changes after typing into "${name}"`
-        : `${page}: nothing happens after a click on "${name}"`,
-    )
+  return tried.flatMap(({ name, isSearch, answered, isStuck, lostFocus }) => [
+    ...(answered
+      ? []
+      : [
+          `${page}: ${isSearch ? 'nothing changes after typing into' : 'nothing happens after a click on'} "${name}"`,
+        ]),
+    ...(isStuck ? [`${page}: Escape doesn't close what "${name}" has opened`] : []),
+    ...(lostFocus ? [`${page}: the keyboard focus is lost after "${name}"`] : []),
+  ])
 }

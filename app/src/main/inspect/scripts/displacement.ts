@@ -63,10 +63,17 @@ const MEASURE = `
   const measure = node => {
     const container = containerOf(node)
     const page = node.closest('.page')
+    const neighbours = [...(node.parentElement?.children ?? [])].filter(other => {
+      if (other === node) return false
+      const { width, height } = other.getBoundingClientRect()
+      const { position, pointerEvents, visibility } = getComputedStyle(other)
+      return width > 0 && height > 0 && position !== 'absolute' && pointerEvents !== 'none' && visibility !== 'hidden'
+    })
     return {
       index: Number(node.getAttribute('${MARK_ATTRIBUTE}')),
       box: boxOf(node),
       cls: classOf(node),
+      neighbours: neighbours.map(other => ({ box: boxOf(other), cls: classOf(other) })),
       stamp: [innerWidth, innerHeight, page?.scrollTop, page?.scrollHeight, node.parentElement?.childElementCount].join(':'),
       container: container && {
         box: boxOf(container),
@@ -90,12 +97,6 @@ export function hoveredScript(index: number): string {
     const node = document.querySelector('[${MARK_ATTRIBUTE}="${index}"]')
     if (!node) return null
     ${END_TRANSITIONS}
-    const neighbours = [...(node.parentElement?.children ?? [])].filter(other => {
-      if (other === node) return false
-      const { width, height } = other.getBoundingClientRect()
-      const { position, pointerEvents, visibility } = getComputedStyle(other)
-      return width > 0 && height > 0 && position !== 'absolute' && pointerEvents !== 'none' && visibility !== 'hidden'
-    })
-    return { ...measure(node), neighbours: neighbours.map(other => ({ box: boxOf(other), cls: classOf(other) })) }
+    return measure(node)
   })()`
 }

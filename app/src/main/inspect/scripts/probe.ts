@@ -5,36 +5,14 @@ import { READ_TEXTS } from './texts.js'
 
 /** In px. When something moves further than this, players lose their place or miss a button. */
 const LARGEST_JUMP = 24
+/** How long after its opening a page is watched for jumps. */
+const WATCHED_MS = 3000
 
 const READ_ANY_PAGE = `
   const tenth = value => Math.round(value * 10) / 10
   const middleOf = node => {
     const { left, top, width, height } = node.getBoundingClientRect()
     return { x: left + width / 2, y: top + height / 2 }
-  }
-
-  // A text may cover another one, as long as nothing shows through.
-  const isCovered = (one, other, x, y) => {
-    const layers = document.elementsFromPoint(x, y)
-    const [upper, lower] = [layers.indexOf(one), layers.indexOf(other)].sort((a, b) => a - b)
-    return upper < 0 || layers.slice(upper, lower).some(node => {
-      const { backgroundColor, backgroundImage } = getComputedStyle(node)
-      return backgroundImage.startsWith('url') || /^rgb\\(/.test(backgroundColor)
-    })
-  }
-  const overlapping = []
-  const inSight = texts.filter(({ parent, box }) => page.contains(parent) && box.bottom > 0 && box.top < innerHeight).slice(0, 400)
-  for (const [place, one] of inSight.entries()) {
-    for (const other of inSight.slice(place + 1)) {
-      const width = Math.min(one.box.right, other.box.right) - Math.max(one.box.left, other.box.left)
-      const height = Math.min(one.box.bottom, other.box.bottom) - Math.max(one.box.top, other.box.top)
-      if (width < 4 || height < 4 || one.parent === other.parent) continue
-      if (width * height < 0.3 * Math.min(one.box.width * one.box.height, other.box.width * other.box.height)) continue
-      const x = Math.max(one.box.left, other.box.left) + width / 2
-      const y = Math.max(one.box.top, other.box.top) + height / 2
-      if (isCovered(one.parent, other.parent, x, y)) continue
-      overlapping.push({ element: nameOf(one.parent), detail: nameOf(other.parent), text: one.text })
-    }
   }
 
   const nameless = [...document.querySelectorAll('button, a[href], input, select, textarea, [role="button"], [role="switch"]')].filter(node => {
@@ -269,9 +247,13 @@ export function PROBE(page: PageId, dwellMs: number): string {
       }
     })
     observer.observe({ type: 'layout-shift' })
+    const opened = performance.now()
     await new Promise(done => setTimeout(done, ${dwellMs}))
+    const reading = await ${readPageScript(page)}
+    // Some parts wait for an answer, and jump only when it comes.
+    await new Promise(done => setTimeout(done, opened + ${WATCHED_MS} - performance.now()))
     observer.disconnect()
-    return { ...(await ${readPageScript(page)}), jumps }
+    return { ...reading, jumps }
   })()`
 }
 
@@ -292,6 +274,7 @@ export function readNarrowScript(page: PageId): string {
       contentWidth: Math.max(page.scrollWidth, inner.scrollWidth),
       viewportWidth: page.clientWidth,
       cutOff,
+      findingsB: overlapping.slice(0, 10),
       percentFindings: shortened,
       ratioChecks,
     }

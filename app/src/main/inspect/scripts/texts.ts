@@ -27,9 +27,11 @@ export const READ_TEXTS = `
     }
   }
 
-  // The opacities of all elements around a text multiply.
+  // The opacities of all elements around a text multiply, with that of its own colour.
   const opacityOf = node => {
-    let opacity = 1
+    const { color } = getComputedStyle(node)
+    const [, alpha = 1] = /^rgba\\(.*, ([\\d.]+)\\)$|\\/ ([\\d.]+)\\)$/.exec(color)?.filter(Boolean) ?? []
+    let opacity = Number(alpha)
     for (let part = node; part; part = part.parentElement) opacity *= Number(getComputedStyle(part).opacity)
     return opacity
   }
@@ -81,6 +83,30 @@ export const READ_TEXTS = `
       cutOff.push({ element: nameOf(parent), visible: Math.max(0, Math.round(width)), needed: Math.round(box.width), text })
     } else {
       cutOff.push({ element: nameOf(parent), visible: Math.round(height), needed: Math.round(box.height), text })
+    }
+  }
+
+  // A text may cover another one, as long as nothing shows through.
+  const isCovered = (one, other, x, y) => {
+    const layers = document.elementsFromPoint(x, y)
+    const [upper, lower] = [layers.indexOf(one), layers.indexOf(other)].sort((a, b) => a - b)
+    return upper < 0 || layers.slice(upper, lower).some(node => {
+      const { backgroundColor, backgroundImage } = getComputedStyle(node)
+      return backgroundImage.startsWith('url') || /^rgb\\(/.test(backgroundColor)
+    })
+  }
+  const overlapping = []
+  const inSight = texts.filter(({ parent, box }) => page.contains(parent) && box.bottom > 0 && box.top < innerHeight).slice(0, 400)
+  for (const [place, one] of inSight.entries()) {
+    for (const other of inSight.slice(place + 1)) {
+      const width = Math.min(one.box.right, other.box.right) - Math.max(one.box.left, other.box.left)
+      const height = Math.min(one.box.bottom, other.box.bottom) - Math.max(one.box.top, other.box.top)
+      if (width < 4 || height < 4 || one.parent === other.parent) continue
+      if (width * height < 0.3 * Math.min(one.box.width * one.box.height, other.box.width * other.box.height)) continue
+      const x = Math.max(one.box.left, other.box.left) + width / 2
+      const y = Math.max(one.box.top, other.box.top) + height / 2
+      if (isCovered(one.parent, other.parent, x, y)) continue
+      overlapping.push({ element: nameOf(one.parent), detail: nameOf(other.parent), text: one.text })
     }
   }
 

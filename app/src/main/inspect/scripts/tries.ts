@@ -27,13 +27,14 @@ const FIND_CONTROLS = `
     return found
   }`
 
-/** Everything that is visible, except the text in fields. */
+/** Everything that is visible, except the text in fields and messages, which appear after anything. */
 const LOOK = `
   // A busy computer rarely draws, so waiting for a time isn't enough.
   const drawn = () => new Promise(done => requestAnimationFrame(() => setTimeout(done, 40)))
-  const look = () => [...document.querySelectorAll('#stage *, .menu, .menu *, .modal, .modal *, .palette, .toast')].map(
+  const PLACES = ['${LIVE_PAGE}', '#sidebar', '#titlebar', '.menu', '.modal', '.palette'].join()
+  const look = () => [...document.querySelectorAll(PLACES)].map(place => place.innerText + [place, ...place.querySelectorAll('*')].map(
     node => [...node.attributes].filter(({ name }) => name !== 'style').map(({ value }) => value).join()
-  ).join() + document.body.innerText + document.activeElement?.className
+  ).join()).join()
   const whenStill = async () => {
     let last = look()
     for (let tries = 0; tries < 50; tries++) {
@@ -71,11 +72,19 @@ export function tryScript(kind: string): string {
       node.value = text
       node.dispatchEvent(new Event('input', { bubbles: true }))
     }
+    node.focus()
     if (isSearch) type('${NONSENSE}')
     else node.click()
     const answered = await changesFrom(before)
     if (isSearch) type('')
+    await whenStill()
     await ${CLOSE_LAYERS}
-    return { name, isSearch, answered }
+    const stuck = document.querySelector('.modal')
+    if (stuck) {
+      for (const button of stuck.querySelectorAll('.modal__foot .btn')) button.click()
+    }
+    await whenStill()
+    const focused = document.activeElement
+    return { name, isSearch, answered, isStuck: stuck !== null, lostFocus: !focused || focused === document.body }
   })()`
 }
