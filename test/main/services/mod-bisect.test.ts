@@ -73,7 +73,7 @@ for (const count of [2, 3, 4, 5, 6, 7, 8, 9, 16, 17, 40]) {
       assert(!on.includes(expected))
       assert(on.every(name => requires.get(name)?.every(other => on.includes(other))))
       const names = readdirSync(dir).filter(name => name.endsWith('.disabled'))
-      for (const name of names) mods.setEnabled(id, name, true)
+      for (const name of names) await mods.setEnabled(id, name, true)
       assert.deepEqual(enabledIn(dir), all)
     }
   })
@@ -93,7 +93,7 @@ test("a mod isn't blamed for one that it needs and another mod contains", async 
   for (const culprit of Object.keys(files)) {
     await modBisect.start(id)
     assert.equal(search(dir, requires, [culprit]).culprit?.label, culprit)
-    mods.setEnabledBulk(id, true)
+    await mods.setEnabledBulk(id, true)
   }
 })
 
@@ -147,7 +147,7 @@ test('older versions of libraries make no search blame an innocent mod', async (
     while (modBisect.status()?.active) modBisect.report(crashes(culprit))
     assert.equal(modBisect.status()?.culprit?.label, culprit)
     assert(!crashes(culprit), 'the game runs afterwards')
-    mods.setEnabledBulk(id, true)
+    await mods.setEnabledBulk(id, true)
   }
 })
 
@@ -188,7 +188,7 @@ test('if the launcher exits in the middle of a round, it continues later and los
   const stored = JSON.parse(readFileSync(file, 'utf8'))
   stored.run.switching = true
   writeFileSync(file, JSON.stringify(stored))
-  mods.setEnabled(id, `${probe[0]}.jar`, false)
+  await mods.setEnabled(id, `${probe[0]}.jar`, false)
   modBisect.init()
   assert(modBisect.owns(id))
   assert.deepEqual(enabledIn(dir), probe)
@@ -284,7 +284,7 @@ test('a search counts all instances that play in the same folder', async () => {
   while (modBisect.status()?.active) modBisect.report(enabledIn(dir).includes('m01'))
   assert.match(modBisect.status()?.note ?? '', /also off in Guest/)
 
-  mods.setEnabledBulk(id, true)
+  await mods.setEnabledBulk(id, true)
   await modBisect.start(id)
   await instances.remove(id)
   assert.deepEqual(readdirSync(dir), before)

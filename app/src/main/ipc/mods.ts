@@ -22,16 +22,16 @@ const log = logger.scope('mods')
 define('mods:list', listAndWatch)
 define('mods:refresh', listAndWatch)
 
-define('mods:setEnabled', ({ id, enabled, instanceId: wanted }) => {
+define('mods:setEnabled', async ({ id, enabled, instanceId: wanted }) => {
   const instanceId = chosen(wanted)
-  const result = mods.setEnabled(instanceId, id, enabled)
+  const result = await mods.setEnabled(instanceId, id, enabled)
   log.info(`${enabled ? 'Switched on' : 'Switched off'}: ${result.id}`)
   return withStats(instanceId, result)
 })
 
-define('mods:setEnabledBulk', ({ enabled, instanceId: wanted }) => {
+define('mods:setEnabledBulk', async ({ enabled, instanceId: wanted }) => {
   const instanceId = chosen(wanted)
-  return withStats(instanceId, mods.setEnabledBulk(instanceId, enabled))
+  return withStats(instanceId, await mods.setEnabledBulk(instanceId, enabled))
 })
 
 define('mods:delete', async ({ id, instanceId: wanted }) => {

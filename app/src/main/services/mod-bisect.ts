@@ -235,7 +235,7 @@ export async function start(instanceId: string): Promise<BisectStatus | null> {
   const api = await readNeeds(enabled.filter(isApi))
   // Another search may have begun meanwhile.
   refuseSecond(instanceId)
-  if (playingAround(instanceId)) throw new Error('Close the game first, then start the search.')
+  if (mods.playingWith(instanceId)) throw new Error('Close the game first, then start the search.')
 
   const present = api.flatMap(({ ids, inner }) => [...ids, ...inner.flatMap(mod => mod.ids)])
   const needed = needsOf(joined, new Set(present))
@@ -307,7 +307,7 @@ export function report(crashed?: boolean): BisectStatus | null {
   }
   const result = crashed || (run.answer ?? crashed)
   if (result === undefined) return reportStep({ ...run, note: UNANSWERED })
-  const other = playingAround(run.instanceId)
+  const other = mods.playingWith(run.instanceId)
   if (other) throw new Error(`Close the game of ${other} first. It runs with the same mods.`)
   if (isAway(run)) {
     throw new Error(
@@ -343,7 +343,7 @@ export function cancel(): BisectStatus | null {
   const run = activeRun()
   if (!run) return null
   // Some systems can't rename the mods of a running game.
-  if (playingAround(run.instanceId)) throw new Error('Close the game first, then cancel the search.')
+  if (mods.playingWith(run.instanceId)) throw new Error('Close the game first, then cancel the search.')
   return finish({ ...run, culprit: null }, 'cancelled', NOTES.cancelled)
 }
 
@@ -353,14 +353,6 @@ export function clear(): null {
   keep(null)
   listeners.emit({ type: 'cleared' })
   return null
-}
-
-/** The name of the instance whose game runs with the mods of this one; undefined if there is none. */
-function playingAround(instanceId: string): string | undefined {
-  const instance = instances.get(instanceId)
-  const ids = instance ? [instanceId, ...instance.sharesWith] : []
-  const playing = ids.find(instances.isPlaying)
-  return playing && instances.get(playing)?.name
 }
 
 function refuseSecond(instanceId: string): void {

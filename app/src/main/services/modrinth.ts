@@ -304,7 +304,7 @@ async function addRequired(
       const added = await fetchInto(instanceId, choice, target, async path => {
         same = await mods.findSame(instanceId, path)
         if (same && !same.enabled) {
-          mods.setEnabled(instanceId, same.fileName, true)
+          await mods.setEnabled(instanceId, same.fileName, true)
           result.switchedOn.push(same.displayName)
         }
         return !same

@@ -85,7 +85,7 @@ test('a jar is read again only if it has changed, not after it was switched or a
   // Size and time are the same, so only reading it again would show the difference.
   write('two', file)
   assert.equal(await nameNow(), 'one')
-  assert.equal(mods.setEnabled(id, 'a.jar', false).id, 'a.jar.disabled')
+  assert.equal((await mods.setEnabled(id, 'a.jar', false)).id, 'a.jar.disabled')
   const [mod] = (await mods.list(id)).mods
   assert.deepEqual([mod?.displayName, mod?.id, mod?.enabled], ['one', 'a.jar.disabled', false])
   await sleep(1000)
@@ -173,21 +173,21 @@ test('a banned client is switched off wherever it is found, and stays off', asyn
   const { stats } = await mods.list(id)
   assert.deepEqual([stats.flagged, stats.blocked, stats.enabled], [3, 2, 1])
 
-  assert.throws(() => mods.setEnabled(id, 'w.1.jar', true), /Wurst.*"wurstclient"/)
-  mods.setEnabled(id, 'baritone.jar', false)
-  const bulk = mods.setEnabledBulk(id, true)
+  await assert.rejects(mods.setEnabled(id, 'w.1.jar', true), /Wurst.*"wurstclient"/)
+  await mods.setEnabled(id, 'baritone.jar', false)
+  const bulk = await mods.setEnabledBulk(id, true)
   assert.deepEqual(
     [bulk.changed, bulk.blockedNames.sort()],
     [2, ['aristois.jar.disabled', 'w.1.jar.disabled']],
   )
 })
 
-test('switching renames only one file, and never overwrites another', () => {
+test('switching renames only one file, and never overwrites another', async () => {
   const { id, dir } = emptyInstance()
   const game = instances.gamePath(id)
   const before = readdirSync(game)
   for (const name of ['', '.', '..', 'x/..', '/'])
-    assert.throws(() => mods.setEnabled(id, name, false), /name/)
+    await assert.rejects(mods.setEnabled(id, name, false), /name/)
   assert.deepEqual(readdirSync(game), before)
 
   const long = `${'😀'.repeat(62)}.jar`
@@ -205,15 +205,15 @@ test('switching renames only one file, and never overwrites another', () => {
   for (const [files, asked, enabled, result] of cases) {
     for (const name of readdirSync(dir)) rmSync(join(dir, name))
     for (const name of files) writeFileSync(join(dir, name), name)
-    assert.equal(mods.setEnabled(id, asked, enabled).id, result)
+    assert.equal((await mods.setEnabled(id, asked, enabled)).id, result)
     // Every file still exists with its content.
     const left = readdirSync(dir).map(name => readFileSync(join(dir, name), 'utf8'))
     assert.deepEqual(left.sort(), files.toSorted())
   }
-  assert.throws(() => mods.setEnabled(id, 'none.jar', true), /no longer/)
+  await assert.rejects(mods.setEnabled(id, 'none.jar', true), /no longer/)
 })
 
-test("if some mods can't be switched, they are listed with the reason", t => {
+test("if some mods can't be switched, they are listed with the reason", async t => {
   const { id, dir } = emptyInstance()
   writeFileSync(join(dir, 'a.jar'), '')
   writeFileSync(join(dir, 'b.jar.disabled'), '')
@@ -222,7 +222,7 @@ test("if some mods can't be switched, they are listed with the reason", t => {
   }
   t.mock.method(fs, 'renameSync', refuse)
   syncBuiltinESMExports()
-  const results = [false, true].map(enabled => mods.setEnabledBulk(id, enabled))
+  const results = await Promise.all([false, true].map(enabled => mods.setEnabledBulk(id, enabled)))
   t.mock.restoreAll()
   syncBuiltinESMExports()
   assert.deepEqual(
@@ -235,6 +235,25 @@ test("if some mods can't be switched, they are listed with the reason", t => {
   assert.match(results[0]?.failed[0]?.reason ?? '', /can’t write to .*mods/)
 })
 
+test('mods that a virus scanner is reading are switched once it releases them', async t => {
+  const { id, dir } = emptyInstance()
+  for (const name of ['a.jar', 'b.jar']) writeFileSync(join(dir, name), '')
+  const { platform } = process
+  const released = performance.now() + 600
+  const { renameSync: rename } = fs
+  t.mock.method(fs, 'renameSync', (from: string, to: string) => {
+    if (performance.now() < released) throw Object.assign(new Error('held'), { code: 'EBUSY', path: from })
+    rename(from, to)
+  })
+  syncBuiltinESMExports()
+  Object.defineProperty(process, 'platform', { value: 'win32' })
+  const { changed } = await mods.setEnabledBulk(id, false)
+  Object.defineProperty(process, 'platform', { value: platform })
+  t.mock.restoreAll()
+  syncBuiltinESMExports()
+  assert.equal(changed, 2)
+})
+
 test('server mods are counted, but not changed', async () => {
   const { id, dir } = emptyInstance()
   const own = 'Pelto-Brand-1.0.0+mc1.21.jar'
@@ -242,8 +261,8 @@ test('server mods are counted, but not changed', async () => {
   const { mods: list, stats } = await mods.list(id)
   assert.deepEqual([list.map(mod => mod.id), stats.count, stats.managedCount], [['other.jar'], 1, 1])
   assert.equal(mods.capacity(id).count, 2)
-  assert.equal(mods.setEnabledBulk(id, false).changed, 1)
-  assert.throws(() => mods.setEnabled(id, own, false), /^Error: Pelto Brand/)
+  assert.equal((await mods.setEnabledBulk(id, false)).changed, 1)
+  await assert.rejects(mods.setEnabled(id, own, false), /^Error: Pelto Brand/)
   await assert.rejects(mods.remove(id, own), /^Error: Pelto Brand/)
   assert.ok(existsSync(join(dir, own)))
 })

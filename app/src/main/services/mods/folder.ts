@@ -5,6 +5,14 @@ import { diskTrouble, makeFolder } from '../../util/files.js'
 import * as instances from '../instances.js'
 import { paths } from '../paths.js'
 
+/** The name of the instance whose game runs with the mods of this one; undefined if there is none. */
+export function playingWith(instanceId: string): string | undefined {
+  const instance = instances.get(instanceId)
+  const ids = instance ? [instanceId, ...instance.sharesWith] : []
+  const playing = ids.find(instances.isPlaying)
+  return playing && instances.get(playing)?.name
+}
+
 /**
  * Creates an instance's mods folder if it's missing, and returns it. A game folder that the player has chosen is
  * never created: it may be on a drive that isn't connected, or have been moved, and mods would end up in an empty

@@ -9,13 +9,15 @@ import type {
   ModToggleResult,
 } from '../../../shared/records/mods.js'
 import { codeOf, messageOf } from '../../util/errors.js'
-import { diskTrouble, onceReleased } from '../../util/files.js'
+import { diskTrouble, onceReleased, replace } from '../../util/files.js'
 import { logger } from '../../util/logger.js'
+import { mapLimit } from '../../util/pool.js'
 import { ZipArchive } from '../../util/zip.js'
 import * as instances from '../instances.js'
 import { isManagedName, managedLabel } from '../server-mod-names.js'
 import { isBlocking } from './flag-matcher.js'
 import { checkJarFlag } from './flags.js'
+import { playingWith } from './folder.js'
 import { describe, statusOf } from './library.js'
 import { isMixinConfig } from './metadata.js'
 import * as index from './mod-index.js'
@@ -43,27 +45,55 @@ export function capacity(instanceId: string): ModCapacity {
 }
 
 /**
- * Accepts the name with or without `.disabled`. Works synchronously, so that nothing can change meanwhile.
+ * Accepts the name with or without `.disabled`. If another program is reading the file, as virus scanners do with
+ * new ones, this waits for a while; otherwise nothing can change meanwhile.
  */
-export function setEnabled(instanceId: string, file: string, enabled: boolean): ModToggleResult {
+export async function setEnabled(
+  instanceId: string,
+  file: string,
+  enabled: boolean,
+): Promise<ModToggleResult> {
   const name = fileNameOf(file)
   const otherForm = isDisabled(name) ? enabledForm(name) : disabledForm(name)
   const current = present(instanceId, [name, otherForm])
   if (isManagedName(name)) throw managedError(name)
   const wanted = enabled ? enabledForm(current) : disabledForm(current)
   if (wanted === current) return { id: current, changed: false }
-  return { id: rename(instanceId, current, wanted), previous: name, changed: true }
+  refuseBlocked(instanceId, current, wanted)
+  const dir = instances.modsPath(instanceId)
+  let target = ''
+  const findPlace = () => {
+    target = freePath(dir, wanted)
+    return target
+  }
+  try {
+    // A game keeps its mods open until it ends.
+    if (playingWith(instanceId)) renameSync(join(dir, current), findPlace())
+    else await replace(join(dir, current), findPlace)
+  } catch (error) {
+    throw fileError(error, instanceId, current)
+  }
+  return { id: basename(target), previous: name, changed: true }
 }
 
 /**
  * Gives a mod that now has one of these names the wanted one, for a search that switches mods again and again.
- * If another mod was installed under one of them, that one is renamed.
+ * If another mod was installed under one of them, that one is renamed. Works synchronously, so that nothing can
+ * change meanwhile.
  */
 export function renameAmong(instanceId: string, names: readonly string[], wanted: string): ModToggleResult {
   // The player may have switched on by hand what the search had switched off.
   const current = present(instanceId, [...names, ...names.map(enabledForm)])
   if (current === wanted) return { id: current, changed: false }
-  return { id: rename(instanceId, current, wanted), previous: current, changed: true }
+  refuseBlocked(instanceId, current, wanted)
+  const dir = instances.modsPath(instanceId)
+  const target = freePath(dir, wanted)
+  try {
+    onceReleased(() => renameSync(join(dir, current), target))
+  } catch (error) {
+    throw fileError(error, instanceId, current)
+  }
+  return { id: basename(target), previous: current, changed: true }
 }
 
 /** Switches on what a search has set aside in a mods folder. Returns the names of the mods. */
@@ -95,43 +125,33 @@ function present(instanceId: string, names: readonly string[]): string {
   return current
 }
 
-/** Renames a file and returns its new name. That differs from the wanted one if it is taken. */
-function rename(instanceId: string, current: string, wanted: string): string {
-  const dir = instances.modsPath(instanceId)
-  const flag = isDisabled(wanted) ? null : flagOf(instanceId, join(dir, current))
-  if (flag && isBlocking(flag)) {
-    throw new BlockedError(
-      `${flag.label} can’t be switched on: this file was recognised by "${flag.evidence}", and clients like that aren’t allowed here.`,
-    )
-  }
-  const target = freePath(dir, wanted)
-  const move = () => renameSync(join(dir, current), target)
-  try {
-    // A virus scanner releases the file soon, but a game doesn't.
-    if (instances.isPlaying(instanceId)) move()
-    else onceReleased(move)
-  } catch (error) {
-    throw fileError(error, instanceId, current)
-  }
-  return basename(target)
+function refuseBlocked(instanceId: string, current: string, wanted: string): void {
+  const flag = isDisabled(wanted) ? null : flagOf(instanceId, join(instances.modsPath(instanceId), current))
+  if (!flag || !isBlocking(flag)) return
+  throw new BlockedError(
+    `${flag.label} can’t be switched on: this file was recognised by "${flag.evidence}", and clients like that aren’t allowed here.`,
+  )
 }
 
 /** If a mod can't be switched, the others still are. */
-export function setEnabledBulk(instanceId: string, enabled: boolean): BulkToggleResult {
-  const dir = instances.modsPath(instanceId)
+export async function setEnabledBulk(instanceId: string, enabled: boolean): Promise<BulkToggleResult> {
   const blockedNames: string[] = []
   const failed: BulkToggleResult['failed'] = []
   let changed = 0
-  for (const name of modFiles(dir)) {
-    if (isManagedName(name) || isDisabled(name) !== enabled) continue
-    try {
-      if (setEnabled(instanceId, name, enabled).changed) changed += 1
-    } catch (error) {
-      const reason = messageOf(error)
-      log.warn(`${name} could not be switched: ${reason}`)
-      if (enabled) blockedNames.push(name)
-      if (!(error instanceof BlockedError)) failed.push({ name, reason })
-    }
+  const names = modFiles(instances.modsPath(instanceId)).filter(
+    name => !isManagedName(name) && isDisabled(name) === enabled,
+  )
+  // At once, so that a program that holds all of them costs only one wait.
+  const { errors } = await mapLimit(names, names.length, async name => {
+    if ((await setEnabled(instanceId, name, enabled)).changed) changed += 1
+  })
+  for (const [position, name] of names.entries()) {
+    const error = errors[position]
+    if (error === undefined) continue
+    const reason = messageOf(error)
+    log.warn(`${name} could not be switched: ${reason}`)
+    if (enabled) blockedNames.push(name)
+    if (!(error instanceof BlockedError)) failed.push({ name, reason })
   }
   return { changed, blocked: blockedNames.length, blockedNames, failed }
 }
@@ -168,7 +188,7 @@ export function fileError(cause: unknown, instanceId: string, name: string): Err
   const code = codeOf(cause)
   const isHeld = code === 'EBUSY' || (process.platform === 'win32' && (code === 'EPERM' || code === 'EACCES'))
   if (isHeld) {
-    const who = instances.isPlaying(instanceId) ? 'the running game' : 'another program'
+    const who = playingWith(instanceId) ? 'the running game' : 'another program'
     return new Error(`${name} is in use by ${who}. Close it, then try again.`, { cause })
   }
   if (code === 'ENOENT') return new Error(NOT_THERE, { cause })

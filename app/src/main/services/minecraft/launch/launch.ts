@@ -59,6 +59,7 @@ export async function launch(request: LaunchRequest = {}): Promise<LaunchResult>
   if (starting) throw new Error('The game is already being started.')
   const { id: instanceId, version } = chosenInstance(request)
   refuseHalfTheMods(instanceId, request)
+  modBisect.switchLostOn(instanceId)
   // From here on, the instance's own version is the one that it has in the end: the player may change it.
   const wish = { ...request, instanceId, version: request.version === version ? '' : (request.version ?? '') }
   const current = { instanceId, at: Date.now() }
