@@ -11,6 +11,7 @@ import {
   mkdirSync,
   readdirSync,
   readFileSync,
+  renameSync,
   rmSync,
   statSync,
   writeFileSync,
@@ -56,6 +57,13 @@ const nodeVersion = options.quick ? process.versions.node : SHIPPED_NODE
 /** Path of an Ed25519 key in PEM format. Its public half becomes part of the build. */
 const keyFile = process.env.PELTO_SIGNING_KEY
 const key = keyFile && createPrivateKey(readFileSync(keyFile))
+/**
+ * Path of a code signing certificate with its key (PKCS #12), so that Windows trusts the program. Its password is in the
+ * file that PELTO_CERTIFICATE_PASSWORD names.
+ */
+const certificate = process.env.PELTO_CERTIFICATE
+/** Confirms when a program was signed. Without that, Windows stops trusting it once the certificate has expired. */
+const TIME_SERVER = process.env.PELTO_TIME_SERVER ?? 'http://timestamp.digicert.com'
 
 ensurePackages()
 await build()
@@ -63,6 +71,11 @@ mkdirSync(updates, { recursive: true })
 for (const [name, system] of Object.entries(SYSTEMS)) {
   const isAsked = options.quick ? system.os === process.platform : (options.system ?? name) === name
   if (isAsked) await makePackage(name, system)
+}
+if (!certificate && (options.system ?? 'windows') === 'windows' && !options.quick) {
+  console.log(
+    '\nWithout a certificate in PELTO_CERTIFICATE, Windows warns players of the program, or blocks it.',
+  )
 }
 if (!key) console.log('\nWithout a key in PELTO_SIGNING_KEY these packages can’t update themselves.')
 const { API } = await import(pathToFileURL(join(root, 'app/dist/shared/constants.js')).href)
@@ -98,6 +111,7 @@ async function makePackage(name, { id, os, node, program }) {
       version,
       target: shared,
     })
+    if (certificate) signProgram(shared)
     archive += '.zip'
     zip(work, FOLDER, archive)
   } else {
@@ -112,6 +126,15 @@ async function makePackage(name, { id, os, node, program }) {
   tell(archive)
   if (key) publish(id, folder, shared)
   rmSync(join(out, '.work'), { recursive: true })
+}
+
+function signProgram(program) {
+  const signed = `${program}.signed`
+  const passwordFile = process.env.PELTO_CERTIFICATE_PASSWORD
+  const password = passwordFile ? ['-readpass', resolve(passwordFile)] : ['-pass', '']
+  const how = ['-pkcs12', resolve(certificate), ...password, '-h', 'sha256', '-ts', TIME_SERVER, '-n', NAME]
+  run('osslsigncode', ['sign', ...how, '-in', program, '-out', signed])
+  renameSync(signed, program)
 }
 
 /** Creates the folder of one version: the compiled program, its dependencies, and a description of both. */

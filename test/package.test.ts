@@ -283,10 +283,10 @@ describe('an installation', { concurrency: 4, skip }, () => {
       assert.equal(installed.choice().next ?? null, null)
     })
 
-    // Each is started once, and then the previous version again.
+    // Then the previous version starts again. `starts` counts all since the first test.
     const failing = [
-      { how: 'without a browser', version: '78.0.1', starts: 3 },
-      { how: 'with a page that fails', version: '78.0.2', starts: 5 },
+      { how: 'without a browser', version: '78.0.1', starts: 4 },
+      { how: 'with a page that fails', version: '78.0.2', starts: 6 },
     ] as const
     for (const { how, version, starts } of failing) {
       test(`${how} is replaced by the previous version, which reports it`, async () => {

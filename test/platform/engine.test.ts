@@ -2,8 +2,14 @@ import assert from 'node:assert/strict'
 import { mkdirSync, mkdtempSync, readFileSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { dirname, join } from 'node:path'
-import { after, test } from 'node:test'
-import { addSwitch, type LaunchOptions, launchBrowser, RefusedError } from '#app/platform/engine.js'
+import { after, describe, type TestContext, test } from 'node:test'
+import {
+  addSwitch,
+  type Engine,
+  type LaunchOptions,
+  launchBrowser,
+  RefusedError,
+} from '#app/platform/engine.js'
 import { findBrowser } from '#app/platform/find-browser.js'
 import { remove } from '../remove.js'
 import { unixOnly } from '../unix-only.js'
@@ -49,24 +55,67 @@ test('a zoom that the browser has kept is gone after a restart', {
   assert.doesNotMatch(readFileSync(file, 'utf8'), /zoom_level"/)
 })
 
-test('a browser whose developer tools are forbidden is told from one that fails', {
-  skip: unixOnly('needs a script in place of a browser'),
-}, async t => {
-  const program = join(folder, 'managed')
-  const script = `#!${process.execPath}
-const { createReadStream, writeSync } = require('node:fs')
+describe('a browser that isn’t as usual', { skip: unixOnly('needs a script in place of a browser') }, () => {
+  /** Answers every command, but with an error where the rule says so. */
+  const answer = (refuses: string) => `const { createReadStream, writeSync } = require('node:fs')
 const tell = message => writeSync(4, JSON.stringify(message) + '\\0')
 createReadStream('', { fd: 3 }).on('data', data => {
   for (const text of String(data).split('\\0').filter(Boolean)) {
     const { id, method } = JSON.parse(text)
-    if (method !== 'Target.setDiscoverTargets') tell({ id, error: { message: 'Not allowed' } })
-    else tell({ method: 'Target.targetCreated', params: { targetInfo: { type: 'page', targetId: 'a' } } })
+    tell(${refuses} ? { id, error: { message: 'Not allowed' } } : { id, result: { sessionId: 'b' } })
+    if (method !== 'Target.setDiscoverTargets') continue
+    tell({ method: 'Target.targetCreated', params: { targetInfo: { type: 'page', targetId: 'a' } } })
   }
 })`
-  writeFileSync(program, script, { mode: 0o755 })
-  process.env.PELTO_BROWSER = program
-  t.after(() => delete process.env.PELTO_BROWSER)
-  const browser = launchBrowser(options)
-  await assert.rejects(browser.page, RefusedError)
-  await browser.ended
+
+  /** Starts a script in place of the browser. */
+  function launch(t: TestContext, script: string): Engine {
+    const program = join(folder, 'stand-in')
+    writeFileSync(program, `#!${process.execPath}\n${script}`, { mode: 0o755 })
+    process.env.PELTO_BROWSER = program
+    const browser = launchBrowser(options)
+    delete process.env.PELTO_BROWSER
+    t.after(() => browser.close())
+    return browser
+  }
+
+  for (const { what, script } of [
+    { what: 'that refuses to be controlled', script: answer(`method !== 'Target.setDiscoverTargets'`) },
+    {
+      what: 'that the system’s administrator has forbidden to control',
+      script: `console.error('DevTools remote debugging is disallowed by the system admin.')
+setInterval(() => {}, 1000)`,
+    },
+    { what: 'that loses its pipes and ends', script: 'process.exit(0)' },
+  ]) {
+    test(`one ${what} is told from one that fails`, async t => {
+      await assert.rejects(launch(t, script).page, RefusedError)
+    })
+  }
+
+  test('one that would start itself anew on Windows, without its pipes, is kept from it', async t => {
+    process.env.__COMPAT_LAYER = 'DetectorsAppHealth'
+    t.after(() => delete process.env.__COMPAT_LAYER)
+    const script = `const has = name => process.argv.includes(name)
+if (process.env.__COMPAT_LAYER || !has('--edge-skip-compat-layer-relaunch')) process.exit(0)
+if (!has('--do-not-de-elevate')) process.exit(0)
+${answer('false')}`
+    assert.deepEqual(await launch(t, script).page, { targetId: 'a', sessionId: 'b' })
+  })
+
+  test('one that is slow is waited for, and may be tried again', async t => {
+    t.mock.timers.enable({ apis: ['setTimeout'] })
+    const { page } = launch(t, 'setInterval(() => {}, 1000)')
+    let ended = false
+    const outcome = page.catch((error: unknown) => {
+      ended = true
+      return error
+    })
+    t.mock.timers.tick(119_000)
+    await new Promise(setImmediate)
+    assert.equal(ended, false)
+    t.mock.timers.tick(1000)
+    const error = await outcome
+    assert.ok(error instanceof Error && !(error instanceof RefusedError))
+  })
 })

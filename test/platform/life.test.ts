@@ -21,7 +21,8 @@ class Home {
   start(browser = lightBrowser()): ChildProcess {
     const { DISPLAY, WAYLAND_DISPLAY, ...env } = process.env
     return fork(program, {
-      env: { PELTO_BROWSER: browser, ...env, PROGRAM_FOLDER: this.folder },
+      // On some systems it names a folder that isn't there.
+      env: { PELTO_BROWSER: browser, ...env, XDG_RUNTIME_DIR: '/missing', PROGRAM_FOLDER: this.folder },
       stdio: ['ignore', 'ignore', 'inherit', 'ipc'],
     })
   }

@@ -9,6 +9,7 @@ import { afterEach, beforeEach, test } from 'node:test'
 import { fileURLToPath } from 'node:url'
 import { isNewer, readVersions, spareVersion } from '#app/starter/versions.js'
 import { remove } from '../remove.js'
+import { unixOnly } from '../unix-only.js'
 import { until } from '../until.js'
 
 const STARTER = fileURLToPath(new URL('.', import.meta.resolve('#app/starter/start.js')))
@@ -118,4 +119,21 @@ test('versions are compared by their numbers, and a release comes after its pre-
   assert.equal(readVersions(home).current, '1.0', 'without a choice the newest starts')
   choose({ current: '1.0', failed: '0.10.1' })
   assert.equal(spareVersion(home), '0.10.0')
+})
+
+test('the Windows program says what to do if it was started inside its archive', {
+  skip: unixOnly('needs a script in place of PowerShell'),
+}, async () => {
+  const folder = join(home, 'System32', 'WindowsPowerShell', 'v1.0')
+  mkdirSync(folder, { recursive: true })
+  writeFileSync(join(folder, 'powershell.exe'), `#!/bin/sh\necho "$PELTO_TEXT" >'${home}/said'`, {
+    mode: 0o755,
+  })
+  const boot = fileURLToPath(new URL('../../../scripts/package/boot.cjs', import.meta.url))
+  const child = spawn(process.execPath, [boot], {
+    env: { ...process.env, SystemRoot: home },
+    stdio: 'ignore',
+  })
+  assert.deepEqual(await once(child, 'exit'), [1, null])
+  assert.match(readFileSync(join(home, 'said'), 'utf8'), /^Unpack the whole archive first/)
 })

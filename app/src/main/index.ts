@@ -27,6 +27,9 @@ const BACK_END_DIR = join(application.applicationFolder(), 'dist', 'program')
 const DISPLAY_CHANGE_MS = 800
 /** Time for the last log lines and messages to leave the process. */
 const CRASH_EXIT_MS = 500
+/** For a second start that can't bring the first one to the front. */
+const WHERE_IS_IT =
+  'Its window can’t be brought to the front from here: it may hang, or run as administrator. If you don’t find it, restart your computer.'
 const selfCheck = process.env.PELTO_SMOKE === '1'
 const selfInspection = process.env.PELTO_INSPECT === '1'
 
@@ -48,9 +51,11 @@ async function start(): Promise<void> {
   if (application.arguments().length > 0 && (await installsRuntimes())) return
   scheme.registerScheme()
   // Before any file is opened: a refused second start must not touch the running launcher's files.
-  if (!isOnlyInstance()) {
-    console.log(`${APP.name} is open already. Its window comes to the front.`)
+  const lock = requestLock()
+  if (lock !== 'ours') {
     await nothingToShow()
+    if (lock === 'told') console.log(`${APP.name} is open already. Its window comes to the front.`)
+    else await dialogs.errorBox(`${APP.name} is already open`, WHERE_IS_IT)
     application.quit()
     return
   }
@@ -91,7 +96,7 @@ async function installsRuntimes(): Promise<boolean> {
   }
 }
 
-function isOnlyInstance(): boolean {
+function requestLock(): ReturnType<typeof application.requestLock> {
   try {
     return application.requestLock()
   } catch (error) {

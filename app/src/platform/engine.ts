@@ -8,7 +8,6 @@ import {
   accessSync,
   constants,
   existsSync,
-  lstatSync,
   mkdirSync,
   readFileSync,
   readlinkSync,
@@ -78,15 +77,14 @@ export interface EngineEnd {
   output: string
 }
 
-/** A browser that has begun its work answers within this time, also on a slow computer. */
-const ANSWER_LIMIT_MS = 20_000
-/** And begins it within this time. */
-const START_LIMIT_MS = 40_000
+/** Even on a slow computer, a browser answers within this time. */
+const ANSWER_LIMIT_MS = 120_000
 /** How long the browser may take to exit. */
 const CLOSE_LIMIT_MS = 2500
 const PROFILE_WAIT_MS = 3000
-const LOOK_AGAIN_MS = 200
 const OUTPUT_KEPT_CHARACTERS = 2000
+/** What the browser writes if a school or company has forbidden that programs control it. */
+const FORBIDDEN = 'remote debugging is disallowed'
 
 const QUIET_SWITCHES = [
   '--no-first-run',
@@ -108,6 +106,10 @@ const QUIET_SWITCHES = [
   '--disable-background-timer-throttling',
   '--disable-renderer-backgrounding',
   '--disable-backgrounding-occluded-windows',
+  // On Windows, Edge and Chrome would start themselves anew, and lose the pipes: with compatibility settings, and
+  // without the rights of an administrator.
+  '--edge-skip-compat-layer-relaunch',
+  '--do-not-de-elevate',
 ]
 
 /** The browser accepts only one such list, so everything has to be in it. */
@@ -179,7 +181,10 @@ export function launchBrowser(options: LaunchOptions): Engine {
   }
   const headless = options.headless ?? isHeadless()
   prepareProfile(options.profileFolder)
+  // Windows sets this for programs that it wants to run like on an older Windows. It isn't meant for the browser.
+  const { __COMPAT_LAYER: _, ...env } = process.env
   const child = spawn(program, switchesFor(options, headless), {
+    env,
     // Without `windowsHide`, which would also hide the browser's windows.
     stdio: ['ignore', 'ignore', 'pipe', 'pipe', 'pipe'],
     // Has its own process group, so that Ctrl+C in the terminal doesn't end it before everything is saved.
@@ -195,7 +200,7 @@ export function launchBrowser(options: LaunchOptions): Engine {
     const timer = setTimeout(() => child.kill('SIGKILL'), CLOSE_LIMIT_MS)
     ended.then(() => clearTimeout(timer))
   })
-  const page = Promise.race([findPage(client, ended, program), silence(options.profileFolder, program)])
+  const page = Promise.race([findPage(client, ended, program), refusal(child, program), silence(program)])
   // The browser may not even receive the request to end.
   page.catch(() => child.kill('SIGKILL'))
   const engine: Engine = {
@@ -306,17 +311,23 @@ async function findPage(
   ended: Promise<EngineEnd>,
   program: string,
 ): Promise<EnginePage> {
+  let hasAnswered = false
   const targetId = await new Promise<string>((resolve, reject) => {
     const stop = client.on('Target.targetCreated', ({ targetInfo }) => {
       if (targetInfo.type !== 'page') return
       stop()
       resolve(targetInfo.targetId)
     })
-    client.send('Target.setDiscoverTargets', { discover: true })
+    client.send('Target.setDiscoverTargets', { discover: true }).then(
+      () => {
+        hasAnswered = true
+      },
+      () => {},
+    )
     ended.then(({ code, output }) => {
       const reason = whyEnded(program, output)
       // Closed by the player, it may open the next time.
-      reject(code === 0 ? new Error(reason) : new RefusedError(program, reason))
+      reject(code === 0 && hasAnswered ? new Error(reason) : new RefusedError(program, reason))
     })
   })
   const attached = client.send('Target.attachToTarget', { targetId, flatten: true })
@@ -326,14 +337,20 @@ async function findPage(
   return { targetId, sessionId }
 }
 
-/** Rejects when the browser has been at work for some time and still hasn't answered. */
-async function silence(profileFolder: string, program: string): Promise<never> {
-  const mark = join(profileFolder, process.platform === 'win32' ? 'lockfile' : 'SingletonLock')
-  const isAtWork = () => lstatSync(mark, { throwIfNoEntry: false }) !== undefined
-  const end = performance.now() + START_LIMIT_MS
-  while (!isAtWork() && performance.now() < end) await sleep(LOOK_AGAIN_MS, undefined, { ref: false })
-  await sleep(ANSWER_LIMIT_MS, undefined, { ref: false })
-  throw new RefusedError(program, whyRefused(program))
+function refusal(child: ChildProcess, program: string): Promise<never> {
+  return new Promise((_, reject) => {
+    child.stderr?.on('data', (text: string) => {
+      if (text.includes(FORBIDDEN)) reject(new RefusedError(program, whyRefused(program)))
+    })
+  })
+}
+
+/** Rejects after a long silence. That is no refusal: the same browser may answer the next time. */
+function silence(program: string): Promise<never> {
+  const reason = `The browser that draws the window hasn’t answered for two minutes. Restart your computer, then try again.\n\n${program}`
+  return new Promise((_, reject) => {
+    setTimeout(() => reject(new Error(reason)), ANSWER_LIMIT_MS).unref()
+  })
 }
 
 /** Schools and companies can forbid that programs use the browser, or that it opens any address. */
@@ -372,6 +389,7 @@ function lacksSandbox(program: string): boolean {
  * marks are removed here.
  */
 function isInUse(profileFolder: string): boolean {
+  if (process.platform === 'win32') return isHeld(join(profileFolder, 'lockfile'))
   const link = join(profileFolder, 'SingletonLock')
   let mark: string
   try {
@@ -387,4 +405,14 @@ function isInUse(profileFolder: string): boolean {
     rmSync(join(profileFolder, name), { force: true })
   }
   return false
+}
+
+/** Windows doesn't delete a file that the browser has open. */
+function isHeld(file: string): boolean {
+  try {
+    rmSync(file, { force: true })
+    return false
+  } catch {
+    return true
+  }
 }

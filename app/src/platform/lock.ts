@@ -5,12 +5,23 @@
  */
 import { spawnSync } from 'node:child_process'
 import { createHash } from 'node:crypto'
-import { chmodSync, lstatSync, mkdirSync, readFileSync, rmdirSync, rmSync, writeFileSync } from 'node:fs'
+import {
+  chmodSync,
+  existsSync,
+  lstatSync,
+  mkdirSync,
+  readFileSync,
+  rmdirSync,
+  rmSync,
+  writeFileSync,
+} from 'node:fs'
+import { createRequire } from 'node:module'
 import { createServer } from 'node:net'
 import { tmpdir } from 'node:os'
 import { basename, join } from 'node:path'
 import { fileURLToPath } from 'node:url'
 import { dataFolder } from './folders.js'
+import { ANSWERS } from './holder-answers.js'
 import { events } from './life.js'
 import { identityOf, isRunning } from './processes.js'
 
@@ -32,15 +43,20 @@ const TELL_LIMIT_MS = 2500
 const TELLER_LIMIT_MS = 30_000
 const SOCKET_PREFIX = 'pelto-'
 
-let held: boolean | undefined
+/**
+ * `ours` until this process exits, or another launcher has it: one that was told to come to the front, or one that can't
+ * be told.
+ */
+export type Lock = 'ours' | 'told' | 'silent'
 
-/** Returns true if this process is the only one. It keeps the lock until it exits. */
-export function requestLock(): boolean {
-  held ??= acquire()
-  return held
+let lock: Lock | undefined
+
+export function requestLock(): Lock {
+  lock ??= acquire()
+  return lock
 }
 
-function acquire(): boolean {
+function acquire(): Lock {
   const folder = dataFolder()
   const file = join(folder, 'instance.lock')
   const self: Holder = {
@@ -55,9 +71,11 @@ function acquire(): boolean {
     const waited = performance.now() - began
     const holder = readHolder(file)
     if (holder && isAlive(holder)) {
-      const answers = tell(holder)
+      const answer = tell(holder)
+      if (answer === ANSWERS.told) return 'told'
       // It may just have ended. Without an identity, the process id may belong to another program by now.
-      if (answers || (holder.identity && isAlive(holder))) return false
+      const isKnown = holder.identity !== '' || answer !== ANSWERS.gone
+      if (isKnown && isAlive(holder)) return 'silent'
       removeStale(file, waited, holder)
     } else if (holder || waited > WRITING_MS) {
       removeStale(file, waited)
@@ -72,7 +90,7 @@ function acquire(): boolean {
     removeSocket(self.socket)
   })
   listen(self.socket)
-  return true
+  return 'ours'
 }
 
 function create(file: string, holder: Holder): boolean {
@@ -155,7 +173,8 @@ function isAlive({ pid, identity }: Holder): boolean {
 function socketAddress(folder: string): string {
   const name = `${SOCKET_PREFIX}${createHash('sha256').update(folder).digest('hex').slice(0, 16)}`
   if (process.platform === 'win32') return `\\\\.\\pipe\\${name}`
-  return join(process.env.XDG_RUNTIME_DIR || tmpdir(), `${name}-${process.pid}`)
+  const { XDG_RUNTIME_DIR: own } = process.env
+  return join(own && existsSync(own) ? own : tmpdir(), `${name}-${process.pid}`)
 }
 
 function listen(address: string): void {
@@ -175,16 +194,32 @@ function listen(address: string): void {
 }
 
 /**
- * Whether the owner has received the message. A helper process delivers it, because this one may exit right
+ * Tells the owner, and returns one of `ANSWERS`. A helper process delivers the message, because this one may exit right
  * after the refusal.
  */
-function tell({ socket }: Holder): boolean {
+function tell({ socket }: Holder): number | null {
+  letOthersComeToFront()
   const program = fileURLToPath(new URL('tell-holder.js', import.meta.url))
   const { status } = spawnSync(process.execPath, [program, socket, String(TELL_LIMIT_MS)], {
     stdio: 'ignore',
     timeout: TELLER_LIMIT_MS,
   })
-  return status === 0
+  return status
+}
+
+/**
+ * Windows brings a window to the front only for the program that the player has used last, which is this one. Otherwise
+ * it makes the button in the taskbar blink.
+ */
+function letOthersComeToFront(): void {
+  if (process.platform !== 'win32') return
+  const anyProcess = -1
+  try {
+    const koffi: typeof import('koffi') = createRequire(import.meta.url)('koffi')
+    koffi.load('user32.dll').func('int __stdcall AllowSetForegroundWindow(int)')(anyProcess)
+  } catch (error) {
+    console.warn('The open launcher may stay in the background:', error)
+  }
 }
 
 function pause(ms: number): void {

@@ -20,7 +20,7 @@ import type { OpenExternalResult } from '../../shared/records/shell.js'
 import { type Theme, themeById } from '../../shared/themes.js'
 import * as settings from '../services/settings.js'
 import * as uiState from '../services/ui-state.js'
-import { noVersionIsToBlame, saysNothing } from '../services/updater/starter.js'
+import { isOnTrial, noVersionIsToBlame, saysNothing } from '../services/updater/starter.js'
 import { messageOf } from '../util/errors.js'
 import { diskTrouble } from '../util/files.js'
 import { logger } from '../util/logger.js'
@@ -355,6 +355,8 @@ function guard(window: DesktopWindow): void {
   window.on('failed', error => {
     const reason = diskTrouble(error) ?? messageOf(error)
     log.error(`The window could not be opened: ${reason}`)
+    // A new version gets its second try at once. If that fails, too, the previous one starts in its place.
+    if (isOnTrial()) hooks?.restart()
     noVersionIsToBlame()
     hooks?.fail(`${APP.name} couldn’t open its window`, reason)
   })
