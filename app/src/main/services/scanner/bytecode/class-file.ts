@@ -5,7 +5,8 @@
 
 import { KEY_METHOD_IN_MIXIN } from '../facts/session.js'
 import { Texts } from '../texts/string-pool.js'
-import type { ClassAccess, ClassRecord, MethodCall, MethodSummary } from './class-record.js'
+import type { ClassAccess, ClassRecord, DynamicCall, MethodCall, MethodSummary } from './class-record.js'
+import { callKind, instructionLength, OP, OP_LENGTH } from './instructions.js'
 import { TextBuilder } from './spelled-text.js'
 
 export interface ReadOptions {
@@ -56,12 +57,7 @@ export interface Constants {
   field(index: number): MethodCall | undefined
   /** Returns the same object each time for the same constant. */
   method(index: number, kind: MethodCall['kind']): MethodCall | undefined
-  /** A call whose target is only determined at run time, with the constants that determine it. */
-  dynamic(index: number): (Omit<MethodCall, 'owner'> & { parts: number[] }) | undefined
-  /** A text with a placeholder for each value that is inserted. */
-  recipe(index: number): string | undefined
-  /** The method that a handle refers to. */
-  handle(index: number): MethodCall | undefined
+  dynamic(index: number): DynamicCall | undefined
 }
 
 export const TAG = {
@@ -86,32 +82,16 @@ export const TAG = {
 
 const CLASS_MAGIC = 0xcafebabe
 const MIN_CLASS_BYTES = 24
-const TABLESWITCH = 170
-const LOOKUPSWITCH = 171
-const WIDE = 196
-const IINC = 132
 /** Length of each kind of constant in bytes, including its tag. A text adds its own length. */
 const ENTRY_LENGTH: readonly (number | undefined)[] = [
   ...[undefined, 3, undefined, 5, 5, 9, 9, 3, 3, 5, 5, 5, 5],
   ...[undefined, undefined, 4, 3, 5, 5, 3, 3],
 ]
 
-/** Length of each instruction in bytes, by its opcode; 0 if it depends on the operands. */
-export const OP_LENGTH: Readonly<Uint8Array> = opLengths()
-
-/** The instructions that call a method, in order. */
-const FIRST_INVOKE = 182
-const INVOKE_KINDS = ['virtual', 'special', 'static', 'interface', 'dynamic'] as const
-/** Load a constant. Its index takes one byte or two. */
-const LDC = 18
-const LDC_W = 19
-/** Store a value in an array of numbers, bytes or characters. */
-const IASTORE = 79
-const BASTORE = 84
-const CASTORE = 85
+/** Instructions that call a method, load a constant, or store a number, byte or character in an array. */
 const REPORTED = new Uint8Array(256)
-for (const opcode of [LDC, LDC_W, IASTORE, BASTORE, CASTORE]) REPORTED[opcode] = 1
-REPORTED.fill(1, FIRST_INVOKE, FIRST_INVOKE + INVOKE_KINDS.length)
+for (const opcode of [OP.LDC, OP.LDC_W, OP.IASTORE, OP.BASTORE, OP.CASTORE]) REPORTED[opcode] = 1
+REPORTED.fill(1, OP.INVOKEVIRTUAL, OP.INVOKEDYNAMIC + 1)
 
 /** Max stack, max locals and the length come before the code. */
 const CODE_HEADER_BYTES = 8
@@ -125,6 +105,7 @@ const MAX_CLASS_REFS = 2000
 const MAX_METHOD_REFS = 4000
 const MAX_FIELD_REFS = 2000
 const MAX_HANDLES = 40
+const MAX_BOOTSTRAP_ARGUMENTS = 255
 /** In the list of a method's calls. */
 export const MAX_CALLS = 120
 
@@ -164,21 +145,11 @@ export function callsInCode(body: Buffer): CallSite[] {
   const end = Math.min(start + body.readUInt32BE(4), body.length)
   for (let at = nextReported(body, start, start, end); at < end; ) {
     const opcode = body[at] ?? 0
-    const kind = invokeKind(opcode)
+    const kind = callKind(opcode)
     if (kind) sites.push({ index: u2(body, at + 1), kind })
     at = nextReported(body, at + (OP_LENGTH[opcode] ?? 1), start, end)
   }
   return sites
-}
-
-/** Undefined if the instruction goes beyond the end of the code. */
-export function instructionLength(bytes: Buffer, at: number, start: number, end: number): number | undefined {
-  const opcode = bytes[at] ?? 0
-  return OP_LENGTH[opcode] || operandLength(bytes, opcode, at, start, end)
-}
-
-function invokeKind(opcode: number): MethodCall['kind'] | undefined {
-  return opcode < FIRST_INVOKE ? undefined : INVOKE_KINDS[opcode - FIRST_INVOKE]
 }
 
 /** The next instruction that `REPORTED` marks, from this position on; `end` if no complete one follows. */
@@ -191,25 +162,6 @@ function nextReported(bytes: Buffer, from: number, start: number, end: number): 
     at += length
   }
   return end
-}
-
-function operandLength(
-  bytes: Buffer,
-  opcode: number,
-  at: number,
-  start: number,
-  end: number,
-): number | undefined {
-  if (opcode === WIDE) return at + 1 < end && bytes[at + 1] === IINC ? 6 : 4
-  // The operands of a switch begin at a multiple of four, counted from the start of the code.
-  const padding = 3 - ((at - start) % 4)
-  const operands = at + 1 + padding
-  const fixed = opcode === TABLESWITCH ? 12 : 8
-  if (operands + fixed > end) return undefined
-  const first = bytes.readInt32BE(operands + 4)
-  const size = opcode === TABLESWITCH ? 4 * (bytes.readInt32BE(operands + 8) - first + 1) : 8 * first
-  if (size < 0 || operands + fixed + size > end) return undefined
-  return 1 + padding + fixed + size
 }
 
 /**
@@ -475,12 +427,6 @@ class ClassReader {
       field: index => this.#reference(index, 'virtual'),
       method: (index, kind) => this.#call(index, kind),
       dynamic: index => this.#dynamic(index),
-      recipe: index => {
-        const place = this.#first[index] ?? 0
-        if (this.#tags[index] !== TAG.STRING || this.#tags[place] !== TAG.UTF8) return undefined
-        return bytes.toString('utf8', this.#first[place], this.#second[place])
-      },
-      handle: index => this.#handle(index),
     }
     for (const { method, place, body, length } of this.#bodies) {
       const header = this.#codeHeader
@@ -527,17 +473,26 @@ class ClassReader {
     return places
   }
 
-  #dynamic(index: number): ReturnType<Constants['dynamic']> {
+  #dynamic(index: number): DynamicCall | undefined {
     const pair = this.#second[index] ?? 0
     const place = this.#bootstraps[this.#first[index] ?? 0]
     if (this.#tags[index] !== TAG.INVOKE_DYNAMIC || place === undefined) return undefined
-    const count = u2(this.#bytes, place + 2)
+    const bytes = this.#bytes
+    const count = Math.min(u2(bytes, place + 2), MAX_BOOTSTRAP_ARGUMENTS)
+    const given = Array.from({ length: count }, (_, i) => u2(bytes, place + 4 + 2 * i))
     return {
       name: this.#text(this.#first[pair] ?? 0) ?? '',
       descriptor: this.#text(this.#second[pair] ?? 0) ?? '',
-      kind: 'dynamic',
-      parts: Array.from({ length: Math.min(count, 255) }, (_, i) => u2(this.#bytes, place + 4 + 2 * i)),
+      recipe: this.#recipe(given[0] ?? 0),
+      target: given.flatMap(constant => this.#handle(constant) ?? [])[0],
     }
+  }
+
+  /** With its control characters, which stand for the values. */
+  #recipe(index: number): string | undefined {
+    const place = this.#first[index] ?? 0
+    if (this.#tags[index] !== TAG.STRING || this.#tags[place] !== TAG.UTF8) return undefined
+    return this.#bytes.toString('utf8', this.#first[place], this.#second[place])
   }
 
   #skipFields(): number {
@@ -602,12 +557,12 @@ class ClassReader {
     const end = Math.min(start + codeLength, body + length)
     for (let at = nextReported(bytes, start, start, end); at < end; ) {
       const opcode = bytes[at] ?? 0
-      const kind = invokeKind(opcode)
+      const kind = callKind(opcode)
       if (kind) {
         const call = count < MAX_CALLS ? this.#call(u2(bytes, at + 1), kind) : undefined
         if (call) calls[count++] = call
-      } else if (opcode === LDC || opcode === LDC_W) {
-        const index = opcode === LDC ? (bytes[at + 1] ?? 0) : u2(bytes, at + 1)
+      } else if (opcode === OP.LDC || opcode === OP.LDC_W) {
+        const index = opcode === OP.LDC ? (bytes[at + 1] ?? 0) : u2(bytes, at + 1)
         if (this.#tags[index] === TAG.STRING) texts.add(this.#text(index) ?? '')
       } else texts.addElement(storedValue(bytes, at), at)
       at = nextReported(bytes, at + (OP_LENGTH[opcode] ?? 1), start, end)
@@ -729,8 +684,8 @@ function handlersAt(bytes: Buffer, start: number, end: number): MethodCode['hand
 /** The value that an instruction stores, if the instruction before it loads a constant; 0 otherwise. */
 function storedValue(bytes: Buffer, at: number): number {
   const [third = 0, second = 0, first = 0] = [bytes[at - 3], bytes[at - 2], bytes[at - 1]]
-  if (second === 16) return first
-  if (third === 17) return (second << 8) | first
+  if (second === OP.BIPUSH) return first
+  if (third === OP.SIPUSH) return (second << 8) | first
   return 0
 }
 
@@ -753,18 +708,4 @@ function firstOf(texts: Set<string>, limit: number): string[] {
 
 function failure(reason: string): ClassReadFailure {
   return { ok: false, reason }
-}
-
-function opLengths(): Uint8Array {
-  const lengths = new Uint8Array(256).fill(1)
-  const set = (length: number, ...ranges: [from: number, to: number][]): void => {
-    for (const [from, to] of ranges) lengths.fill(length, from, to + 1)
-  }
-  set(2, [16, 16], [18, 18], [21, 25], [54, 58], [169, 169], [188, 188])
-  set(3, [17, 17], [19, 20], [IINC, IINC], [153, 168], [178, 184], [187, 187])
-  set(3, [189, 189], [192, 193], [198, 199])
-  set(4, [197, 197])
-  set(5, [185, 186], [200, 201])
-  set(0, [TABLESWITCH, LOOKUPSWITCH], [WIDE, WIDE])
-  return lengths
 }

@@ -6,6 +6,16 @@ export interface MethodCall {
   kind: 'virtual' | 'special' | 'static' | 'interface' | 'dynamic'
 }
 
+/** A call whose target is only determined at run time. */
+export interface DynamicCall {
+  name: string
+  descriptor: string
+  /** For texts that are joined: the result, with the character 1 in place of each value. */
+  recipe: string | undefined
+  /** The method behind the call, if the class names one. */
+  target: MethodCall | undefined
+}
+
 export interface MethodSummary {
   name: string
   descriptor: string

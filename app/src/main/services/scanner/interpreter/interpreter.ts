@@ -1,15 +1,13 @@
 /**
- * Calculates texts in the same way as Java would. It only knows numbers, texts and arrays, and a few harmless
- * methods of Java. The result of everything else is unknown, so nothing from the mod is ever run.
- *
- * Instructions are told apart by the numbers that Java gives them, as in `instructions.ts`.
+ * A bytecode interpreter that only knows numbers, texts, arrays and a few harmless methods of Java. The result
+ * of everything else is unknown, so nothing from the mod is ever run.
  */
 
 import type { Constants, MethodCode } from '../bytecode/class-file.js'
-import { instructionLength } from '../bytecode/class-file.js'
-import type { MethodCall } from '../bytecode/class-record.js'
+import type { DynamicCall, MethodCall } from '../bytecode/class-record.js'
 import { isWide, signatureOf } from '../bytecode/descriptor.js'
-import { PUTS, TAKES, targetsOf } from '../bytecode/instructions.js'
+import { instructionLength, isLast, OP, switchTarget, targetsOf } from '../bytecode/instructions.js'
+import { StackMachine } from '../bytecode/stack-machine.js'
 import { callJava, commandOf } from './java-library.js'
 import {
   Created,
@@ -18,19 +16,13 @@ import {
   MAX_TEXT_LENGTH,
   NOTHING,
   PartialText,
-  SECOND_SLOT,
   TextBuffer,
   UNKNOWN,
   type Value,
 } from './values.js'
 
 /** What an instruction refers to. */
-type Operand =
-  | { value: Value }
-  | { field: MethodCall }
-  | { call: MethodCall }
-  | { recipe: string; descriptor: string }
-  | { unknown: string }
+type Operand = { value: Value } | { field: MethodCall } | { called: MethodCall } | { dynamic: DynamicCall }
 
 /** The code of a method with everything that it refers to, so that its class needn't be open. */
 export interface Body {
@@ -76,7 +68,7 @@ export function bodyFrom({ method, bytes, start, end }: MethodCode, constants: C
     const opcode = bytes[at] ?? 0
     const operand = operandAt(
       opcode,
-      opcode === 18 ? (bytes[at + 1] ?? 0) : length > 2 ? bytes.readUInt16BE(at + 1) : 0,
+      opcode === OP.LDC ? (bytes[at + 1] ?? 0) : length > 2 ? bytes.readUInt16BE(at + 1) : 0,
       constants,
     )
     if (operand) operands.set(at - start, operand)
@@ -86,20 +78,18 @@ export function bodyFrom({ method, bytes, start, end }: MethodCode, constants: C
 }
 
 function operandAt(opcode: number, index: number, constants: Constants): Operand | undefined {
-  if (opcode >= 18 && opcode <= 20) return { value: constants.value(index) ?? UNKNOWN }
-  if (opcode >= 178 && opcode <= 181) {
+  if (opcode >= OP.LDC && opcode <= OP.LDC2_W) return { value: constants.value(index) ?? UNKNOWN }
+  if (opcode >= OP.GETSTATIC && opcode <= OP.PUTFIELD) {
     const field = constants.field(index)
     return field && { field }
   }
-  if (opcode === 186) {
-    const call = constants.dynamic(index)
-    const recipe = constants.recipe(call?.parts[0] ?? 0)
-    if (!call) return undefined
-    return recipe === undefined ? { unknown: call.descriptor } : { recipe, descriptor: call.descriptor }
+  if (opcode === OP.INVOKEDYNAMIC) {
+    const dynamic = constants.dynamic(index)
+    return dynamic && { dynamic }
   }
-  if (opcode < 182 || opcode > 185) return undefined
-  const call = constants.method(index, opcode === 184 ? 'static' : 'virtual')
-  return call && { call }
+  if (opcode < OP.INVOKEVIRTUAL || opcode > OP.INVOKEINTERFACE) return undefined
+  const called = constants.method(index, opcode === OP.INVOKESTATIC ? 'static' : 'virtual')
+  return called && { called }
 }
 
 export class Machine {
@@ -119,7 +109,7 @@ export class Machine {
 }
 
 /** One execution of a method. */
-class Run {
+class Run extends StackMachine<Value> {
   readonly #body: Body
   readonly #around: Surroundings
   readonly #depth: number
@@ -127,11 +117,14 @@ class Run {
   readonly #found: Map<number, Found> | undefined
   readonly #visits: Uint16Array
   readonly #waiting = new Map<number, Frame>()
-  #stack: Value[] = []
-  #locals: Value[] = []
-  #returned: Value = UNKNOWN
+  /** Whether the condition of the last jump is met, as far as that is known. */
+  #isMet: boolean | undefined
+  /** What the last switch depends on. */
+  #chosen: Value = UNKNOWN
+  #result: Value = UNKNOWN
 
   constructor(body: Body, around: Surroundings, depth: number, found?: Map<number, Found>) {
+    super(body, UNKNOWN)
     this.#body = body
     this.#around = around
     this.#depth = depth
@@ -147,23 +140,23 @@ class Run {
       if (length === undefined || !this.#around.count(1)) return
       if (!this.#visits[at - start]) {
         const frame = this.#waiting.get(at - start)
-        this.#stack = frame?.stack ?? []
-        this.#locals = frame?.locals ?? []
+        this.stack = frame?.stack ?? []
+        this.locals = frame?.locals ?? []
         this.#go(at - start)
       }
       at += length
     }
   }
 
-  call(operands: readonly Value[]): Value {
+  run(operands: readonly Value[]): Value {
     const { isStatic, descriptor } = this.#body
     const types = [...(isStatic ? [] : ['L']), ...signatureOf(descriptor).parameters]
     for (const [place, type] of types.entries()) {
-      this.#locals.push(operands[place] ?? UNKNOWN)
-      if (isWide(type)) this.#locals.push(SECOND_SLOT)
+      this.locals.push(operands[place] ?? UNKNOWN)
+      if (isWide(type)) this.locals.push(UNKNOWN)
     }
     this.#go(0)
-    return this.#returned
+    return this.#result
   }
 
   #go(from: number): void {
@@ -177,186 +170,29 @@ class Run {
         if (visits > MAX_REPEATS) return
         this.#visits[place] = visits
       }
-      place = this.#step(place, length)
+      this.step(start + place, length)
+      place = this.#next(place, length)
     }
   }
 
-  #pop(): Value {
-    const value = this.#stack.pop() ?? UNKNOWN
-    return value instanceof Created && value.value !== UNKNOWN ? value.value : value
-  }
-
-  #popWide(): Value {
-    this.#stack.pop()
-    return this.#pop()
-  }
-
-  #push(value: Value, type = ''): void {
-    if (type === 'V') return
-    this.#stack.push(value)
-    if (isWide(type)) this.#stack.push(SECOND_SLOT)
-  }
-
-  /** Returns the place of the next instruction; undefined at the end, or if the course isn't known. */
-  #step(place: number, length: number): number | undefined {
+  /** The place of the next instruction; undefined at the end, or if the course isn't known. */
+  #next(place: number, length: number): number | undefined {
     const { bytes, start } = this.#body
-    const at = start + place
-    const opcode = bytes[at] ?? 0
-    const isLong = opcode === 196
-    const real = isLong ? (bytes[at + 1] ?? 0) : opcode
-    const operand =
-      length === 2 ? (bytes[at + 1] ?? 0) : length > 2 ? bytes.readUInt16BE(isLong ? at + 2 : at + 1) : 0
+    const opcode = bytes[start + place] ?? 0
     const next = place + length
-    if (real <= 17) this.#pushNumber(real, at)
-    else if (real <= 20) {
-      const constant = this.#body.operands.get(place)
-      this.#push(constant && 'value' in constant ? constant.value : UNKNOWN, real === 20 ? 'J' : '')
-    } else if (real <= 45) {
-      const slot = real <= 25 ? operand : (real - 26) & 3
-      const kind = real <= 25 ? real - 21 : (real - 26) >> 2
-      this.#push(this.#locals[slot] ?? UNKNOWN, kind === 1 || kind === 3 ? 'J' : '')
-    } else if (real <= 53) {
-      const index = this.#pop()
-      const array = this.#pop()
-      const item = array instanceof JavaArray && typeof index === 'number' ? array.items[index] : UNKNOWN
-      this.#push(item ?? UNKNOWN, real === 47 || real === 49 ? 'J' : '')
-    } else if (real <= 78) {
-      const kind = real <= 58 ? real - 54 : (real - 59) >> 2
-      const slot = real <= 58 ? operand : (real - 59) & 3
-      if (slot > 65_535) return undefined
-      while (this.#locals.length < slot) this.#locals.push(UNKNOWN)
-      this.#locals[slot] = kind === 1 || kind === 3 ? this.#popWide() : (this.#stack.pop() ?? UNKNOWN)
-    } else if (real <= 86) this.#storeInArray(real)
-    else if (real <= 95) this.#rearrange(real)
-    else if (real === 132) {
-      const change = isLong ? bytes.readInt16BE(at + 4) : bytes.readInt8(at + 2)
-      const slot = isLong ? operand : (bytes[at + 1] ?? 0)
-      const value = this.#locals[slot]
-      this.#locals[slot] = typeof value === 'number' ? (value + change) | 0 : UNKNOWN
-    } else if (real <= 152) this.#calculate(real)
-    else if (real <= 171 || (real >= 198 && real <= 201)) return this.#jump(real, place, length)
-    else if (real <= 177) {
-      this.#returned = real === 177 ? UNKNOWN : real === 173 || real === 175 ? this.#popWide() : this.#pop()
-      return undefined
-    } else if (real <= 181) this.#useField(real, place)
-    else if (real <= 186) this.#call(place, real === 184)
-    else if (real === 187) this.#push(new Created())
-    else if (real === 188 || real === 189) {
-      const size = this.#pop()
-      const isKnown =
-        typeof size === 'number' && size >= 0 && size <= MAX_ARRAY && this.#around.count(size / ITEMS_IN_STEP)
-      this.#push(isKnown ? new JavaArray(new Array<Value>(size).fill(real === 188 ? 0 : NOTHING)) : UNKNOWN)
-    } else if (real === 190) {
-      const array = this.#pop()
-      this.#push(array instanceof JavaArray ? array.items.length : UNKNOWN)
-    } else if (real === 191) return undefined
-    else if (real !== 192) this.#takeAndPut(real, real === 197 ? (bytes[at + 3] ?? 0) : undefined)
-    return next
-  }
-
-  #pushNumber(opcode: number, at: number): void {
-    const { bytes } = this.#body
-    if (opcode === 0) return
-    if (opcode === 1) this.#push(NOTHING)
-    else if (opcode <= 8) this.#push(opcode - 3)
-    else if (opcode <= 10) this.#push(BigInt(opcode - 9), 'J')
-    else if (opcode <= 15) this.#push(UNKNOWN, opcode >= 14 ? 'D' : 'F')
-    else this.#push(opcode === 16 ? bytes.readInt8(at + 1) : bytes.readInt16BE(at + 1))
-  }
-
-  #storeInArray(opcode: number): void {
-    const value = opcode === 80 || opcode === 82 ? this.#popWide() : this.#pop()
-    const index = this.#pop()
-    const array = this.#pop()
-    if (!(array instanceof JavaArray) || typeof index !== 'number' || !(index in array.items)) return
-    const isByte = opcode === 84 && typeof value === 'number'
-    array.items[index] = isByte
-      ? (value << 24) >> 24
-      : opcode === 85 && typeof value === 'number'
-        ? value & 0xffff
-        : value
-  }
-
-  #rearrange(opcode: number): void {
-    const stack = this.#stack
-    if (opcode === 87) stack.pop()
-    else if (opcode === 88) stack.splice(-2)
-    else if (opcode === 95) stack.push(stack.pop() ?? UNKNOWN, stack.pop() ?? UNKNOWN)
-    else {
-      const count = opcode < 92 ? 1 : 2
-      const below = (opcode - 89) % 3
-      stack.splice(Math.max(0, stack.length - count - below), 0, ...stack.slice(-count))
-    }
-  }
-
-  #calculate(opcode: number): void {
-    const isShift = opcode >= 120 && opcode <= 125
-    if (opcode >= 133) this.#convert(opcode)
-    else if (opcode === 116) {
-      const value = this.#pop()
-      this.#push(typeof value === 'number' ? -value | 0 : UNKNOWN)
-    } else if (opcode === 117) {
-      const value = this.#popWide()
-      this.#push(typeof value === 'bigint' ? BigInt.asIntN(64, -value) : UNKNOWN, 'J')
-    } else if (opcode % 4 === 0 || (opcode >= 120 && opcode % 2 === 0)) {
-      const other = this.#pop()
-      const value = this.#pop()
-      this.#push(
-        typeof value === 'number' && typeof other === 'number' ? whole(opcode, value, other) : UNKNOWN,
-      )
-    } else if (opcode % 4 === 1 || opcode >= 120) {
-      const other = isShift ? this.#pop() : this.#popWide()
-      const value = this.#popWide()
-      const isKnown = typeof value === 'bigint' && (typeof other === 'bigint' || typeof other === 'number')
-      this.#push(isKnown ? long(opcode, value, BigInt(other)) : UNKNOWN, 'J')
-    } else this.#takeAndPut(opcode)
-  }
-
-  #convert(opcode: number): void {
-    if (opcode === 133) {
-      const value = this.#pop()
-      this.#push(typeof value === 'number' ? BigInt(value) : UNKNOWN, 'J')
-    } else if (opcode === 136) {
-      const value = this.#popWide()
-      this.#push(typeof value === 'bigint' ? Number(BigInt.asIntN(32, value)) : UNKNOWN)
-    } else if (opcode >= 145 && opcode <= 147) {
-      const value = this.#pop()
-      const bits = opcode === 145 ? 24 : 16
-      this.#push(
-        typeof value !== 'number' ? UNKNOWN : opcode === 146 ? value & 0xffff : (value << bits) >> bits,
-      )
-    } else if (opcode === 148) {
-      const other = this.#popWide()
-      const value = this.#popWide()
-      const isKnown = typeof value === 'bigint' && typeof other === 'bigint'
-      this.#push(isKnown ? (value > other ? 1 : value < other ? -1 : 0) : UNKNOWN)
-    } else this.#takeAndPut(opcode)
-  }
-
-  #takeAndPut(opcode: number, takes = TAKES[opcode] ?? 0): void {
-    for (let i = takes; i > 0; i -= 1) this.#stack.pop()
-    const puts = opcode === 197 ? 1 : (PUTS[opcode] ?? 0)
-    if (puts > 0) this.#push(UNKNOWN, puts > 1 ? 'J' : '')
-  }
-
-  #jump(opcode: number, place: number, length: number): number | undefined {
-    const { bytes, start } = this.#body
-    const [target = 0, ...others] = targetsOf(bytes, start + place, start, length)
-    const next = place + length
-    if (opcode === 167 || opcode === 200) return target
-    if (opcode === 170 || opcode === 171) {
-      const value = this.#pop()
-      if (typeof value === 'number') return chosen(bytes, start, place, opcode, value) ?? target
+    const [target, ...others] = targetsOf(bytes, start + place, start, length)
+    if (target === undefined) return isLast(opcode) ? undefined : next
+    if (opcode === OP.GOTO || opcode === OP.GOTO_W) return target
+    // Only very old compilers write subroutines.
+    if (opcode === OP.JSR || opcode === OP.JSR_W) return undefined
+    if (opcode === OP.TABLESWITCH || opcode === OP.LOOKUPSWITCH) {
+      if (typeof this.#chosen === 'number') return switchTarget(bytes, start + place, start, this.#chosen)
       for (const other of others) this.#wait(other)
       return this.#found ? target : undefined
     }
-    // Only very old compilers write subroutines.
-    if (opcode === 168 || opcode === 169 || opcode === 201) return undefined
-    const isTrue = this.#decide(opcode)
-    if (isTrue !== undefined) return isTrue ? target : next
-    if (!this.#found) return undefined
+    if (this.#isMet !== undefined) return this.#isMet ? target : next
     // Once is enough if nobody knows how often the code is repeated.
-    if ((this.#visits[place] ?? 0) > 1) return undefined
+    if (!this.#found || (this.#visits[place] ?? 0) > 1) return undefined
     this.#wait(target)
     return next
   }
@@ -364,91 +200,123 @@ class Run {
   /** Remembers the values for code that is looked through later. */
   #wait(place: number): void {
     if (!this.#waiting.has(place))
-      this.#waiting.set(place, { stack: [...this.#stack], locals: [...this.#locals] })
+      this.#waiting.set(place, { stack: [...this.stack], locals: [...this.locals] })
   }
 
-  #decide(opcode: number): boolean | undefined {
-    if (opcode === 198 || opcode === 199) {
-      const value = this.#pop()
-      return value === UNKNOWN || value instanceof Created
-        ? undefined
-        : (value === NOTHING) === (opcode === 198)
-    }
-    const isPair = opcode >= 159
-    const other = isPair ? this.#pop() : 0
-    const value = this.#pop()
-    if (typeof value !== 'number' || typeof other !== 'number') return undefined
-    const test = isPair ? opcode - 159 : opcode - 153
-    return [value === other, value !== other, value < other, value >= other, value > other, value <= other][
-      test
-    ]
+  protected override use(value: Value): Value {
+    return value instanceof Created && value.value !== UNKNOWN ? value.value : value
   }
 
-  #useField(opcode: number, place: number): void {
+  protected override literal(value: number | bigint | null): Value {
+    return value ?? NOTHING
+  }
+
+  protected override constant(_index: number, place: number): Value {
     const operand = this.#body.operands.get(place)
-    const field = operand && 'field' in operand ? operand.field : undefined
-    const type = field?.descriptor ?? 'I'
-    if (opcode === 178) this.#push(field ? this.#around.valueOf(field) : UNKNOWN, type)
-    else if (opcode === 179) {
-      const value = isWide(type) ? this.#popWide() : this.#pop()
-      if (field) this.#around.setValue(field, value)
-    } else if (opcode === 180) {
-      this.#pop()
-      this.#push(UNKNOWN, type)
-    } else {
-      if (isWide(type)) this.#popWide()
-      else this.#pop()
-      this.#pop()
-    }
+    return operand && 'value' in operand ? operand.value : UNKNOWN
   }
 
-  #take(descriptor: string): Value[] {
-    return signatureOf(descriptor)
-      .parameters.toReversed()
-      .map(type => (isWide(type) ? this.#popWide() : this.#pop()))
-      .reverse()
+  protected override stored(value: Value): Value {
+    return value
   }
 
-  #call(place: number, isStatic: boolean): void {
+  protected override dropped(): void {}
+
+  protected override increased(value: Value, by: number): Value {
+    return typeof value === 'number' ? (value + by) | 0 : UNKNOWN
+  }
+
+  protected override element(array: Value, index: Value): Value {
+    const item = array instanceof JavaArray && typeof index === 'number' ? array.items[index] : UNKNOWN
+    return item ?? UNKNOWN
+  }
+
+  protected override setElement(opcode: number, target: Value, index: Value, value: Value): void {
+    const array = this.use(target)
+    if (!(array instanceof JavaArray) || typeof index !== 'number' || !(index in array.items)) return
+    const isNumber = typeof value === 'number'
+    if (isNumber && opcode === OP.BASTORE) array.items[index] = (value << 24) >> 24
+    else if (isNumber && opcode === OP.CASTORE) array.items[index] = value & 0xffff
+    else array.items[index] = value
+  }
+
+  protected override calculate(opcode: number, operands: readonly Value[]): Value {
+    const [value = UNKNOWN, other] = operands
+    if (opcode === OP.ARRAYLENGTH) return value instanceof JavaArray ? value.items.length : UNKNOWN
+    if (opcode === OP.TABLESWITCH || opcode === OP.LOOKUPSWITCH) this.#chosen = value
+    if (opcode >= OP.IFEQ) this.#isMet = isMet(opcode, value, other)
+    if (opcode >= OP.IFEQ) return UNKNOWN
+    if (typeof value === 'bigint') return calculatedLong(opcode, value, other)
+    return typeof value === 'number' ? calculated(opcode, value, other) : UNKNOWN
+  }
+
+  protected override field(_index: number, place: number): MethodCall | undefined {
     const operand = this.#body.operands.get(place)
-    if (operand && 'recipe' in operand) {
-      const given = this.#take(operand.descriptor)
-      const types = signatureOf(operand.descriptor).parameters
-      const parts = operand.recipe.split('\u0001').flatMap((piece, i): Value[] => {
-        const value = given[i]
-        if (i >= types.length) return [piece]
-        return [
-          piece,
-          typeof value === 'number'
-            ? types[i] === 'C'
-              ? String.fromCharCode(value)
-              : String(value)
-            : (value ?? UNKNOWN),
-        ]
-      })
-      const text = joined(parts)
-      this.#note(place, text)
-      this.#push(text)
-    } else if (operand && 'unknown' in operand) {
-      this.#take(operand.unknown)
-      this.#push(UNKNOWN, signatureOf(operand.unknown).result)
-    } else if (operand && 'call' in operand) {
-      const { call } = operand
-      const operands = this.#take(call.descriptor)
-      // The object itself is needed to set its value.
-      if (!isStatic) operands.unshift(call.name === '<init>' ? (this.#stack.pop() ?? UNKNOWN) : this.#pop())
-      const result = this.#resultOf(call, operands)
-      const command = commandOf(call, operands)
-      this.#note(place, command === undefined ? result : new PartialText(command))
-      this.#push(result, signatureOf(call.descriptor).result)
-    }
+    return operand && 'field' in operand ? operand.field : undefined
+  }
+
+  protected override readField(field: MethodCall | undefined, isStatic: boolean): Value {
+    return field && isStatic ? this.#around.valueOf(field) : UNKNOWN
+  }
+
+  protected override writeField(field: MethodCall | undefined, isStatic: boolean, value: Value): void {
+    if (field && isStatic) this.#around.setValue(field, value)
+  }
+
+  protected override created(opcode: number, _index: number, [size]: readonly Value[]): Value {
+    if (opcode === OP.NEW) return new Created()
+    const isKnown = typeof size === 'number' && size >= 0 && size <= MAX_ARRAY && opcode !== OP.MULTIANEWARRAY
+    if (!isKnown || !this.#around.count(size / ITEMS_IN_STEP)) return UNKNOWN
+    return new JavaArray(new Array<Value>(size).fill(opcode === OP.NEWARRAY ? 0 : NOTHING))
+  }
+
+  protected override returned(value: Value): void {
+    this.#result = value
+  }
+
+  protected override thrown(): void {}
+
+  protected override dynamic(_index: number, place: number): DynamicCall | undefined {
+    const operand = this.#body.operands.get(place)
+    return operand && 'dynamic' in operand ? operand.dynamic : undefined
+  }
+
+  /** Only texts that are joined are known. */
+  protected override callDynamic(
+    { recipe, descriptor }: DynamicCall,
+    operands: readonly Value[],
+    place: number,
+  ): Value {
+    if (recipe === undefined) return UNKNOWN
+    const types = signatureOf(descriptor).parameters
+    const parts = recipe.split('\u0001').flatMap((piece, i): Value[] => {
+      const value = operands[i] ?? UNKNOWN
+      if (i >= types.length) return [piece]
+      if (typeof value !== 'number') return [piece, value]
+      return [piece, types[i] === 'C' ? String.fromCharCode(value) : String(value)]
+    })
+    const text = joined(parts)
+    this.#note(place, text)
+    return text
+  }
+
+  protected override method(_index: number, place: number): MethodCall | undefined {
+    const operand = this.#body.operands.get(place)
+    return operand && 'called' in operand ? operand.called : undefined
+  }
+
+  protected override call(called: MethodCall, operands: readonly Value[], place: number): Value {
+    const result = this.#resultOf(called, operands)
+    const command = commandOf(called, operands)
+    this.#note(place, command === undefined ? result : new PartialText(command))
+    return result
   }
 
   #resultOf(call: MethodCall, operands: readonly Value[]): Value {
     const size = operands.reduce<number>((sum, value) => sum + sizeOf(value), 0)
     if (!this.#around.count(size / ITEMS_IN_STEP)) return UNKNOWN
     const body = this.#depth < MAX_DEPTH ? this.#around.bodyOf(call) : undefined
-    if (body) return new Run(body, this.#around, this.#depth + 1).call(operands)
+    if (body) return new Run(body, this.#around, this.#depth + 1).run(operands)
     const result = callJava(call, operands)
     return sizeOf(result) > MAX_TEXT_LENGTH && !(result instanceof JavaArray) ? UNKNOWN : result
   }
@@ -465,77 +333,107 @@ function sizeOf(value: Value): number {
   return value instanceof PartialText || value instanceof TextBuffer ? value.text.length : 0
 }
 
-function whole(opcode: number, value: number, other: number): Value {
-  if ((opcode === 108 || opcode === 112) && other === 0) return UNKNOWN
-  const results: Readonly<Record<number, number>> = {
-    96: value + other,
-    100: value - other,
-    104: Math.imul(value, other),
-    108: value / other,
-    112: value % other,
-    120: value << other,
-    122: value >> other,
-    124: value >>> other,
-    126: value & other,
-    128: value | other,
-    130: value ^ other,
+/** Whether a jump is made; undefined if that isn't known. */
+function isMet(opcode: number, value: Value, other: Value = 0): boolean | undefined {
+  if (opcode === OP.IFNULL || opcode === OP.IFNONNULL) {
+    if (value === UNKNOWN || value instanceof Created) return undefined
+    return (value === NOTHING) === (opcode === OP.IFNULL)
   }
-  const result = results[opcode]
-  return result === undefined ? UNKNOWN : result | 0
+  if (typeof value !== 'number' || typeof other !== 'number') return undefined
+  const tests = [
+    value === other,
+    value !== other,
+    value < other,
+    value >= other,
+    value > other,
+    value <= other,
+  ]
+  return tests[opcode < OP.IF_ICMPEQ ? opcode - OP.IFEQ : opcode - OP.IF_ICMPEQ]
 }
 
-function long(opcode: number, value: bigint, other: bigint): Value {
-  if ((opcode === 109 || opcode === 113) && other === 0n) return UNKNOWN
-  const result = calculated(opcode, value, other)
+function calculated(opcode: number, value: number, operand: Value | undefined): Value {
+  switch (opcode) {
+    case OP.INEG:
+      return -value | 0
+    case OP.I2L:
+      return BigInt(value)
+    case OP.I2B:
+      return (value << 24) >> 24
+    case OP.I2C:
+      return value & 0xffff
+    case OP.I2S:
+      return (value << 16) >> 16
+    // Fractions aren't known, but a whole number stays the same.
+    case OP.I2F:
+    case OP.F2I:
+      return value
+  }
+  if (typeof operand !== 'number') return UNKNOWN
+  switch (opcode) {
+    case OP.IADD:
+      return (value + operand) | 0
+    case OP.ISUB:
+      return (value - operand) | 0
+    case OP.IMUL:
+      return Math.imul(value, operand)
+    case OP.IDIV:
+      return operand === 0 ? UNKNOWN : (value / operand) | 0
+    case OP.IREM:
+      return operand === 0 ? UNKNOWN : (value % operand) | 0
+    case OP.ISHL:
+      return value << operand
+    case OP.ISHR:
+      return value >> operand
+    case OP.IUSHR:
+      return (value >>> operand) | 0
+    case OP.IAND:
+      return value & operand
+    case OP.IOR:
+      return value | operand
+    case OP.IXOR:
+      return value ^ operand
+    default:
+      return UNKNOWN
+  }
+}
+
+function calculatedLong(opcode: number, value: bigint, operand: Value | undefined): Value {
+  if (opcode === OP.L2I) return Number(BigInt.asIntN(32, value))
+  if (opcode === OP.L2D || opcode === OP.D2L) return value
+  if (opcode === OP.LNEG) return BigInt.asIntN(64, -value)
+  if (typeof operand !== 'bigint' && typeof operand !== 'number') return UNKNOWN
+  const other = BigInt(operand)
+  if (opcode === OP.LCMP) return value > other ? 1 : value < other ? -1 : 0
+  if ((opcode === OP.LDIV || opcode === OP.LREM) && other === 0n) return UNKNOWN
+  const result = longResult(opcode, value, other)
   return result === undefined ? UNKNOWN : BigInt.asIntN(64, result)
 }
 
-function calculated(opcode: number, value: bigint, other: bigint): bigint | undefined {
+function longResult(opcode: number, value: bigint, other: bigint): bigint | undefined {
   switch (opcode) {
-    case 97:
+    case OP.LADD:
       return value + other
-    case 101:
+    case OP.LSUB:
       return value - other
-    case 105:
+    case OP.LMUL:
       return value * other
-    case 109:
+    case OP.LDIV:
       return value / other
-    case 113:
+    case OP.LREM:
       return value % other
-    case 121:
+    case OP.LSHL:
       return value << (other & 63n)
-    case 123:
+    case OP.LSHR:
       return value >> (other & 63n)
-    case 125:
+    case OP.LUSHR:
       return BigInt.asUintN(64, value) >> (other & 63n)
-    case 127:
+    case OP.LAND:
       return value & other
-    case 129:
+    case OP.LOR:
       return value | other
-    case 131:
+    case OP.LXOR:
       return value ^ other
     default:
       return undefined
   }
-}
-
-/** Where a switch leads for a value; undefined for all others. */
-function chosen(
-  bytes: Buffer,
-  start: number,
-  place: number,
-  opcode: number,
-  value: number,
-): number | undefined {
-  const operands = start + place + 4 - (place % 4)
-  const first = bytes.readInt32BE(operands + 4)
-  if (opcode === 170) {
-    const isListed = value >= first && value <= bytes.readInt32BE(operands + 8)
-    return isListed ? place + bytes.readInt32BE(operands + 12 + 4 * (value - first)) : undefined
-  }
-  for (let i = 0; i < first; i += 1) {
-    const entry = operands + 8 + 8 * i
-    if (bytes.readInt32BE(entry) === value) return place + bytes.readInt32BE(entry + 4)
-  }
-  return undefined
 }

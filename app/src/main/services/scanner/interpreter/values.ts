@@ -4,8 +4,6 @@
 export const UNKNOWN: unique symbol = Symbol('unknown')
 /** Java's `null`. */
 export const NOTHING: unique symbol = Symbol('null')
-/** Fills the second slot of numbers that take two. */
-export const SECOND_SLOT: unique symbol = Symbol('second slot')
 
 export type Value =
   | number
@@ -19,7 +17,6 @@ export type Value =
   | Table
   | Created
   | typeof UNKNOWN
-  | typeof SECOND_SLOT
 
 /** An array, or a list of objects. */
 export class JavaArray {

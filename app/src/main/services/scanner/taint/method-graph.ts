@@ -1,9 +1,10 @@
 /** Follows values through the code of one method. */
 
-import { type Constants, instructionLength, type MethodCode } from '../bytecode/class-file.js'
-import type { MethodCall } from '../bytecode/class-record.js'
-import { isWide, type Signature, signatureOf } from '../bytecode/descriptor.js'
-import { KINDS, LEAVES, PASSES, PUTS, TAKES, targetsOf } from '../bytecode/instructions.js'
+import type { Constants, MethodCode } from '../bytecode/class-file.js'
+import type { DynamicCall, MethodCall } from '../bytecode/class-record.js'
+import { isWide, signatureOf } from '../bytecode/descriptor.js'
+import { instructionLength, isLast, OP, targetsOf } from '../bytecode/instructions.js'
+import { StackMachine } from '../bytecode/stack-machine.js'
 import { KEY_MEMBER } from '../facts/session.js'
 import type { FoundTexts } from '../interpreter/index.js'
 import { calledByName, type Member, memberOf, type Places } from './reflection.js'
@@ -126,7 +127,6 @@ const MAX_TYPES = 20_000
 
 const PROGRAM_NAME = /(?<=^|[\\/ ])[\w.-]*\w\.(?:exe|bat|cmd|ps1|vbs|scr|msi|jar)$/i
 
-const XOR = 130
 const WEB_ADDRESS = /\bhttps?:\/\//i
 
 let nextId = 0
@@ -156,7 +156,7 @@ export function graphOf(
   return new Reader(className, code, constants, around, found).read()
 }
 
-class Reader {
+class Reader extends StackMachine<number> {
   readonly #code: MethodCode
   readonly #constants: Constants
   readonly #around: Surroundings
@@ -188,8 +188,6 @@ class Reader {
   readonly #frames = new Map<number, Frame>()
   /** The targets of jumps, and whether one of the jumps leads backwards. */
   readonly #targets = new Map<number, boolean>()
-  #stack: number[] = []
-  #locals: number[] = []
   /** Takes in every error that the method throws, so that it reaches the code that catches it. */
   readonly #thrown: number
   /** Whether the last instruction never continues with the next one. */
@@ -203,6 +201,7 @@ class Reader {
     around: Surroundings,
     found?: FoundTexts,
   ) {
+    super(code, NOTHING)
     this.#found = found
     this.#code = code
     this.#constants = constants
@@ -251,8 +250,8 @@ class Reader {
     const node = this.#node(type, { argument: this.#graph.arguments.length })
     this.#graph.arguments.push(node)
     this.#kept.add(node)
-    this.#locals.push(node)
-    if (isWide(type)) this.#locals.push(NOTHING)
+    this.locals.push(node)
+    if (isWide(type)) this.locals.push(NOTHING)
     return node
   }
 
@@ -263,9 +262,10 @@ class Reader {
       const length = instructionLength(bytes, at, start, end)
       if (length === undefined || at + length > end) break
       if (!this.#isHuge) this.#arrive(at - start, handlers)
-      this.#step(at, length)
+      this.step(at, length)
+      if (!this.#isHuge) this.#leave(at, length)
       // Java refuses such code, and following it would take far too long.
-      if (this.#stack.length > stack + 2 || this.#locals.length > locals + 2) break
+      if (this.stack.length > stack + 2 || this.locals.length > locals + 2) break
       at += length
     }
     const dropped = new Set<number>()
@@ -308,13 +308,13 @@ class Reader {
       if (!this.#hasLeft) this.#jump(place)
       const frame = this.#frames.get(place)
       if (frame) {
-        this.#stack = [...frame.stack]
-        this.#locals = [...frame.locals]
+        this.stack = [...frame.stack]
+        this.locals = [...frame.locals]
       }
       if (isFromBehind) {
         // A later jump may bring other values, so each variable gets a place that can receive several.
-        this.#locals = this.#locals.map(node => this.#joint(node))
-        this.#frames.set(place, { stack: [...this.#stack], locals: [...this.#locals] })
+        this.locals = this.locals.map(node => this.#joint(node))
+        this.#frames.set(place, { stack: [...this.stack], locals: [...this.locals] })
       }
     }
     this.#hasLeft = false
@@ -323,10 +323,10 @@ class Reader {
     }
   }
 
-  #jump(place: number, stack: readonly number[] = this.#stack): void {
+  #jump(place: number, stack: readonly number[] = this.stack): void {
     const frame = this.#frames.get(place)
     if (!frame) {
-      this.#frames.set(place, { stack: [...stack], locals: [...this.#locals] })
+      this.#frames.set(place, { stack: [...stack], locals: [...this.locals] })
       return
     }
     const merge = (known: number[], added: readonly number[]): void => {
@@ -338,7 +338,7 @@ class Reader {
       }
     }
     merge(frame.stack, stack)
-    merge(frame.locals, this.#locals)
+    merge(frame.locals, this.locals)
   }
 
   /** Returns a place that can receive this value and others. */
@@ -387,87 +387,74 @@ class Reader {
     this.#graph.starts.push({ secret, node, from, address })
   }
 
-  #take(): number {
-    const node = this.#stack.pop() ?? NOTHING
+  /** Continues wherever the instruction jumps. */
+  #leave(at: number, length: number): void {
+    const { bytes, start } = this.#code
+    for (const target of targetsOf(bytes, at, start, length)) this.#jump(target)
+    const opcode = bytes[at] ?? 0
+    if (!isLast(opcode === OP.WIDE ? (bytes[at + 1] ?? 0) : opcode)) return
+    this.#hasLeft = true
+    this.stack = []
+  }
+
+  protected override use(node: number): number {
     this.#graph.isUsed[node] = true
     return node
   }
 
-  #put(node: number, type = ''): void {
-    if (type === 'V') return
-    this.#stack.push(node)
-    if (isWide(type)) this.#stack.push(NOTHING)
+  protected override literal(): number {
+    return NOTHING
   }
 
-  #store(slot: number, isWide: boolean): void {
-    if (isWide) this.#stack.pop()
-    const node = this.#stack.pop() ?? NOTHING
+  protected override stored(node: number, old: number): number {
     if (node !== NOTHING) this.#kept.add(node)
-    while (this.#locals.length < slot) this.#locals.push(NOTHING)
-    const old = this.#locals[slot] ?? NOTHING
-    this.#locals[slot] = this.#isHuge ? this.#joint(old) : node
-    if (this.#isHuge) this.#flowInto(node, this.#locals[slot])
+    if (!this.#isHuge) return node
+    const joint = this.#joint(old)
+    this.#flowInto(node, joint)
+    return joint
   }
 
-  #step(at: number, length: number): void {
-    const { bytes, start } = this.#code
-    const opcode = bytes[at] ?? 0
-    const stack = this.#stack
-    // `wide` is followed by an instruction with a longer operand.
-    const isLong = opcode === 196
-    const real = isLong ? (bytes[at + 1] ?? 0) : opcode
-    const short = length === 2 ? bytes[at + 1] : undefined
-    const operand = short ?? (length > 2 ? bytes.readUInt16BE(isLong ? at + 2 : at + 1) : 0)
-    if (real === 18 || real === 19) this.#loadConstant(operand)
-    else if (real >= 21 && real <= 45) {
-      // Five instructions have the variable as an operand. After them, each kind of value has four of its
-      // own.
-      const kind = real <= 25 ? real - 21 : (real - 26) >> 2
-      this.#put(this.#locals[real <= 25 ? operand : (real - 26) & 3] ?? NOTHING, KINDS[kind])
-    } else if (real >= 54 && real <= 78) {
-      const kind = real <= 58 ? real - 54 : (real - 59) >> 2
-      this.#store(real <= 58 ? operand : (real - 59) & 3, isWide(KINDS[kind] ?? ''))
-    } else if (real >= 46 && real <= 53) {
-      this.#take()
-      // An element of an array counts as the array itself.
-      this.#put(this.#take(), KINDS[real - 46])
-    } else if (real >= 79 && real <= 86) {
-      if (isWide(KINDS[real - 79] ?? '')) stack.pop()
-      const [value] = [this.#take(), this.#take()]
-      // Putting a value into an array doesn't count as using the array.
-      const array = stack.pop() ?? NOTHING
-      this.#flow(value, array)
-      if (real === 84 && this.#mixed.has(value)) this.#start('locked', array, 'bytes')
-      if (array !== NOTHING) this.#graph.begins[array] ??= this.#graph.begins[value]
-      this.#endings[array] = this.#endings[value]
-    } else if (real >= 87 && real <= 95) this.#rearrange(real)
-    else if (real >= 172 && real <= 176) {
-      if (isWide(KINDS[real - 172] ?? '')) stack.pop()
-      this.#flowInto(this.#take(), this.#graph.returned)
-    } else if (real >= 178 && real <= 181) this.#useField(real, operand)
-    else if (real === 186) this.#callLater(operand, at - start)
-    else if (real >= 182 && real <= 185) this.#call(real === 184, operand, bytes[at - 1] === 4, at - start)
-    else if (real === 187) this.#put(this.#node(`L${this.#constants.className(operand)};`))
-    else if (real === 188 || real === 189 || real === 197) {
-      for (let sizes = real === 197 ? (bytes[at + 3] ?? 0) : 1; sizes > 0; sizes -= 1) this.#take()
-      this.#put(this.#node('['))
-    } else if (real === 191) this.#flow(this.#take(), this.#thrown)
-    else this.#calculate(real)
-    if (this.#isHuge) return
-    for (const target of targetsOf(bytes, at, start, length)) this.#jump(target)
-    if (!LEAVES[real]) return
-    this.#hasLeft = true
-    this.#stack = []
+  /** A secret that is asked for and thrown away counts as one that is stored and never used. */
+  protected override dropped(node: number): void {
+    if (this.#graph.starts.some(start => start.node === node && !UNTOLD.has(start.secret)))
+      this.#kept.add(node)
   }
 
-  #calculate(opcode: number): void {
-    const taken = new Set<number>()
-    for (let i = TAKES[opcode] ?? 0; i > 0; i -= 1) taken.add(this.#take())
-    const puts = PUTS[opcode] ?? 0
-    const result = PASSES[opcode] ? this.#mix(taken) : NOTHING
-    if (opcode === XOR && result !== NOTHING) this.#mixed.add(result)
-    if (puts > 0) this.#put(result)
-    if (puts > 1) this.#put(NOTHING)
+  protected override increased(node: number): number {
+    return node
+  }
+
+  /** An element of an array counts as the array itself. */
+  protected override element(array: number): number {
+    return array
+  }
+
+  /** Putting a value into an array doesn't count as using the array. */
+  protected override setElement(opcode: number, array: number, _index: number, value: number): void {
+    this.#flow(value, array)
+    if (opcode === OP.BASTORE && this.#mixed.has(value)) this.#start('locked', array, 'bytes')
+    if (array !== NOTHING) this.#graph.begins[array] ??= this.#graph.begins[value]
+    this.#endings[array] = this.#endings[value]
+  }
+
+  protected override calculate(opcode: number, operands: readonly number[]): number {
+    // What comes after these only tells something about their operands.
+    if (opcode >= OP.LCMP) return NOTHING
+    const result = this.#mix(new Set(operands))
+    if (opcode === OP.IXOR && result !== NOTHING) this.#mixed.add(result)
+    return result
+  }
+
+  protected override created(opcode: number, index: number): number {
+    return this.#node(opcode === OP.NEW ? `L${this.#constants.className(index)};` : '[')
+  }
+
+  protected override returned(node: number): void {
+    this.#flowInto(node, this.#graph.returned)
+  }
+
+  protected override thrown(node: number): void {
+    this.#flow(node, this.#thrown)
   }
 
   #mix(values: Set<number>): number {
@@ -479,33 +466,13 @@ class Reader {
     return node
   }
 
-  #rearrange(opcode: number): void {
-    const stack = this.#stack
-    if (opcode === 87) this.#keepSecret(stack.pop() ?? NOTHING)
-    else if (opcode === 88) stack.splice(-2)
-    else if (opcode === 95) stack.push(stack.pop() ?? NOTHING, stack.pop() ?? NOTHING)
-    else {
-      // Three instructions copy one slot, and three copy two. The copy goes below zero, one or two other
-      // slots.
-      const count = opcode < 92 ? 1 : 2
-      const below = (opcode - 89) % 3
-      stack.splice(Math.max(0, stack.length - count - below), 0, ...stack.slice(-count))
-    }
-  }
-
-  /** A secret that is asked for and thrown away counts as one that is stored and never used. */
-  #keepSecret(node: number): void {
-    if (this.#graph.starts.some(start => start.node === node && !UNTOLD.has(start.secret)))
-      this.#kept.add(node)
-  }
-
-  #loadConstant(index: number): void {
+  protected override constant(index: number): number {
     const text = this.#constants.text(index)
     const owner = text === undefined ? this.#constants.className(index) : ''
     const node =
       text === undefined ? (owner ? this.#node('Ljava/lang/Class;') : NOTHING) : this.#textNode(text)
     if (owner) this.#members.set(node, { owner })
-    this.#put(node)
+    return node
   }
 
   #textNode(text: string): number {
@@ -535,22 +502,21 @@ class Reader {
     if (name) this.#share(node, `file ${name}`)
   }
 
-  #useField(opcode: number, index: number): void {
-    const field = this.#constants.field(index)
-    const type = field?.descriptor ?? 'I'
-    const isWritten = opcode === 179 || opcode === 181
-    if (isWritten && isWide(type)) this.#stack.pop()
-    const value = isWritten ? this.#take() : NOTHING
-    if (opcode >= 180) this.#take()
-    const node = field ? this.#fieldNode(field) : NOTHING
-    if (!isWritten) {
-      this.#put(node, type)
-      return
-    }
+  protected override field(index: number): MethodCall | undefined {
+    return this.#constants.field(index)
+  }
+
+  protected override readField(field: MethodCall | undefined): number {
+    return field ? this.#fieldNode(field) : NOTHING
+  }
+
+  protected override writeField(field: MethodCall | undefined, _isStatic: boolean, value: number): void {
+    if (!field) return
+    const node = this.#fieldNode(field)
     const begins = this.#graph.begins[node]
     if (typeof begins === 'object' && 'field' in begins) this.#graph.begins[node] = undefined
     this.#flowInto(value, node)
-    if (field) this.#flow(value, this.#sharedNode(field.owner + ALL_FIELDS, ''))
+    this.#flow(value, this.#sharedNode(field.owner + ALL_FIELDS, ''))
     this.#graph.begins[node] ??= 'unknown'
   }
 
@@ -579,52 +545,45 @@ class Reader {
     this.#graph.shared.set(node, name)
   }
 
-  #call(isStatic: boolean, index: number, isTrue: boolean, place: number): void {
-    const called = this.#constants.method(index, isStatic ? 'static' : 'virtual')
-    if (!called) return
-    const signature = signatureOf(called.descriptor)
-    const operands = this.#takeOperands(signature)
-    if (!isStatic) operands.unshift(this.#take())
-    const { result: type } = signature
+  protected override method(index: number, _place: number, isStatic: boolean): MethodCall | undefined {
+    return this.#constants.method(index, isStatic ? 'static' : 'virtual')
+  }
+
+  protected override call(called: MethodCall, operands: readonly number[], place: number): number {
+    const { result: type } = signatureOf(called.descriptor)
+    const isMade = called.name === '<init>'
+    const [object = NOTHING] = operands
+    if (isMade) this.use(object)
     const isEmpty = type === 'V' || type === 'Z' || (type.length === 1 && behaviourOf(called).isCount)
     const found = this.#found?.get(place)
-    if (found?.isWhole && type === 'Ljava/lang/String;') {
-      this.#put(this.#madeOf(operands, found.text))
-      return
-    }
+    if (found?.isWhole && type === 'Ljava/lang/String;') return this.#madeOf(operands, found.text)
     const result = isEmpty ? NOTHING : this.#node(type)
+    const { bytes, start } = this.#code
+    const isTrue = bytes[start + place - 1] === OP.ICONST_0 + 1
     this.#connect(called, operands, result, isTrue, found?.text)
-    const target = called.name === '<init>' ? (operands[0] ?? NOTHING) : result
+    const target = isMade ? object : result
     if (found && target !== NOTHING) {
       if (found.isWhole) this.#graph.begins[target] = { text: found.text }
       // The constructor took it, but that doesn't use the text.
-      if (called.name === '<init>') this.#graph.isUsed[target] = false
+      if (isMade) this.#graph.isUsed[target] = false
       this.#learn(target, found.text)
     }
-    this.#put(result, type)
+    return result
   }
 
-  #takeOperands({ parameters }: Signature): number[] {
-    const operands = parameters.map(() => NOTHING)
-    for (let place = parameters.length - 1; place >= 0; place -= 1) {
-      if (isWide(parameters[place] ?? '')) this.#stack.pop()
-      operands[place] = this.#take()
-    }
-    return operands
+  protected override dynamic(index: number): DynamicCall | undefined {
+    return this.#constants.dynamic(index)
   }
 
   /** Joins texts, or creates a piece of code that is called later. */
-  #callLater(index: number, place: number): void {
-    const call = this.#constants.dynamic(index)
-    if (!call) return
-    const signature = signatureOf(call.descriptor)
-    const operands = this.#takeOperands(signature)
-    const recipe = this.#constants.recipe(call.parts[0] ?? 0)
-    if (recipe === undefined) this.#put(this.#codeNode(operands, call.parts), signature.result)
-    else {
-      const found = this.#found?.get(place)
-      this.#put(found?.isWhole ? this.#madeOf(operands, found.text) : this.#joined(recipe, operands))
-    }
+  protected override callDynamic(
+    { recipe, target }: DynamicCall,
+    operands: readonly number[],
+    place: number,
+  ): number {
+    if (recipe === undefined) return this.#codeNode(operands, target)
+    const found = this.#found?.get(place)
+    return found?.isWhole ? this.#madeOf(operands, found.text) : this.#joined(recipe, operands)
   }
 
   #joined(recipe: string, operands: readonly number[]): number {
@@ -639,10 +598,9 @@ class Reader {
     return node
   }
 
-  #codeNode(captured: readonly number[], parts: readonly number[]): number {
+  #codeNode(captured: readonly number[], called: MethodCall | undefined): number {
     const node = this.#node('Ljava/lang/Object;')
     this.#holds[node] = CODE
-    const called = parts.flatMap(part => this.#constants.handle(part) ?? [])[0]
     if (!called) {
       // A record writes all its fields into a text.
       for (const value of captured) {
