@@ -7,8 +7,10 @@ import type { GameFailedEvent, GameLog, GameStoppedEvent } from '../../shared/re
 import type { LogAnalysis } from '../../shared/records/logs.js'
 import type { FlagNotice, ModEvent } from '../../shared/records/mods.js'
 import type { BrandModsEvent, ReleaseEvent } from '../../shared/records/server-mods.js'
+import type { ToastAction } from '../../shared/records/shell.js'
 import type { StatsEvent } from '../../shared/records/stats.js'
 import * as serverModReleases from '../services/brand-payloads.js'
+import { MEMORY } from '../services/crash-analyzer/index.js'
 import * as instances from '../services/instances.js'
 import * as logs from '../services/logs/index.js'
 import * as modBisect from '../services/mod-bisect.js'
@@ -50,7 +52,7 @@ export async function showCrash({ instanceId, captureFile }: GameLog): Promise<v
 }
 
 /** For a game that something else than the launcher has ended by force. */
-export function showKill({ outOfMemory }: GameStoppedEvent): void {
+export function showKill({ outOfMemory, instanceId }: GameStoppedEvent): void {
   if (!outOfMemory) {
     send('event:toast', {
       kind: 'warn',
@@ -60,14 +62,23 @@ export function showKill({ outOfMemory }: GameStoppedEvent): void {
     })
     return
   }
+  const { place, action } = MEMORY[logs.memoryOf(instanceId)]
   send('event:toast', {
     kind: 'warn',
     title: 'Your system closed the game',
-    message:
-      'The computer ran out of memory. Close other programs, or give the game less memory in the settings.',
+    message: `The computer ran out of memory. Close other programs, or lower the game’s maximum ${place}.`,
     sticky: true,
-    actions: [{ id: 'open:settings', label: 'Open settings', payload: { section: 'java' } }],
+    actions: [openSetting(action, instanceId)],
   })
+}
+
+function openSetting(action: (typeof MEMORY)['settings']['action'], id: string): ToastAction {
+  if (action !== 'edit-instance') {
+    const section = action === 'java-settings' ? 'java' : 'minecraft'
+    return { id: 'open:settings', label: 'Open settings', payload: { section } }
+  }
+  const name = instances.get(id)?.name ?? 'this instance'
+  return { id: 'open:instances', label: 'Show instance', instance: { id, name } }
 }
 
 function inShort({ title, cause, evidence, suspects: [suspect] }: LogAnalysis): string {
@@ -115,6 +126,8 @@ export function warnOfFlag(dir: string, { name, flag, blocked }: FlagNotice): vo
 export function showServerMods(event: BrandModsEvent): void {
   if (event.type !== 'switched-off') return
   send('event:toast', {
+    // What the settings answer to their switch has the same id, and takes the place of this.
+    id: 'server-mods',
     kind: 'warn',
     title: 'The server mods are off',
     message: `${event.reason} You can switch them on again in the settings.`,
@@ -199,25 +212,50 @@ export function showDiscordLink(event: LinkEvent): void {
   }
 }
 
-/** What players would miss, by the name of its file. */
-const PLAYER_DATA = new Map([
-  ['settings.json', 'settings'],
-  ['accounts.json', 'accounts'],
-  ['instances.json', 'instances'],
-  ['servers.json', 'servers'],
-  ['stats.json', 'play time'],
+/** What the launcher does without a file, and without some of its values. */
+const DAMAGED = new Map([
+  [
+    'settings.json',
+    [
+      'Your settings couldn’t be read, so all are as at the first start.',
+      'Some of your settings were damaged. They’re as at the first start, and the others as you left them.',
+    ],
+  ],
+  [
+    'accounts.json',
+    ['Your accounts couldn’t be read. Sign in again.', 'Some details of your accounts were damaged.'],
+  ],
+  [
+    'instances.json',
+    [
+      'The list of your instances was damaged. They were found again by their folders, so check their names and versions.',
+      'Some details of your instances were damaged. Check their versions before you play.',
+    ],
+  ],
+  [
+    'servers.json',
+    [
+      'Your list of servers couldn’t be read, so it begins anew.',
+      'Some details of your servers were damaged.',
+    ],
+  ],
+  [
+    'stats.json',
+    ['Your play time couldn’t be read, so it begins anew.', 'Some of your play time was damaged.'],
+  ],
 ])
 
 /** Some files can't be read after the computer has crashed, for example. */
 export function warnOfUnreadable(): void {
-  const missing = unreadable().flatMap(
-    file => PLAYER_DATA.get(basename(file).replace(/\.corrupt-\d+$/, '')) ?? [],
-  )
-  if (missing.length === 0) return
+  const effects = unreadable().flatMap(({ path, isPartly }) => {
+    const [whole, partly] = DAMAGED.get(basename(path).replace(/\.corrupt-\d+$/, '')) ?? []
+    return (isPartly ? partly : whole) ?? []
+  })
+  if (effects.length === 0) return
   send('event:toast', {
     kind: 'warn',
-    title: `Your ${new Intl.ListFormat('en-GB').format(missing)} couldn’t be read`,
-    message: 'The launcher starts without them. The old files are still in its folder.',
+    title: 'Some of your data was damaged',
+    message: [...effects, 'The old files are still in the launcher’s folder.'].join(' '),
     sticky: true,
     actions: [{ id: 'open-folder', label: 'Open folder', path: application.dataFolder() }],
   })

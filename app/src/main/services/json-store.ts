@@ -122,7 +122,7 @@ export class JsonStore<T extends object> {
       this.#data = this.#clean(deepMerge(this.#data, usable))
       this.#file.understood(content, this.#data, numberOf(memberOf(this.#defaults, 'version')))
       if (losesData(content, usable)) {
-        this.#setAside(new Error('A part of the file is of the wrong kind. The others are kept.'))
+        this.#setAside(new Error('A part of the file is of the wrong kind. The others are kept.'), true)
         this.#dirty = true
         this.save()
       }
@@ -133,8 +133,8 @@ export class JsonStore<T extends object> {
     return this.#data
   }
 
-  #setAside(error: Error): void {
-    const backup = this.#file.moveAside()
+  #setAside(error: Error, isPartly = false): void {
+    const backup = this.#file.moveAside(isPartly)
     this.#onCorrupt?.(backup, error)
   }
 

@@ -16,13 +16,20 @@ interface Store {
   saved?(): unknown
 }
 
+export interface DamagedFile {
+  /** Where the file with everything that it held is now. */
+  path: string
+  /** Only some of its values were lost. */
+  isPartly: boolean
+}
+
 /** How often a failed write is repeated, until there is room on the disk or another program lets go of the file. */
 const TRY_AGAIN_MS = 15_000
 
 const log = logger.scope('store')
 const unsaved = new Listeners<Error>('store')
 const stores = new Set<Store>()
-const setAside: string[] = []
+const setAside: DamagedFile[] = []
 let secondTry: NodeJS.Timeout | undefined
 /** Whether a failed write is being repeated. The player knows of it already. */
 let isSecondTry = false
@@ -32,8 +39,8 @@ let isLastTry = false
 /** Subscribes to every failed write, so that the player can still make room on the disk. */
 export const onUnsaved = unsaved.add
 
-/** Where the files are that couldn't be read since the start. */
-export function unreadable(): readonly string[] {
+/** The files that couldn't be read since the start, or not all of them. */
+export function unreadable(): readonly DamagedFile[] {
   return setAside
 }
 
@@ -171,16 +178,16 @@ export class StoreFile {
     this.#laterVersion = undefined
   }
 
-  /** Renames an unreadable file and returns its new path. */
-  moveAside(): string {
+  /** Renames a damaged file and returns its new path. */
+  moveAside(isPartly = false): string {
     const backup = this.#backupPath()
     try {
       renameSync(this.path, backup)
-      setAside.push(backup)
+      setAside.push({ path: backup, isPartly })
     } catch {
       // Tried again before the first write, which would otherwise overwrite the only copy.
       this.#inTheWay = true
-      setAside.push(this.path)
+      setAside.push({ path: this.path, isPartly })
     }
     return backup
   }

@@ -24,7 +24,10 @@ export const ANY_SETUP: Setup = {
   hasServerMods: false,
 }
 
-const MEMORY: Readonly<Record<Setup['memory'], { place: string; action: CrashFix['action'] }>> = {
+/** Where the maximum is, for sentences such as "Raise the maximum …", and what opens that place. */
+export const MEMORY: Readonly<
+  Record<Setup['memory'], { place: string; action: 'edit-instance' | 'java-settings' | 'game-settings' }>
+> = {
   settings: { place: 'under Settings › Java', action: 'java-settings' },
   instance: { place: 'of this instance, which has its own', action: 'edit-instance' },
   'java-options': { place: 'in your own option “-Xmx” under Settings › Java', action: 'java-settings' },

@@ -10,7 +10,7 @@ import { NO_CRASH, reasonOfJava, rulesFor, verdictOf } from './verdict.js'
 
 export { CRASH_BANNER } from './context.js'
 export { startsReport } from './crash-lines.js'
-export type { Setup } from './cures.js'
+export { MEMORY, type Setup } from './cures.js'
 export { crashExcerpt, namesIn } from './excerpt.js'
 export { RULES } from './rules.js'
 export { toShareText } from './share-text.js'

@@ -40,6 +40,7 @@ import { FileTail } from './tail.js'
 
 export { on, pushGameLine, pushLines, recent } from './buffer.js'
 export { currentLog, listFiles, readTail, resolveLogPath } from './files.js'
+export { memoryOf } from './setup.js'
 
 const LIVE_LOG = 'Live log'
 const ANALYSED_LINES = 4000

@@ -7,19 +7,23 @@ import * as instances from '../instances.js'
 import { isManagedName, managedLabel } from '../server-mod-names.js'
 import * as settings from '../settings.js'
 
+/** Who decides how much memory a game may use. */
+export function memoryOf(instanceId: string): Setup['memory'] {
+  const instance = instances.get(instanceId)
+  const { java, minecraft } = settings.all()
+  // The player's own options come last, so that they count.
+  if (setsMemory(java.customArgs)) return 'java-options'
+  if (setsMemory(instance?.customJvmArgs || minecraft.customJvmArgs)) return 'game-options'
+  return instance?.memory ? 'instance' : 'settings'
+}
+
 /** `mods` are those of the instance, without the server's. */
 export function setupOf(instanceId: string, mods: readonly SuspectMod[], hasServerMods: boolean): Setup {
   const instance = instances.get(instanceId)
   const { java, minecraft } = settings.all()
   const isOwn = ({ enabled, fileName }: SuspectMod) => enabled && fileName !== instance?.loader?.apiFile
   return {
-    memory: setsMemory(java.customArgs)
-      ? 'java-options'
-      : setsMemory(instance?.customJvmArgs || minecraft.customJvmArgs)
-        ? 'game-options'
-        : instance?.memory
-          ? 'instance'
-          : 'settings',
+    memory: memoryOf(instanceId),
     hasOwnJava: !java.autoDetect || java.javaPath !== '',
     options: java.customArgs.trim()
       ? 'java-settings'

@@ -40,7 +40,8 @@ export function serverModsSection(): HTMLElement {
   async function runServerModsAction(request: Promise<BrandStatus>, done: string): Promise<void> {
     try {
       renderServerMods(await request)
-      success(done)
+      // Takes the place of an older message that they are off.
+      success(done, undefined, { id: 'server-mods' })
     } catch (failure) {
       errorToast(messageOf(failure, FAILED))
       await loadServerModsStatus()
