@@ -1,12 +1,14 @@
 /** Small actions offered in several places. Each rejects with the reason if it fails. */
 import type { PublicAccount } from '../../../shared/records/accounts.js'
+import type { BulkToggleResult } from '../../../shared/records/mods.js'
 import { splitArguments } from '../../../shared/typed-java-options.js'
 import { el, esc, formatBytes, formatCount } from '../core/dom.js'
 import * as modal from '../core/modal.js'
 import * as toast from '../core/toast.js'
 import type { Context } from './context.js'
+import { sharersOf } from './instances.js'
 import { currentId, reload } from './router.js'
-import { setSettings } from './state.js'
+import { instance, setSettings } from './state.js'
 
 const MODS_NAMED = 4
 
@@ -74,16 +76,28 @@ function askForJavaOptions(lines: readonly string[]): Promise<boolean> {
   })
 }
 
-/** Switches the mods of an instance, by default the selected one. Blocked ones stay off. */
-export async function switchAllMods(
-  { api }: Pick<Context, 'api'>,
-  enabled: boolean,
-  instanceId?: string,
-): Promise<void> {
-  const { changed, blocked, blockedNames, failed } = await api.mods.setEnabledBulk({
-    enabled,
-    ...(instanceId && { instanceId }),
+/** Asks, then switches all mods of the selected instance. Blocked ones stay off. */
+export async function switchAllMods({ api }: Pick<Context, 'api'>, enabled: boolean): Promise<void> {
+  const verb = enabled ? 'Switch on' : 'Switch off'
+  const selected = instance()
+  const sharers = selected && esc(sharersOf(selected))
+  const effect = enabled
+    ? 'All mods in this instance load next time you play. Blocked ones stay off.'
+    : 'The next game starts without them, and worlds that need them lose what they have added. Their files stay where they are.'
+  await modal.confirm({
+    name: 'switch-all-mods',
+    title: `${verb} all mods?`,
+    message: sharers ? `${effect} The same goes for ${sharers}, which has the same mods.` : effect,
+    confirmLabel: `${verb} all`,
+    tone: enabled ? 'primary' : 'danger',
+    onConfirm: async () => {
+      const instanceId = selected?.id
+      tellSwitched(await api.mods.setEnabledBulk({ enabled, ...(instanceId && { instanceId }) }), enabled)
+    },
   })
+}
+
+function tellSwitched({ changed, blocked, blockedNames, failed }: BulkToggleResult, enabled: boolean): void {
   const title = `${formatCount(changed, 'mod')} switched ${enabled ? 'on' : 'off'}`
   const [first] = failed
   if (first) {

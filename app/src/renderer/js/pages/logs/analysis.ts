@@ -16,7 +16,6 @@ import {
   statusLine,
 } from '../../components/widgets/index.js'
 import { el, esc, formatDate, icon, keepPlace, setChildren } from '../../core/dom.js'
-import * as modal from '../../core/modal.js'
 import { type LogsPageState, MAX_RENDERED } from './state.js'
 
 export interface AnalysisPanel {
@@ -180,7 +179,11 @@ export function analysisPanel(
       ...(meta.modCount > 0
         ? [
             button({ label: 'Open mods', icon: 'package', size: 'sm', onClick: () => go('mods') }),
-            button({ label: 'Switch all mods off…', size: 'sm', onClick: switchAllOff }),
+            button({
+              label: 'Switch all mods off…',
+              size: 'sm',
+              onClick: () => switchAllMods({ api }, false),
+            }),
           ]
         : []),
       isOpen &&
@@ -209,17 +212,6 @@ export function analysisPanel(
     }
     const reply = await attempt(api.mods.setEnabled({ id: mod.id, enabled: false }), { title })
     if (reply.ok) toast.success('Switched off', `${esc(mod.displayName)} won’t load next time you play.`)
-  }
-
-  async function switchAllOff(): Promise<void> {
-    await modal.confirm({
-      name: 'switch-all-mods',
-      title: 'Switch all mods off?',
-      message: 'The next game starts without them. Their files stay where they are.',
-      confirmLabel: 'Switch all off',
-      tone: 'danger',
-      onConfirm: () => switchAllMods({ api }, false),
-    })
   }
 
   function crashOverview(analysis: LogAnalysis): HTMLElement {

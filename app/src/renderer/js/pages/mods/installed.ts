@@ -192,28 +192,9 @@ export function installedMods({ api, store }: PageContext, changed: () => void):
   }
 
   async function setAllEnabled(enabled: boolean): Promise<void> {
-    const verb = enabled ? 'Switch on' : 'Switch off'
-    const instance = instanceId
-    const sharers = sharersHere()
-    await modal.confirm({
-      name: 'switch-all-mods',
-      title: `${verb} all mods?`,
-      message: [
-        enabled
-          ? 'All mods in this instance load next time you play. Blocked ones stay off.'
-          : 'The next game starts without them, and worlds that need them can lose blocks and items. Their files stay where they are.',
-        sharers && `The same goes for ${sharers}, which has the same mods.`,
-      ]
-        .filter(Boolean)
-        .join(' '),
-      confirmLabel: `${verb} all`,
-      tone: enabled ? 'primary' : 'danger',
-      onConfirm: async () => {
-        await switchAllMods({ api }, enabled, instance)
-        changes += 1
-        void load()
-      },
-    })
+    await switchAllMods({ api }, enabled)
+    changes += 1
+    void load()
   }
 
   async function remove(id: string): Promise<void> {
