@@ -8,7 +8,7 @@ import { after, before, describe, test } from 'node:test'
 import { addSwitch } from '#app/platform/engine.js'
 import { findBrowser } from '#app/platform/find-browser.js'
 import { setDataFolder } from '#app/platform/folders.js'
-import { closeAllSecond, openSecond } from '#app/platform/second-window.js'
+import { closeAllSecond, forgetSession, openSecond } from '#app/platform/second-window.js'
 import type { SecondWindow } from '#app/platform/types.js'
 import { lightBrowser } from '../light-browser.js'
 import { remove } from '../remove.js'
@@ -140,14 +140,15 @@ describe('a second window', { skip: findBrowser() ? false : 'no browser on this 
 
   test('gets the cookies of the last window in the same session', async () => {
     process.env.PELTO_BROWSER ??= lightBrowser() ?? ''
-    for (const session of ['sign-in', 'sign-in', undefined]) {
+    for (const session of ['sign-in', 'sign-in', undefined, 'forgotten', 'forgotten']) {
       const window = open(session)
       await window.load(`${site}/cookie`)
+      if (session === 'forgotten') forgetSession(session)
       const closed = new Promise<void>(resolve => window.on('closed', resolve))
       window.close()
       await closed
     }
-    assert.deepEqual(visitors, ['nobody', 'known=yes; now=here', 'nobody'])
+    assert.deepEqual(visitors, ['nobody', 'known=yes; now=here', 'nobody', 'nobody', 'nobody'])
     assert.deepEqual(readdirSync(join(folder, 'browser', 'throw-away')), [])
   })
 })

@@ -59,7 +59,7 @@ const reads = (selector: string, text: string) => launcher.reads(selector, text,
 /** Goes through the setup after the account step, with one click for each step. */
 async function takeLastSteps(): Promise<void> {
   for (const [title, text] of [
-    ['Choose a game version', '26.2 is chosen'],
+    ['Choose a game version', 'has 26.2 now'],
     ['How much memory?', 'ready to use'],
     ['Choose your look', 'Frost'],
     ['Ready to play', '26.2'],
@@ -168,7 +168,7 @@ test('a new player signs in, plays, crashes and quits, and no token is left anyw
 
   await signIn.page.signIn(alex)
   const found = findInProcesses()
-  await reads('.wizard', `${alex.name} is ready to play.`)
+  await reads('.wizard', `${alex.name} plays when you press Play.`)
   await launcher.clickButton('Continue')
   await takeLastSteps()
 
@@ -306,7 +306,7 @@ test('after quitting in the middle of the setup, everything is as it was', async
   await launcher.click('.session .input')
   await launcher.type(signIn.game.tokenFor(sam))
   await launcher.clickButton('Continue')
-  await reads('.wizard__body', '26.2 is chosen')
+  await reads('.wizard__body', 'has 26.2 now')
   await launcher.clickButton('Continue')
   await launcher.evaluate(`document.querySelector('.wizard .range').focus()`)
   await launcher.press('ArrowRight')

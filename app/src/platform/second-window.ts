@@ -26,6 +26,8 @@ const open = new Set<OwnBrowserWindow>()
 const cookies = new Map<string, Protocol.Network.Cookie[]>()
 /** Limit for a browser that no longer answers. */
 const COOKIES_LIMIT_MS = 1000
+/** After its pipe has closed, a browser's process ends within this time. */
+const ENDING_MS = 1000
 const REMOVE_TRIES = 20
 const REMOVE_AGAIN_MS = 500
 
@@ -43,6 +45,12 @@ export function openSecond(options: SecondWindowOptions, ownerId?: number): Seco
   return window
 }
 
+/** Deletes the cookies of a named web session. Whoever opens it next is a stranger there. */
+export function forgetSession(name: string): void {
+  cookies.delete(name)
+  for (const window of open) window.leaveSession(name)
+}
+
 /** Call it on exit. Resolves once all second windows are closed and their temporary sessions deleted. */
 export async function closeAllSecond(): Promise<void> {
   await Promise.all([...open].map(window => window.end()))
@@ -55,10 +63,10 @@ export function forgetAbandoned(): void {
   for (const name of readdirSync(folder)) void removeForGood(join(folder, name))
 }
 
-/** If the session's browser is still closing, it writes some of the files again. */
+/** If the session's browser is still closing, it writes some of the files again, even into a deleted folder. */
 async function removeForGood(session: string): Promise<void> {
-  for (let tries = 0; tries < REMOVE_TRIES && existsSync(session); tries += 1) {
-    await removeSession(session)
+  for (let tries = 0; tries < REMOVE_TRIES; tries += 1) {
+    if (existsSync(session)) await removeSession(session)
     await sleep(REMOVE_AGAIN_MS, undefined, { ref: false })
   }
 }
@@ -81,7 +89,7 @@ const refusedBinding = 'launcherRefused'
 class OwnBrowserWindow implements SecondWindow {
   readonly #events = new Emitter<SecondWindowEvents>()
   readonly #profile = profileFolder()
-  readonly #session: string | undefined
+  #session: string | undefined
   readonly #engine: Promise<Engine>
   readonly #page: Promise<EnginePage>
   readonly #ended: Promise<void>
@@ -92,7 +100,10 @@ class OwnBrowserWindow implements SecondWindow {
     this.#session = options.session
     this.#engine = this.#start(options, ownerId)
     this.#page = this.#engine.then(engine => this.#prepare(engine))
-    this.#page.catch(() => undefined)
+    this.#page.then(
+      () => this.#events.emit('opened'),
+      () => undefined,
+    )
     this.#ended = this.#engine
       .then(engine => engine.ended)
       .catch(() => undefined)
@@ -103,7 +114,13 @@ class OwnBrowserWindow implements SecondWindow {
 
   async load(url: string): Promise<void> {
     const engine = await this.#engine
-    const { sessionId } = await this.#page
+    const page = await this.#page.catch(async error => {
+      // The player may have closed the empty window.
+      const isClosed = engine.ended.then(() => true)
+      if (!(await Promise.race([isClosed, sleep(ENDING_MS, false, { ref: false })]))) throw error
+    })
+    if (!page) return
+    const { sessionId } = page
     const { host } = new URL(url)
     // If the window was closed meanwhile, the browser can't answer.
     const answer = await engine.send('Page.navigate', { url }, sessionId).catch(() => undefined)
@@ -120,6 +137,11 @@ class OwnBrowserWindow implements SecondWindow {
     if (engine) await this.#keepCookies(engine)
     await engine?.close()
     await this.#ended
+  }
+
+  /** Its cookies aren't kept. */
+  leaveSession(name: string): void {
+    if (this.#session === name) this.#session = undefined
   }
 
   isDestroyed(): boolean {

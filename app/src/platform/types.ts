@@ -240,6 +240,8 @@ export interface SecondWindowOptions {
 }
 
 export interface SecondWindowEvents {
+  /** The window is there, still empty. Without this event before `closed`, it couldn't open. */
+  opened: []
   /**
    * The page is about to load a new address, including redirects and other schemes. Call `cancel` before
    * returning to prevent it.

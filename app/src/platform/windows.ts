@@ -1,4 +1,7 @@
 import { openSecond as openAbove } from './second-window.js'
+
+export { forgetSession } from './second-window.js'
+
 import type { DesktopWindow, SecondWindow, SecondWindowOptions, WindowOptions } from './types.js'
 import { BrowserWindow } from './window.js'
 

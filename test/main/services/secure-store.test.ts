@@ -241,8 +241,10 @@ function newStore(): SecureStore<Entry, null> {
     file,
     defaults: { version: 1, records: [], meta: null },
     secretPaths: ['token', 'inner.key'],
-    isRecord: (value): value is Entry =>
-      typeof value === 'object' && value !== null && 'id' in value && typeof value.id === 'string',
+    readRecord: value => {
+      const isEntry = (entry: object): entry is Entry => 'id' in entry && typeof entry.id === 'string'
+      return typeof value === 'object' && value !== null && isEntry(value) ? value : undefined
+    },
     isMeta: value => value === null,
   })
 }

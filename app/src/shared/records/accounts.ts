@@ -159,7 +159,16 @@ export interface RefreshFailedEvent {
   error: string
 }
 
-export type AccountEvent = AccountsChangedEvent | RefreshFailedEvent | LoginFlowEvent
+/** A service refused a longer sign-in, so the game starts with the old one. */
+export interface RenewalRefusedEvent {
+  type: 'renewal-refused'
+  id: string
+  name: string
+  /** For the player. */
+  error: string
+}
+
+export type AccountEvent = AccountsChangedEvent | RefreshFailedEvent | RenewalRefusedEvent | LoginFlowEvent
 
 // Requests of the page
 

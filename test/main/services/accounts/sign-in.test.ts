@@ -6,6 +6,7 @@ import { join } from 'node:path'
 import { after, afterEach, before, describe, test } from 'node:test'
 import * as accounts from '#app/main/services/accounts/index.js'
 import { judge } from '#app/main/services/accounts/redirect-address.js'
+import { ask, isTokenRefused } from '#app/main/services/accounts/requests.js'
 import { endOldSessions } from '#app/main/services/accounts/session.js'
 import { leadsTo } from '#app/main/services/accounts/sign-in-window.js'
 import {
@@ -27,6 +28,7 @@ import { closeAllSecond } from '#app/platform/second-window.js'
 import type { LoginFlowEvent } from '#app/shared/records/accounts.js'
 import { lightBrowser } from '../../../light-browser.js'
 import { remove } from '../../../remove.js'
+import { until } from '../../../until.js'
 import { startWorld } from '../../../world/file-server.js'
 import { browserSwitches } from '../../../world/names.js'
 import {
@@ -39,6 +41,7 @@ import {
 
 const folder = mkdtempSync(join(tmpdir(), 'pelto-sign-in-'))
 const world = await startWorld()
+const line = await world.addLine()
 const signIn = playSignIn(world)
 const { ledger, microsoft, players } = signIn
 const [alex, sam] = players
@@ -131,6 +134,7 @@ describe('in the window', { skip: findBrowser() ? false : 'no browser on this ma
     assert.equal(record?.source, 'microsoft')
     assert(ledger.find('game-token', record?.accessToken))
     assert(Math.abs((record?.tokenExpiresAt ?? 0) - Date.now() - 86_400_000) < 60_000)
+    await until(() => accounts.active()?.avatar)
     assert(existsSync(accounts.avatarPath(alex.id)))
     assert.match(String(record?.activeSkin?.url), /^https:/)
     assert.doesNotMatch(JSON.stringify(events), new RegExp(ledger.secrets.join('|')))
@@ -168,6 +172,17 @@ describe('in the window', { skip: findBrowser() ? false : 'no browser on this ma
       assert.deepEqual(accounts.cancelLogin(flowId), { cancelled: false })
     }
     assert.deepEqual(accounts.list().accounts, [])
+  })
+
+  test('the window opens even if Microsoft is slow, and closing it is no wish for a code', async () => {
+    process.env.PELTO_MS_CLIENT_ID = LIVE_CLIENT
+    line.isSilent = true
+    const start = await accounts.beginLogin()
+    assert.equal(start.mode, 'window')
+    await closeAllSecond()
+    assert.match((await endOf(start.flowId)).error ?? '', /closed before you were signed in/)
+    line.isSilent = false
+    dropConnections()
   })
 })
 
@@ -307,10 +322,38 @@ test('tokens are renewed before they expire, and a lost connection signs nobody 
   assert.equal(ledger.find('game-token', renewed)?.player, sam)
 })
 
+test('a game gets a token for the whole evening, or the player reads why not', async t => {
+  const refusals: string[] = []
+  t.after(accounts.on(event => event.type === 'renewal-refused' && refusals.push(event.error)))
+  const hours = (count: number) => ({ tokenExpiresAt: Date.now() + count * 3_600_000, lastLogin: Date.now() })
+  signedInBefore(alex, hours(13))
+  assert.equal((await accounts.accessTokenFor()).token, 'an-old-token')
+  signedInBefore(alex, hours(11))
+  assert.notEqual((await accounts.accessTokenFor()).token, 'an-old-token')
+
+  signedInBefore(alex, hours(11))
+  await offline(async () => assert.equal((await accounts.accessTokenFor()).token, 'an-old-token'))
+  assert.deepEqual(refusals, [])
+  alex.trouble = 'banned'
+  assert.equal((await accounts.accessTokenFor()).token, 'an-old-token')
+  ledger.revokeAll('refresh-token')
+  assert.equal((await accounts.accessTokenFor()).token, 'an-old-token')
+  assert.match(refusals.join('\n'), /banned.*\n.*sign in again/)
+})
+
+test('the page of a firewall is no refusal by a service', async () => {
+  const address = 'https://api.minecraftservices.com/blocked'
+  for (const status of [400, 401, 403, 404]) {
+    world.route(address, { status, body: '<!doctype html><h1>Blocked</h1>' })
+    const error = await ask(address).catch(error => error)
+    assert.match(error.message, /VPN/)
+    assert.equal(isTokenRefused(error), false)
+  }
+})
+
 test('a launch hardly waits for the sign-in services if the network answers nothing', async () => {
   signedInBefore(alex)
   await offline(async () => void (await network.check()))
-  const line = await world.addLine()
   line.isSilent = true
   const started = performance.now()
   assert.equal((await accounts.accessTokenFor()).token, 'an-old-token')

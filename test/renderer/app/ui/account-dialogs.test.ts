@@ -112,13 +112,13 @@ test('a finished sign-in closes all dialogs and shows a message', async () => {
     const { confirm } = await import('#app/renderer/js/core/modal.js')
     void confirm({ title: 'Above it' })
   })
-  await news({ status: 'done', name: ALEX.name })
+  await news({ status: 'done', name: ALEX.name, account: partly<PublicAccount>(ALEX) })
   assert.deepEqual(await texts('.modal'), [])
   const notes = await page.run(async () => {
     const { store } = await import('#app/renderer/js/app/state.js')
     return store.state.notifications?.map(({ message }) => message)
   })
-  assert.deepEqual(notes, ['Alex is ready to play.'])
+  assert.deepEqual(notes, ['Alex plays when you press Play.'])
 })
 
 test('a session is sent once, without spaces around it, and can still be corrected', async () => {

@@ -16,7 +16,16 @@ import { logger } from '../../util/logger.js'
 import { isPlainObject } from '../../util/objects.js'
 import { ask, type Reply, statusOf, textOrEmpty, withLimit } from './requests.js'
 import type { XboxTokens } from './signed-requests.js'
-import { avatarPath, avatarUrl, emit, publicAccount, saved, upsertAccount } from './store.js'
+import {
+  avatarPath,
+  avatarUrl,
+  emit,
+  get,
+  publicAccount,
+  saved,
+  updateAccount,
+  upsertAccount,
+} from './store.js'
 import { type IdTokenClaims, loginMinecraft } from './token-chain.js'
 import { readTokenClaims } from './token-claims.js'
 
@@ -55,12 +64,11 @@ export async function completeSignIn(
   const login = await loginMinecraft(xbox, readIdTokenClaims(tokens), signal)
   const accessToken = textOrEmpty(login.access_token)
   const profile = await fetchProfile(accessToken, signal)
-  const avatar = await downloadAvatar(profile, signal)
   if (!isWanted(profile.id)) throw new CancelledError('The sign-in was cancelled.')
   const now = Date.now()
   const record = upsertAccount({
     ...profileFields(profile),
-    avatar,
+    avatar: get(profile.id)?.avatar ?? null,
     accessToken,
     refreshToken: textOrEmpty(tokens.refresh_token) || refreshToken,
     tokenExpiresAt: now + secondsOf(login.expires_in, DAY_S) * 1000,
@@ -73,6 +81,7 @@ export async function completeSignIn(
   await saved()
   emit({ type: 'accounts' })
   log.info(`Signed in: ${record.name} (${record.id})`)
+  void updateAvatar(profile)
   return publicAccount(record)
 }
 
@@ -114,17 +123,23 @@ export function profileFields({
   return { id, uuid: id, name, skins, activeSkin, cape }
 }
 
+/** Shows the picture of the player's skin as soon as it is there. Nobody has to wait for it. Never rejects. */
+export async function updateAvatar(profile: Pick<GameProfile, 'id' | 'activeSkin'>): Promise<void> {
+  const avatar = await downloadAvatar(profile)
+  if (avatar && updateAccount({ id: profile.id, avatar })) emit({ type: 'accounts' })
+}
+
 /**
  * Downloads the picture of the player's skin. Returns its address for the pages, or null if that fails: no
  * sign-in fails because of a picture.
  */
-export async function downloadAvatar(
-  { id, activeSkin }: Pick<GameProfile, 'id' | 'activeSkin'>,
-  signal?: AbortSignal,
-): Promise<string | null> {
+export async function downloadAvatar({
+  id,
+  activeSkin,
+}: Pick<GameProfile, 'id' | 'activeSkin'>): Promise<string | null> {
   if (!activeSkin?.url) return null
   try {
-    await withLimit(AVATAR_MS, signal, limited =>
+    await withLimit(AVATAR_MS, undefined, limited =>
       downloadFile(activeSkin.url, avatarPath(id), { retries: 2, isPatient: false, signal: limited }),
     )
     return avatarUrl(id)

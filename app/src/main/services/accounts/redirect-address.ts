@@ -9,16 +9,16 @@ import { logger } from '../../util/logger.js'
 import * as settings from '../settings.js'
 import { buildAuthorizeUrl } from './authorize.js'
 import { currentMsEndpoints, requireMsClientId } from './client-id.js'
-import { withLimit } from './requests.js'
 
 /** The player can't fix this, and has to sign in another way. */
 export class RedirectUnavailableError extends Error {
   readonly code = 'E_REDIRECT_UNAVAILABLE'
 }
 
-type Verdict = 'ok' | 'refused' | 'error-page'
+type Verdict = 'ok' | 'refused' | 'error-page' | 'late'
 
-const PROBE_MS = 10_000
+/** After this time the window opens anyway. The player sees there whether the page comes. */
+const PROBE_MS = 5000
 /** Microsoft's pages have about 100 KB, with the texts for the player near the start. */
 const PAGE_CHARACTERS = 1024 * 1024
 const OTHER_WAY = 'Sign in with a game session instead.'
@@ -43,6 +43,7 @@ export async function resolveRedirectUri(): Promise<string> {
       accepted = { clientId, address }
       return address
     }
+    if (verdict === 'late') return address
     if (verdict === 'error-page') throw refused('Microsoft doesn’t accept sign-ins from this launcher.')
   }
   throw refused('This launcher isn’t fully registered with Microsoft yet.')
@@ -50,14 +51,14 @@ export async function resolveRedirectUri(): Promise<string> {
 
 async function probe(clientId: string, redirectUri: string): Promise<Verdict> {
   const url = buildAuthorizeUrl({ clientId, redirectUri, state: 'probe', challenge: 'x'.repeat(43) })
+  const signal = AbortSignal.timeout(PROBE_MS)
   try {
+    const { body } = await send(url, { headers: { accept: 'text/html' } }, { signal })
+    const page = await body.text()
     // The page's text decides, whatever its status.
-    const page = await withLimit(PROBE_MS, undefined, async signal => {
-      const { body } = await send(url, { headers: { accept: 'text/html' } }, { signal })
-      return body.text()
-    })
     return judge(page.slice(0, PAGE_CHARACTERS))
   } catch (error) {
+    if (signal.aborted) return 'late'
     const reason = messageOf(inPlainWords(error))
     throw new Error(`Microsoft’s sign-in page can’t be reached: ${reason}`, { cause: error })
   }

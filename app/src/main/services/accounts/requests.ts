@@ -20,6 +20,8 @@ export interface AskOptions extends Omit<RequestOptions, 'expectJson'> {
 const ATTEMPT_MS = 20_000
 const JSON_TYPE = 'application/json'
 const FORM_TYPE = 'application/x-www-form-urlencoded'
+const BLOCKED =
+  'Something between you and the server blocked the sign-in, such as a VPN or your network’s firewall. Switch off the VPN or use another network, then try again.'
 
 /** The reply's JSON object; an empty one if the reply holds anything else. */
 export async function ask(url: string, options: AskOptions = {}): Promise<Reply> {
@@ -37,8 +39,15 @@ export async function ask(url: string, options: AskOptions = {}): Promise<Reply>
     return parseReply(await reply.text())
   } catch (error) {
     if (error instanceof HttpError) clock.learn(error.headers.date)
-    throw error
+    throw isBlocked(error) ? new Error(BLOCKED, { cause: error }) : error
   }
+}
+
+/** Whether a firewall or proxy refused with its own page. The services themselves never answer with one. */
+function isBlocked(error: unknown): boolean {
+  const status = statusOf(error) ?? 0
+  const isRefusal = status >= 400 && status <= 404
+  return isRefusal && error instanceof HttpError && /^\s*</.test(error.body ?? '')
 }
 
 export function post(url: string, body: object, options: AskOptions = {}): Promise<Reply> {
@@ -67,10 +76,16 @@ export function statusOf(error: unknown): number | undefined {
   return error instanceof HttpError ? error.status : undefined
 }
 
-/** Whether the game services themselves refused a token. A firewall does that with its own page instead. */
+/** Whether a service said no, and didn't just fail to answer. The error may be one for the player. */
+export function isRefusal(error: unknown): boolean {
+  const status = statusOf(error) ?? statusOf(error instanceof Error ? error.cause : undefined) ?? 0
+  return status >= 400 && status < 500 && status !== 408 && status !== 429
+}
+
+/** Whether the game services refused a token. */
 export function isTokenRefused(error: unknown): boolean {
   const status = statusOf(error)
-  return status === 401 || (status === 403 && error instanceof HttpError && !/^\s*</.test(error.body ?? ''))
+  return status === 401 || status === 403
 }
 
 /** The code with which Microsoft refuses, such as `authorization_pending`. */

@@ -19,6 +19,7 @@ export interface SignInWindowOptions {
 }
 
 export const SIGN_IN_MS = 5 * 60_000
+const SESSION = 'sign-in'
 const WIDTH = 520
 const HEIGHT = 700
 const MIN_WIDTH = 400
@@ -29,7 +30,12 @@ const OPEN_MS = 60_000
 
 const log = logger.scope('sign-in-window')
 
-/** Resolves once the window is open and about to load the page. Rejects if it can't open. */
+/** The next player of this computer mustn't find the last one signed in at Microsoft. */
+export function forgetPlayer(): void {
+  windows.forgetSession(SESSION)
+}
+
+/** Resolves once the window is open. Rejects if it can't open. */
 export async function openSignIn({
   authorizeUrl,
   redirectUri,
@@ -45,7 +51,7 @@ export async function openSignIn({
     minHeight: MIN_HEIGHT,
     backgroundColour: BACKGROUND_COLOUR,
     // Keeps the player signed in at Microsoft, so that they needn't enter everything again the next time.
-    session: 'sign-in',
+    session: SESSION,
   })
   const timers: NodeJS.Timeout[] = []
   let opened = () => {}
@@ -58,8 +64,8 @@ export async function openSignIn({
     const late = 'The sign-in took longer than five minutes, so its window was closed. Try again.'
     timers.push(setTimeout(() => fail(late), SIGN_IN_MS).unref())
     signal.addEventListener('abort', () => fail('The sign-in was cancelled.'), { once: true })
+    window.on('opened', opened)
     window.on('willNavigate', ({ url, cancel }) => {
-      opened()
       log.debug(`Next address: ${withoutQuery(url)}`)
       if (!leadsTo(redirectUri, url)) return
       cancel()
@@ -79,7 +85,6 @@ export async function openSignIn({
     window.close()
   }
   redirected.then(close, close)
-  // The first address is reported before it is loaded. A failure before that means that there is no window.
   await Promise.race([opening, redirected]).catch(error => {
     close()
     throw error

@@ -11,11 +11,13 @@ import type {
   PublicAccount,
 } from '../../../shared/records/accounts.js'
 import { CodedError, messageOf } from '../../util/errors.js'
+import { memberOf, textOf } from '../../util/json.js'
 import { Listeners } from '../../util/listeners.js'
 import { logger } from '../../util/logger.js'
-import { isPlainObject } from '../../util/objects.js'
+import { isPlainObject, keepMatchingTypes } from '../../util/objects.js'
 import { paths } from '../paths.js'
 import { SecureStore } from '../secure-store/index.js'
+import { forgetPlayer } from './sign-in-window.js'
 
 interface AccountsMeta {
   activeId: string | null
@@ -30,6 +32,24 @@ type AccountsStore = SecureStore<AccountRecord, AccountsMeta>
 export const EXPIRY_MARGIN_MS = 60_000
 /** Inside the cache folder, which the pages read as `app://cache/`. */
 const AVATAR_FOLDER = 'avatars'
+
+const BLANK: AccountRecord = {
+  id: '',
+  uuid: '',
+  name: 'Player',
+  accessToken: '',
+  refreshToken: null,
+  tokenExpiresAt: null,
+  msTokenExpiresAt: null,
+  xuid: null,
+  uhs: null,
+  skins: [],
+  activeSkin: null,
+  cape: null,
+  avatar: null,
+  lastLogin: 0,
+  addedAt: 0,
+}
 
 const log = logger.scope('accounts')
 const listeners = new Listeners<AccountEvent>('accounts')
@@ -46,7 +66,7 @@ export function init(): AccountsStore {
     file: paths.files.accounts,
     defaults: { version: 1, records: [], meta: { activeId: null } },
     secretPaths: ['accessToken', 'refreshToken'],
-    isRecord: isAccount,
+    readRecord: readAccount,
     isMeta,
   })
   opened.on('corrupt', (backup, error) =>
@@ -89,7 +109,7 @@ export function list(): AccountList {
 
 export function setActive(id: string): AccountList {
   requireAccount(id)
-  opened().data.meta = { activeId: id }
+  choose(id)
   return changed()
 }
 
@@ -101,14 +121,15 @@ export function selectIfNeeded(id: string): void {
   if (active()?.needsSignIn) setActive(id)
 }
 
-/** Removes an account. None of its secrets stay on the disk. */
+/** Removes an account. None of its secrets stay on the disk, and nobody stays signed in at Microsoft. */
 export function remove(id: string): AccountList {
   requireAccount(id)
   const { records, data } = opened()
   const left = records.filter(record => record.id !== id)
-  if (data.meta.activeId === id) data.meta = { activeId: left[0]?.id ?? null }
+  if (data.meta.activeId === id) choose(left[0]?.id ?? null)
   data.records = left
   forgetCopies(id)
+  forgetPlayer()
   return changed()
 }
 
@@ -120,7 +141,7 @@ export function upsertAccount(account: SignedInAccount): AccountRecord {
   const { records, data } = opened()
   const stored = get(account.id)
   const record = { ...stored, ...account, addedAt: stored?.addedAt ?? Date.now(), needsSignIn: false }
-  if (!data.meta.activeId) data.meta = { activeId: record.id }
+  if (!data.meta.activeId) choose(record.id)
   opened().records = stored ? records.map(old => (old === stored ? record : old)) : [...records, record]
   return record
 }
@@ -207,6 +228,11 @@ function opened(): AccountsStore {
   return store
 }
 
+function choose(activeId: string | null): void {
+  const { data } = opened()
+  data.meta = { ...data.meta, activeId }
+}
+
 function requireAccount(id: string): void {
   if (!get(id)) throw new Error('This account is no longer in the launcher.')
 }
@@ -217,14 +243,11 @@ function changed(): AccountList {
   return list()
 }
 
-/**
- * Also deletes copies of the file that were moved aside because they couldn't be read: they contain sealed
- * tokens.
- */
+/** Also deletes the copies of the file that stores make for safety: they contain sealed tokens. */
 function forgetCopies(id: string): void {
   const folder = dirname(paths.files.accounts)
   for (const name of readdirSync(folder)) {
-    if (!name.startsWith(`${basename(paths.files.accounts)}.corrupt-`)) continue
+    if (!name.startsWith(`${basename(paths.files.accounts)}.`)) continue
     const copy = join(folder, name)
     try {
       if (readFileSync(copy, 'utf8').includes(id)) rmSync(copy)
@@ -238,10 +261,11 @@ function avatarFolder(): string {
   return join(paths.cache, AVATAR_FOLDER)
 }
 
-function isAccount(value: unknown): value is AccountRecord {
-  if (!isPlainObject(value)) return false
-  const { id, uuid, name, accessToken } = value
-  return [id, uuid, name, accessToken].every(text => typeof text === 'string') && id !== ''
+/** Replaces values that can't be used. The next renewal brings most of them back. */
+function readAccount(value: unknown): AccountRecord | undefined {
+  const id = textOf(memberOf(value, 'id'))
+  if (!id || !isPlainObject(value)) return undefined
+  return { ...BLANK, uuid: id, ...keepMatchingTypes(BLANK, value), id }
 }
 
 function isMeta(value: unknown): value is AccountsMeta {

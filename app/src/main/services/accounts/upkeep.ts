@@ -8,8 +8,16 @@ import { HttpError, sleep } from '../../util/http/index.js'
 import { logger } from '../../util/logger.js'
 import * as network from '../network.js'
 import { requireMsClientId } from './client-id.js'
-import { completeSignIn, downloadAvatar, fetchProfile, type GameProfile } from './profile.js'
-import { ask, isTokenRefused, oauthErrorCode, postForm, textOrEmpty, withLimit } from './requests.js'
+import { completeSignIn, downloadAvatar, fetchProfile, type GameProfile, updateAvatar } from './profile.js'
+import {
+  ask,
+  isRefusal,
+  isTokenRefused,
+  oauthErrorCode,
+  postForm,
+  textOrEmpty,
+  withLimit,
+} from './requests.js'
 import { checkFailure, endOldSessions, verifySession } from './session.js'
 import {
   active,
@@ -42,6 +50,10 @@ const REFRESH_MS = 60_000
 /** How long a launch waits for the sign-in services if the computer seems to be offline. */
 const OFFLINE_MS = 3000
 const UPLOAD_MS = 20_000
+/** A game that starts now shouldn't lose its token before the player goes to bed. */
+const EVENING_MS = 12 * 3_600_000
+/** How long a launch waits for a longer token if the old one would do. */
+const LONGER_TOKEN_MS = 10_000
 /** With these codes Microsoft refuses to renew a sign-in for good. */
 const REFUSED_FOR_GOOD = ['invalid_grant', 'interaction_required', 'consent_required']
 
@@ -62,6 +74,7 @@ export function init(): void {
   void endOldSessions()
   timer ??= setInterval(() => {
     void refreshStale()
+    void restoreAvatars()
     void endOldSessions()
   }, CHECK_EVERY_MS).unref()
 }
@@ -72,17 +85,21 @@ export function stopUpkeep(): void {
 }
 
 /**
- * The token for a launch, from the given account or the active one. Rejects with the code `FAILURES.account`
- * if the player has to sign in again. Accounts marked for a new sign-in are tried, too: without a connection,
- * single player still works with them.
+ * The token for a launch, from the given account or the active one. It lasts for an evening if possible. Rejects
+ * with the code `FAILURES.account` if the player has to sign in again. Accounts marked for a new sign-in are tried,
+ * too: without a connection, single player still works with them.
  */
-export async function accessTokenFor(id?: string): Promise<AccountToken> {
+export function accessTokenFor(id?: string): Promise<AccountToken> {
+  return tokenLasting(EVENING_MS, id)
+}
+
+async function tokenLasting(ms: number, id?: string): Promise<AccountToken> {
   await unlock({ again: true })
   let account = id ? get(id) : active()
   if (!account) {
     throw new CodedError(FAILURES.account, 'You’re not signed in. Sign in first, then press Play again.')
   }
-  const checked = bringUpToDate(account)
+  const checked = bringUpToDate(account, ms)
   // Some networks answer nothing at all, not even that there is no connection.
   await (network.status().online ? checked : Promise.race([checked, sleep(OFFLINE_MS)]))
   account = get(account.id) ?? account
@@ -91,17 +108,29 @@ export async function accessTokenFor(id?: string): Promise<AccountToken> {
   return { account, token }
 }
 
-/** Checks or renews the token of an account. Rejects only if the player has to sign in again. */
-async function bringUpToDate(account: AccountRecord): Promise<void> {
+/**
+ * Checks the token of an account, or renews it if it doesn't last that long. Rejects only if the player has to sign
+ * in again.
+ */
+async function bringUpToDate(account: AccountRecord, lasting: number): Promise<void> {
   if (account.source === 'session') {
     if (account.accessToken) await verifySession(account)
-  } else if (canRefresh(account) && (account.needsSignIn || endsWithin(EXPIRY_MARGIN_MS, account))) {
-    await refresh(account.id).catch(error => {
-      if (codeOf(error) === FAILURES.account) throw error
-      // The internet may be down. Single player still works with the old token.
-      log.warn(`Playing with the old token: ${messageOf(error)}`)
-    })
+    return
   }
+  if (!canRefresh(account) || !(account.needsSignIn || endsWithin(lasting, account))) return
+  const isUsable = !endsWithin(EXPIRY_MARGIN_MS, account)
+  const renewed = refresh(account.id).then(
+    () => undefined,
+    error => {
+      if (codeOf(error) === FAILURES.account && !isUsable) throw error
+      // The internet may be down. Single player still works with the old token.
+      const reason = messageOf(error)
+      log.warn(`Playing with the old token: ${reason}`)
+      const { id, name } = account
+      if (isRefusal(error)) emit({ type: 'renewal-refused', id, name, error: reason })
+    },
+  )
+  await (isUsable ? Promise.race([renewed, sleep(LONGER_TOKEN_MS)]) : renewed)
 }
 
 /** Gets new tokens for an account without asking the player. */
@@ -141,7 +170,7 @@ export async function setSkin(id: string | undefined, change: SkinChange): Promi
   }
   const address = url || account.activeSkin?.url
   if (!address) throw new Error('There’s no skin to change yet. Paste a link to one.')
-  const { token } = await accessTokenFor(account.id)
+  const { token } = await tokenLasting(EXPIRY_MARGIN_MS, account.id)
   await ask(MS_OAUTH.skinApi, {
     method: 'POST',
     auth: token,
@@ -155,13 +184,16 @@ export async function setSkin(id: string | undefined, change: SkinChange): Promi
       : messageOf(error)
     throw new Error(words, { cause: error })
   })
-  return refreshSkin(account.id)
+  return refreshSkin(account.id).catch(error => {
+    log.warn(`The new skin can't be shown yet: ${messageOf(error)}`)
+    return publicAccount(get(account.id) ?? account)
+  })
 }
 
 /** Loads name and skins again. */
 export async function refreshSkin(id?: string): Promise<PublicAccount> {
   const account = requireAccount(id)
-  const { token } = await accessTokenFor(account.id)
+  const { token } = await tokenLasting(EXPIRY_MARGIN_MS, account.id)
   let profile: GameProfile
   try {
     profile = await fetchProfile(token)
@@ -172,18 +204,19 @@ export async function refreshSkin(id?: string): Promise<PublicAccount> {
   }
   const { name, skins, activeSkin } = profile
   const avatar = await downloadAvatar(profile)
-  const record = updateAccount({ id: account.id, name, skins, activeSkin, avatar })
+  const record = updateAccount({ id: account.id, name, skins, activeSkin, ...(avatar && { avatar }) })
   if (!record) throw new Error(`${account.name} was signed out meanwhile.`)
   emit({ type: 'accounts' })
   return publicAccount(record)
 }
 
-/** Downloads missing pictures, for example after the player has cleared the cache. Never rejects. */
+/**
+ * Downloads missing pictures, for example after the player has cleared the cache, or if that failed before. Never
+ * rejects.
+ */
 export async function restoreAvatars(): Promise<void> {
-  for (const { id, uuid, activeSkin = null } of openStore().records) {
-    if (existsSync(avatarPath(uuid))) continue
-    const avatar = await downloadAvatar({ id: uuid, activeSkin })
-    if (avatar && updateAccount({ id, avatar })) emit({ type: 'accounts' })
+  for (const { uuid, avatar, activeSkin } of openStore().records) {
+    if (!avatar || !existsSync(avatarPath(uuid))) await updateAvatar({ id: uuid, activeSkin })
   }
 }
 

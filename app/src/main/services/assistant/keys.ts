@@ -2,6 +2,7 @@
 import { readFileSync } from 'node:fs'
 import type { KeyHint } from '../../../shared/records/assistant.js'
 import { messageOf } from '../../util/errors.js'
+import { fieldsOf } from '../../util/json.js'
 import { logger } from '../../util/logger.js'
 import { isPlainObject } from '../../util/objects.js'
 import { paths } from '../paths.js'
@@ -29,8 +30,10 @@ export function init(): void {
       file: paths.files.ai,
       defaults: { version: 1, records: [], meta: {} },
       secretPaths: ['key'],
-      isRecord: (value): value is KeyRecord =>
-        isPlainObject(value) && typeof value.id === 'string' && typeof value.key === 'string',
+      readRecord: value => {
+        const { id, key } = fieldsOf(value) ?? {}
+        return typeof id === 'string' && typeof key === 'string' ? { id, key } : undefined
+      },
       isMeta: isPlainObject,
     })
     store.on('corrupt', (backup, error) =>

@@ -28,8 +28,8 @@ export interface SecureStoreOptions<R, M> {
   defaults: SecureDocument<R, M>
   /** Dotted paths of the secret texts in each record. */
   secretPaths: readonly string[]
-  /** Whether a stored record can be used. Its secrets are still sealed at that moment. */
-  isRecord: (value: unknown) => value is R
+  /** Undefined if a stored record can't be used. Its secrets are still sealed at that moment. */
+  readRecord: (value: unknown) => R | undefined
   isMeta: (value: unknown) => value is M
   cipher?: string
 }
@@ -220,7 +220,7 @@ export class SecureStore<R extends { id: string }, M> extends EventEmitter<Store
     const { cipher = '', records = [], meta } = content
     if (!Array.isArray(records)) throw new Error('The file has no list of records.')
     // A copy, because the records change in place.
-    const usable = structuredClone(records).filter(this.#options.isRecord)
+    const usable = structuredClone(records).flatMap(record => this.#options.readRecord(record) ?? [])
     this.data.records = usable
     if (this.#options.isMeta(meta)) this.data.meta = meta
     this.#file.understood(content, structuredClone(this.data), this.data.version)

@@ -8,12 +8,14 @@ import type { ToastPayload } from '../../../shared/records/shell.js'
 import { esc, formatCount } from '../core/dom.js'
 import { on } from '../core/ipc.js'
 import * as toast from '../core/toast.js'
+import { playAs } from './common-actions.js'
 import type { Context } from './context.js'
 import { openFor } from './instances.js'
 import * as jobs from './jobs.js'
 import * as logbus from './logbus.js'
 import * as router from './router.js'
 import { attempt, patch, settings, store } from './state.js'
+import { showSignedIn } from './ui/account-signed-in.js'
 import { isShown } from './ui/microsoft-sign-in.js'
 import { offerClose } from './ui/play.js'
 import { announceUpdate } from './updates.js'
@@ -124,6 +126,9 @@ export function createToastActionHandler({ api, ui }: Context): (action: toast.T
   return action => {
     const page = router.pageOfAction(action.id)
     const target = action.path ?? action.file
+    const player =
+      action.id === 'play-as' &&
+      store.state.accounts.accounts.find(account => account.id === action.payload?.id)
     if (page) openFor(action.instance, page.id, action.payload).catch(console.error)
     else if (action.id === 'update:download') api.updater.download().catch(ignore)
     else if (action.id === 'update:install') api.updater.install().catch(ignore)
@@ -131,6 +136,7 @@ export function createToastActionHandler({ api, ui }: Context): (action: toast.T
       ui.crashReport(action.analysis).catch(console.error)
     else if (action.id === 'crash:analyse')
       openFor(action.instance, 'logs', { analyse: true, file: action.file }).catch(console.error)
+    else if (player) void attempt(playAs({ api }, player), { title: 'Couldn’t switch the account' })
     else if (target) void attempt(api.app.openPath({ target }), { title: 'Couldn’t open the folder' })
     else if (action.id) console.warn(`Nothing is known of the toast action "${action.id}"`)
   }
@@ -166,8 +172,7 @@ function followSignIn(flow: Events['event:loginFlow'], context: Context): void {
     return
   }
   if (flow.status === 'done') {
-    const name = flow.name ?? flow.account?.name ?? 'Your account'
-    toast.success('Signed in', `${esc(name)} is ready to play.`)
+    if (flow.account && !isShown(flow.flowId)) void showSignedIn(flow.account)
     context.ui.onSignedIn()
   }
   if (['done', 'expired', 'declined', 'cancelled'].includes(flow.status)) clearLater('loginFlow')

@@ -42,7 +42,7 @@ export function isShown(flowId: string): boolean {
 /** Signing in with Microsoft, as the dialog and the first steps show it. */
 export function microsoftSignIn({ onDone, onCancel }: MicrosoftSignInOptions): MicrosoftSignIn {
   const { api } = context()
-  const status = el('div', { class: 'signin__status' })
+  const status = el('div', { class: 'signin__status', role: 'status' })
   const begin = button({
     label: 'Sign in with Microsoft',
     icon: 'external',
@@ -171,6 +171,15 @@ function codePanel({ userCode, verificationUri, expiresAt }: DeviceLoginStart): 
   const code = userCode || '—'
   const address = verificationUri || DEVICE_PAGE
   const end = new Date(expiresAt).toLocaleTimeString([], { hour: 'numeric', minute: '2-digit' })
+  const openPage = button({
+    label: 'Open the page',
+    icon: 'external',
+    tone: 'primary',
+    onClick: () =>
+      attempt(context().api.app.openExternal({ url: address }), { title: 'Couldn’t open the page' }),
+  })
+  // The focus comes here. Letter by letter, because a screen reader would take the code for a word.
+  openPage.setAttribute('aria-description', `The code is ${[...code].join(' ')}`)
   return flowPanel(
     el('p', {}, [
       'Open ',
@@ -180,13 +189,7 @@ function codePanel({ userCode, verificationUri, expiresAt }: DeviceLoginStart): 
     el('div', { class: 'row' }, [
       el('code', { class: 'signin__code', text: code }),
       button({ label: 'Copy', icon: 'copy', onClick: () => copy(code) }),
-      button({
-        label: 'Open the page',
-        icon: 'external',
-        tone: 'primary',
-        onClick: () =>
-          attempt(context().api.app.openExternal({ url: address }), { title: 'Couldn’t open the page' }),
-      }),
+      openPage,
     ]),
     el('p', { class: 'note', text: `Any device will do. The code works until ${end}.` }),
   )

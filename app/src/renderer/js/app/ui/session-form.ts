@@ -1,13 +1,12 @@
 import type { PublicAccount } from '../../../../shared/records/accounts.js'
 import { SESSION_CHARACTERS, SESSION_TOO_LONG } from '../../../../shared/session-text.js'
 import { button, el, field, notice, settingRow, textField, toggle } from '../../components/widgets/index.js'
-import { esc, messageOf, setChildren } from '../../core/dom.js'
-import * as toast from '../../core/toast.js'
-import { refresh } from '../state.js'
+import { messageOf, setChildren } from '../../core/dom.js'
 import { context } from './current.js'
 
 export interface SessionFormOptions {
-  onDone?: (account: PublicAccount) => unknown
+  /** Tells the player that it worked. */
+  onDone: (account: PublicAccount) => unknown
   label?: string
 }
 
@@ -15,7 +14,7 @@ export interface SessionFormOptions {
 export type SessionForm = HTMLElement & { trySubmit: () => Promise<boolean> }
 
 /** Signs in with a game session that the player has copied from elsewhere. */
-export function sessionIdForm(options: SessionFormOptions = {}): SessionForm {
+export function sessionIdForm(options: SessionFormOptions): SessionForm {
   const { onDone, label = 'Or paste a game session' } = options
   const message = el('div', { class: 'session__message' })
   const input = textField({ type: 'password', placeholder: 'eyJ…', onInput: () => setChildren(message) })
@@ -47,9 +46,7 @@ export function sessionIdForm(options: SessionFormOptions = {}): SessionForm {
       const { account } = await context().api.accounts.addSession({ token })
       input.value = ''
       if (reveal.getAttribute('aria-checked') === 'true') reveal.click()
-      toast.success('Signed in', `${esc(account.name)} is ready to play.`)
-      refresh().catch(() => {})
-      onDone?.(account)
+      onDone(account)
       return true
     } catch (error) {
       const title = messageOf(error, 'Couldn’t check the session. Try again in a moment.')

@@ -1,25 +1,20 @@
+import type { PublicAccount } from '../../../../shared/records/accounts.js'
 import { el } from '../../components/widgets/index.js'
 import * as modal from '../../core/modal.js'
-import { refresh } from '../state.js'
-import { context } from './current.js'
+import { showSignedIn } from './account-signed-in.js'
 import { microsoftSignIn } from './microsoft-sign-in.js'
 import { sessionIdForm } from './session-form.js'
+
+function finish(account: PublicAccount | undefined): void {
+  modal.closeAll()
+  if (account) void showSignedIn(account)
+}
 
 /** Adds an account, with Microsoft or a pasted game session. */
 export async function signIn(): Promise<void> {
   const microsoft = microsoftSignIn({
     onCancel: modal.closeAll,
-    onDone: ({ name, account }) => {
-      modal.closeAll()
-      context().ui.notifications.push({
-        id: `signed-in:${account?.id ?? Date.now()}`,
-        title: 'Signed in',
-        message: `${name} is ready to play.`,
-        icon: 'user',
-        page: 'profile',
-      })
-      refresh().catch(() => {})
-    },
+    onDone: ({ account }) => finish(account),
   })
   await modal.open({
     name: 'sign-in',
@@ -29,7 +24,7 @@ export async function signIn(): Promise<void> {
     body: el('div', { class: 'signin' }, [
       microsoft.actions,
       microsoft.status,
-      sessionIdForm({ onDone: modal.closeAll }),
+      sessionIdForm({ onDone: finish }),
     ]),
     footer: false,
   })
