@@ -37,7 +37,6 @@ export interface RuntimeNeed {
   component?: string
   preferredPath?: string
   processor?: string
-  onProgress?: OnRuntimeProgress
 }
 
 /**

@@ -205,6 +205,7 @@ test('if Fabric can’t be asked, a loader that another instance uses serves, bu
 test('a version that has no loader yet differs from one that is older than Fabric', async () => {
   const { id, game } = restart({ versions: ['26.2', '1.8.9'] })
   game.fabric.loaders = []
+  world.route(`${LIST}1.8.9`, { status: 503 })
   for (const [gameVersion, isFinal] of [
     ['26.2', false],
     ['1.8.9', true],

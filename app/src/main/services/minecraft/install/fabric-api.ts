@@ -19,6 +19,7 @@ import { versionFolder } from './manifest.js'
 import { backUp, backupOf } from './mod-backups.js'
 
 const REQUEST = { timeout: 20_000 }
+const HURRIED_REQUEST = { timeout: 5000, retries: 0 }
 const JAR_DOWNLOAD = { timeout: 120_000 }
 const API_JAR = /^fabric-api-.*\.jar$/i
 
@@ -128,8 +129,9 @@ async function findBuilds(gameVersion: string): Promise<FabricApiBuild[]> {
     loaders: JSON.stringify(['fabric']),
   })
   const address = `${MODRINTH.api}/project/${MODRINTH.fabricApiProject}/version?${query}`
+  const known = listOf(await readJson(file), readBuild) ?? []
   try {
-    const reply = await requestJson(address, REQUEST)
+    const reply = await requestJson(address, known.length > 0 ? HURRIED_REQUEST : REQUEST)
     const builds = listOf(reply, readBuild)
     // An answer that can't be read doesn't mean that there is no build. That would remove the installed jars.
     if (!builds) throw new Error('The list of Fabric API builds can not be read.')
@@ -137,8 +139,7 @@ async function findBuilds(gameVersion: string): Promise<FabricApiBuild[]> {
     await writeWhole(file, JSON.stringify(reply)).catch(() => {})
     return builds
   } catch (error) {
-    const known = listOf(await readJson(file), readBuild)
-    if (!known?.length) throw error
+    if (known.length === 0) throw error
     log.warn(`The last known builds of the Fabric API are used: ${messageOf(error)}`)
     return known
   }

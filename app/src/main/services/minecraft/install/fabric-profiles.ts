@@ -34,8 +34,8 @@ const log = logger.scope('loader')
 let lastList: { gameVersion: string; at: number; versions: LoaderVersion[] } | undefined
 
 /**
- * Fabric has no loader for a game version. Thrown only if Fabric itself says so: any other error means that it
- * couldn't be asked, or that its files didn't arrive.
+ * Fabric has no loader for a game version. Any other error means that it couldn't be asked, or that its files didn't
+ * arrive.
  */
 export class NoLoaderError extends Error {
   override readonly name = 'NoLoaderError'
@@ -60,6 +60,7 @@ export async function loaderVersions(
   if (!force && known?.gameVersion === gameVersion && Math.abs(Date.now() - known.at) < LIST_FRESH_MS) {
     return known.versions
   }
+  if (await isOlderThanFabric(gameVersion)) throw new NoLoaderError(gameVersion, true)
   const address = FABRIC.loaderVersions + encodeURIComponent(gameVersion)
   const reply = await requestJson(address, hurry ? HURRIED_REQUEST : REQUEST).catch(error => {
     if (error instanceof HttpError && (error.status === 400 || error.status === 404)) return []
@@ -67,7 +68,7 @@ export async function loaderVersions(
   })
   if (!Array.isArray(reply)) throw new Error('The list of Fabric loaders can’t be read.')
   const versions = reply.map(readLoaderVersion).filter(entry => entry !== null)
-  if (versions.length === 0) throw new NoLoaderError(gameVersion, await isOlderThanFabric(gameVersion))
+  if (versions.length === 0) throw new NoLoaderError(gameVersion, false)
   lastList = { gameVersion, at: Date.now(), versions }
   return versions
 }
