@@ -5,7 +5,7 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { after, describe, it } from 'node:test'
 import { callsInCode, readClass } from '#app/main/services/scanner/bytecode/class-file.js'
-import { Texts } from '#app/main/services/scanner/texts/string-pool.js'
+import { StringPool } from '#app/main/services/scanner/texts/string-pool.js'
 import { remove } from '../../../../remove.js'
 import { workTime } from '../../../../work-time.js'
 import { classFilesIn, compile } from '../java-tools.js'
@@ -65,7 +65,7 @@ describe('the reader of Java classes', () => {
   })
 
   it('reads many classes with the same result as each one alone', () => {
-    const texts = new Texts()
+    const texts = new StringPool()
     for (const path of classFilesIn(classes)) {
       const alone = readClass(readFileSync(path))
       const shared = readClass(readFileSync(path), { texts })

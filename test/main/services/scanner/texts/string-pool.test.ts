@@ -1,10 +1,10 @@
 import assert from 'node:assert/strict'
 import { describe, it } from 'node:test'
-import { Texts } from '#app/main/services/scanner/texts/string-pool.js'
+import { StringPool } from '#app/main/services/scanner/texts/string-pool.js'
 
 describe('the texts of classes', () => {
   it('are kept once each, however many there are and whatever characters they have', () => {
-    const texts = new Texts()
+    const texts = new StringPool()
     const wanted = Array.from(
       { length: 5000 },
       (_, place) => `${place % 3 ? 'name' : 'größe\n'}${place * 7919}`,

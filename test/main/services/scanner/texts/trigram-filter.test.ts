@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict'
 import { it } from 'node:test'
-import { needlesOf } from '#app/main/services/scanner/texts/trigram-filter.js'
+import { requiredWords } from '#app/main/services/scanner/texts/trigram-filter.js'
 
 it('an expression is only tried on texts with a word that every match contains', () => {
   const cases: [expression: RegExp, needles: string[] | undefined][] = [
@@ -12,5 +12,5 @@ it('an expression is only tried on texts with a word that every match contains',
     [/key[34]\.db|\d{8}:/, undefined],
     [/a|long enough/, undefined],
   ]
-  for (const [{ source }, needles] of cases) assert.deepEqual(needlesOf(source), needles, source)
+  for (const [{ source }, needles] of cases) assert.deepEqual(requiredWords(source), needles, source)
 })

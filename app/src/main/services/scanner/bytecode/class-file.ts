@@ -4,7 +4,7 @@
  */
 
 import { KEY_METHOD_IN_MIXIN } from '../facts/session.js'
-import { Texts } from '../texts/string-pool.js'
+import { StringPool } from '../texts/string-pool.js'
 import type { ClassAccess, ClassRecord, DynamicCall, MethodCall, MethodSummary } from './class-record.js'
 import { callKind, instructionLength, OP, OP_LENGTH } from './instructions.js'
 import { TextBuilder } from './spelled-text.js'
@@ -19,7 +19,7 @@ export interface ReadOptions {
    * For reading many classes. Their texts are kept here, and their records leave out the lists that only
    * matter for a single class: `utf8`, `handles`, the classes in `refs` and the class's own fields there.
    */
-  texts?: Texts
+  texts?: StringPool
 }
 
 export interface ClassReadFailure {
@@ -129,7 +129,7 @@ export function readClass(bytes: Buffer, options: ReadOptions = {}): ClassRecord
 /** Passes on the code of every method. Of a damaged class, only the part before the damage is read. */
 export function readCode(
   bytes: Buffer,
-  texts: Texts,
+  texts: StringPool,
   tell: (code: MethodCode, constants: Constants) => void,
 ): void {
   if (bytes.length < MIN_CLASS_BYTES || bytes.readUInt16BE(8) === 0) return
@@ -198,7 +198,7 @@ class ClassReader {
   readonly #second = scratch.second
   readonly #texts = scratch.texts
   readonly #calls = scratch.calls
-  readonly #known: Texts
+  readonly #known: StringPool
   readonly #isOneOfMany: boolean
   readonly #built: string[] = []
   readonly #builder = new TextBuilder()
@@ -218,7 +218,7 @@ class ClassReader {
     this.#tags.fill(0, 0, used)
     this.#texts.fill(undefined, 0, used)
     this.#calls.fill(undefined, 0, used)
-    this.#known = options.texts ?? new Texts()
+    this.#known = options.texts ?? new StringPool()
     this.#isOneOfMany = options.texts !== undefined
   }
 

@@ -1,3 +1,5 @@
+/** What the reader of class files finds in a class. */
+
 export interface MethodCall {
   /** Internal class name, parts separated by "/". */
   owner: string

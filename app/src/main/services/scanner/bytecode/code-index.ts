@@ -306,7 +306,7 @@ function textsOf({ literals, built = [] }: ClassRecord): readonly string[] {
   return built.length === 0 ? literals : [...literals, ...built]
 }
 
-/** Groups classes by their keys. */
+/** Trigrams classes by their keys. */
 function grouped(
   classes: readonly ClassRecord[],
   keysOf: (record: ClassRecord) => readonly string[],

@@ -1,14 +1,15 @@
 /**
  * Finds the texts that a mod only puts together while it runs: unlocked by one of its own methods, written
- * as numbers, or joined from parts. Thieves hide addresses and the names of what they call like this.
+ * as numbers, or joined from parts. Thieves hide addresses and the names of what they call like this, so a
+ * bytecode interpreter calculates them.
  */
 
 import { readCode } from '../bytecode/class-file.js'
 import type { ClassRecord, MethodCall } from '../bytecode/class-record.js'
 import type { CodeIndex } from '../bytecode/code-index.js'
 import { isLibrary } from '../facts/library-packages.js'
-import type { Texts } from '../texts/string-pool.js'
-import { type Body, bodyFrom, type Found, Machine } from './interpreter.js'
+import type { StringPool } from '../texts/string-pool.js'
+import { type Body, bodyFrom, type Found, Interpreter } from './interpreter.js'
 import { UNKNOWN, type Value } from './values.js'
 
 /** The texts that the calls of a method produce, by their position in its code. */
@@ -42,10 +43,10 @@ const MAX_USEFUL_STEPS = 400_000
 const MIN_LENGTH = 4
 const MAX_LENGTH = 4000
 
-export class WorkedOut {
+export class HiddenTexts {
   readonly #code: CodeIndex
-  readonly #texts: Texts
-  readonly #machine: Machine
+  readonly #texts: StringPool
+  readonly #interpreter: Interpreter
   readonly #bodies = new Map<ClassRecord, ReadonlyMap<string, Body>>()
   readonly #values = new Map<string, Value>()
   readonly #found = new Map<ClassRecord, ReadonlyMap<string, FoundTexts>>()
@@ -54,10 +55,10 @@ export class WorkedOut {
   #leftForMethod = 0
   #useful = 0
 
-  constructor(code: CodeIndex, texts: Texts) {
+  constructor(code: CodeIndex, texts: StringPool) {
     this.#code = code
     this.#texts = texts
-    this.#machine = new Machine({
+    this.#interpreter = new Interpreter({
       bodyOf: call => this.#bodyOf(call),
       valueOf: field => this.#valueOf(field),
       setValue: ({ owner, name }, value) => this.#values.set(`${owner}.${name}`, value),
@@ -138,7 +139,7 @@ export class WorkedOut {
     for (const [name, body] of this.#read(record, methods)) {
       const before = this.#left
       this.#leftForMethod = MAX_METHOD_STEPS
-      const inMethod = this.#machine.textsIn(body)
+      const inMethod = this.#interpreter.textsIn(body)
       if (this.#useful < MAX_USEFUL_STEPS && [...inMethod.values()].some(isNew)) {
         this.#useful += before - this.#left
         this.#left = before
@@ -190,7 +191,7 @@ export class WorkedOut {
       this.#values.set(key, UNKNOWN)
       for (const record of this.#code.named(owner)) {
         const start = this.#bodiesOf(record).get('<clinit>()V')
-        if (start) this.#machine.textsIn(start)
+        if (start) this.#interpreter.textsIn(start)
       }
     }
     return this.#values.get(key) ?? UNKNOWN

@@ -92,7 +92,7 @@ function operandAt(opcode: number, index: number, constants: Constants): Operand
   return called && { called }
 }
 
-export class Machine {
+export class Interpreter {
   readonly #around: Surroundings
 
   constructor(around: Surroundings) {

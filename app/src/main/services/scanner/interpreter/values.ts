@@ -1,4 +1,4 @@
-/** The values that the calculator works with. Whole numbers and texts are those of JavaScript. */
+/** The values of the interpreter. Whole numbers and texts are those of JavaScript. */
 
 /** Anything that isn't known before the mod runs. */
 export const UNKNOWN: unique symbol = Symbol('unknown')

@@ -26,7 +26,7 @@ import {
   piecesOf,
   printableStrings,
 } from '../texts/plain-text.js'
-import { Texts } from '../texts/string-pool.js'
+import { StringPool } from '../texts/string-pool.js'
 import { archiveIn, FILE_TYPES, type FileKind, isProgram, magicOf, TEXT_ENTRY } from './file-kinds.js'
 import { inventory } from './github-packages.js'
 import { findLibraries, type MavenCoordinate, mavenCoordinate } from './libraries.js'
@@ -59,7 +59,7 @@ export interface JarDigest {
   built: string[]
   utf8: string[]
   /** The texts of all constants in the classes. */
-  texts?: Texts
+  texts?: StringPool
   /** Header names in lower case. */
   manifest: Record<string, string> | null
   signed: string[]
@@ -152,7 +152,7 @@ class Reading {
   readonly #built = new Set<string>()
   /** Constant texts of classes, as they are. Many classes have the same ones. */
   readonly #seen = new Set<string>()
-  readonly #texts = new Texts()
+  readonly #texts = new StringPool()
   /** Classes are read whole. */
   readonly #options = {
     maxStrings: 65_535,

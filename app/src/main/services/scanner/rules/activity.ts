@@ -1,7 +1,6 @@
 /** Network, files, input, autostart and hiding. */
 
-import type { CallMatcher } from '../bytecode/code-index.js'
-import { outermost } from '../bytecode/code-index.js'
+import { type CallMatcher, outermost } from '../bytecode/code-index.js'
 import type { RuleContext } from './context.js'
 import { dotted, faint, harmful, place, shortCall, sure } from './evidence.js'
 import type { ScanRule } from './rule.js'

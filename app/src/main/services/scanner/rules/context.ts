@@ -7,17 +7,14 @@ import type {
   LibraryRecord,
 } from '../../../../shared/records/scan.js'
 import type { ClassRecord, MethodCall } from '../bytecode/class-record.js'
-import type { CallMatcher, CallRecord, MethodPair } from '../bytecode/code-index.js'
-import { CodeIndex } from '../bytecode/code-index.js'
+import { type CallMatcher, type CallRecord, CodeIndex, type MethodPair } from '../bytecode/code-index.js'
 import { isLibrary } from '../facts/library-packages.js'
-import { WorkedOut } from '../interpreter/index.js'
+import { HiddenTexts } from '../interpreter/index.js'
 import type { DigestMeta, JarDigest } from '../jar/digest.js'
-import type { Flow } from '../taint/index.js'
-import { Flows } from '../taint/index.js'
-import type { Exit, Secret } from '../taint/sources-and-sinks.js'
-import type { TextSearch } from '../texts/search.js'
-import { IN_PIECES, searchIn } from '../texts/search.js'
-import { Texts } from '../texts/string-pool.js'
+import { type Flow, TaintAnalysis } from '../taint/index.js'
+import type { Secret, Sink } from '../taint/sources-and-sinks.js'
+import { IN_PIECES, searchIn, type TextSearch } from '../texts/search.js'
+import { StringPool } from '../texts/string-pool.js'
 
 export interface RuleContext {
   digest: Partial<JarDigest>
@@ -45,8 +42,8 @@ export interface RuleContext {
   users: (matcher: CallMatcher) => ReadonlyMap<string, CallRecord>
   /** All texts in a class and the classes inside it. */
   textsIn: (className: string) => readonly string[]
-  /** Finds where data of this kind leaves through this exit. */
-  flows: (secret: Secret, exit: Exit) => readonly Flow[]
+  /** Finds where data of this kind leaves through this sink. */
+  flows: (secret: Secret, sink: Sink) => readonly Flow[]
   /** The methods that a class calls by their names, as far as those are known. */
   callsByName: (record: ClassRecord) => readonly MethodCall[]
   /** Whether there was too much code to follow the player's logins everywhere. */
@@ -61,8 +58,8 @@ const MAX_TEXT_LENGTH = 4000
 export function makeContext(digest: Partial<JarDigest>): RuleContext {
   const classes: ClassRecord[] = digest.classes ?? []
   const code = new CodeIndex(classes)
-  const workedOut = new WorkedOut(code, digest.texts ?? new Texts())
-  const flows = new Flows(code, digest.texts, workedOut)
+  const hiddenTexts = new HiddenTexts(code, digest.texts ?? new StringPool())
+  const flows = new TaintAnalysis(code, digest.texts, hiddenTexts)
   const entryNames = (digest.entries ?? []).map(({ name }) => name).filter(name => name !== '')
   const entries = searchIn(entryNames)
   const plain = searchIn(usefulTexts([...(digest.literals ?? []), ...(digest.strings ?? [])]))
@@ -97,7 +94,7 @@ export function makeContext(digest: Partial<JarDigest>): RuleContext {
     calls: (matcher, limit) => code.calls(matcher, limit),
     sameMethod: (first, second, limit) => code.sameMethod(first, second, limit),
     users: matcher => code.users(matcher),
-    flows: (secret, exit) => flows.find(secret, exit),
+    flows: (secret, sink) => flows.find(secret, sink),
     callsByName: record => flows.callsByName(record),
     isCut: () => flows.isCut,
     textsIn: className => code.textsIn(className),

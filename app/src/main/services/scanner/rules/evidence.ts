@@ -3,8 +3,7 @@
  */
 
 import type { ClassRecord } from '../bytecode/class-record.js'
-import type { CallMatcher, CallRecord } from '../bytecode/code-index.js'
-import { BY_REFERENCE } from '../bytecode/code-index.js'
+import { BY_REFERENCE, type CallMatcher, type CallRecord } from '../bytecode/code-index.js'
 import type { RuleEvidence } from './rule.js'
 
 export const WRITE_FILE: CallMatcher = {

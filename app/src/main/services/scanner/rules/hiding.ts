@@ -1,11 +1,8 @@
-import type { ClassRecord, MethodCall } from '../bytecode/class-record.js'
-import type { CallMatcher } from '../bytecode/code-index.js'
-import { outermost } from '../bytecode/code-index.js'
-import type { RuleContext } from './context.js'
+/** Finds classes that hide their texts and calls. Among a thousand honest libraries, only a handful do that. */
 
-/**
- * Finds classes that hide their texts and calls. Among a thousand honest libraries, only a handful do that.
- */
+import type { ClassRecord, MethodCall } from '../bytecode/class-record.js'
+import { type CallMatcher, outermost } from '../bytecode/code-index.js'
+import type { RuleContext } from './context.js'
 
 const LOOKUP = {
   ownerRe: /^java\/lang\/(?:Class|ClassLoader|invoke\/MethodHandles\$Lookup)$/,

@@ -1,7 +1,6 @@
 /** Places where accounts are stored, and ways to act on the computer. */
 
-import type { CallMatcher } from '../bytecode/code-index.js'
-import { outermost } from '../bytecode/code-index.js'
+import { type CallMatcher, outermost } from '../bytecode/code-index.js'
 import { KEY_MEMBER, SESSION_CLASS, TELLING_NAME, TELLING_NAMES } from '../facts/session.js'
 import { IN_PIECES } from '../texts/search.js'
 import type { RuleContext } from './context.js'

@@ -1,8 +1,7 @@
 /** What it means when data gets from one place to another. In harmless mods, it hardly ever does. */
 
 import type { Confidence } from '../../../../shared/records/scan.js'
-import type { CallMatcher } from '../bytecode/code-index.js'
-import { BY_REFERENCE, outermost } from '../bytecode/code-index.js'
+import { BY_REFERENCE, type CallMatcher, outermost } from '../bytecode/code-index.js'
 import { TELLING_NAMES } from '../facts/session.js'
 import type { Flow } from '../taint/index.js'
 import type { Secret } from '../taint/sources-and-sinks.js'
@@ -110,9 +109,9 @@ export interface Fetched {
  * Whatever comes from the web and is started, or becomes part of the game. It is certainly a program if its
  * address says so, or if the answer itself is the command.
  */
-export function fetchedPrograms(context: RuleContext, exit: 'start' | 'code'): Fetched[] {
+export function fetchedPrograms(context: RuleContext, sink: 'start' | 'code'): Fetched[] {
   const { calls, flows, textsIn, users } = context
-  const all = [...flows('program', exit), ...flows('web', exit), ...hiddenJars(context, exit)]
+  const all = [...flows('program', sink), ...flows('web', sink), ...hiddenJars(context, sink)]
   return all.flatMap(flow => {
     const { secret, start, end, from, to, isSeen } = flow
     const address = typeof start.from === 'string' ? start.from : from
@@ -127,10 +126,10 @@ export function fetchedPrograms(context: RuleContext, exit: 'start' | 'code'): F
     const isChecked = PUBLIC_HOST.test(host) || around.some(name => users(CHECKSUM).has(name))
     const found = (confidence: Confidence): Fetched => ({
       line: lineOf(flow, 'runs something'),
-      isOrder: exit === 'start' && isOrder(flow),
+      isOrder: sink === 'start' && isOrder(flow),
       confidence: isChecked ? 'low' : confidence,
     })
-    if (isSeen && (isNumeric(host || address) || (exit === 'start' && isOrder(flow)))) return found('high')
+    if (isSeen && (isNumeric(host || address) || (sink === 'start' && isOrder(flow)))) return found('high')
     if (secret === 'address') return found('medium')
     // Mods for sound and video fetch their native libraries.
     if (end.call.name === 'load') return []
@@ -138,12 +137,12 @@ export function fetchedPrograms(context: RuleContext, exit: 'start' | 'code'): F
     if (!isSeen) {
       if (secret === 'program') return end.method === BY_REFERENCE ? found('high') : []
       const isProgram = textsIn(outermost(start.className)).some(text => PROGRAM_ADDRESS.test(text))
-      const isOrder = isOneClass && exit === 'start' && hostOf(from) !== ''
+      const isOrder = isOneClass && sink === 'start' && hostOf(from) !== ''
       return secret === 'web' && (isProgram || isOrder) ? found('high') : []
     }
     const isProgram = PROGRAM_ADDRESS.test(address ?? '')
     // A mod's own parts have addresses too, but without a host.
-    if (exit === 'code') {
+    if (sink === 'code') {
       // Without a file in between, nobody can ever check what was loaded.
       const isDirect = /^(?:define|eval)/.test(end.call.name) || hostOf(to) !== ''
       return isProgram || (isDirect && host !== '') ? found('high') : host === '' ? [] : found('medium')
@@ -176,12 +175,12 @@ function isNumeric(address: string | undefined): boolean {
 }
 
 /** Jars from addresses that are put together while the mod runs. */
-function hiddenJars({ flows, analysedClasses }: RuleContext, exit: 'start' | 'code'): Flow[] {
+function hiddenJars({ flows, analysedClasses }: RuleContext, sink: 'start' | 'code'): Flow[] {
   const isLocked = (name: string): boolean =>
     analysedClasses.some(record => record.name === name && locksTexts(record))
-  return exit === 'start'
+  return sink === 'start'
     ? []
-    : flows('address', exit).filter(
+    : flows('address', sink).filter(
         ({ start, end, from, isSeen }) =>
           isSeen &&
           start.method === end.method &&

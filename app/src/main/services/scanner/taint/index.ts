@@ -1,18 +1,18 @@
 /**
- * Follows everything that a jar could steal or run, from its source to where it leaves.
+ * Taint analysis: follows everything that a jar could steal or run from its source to a sink, where it does harm.
+ * Both are listed in `sources-and-sinks.ts`.
  *
- * A value is followed through the method that gets it (see `graph.ts`). From there it continues
- * - into the methods that get it as an argument. What each of them does with it is worked out only once;
+ * A value is followed through the data-flow graph of the method that gets it. From there it continues
+ * - into the methods that get it as an argument. What each of them does with it is summarised only once;
  * - back to the callers, if it is returned or put into one of their objects;
  * - through fields, files and system properties to all methods that use the same ones.
- * It ends at one of the exits (see `calls.ts`). If code reads a secret and then seems to do nothing with it,
- * the rest is hidden, so every exit nearby counts.
+ * If code reads a secret and then seems to do nothing with it, the rest is hidden, so every sink nearby counts.
  */
 
 import type { ClassRecord, MethodCall } from '../bytecode/class-record.js'
 import { type CodeIndex, outermost } from '../bytecode/code-index.js'
-import type { WorkedOut } from '../interpreter/index.js'
-import { Texts } from '../texts/string-pool.js'
+import type { HiddenTexts } from '../interpreter/index.js'
+import { StringPool } from '../texts/string-pool.js'
 import {
   type Beginning,
   type End,
@@ -22,12 +22,12 @@ import {
   type Start,
 } from './method-graph.js'
 import { Methods } from './methods.js'
-import { type Exit, HARM, type Secret, WAYS } from './sources-and-sinks.js'
+import { HARM, type Secret, SINKS, type Sink } from './sources-and-sinks.js'
 
 export interface Flow {
   secret: Secret
   start: Start & { className: string; method: string }
-  end: Pick<End, 'exit' | 'className' | 'method' | 'call'>
+  end: Pick<End, 'sink' | 'className' | 'method' | 'call'>
   /** The beginnings of the address that it was read from and the one it goes to; undefined if unknown. */
   from: string | undefined
   to: string | undefined
@@ -36,24 +36,24 @@ export interface Flow {
 }
 
 /** What happens to a value that a method gets. */
-type Fate =
+type Outcome =
   | { to: 'return' }
   | { to: 'argument'; place: number }
   | { to: 'shared'; name: string }
   | { to: 'dropped'; className: string }
   | { to: 'use' }
-  /** It reaches an exit where it does harm. */
+  /** It reaches an sink where it does harm. */
   | { to: 'end'; end: End; address: Beginning }
 
-interface Journey {
+interface Summary {
   graph: MethodGraph
   start: number
   /** How many more calls deep it may be followed. */
   left: number
   reached: Set<number>
-  fates: Map<string, Fate>
+  outcomes: Map<string, Outcome>
   /** The calls that passed the value on as an argument. */
-  callers: Map<Journey, Set<OwnCall>>
+  callers: Map<Summary, Set<OwnCall>>
 }
 
 interface Stage {
@@ -64,7 +64,7 @@ interface Stage {
   depth: number
 }
 
-const MAX_FATES = 300
+const MAX_OUTCOMES = 300
 const PROGRAM = /^file .*\.(?:exe|bat|cmd|ps1|vbs|scr|msi|jar)$/i
 /**
  * How far each kind of data is followed: calls within calls, steps to callers or through fields and files,
@@ -75,7 +75,7 @@ interface Limit {
   stages: number
   /** For each source. */
   steps: number
-  /** How many classes away an exit may be from a value that seems to be unused. */
+  /** How many classes away an sink may be from a value that seems to be unused. */
   around: number
   /** Whether the report must mention it if the limit was reached. */
   isNeeded?: boolean
@@ -102,23 +102,23 @@ const MAX_STARTS = 10
 /** How many places are checked to find out how a text begins. */
 const MAX_ASKED = 30
 
-export class Flows {
+export class TaintAnalysis {
   readonly #code: CodeIndex
   readonly #methods: Methods
-  readonly #journeys = new Map<MethodGraph, Map<number, Journey>>()
-  readonly #todo: [Journey, number][] = []
+  readonly #summaries = new Map<MethodGraph, Map<number, Summary>>()
+  readonly #todo: [Summary, number][] = []
   readonly #answers = new Map<Secret, Flow[]>()
   #steps = 0
   #limit = NEAR
-  #exits: readonly Exit[] = []
+  #sinks: readonly Sink[] = []
   #lastStep = 0
   /** The step at which results were last forgotten. */
   #remembered = 0
   #isCut = false
 
-  constructor(code: CodeIndex, texts = new Texts(), workedOut?: WorkedOut) {
+  constructor(code: CodeIndex, texts = new StringPool(), hiddenTexts?: HiddenTexts) {
     this.#code = code
-    this.#methods = new Methods(code, texts, workedOut, steps => {
+    this.#methods = new Methods(code, texts, hiddenTexts, steps => {
       this.#steps += steps
       return !this.#isSpent
     })
@@ -129,16 +129,16 @@ export class Flows {
     return this.#isCut
   }
 
-  find(secret: Secret, exit: Exit): readonly Flow[] {
+  find(secret: Secret, sink: Sink): readonly Flow[] {
     const flows = this.#answers.get(secret) ?? this.#follow(secret)
     this.#answers.set(secret, flows)
-    return flows.filter(({ end }) => end.exit === exit)
+    return flows.filter(({ end }) => end.sink === sink)
   }
 
   #follow(secret: Secret): Flow[] {
     const flows: Flow[] = []
-    this.#exits = HARM[secret]
-    const leaving = this.#methods.classesThatLeave(this.#exits)
+    this.#sinks = HARM[secret]
+    const leaving = this.#methods.classesThatLeave(this.#sinks)
     if (leaving.size === 0) return flows
     const taking = this.#methods.classesThatTake(secret)
     const close = taking.filter(({ name }) => {
@@ -173,7 +173,7 @@ export class Flows {
 
   /** Frees memory. Also, incomplete results must not be used for other sources. */
   #forget(): void {
-    this.#journeys.clear()
+    this.#summaries.clear()
     this.#todo.length = 0
     this.#methods.forget()
     this.#remembered = this.#steps
@@ -197,14 +197,14 @@ export class Flows {
     let droppedIn: string | undefined
     // This also visits what is added meanwhile.
     for (const { graph, node, from, depth } of stages.values()) {
-      for (const fate of this.#fatesOf(graph, node)) {
-        if (fate.to === 'end') {
-          const { end } = fate
+      for (const outcome of this.#outcomesOf(graph, node)) {
+        if (outcome.to === 'end') {
+          const { end } = outcome
           // A value that is only written to a file hasn't been used yet.
-          isUsed ||= end.exit !== 'file'
+          isUsed ||= end.sink !== 'file'
           const [source] = this.#beginningsOf(graph, from)
-          for (const to of this.#beginningsOf(graph, fate.address)) {
-            flows.set(`${end.exit} ${end.className}.${end.method} ${to}`, {
+          for (const to of this.#beginningsOf(graph, outcome.address)) {
+            flows.set(`${end.sink} ${end.className}.${end.method} ${to}`, {
               ...flow,
               end,
               from: source,
@@ -212,20 +212,20 @@ export class Flows {
               isSeen: true,
             })
           }
-        } else if (fate.to === 'use') isUsed = true
-        else if (fate.to === 'dropped') droppedIn ??= fate.className
-        else if (fate.to === 'shared') {
+        } else if (outcome.to === 'use') isUsed = true
+        else if (outcome.to === 'dropped') droppedIn ??= outcome.className
+        else if (outcome.to === 'shared') {
           const [text] = this.#beginningsOf(graph, from)
           const source: Beginning = text === undefined ? 'unknown' : { text }
-          const places = this.#methods.sharing(fate.name)
+          const places = this.#methods.sharing(outcome.name)
           for (const [other, place] of places) go(other, place, source, depth + 1)
           // A program was saved, and nothing shows what for.
           const isProgram = start.secret === 'program' || start.secret === 'web'
-          if (isProgram && PROGRAM.test(fate.name) && places.every(([other]) => other === graph))
+          if (isProgram && PROGRAM.test(outcome.name) && places.every(([other]) => other === graph))
             droppedIn ??= graph.className
         } else {
           for (const [caller, call] of this.#methods.callsOf(graph)) {
-            const place = fate.to === 'return' ? call.result : (call.operands[fate.place] ?? NOTHING)
+            const place = outcome.to === 'return' ? call.result : (call.operands[outcome.place] ?? NOTHING)
             go(caller, place, inCallersTerms(caller, call, from), depth + 1)
           }
         }
@@ -235,8 +235,8 @@ export class Flows {
     if (isUsed || droppedIn === undefined) return [...flows.values()]
     const place = droppedIn
     const [from] = this.#beginningsOf(graph, start.address)
-    const hidden = this.#exits
-      .flatMap(exit => this.#nearest(place, exit) ?? [])
+    const hidden = this.#sinks
+      .flatMap(sink => this.#nearest(place, sink) ?? [])
       .map(end => ({ ...flow, end, from, to: undefined, isSeen: false }))
     return [...flows.values(), ...hidden]
   }
@@ -247,16 +247,16 @@ export class Flows {
     return this.#methods.in(record).flatMap(({ named = [] }) => named)
   }
 
-  #fatesOf(graph: MethodGraph, node: number): Iterable<Fate> {
-    const journey = this.#journeyOf(graph, node, this.#limit.calls)
+  #outcomesOf(graph: MethodGraph, node: number): Iterable<Outcome> {
+    const summary = this.#summaryOf(graph, node, this.#limit.calls)
     for (let next = this.#todo.pop(); next && !this.#isSpent; next = this.#todo.pop())
       this.#followFrom(...next)
-    return journey.fates.values()
+    return summary.outcomes.values()
   }
 
-  #journeyOf(graph: MethodGraph, node: number, left: number): Journey {
-    const known = this.#journeys.get(graph) ?? new Map<number, Journey>()
-    this.#journeys.set(graph, known)
+  #summaryOf(graph: MethodGraph, node: number, left: number): Summary {
+    const known = this.#summaries.get(graph) ?? new Map<number, Summary>()
+    this.#summaries.set(graph, known)
     const found = known.get(node)
     if (found) {
       if (found.left < left) {
@@ -265,74 +265,74 @@ export class Flows {
       }
       return found
     }
-    const journey: Journey = {
+    const summary: Summary = {
       graph,
       start: node,
       left,
       reached: new Set(),
-      fates: new Map(),
+      outcomes: new Map(),
       callers: new Map(),
     }
-    known.set(node, journey)
-    this.#reach(journey, node)
-    return journey
+    known.set(node, summary)
+    this.#reach(summary, node)
+    return summary
   }
 
-  #reach(journey: Journey, node: number): void {
-    if (node === NOTHING || journey.reached.has(node)) return
-    journey.reached.add(node)
-    this.#todo.push([journey, node])
+  #reach(summary: Summary, node: number): void {
+    if (node === NOTHING || summary.reached.has(node)) return
+    summary.reached.add(node)
+    this.#todo.push([summary, node])
   }
 
   /** Follows a value from one place of a method. */
-  #followFrom(journey: Journey, node: number): void {
-    const { graph, start } = journey
+  #followFrom(summary: Summary, node: number): void {
+    const { graph, start } = summary
     const next = graph.next[node] ?? []
     this.#steps += 1 + next.length
-    for (const place of next) this.#reach(journey, place)
+    for (const place of next) this.#reach(summary, place)
     const name = graph.shared?.get(node)
-    if (name !== undefined) this.#end(journey, { to: 'shared', name })
-    if (node === graph.returned) this.#end(journey, { to: 'return' })
+    if (name !== undefined) this.#end(summary, { to: 'shared', name })
+    if (node === graph.returned) this.#end(summary, { to: 'return' })
     const place = graph.arguments.indexOf(node)
-    if (place >= 0 && node !== start) this.#end(journey, { to: 'argument', place })
+    if (place >= 0 && node !== start) this.#end(summary, { to: 'argument', place })
     const isLast = next.length === 0 && name === undefined && !graph.ends?.has(node) && !graph.uses?.has(node)
-    if (graph.dropped?.has(node)) this.#end(journey, { to: 'dropped', className: graph.className })
-    else if (isLast && graph.isUsed[node]) this.#end(journey, { to: 'use' })
+    if (graph.dropped?.has(node)) this.#end(summary, { to: 'dropped', className: graph.className })
+    else if (isLast && graph.isUsed[node]) this.#end(summary, { to: 'use' })
     for (const end of graph.ends?.get(node) ?? []) {
-      if (this.#exits.includes(end.exit)) this.#end(journey, { to: 'end', end, address: end.address })
+      if (this.#sinks.includes(end.sink)) this.#end(summary, { to: 'end', end, address: end.address })
       // Contacting an address or writing a file doesn't count as using the value.
-      else if (end.exit !== 'file' && end.exit !== 'out') this.#end(journey, { to: 'use' })
+      else if (end.sink !== 'file' && end.sink !== 'out') this.#end(summary, { to: 'use' })
     }
-    for (const [call, operand] of journey.left > 0 ? (graph.uses?.get(node) ?? []) : []) {
+    for (const [call, operand] of summary.left > 0 ? (graph.uses?.get(node) ?? []) : []) {
       for (const called of this.#methods.calledBy(call)) {
         const argument = called.arguments[operand]
         if (argument === undefined) continue
-        const inside = this.#journeyOf(called, argument, journey.left - 1)
+        const inside = this.#summaryOf(called, argument, summary.left - 1)
         this.#steps += 1
-        const calls = inside.callers.get(journey) ?? new Set()
+        const calls = inside.callers.get(summary) ?? new Set()
         if (calls.has(call)) continue
-        inside.callers.set(journey, calls.add(call))
-        for (const fate of inside.fates.values()) this.#applyToCaller(journey, call, fate)
+        inside.callers.set(summary, calls.add(call))
+        for (const outcome of inside.outcomes.values()) this.#applyToCaller(summary, call, outcome)
       }
     }
   }
 
-  #end(journey: Journey, fate: Fate): void {
-    const key = fateKey(fate)
-    if (journey.fates.has(key) || journey.fates.size >= MAX_FATES) return
-    journey.fates.set(key, fate)
-    for (const [caller, calls] of journey.callers)
-      for (const call of calls) this.#applyToCaller(caller, call, fate)
+  #end(summary: Summary, outcome: Outcome): void {
+    const key = outcomeKey(outcome)
+    if (summary.outcomes.has(key) || summary.outcomes.size >= MAX_OUTCOMES) return
+    summary.outcomes.set(key, outcome)
+    for (const [caller, calls] of summary.callers)
+      for (const call of calls) this.#applyToCaller(caller, call, outcome)
   }
 
   /** Applies to the caller what a called method did with its argument. */
-  #applyToCaller(caller: Journey, call: OwnCall, fate: Fate): void {
+  #applyToCaller(caller: Summary, call: OwnCall, outcome: Outcome): void {
     this.#steps += 1
-    if (fate.to === 'return') this.#reach(caller, call.result)
-    else if (fate.to === 'argument') this.#reach(caller, call.operands[fate.place] ?? NOTHING)
-    else if (fate.to === 'end') {
-      this.#end(caller, { ...fate, address: inCallersTerms(caller.graph, call, fate.address) })
-    } else this.#end(caller, fate)
+    if (outcome.to === 'return') this.#reach(caller, call.result)
+    else if (outcome.to === 'argument') this.#reach(caller, call.operands[outcome.place] ?? NOTHING)
+    else if (outcome.to === 'end') {
+      this.#end(caller, { ...outcome, address: inCallersTerms(caller.graph, call, outcome.address) })
+    } else this.#end(caller, outcome)
   }
 
   /** All possible beginnings of a text. Undefined means that it could be anything. */
@@ -372,17 +372,17 @@ export class Flows {
   }
 
   /**
-   * The nearest exit: first in the class itself, then in classes that it calls or that call it, and so on.
+   * The nearest sink: first in the class itself, then in classes that it calls or that call it, and so on.
    */
-  #nearest(className: string, exit: Exit): Flow['end'] | undefined {
+  #nearest(className: string, sink: Sink): Flow['end'] | undefined {
     const names = new Map([[outermost(className), 0]])
     for (const [name, distance] of names) {
-      for (const way of WAYS) {
-        const call = way.exit === exit ? this.#code.users(way).get(name) : undefined
-        if (call) return { exit, className: call.className, method: call.method, call }
+      for (const way of SINKS) {
+        const call = way.sink === sink ? this.#code.users(way).get(name) : undefined
+        if (call) return { sink, className: call.className, method: call.method, call }
       }
-      const named = this.#methods.exitByName(name, exit)
-      if (named) return { exit, className: named.className, method: named.method, call: named }
+      const named = this.#methods.sinkByName(name, sink)
+      if (named) return { sink, className: named.className, method: named.method, call: named }
       if (distance === this.#limit.around) continue
       for (const next of this.#code.neighbours(name)) if (!names.has(next)) names.set(next, distance + 1)
     }
@@ -405,11 +405,11 @@ function keyOf(begins: Beginning): string {
     : `${begins.call.called.owner}.${begins.call.called.name} ${begins.call.result}`
 }
 
-function fateKey(fate: Fate): string {
-  if (fate.to === 'end') {
-    const { exit, call, className, method } = fate.end
-    return `${exit} ${className}.${method} ${call.owner}.${call.name} ${keyOf(fate.address)}`
+function outcomeKey(outcome: Outcome): string {
+  if (outcome.to === 'end') {
+    const { sink, call, className, method } = outcome.end
+    return `${sink} ${className}.${method} ${call.owner}.${call.name} ${keyOf(outcome.address)}`
   }
-  if (fate.to === 'argument') return `argument ${fate.place}`
-  return fate.to === 'shared' ? `shared ${fate.name}` : fate.to
+  if (outcome.to === 'argument') return `argument ${outcome.place}`
+  return outcome.to === 'shared' ? `shared ${outcome.name}` : outcome.to
 }

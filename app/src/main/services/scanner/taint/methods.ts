@@ -2,13 +2,14 @@
 
 import { MAX_CALLS, readCode } from '../bytecode/class-file.js'
 import type { ClassRecord, MethodCall, MethodSummary } from '../bytecode/class-record.js'
-import type { CallRecord } from '../bytecode/code-index.js'
-import { BY_REFERENCE, type CodeIndex, outermost } from '../bytecode/code-index.js'
-import type { WorkedOut } from '../interpreter/index.js'
-import type { Texts } from '../texts/string-pool.js'
-import { ALL_FIELDS, graphOf, type MethodGraph, type OwnCall, WRITES_OBJECT } from './method-graph.js'
+import { BY_REFERENCE, type CallRecord, type CodeIndex, outermost } from '../bytecode/code-index.js'
+import type { HiddenTexts } from '../interpreter/index.js'
+import type { StringPool } from '../texts/string-pool.js'
+import { behaviourOf } from './behaviour.js'
+import { graphOf, WRITES_OBJECT } from './graph-builder.js'
+import { ALL_FIELDS, type MethodGraph, type OwnCall } from './method-graph.js'
 import { namesIn } from './reflection.js'
-import { behaviourOf, type Exit, KNOWN_NAME, KNOWN_OWNER, type Secret, textOf } from './sources-and-sinks.js'
+import { KNOWN_NAME, KNOWN_OWNER, type Secret, type Sink, textOf } from './sources-and-sinks.js'
 
 /** Steps for each method, in addition to its code. */
 const METHOD_STEPS = 100
@@ -22,8 +23,8 @@ const LISTENERS: Readonly<Partial<Record<Secret, RegExp>>> = {
 
 interface Overview {
   taking: ReadonlyMap<Secret, ReadonlySet<ClassRecord>>
-  leaving: ReadonlyMap<Exit, ReadonlySet<string>>
-  named: ReadonlyMap<Exit, ReadonlyMap<string, CallRecord>>
+  leaving: ReadonlyMap<Sink, ReadonlySet<string>>
+  named: ReadonlyMap<Sink, ReadonlyMap<string, CallRecord>>
 }
 
 interface KnownClass {
@@ -45,8 +46,8 @@ const LOOKUP_RESULTS = new Set([
 
 export class Methods {
   readonly #code: CodeIndex
-  readonly #texts: Texts
-  readonly #workedOut: WorkedOut | undefined
+  readonly #texts: StringPool
+  readonly #hiddenTexts: HiddenTexts | undefined
   #knownOverview: Overview | undefined
   #knownWriters: readonly MethodGraph[] | undefined
   readonly #count: (steps: number) => boolean
@@ -62,13 +63,13 @@ export class Methods {
   /** `count` gets the number of bytes of code that were read, and returns whether more may be read. */
   constructor(
     code: CodeIndex,
-    texts: Texts,
-    workedOut: WorkedOut | undefined,
+    texts: StringPool,
+    hiddenTexts: HiddenTexts | undefined,
     count: (steps: number) => boolean,
   ) {
     this.#code = code
     this.#texts = texts
-    this.#workedOut = workedOut
+    this.#hiddenTexts = hiddenTexts
     this.#count = count
   }
 
@@ -96,38 +97,38 @@ export class Methods {
     })
   }
 
-  /** The names of the outermost classes that use one of the exits. */
-  classesThatLeave(exits: readonly Exit[]): ReadonlySet<string> {
+  /** The names of the outermost classes that use one of the sinks. */
+  classesThatLeave(sinks: readonly Sink[]): ReadonlySet<string> {
     // Nearly every program writes files, so that says little.
-    const telling = exits.length > 1 ? exits.filter(exit => exit !== 'file') : exits
-    return new Set(telling.flatMap(exit => [...(this.#overview.leaving.get(exit) ?? [])]))
+    const telling = sinks.length > 1 ? sinks.filter(sink => sink !== 'file') : sinks
+    return new Set(telling.flatMap(sink => [...(this.#overview.leaving.get(sink) ?? [])]))
   }
 
-  /** Which classes use which sources and exits. */
+  /** Which classes use which sources and sinks. */
   get #overview(): Overview {
     if (this.#knownOverview) return this.#knownOverview
     const taking = new Map<Secret, Set<ClassRecord>>()
-    const leaving = new Map<Exit, Set<string>>()
+    const leaving = new Map<Sink, Set<string>>()
     for (const [record, member] of this.#code.references(KNOWN_OWNER, KNOWN_NAME)) {
-      const { secrets, ways } = behaviourOf(member)
+      const { secrets, sinks } = behaviourOf(member)
       for (const secret of secrets) taking.set(secret, (taking.get(secret) ?? new Set()).add(record))
-      for (const { exit } of ways) {
-        leaving.set(exit, (leaving.get(exit) ?? new Set()).add(outermost(record.name)))
+      for (const { sink } of sinks) {
+        leaving.set(sink, (leaving.get(sink) ?? new Set()).add(outermost(record.name)))
         // A program that is started can also send something out.
-        if (exit === 'start')
+        if (sink === 'start')
           leaving.set('out', (leaving.get('out') ?? new Set()).add(outermost(record.name)))
       }
     }
-    const named = new Map<Exit, Map<string, CallRecord>>()
+    const named = new Map<Sink, Map<string, CallRecord>>()
     for (const record of this.#code.using(LOOKUP_RESULTS, new Set())) {
       const user = outermost(record.name)
       for (const member of namesIn([...record.literals, ...(record.built ?? [])])) {
-        const { secrets, ways } = behaviourOf(member)
+        const { secrets, sinks } = behaviourOf(member)
         for (const secret of secrets) taking.set(secret, (taking.get(secret) ?? new Set()).add(record))
-        for (const { exit } of ways) {
-          leaving.set(exit, (leaving.get(exit) ?? new Set()).add(user))
+        for (const { sink } of sinks) {
+          leaving.set(sink, (leaving.get(sink) ?? new Set()).add(user))
           const call = { ...member, className: record.name ?? '', method: BY_REFERENCE }
-          named.set(exit, (named.get(exit) ?? new Map<string, CallRecord>()).set(user, call))
+          named.set(sink, (named.get(sink) ?? new Map<string, CallRecord>()).set(user, call))
         }
       }
     }
@@ -135,9 +136,9 @@ export class Methods {
     return this.#knownOverview
   }
 
-  /** A call through this exit that a class makes by name. */
-  exitByName(className: string, exit: Exit): CallRecord | undefined {
-    return this.#overview.named.get(exit)?.get(className)
+  /** A call through this sink that a class makes by name. */
+  sinkByName(className: string, sink: Sink): CallRecord | undefined {
+    return this.#overview.named.get(sink)?.get(className)
   }
 
   calledBy(call: OwnCall): readonly MethodGraph[] {
@@ -236,7 +237,7 @@ export class Methods {
       if (isFirst) this.#count(METHOD_STEPS + code.end - code.start)
       const method = record.methods[code.place]
       if (graphs[code.place] || (isFirst && method && !isWanted(method))) return
-      const found = this.#workedOut?.in(record)?.get(code.method.name + code.method.descriptor)
+      const found = this.#hiddenTexts?.in(record)?.get(code.method.name + code.method.descriptor)
       graphs[code.place] = graphOf(record.name ?? '', code, constants, around, found)
     })
   }

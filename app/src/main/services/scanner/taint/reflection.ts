@@ -1,4 +1,4 @@
-/** Recognises calls that are made by name, so that they can be followed like plain ones. */
+/** Recognises calls that are made by reflection, so that they can be followed like plain ones. */
 
 import type { MethodCall } from '../bytecode/class-record.js'
 import { KNOWN_OWNER } from './sources-and-sinks.js'

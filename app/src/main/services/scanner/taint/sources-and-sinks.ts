@@ -1,13 +1,9 @@
-/**
- * Where secrets come from, how they leave, and what calls to code outside the jar do with their arguments.
- */
+/** The tables of the taint analysis: where secrets come from, and where they must not arrive. */
 
-import type { MethodCall } from '../bytecode/class-record.js'
-import { isLibrary } from '../facts/library-packages.js'
 import { KEY_MEMBER, SESSION_CLASS, TELLING_NAME } from '../facts/session.js'
 
 /**
- * What the scanner follows. From `mailbox` on, these aren't secrets, but they can do harm where they arrive.
+ * The kinds of data that are followed. From `mailbox` on, these aren't secrets, but they can do harm where they arrive.
  */
 export type Secret =
   /** The key of the game session. */
@@ -43,10 +39,10 @@ export type Secret =
  * The network, a program that is started, code that the game runs, the clipboard, a new file, or the removal
  * of a file.
  */
-export type Exit = 'out' | 'start' | 'code' | 'clipboard' | 'file' | 'removal'
+export type Sink = 'out' | 'start' | 'code' | 'clipboard' | 'file' | 'removal'
 
-/** The exits at which each of them does harm. */
-export const HARM: Readonly<Record<Secret, readonly Exit[]>> = {
+/** The sinks at which each of them does harm. */
+export const HARM: Readonly<Record<Secret, readonly Sink[]>> = {
   account: ['out'],
   store: ['out'],
   person: ['out'],
@@ -67,15 +63,15 @@ export const HARM: Readonly<Record<Secret, readonly Exit[]>> = {
   self: ['removal'],
 }
 
-export interface Source {
+export interface SourceCall {
   secret: Secret
   ownerRe?: RegExp
   /** Matches methods and fields. */
   nameRe: RegExp
 }
 
-export interface Way {
-  exit: Exit
+export interface SinkCall {
+  sink: Sink
   ownerRe?: RegExp
   nameRe: RegExp
   /** What must contain the secret: the object of the call, or its arguments. */
@@ -89,7 +85,7 @@ const WEB_LINE = /^(?:java\/net\/(?:Http|Jar)?URLConnection|javax\/net\/ssl\/Htt
 const HTTP_CLIENT =
   /^(?:java\/net\/http\/HttpClient|okhttp3\/(?:OkHttpClient|Call)|org\/apache\/(?:http|hc)\/.*HttpClient)$/
 
-export const SOURCES: readonly Source[] = [
+export const SOURCES: readonly SourceCall[] = [
   { secret: 'account', ownerRe: SESSION_CLASS, nameRe: KEY_MEMBER },
   // The command that started the game contains the key.
   { secret: 'account', ownerRe: /(?:Fabric|Quilt)Loader(?:Impl)?$/, nameRe: /^getLaunchArguments$/ },
@@ -163,121 +159,121 @@ const TEXTS: readonly [Secret, RegExp][] = [
   ['picture', /\.(?:png|jpe?g|gif|bmp|ogg|wav|mp3|ttf)$/i],
 ]
 
-export const WAYS: readonly Way[] = [
+export const SINKS: readonly SinkCall[] = [
   {
-    exit: 'out',
+    sink: 'out',
     ownerRe: /^java\/net\/URL$/,
     nameRe: /^(?:openStream|openConnection|getContent)$/,
     by: 'object',
   },
   {
-    exit: 'out',
+    sink: 'out',
     ownerRe: WEB_LINE,
     nameRe: /^(?:connect|getOutputStream|getInputStream|getResponseCode|getContent)$/,
     by: 'object',
   },
   {
-    exit: 'out',
+    sink: 'out',
     ownerRe: HTTP_CLIENT,
     nameRe: /^(?:send|sendAsync|newCall|execute)$/,
     by: 'given',
     address: 1,
   },
-  { exit: 'out', ownerRe: SOCKET, nameRe: /^getOutputStream$/, by: 'object' },
+  { sink: 'out', ownerRe: SOCKET, nameRe: /^getOutputStream$/, by: 'object' },
   // These fetch whatever is at an address, and the address can contain any data.
   {
-    exit: 'out',
+    sink: 'out',
     ownerRe:
       /^(?:javax\/(?:imageio\/ImageIO|sound\/sampled\/AudioSystem|naming\/(?:\w+\/)?\w*Context)|org\/apache\/commons\/io\/IOUtils|com\/google\/common\/io\/Resources|org\/jsoup\/Jsoup)$/,
     nameRe: /^(?:read|to\w+|getAudioInputStream|lookup|connect)$/,
     by: 'given',
   },
   {
-    exit: 'out',
+    sink: 'out',
     ownerRe: /^java\/net\/(?:Socket|InetSocketAddress)$/,
     nameRe: /^(?:<init>|connect)$/,
     by: 'given',
   },
-  { exit: 'out', ownerRe: /^java\/net\/DatagramSocket$/, nameRe: /^send$/, by: 'given' },
+  { sink: 'out', ownerRe: /^java\/net\/DatagramSocket$/, nameRe: /^send$/, by: 'given' },
   {
-    exit: 'out',
+    sink: 'out',
     ownerRe: /^java\/nio\/channels\/(?:Asynchronous)?(?:Socket|Datagram)Channel$/,
     nameRe: /^(?:write|send)$/,
     by: 'given',
   },
   // The name to look up can contain any data, and it reaches the owner of the domain.
-  { exit: 'out', ownerRe: /^java\/net\/InetAddress$/, nameRe: /^get(?:AllByName|ByName)$/, by: 'given' },
+  { sink: 'out', ownerRe: /^java\/net\/InetAddress$/, nameRe: /^get(?:AllByName|ByName)$/, by: 'given' },
   {
-    exit: 'out',
+    sink: 'out',
     ownerRe: /^(?:java\/net\/http\/WebSocket|okhttp3\/WebSocket|org\/java_websocket\/.*)$/,
     nameRe: /^send(?:Text|Binary)?$/,
     by: 'given',
   },
-  { exit: 'out', ownerRe: /^io\/netty\/channel\//, nameRe: /^write(?:AndFlush)?$/, by: 'given' },
+  { sink: 'out', ownerRe: /^io\/netty\/channel\//, nameRe: /^write(?:AndFlush)?$/, by: 'given' },
   {
-    exit: 'out',
+    sink: 'out',
     ownerRe: /^org\/apache\/commons\/io\/FileUtils$/,
     nameRe: /^copyURLToFile$/,
     by: 'given',
     address: 0,
   },
-  { exit: 'out', ownerRe: /^java\/awt\/Desktop$/, nameRe: /^(?:browse|mail)$/, by: 'given', address: 1 },
+  { sink: 'out', ownerRe: /^java\/awt\/Desktop$/, nameRe: /^(?:browse|mail)$/, by: 'given', address: 1 },
   // The game's own methods for opening a web page, calling a web service and writing to the server.
   {
-    exit: 'out',
+    sink: 'out',
     ownerRe: /^net\/minecraft\/(?:class_156\$class_158|Util\$OS|util\/Util\$OperatingSystem)$/,
     nameRe: /^(?:method_67\d|open\w*|m_1376[24][68]_)$/,
     by: 'given',
     address: 1,
   },
   {
-    exit: 'out',
+    sink: 'out',
     ownerRe: /^com\/mojang\/authlib\/(?:HttpAuthenticationService|minecraft\/client\/MinecraftClient)$/,
     nameRe: /^(?:get|post|perform(?:Get|Post)Request)$/,
     by: 'given',
     address: 1,
   },
   {
-    exit: 'out',
+    sink: 'out',
     ownerRe:
       /^net\/(?:minecraft\/(?:class_634|class_2535|class_746|client\/(?:network\/ClientPlayNetworkHandler|multiplayer\/ClientPacketListener|player\/LocalPlayer|entity\/EntityPlayerSP)|network\/(?:Connection|ClientConnection|NetworkManager))|fabricmc\/fabric\/api\/.*ClientPlayNetworking)$/,
     nameRe:
       /^(?:send\w*|chat|method_(?:2883|10743|3142|44096|44099|45729|45730)|func_(?:71165_d|147297_a|179290_a)|m_(?:104955|129512|108739)_)$/,
     by: 'given',
   },
-  { exit: 'start', ownerRe: /^java\/lang\/Runtime$/, nameRe: /^exec$/, by: 'given', address: 1 },
+  { sink: 'start', ownerRe: /^java\/lang\/Runtime$/, nameRe: /^exec$/, by: 'given', address: 1 },
   {
-    exit: 'start',
+    sink: 'start',
     ownerRe: /^java\/lang\/ProcessBuilder$/,
     nameRe: /^(?:<init>|command)$/,
     by: 'given',
     address: 1,
   },
-  { exit: 'start', ownerRe: /^java\/lang\/ProcessBuilder$/, nameRe: /^start$/, by: 'object' },
-  { exit: 'start', ownerRe: /^java\/awt\/Desktop$/, nameRe: /^open$/, by: 'given' },
+  { sink: 'start', ownerRe: /^java\/lang\/ProcessBuilder$/, nameRe: /^start$/, by: 'object' },
+  { sink: 'start', ownerRe: /^java\/awt\/Desktop$/, nameRe: /^open$/, by: 'given' },
   // Calls to the system itself, through native code.
-  { exit: 'start', nameRe: /^(?:WinExec|ShellExecute\w*|CreateProcess\w*|system|popen)$/, by: 'given' },
-  { exit: 'code', nameRe: /^define(?:Hidden|Anonymous)?Class$/, by: 'given' },
-  { exit: 'code', ownerRe: /^java\/net\/URLClassLoader$/, nameRe: /^(?:<init>|newInstance)$/, by: 'given' },
-  { exit: 'code', nameRe: /^addURL$/, by: 'given' },
-  { exit: 'code', ownerRe: /^java\/lang\/(?:System|Runtime)$/, nameRe: /^load$/, by: 'given' },
-  { exit: 'code', ownerRe: /^javax\/script\/ScriptEngine$/, nameRe: /^eval$/, by: 'given' },
+  { sink: 'start', nameRe: /^(?:WinExec|ShellExecute\w*|CreateProcess\w*|system|popen)$/, by: 'given' },
+  { sink: 'code', nameRe: /^define(?:Hidden|Anonymous)?Class$/, by: 'given' },
+  { sink: 'code', ownerRe: /^java\/net\/URLClassLoader$/, nameRe: /^(?:<init>|newInstance)$/, by: 'given' },
+  { sink: 'code', nameRe: /^addURL$/, by: 'given' },
+  { sink: 'code', ownerRe: /^java\/lang\/(?:System|Runtime)$/, nameRe: /^load$/, by: 'given' },
+  { sink: 'code', ownerRe: /^javax\/script\/ScriptEngine$/, nameRe: /^eval$/, by: 'given' },
   {
-    exit: 'file',
+    sink: 'file',
     ownerRe: /^java\/io\/(?:File(?:OutputStream|Writer)|PrintWriter|RandomAccessFile)$/,
     nameRe: /^<init>$/,
     by: 'given',
   },
   {
-    exit: 'file',
+    sink: 'file',
     ownerRe: /^java\/nio\/file\/Files$/,
     nameRe: /^(?:write\w*|copy|move|newOutputStream|newBufferedWriter|newByteChannel)$/,
     by: 'given',
   },
-  { exit: 'removal', ownerRe: /^java\/io\/File$/, nameRe: /^delete/, by: 'object' },
-  { exit: 'removal', ownerRe: /^java\/nio\/file\/Files$/, nameRe: /^delete/, by: 'given' },
+  { sink: 'removal', ownerRe: /^java\/io\/File$/, nameRe: /^delete/, by: 'object' },
+  { sink: 'removal', ownerRe: /^java\/nio\/file\/Files$/, nameRe: /^delete/, by: 'given' },
   {
-    exit: 'clipboard',
+    sink: 'clipboard',
     ownerRe: /^java\/awt\/datatransfer\/Clipboard$/,
     nameRe: /^setContents$/,
     by: 'given',
@@ -287,9 +283,9 @@ export const WAYS: readonly Way[] = [
 const anyOf = (patterns: readonly (RegExp | undefined)[]): RegExp =>
   new RegExp(patterns.flatMap(pattern => pattern?.source ?? []).join('|'))
 /** These match the classes listed above, and the method names that matter in any class. */
-export const KNOWN_OWNER = anyOf([...SOURCES, ...WAYS].map(({ ownerRe }) => ownerRe))
+export const KNOWN_OWNER = anyOf([...SOURCES, ...SINKS].map(({ ownerRe }) => ownerRe))
 export const KNOWN_NAME = anyOf(
-  [...SOURCES, ...WAYS].filter(({ ownerRe }) => !ownerRe).map(({ nameRe }) => nameRe),
+  [...SOURCES, ...SINKS].filter(({ ownerRe }) => !ownerRe).map(({ nameRe }) => nameRe),
 )
 
 export function secretsIn(text: string): Secret[] {
@@ -299,84 +295,4 @@ export function secretsIn(text: string): Secret[] {
 /** What a text must contain to lead to this secret. */
 export function textOf(secret: Secret): RegExp | undefined {
   return TEXTS.find(([other]) => other === secret)?.[1]
-}
-
-/** What is known about a method or field from its name. */
-export interface Behaviour {
-  secrets: readonly Secret[]
-  ways: readonly Way[]
-  /** It belongs to the game or a well-known library, or is listed above. */
-  isKnown: boolean
-  /** The game has all kinds of data, but only returns what it was asked for. */
-  isGame: boolean
-  /** Searches for its argument or removes it, so the result doesn't contain it. */
-  isSearch: boolean
-  /** Only returns a size or a position. */
-  isCount: boolean
-  /** Copies data into its argument, or creates an object that does. */
-  reads: boolean
-  /** Returns the object itself, or a part of it. */
-  returnsParts: boolean
-  /** Writes its other arguments into the file, which comes first. */
-  writesFile: boolean
-  /** Its result writes to the file that is its argument. */
-  fillsFile: boolean
-  /** Gives what it reads to its second argument. */
-  hasReceiver: boolean
-  setsAddress: boolean
-  addsText: boolean
-  namesFile: boolean
-}
-
-const GAME = /^(?:net\/minecraft|com\/mojang)\/(?!class_2540$|network\/(?:PacketByteBuf|FriendlyByteBuf)$)/
-const PARTS = /^(?:javax?\/(?!nio\/file)|okhttp3\/|org\/apache\/(?:http|hc)\/|io\/netty\/)/
-const READS =
-  /^(?:<init>$|read|get|copy|arraycopy|transfer|toArray|writeTo|doFinal|update|inflate|deflate|digest|receive|fill)/
-const SEARCHES =
-  /^java\/(?:lang\/String\.(?:replace|split|contains|indexOf|lastIndexOf|startsWith|endsWith|equals|compareTo|matches)|util\/regex\/Pattern\.|util\/\w*(?:Map|Properties)\.(?:get|remove))/
-const COUNTS =
-  /^(?:length|size|hashCode|indexOf|lastIndexOf|compareTo\w*|available|position|remaining|limit|capacity|count|getResponseCode|lastModified)$/
-const NAMES_FILE =
-  /^java\/(?:io\/(?:File(?:InputStream|OutputStream|Reader|Writer)?|RandomAccessFile|PrintWriter)\.<init>|nio\/file\/Paths?\.(?:get|of|resolve))$/
-const MAX_KNOWN = 20_000
-
-/** Results by class and name. */
-const known = new Map<string, Map<string, Behaviour>>()
-
-/** Cached, because the same few calls are made again and again. */
-export function behaviourOf({ owner, name }: Pick<MethodCall, 'owner' | 'name'>): Behaviour {
-  const found = known.get(owner)?.get(name)
-  if (found) return found
-  const key = `${owner}.${name}`
-  // Most calls are to the mod's own code, which is in neither table.
-  const isListed = KNOWN_OWNER.test(owner) || KNOWN_NAME.test(name)
-  const secrets = (isListed ? SOURCES : []).filter(
-    ({ ownerRe, nameRe }) => nameRe.test(name) && (ownerRe?.test(owner) ?? !owner.startsWith('java/')),
-  )
-  const ways = (isListed ? WAYS : []).filter(
-    ({ ownerRe, nameRe }) => nameRe.test(name) && (ownerRe?.test(owner) ?? !owner.startsWith('java/lang/')),
-  )
-  const namesFile = NAMES_FILE.test(key)
-  const behaviour = {
-    secrets: secrets.map(({ secret }) => secret),
-    ways,
-    isKnown: secrets.length > 0 || ways.length > 0 || isLibrary(owner),
-    isGame: GAME.test(owner),
-    isSearch: SEARCHES.test(key),
-    isCount: COUNTS.test(name),
-    reads: READS.test(name) && !namesFile,
-    returnsParts: PARTS.test(owner),
-    writesFile: /^java\/nio\/file\/Files\.(?:write|newBufferedWriter)/.test(key),
-    fillsFile:
-      /^java\/net\/http\/HttpResponse\$BodyHandlers\.ofFile/.test(key) ||
-      name.startsWith('URLDownloadToFile'),
-    hasReceiver: /^java\/net\/http\/HttpClient\.send/.test(key),
-    setsAddress: /^(?:ur[il]|setUR[IL]|setUr[il]|target|endpoint)$/.test(name),
-    addsText: /^(?:append|concat|insert|add)$/.test(name),
-    namesFile,
-  }
-  if (known.size >= MAX_KNOWN) known.clear()
-  const ofClass = known.get(owner) ?? new Map<string, Behaviour>()
-  known.set(owner, ofClass.set(name, behaviour))
-  return behaviour
 }

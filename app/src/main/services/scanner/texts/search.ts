@@ -1,4 +1,4 @@
-import { type Groups, groupsIn, matcherOf } from './trigram-filter.js'
+import { filterFor, type Trigrams, trigramsIn } from './trigram-filter.js'
 
 /** A string has to match a whole text, an expression any part of it. */
 export type TextPattern = RegExp | string
@@ -56,7 +56,7 @@ export class Searchable {
 /** Texts that are ruled out together. */
 interface Page {
   texts: readonly string[]
-  groups: Groups
+  groups: Trigrams
 }
 /** On longer pages, nearly every group of letters would appear. */
 const PAGE_LENGTH = 8000
@@ -69,7 +69,7 @@ function pagesOf(texts: readonly string[]): Page[] {
     length += text.length
     if (length < PAGE_LENGTH && place < texts.length - 1) continue
     const own = texts.slice(start, place + 1)
-    pages.push({ texts: own, groups: groupsIn(own) })
+    pages.push({ texts: own, groups: trigramsIn(own) })
     start = place + 1
     length = 0
   }
@@ -78,7 +78,7 @@ function pagesOf(texts: readonly string[]): Page[] {
 
 interface Search {
   expression: RegExp
-  canMatch: (page: Groups) => boolean
+  canMatch: (page: Trigrams) => boolean
 }
 
 function expressionFor(pattern: TextPattern): RegExp {
@@ -95,7 +95,7 @@ function searchFor({ source, flags }: RegExp): Search {
   if (found) return found
   // A global expression would continue at its position in the previous text.
   const expression = new RegExp(source, flags.replace('g', ''))
-  const search = { expression, canMatch: matcherOf(expression) }
+  const search = { expression, canMatch: filterFor(expression) }
   known.set(key, search)
   return search
 }

@@ -6,11 +6,11 @@ const CONTROLS = /[\u0000-\u0008\u000b\u000c\u000e-\u001f]/g
 const SEED = Math.floor(Math.random() * 2 ** 32) | 1
 
 /**
- * The texts of constants. Thousands of classes contain the same names, and keeping each name only once saves
+ * Keeps the texts of all constants. Thousands of classes contain the same names, and keeping each name only once saves
  * most of the memory that a large mod takes. Known names are found by their bytes, because decoding them to
  * look them up in a `Map` takes three times as long.
  */
-export class Texts {
+export class StringPool {
   /** In the order in which they were found, without their control characters. */
   readonly all: string[] = []
   /** Pairs of a hash and a place in the list, beginning with 1. Each is at its hash or after it. */

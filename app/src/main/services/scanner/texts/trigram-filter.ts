@@ -1,11 +1,11 @@
 /**
- * Shows quickly that an expression has no match on a page: every match contains one of a few words, and the
- * page doesn't have all groups of three characters from any of them. This takes a hundredth of the time of a
- * search.
+ * A trigram filter shows quickly that an expression has no match on a page of texts: every match contains one of
+ * a few words, and the page lacks a group of three characters from each of them. This takes a hundredth of the
+ * time of a search.
  */
 
-/** One bit for each group of three characters. Some groups share a bit. */
-export type Groups = Uint8Array
+/** A Bloom filter with one bit for each group of three characters. Some groups share a bit. */
+export type Trigrams = Uint8Array
 const GROUP_LENGTH = 3
 const GROUP_BITS = 15
 const GROUPS_BYTES = 2 ** (GROUP_BITS - 3)
@@ -14,7 +14,7 @@ const PAGES_AT_ONCE = 256
 /** Memory for the next pages, because asking for it each time takes longer than filling it. */
 let spare = new Uint8Array()
 
-export function groupsIn(texts: readonly string[]): Groups {
+export function trigramsIn(texts: readonly string[]): Trigrams {
   if (spare.length === 0) spare = new Uint8Array(PAGES_AT_ONCE * GROUPS_BYTES)
   const groups = spare.subarray(0, GROUPS_BYTES)
   spare = spare.subarray(GROUPS_BYTES)
@@ -34,8 +34,8 @@ function nextGroup(group: number, code: number): number {
 }
 
 /** Returns a test for pages on which the expression can match. */
-export function matcherOf({ source, flags }: RegExp): (page: Groups) => boolean {
-  const needles = /[uv]/.test(flags) ? undefined : needlesOf(source)
+export function filterFor({ source, flags }: RegExp): (page: Trigrams) => boolean {
+  const needles = /[uv]/.test(flags) ? undefined : requiredWords(source)
   if (!needles) return () => true
   const wanted = needles.map(needle => {
     let group = 0
@@ -45,12 +45,12 @@ export function matcherOf({ source, flags }: RegExp): (page: Groups) => boolean 
     })
     return groups.slice(GROUP_LENGTH - 1)
   })
-  const has = (page: Groups, group: number): boolean => ((page[group >> 3] ?? 0) & (1 << (group & 7))) !== 0
+  const has = (page: Trigrams, group: number): boolean => ((page[group >> 3] ?? 0) & (1 << (group & 7))) !== 0
   return page => wanted.some(groups => groups.every(group => has(page, group)))
 }
 
 /** Words of which every match contains at least one. Undefined if there are no such words. */
-export function needlesOf(source: string): string[] | undefined {
+export function requiredWords(source: string): string[] | undefined {
   let at = 0
   const take = (token: RegExp): string => {
     token.lastIndex = at
