@@ -16,7 +16,7 @@ import * as settings from './services/settings.js'
 import * as uiState from './services/ui-state.js'
 import { isOnTrial, nothingToShow, noVersionIsToBlame, releaseStarter } from './services/updater/starter.js'
 import { messageOf, stackOf } from './util/errors.js'
-import { clearLeftovers, diskTrouble } from './util/files.js'
+import { clearLeftovers, diskTrouble, isForeign } from './util/files.js'
 import { logger } from './util/logger.js'
 import { debounceTrailing } from './util/timing.js'
 
@@ -33,6 +33,9 @@ const WHERE_IS_IT =
 const selfCheck = process.env.PELTO_SMOKE === '1'
 const selfInspection = process.env.PELTO_INSPECT === '1'
 
+const NOT_AS_ROOT =
+  'Its folder belongs to another user of this computer, who couldn’t open their accounts and worlds afterwards. Start it again without sudo.'
+
 const log = logger.scope('main')
 /** The services are loaded while the browser starts, which takes longest. */
 let services: typeof import('./life-cycle.js') | undefined
@@ -48,6 +51,11 @@ start().catch(onStartFailed)
 
 async function start(): Promise<void> {
   if (selfCheck || selfInspection) useCheckFolder()
+  if (isForeign(application.dataFolder())) {
+    await nothingToShow()
+    await dialogs.errorBox(`${APP.name} can’t start with sudo`, NOT_AS_ROOT)
+    application.exit(1)
+  }
   if (application.arguments().length > 0 && (await installsRuntimes())) return
   scheme.registerScheme()
   // Before any file is opened: a refused second start must not touch the running launcher's files.

@@ -97,6 +97,7 @@ const reported = new Set<string>()
 
 function onAccountEvent(event: AccountEvent): void {
   if (event.type === 'login-flow') send('event:loginFlow', event)
+  if (event.type === 'renewal-refused') toasts.warnOfOldSignIn(event)
   const id = accounts.active()?.id
   if (event.type !== 'accounts' || id === undefined || reported.has(id)) return
   reported.add(id)

@@ -1,6 +1,7 @@
 /** The toasts that the back end shows, whichever page is open. */
 import { basename, join } from 'node:path'
 import { application } from '../../platform/index.js'
+import type { RenewalRefusedEvent } from '../../shared/records/accounts.js'
 import type { BisectEvent } from '../../shared/records/bisect.js'
 import type { LinkEvent } from '../../shared/records/discord.js'
 import type { GameFailedEvent, GameLog, GameStoppedEvent } from '../../shared/records/launch.js'
@@ -268,6 +269,18 @@ export function warnOfUnsaved(error: Error): void {
     kind: 'error',
     title: 'Your changes can’t be saved',
     message: diskTrouble(error) ?? error.message,
+  })
+}
+
+/** The game starts all the same. */
+export function warnOfOldSignIn({ id, name, error }: RenewalRefusedEvent): void {
+  send('event:toast', {
+    id: `old-sign-in:${id}`,
+    kind: 'warn',
+    title: `${name}’s sign-in couldn’t be renewed`,
+    message: `${error} Until then, servers may refuse you.`,
+    sticky: true,
+    actions: [{ id: 'open:profile', label: 'Open profile' }],
   })
 }
 

@@ -315,8 +315,18 @@ export function deletedByOthers(path: string, options?: ErrorOptions): Error {
   )
 }
 
-/** Tells the player why files can't be written; undefined for every other kind of failure. */
+/**
+ * Whether this process has all rights, but the folder belongs to somebody else, who couldn't open what it writes there.
+ */
+export function isForeign(folder: string): boolean {
+  if (process.getuid?.() !== 0) return false
+  const owner = statSync(folder, { throwIfNoEntry: false })?.uid
+  return owner === undefined ? isForeign(dirname(folder)) : owner !== 0
+}
+
+/** Tells the player why files can't be read or written; undefined for every other kind of failure. */
 export function diskTrouble(error: unknown): string | undefined {
+  if (error instanceof UnreachableFile) return error.message
   const code = codeOf(error)
   if (code === 'ENOSPC' || code === 'EDQUOT') return 'The disk is full. Free some space and try again.'
   // A firewall refuses connections with the same codes, but those errors name no file.
