@@ -282,7 +282,7 @@ test('a search counts all instances that play in the same folder', async () => {
   assert.throws(modBisect.cancel, /Close the game first/)
   instances.protectRunning(() => false)
   while (modBisect.status()?.active) modBisect.report(enabledIn(dir).includes('m01'))
-  assert.match(modBisect.status()?.note ?? '', /also off in Guest/)
+  assert.match(modBisect.status()?.note ?? '', /same goes for Guest/)
 
   await mods.setEnabledBulk(id, true)
   await modBisect.start(id)

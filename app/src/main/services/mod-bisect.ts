@@ -20,7 +20,7 @@ import * as serverMods from './brand-mods/switch.js'
 import * as instances from './instances.js'
 import { JsonStore } from './json-store.js'
 import * as mods from './mods/index.js'
-import { arrange, joinVersions, type ModNeeds, needsOf, withDependents } from './mods/needs.js'
+import { arrange, joinVersions, type ModFile, needsOf, withDependents } from './mods/needs.js'
 import { paths } from './paths.js'
 
 /** Mods are identified by the file names they had when the search began; of several versions, by the newest. */
@@ -237,7 +237,7 @@ export async function start(instanceId: string): Promise<BisectStatus | null> {
   refuseSecond(instanceId)
   if (mods.playingWith(instanceId)) throw new Error('Close the game first, then start the search.')
 
-  const present = api.flatMap(({ ids, inner }) => [...ids, ...inner.flatMap(mod => mod.ids)])
+  const present = api.flatMap(({ own, inner }) => [...own, ...inner]).flatMap(({ ids }) => ids)
   const needed = needsOf(joined, new Set(present))
   const needs = arrange(needed)
   const candidates = [...needs.keys()]
@@ -457,14 +457,11 @@ function isAway({ instanceId, asideNames, offNames }: BisectRun): boolean {
   return !mods.hasAny(instanceId, names)
 }
 
-async function readNeeds(found: readonly ListedMod[]): Promise<ModNeeds[]> {
-  const { results } = await mapLimit(found, READ_AT_ONCE, async mod => ({
-    name: mod.fileName,
-    version: mod.version ?? '',
-    ids: [...(mod.modId ? [mod.modId] : []), ...(mod.provides ?? [])],
-    inner: mod.file ? await mods.readInnerMods(mod.file) : [],
-    requires: mod.requires ?? [],
-  }))
+async function readNeeds(found: readonly ListedMod[]): Promise<ModFile[]> {
+  const { results } = await mapLimit(found, READ_AT_ONCE, async ({ fileName, file }) => {
+    const [own, ...inner] = file ? await mods.readParts(file) : []
+    return { name: fileName, own: own ? [own] : [], inner }
+  })
   return results.filter(mod => mod !== undefined)
 }
 
@@ -535,8 +532,8 @@ function culpritNote(run: BisectRun, culprit: string): string {
     `${labelOf(run, culprit)} makes the game crash and stays off.`,
     files.length > 1 && `That goes for all its versions here: ${files.join(', ')}.`,
     names && `${names} can’t run without it and stays off, too.`,
-    'All other mods are back on.',
     sharedNote(run),
+    'All other mods are back on.',
   ]
     .filter(Boolean)
     .join(' ')
@@ -546,7 +543,7 @@ function culpritNote(run: BisectRun, culprit: string): string {
 function sharedNote({ instanceId }: BisectRun): string {
   const others = instances.get(instanceId)?.sharesWith ?? []
   const names = others.map(id => instances.get(id)?.name ?? id).join(', ')
-  return names && `It’s also off in ${names}, because the mods folder is the same.`
+  return names && `The same goes for ${names}, because the mods folder is the same.`
 }
 
 function labelOf({ labels }: BisectRun, name: string): string {

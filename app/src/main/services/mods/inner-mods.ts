@@ -1,13 +1,19 @@
-/** Finds the mods inside a mod's jar. The loader loads them, too, so other mods may need them. */
+/** Reads what a mod needs, and the mods inside its jar. The loader loads them, too, so other mods may need them. */
 import { ZipArchive } from '../../util/zip.js'
-import { readModMetadata } from './metadata.js'
+import { type JarMetadata, readModMetadata } from './metadata.js'
 
-export interface InnerMod {
+/** One mod, in a file of its own or inside another one. */
+export interface ModPart {
   /** The mod's own id, and any others that it provides. */
-  ids: string[]
+  ids: readonly string[]
   version: string
-  /** Ids of the mods that it needs. */
-  requires: string[]
+  needs: readonly Need[]
+}
+
+export interface Need {
+  id: string
+  /** Versions that fit; empty if all do. */
+  ranges: readonly string[]
 }
 
 const INNER_JAR = /^META-INF\/(jars|jarjar)\/[^/]+\.jar$/i
@@ -17,21 +23,20 @@ const MAX_JAR_BYTES = 64 * 1024 * 1024
 const MAX_DEPTH = 5
 
 /**
- * Slower than reading anything else about a mod, because every inner jar is unpacked. Skips jars that can't
- * be read.
+ * The mod in a jar, followed by those inside it. Slower than reading anything else about a mod, because every inner
+ * jar is unpacked. Skips jars that can't be read.
  */
-export async function readInnerMods(jarPath: string): Promise<InnerMod[]> {
-  const found: InnerMod[] = []
+export async function readParts(jarPath: string): Promise<ModPart[]> {
+  const found: ModPart[] = []
   let jarsLeft = MAX_JARS
   async function look(archive: ZipArchive, depth: number): Promise<void> {
+    found.push(partOf(readModMetadata(archive)))
+    if (depth > MAX_DEPTH) return
     for (const name of archive.fileNames().filter(name => INNER_JAR.test(name))) {
       if (jarsLeft === 0) return
       jarsLeft -= 1
       try {
-        const inner = ZipArchive.inside(await archive.readAsync(name, MAX_JAR_BYTES))
-        const { id, version, provides, requires } = readModMetadata(inner)
-        found.push({ ids: id ? [id, ...provides] : provides, version: version ?? '', requires })
-        if (depth < MAX_DEPTH) await look(inner, depth + 1)
+        await look(ZipArchive.inside(await archive.readAsync(name, MAX_JAR_BYTES)), depth + 1)
       } catch {
         // The loader skips it, too.
       }
@@ -44,4 +49,12 @@ export async function readInnerMods(jarPath: string): Promise<InnerMod[]> {
     // The list of mods shows what is wrong with it.
   }
   return found
+}
+
+function partOf({ id, version, provides, requires, accepts }: JarMetadata): ModPart {
+  return {
+    ids: id ? [id, ...provides] : provides,
+    version: version ?? '',
+    needs: requires.map(id => ({ id, ranges: accepts[id] ?? [] })),
+  }
 }

@@ -16,6 +16,8 @@ export interface JarMetadata {
   logoPath: string | null
   mcVersions: string[]
   requires: string[]
+  /** The versions that it accepts of other mods, by their ids. Only Fabric's descriptions are read for them. */
+  accepts: Record<string, string[]>
   provides: string[]
   entryNames: string[]
   mixinCount: number
@@ -56,6 +58,7 @@ const NOTHING: Fields = {
   logoPath: null,
   mcVersions: [],
   requires: [],
+  accepts: {},
   provides: [],
 }
 
@@ -142,6 +145,12 @@ function fromFabric(document: Document): Fields {
     logoPath: iconOf(document.icon),
     mcVersions: gameVersionsOf(depends.minecraft),
     requires: modIds(Object.keys(depends)),
+    accepts: Object.fromEntries(
+      Object.entries(depends).map(([id, ranges]) => [
+        id,
+        listOf(ranges).filter(range => typeof range === 'string'),
+      ]),
+    ),
     provides: modIds(listOf(document.provides).map(trimmed)),
   }
 }
@@ -161,6 +170,7 @@ function fromQuilt(document: Document): Fields {
     logoPath: iconOf(metadata.icon),
     mcVersions: gameVersionsOf(depends.find(({ id }) => id === 'minecraft')?.versions),
     requires: modIds(depends.filter(({ optional }) => optional !== true).map(({ id }) => trimmed(id))),
+    accepts: {},
     provides: modIds(listOf(quilt.provides).map(entry => trimmed(isPlainObject(entry) ? entry.id : entry))),
   }
 }
@@ -188,6 +198,7 @@ function fromForge(
     logoPath: trimmed(mod.logofile ?? mod.logo ?? mod.icon),
     mcVersions: gameVersionsOf(needs.find(need => need.id === 'minecraft')?.range),
     requires: modIds(needs.filter(need => need.isRequired).map(need => need.id)),
+    accepts: {},
     provides: modIds(mods.slice(1).map(other => trimmed(other.modid))),
   }
 }
@@ -230,6 +241,7 @@ function fromLegacy(document: unknown): Fields | undefined {
     logoPath: trimmed(mod.logoFile),
     mcVersions: gameVersionsOf(mod.mcversion ?? mod.acceptedMinecraftVersions),
     requires: modIds(needs),
+    accepts: {},
     provides: modIds(others.map(other => trimmed(other.modid))),
   }
 }

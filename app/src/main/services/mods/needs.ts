@@ -1,17 +1,17 @@
 /** Works out which mods need which others. */
-import type { InnerMod } from './inner-mods.js'
+import type { ModPart } from './inner-mods.js'
+import { compareVersions, fits } from './version-ranges.js'
 
-export interface ModNeeds {
+export interface ModFile {
   name: string
-  version: string
-  /** The mod's own id, and any others that it provides. */
-  ids: readonly string[]
-  requires: readonly string[]
-  inner: readonly InnerMod[]
+  /** The mod itself. If several files are joined, one of each, the newest first. */
+  own: readonly ModPart[]
+  /** The mods inside. */
+  inner: readonly ModPart[]
 }
 
 /** All files with the same mod. They are named after the newest one. */
-export interface JoinedMod extends ModNeeds {
+export interface JoinedMod extends ModFile {
   files: readonly string[]
 }
 
@@ -24,7 +24,7 @@ export type Requirements = ReadonlyMap<string, readonly (readonly string[])[]>
 export interface Needs {
   requirements: Requirements
   /**
-   * For each mod, all mods that have any version of what it needs. The loader takes the newest that fits, so
+   * For each mod, all mods that have any version of what it needs. The loader chooses one that fits everybody, so
    * only with all of them it surely takes the same one as ever.
    */
   versions: ReadonlyMap<string, readonly string[]>
@@ -34,18 +34,17 @@ export interface Needs {
  * Joins files that have an id in common. The loader takes the newest one that fits, so they can only be tested
  * together: an older one alone may fail although it never runs otherwise.
  */
-export function joinVersions(files: readonly ModNeeds[]): JoinedMod[] {
+export function joinVersions(files: readonly ModFile[]): JoinedMod[] {
   let joined: JoinedMod[] = []
   for (const file of files) {
-    const isSame = ({ ids }: ModNeeds) => ids.some(id => file.ids.includes(id))
-    const same = joined.filter(isSame)
-    const all = [...same, { ...file, files: [file.name] }]
-    const newest = all.reduce((one, other) => (isOlder(one.version, other.version) ? other : one))
+    const ids = idsOf(file.own)
+    const same = joined.filter(({ own }) => idsOf(own).some(id => ids.includes(id)))
+    const all = [...same, { ...file, files: [file.name] }].sort((one, other) =>
+      compareVersions(other.own[0]?.version ?? '', one.own[0]?.version ?? ''),
+    )
     const merged = {
-      name: newest.name,
-      version: newest.version,
-      ids: all.flatMap(({ ids }) => ids),
-      requires: all.flatMap(({ requires }) => requires),
+      name: all[0]?.name ?? file.name,
+      own: all.flatMap(({ own }) => own),
       inner: all.flatMap(({ inner }) => inner),
       files: all.flatMap(({ files }) => files),
     }
@@ -58,51 +57,35 @@ export function joinVersions(files: readonly ModNeeds[]): JoinedMod[] {
 }
 
 /** Skips ids that the mod itself contains, that are in `always`, or that no mod has. */
-export function needsOf(mods: readonly ModNeeds[], always: ReadonlySet<string>): Needs {
-  const providers = providersIn(mods)
+export function needsOf(mods: readonly ModFile[], always: ReadonlySet<string>): Needs {
+  const copies = new Map<string, { name: string; version: string }[]>()
+  for (const { name, own, inner } of mods) {
+    for (const { ids, version } of [...own, ...inner]) {
+      for (const id of ids) copies.set(id, [...(copies.get(id) ?? []), { name, version }])
+    }
+  }
   const requirements = new Map<string, string[][]>()
   const versions = new Map<string, string[]>()
-  for (const { name, ids, requires, inner } of mods) {
-    const present = new Set([...always, ...ids, ...inner.flatMap(mod => mod.ids)])
-    const wanted = new Set([...requires, ...inner.flatMap(mod => mod.requires)])
-    const met = [...wanted].flatMap(id => (present.has(id) ? [] : (providers.get(id) ?? [])))
+  for (const { name, own, inner } of mods) {
+    const parts = [...own, ...inner]
+    const present = new Set([...always, ...idsOf(parts)])
+    const wanted = parts.flatMap(({ needs }) => needs).filter(({ id }) => !present.has(id) && copies.has(id))
+    const namesOf = (found: readonly { name: string }[]) => [...new Set(found.map(({ name }) => name))]
     requirements.set(
       name,
-      met.map(({ newest }) => newest),
+      wanted.map(({ id, ranges }) => {
+        const all = copies.get(id) ?? []
+        const fitting = all.filter(({ version }) => fits(version, ranges))
+        return namesOf(fitting.length > 0 ? fitting : all)
+      }),
     )
-    versions.set(name, [...new Set(met.flatMap(({ all }) => all))])
+    versions.set(name, namesOf(wanted.flatMap(({ id }) => copies.get(id) ?? [])))
   }
   return { requirements, versions }
 }
 
-/** The mods that have each id, in their own file or inside it. */
-interface Providers {
-  version: string
-  /** Those with the newest version. */
-  newest: string[]
-  all: string[]
-}
-
-function providersIn(mods: readonly ModNeeds[]): ReadonlyMap<string, Providers> {
-  const providers = new Map<string, Providers>()
-  for (const { name, ids, version, inner } of mods) {
-    for (const copy of [{ ids, version }, ...inner]) {
-      for (const id of copy.ids) {
-        const known = providers.get(id)
-        if (!known || isOlder(known.version, copy.version)) {
-          providers.set(id, { version: copy.version, newest: [name], all: [...(known?.all ?? []), name] })
-          continue
-        }
-        known.all.push(name)
-        if (!isOlder(copy.version, known.version)) known.newest.push(name)
-      }
-    }
-  }
-  return providers
-}
-
-function isOlder(version: string, than: string): boolean {
-  return version.localeCompare(than, 'en', { numeric: true }) < 0
+function idsOf(parts: readonly ModPart[]): string[] {
+  return parts.flatMap(({ ids }) => ids)
 }
 
 /**
