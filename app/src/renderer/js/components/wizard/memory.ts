@@ -52,5 +52,5 @@ export function memoryStep(): HTMLElement {
 function describe(count: number): StatusItem {
   return count === 0
     ? { text: 'No Java yet. Play installs the right one.' }
-    : { text: `${formatCount(count, 'Java version')} found, ready to use`, tone: 'ok' }
+    : { text: `${formatCount(count, 'Java version')} found. If none fits, Play installs one.`, tone: 'ok' }
 }
