@@ -5,6 +5,7 @@ import { type CrashLines, closedAtError, crashLinesIn, isLog, startsReport } fro
 import { ANY_SETUP, curesFor } from './cures.js'
 import { Directory, type SuspectMod } from './directory.js'
 import { loaderMessagesIn } from './loader-messages.js'
+import { FIND_MOD, SERVER_MODS_OFF, WITHOUT_SERVER_MODS } from './rules.js'
 import { newestOf, suspectsIn } from './suspects.js'
 import { NO_CRASH, reasonOfJava, rulesFor, verdictOf } from './verdict.js'
 
@@ -14,6 +15,8 @@ export { MEMORY, type Setup } from './cures.js'
 export { crashExcerpt, namesIn } from './excerpt.js'
 export { RULES } from './rules.js'
 export { toShareText } from './share-text.js'
+
+const SEARCH = [FIND_MOD, WITHOUT_SERVER_MODS]
 
 /**
  * Looks at the last 4000 lines only. `mods` are those installed now, switched off or not. Set `hasCrashed`
@@ -48,13 +51,18 @@ export function analyse(
   const [rule] = matches
   const { fixes, ...verdict } = isCrash ? verdictOf(rule, crash, complaints) : NO_CRASH
   const named = crash && !rule?.isOutside ? suspectsIn(crash, directory, complaints) : []
+  // The fixes of many rules are about a mod that the log doesn't name.
+  const isSearch = rule?.suggestsRemove === true && named.length === 0 && !fixes.includes(FIND_MOD)
   return {
     ok: true,
     empty: false,
     isCrashReport: lines.some(startsReport),
     signature: rule?.id ?? null,
     ...verdict,
-    fixes: curesFor(fixes, setup),
+    fixes: curesFor(
+      named[0]?.isServerMod ? [SERVER_MODS_OFF] : isSearch ? [...fixes, ...SEARCH] : fixes,
+      setup,
+    ),
     suspects: rule?.suggestsRemove && named.length === 0 ? newestOf(mods) : named,
     evidence: isCrash ? evidenceIn(crash ?? { trace: isLog(lines) ? [] : lines, details: [] }, said) : [],
     alsoMatched: matches.slice(1, 4).map(({ id, title, confidence }) => ({ id, title, confidence })),

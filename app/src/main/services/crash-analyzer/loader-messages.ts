@@ -16,6 +16,8 @@ export interface Complaint {
   mods: string[]
   /** Id of the crash rule that means the same, if there is one. */
   rule: string | undefined
+  /** The mod can't run together with another one. */
+  isConflict?: boolean
 }
 
 const MAX_LINES = 2000
@@ -138,6 +140,7 @@ function complaintOf(text: string, mod: string | undefined): Complaint {
   return {
     text,
     mods: [...(mod ? [mod] : []), ...others],
+    isConflict,
     rule: JAVA.test(text) ? 'jvm-start-failure' : isForeign ? 'mismatched-version' : 'unmet-dependency',
   }
 }

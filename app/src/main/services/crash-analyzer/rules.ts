@@ -12,6 +12,12 @@ export const WITHOUT_SERVER_MODS: CrashCure = {
   action: 'server-mods',
   if: 'server-mods',
 }
+/** For a crash in one of the server's mods. */
+export const SERVER_MODS_OFF: CrashCure = {
+  label: 'Switch the server’s mods off',
+  detail: 'The game then runs without them. Switch them on again when there is a new version.',
+  action: 'server-mods',
+}
 export const CHECK_FILES: CrashCure = {
   label: 'Check the game files',
   detail: 'The launcher downloads missing and damaged ones again.',
@@ -135,12 +141,7 @@ export const RULES: readonly CrashRule[] = [
         label: 'Install the right release',
         detail: 'It has to fit both your game version and your mod loader.',
       },
-      {
-        label: 'Update the mod loader',
-        detail:
-          'New mods often refuse an older one. The launcher installs the newest Fabric for your game version.',
-        action: 'update-loader',
-      },
+      { label: 'Switch the mod off', detail: 'The game then starts without it.' },
     ],
     suggestsRemove: true,
   },

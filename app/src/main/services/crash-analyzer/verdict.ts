@@ -31,7 +31,8 @@ const MAX_OWN_LINES = 200
 const MAX_OTHER_LENGTH = 200
 
 /** Java's own files are missing. */
-const DAMAGED_JAVA = /^Error: (?:could not open|missing) `/
+const DAMAGED_JAVA =
+  /^Error: (?:(?:could not open|missing) `|(?:Invalid or corrupt|Unable to access) jarfile)/
 /** The lines of a crash report about a mod that failed to load. */
 const ABOUT_MOD = /^\s*(?:-- MOD |Mod File:|Failure message:|Exception message:|Caused by \d+:)/i
 /** Errors that the rules don't know or would misread. The first one found decides. */
@@ -45,7 +46,8 @@ const MEANINGS: readonly [words: RegExp, rule: string][] = [
   [DAMAGED_JAVA, 'jvm-start-failure'],
   [/module\.ResolutionException: Modules? /, 'repeated-mods'],
   [/Not in GZIP format|Loading NBT data|Failed to parse level\.dat/, 'broken-world'],
-  [/zip\.ZipException: /, 'mod-load-error'],
+  // What can't be unpacked otherwise is mostly a world: see below.
+  [/zip\.ZipException: (?:zip |error in opening|invalid (?:CEN|LOC|END))/, 'mod-load-error'],
   [
     /Unknown registry (?:key|element) in ResourceKey|Unbound values in registry|\bRemapException: |Failed to load registries/,
     'broken-registry-remap',
@@ -58,7 +60,8 @@ const MEANINGS: readonly [words: RegExp, rule: string][] = [
   [/for invalid dist|in environment type/, 'mod-load-error'],
 ]
 /** A mod that couldn't start, if nothing else shows why. */
-const FAILED_TO_START = /Failed to create mod instance|\) has failed to load correctly/
+const FAILED_TO_START =
+  /Failed to create mod instance|Could not execute entrypoint|\) has failed to load correctly/
 /** Code that throws errors of one kind only. Their messages can be in any language, or say nothing. */
 const PLACES: readonly [frame: RegExp, rule: string][] = [
   [/^\s*at (?:\S*\/)?java\.io\.(?:FileOutputStream|RandomAccessFile)\.open0?\(/, 'file-locked'],
@@ -66,6 +69,7 @@ const PLACES: readonly [frame: RegExp, rule: string][] = [
     /^\s*at (?:\S*\/)?(?:java\.io\.\w+\.writeBytes|sun\.nio\.ch\.\w*FileDispatcher\w*\.p?write\w*)\(/,
     'full-disk',
   ],
+  [/^\s*at (?:\S*\/)?java\.util\.zip\.(?:GZIP|Inflater)\w*\./, 'broken-world'],
   [/^\s*at org\.lwjgl\.opengl\.\w*Display\./, 'graphics-driver'],
 ]
 /** A class that wasn't found, written with slashes or dots. */
@@ -143,9 +147,9 @@ const JAVA_CRASHED: Omit<Verdict, 'cause'> = {
   ],
 }
 
-/** A mod's code can break Java, and so can damaged files and unusual options. */
-const JAVA_BROKE: Omit<Verdict, 'cause'> = {
+const JAVA_BROKE: Verdict = {
   title: 'Java itself crashed',
+  cause: 'It broke in its own code. Damaged files, unusual options and some mods can do that.',
   confidence: 'low',
   fixes: [LAUNCHERS_JAVA, CLEAR_OPTIONS, CHECK_FILES, FIND_MOD],
 }
@@ -165,6 +169,34 @@ const COMPUTER_FULL: Verdict = {
     {
       ...LAUNCHERS_JAVA,
       detail: 'A Java made for 32-bit computers can’t use more than 1 or 2 GB.',
+    },
+  ],
+}
+
+const OF_LOADER = /\bfabric-?loader\b/i
+const OLD_LOADER: Verdict = {
+  title: 'A mod needs a newer mod loader',
+  cause: 'New mods often refuse an older one.',
+  confidence: 'high',
+  fixes: [
+    {
+      label: 'Update the mod loader',
+      detail: 'The launcher installs the newest Fabric for your game version.',
+      action: 'update-loader',
+    },
+    { label: 'Install an earlier release of the mod', detail: 'It still has to fit your game version.' },
+  ],
+}
+
+const CONFLICT: Verdict = {
+  title: 'Two mods exclude each other',
+  cause: 'One of them refuses to run beside the other, or beside this version of it.',
+  confidence: 'high',
+  fixes: [
+    { label: 'Switch one of them off', detail: 'Keep the one that you need more.' },
+    {
+      label: 'Look for other releases',
+      detail: 'If the mod loader names a version that fits, install that one.',
     },
   ],
 }
@@ -218,6 +250,10 @@ export function verdictOf(
     return COMPUTER_FULL
   }
   if (rule?.id === 'jvm-start-failure' && isMadeForOtherJava(words, complaints)) return MOD_NEEDS_JAVA
+  if (rule?.id === 'mismatched-version' && complaints.some(({ isConflict }) => isConflict)) return CONFLICT
+  if (rule?.id === 'mismatched-version' && complaints.some(({ text }) => OF_LOADER.test(text))) {
+    return OLD_LOADER
+  }
   if (rule) {
     const { title, cause, confidence, fixes } = rule
     const reason = rule.id === 'jvm-start-failure' && end && reasonOfJava(end)
@@ -235,7 +271,7 @@ export function verdictOf(
 /** Java says in which library it crashed, if it was in one. */
 function endOf(place = ''): Verdict {
   if (SOUND.test(place)) return { ...SOUND_CRASHED, cause: `It broke in ${place}, which plays the sound.` }
-  if (OWN_CODE.test(place)) return { ...JAVA_BROKE, cause: `It broke in Java’s own code, in ${place}.` }
+  if (OWN_CODE.test(place)) return JAVA_BROKE
   const where = place && `, in ${place}`
   const cause = `It broke outside the game’s own code${where}. The cause is usually a driver.`
   return { ...JAVA_CRASHED, cause }
@@ -266,6 +302,8 @@ export function reasonOfJava({ trace }: Pick<CrashLines, 'trace'>): string | und
 /** The library that Java crashed in: `# C  [nvoglv64.dll+0xe2318e]`. */
 function placeInJava({ trace }: CrashLines): string | undefined {
   const place = trace[trace.findIndex(line => line.startsWith('# Problematic frame:')) + 1]
+  // The game's own code, as Java has translated it: `# J 1234 c2 net.minecraft.Thing.run()V`.
+  if (/^# +J /i.test(place ?? '')) return 'jvm'
   return /\[([^\]+]+)/.exec(place ?? '')?.[1]
 }
 
