@@ -18,6 +18,9 @@ import { paths } from '#app/main/services/paths.js'
 import * as settings from '#app/main/services/settings.js'
 import { remove } from '../../remove.js'
 
+/** On Windows, only administrators can make links. But there, capital letters make no difference. */
+const canLink = process.platform !== 'win32'
+
 describe('the instances', () => {
   let root: string
   let file: string
@@ -246,7 +249,7 @@ describe('the instances', () => {
     makeWorld(gameDir, 'Two')
     mkdirSync(join(gameDir, 'saves', 'not a world'))
     makeWorld(join(root, 'kept'), 'Linked')
-    symlinkSync(join(root, 'kept', 'saves', 'Linked'), join(gameDir, 'saves', 'Linked'), 'junction')
+    if (canLink) symlinkSync(join(root, 'kept', 'saves', 'Linked'), join(gameDir, 'saves', 'Linked'))
     const inside = { folder: paths.instance(id), worlds: 2, returns: true }
     assert.deepEqual(instances.filesOf(id), { ...inside, elsewhere: null })
 
@@ -270,9 +273,9 @@ describe('the instances', () => {
   it('share their worlds with all whose game folder is the same, whatever it is called there', async () => {
     const one = instances.create({ name: 'One' })
     const two = instances.create({ name: 'Two' })
-    const link = join(root, 'link')
-    symlinkSync(one.gameDir, link, 'junction')
-    assert.deepEqual(instances.update(two.id, { gameDirOverride: link }).sharesWith, [one.id])
+    const name = canLink ? join(root, 'link') : one.gameDir.toUpperCase()
+    if (canLink) symlinkSync(one.gameDir, name)
+    assert.deepEqual(instances.update(two.id, { gameDirOverride: name }).sharesWith, [one.id])
     assert.deepEqual(instances.get(one.id)?.sharesWith, [two.id])
     await assert.rejects(instances.remove(one.id, true), /game of "Two" is in/)
     assert.ok(existsSync(one.gameDir))
