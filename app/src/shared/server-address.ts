@@ -27,7 +27,8 @@ export function sanitiseHost(value: unknown): string {
  * can be right.
  */
 export function parseAddress(value: unknown): ServerAddress | null {
-  const text = trimmed(value)
+  // Of a web address, only the server counts.
+  const text = trimmed(value).replace(/^[a-z][a-z0-9+.-]*:\/\/([^/?#]*).*/is, '$1')
   if (text === '') return null
   const [, literal, literalPort] = BRACKETED.exec(text) ?? []
   if (literal) return { host: literal, port: Number(literalPort ?? DEFAULT_PORT) }
@@ -74,6 +75,11 @@ export function isPort(value: unknown): boolean {
   return /^\d{1,5}$/.test(String(value)) && Number(value) >= 1 && Number(value) <= HIGHEST_PORT
 }
 
+/** Texts that are copied from web pages and chats often have invisible characters. */
 function trimmed(value: unknown): string {
-  return value === undefined || value === null ? '' : String(value).trim()
+  return value === undefined || value === null
+    ? ''
+    : String(value)
+        .replace(/\p{Cf}/gu, '')
+        .trim()
 }

@@ -94,8 +94,9 @@ test("if the service doesn't respond, the player is told, and can start another 
   )
   assert.equal(discord.status().pending, null)
   settings.patch({ advanced: { apiBaseUrl } })
-  await discord.link(() => {})
-  assert.equal(discord.cancel().pending, null)
+  // This computer has no browser, so the player opens the page elsewhere.
+  await discord.link(() => Promise.reject(new Error('No program')))
+  assert.deepEqual([discord.status().pending?.isOpen, discord.cancel().pending], [false, null])
   assert.equal(Object(events.at(-1)).status, 'cancelled')
 })
 

@@ -54,3 +54,11 @@ test('a developer can be an admin without the service', async () => {
   delete process.env.PELTO_ADMIN
   assert.equal(world.requests.length, asked + 1)
 })
+
+test('a late failure of an earlier check changes nothing', async () => {
+  world.route(API.routes.entitlements, [{ status: 500, delayMs: 300 }, { body: { admin: true } }])
+  const late = entitlements.refresh()
+  await new Promise(resolve => setTimeout(resolve, 100))
+  assert.equal((await entitlements.refresh()).admin, true)
+  assert.deepEqual([(await late).admin, entitlements.snapshot().source], [true, 'service'])
+})

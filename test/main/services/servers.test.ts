@@ -123,6 +123,13 @@ test('after joining a server, the selected instance starts there', () => {
   assert((servers.find(server.id)?.lastPlayed ?? 0) > 0)
   saveAll()
   assert.deepEqual(JSON.parse(readFileSync(paths.files.servers, 'utf8')).recent, [server.id])
+
+  servers.update(server.id, { address: 'new.example' })
+  assert.equal(instances.selected()?.autoConnect, 'new.example')
+  servers.remove(servers.add('other.example').id)
+  assert.equal(instances.selected()?.autoConnect, 'new.example')
+  servers.remove(server.id)
+  assert.equal(instances.selected()?.autoConnect, '')
 })
 
 test('the search uses the launcher’s own service, or a built-in list if that fails', async () => {

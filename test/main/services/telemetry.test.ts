@@ -10,6 +10,7 @@ import * as servers from '#app/main/services/servers/index.js'
 import * as settings from '#app/main/services/settings.js'
 import * as stats from '#app/main/services/stats/index.js'
 import * as telemetry from '#app/main/services/telemetry/index.js'
+import { looksLikeCredential } from '#app/main/services/telemetry/reports.js'
 import { logger } from '#app/main/util/logger.js'
 import { APP } from '#app/shared/constants.js'
 import { REPORT_KINDS } from '#app/shared/records/telemetry.js'
@@ -97,6 +98,33 @@ test('reports that are switched off, or seem to contain a key, are never sent', 
   await telemetry.flush()
   assert.deepEqual(received, [])
   settings.patch({ privacy: { telemetry: 'on', crashReports: true } })
+})
+
+test('a computer or a mod may be called like a key', () => {
+  const named = {
+    ...telemetry.buildPayload('crash'),
+    hostName: 'sk-thinkpad',
+    game: { modFiles: ['sk-lanterns.jar'] },
+  }
+  assert.equal(looksLikeCredential(named), false)
+})
+
+test('a report that has to wait is tried again by itself, without what was switched off since', async t => {
+  received.length = 0
+  answers.set('/v1/reports/crash', [500, ''])
+  settings.patch({ privacy: { anonymiseHostName: false, shareModList: true, shareLauncherLogs: true } })
+  t.mock.timers.enable({ apis: ['setTimeout'] })
+  telemetry.report('crash', { title: 'Out of memory', modFiles: ['lamp.jar'] })
+  assert.deepEqual(await telemetry.flush(), { drained: false, pending: 1 })
+  assert.equal(received[0]?.body.hostName, hostname().replace(/\.local$/, ''))
+
+  settings.patch({ privacy: { anonymiseHostName: true, shareModList: false, shareLauncherLogs: false } })
+  answers.delete('/v1/reports/crash')
+  t.mock.timers.tick(60_000)
+  assert.deepEqual(await telemetry.flush(), { drained: true, pending: 0 })
+  const { hostName, title, game, launcherLog } = received[1]?.body ?? {}
+  assert.match(String(hostName), /^host-/)
+  assert.deepEqual([title, Object(game).modFiles, launcherLog], ['Out of memory', undefined, undefined])
 })
 
 test('a report is dropped if the service refuses it three times', async () => {

@@ -90,7 +90,7 @@ export async function link(open: (address: string) => unknown): Promise<DiscordL
   const startedAt = Date.now()
   const code = randomId(CODE_LENGTH)
   // Set before the first request, so that a second click can't start a second link.
-  const started: PendingLink = { code, url: '', startedAt, expiresAt: startedAt + LINK_MS }
+  const started: PendingLink = { code, url: '', startedAt, expiresAt: startedAt + LINK_MS, isOpen: false }
   pending = started
   try {
     const body = { code, launcherId: telemetry.launcherId(), mc }
@@ -106,13 +106,18 @@ export async function link(open: (address: string) => unknown): Promise<DiscordL
       cause,
     })
   }
-  // The link was cancelled during the request.
-  if (pending !== started) return { started: false, reason: 'pending', ...started }
+  const isCancelled = () => pending !== started
   const { url, expiresAt } = started
-  open(url)
+  try {
+    if (!isCancelled()) await open(url)
+    started.isOpen = true
+  } catch (error) {
+    log.warn(`The player has to open the page elsewhere: ${messageOf(error)}`)
+  }
+  if (isCancelled()) return { started: false, reason: 'pending', ...started }
   listeners.emit({ type: 'link', status: 'started', url, code, expiresAt })
   pollLater(started, mc)
-  return { started: true, url, code, expiresAt }
+  return { started: true, url, code, expiresAt, isOpen: started.isOpen }
 }
 
 export function cancel(): DiscordStatus {

@@ -21,6 +21,9 @@ let state: Omit<EntitlementSnapshot, 'dev'> = {
   checkedAt: 0,
   api: '',
 }
+/** Checks are numbered. One that answers after a later one counts no more. */
+let begun = 0
+let applied = 0
 
 /** Subscribes to the result of every check, even if nothing has changed. */
 export const on = listeners.add
@@ -36,7 +39,12 @@ export function context(): EntitlementContext {
 /** Never rejects. If the check fails, the flag keeps its value. */
 export async function refresh(): Promise<EntitlementSnapshot> {
   const api = settings.apiBase()
-  state = { ...state, ...(await check(api)), api, checkedAt: Date.now() }
+  begun += 1
+  const number = begun
+  const result = await check(api)
+  if (number < applied) return snapshot()
+  applied = number
+  state = { ...state, ...result, api, checkedAt: Date.now() }
   const news = snapshot()
   listeners.emit(news)
   return news

@@ -17,6 +17,8 @@ export interface PendingLink {
   url: string
   startedAt: number
   expiresAt: number
+  /** The page has opened. Without a browser on this computer, the player has to open it elsewhere. */
+  isOpen: boolean
 }
 
 export interface DiscordStatus {
@@ -29,7 +31,7 @@ export interface DiscordStatus {
 }
 
 export type DiscordLinkReply =
-  | { started: true; url: string; code: string; expiresAt: number }
+  | { started: true; url: string; code: string; expiresAt: number; isOpen: boolean }
   | ({ started: false; reason: 'pending' } & PendingLink)
 
 export type RoleSyncReason = 'not-linked' | 'role-sync-off' | 'not-a-member' | 'failed'

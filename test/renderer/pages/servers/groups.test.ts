@@ -9,7 +9,7 @@ const OFFLINE: PingResult = {
   online: false,
   error: '',
   errorCode: 'TimedOut',
-  checkedAt: 0,
+  checkedAt: NOW,
   players: NOBODY,
 }
 
@@ -20,7 +20,7 @@ const online = (players: number, latencyMs = 20): PingResult => ({
   address: '',
   resolvedViaSrv: false,
   latencyMs,
-  checkedAt: 0,
+  checkedAt: NOW,
   version: { name: null, protocol: null },
   players: { ...NOBODY, online: players },
   motd: { segments: [], text: '' },
@@ -46,6 +46,7 @@ test('each server is in one group, and those with players come first', () => {
     server('dead', OFFLINE),
     server('b new', null),
     server('a new', null),
+    server('once full', { ...online(50), checkedAt: NOW - 6 * 60_000 }),
   ]
   const { groups, stats } = categoriseServers(list, { many: online(40, 31), few: null }, { now: NOW })
   assert.deepEqual(
@@ -55,14 +56,14 @@ test('each server is in one group, and those with players come first', () => {
       ['busy', 'many', 'few'],
       ['recent', 'lately'],
       ['quiet', 'long ago'],
-      ['offline', 'a new', 'b new', 'dead'],
+      ['offline', 'a new', 'b new', 'dead', 'once full'],
       ['tag:b', 'tagged'],
     ],
   )
   assert.deepEqual(stats, {
-    saved: 9,
+    saved: 10,
     online: 4,
-    offline: 5,
+    offline: 6,
     players: 51,
     favourites: 1,
     avgLatency: 30,

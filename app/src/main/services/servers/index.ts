@@ -58,6 +58,7 @@ export function update(id: string, patch: ServerPatch): ServerView {
   const server = saved.update(id, patch)
   // The result belongs to the old address.
   if (server.host !== before.host || server.port !== before.port) {
+    changeJoins(before, addressOf(server))
     answers.delete(id)
     listeners.emit({ type: 'server', serverId: id, server: viewOf(server) })
   }
@@ -65,9 +66,17 @@ export function update(id: string, patch: ServerPatch): ServerView {
 }
 
 export function remove(id: string): { removed: string } {
+  const server = saved.require(id)
   saved.remove(id)
+  changeJoins(server, '')
   answers.delete(id)
   return { removed: id }
+}
+
+/** Instances that join a server at their start follow its new address; an empty one ends that. */
+function changeJoins(server: ServerEntry, address: string): void {
+  for (const { id, autoConnect } of instances.list())
+    if (autoConnect === addressOf(server)) instances.update(id, { autoConnect: address })
 }
 
 /** Makes the selected instance join a server whenever it starts. */

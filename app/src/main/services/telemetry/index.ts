@@ -27,6 +27,7 @@ interface Waiting {
 
 const QUEUE_LENGTH = 200
 const ATTEMPTS = 3
+const TRY_AGAIN_MS = 60_000
 
 const log = logger.scope('telemetry')
 const listeners = new Listeners<void>('telemetry')
@@ -34,6 +35,7 @@ const queue: Waiting[] = []
 const known: reports.KnownByService = { installCount: null, country: null }
 let lastHealth: ServiceHealth | null = null
 let sending: Promise<{ drained: boolean; pending: number }> | undefined
+let nextTry: NodeJS.Timeout | undefined
 
 /** Subscribes to changes of what `context` returns. */
 export const on = listeners.add
@@ -54,7 +56,7 @@ export function buildPayload(kind: ReportKind, data: object = {}): ReportPayload
   return reports.buildPayload(kind, { ...data }, known)
 }
 
-/** Sends the queued reports in order. After a failure, the rest waits for the next time. Never rejects. */
+/** Sends the queued reports in order. After a failure, the rest waits for a minute. Never rejects. */
 export function flush(): Promise<{ drained: boolean; pending: number }> {
   sending ??= sendAll().finally(() => {
     sending = undefined
@@ -105,7 +107,11 @@ async function sendAll(): Promise<{ drained: boolean; pending: number }> {
   for (let next = queue[0]; next; next = queue[0]) {
     // Reports may have been switched off while this one was in the queue.
     const sent = refusal(next.kind, next.payload) !== undefined || (await send(next))
-    if (!sent && next.attempts < ATTEMPTS) return { drained: false, pending: queue.length }
+    if (!sent && next.attempts < ATTEMPTS) {
+      clearTimeout(nextTry)
+      nextTry = setTimeout(() => void flush(), TRY_AGAIN_MS).unref()
+      return { drained: false, pending: queue.length }
+    }
     // If the queue was full, this report may have been dropped meanwhile.
     if (queue[0] === next) queue.shift()
   }
@@ -115,7 +121,7 @@ async function sendAll(): Promise<{ drained: boolean; pending: number }> {
 async function send(report: Waiting): Promise<boolean> {
   report.attempts += 1
   try {
-    const told = await service.sendReport(report.kind, report.payload)
+    const told = await service.sendReport(report.kind, reports.asAllowedNow(report.payload))
     known.installCount = told.installCount ?? known.installCount
     known.country = told.country ?? known.country
     return true

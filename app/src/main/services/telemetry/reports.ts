@@ -93,8 +93,27 @@ export function identityFields(): Record<string, unknown> {
     : { identity: 'no-account' }
 }
 
-export function looksLikeCredential(payload: ReportPayload): boolean {
-  return CREDENTIAL.test(JSON.stringify(payload))
+/** A report that has waited, without what the player has switched off since. */
+export function asAllowedNow(payload: ReportPayload): ReportPayload {
+  const { anonymiseHostName, identifyAccount, shareModList, shareLauncherLogs } = settings.all().privacy
+  const { uuid, mcUsername, launcherLog, ...others } = payload
+  const { modFiles, ...game } = fieldsOf(payload.game) ?? {}
+  return {
+    ...others,
+    ...(anonymiseHostName && { hostName: hostName() }),
+    ...(identifyAccount
+      ? uuid !== undefined && { uuid, mcUsername }
+      : 'identity' in payload && identityFields()),
+    ...(shareLauncherLogs && launcherLog !== undefined && { launcherLog }),
+    ...(payload.game !== undefined && {
+      game: { ...game, ...(shareModList && modFiles !== undefined && { modFiles }) },
+    }),
+  }
+}
+
+/** The names of computers and mods can look like keys, too. */
+export function looksLikeCredential({ hostName: _, game: __, ...others }: ReportPayload): boolean {
+  return CREDENTIAL.test(JSON.stringify(others))
 }
 
 function crashFields(data: Partial<Record<keyof CrashTelemetryData, unknown>>): Record<string, unknown> {

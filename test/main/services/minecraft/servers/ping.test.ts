@@ -1,12 +1,13 @@
 import assert from 'node:assert/strict'
 import dns from 'node:dns'
 import { after, before, test } from 'node:test'
-import { ping, readVarInt, writeVarInt } from '#app/main/services/minecraft/servers/ping.js'
+import { lookupSrv, ping, readVarInt, writeVarInt } from '#app/main/services/minecraft/servers/ping.js'
 import type { PingResult } from '#app/shared/records/servers.js'
 import { type DnsServer, startDnsServer } from '../../../../world/dns-server.js'
 import { type GameAnswer, type GameServer, startGameServer } from '../../../../world/game-server.js'
 
-const FAVICON = 'data:image/png;base64,iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAAAAAA6fptVAAAACklEQVR42mNgAAAAAgAB'
+/** The beginning of a picture with 64 × 64 points. */
+const FAVICON = 'data:image/png;base64,iVBORw0KGgoAAAANSUhEUgAAAEAAAABA'
 const BUSY = {
   version: { name: 'Paper 1.21.4', protocol: 769 },
   players: { max: 60, online: 14, sample: [{ name: '§aAlex', id: 'a' }] },
@@ -83,7 +84,9 @@ test('a server with a bad reply counts as offline within the time limit', async 
     [{ behaves: 'web' }, 'Unreachable'],
     [{ behaves: 'broken' }, 'Unreachable'],
     [{ status: 'null' }, 'Unreachable'],
-    [{ status: `{"description":${'['.repeat(100_000)}${']'.repeat(100_000)}}` }, 'Unreachable'],
+    [{ status: `{"description":${'['.repeat(16_000)}${']'.repeat(16_000)}}` }, 'Unreachable'],
+    [{ status: { ...BUSY, description: 'long '.repeat(7000) } }, 'Unreachable'],
+    [{ status: { ...BUSY, description: 'long '.repeat(400_000) } }, 'Unreachable'],
     [{ status: BUSY, slowMs: 60_000 }, 'TimedOut'],
   ]
   for (const [answer, code] of cases) {
@@ -121,16 +124,15 @@ test('an SRV record leads to the server, even for saved ones with the default po
     game.asked.slice(-2).map(({ host }) => host),
     ['play.example', 'xn--hhle-5qa.example'],
   )
-  const own = await ping({ host: 'play.example', port: second.port })
-  assert(own.online && own.port === second.port)
-  const silentNames = await ping({ host: 'localhost', port: game.port })
-  assert(
-    silentNames.online && !silentNames.resolvedViaSrv,
-    "a name server that doesn't respond causes no long wait",
-  )
+  const started = performance.now()
+  assert.equal(await lookupSrv('localhost'), undefined)
+  assert(performance.now() - started < 5000, "a name server that doesn't respond causes no long wait")
+
   const count = names.asked.length
+  const own = await ping({ host: 'localhost', port: second.port })
+  assert(own.online && !own.resolvedViaSrv, 'with a port of its own, the game goes there directly')
   await ping({ host: '127.0.0.1', port: game.port })
-  await ping({ host: 'play.example', port: game.port, srv: false })
+  await ping({ host: 'play.example', srv: false })
   assert.equal(names.asked.filter(name => name.startsWith('_minecraft')).length, count)
 })
 

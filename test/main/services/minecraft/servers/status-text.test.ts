@@ -50,7 +50,12 @@ test('every value of a status has the right type and size, whatever the server h
     assert.deepEqual(normaliseStatus(odd), empty)
   }
 
-  const picture = (length: number, type = 'png') => `data:image/${type};base64,`.padEnd(length, 'A')
+  const picture = (width: number, height = width, type = 'png') => {
+    const header = Buffer.from('89504e470d0a1a0a0000000d494844520000000000000000', 'hex')
+    header.writeUInt32BE(width, 16)
+    header.writeUInt32BE(height, 20)
+    return `data:image/${type};base64,${header.toString('base64')}`
+  }
   const full = normaliseStatus({
     version: { name: 'v'.repeat(100), protocol: '769' },
     players: {
@@ -63,7 +68,7 @@ test('every value of a status has the right type and size, whatever the server h
       ],
     },
     description: Array.from({ length: 50_000 }, () => ({ text: 'long ' })),
-    favicon: picture(262_144),
+    favicon: picture(64),
     enforcesSecureChat: 'true',
     previewsChat: true,
     modinfo: {
@@ -75,15 +80,17 @@ test('every value of a status has the right type and size, whatever the server h
   assert.deepEqual([full.players.online, full.players.max, full.players.sample.length], [12, 0, 24])
   assert.deepEqual(full.players.sample[0], { name: 'n'.repeat(64), id: null })
   assert(full.motd.segments.length < 1000 && full.motd.text.length < 5000, 'no page could show more')
-  assert.equal(full.favicon?.length, 262_144)
+  assert.equal(full.favicon, picture(64))
   assert.deepEqual([full.enforcesSecureChat, full.previewsChat], [false, true])
   assert.equal(full.modInfo?.mods.length, 40)
   assert.deepEqual(full.modInfo?.mods[0], { id: 'm'.repeat(64), version: '1' })
 
   for (const favicon of [
-    picture(262_145),
-    picture(99, 'svg+xml'),
-    `${picture(99)}\n`,
+    picture(23_000),
+    picture(64, 23_000),
+    picture(64, 64, 'svg+xml'),
+    `${picture(64)}\n`,
+    'data:image/png;base64,AAAA',
     'javascript:alert(1)',
   ]) {
     assert.equal(normaliseStatus({ favicon }).favicon, null)

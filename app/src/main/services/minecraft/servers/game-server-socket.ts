@@ -1,8 +1,10 @@
 import { createConnection, type Socket } from 'node:net'
 import '../../../util/connect-timeout.js'
 
+/** The game itself accepts no longer status. */
+export const MAX_STATUS_CHARACTERS = 32_767
 /** Limit for everything received on one connection, whatever the server announces. */
-const MAX_RESPONSE_BYTES = 2 * 1024 * 1024
+const MAX_RESPONSE_BYTES = 3 * MAX_STATUS_CHARACTERS + 1024
 
 /**
  * A connection to a game server, read in pieces of known size. Any failure, including a timeout, rejects the

@@ -15,7 +15,7 @@ import type {
 } from '../../../../shared/records/servers.js'
 import { addressProblem, DEFAULT_PORT, sanitiseHost } from '../../../../shared/server-address.js'
 import { codeOf } from '../../../util/errors.js'
-import { GameServerSocket } from './game-server-socket.js'
+import { GameServerSocket, MAX_STATUS_CHARACTERS } from './game-server-socket.js'
 import { motdOf, normaliseStatus } from './status-text.js'
 
 export {
@@ -73,7 +73,8 @@ export async function ping(target: PingTarget, options: PingOptions = {}): Promi
 
   const given = Number(target.port)
   const isOwnPort = given >= 1 && given <= HIGHEST_PORT && given !== DEFAULT_PORT
-  const record = target.srv === false ? undefined : await lookupSrv(host)
+  // Like the game, which asks for the real address only if the player has typed no port.
+  const record = target.srv === false || isOwnPort ? undefined : await lookupSrv(host)
   const place = {
     host,
     port: isOwnPort ? given : (record?.port ?? DEFAULT_PORT),
@@ -150,6 +151,7 @@ async function requestStatus(wire: GameServerSocket, greeting: Buffer): Promise<
   const length = readVarInt(body)
   if (!length) throw new Error('The server sent no text.')
   const text = body.subarray(length.size, length.size + Math.max(0, length.value)).toString()
+  if (text.length > MAX_STATUS_CHARACTERS) throw new Error('The server said too much about itself.')
   const status = normaliseStatus(JSON.parse(text))
   return { status, latencyMs: (await pingPong(wire)) ?? wire.answeredAt - asked }
 }

@@ -10,8 +10,8 @@ import * as nbt from '../../../util/nbt.js'
 
 /** A placeholder that can never resolve, until the network's owners set the address of their server. */
 export const FEATURED = { name: 'Pelto SMP', ip: 'play.pelto.invalid' }
-/** All of these lead to the network's server. */
-export const EQUIVALENT_HOSTS: readonly string[] = ['play.pelto.invalid', 'pelto.invalid']
+/** Other names that lead to the same server. */
+const OTHER_HOSTS: readonly string[] = ['pelto.invalid']
 export const FILE_NAME = 'servers.dat'
 
 const LIST = 'servers'
@@ -75,9 +75,12 @@ function stampOf(file: string): string {
 
 /** Whether an address leads to the network's server, with any port and in any letter case. */
 export function isFeaturedAddress(address: unknown): boolean {
-  if (typeof address !== 'string') return false
+  return typeof address === 'string' && [FEATURED.ip, ...OTHER_HOSTS].map(hostOf).includes(hostOf(address))
+}
+
+function hostOf(address: string): string {
   const [host = ''] = address.trim().toLowerCase().split(':')
-  return EQUIVALENT_HOSTS.includes(host.replace(/\.$/, ''))
+  return host.replace(/\.$/, '')
 }
 
 function isFeatured(server: nbt.NbtTag): boolean {

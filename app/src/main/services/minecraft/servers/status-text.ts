@@ -1,5 +1,6 @@
 /** Converts what a server says about itself into short, plain values for the pages. */
 import type { ChatSegment, ChatStyle, ServerStatus } from '../../../../shared/records/servers.js'
+import { imageSize } from '../../../util/image-size.js'
 import { isPlainObject } from '../../../util/objects.js'
 
 export const MOTD_PLACEHOLDER = 'A Minecraft server'
@@ -48,13 +49,14 @@ const MAX_DEPTH = 512
 /** More than fits into the game's two lines, even with a colour for each letter. */
 const MAX_SEGMENTS = 600
 const MOTD_LENGTH = 2048
-/** Limit for one piece of text including its codes, because a server may send two megabytes of them. */
+/** Limit for one piece of text including its codes. */
 const MAX_TEXT = 4 * MOTD_LENGTH
 const MAX_SAMPLE = 24
 const NAME_LENGTH = 64
 const MAX_MODS = 40
 const MOD_VERSION_LENGTH = 32
-const FAVICON_LENGTH = 256 * 1024
+/** Width and height of a server's picture. A small file may hold one that fills the memory. */
+const FAVICON_SIZE = 64
 
 /**
  * Splits a text component of the game into pieces of the same style. Codes inside a text change the style of
@@ -203,8 +205,9 @@ function modInfoOf({ type, modList }: Record<string, unknown>): ServerStatus['mo
 }
 
 function checkFavicon(value: unknown): string | null {
-  if (typeof value !== 'string' || value.length > FAVICON_LENGTH) return null
-  return /^data:image\/png;base64,[A-Za-z0-9+/=]+$/.test(value) ? value : null
+  const [, content] = /^data:image\/png;base64,([A-Za-z0-9+/=]+)$/.exec(String(value)) ?? []
+  const { width, height } = imageSize(Buffer.from(content ?? '', 'base64')) ?? {}
+  return width === FAVICON_SIZE && height === FAVICON_SIZE ? String(value) : null
 }
 
 function recordOf(value: unknown): Record<string, unknown> {

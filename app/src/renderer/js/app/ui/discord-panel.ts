@@ -1,6 +1,6 @@
 import type { DiscordLink, PendingLink } from '../../../../shared/records/discord.js'
 import { earnedIn } from '../../components/badge-wall.js'
-import { type ButtonOptions, button, panel, statusLine } from '../../components/widgets/index.js'
+import { type ButtonOptions, button, copyRow, panel, statusLine } from '../../components/widgets/index.js'
 import { type Child, el, formatCount, messageOf, redraw, setAgeingText } from '../../core/dom.js'
 import * as modal from '../../core/modal.js'
 import { openLink } from '../common-actions.js'
@@ -65,7 +65,7 @@ function header(linked?: DiscordLink | null, pending?: PendingLink | null): HTML
   const words = linked
     ? `Linked as ${linked.username || linked.id}`
     : pending
-      ? 'Waiting for your browser'
+      ? 'Waiting for your answer'
       : 'Not linked'
   return panel({
     tight: true,
@@ -81,7 +81,7 @@ function header(linked?: DiscordLink | null, pending?: PendingLink | null): HTML
   })
 }
 
-function waiting({ url, expiresAt }: PendingLink, render: () => void): Child[] {
+function waiting({ url, expiresAt, isOpen }: PendingLink, render: () => void): Child[] {
   const { api } = context()
   const cancel = async () => {
     const { ok } = await attempt(api.discord.cancel(), { title: 'Couldn’t cancel the link' })
@@ -90,10 +90,21 @@ function waiting({ url, expiresAt }: PendingLink, render: () => void): Child[] {
   const ending = el('span', { class: 'note' })
   setAgeingText(ending, () => `Ends ${expiryLabel(expiresAt)}`)
   return [
-    el('p', { text: 'Say yes to the link on the page that opened, then come back. This updates by itself.' }),
+    ...(isOpen
+      ? [
+          el('p', {
+            text: 'Say yes to the link on the page that opened, then come back. This updates by itself.',
+          }),
+        ]
+      : [
+          el('p', {
+            text: 'No program on this computer opened the page. Open its address on any device, and say yes to the link there. This updates by itself.',
+          }),
+          copyRow('Address', url),
+        ]),
     el('div', { class: 'row' }, [
       small({
-        label: 'Open the page again',
+        label: isOpen ? 'Open the page again' : 'Try to open it again',
         icon: 'external',
         disabled: !url,
         onClick: () => attempt(openLink({ api }, url), { title: 'Couldn’t open the page' }),
@@ -141,9 +152,9 @@ function notLinked(render: () => void): Child[] {
   const link = async () => {
     tell(null, render)
     try {
-      const { started } = await api.discord.link()
+      const { started, isOpen } = await api.discord.link()
       const text = started ? 'Continue in your browser.' : 'You’ve already started. Continue in your browser.'
-      tell({ kind: 'waiting', text }, render)
+      tell(isOpen ? { kind: 'waiting', text } : null, render)
     } catch (error) {
       tell({ kind: 'error', text: messageOf(error, NO_REASON) }, render)
     }

@@ -43,6 +43,8 @@ export const GROUP_META: Readonly<Record<GroupId, Pick<ServerGroup, 'label' | 'i
   quiet: { label: 'Quiet', icon: 'moon', tone: 'none' },
   offline: { label: 'Not reached', icon: 'unlink', tone: 'none' },
 }
+/** Older results say nothing about a server any more. */
+const PING_VALID_MS = 5 * 60_000
 export const RECENT_WINDOW_MS = 14 * 24 * 60 * 60 * 1000
 /** Prefix of a tag in the id of its group. */
 const TAG_PREFIX = 'tag:'
@@ -55,7 +57,7 @@ export function categoriseServers(
 ): { groups: ServerGroup[]; stats: ServerStats } {
   const tags = clean(tagOrder.length > 0 ? tagOrder : servers.flatMap(server => server.tags))
   const entries = servers.map((server): Entry => {
-    const ping = pings?.[server.id] ?? server.ping ?? null
+    const ping = unlessOld(pings?.[server.id] ?? server.ping, now)
     return { server, ping, group: groupOf(server, ping, tags, now) }
   })
   const members = groupBy(entries, entry => entry.group)
@@ -78,6 +80,11 @@ export function categoriseServers(
       tags,
     },
   }
+}
+
+/** Null if there is no result, or only an old one. */
+export function unlessOld(ping: PingResult | null | undefined, now = Date.now()): PingResult | null {
+  return ping && !(now - ping.checkedAt > PING_VALID_MS) ? ping : null
 }
 
 export function isReachable(ping: PingResult | null | undefined): boolean {

@@ -6,6 +6,8 @@ import { quickConnect } from './quick-connect.js'
 import { savedServers } from './saved.js'
 import { savedPanel } from './saved-panel.js'
 
+const MINUTE_MS = 60_000
+
 export function mount(host: HTMLElement, context: PageContext): PageView {
   const { store, params } = context
   const servers = savedServers(context, render)
@@ -41,12 +43,16 @@ export function mount(host: HTMLElement, context: PageContext): PageView {
     void servers.openAddDialog()
   }
 
+  const showPings = () => {
+    quick.update()
+    saved.update({ mayMove: false })
+  }
+  // Results grow old while the page is open.
+  const clock = setInterval(showPings, MINUTE_MS)
   const stops = [
+    () => clearInterval(clock),
     store.subscribe('instances', quick.update),
-    store.subscribe('serverPings', () => {
-      quick.update()
-      saved.update({ mayMove: false })
-    }),
+    store.subscribe('serverPings', showPings),
   ]
   return {
     destroy() {

@@ -9,14 +9,14 @@ import type { PageContext } from '../../app/context.js'
 import { attempt } from '../../app/state.js'
 import { esc, formatCount } from '../../core/dom.js'
 import * as modal from '../../core/modal.js'
-import { playerCount } from './groups.js'
+import { playerCount, unlessOld } from './groups.js'
 
 /** The saved servers, and what the player can do with them. */
 export interface SavedServers {
   readonly list: readonly ServerView[]
   /** The launcher's own list of servers, for the search. */
   readonly builtin: readonly DirectoryEntry[]
-  /** The result of the latest ping, no matter what started it. */
+  /** The result of the latest ping, no matter what started it. Null once it is old. */
   pingOf(server: ServerView): PingResult | null
   load(): Promise<void>
   /** Rejects with the reason if the back end refuses the server. */
@@ -53,7 +53,7 @@ export function savedServers({ api, store, toast, ui }: PageContext, changed: ()
   }
 
   function pingOf(server: ServerView): PingResult | null {
-    return store.state.serverPings[server.id] ?? server.ping
+    return unlessOld(store.state.serverPings[server.id] ?? server.ping)
   }
 
   async function load(): Promise<void> {

@@ -25,7 +25,7 @@ export function general(): HTMLElement {
     toggleRow(
       'general.discordRichPresence',
       'Show what I’m playing on Discord',
-      'Friends see the game version and the name of the instance or server.',
+      'Friends see the game version, the name of the instance or server, and which page of the launcher is open.',
     ),
     toggleRow('general.checkUpdatesOnStartup', 'Check for updates at startup'),
     settingRow({

@@ -1,11 +1,11 @@
 import type { ReportKind } from '../../../../shared/records/telemetry.js'
-import { attempt, store } from '../../app/state.js'
+import { attempt, settings, store } from '../../app/state.js'
 import { button, settingRow, statusLine } from '../../components/widgets/index.js'
 import { capitalize, el, esc, setChildren } from '../../core/dom.js'
 import { confirm } from '../../core/modal.js'
 import { success } from '../../core/toast.js'
 import { pageContext, redrawSection } from './open-page.js'
-import { choiceRow, sectionPanel, toggleRow } from './rows.js'
+import { choiceRow, following, sectionPanel, toggleRow } from './rows.js'
 
 const PREVIEWED = ['session', 'install', 'badge', 'discord', 'crash'] as const satisfies readonly ReportKind[]
 
@@ -61,11 +61,19 @@ function installationRow(): HTMLElement {
   })
 }
 
+/** What links a player's reports, whatever the number of the installation is. */
+function whatStays(): string {
+  const computer = settings('privacy.anonymiseHostName')
+    ? 'the code for this computer'
+    : 'this computer’s name'
+  return settings('privacy.identifyAccount') ? `${computer} and your Minecraft account` : computer
+}
+
 async function renew(): Promise<void> {
   const agreed = await confirm({
     name: 'new-number',
     title: 'Get a new number?',
-    message: 'New reports can’t be linked to your earlier ones.',
+    message: `Reports from now on carry it. They also have ${whatStays()}, so the team can still tell that they’re yours.`,
     confirmLabel: 'Get a new one',
     tone: 'primary',
   })
@@ -83,11 +91,13 @@ async function renew(): Promise<void> {
 // ---------------------------------------------------------------- what a report tells
 
 function previewRow(): HTMLElement {
-  const area = el('div', { class: 'report-preview' })
+  let shown: ReportKind = PREVIEWED[0]
+  const area = following(el('div', { class: 'report-preview' }), () => void show(shown))
   let asked = 0
 
   async function show(kind: ReportKind): Promise<void> {
     const request = ++asked
+    shown = kind
     for (const choice of choices) {
       const isChosen = choice.dataset.kind === kind
       choice.classList.toggle('btn--primary', isChosen)
@@ -115,7 +125,7 @@ function previewRow(): HTMLElement {
     choice.dataset.kind = kind
     return choice
   })
-  void show(PREVIEWED[0])
+  void show(shown)
   return settingRow({
     title: 'See for yourself',
     hint: 'This is what a report contains. After a crash, it also says what went wrong.',
