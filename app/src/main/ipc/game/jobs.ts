@@ -15,6 +15,7 @@ import { presentVersion } from '../../services/minecraft/install/fabric.js'
 import { CLOSE_IT } from '../../services/minecraft/install/installer.js'
 import * as installs from '../../services/minecraft/install/installs.js'
 import { verify } from '../../services/minecraft/install/verifier.js'
+import * as launch from '../../services/minecraft/launch/launch.js'
 import { CodedError } from '../../util/errors.js'
 import { logger } from '../../util/logger.js'
 import { define } from '../registry.js'
@@ -34,6 +35,9 @@ async function installVersion(request: VersionInstallRequest): Promise<VersionIn
   if (!version) throw new CodedError(FAILURES.version, 'No version is chosen yet. Choose one first.')
   // An install would delete the native libraries that the running game still needs.
   if (instances.isPlaying(instance.id)) throw new Error(`Its game is running. ${CLOSE_IT}`)
+  const game = launch.status()
+  if (request.recheck && !game.running && game.state === 'preparing' && game.instanceId === instance.id)
+    throw new Error(`Its game is being started. ${CLOSE_IT}`)
   return installs.installVersion(instance.id, version, { recheck: request.recheck === true })
 }
 

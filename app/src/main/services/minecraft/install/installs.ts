@@ -8,7 +8,7 @@ import { versionName } from '../../../../shared/version-name.js'
 import * as instances from '../../instances.js'
 import { cancelJob, newJobId, runJob } from '../../jobs.js'
 import * as settings from '../../settings.js'
-import { CLOSE_IT, install } from './installer.js'
+import { install } from './installer.js'
 
 export interface InstallRequest {
   /** The versions that this one is based on. */
@@ -37,8 +37,6 @@ export async function installVersion(
 ): Promise<VersionInstallResult> {
   for (let other = running.get(instanceId); other; other = running.get(instanceId)) {
     const { jobId } = other
-    // It would replace native libraries that the game needs by then.
-    if (other.request.forLaunch && request.recheck) throw new Error(`Its game is being started. ${CLOSE_IT}`)
     const hasAll = brings(other, versionId)
     if (other.signal?.aborted || !(hasAll || request.chain?.includes(other.versionId))) {
       cancelJob(jobId)

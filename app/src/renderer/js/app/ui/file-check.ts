@@ -1,5 +1,6 @@
 import type { InstanceView } from '../../../../shared/records/instances.js'
 import type { VerifyIssue, VerifyReport } from '../../../../shared/records/versions.js'
+import { versionName } from '../../../../shared/version-name.js'
 import { el, icon, statTile } from '../../components/widgets/index.js'
 import { esc, formatCount, formatNumber, messageOf } from '../../core/dom.js'
 import { isCancelled } from '../../core/ipc.js'
@@ -76,7 +77,7 @@ function summary({ version, checked, corrupt, missing, natives, profile }: Verif
         icon: 'badge-check',
         label: 'Checked',
         value: formatNumber(checked),
-        meta: `For version ${version}`,
+        meta: `For ${versionName(version)}`,
       }),
       statTile({
         icon: 'alert',
