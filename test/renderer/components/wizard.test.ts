@@ -37,12 +37,13 @@ test('after a refused session the player stays on the step, and skipping meanwhi
   assert.match(String(await texts('.wizard__head')), /Step 2 of 6/)
   assert.match(String(await texts('.session .notice')), /ran out/)
 
-  await answer({ 'accounts:addSession': { account: { name: 'Alex' } } }, ['accounts:addSession'])
+  await answer({ 'accounts:addSession': { account: { id: 'b', name: 'Alex' } } }, ['accounts:addSession'])
   await page.clickButton('Continue')
   await page.clickButton('Skip setup')
   await release(1)
   assert.deepEqual(await ends(), [false])
   assert.equal((await sent('app:completeWizard')).length, 1)
+  assert.deepEqual(await sent('accounts:setActive'), [['b']], 'the newest account plays')
   assert.deepEqual(await texts('.wizard'), [])
 })
 

@@ -1,7 +1,8 @@
 import { activeAccount, getApi } from '../../app/state.js'
 import { microsoftSignIn } from '../../app/ui/microsoft-sign-in.js'
 import { sessionIdForm } from '../../app/ui/session-form.js'
-import { setChildren } from '../../core/dom.js'
+import { esc, setChildren } from '../../core/dom.js'
+import * as toast from '../../core/toast.js'
 import { el, notice } from '../widgets/index.js'
 import { step, stepBody } from './parts.js'
 
@@ -27,8 +28,14 @@ export function accountStep(): HTMLElement {
       : null
     const player = (reply?.active ?? activeAccount())?.name
     const message = player ? `${player} plays when you press Play.` : `${name} is in your accounts.`
-    setChildren(microsoft.status, notice({ kind: 'success', title: `Signed in as ${name}`, message }))
-    if (body.isConnected) step.goOn()
+    const title = `Signed in as ${name}`
+    // “Continue” signs in with a pasted session and leaves this step.
+    if (!body.isConnected) {
+      toast.success(title, esc(message))
+      return
+    }
+    setChildren(microsoft.status, notice({ kind: 'success', title, message }))
+    step.goOn()
   }
 
   step.gate = session.trySubmit
