@@ -58,12 +58,18 @@ export async function deleteFolder(id: string): Promise<void> {
   } catch (cause) {
     log.warn('The folder of an instance could not be deleted', { folder, reason: messageOf(cause) })
     const loss = sizes && lossBetween(sizes, await worldSizes(asideId))
-    if (existsSync(aside)) await replace(aside, folder).catch(() => {})
+    const isStranded =
+      existsSync(aside) &&
+      (await replace(aside, folder).then(
+        () => false,
+        () => true,
+      ))
     const outcome = loss
       ? `Only a part of ${folder} could be deleted.`
       : `The folder ${folder} can’t be deleted.`
-    const reason = reasonOf(cause).replaceAll(aside, folder)
-    throw new Error([outcome, reason, loss].filter(Boolean).join(' '), { cause })
+    const reason = isStranded ? reasonOf(cause) : reasonOf(cause).replaceAll(aside, folder)
+    const rest = isStranded && `What is left is in ${aside}.`
+    throw new Error([outcome, reason, loss, rest].filter(Boolean).join(' '), { cause })
   }
 }
 
@@ -75,9 +81,10 @@ export async function finishDeletions(isListed: (id: string) => boolean): Promis
   const names = readdirSync(paths.instances).filter(name => ASIDE.test(name) && !isListed(name))
   const rests = names.filter(name => {
     const id = name.replace(ASIDE, '')
-    if (!isListed(id) || existsSync(paths.instance(id))) return true
-    renameSync(join(paths.instances, name), paths.instance(id))
-    return false
+    if (isListed(id) && !existsSync(paths.instance(id))) {
+      renameSync(join(paths.instances, name), paths.instance(id))
+    }
+    return !isListed(id)
   })
   for (const name of rests) {
     await rm(join(paths.instances, name), { recursive: true, force: true }).catch(error =>
