@@ -220,6 +220,8 @@ describe('an installation', { concurrency: 4, skip }, () => {
       const { version, packaged, isDev, builtAt } = await launcher.ask('app:info')
       assert.deepEqual([version, packaged, isDev, typeof builtAt], [OLD, true, false, 'string'])
       await launcher.reads('.toast', `${NEW} can be downloaded`)
+      // Whoever asks for the download still learns that it is there.
+      await launcher.ask('settings:patch', { notifications: { updaterAlerts: false } })
       await chooseNews('Update available')
       await launcher.reads('.toast', 'Restart now', DOWNLOAD_LIMIT_MS)
       const { update } = await launcher.ask('updater:check', false)
@@ -228,6 +230,9 @@ describe('an installation', { concurrency: 4, skip }, () => {
         ({ name, detail }) => name === 'event:updater' && Object(detail).progress,
       )
       assert.ok(progress.length > 1)
+      const menuEntry = join(launcher.dataDir, '..', 'applications', 'pelto-launcher.desktop')
+      const changed = readFileSync(menuEntry, 'utf8').replace('Exec="', 'Exec=nice "')
+      writeFileSync(menuEntry, changed.replace(/^Name=.*$/m, 'Name=Blocks'))
       // The launcher may exit before the reply arrives.
       await chooseNews('Update ready').catch(() => {})
       await launcher.restarted()
@@ -235,12 +240,10 @@ describe('an installation', { concurrency: 4, skip }, () => {
       await launcher.waitFor('document.querySelector(".page[data-settled]")')
       assert.deepEqual(installed.choice(), { current: NEW, next: null, tries: 0, trying: null, failed: null })
       assert.ok(existsSync(others))
-      const entry = readFileSync(
-        join(launcher.dataDir, '..', 'applications', 'pelto-launcher.desktop'),
-        'utf8',
-      )
-      assert.ok(entry.includes(`Exec="${installed.program}"\n`))
-      assert.ok(existsSync(/^Icon=(.*)$/m.exec(entry)?.[1] ?? ''))
+      const entry = readFileSync(menuEntry, 'utf8')
+      assert.ok(entry.includes(`\nName=Blocks\nExec=nice "${installed.program}"\n`), 'as the player wants it')
+      const icon = /^Icon=(.*)$/m.exec(entry)?.[1] ?? ''
+      assert.ok(icon.includes(NEW) && existsSync(icon))
       installed.publish({ version: NEWEST })
       await launcher.ask('updater:check', false)
       await launcher.ask('updater:download')
@@ -315,8 +318,14 @@ describe('an installation', { concurrency: 4, skip }, () => {
     assert.equal(dialogs.length, 1)
     assert.match(dialogs[0]?.text ?? '', /Install one.*newer version/s)
     assert.equal(installed.choice().next, NEW)
-    await runLauncher(withoutBrowser)
-    assert.equal(installed.choice().next, NEW, 'it gets another chance')
+    // The new version fails, too, and then the old one again.
+    const told = join(installed.folder, 'dialogs')
+    writeFileSync(told, '{}')
+    const { env, stdio } = alone(installed)
+    spawn(installed.program, { env: { ...env, PELTO_BROWSER: 'none', PELTO_DIALOGS: told }, stdio })
+    await until(() => existsSync(`${told}.log`))
+    assert.deepEqual([installed.choice().next, installed.choice().tries], [NEW, 0], 'it gets another chance')
+    cutOff(installed)
     const launcher = await startLauncher(options)
     try {
       assert.equal(await versionOf(launcher), NEW)

@@ -225,16 +225,19 @@ test('the page gets the browser’s own key combinations, and can use them itsel
     event.preventDefault()
     seen.push([event.key, untouched, event.defaultPrevented].join(' '))
   }, { once: true })`)
-  for (const type of ['rawKeyDown', 'keyUp']) {
-    await inspector.send('Input.dispatchKeyEvent', {
-      type,
-      key: 'f',
-      code: 'KeyF',
-      modifiers: 2,
-      windowsVirtualKeyCode: 70,
-    })
+  const press = async (key: string, code: string) => {
+    const details = { key, code, modifiers: 2, windowsVirtualKeyCode: code.charCodeAt(3) }
+    for (const type of ['rawKeyDown', 'keyUp']) {
+      await inspector.send('Input.dispatchKeyEvent', { type, ...details })
+    }
   }
+  await press('f', 'KeyF')
   assert.equal(await until('seen[0]'), 'f true true')
+  // On a Russian keyboard, these would close the window and load the page again.
+  await page.evaluate('globalThis.before = true')
+  await press('ц', 'KeyW')
+  await press('к', 'KeyR')
+  assert.equal(await page.evaluate('globalThis.before'), true)
 })
 
 test('a load that is replaced by a newer one still settles', async () => {

@@ -28,7 +28,8 @@ before(async () => {
     captureFile: join(folder, 'out.log'),
   }
   writeFileSync(join(dataDir, 'launches.json'), JSON.stringify({ running }))
-  launcher = await startLauncher({ dataDir, windows: true, settings: { general: { wizardCompleted: true } } })
+  const settings = { general: { wizardCompleted: true }, advanced: { keepLauncherOpen: false } }
+  launcher = await startLauncher({ dataDir, windows: true, settings })
 })
 after(async () => {
   await launcher?.stop()
@@ -176,6 +177,36 @@ test('a launcher that was closed to the background a moment ago opens its window
   })
   await launcher.waitFor('!globalThis.before && peltoBoot.done')
   await launcher.ask('settings:patch', { general: { closeToTray: false } })
+})
+
+test('a window that closes for a game comes back if that fails, and may be closed again meanwhile', async () => {
+  await launcher.ask('settings:patch', { minecraft: { closeLauncherOnLaunch: true } })
+  await launcher.evaluate('globalThis.before = true')
+  const closed = await launcher.run(async ({ application, windows }) => {
+    const page = await import(`${application.applicationFolder()}/dist/program/main-page-window.js`)
+    const untilThere = async (isThere: boolean) => {
+      while (Boolean(windows.all()[0]?.isVisible()) !== isThere) {
+        await new Promise(resolve => setTimeout(resolve, 20))
+      }
+    }
+    const play = () => ['starting', 'running'].map(state => page.hideDuringGame({ state }))
+    play()
+    // Java refuses to start while the window is still closing.
+    page.hideDuringGame({ state: 'failed' })
+    await untilThere(true)
+    play()
+    await untilThere(false)
+    page.showOrReopen()
+    await untilThere(true)
+    const { closed } = page.requestClose()
+    await untilThere(false)
+    page.hideDuringGame({ state: 'stopped', crashed: true })
+    await untilThere(true)
+    return closed
+  })
+  assert.equal(closed, true, 'nobody is asked about the game')
+  await launcher.waitFor('!globalThis.before && peltoBoot.done')
+  await launcher.ask('settings:patch', { minecraft: { closeLauncherOnLaunch: false } })
 })
 
 test('closing the window asks about a running game, however it is closed', async () => {

@@ -20,7 +20,7 @@ import type { OpenExternalResult } from '../../shared/records/shell.js'
 import { type Theme, themeById } from '../../shared/themes.js'
 import * as settings from '../services/settings.js'
 import * as uiState from '../services/ui-state.js'
-import { isOnTrial, noVersionIsToBlame, saysNothing } from '../services/updater/starter.js'
+import { endTry, isOnTrial, noVersionIsToBlame } from '../services/updater/starter.js'
 import { messageOf } from '../util/errors.js'
 import { diskTrouble } from '../util/files.js'
 import { logger } from '../util/logger.js'
@@ -200,10 +200,11 @@ export function requestClose(): { closed: boolean } {
 
 /**
  * Closes the window while a game runs, if the player has chosen that. Afterwards it reopens the window or quits, as
- * set.
+ * set. A game that has failed always brings the window back, or nobody would say why.
  */
-export function hideDuringGame({ state }: GameStateEvent): void {
+export function hideDuringGame(event: GameStateEvent): void {
   const { minecraft, advanced } = settings.all()
+  const { state } = event
   if (state === 'starting') isOurs = true
   if (state === 'running' && isOurs && minecraft.closeLauncherOnLaunch && current) {
     log.info('The window closes while the game runs')
@@ -211,11 +212,13 @@ export function hideDuringGame({ state }: GameStateEvent): void {
     closeToBackground()
   }
   if (state !== 'stopped' && state !== 'failed') return
-  const wasAway = isAway && !current
+  // A window that was closed a moment ago may not be gone yet.
+  const wasAway = isAway && (!current || current.isDestroyed())
   isOurs = false
   isAway = false
   if (!wasAway) return
-  if (advanced.keepLauncherOpen) showOrReopen()
+  const hasFailed = state === 'failed' || event.crashed || event.killed
+  if (advanced.keepLauncherOpen || hasFailed) showOrReopen()
   else application.quit()
 }
 
@@ -249,8 +252,11 @@ export function restoreZoom(): void {
   if (current && current.page.zoom() !== zoom) current.page.setZoom(zoom)
 }
 
-/** Opens a web or mail address in the player's browser or mail program. */
-export function openExternal(address: unknown): OpenExternalResult {
+/**
+ * Opens a web or mail address in the player's browser or mail program. Rejects if there is none, with the address, so
+ * that the player can open it elsewhere.
+ */
+export async function openExternal(address: unknown): Promise<OpenExternalResult> {
   const text = String(address)
   if (!URL.canParse(text)) return { opened: false, reason: 'This isn’t a web address.' }
   const { protocol, href } = new URL(text)
@@ -258,10 +264,22 @@ export function openExternal(address: unknown): OpenExternalResult {
     log.warn(`An address of the kind ${protocol} was not opened`)
     return { opened: false, reason: `The launcher doesn’t open addresses that begin with ${protocol}` }
   }
-  system
-    .openAddress(href)
-    .catch(error => log.warn(`The system could not open an address: ${messageOf(error)}`))
+  try {
+    await system.openAddress(href)
+  } catch (cause) {
+    log.warn(`The system could not open an address: ${messageOf(cause)}`)
+    throw new Error(`No program on this computer opens it. The address is ${href}`, { cause })
+  }
   return { opened: true, url: href }
+}
+
+/** For a link that the page itself would follow. */
+async function openLink(address: string): Promise<void> {
+  try {
+    await openExternal(address)
+  } catch (error) {
+    send('event:toast', { kind: 'error', title: 'Couldn’t open the page', message: messageOf(error) })
+  }
 }
 
 /** Saves where the next start reopens the window. */
@@ -301,8 +319,9 @@ function visibleShare({ x, y, width, height }: Rectangle): number {
   return visible / (width * height)
 }
 
+/** During a game that has closed the window, the player may have opened it again, and closes it to go on playing. */
 function staysWithoutWindow(): boolean {
-  return settings.all().general.closeToTray
+  return isAway || settings.all().general.closeToTray
 }
 
 /**
@@ -337,9 +356,9 @@ function guard(window: DesktopWindow): void {
   const { page } = window
   page.on('navigationRefused', url => {
     log.info(`The page was kept from leaving for ${withoutQuery(url)}`)
-    openExternal(url)
+    void openLink(url)
   })
-  page.on('windowRefused', url => openExternal(url))
+  page.on('windowRefused', openLink)
   page.on('downloadRefused', name => log.info(`A download of the page was refused: ${name}`))
   page.on('permissionRefused', name => log.info(`The page was refused the permission ${name}`))
   page.on('gone', reason => {
@@ -356,13 +375,16 @@ function guard(window: DesktopWindow): void {
     const reason = diskTrouble(error) ?? messageOf(error)
     log.error(`The window could not be opened: ${reason}`)
     // A new version gets its second try at once. If that fails, too, the previous one starts in its place.
-    if (isOnTrial()) hooks?.restart()
+    if (isOnTrial()) {
+      endTry({ counts: true })
+      hooks?.restart()
+    }
     noVersionIsToBlame()
     hooks?.fail(`${APP.name} couldn’t open its window`, reason)
   })
   window.on('refused', reason => {
     log.warn(`The launcher restarts with another browser: ${reason}`)
-    saysNothing()
+    endTry({ counts: false })
     hooks?.restart()
   })
   // Any running game continues, and the player gets a new window.

@@ -119,6 +119,8 @@ async function install(
   { version, program, node, runtime }: Release,
   onProgress: (progress: UpdateProgress) => void,
 ): Promise<void> {
+  // It is there already, and only waits for the next start.
+  if (readVersions(home).next === version) return
   const unfinished = join(home, 'versions', UNFINISHED)
   await rm(unfinished, WHOLE_FOLDER)
   await mkdir(unfinished, { recursive: true })

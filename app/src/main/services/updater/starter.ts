@@ -39,16 +39,19 @@ export function confirmStart(): string | null {
  * asks.
  */
 export async function nothingToShow(): Promise<void> {
-  saysNothing()
+  endTry({ counts: false })
   await releaseStarter()
 }
 
-/** Whatever comes of this start says nothing about its version. */
-export function saysNothing(): void {
+/**
+ * Call it before a restart, and for a start that says nothing about its version: then it doesn't count. Otherwise, the
+ * starter only knows that this try has ended once it sees the process end.
+ */
+export function endTry({ counts }: { counts: boolean }): void {
   note(({ tries, trying }) => {
-    // It may not even count: see `isTrying`.
-    const isCounted = trying && [process.pid, process.ppid].includes(trying.pid)
-    return isCounted ? { tries: Math.max(0, tries - 1), trying: null } : undefined
+    // The player may have clicked again. Such a start isn't a try: see `isTrying`.
+    const isOwn = trying && [process.pid, process.ppid].includes(trying.pid)
+    return isOwn ? { tries: Math.max(0, counts ? tries : tries - 1), trying: null } : undefined
   })
 }
 

@@ -25,12 +25,15 @@ export async function lookForUpdates({ api }: Pick<Context, 'api'>): Promise<voi
   else if (status === 'downloaded' || !isNews) offerUpdate(found)
 }
 
-/** Announces a new state of the updater, if the player needs to know. */
+/**
+ * Announces a new state of the updater, if the player needs to know. Only they start a download, so they always learn
+ * how it has ended.
+ */
 export function announceUpdate(state: Partial<UpdaterState>, wasDownloading: boolean, { ui }: Context): void {
-  if (settings('notifications.updaterAlerts') === false) return
+  if (!wasDownloading && settings('notifications.updaterAlerts') === false) return
   const news = updateNews(state)
   if (news) ui.notifyDurable(news)
-  offerUpdate(state, { isNews: true })
+  offerUpdate(state, { isNews: !wasDownloading })
   if (state.status === 'error' && wasDownloading) {
     toast.error('Couldn’t download the update', state.error ?? 'Try again later.')
   }
