@@ -23,7 +23,15 @@ export interface CrashFix {
 /** A fix before it is known what the player has set up. */
 export interface CrashCure extends CrashFix {
   /** It only helps with this setup. */
-  if?: 'mods' | 'many-mods' | 'no-mods' | 'server-mods' | 'own-java' | 'own-options' | 'launchers-java'
+  if?:
+    | 'mods'
+    | 'many-mods'
+    | 'no-mods'
+    | 'server-mods'
+    | 'no-server-mods'
+    | 'own-java'
+    | 'own-options'
+    | 'launchers-java'
   /** `{place}` in the detail stands for the setting that counts. */
   place?: 'memory' | 'options'
 }

@@ -11,8 +11,8 @@ export interface Setup {
   options: 'java-settings' | 'game-settings' | null
   /** Number of mods that the player has switched on, without the Fabric API. */
   mods: number
-  /** The server's mods are installed and on. */
-  hasServerMods: boolean
+  /** Whether the server's own mods load. The launcher switches them off by itself if one seems to crash the game. */
+  serverMods: 'none' | 'on' | 'off'
 }
 
 /** For a log whose player isn't known. */
@@ -21,7 +21,7 @@ export const ANY_SETUP: Setup = {
   hasOwnJava: false,
   options: null,
   mods: 2,
-  hasServerMods: false,
+  serverMods: 'none',
 }
 
 /** Where the maximum is, for sentences such as "Raise the maximum …", and what opens that place. */
@@ -51,7 +51,9 @@ function fits({ if: condition }: CrashCure, setup: Setup): boolean {
     case 'no-mods':
       return setup.mods === 0
     case 'server-mods':
-      return setup.hasServerMods
+      return setup.serverMods === 'on'
+    case 'no-server-mods':
+      return setup.serverMods === 'off'
     case 'own-java':
       return setup.hasOwnJava
     case 'launchers-java':

@@ -60,7 +60,7 @@ export function analyse(
     signature: rule?.id ?? null,
     ...verdict,
     fixes: curesFor(
-      named[0]?.isServerMod ? [SERVER_MODS_OFF] : isSearch ? [...fixes, ...SEARCH] : fixes,
+      named[0]?.isServerMod ? SERVER_MODS_OFF : isSearch ? [...fixes, ...SEARCH] : fixes,
       setup,
     ),
     suspects: rule?.suggestsRemove && named.length === 0 ? newestOf(mods) : named,

@@ -13,11 +13,20 @@ export const WITHOUT_SERVER_MODS: CrashCure = {
   if: 'server-mods',
 }
 /** For a crash in one of the server's mods. */
-export const SERVER_MODS_OFF: CrashCure = {
-  label: 'Switch the server’s mods off',
-  detail: 'The game then runs without them. Switch them on again when there is a new version.',
-  action: 'server-mods',
-}
+export const SERVER_MODS_OFF: readonly CrashCure[] = [
+  {
+    label: 'Switch the server’s mods off',
+    detail: 'The game then runs without them. Switch them on again when there is a new version.',
+    action: 'server-mods',
+    if: 'server-mods',
+  },
+  {
+    label: 'Play again',
+    detail: 'The server’s mods are off now. Switch them on again when there is a new version.',
+    action: 'server-mods',
+    if: 'no-server-mods',
+  },
+]
 export const CHECK_FILES: CrashCure = {
   label: 'Check the game files',
   detail: 'The launcher downloads missing and damaged ones again.',

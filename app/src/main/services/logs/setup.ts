@@ -1,6 +1,7 @@
 /** What the player has set up for an instance, as far as it decides what helps against a crash. */
 import { readdirSync } from 'node:fs'
 import { splitArguments } from '../../../shared/typed-java-options.js'
+import * as serverMods from '../brand-mods/index.js'
 import type { SuspectMod } from '../crash-analyzer/directory.js'
 import type { Setup } from '../crash-analyzer/index.js'
 import * as instances from '../instances.js'
@@ -31,7 +32,7 @@ export function setupOf(instanceId: string, mods: readonly SuspectMod[], hasServ
         ? 'game-settings'
         : null,
     mods: mods.filter(isOwn).length,
-    hasServerMods,
+    serverMods: !hasServerMods ? 'none' : serverMods.isDisabled() ? 'off' : 'on',
   }
 }
 

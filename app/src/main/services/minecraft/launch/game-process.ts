@@ -20,6 +20,7 @@ import { endedAtError, showsCrash } from '../../crash-analyzer/index.js'
 import * as instances from '../../instances.js'
 import * as java from '../../java/index.js'
 import * as logs from '../../logs/index.js'
+import { managedLabel } from '../../server-mod-names.js'
 import * as stats from '../../stats/index.js'
 import type { LaunchSpec } from '../types.js'
 import { sendCrashReport } from './crash-report.js'
@@ -410,11 +411,9 @@ function hasCrashed(game: RunningGame, output: GameOutput, { code, signal, durat
 function blameServerMod(text: string): string | null {
   const blamed = serverMods.blameFor(text)
   if (blamed) {
-    serverMods.disable(`The game crashed, and ${blamed} seems to be the reason.`)
-    logs.pushGameLine(
-      `${blamed} seems to be the reason for this crash, so the server mods are switched off`,
-      'launcher',
-    )
+    const reason = `${managedLabel(`${blamed}-`)} seems to be the reason`
+    serverMods.disable(`The game crashed, and ${reason}.`)
+    logs.pushGameLine(`${reason} for this crash, so the server mods are switched off`, 'launcher')
   }
   return blamed
 }
