@@ -260,6 +260,7 @@ describe('a Java runtime from the game maker', { skip: SCRIPTS }, () => {
 
   it('is repaired when one of its files is gone or empty, though its Java still answers', async () => {
     const { path } = await java.installRuntime(25)
+    settings.patch({ java: { javaPath: path } })
     for (const spoil of [rmSync, (file: string) => writeFileSync(file, '')]) {
       spoil(join(folder(), 'lib', 'modules'))
       assert.equal((await java.probe(path))?.major, 25)
@@ -267,6 +268,8 @@ describe('a Java runtime from the game maker', { skip: SCRIPTS }, () => {
         (await java.detect(true)).some(({ bundled }) => bundled),
         false,
       )
+      const resolution = await java.resolveRuntime({ requiredMajor: 25, preferredPath: path })
+      assert.notEqual(resolution.java?.path, path)
       await java.installRuntime(25)
       assert.equal(readFileSync(join(folder(), 'lib', 'modules'), 'utf8'), 'all the modules')
     }

@@ -1,11 +1,13 @@
 import { networkInterfaces } from 'node:os'
 import { setTimeout as sleep } from 'node:timers/promises'
+import { system } from '../../platform/index.js'
 import { MOJANG } from '../../shared/constants.js'
 import type { NetStatus } from '../../shared/records/network.js'
 import { messageOf } from '../util/errors.js'
-import { dropConnections, HttpError, hasArrivedSince, request } from '../util/http/index.js'
+import { dropConnections, HttpError, hasArrivedSince, sleep as pause, request } from '../util/http/index.js'
 import { Listeners } from '../util/listeners.js'
 import { logger } from '../util/logger.js'
+import * as settings from './settings.js'
 
 /**
  * The first address that a launch needs. If it answers, whatever it says, the game's files can be downloaded.
@@ -21,6 +23,7 @@ const USUAL_DELAYS = 4
 const FIRST_PROBE_MS = 1_500
 /** How often to look whether the computer's own addresses have changed. */
 const LOOK_MS = 5_000
+const METERED_LOOK_MS = 10_000
 /** After this time without data, a lost address is taken for the one that was in use. */
 const SETTLE_MS = 3_000
 
@@ -68,6 +71,14 @@ export async function check(): Promise<NetStatus> {
     running = undefined
   })
   return { ...(await running) }
+}
+
+/** Waits as long as the connection is metered, if the player wants no large downloads then. */
+export async function untilUnmetered(tell: (label: string) => void, signal?: AbortSignal): Promise<void> {
+  while (settings.all().downloads.pauseOnMetered && (await system.isMetered())) {
+    tell('Waiting for a connection that isn’t metered')
+    await pause(METERED_LOOK_MS, signal)
+  }
 }
 
 async function probe(): Promise<NetStatus> {

@@ -61,8 +61,7 @@ export async function detect(force = false): Promise<JavaInstallation[]> {
   const candidates = withoutLinks([...javaCandidates(), ...(await registryCandidates())])
   const chosen = settings.all().java.javaPath
   const { results } = await mapLimit(candidates, PROBES_AT_ONCE, path => {
-    const isWanted = path === chosen || paths.within(paths.runtimes, path) !== null
-    return probe(path, isWanted ? FIRST_ANSWER_MS : undefined)
+    return probe(path, path === chosen || isOwn(path) ? FIRST_ANSWER_MS : undefined)
   })
   for (const java of results) {
     if (!java) continue
@@ -87,10 +86,15 @@ export function invalidate(): void {
   round += 1
 }
 
+/** Whether a Java is in the folder of the launcher's own runtimes. */
+export function isOwn(path: string): boolean {
+  return paths.within(paths.runtimes, path) !== null
+}
+
 function* javaCandidates(): Generator<string> {
   const { JAVA_HOME, PELTO_JAVA_PATH, PATH = '' } = process.env
   const chosen = settings.all().java.javaPath
-  if (chosen) yield chosen
+  if (chosen && !isOwn(chosen)) yield chosen
   if (JAVA_HOME) yield join(JAVA_HOME, 'bin', EXECUTABLE)
   if (PELTO_JAVA_PATH) yield PELTO_JAVA_PATH
   for (const folder of KNOWN_FOLDERS[process.platform] ?? OTHER_FOLDERS) {

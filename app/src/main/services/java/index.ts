@@ -10,8 +10,9 @@ import type { DownloadEvent } from '../../../shared/records/versions.js'
 import { codeOf, messageOf } from '../../util/errors.js'
 import { logger } from '../../util/logger.js'
 import { runJob } from '../jobs.js'
+import { untilUnmetered } from '../network.js'
 import * as settings from '../settings.js'
-import { detect } from './detect.js'
+import { detect, isOwn } from './detect.js'
 import { type InstalledRuntime, install, type OnRuntimeProgress, type RuntimeOptions } from './install.js'
 import { FIRST_ANSWER_MS, kindFor, probe } from './probe.js'
 import { requiredMajorFor } from './required.js'
@@ -151,10 +152,14 @@ export function installAsJob(
     cancelled: `Java ${major} was not installed`,
     error: failed,
   }
-  return runJob({ id: JOB_ID, cancellable: true, labels, ...(type && { type }) }, ({ signal, tell }) => {
-    tell({ phase: 'java', label: `Downloading Java ${major}` })
-    return install(major, asDownload(tell), { ...options, signal })
-  })
+  return runJob(
+    { id: JOB_ID, cancellable: true, labels, ...(type && { type }) },
+    async ({ signal, tell }) => {
+      await untilUnmetered(label => tell({ phase: 'plan', label }), signal)
+      tell({ phase: 'java', label: `Downloading Java ${major}` })
+      return install(major, asDownload(tell), { ...options, signal })
+    },
+  )
 }
 
 /**
@@ -176,5 +181,7 @@ export function asDownload(tell: (event: DownloadEvent) => void): OnRuntimeProgr
 }
 
 async function findPreferred(path: string, javas: JavaInstallation[]): Promise<JavaInstallation | null> {
-  return javas.find(java => resolve(java.path) === resolve(path)) ?? probe(path, FIRST_ANSWER_MS)
+  // Those of the launcher are only found as long as they are complete.
+  const known = javas.find(java => resolve(java.path) === resolve(path))
+  return known ?? (isOwn(path) ? null : probe(path, FIRST_ANSWER_MS))
 }

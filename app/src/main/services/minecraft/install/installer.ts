@@ -3,7 +3,6 @@
 import { existsSync, statSync } from 'node:fs'
 import { link, mkdir, readdir, readFile, rm } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
-import { setTimeout as sleep } from 'node:timers/promises'
 import type { DownloadEvent, InstallResult, InstallSummary } from '../../../../shared/records/versions.js'
 import { gameOf, versionName } from '../../../../shared/version-name.js'
 import { messageOf } from '../../../util/errors.js'
@@ -35,8 +34,8 @@ export interface InstallOptions extends PlanOptions {
   verifyChecksums?: boolean
   /** Number of further attempts for each file. */
   retries?: number
-  /** Whether downloads have to wait, for example on a metered connection. */
-  mustWait?: () => Promise<boolean>
+  /** Resolves when large downloads may begin. `tell` shows the player why they have to wait. */
+  untilAllowed?: (tell: (label: string) => void, signal?: AbortSignal) => Promise<void>
   /**
    * Compares all existing files with their digests, even if `verifyChecksums` is off, and unpacks the native
    * libraries again.
@@ -49,8 +48,6 @@ export interface InstallOptions extends PlanOptions {
  * compared, because reading them again before each game would take longer than everything else.
  */
 const STAMP = 'compared-files'
-/** How often the connection is checked, in ms. */
-const WAIT_MS = 10_000
 
 export const CLOSE_IT = 'Close it first, then try again.'
 
@@ -90,7 +87,7 @@ async function installOrThrow(
     retries,
     verifyChecksums,
     recheck = false,
-    mustWait,
+    untilAllowed,
     ...planOptions
   } = options
   const report = onProgress ?? (() => {})
@@ -132,10 +129,7 @@ async function installOrThrow(
     },
   })
   const isWaiting = assets.length > 0 || planned.some(({ dest }) => !existsSync(dest))
-  while (isWaiting && (await mustWait?.())) {
-    report({ phase: 'plan', label: 'Waiting for a connection that isn’t metered', version: versionId })
-    await sleep(WAIT_MS, undefined, signal && { signal }).catch(() => stopWhenCancelled(signal))
-  }
+  if (isWaiting) await untilAllowed?.(label => report({ phase: 'plan', label, version: versionId }), signal)
   const fetched = await downloads.run()
   stopWhenCancelled(signal)
   if (fetched.stoppedBy) throw new Error(fetched.stoppedBy)

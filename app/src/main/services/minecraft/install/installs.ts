@@ -2,11 +2,11 @@
  * Running installs, at most one per instance. A second request for the same files joins the running
  * install. The player can cancel it no matter what started it: the version picker, a repair or a launch.
  */
-import { system } from '../../../../platform/index.js'
 import type { InstallResult, VersionInstallResult } from '../../../../shared/records/versions.js'
 import { versionName } from '../../../../shared/version-name.js'
 import * as instances from '../../instances.js'
 import { cancelJob, newJobId, runJob } from '../../jobs.js'
+import { untilUnmetered } from '../../network.js'
 import * as settings from '../../settings.js'
 import { install } from './installer.js'
 
@@ -81,7 +81,7 @@ function run(instanceId: string, current: Install): Promise<InstallResult> {
         concurrency: performance.maxConcurrentDownloads,
         verifyChecksums: downloads.verifyChecksums !== false,
         retries: downloads.retries,
-        mustWait: async () => settings.all().downloads.pauseOnMetered && system.isMetered(),
+        untilAllowed: untilUnmetered,
         recheck: request.recheck === true,
         onProgress: tell,
       }),
