@@ -22,6 +22,7 @@ import * as discord from './services/discord.js'
 import * as instances from './services/instances.js'
 import * as jobs from './services/jobs.js'
 import * as logs from './services/logs/index.js'
+import { onApiReplaced } from './services/minecraft/install/fabric-api.js'
 import * as launch from './services/minecraft/launch/launch.js'
 import * as modBisect from './services/mod-bisect.js'
 import * as mods from './services/mods/index.js'
@@ -60,6 +61,7 @@ export function wire(): void {
   })
   serverMods.on(toasts.showServerMods)
   serverModReleases.on(toasts.showRelease)
+  onApiReplaced(toasts.showReplacedApi)
   mods.on(toasts.showModChange)
   mods.onCounted(countForBadges)
   modBisect.on(event => {

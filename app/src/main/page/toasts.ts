@@ -14,6 +14,7 @@ import * as serverModReleases from '../services/brand-payloads.js'
 import { MEMORY } from '../services/crash-analyzer/index.js'
 import * as instances from '../services/instances.js'
 import * as logs from '../services/logs/index.js'
+import type { ApiReplaced } from '../services/minecraft/install/fabric-api.js'
 import * as modBisect from '../services/mod-bisect.js'
 import * as settings from '../services/settings.js'
 import { unreadable } from '../services/store-file.js'
@@ -145,6 +146,15 @@ export function showRelease({ modId }: ReleaseEvent): void {
     // Long enough to reach the button.
     life: 8000,
     actions: [{ id: 'open:settings', label: 'Show versions', payload: { section: 'launcher' } }],
+  })
+}
+
+export function showReplacedApi({ instanceId, gameVersion, old, installed }: ApiReplaced): void {
+  send('event:toast', {
+    kind: 'info',
+    title: 'Another Fabric API is in use',
+    message: `${old} isn’t known to be made for ${gameVersion}, so ${instances.get(instanceId)?.name ?? 'the game'} now has ${installed}. The old file is in the backups.`,
+    sticky: true,
   })
 }
 

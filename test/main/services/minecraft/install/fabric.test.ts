@@ -4,6 +4,7 @@ import { join } from 'node:path'
 import { test } from 'node:test'
 import * as instances from '#app/main/services/instances.js'
 import * as fabric from '#app/main/services/minecraft/install/fabric.js'
+import { onApiReplaced } from '#app/main/services/minecraft/install/fabric-api.js'
 import { install } from '#app/main/services/minecraft/install/installer.js'
 import { resolveVersion } from '#app/main/services/minecraft/install/manifest.js'
 import { versionSearchDirs } from '#app/main/services/minecraft/install/plan.js'
@@ -134,6 +135,18 @@ test('a build of the API mod that the player has chosen stays, and returns with 
   await fabric.installFabric(id, { gameVersion: '1.21.11' })
   assert.equal((await fabric.installFabric(id, { gameVersion: '1.20.4' })).api, chosen)
   assert.deepEqual(readdirSync(mods), [chosen])
+})
+
+test('a build that the catalogue doesn’t know is replaced, but not without a word', async () => {
+  const { id } = restart({ versions: ['1.20.4'] })
+  const mods = instances.modsPath(id)
+  mkdirSync(mods, { recursive: true })
+  writeFileSync(join(mods, 'fabric-api-of-my-own.jar'), jar({ 'fabric.mod.json': '{}' }))
+  const told: string[] = []
+  const stop = onApiReplaced(({ old, installed }) => told.push(old, installed))
+  await fabric.installFabric(id, { gameVersion: '1.20.4' })
+  stop()
+  assert.deepEqual(told, ['fabric-api-of-my-own.jar', 'fabric-api-0.140.2+1.20.4.jar'])
 })
 
 test('the API mod is downloaded from its makers if the player has chosen that', async () => {

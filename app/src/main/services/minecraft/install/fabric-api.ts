@@ -1,5 +1,6 @@
 /** The Fabric API: the mod that most other Fabric mods need, and of which every game version has its own builds. */
 import { existsSync, readdirSync } from 'node:fs'
+import { readdir } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
 import { FABRIC, MODRINTH } from '../../../../shared/constants.js'
 import type { InstanceRecord } from '../../../../shared/records/instances.js'
@@ -8,6 +9,7 @@ import { messageOf } from '../../../util/errors.js'
 import { copyWhole, makeFolder, moveFile, writeWhole } from '../../../util/files.js'
 import { downloadFile, requestJson } from '../../../util/http/index.js'
 import { fieldsOf, listOf, memberOf, readJson, textOf } from '../../../util/json.js'
+import { Listeners } from '../../../util/listeners.js'
 import { logger } from '../../../util/logger.js'
 import { isArchive } from '../../../util/zip.js'
 import * as instances from '../../instances.js'
@@ -21,9 +23,24 @@ import { backUp, backupOf } from './mod-backups.js'
 const REQUEST = { timeout: 20_000 }
 const HURRIED_REQUEST = { timeout: 5000, retries: 0 }
 const JAR_DOWNLOAD = { timeout: 120_000 }
+/** The folder for the catalogue's lists, one for each game version. */
+const LISTS = 'fabric-api'
 const API_JAR = /^fabric-api-.*\.jar$/i
 
+/** A jar that isn't in the catalogue had to make room. The player must have brought it along. */
+export interface ApiReplaced {
+  instanceId: string
+  gameVersion: string
+  /** File names. */
+  old: string
+  installed: string
+}
+
 const log = logger.scope('loader')
+const replaced = new Listeners<ApiReplaced>('loader')
+
+/** Subscribes to jars of the player's own that were moved to the backups. */
+export const onApiReplaced = replaced.add
 
 /** Whether a file name, as it is while the mod is on, is that of a Fabric API. */
 export function isApiName(name: string): boolean {
@@ -93,6 +110,10 @@ export async function ensureFabricApi(instanceId: string, gameVersion: string): 
     for (const name of apiJars(instanceId)) {
       if (name !== build?.name && (await backUp(join(mods, name), 'fabric-api'))) removed.push(name)
     }
+    const published = await publishedNames()
+    for (const old of removed) {
+      if (build && !published.has(old)) replaced.emit({ instanceId, gameVersion, old, installed: build.name })
+    }
     await recordApi(instanceId, gameVersion, build)
     await countMods(instanceId)
     if (!build)
@@ -121,9 +142,19 @@ async function switchOn(instanceId: string, name: string): Promise<void> {
   }
 }
 
+/** The names of all builds that the catalogue has ever listed here. */
+async function publishedNames(): Promise<Set<string>> {
+  const folder = join(paths.meta, LISTS)
+  const files = await readdir(folder).catch(() => [])
+  const lists = await Promise.all(
+    files.map(async file => listOf(await readJson(join(folder, file)), readBuild)),
+  )
+  return new Set(lists.flatMap(builds => builds ?? []).map(({ name }) => name))
+}
+
 /** All builds for a game version, newest first. If the catalogue doesn't answer, those that it named last. */
 async function findBuilds(gameVersion: string): Promise<FabricApiBuild[]> {
-  const file = join(paths.meta, 'fabric-api', `${versionFolder(gameVersion)}.json`)
+  const file = join(paths.meta, LISTS, `${versionFolder(gameVersion)}.json`)
   const query = new URLSearchParams({
     game_versions: JSON.stringify([gameVersion]),
     loaders: JSON.stringify(['fabric']),
