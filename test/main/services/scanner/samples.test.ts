@@ -7,7 +7,7 @@ import { digest } from '#app/main/services/scanner/jar/digest.js'
 import { analyze, type ScanAnalysis } from '#app/main/services/scanner/verdict/analyze.js'
 import { remove } from '../../../remove.js'
 import { jar } from '../../../world/jar.js'
-import { detours, disguisedSamples, honestMods } from './samples.js'
+import { detours, disguisedSamples, honestMods, updater } from './samples.js'
 
 describe('the verdict of the scanner', () => {
   const folder = mkdtempSync(join(tmpdir(), 'pelto-samples-'))
@@ -35,6 +35,13 @@ describe('the verdict of the scanner', () => {
     }
   })
 
+  it('warns of a program that is downloaded and started, but only calls it malware if it hides', async () => {
+    for (const { jar } of updater(folder)) {
+      const { risk, verdict, families } = await judged(jar)
+      assert.ok(risk >= 60 && verdict.kind === 'suspicious' && families.length === 0, `${risk}`)
+    }
+  })
+
   it('takes the texts of a class seriously even if it is damaged', async () => {
     const texts = [
       'AppData/Roaming/discord/Local Storage/leveldb',
@@ -47,9 +54,12 @@ describe('the verdict of the scanner', () => {
 
   it("doesn't accuse mods that do similar things for good reasons", async () => {
     for (const { name, jar } of honestMods(folder)) {
-      const { risk, families, findings } = await judged(jar)
+      const { risk, verdict, families, findings } = await judged(jar)
       const strongest = findings.slice(0, 4).map(({ id, points }) => `${id} ${points}`)
-      assert.ok(risk < 40 && families.length === 0, `${name}: ${risk}, ${strongest.join(', ')}`)
+      assert.ok(
+        risk < 40 && families.length === 0 && verdict.kind !== 'inconclusive',
+        `${name}: ${risk}, ${strongest.join(', ')}`,
+      )
     }
   })
 })

@@ -130,6 +130,11 @@ export class CodeIndex {
     return [...(this.#named.get(owner) ?? []), ...others]
   }
 
+  /** The classes that use any field of one of these classes, except for their own. */
+  usingFieldsOf(classNames: readonly string[]): readonly ClassRecord[] {
+    return classNames.flatMap(name => this.#fieldUsers.get(name) ?? [])
+  }
+
   withText(pattern: RegExp): readonly ClassRecord[] {
     this.#knownTexts ??= new Searchable([...new Set(this.classes.flatMap(textsOf))])
     const found = new Set(this.#knownTexts.matching(pattern))

@@ -31,6 +31,8 @@ export abstract class StackMachine<Value> {
   protected abstract dropped(value: Value): void
   protected abstract increased(value: Value, by: number): Value
   protected abstract element(array: Value, index: Value): Value
+  /** Gets what comes out of an array or field, and returns what is known about it. */
+  protected abstract loaded(value: Value, place: number): Value
   protected abstract setElement(opcode: number, array: Value, index: Value, value: Value): void
   /** Also gets what a jump depends on. A jump has no result. */
   protected abstract calculate(opcode: number, operands: readonly Value[]): Value
@@ -81,7 +83,7 @@ export abstract class StackMachine<Value> {
       this.push(this.locals[slot] ?? this.#unknown, type)
     } else if (opcode < OP.ISTORE) {
       const index = this.use(this.pop())
-      this.push(this.element(this.use(this.pop()), index), TYPES[opcode - OP.IALOAD])
+      this.push(this.loaded(this.element(this.use(this.pop()), index), place), TYPES[opcode - OP.IALOAD])
     } else if (opcode < OP.IASTORE) {
       const { slot, type } = variableOf(opcode, operand, OP.ISTORE, OP.ISTORE_0)
       if (isWide(type)) this.pop()
@@ -157,7 +159,7 @@ export abstract class StackMachine<Value> {
     const isStatic = opcode <= OP.PUTSTATIC
     if (opcode === OP.GETSTATIC || opcode === OP.GETFIELD) {
       if (!isStatic) this.use(this.pop())
-      this.push(this.readField(field, isStatic), type)
+      this.push(this.loaded(this.readField(field, isStatic), place), type)
     } else {
       const value = this.#takeOne(type)
       if (!isStatic) this.use(this.pop())

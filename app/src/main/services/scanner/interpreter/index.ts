@@ -5,12 +5,12 @@
  */
 
 import { readCode } from '../bytecode/class-file.js'
-import type { ClassRecord, MethodCall } from '../bytecode/class-record.js'
+import type { ClassRecord, MethodCall, MethodSummary } from '../bytecode/class-record.js'
 import type { CodeIndex } from '../bytecode/code-index.js'
 import { isLibrary } from '../facts/library-packages.js'
 import type { StringPool } from '../texts/string-pool.js'
 import { type Body, bodyFrom, type Found, Interpreter } from './interpreter.js'
-import { UNKNOWN, type Value } from './values.js'
+import { JavaArray, UNKNOWN, type Value } from './values.js'
 
 /** The texts that the calls of a method produce, by their position in its code. */
 export type FoundTexts = ReadonlyMap<number, Found>
@@ -19,7 +19,9 @@ export type FoundTexts = ReadonlyMap<number, Found>
 const UNLOCKS = /^\((?:Ljava\/lang\/(?:String|Object);|[IJCZ]|\[[BCI])+\)(?:Ljava\/lang\/String;|\[[BC])$/
 const TAKES_APART = new Set(['charAt', 'toCharArray', 'getBytes', 'reverse', 'decode'])
 /** Whatever else such a method calls has no effect. */
-const HARMLESS = /^(?:java\/(?:lang|util|nio\/charset)\/|javax\/crypto\/)/
+const HARMLESS = /^(?:java\/(?:lang|util|nio\/charset|security)\/|javax\/crypto\/)/
+/** Launchers keep accounts in such files, and thieves often write the path in parts. */
+const ACCOUNT_FILE = /accounts\w*\.json$/
 /** Calls that put together commands, paths or texts, by their class and by their name. */
 const JOINERS = new Set(['java/lang/ProcessBuilder', 'java/lang/Runtime', 'java/util/Base64$Decoder'])
 const JOINING = new Set(['reverse', 'getenv'])
@@ -40,6 +42,8 @@ const MAX_STEPS = 25_000
 const MAX_METHOD_STEPS = 10_000
 /** Steps that have unlocked a text don't count, up to this many. */
 const MAX_USEFUL_STEPS = 400_000
+/** Steps of a static initialiser that unlocks all texts of its class. */
+const MAX_START_STEPS = 100_000
 const MIN_LENGTH = 4
 const MAX_LENGTH = 4000
 
@@ -48,9 +52,12 @@ export class HiddenTexts {
   readonly #texts: StringPool
   readonly #interpreter: Interpreter
   readonly #bodies = new Map<ClassRecord, ReadonlyMap<string, Body>>()
-  readonly #values = new Map<string, Value>()
+  /** What static fields contain, by their class and name. */
+  readonly #values = new Map<string, Map<string, Value>>()
   readonly #found = new Map<ClassRecord, ReadonlyMap<string, FoundTexts>>()
   readonly #descriptors = new Map<string, boolean>()
+  /** The classes whose static initialisers unlock texts. */
+  readonly #unlockedAtStart: readonly ClassRecord[]
   #left = MAX_STEPS
   #leftForMethod = 0
   #useful = 0
@@ -61,13 +68,14 @@ export class HiddenTexts {
     this.#interpreter = new Interpreter({
       bodyOf: call => this.#bodyOf(call),
       valueOf: field => this.#valueOf(field),
-      setValue: ({ owner, name }, value) => this.#values.set(`${owner}.${name}`, value),
+      setValue: ({ owner, name }, value) => this.#fieldsOf(owner).set(name, value),
       count: steps => {
         this.#left -= steps
         this.#leftForMethod -= steps
         return this.#left > 0 && this.#leftForMethod > 0
       },
     })
+    this.#unlockedAtStart = this.#unlockAtStart()
     const suspects = [...this.#suspects()]
     const own = suspects.filter(([{ name }]) => !isLibrary(name))
     // In a large mod, there may not be enough steps for all, so the most dangerous classes come first.
@@ -83,12 +91,17 @@ export class HiddenTexts {
 
   /** The methods that unlock or join texts. */
   #suspects(): Map<ClassRecord, ReadonlySet<string>> {
+    const readers = new Set([
+      ...this.#unlockedAtStart,
+      ...this.#code.usingFieldsOf(this.#unlockedAtStart.map(({ name }) => name ?? '')),
+    ])
     const unlocking = this.#unlocking()
     const owners = new Set([...unlocking].map(key => key.slice(0, key.indexOf('.'))))
     const classes = [
       ...this.#code.using(owners, JOINING),
       ...this.#code.using(JOINERS, new Set()),
-      ...this.#code.classes.filter(({ spells }) => spells),
+      ...this.#code.classes.filter(({ spells, literals }) => spells || literals.some(isAccountFile)),
+      ...readers,
     ]
     const isSuspect = ({ owner, name, descriptor }: MethodCall): boolean =>
       JOINERS.has(owner) ||
@@ -97,12 +110,41 @@ export class HiddenTexts {
     const suspects = new Map<ClassRecord, ReadonlySet<string>>()
     for (const record of new Set(classes)) {
       const methods = record.methods.filter(
-        ({ calls }) => calls.some(isSuspect) || (record.spells && makesText(calls)),
+        ({ name, calls }) =>
+          calls.some(isSuspect) ||
+          (record.spells && makesText(calls)) ||
+          (readers.has(record) && name !== '<clinit>') ||
+          record.literals.some(isAccountFile),
       )
       if (methods.length > 0)
         suspects.set(record, new Set(methods.map(({ name, descriptor }) => name + descriptor)))
     }
     return suspects
+  }
+
+  /** Runs the static initialisers that unlock texts, and keeps what they leave in fields. */
+  #unlockAtStart(): ClassRecord[] {
+    const classes = this.#code.classes.filter(({ methods }) => methods.some(unlocksAtStart))
+    return classes.filter(record => {
+      const start = this.#bodiesOf(record).get('<clinit>()V')
+      const steps = Math.min(MAX_START_STEPS, MAX_USEFUL_STEPS - this.#useful)
+      if (!start || steps <= 0) return false
+      this.#left = steps
+      this.#leftForMethod = steps
+      this.#interpreter.run(start)
+      this.#useful += steps - this.#left
+      this.#left = MAX_STEPS
+      const texts = this.#textsInFields(record)
+      record.built = texts
+      return texts.length > 0
+    })
+  }
+
+  #textsInFields({ name, literals }: ClassRecord): string[] {
+    return [...this.#fieldsOf(name ?? '').values()]
+      .flatMap(value => (value instanceof JavaArray ? value.items : value))
+      .flatMap(value => (typeof value === 'string' && !literals.includes(value) ? value : []))
+      .filter(({ length }) => length >= MIN_LENGTH && length <= MAX_LENGTH)
   }
 
   /** Remembers the answers, because many methods have the same descriptor. */
@@ -151,7 +193,7 @@ export class HiddenTexts {
     }
     if (found.size > 0) this.#found.set(record, found)
     for (const text of record.literals) texts.delete(text)
-    record.built = [...texts]
+    record.built = [...new Set([...(record.built ?? []), ...texts])]
   }
 
   #read(record: ClassRecord, methods: ReadonlySet<string>): ReadonlyMap<string, Body> {
@@ -186,15 +228,21 @@ export class HiddenTexts {
   }
 
   #valueOf({ owner, name }: MethodCall): Value {
-    const key = `${owner}.${name}`
-    if (!this.#values.has(key)) {
-      this.#values.set(key, UNKNOWN)
+    const fields = this.#fieldsOf(owner)
+    if (!fields.has(name)) {
+      fields.set(name, UNKNOWN)
       for (const record of this.#code.named(owner)) {
         const start = this.#bodiesOf(record).get('<clinit>()V')
         if (start) this.#interpreter.textsIn(start)
       }
     }
-    return this.#values.get(key) ?? UNKNOWN
+    return fields.get(name) ?? UNKNOWN
+  }
+
+  #fieldsOf(className: string): Map<string, Value> {
+    const fields = this.#values.get(className) ?? new Map<string, Value>()
+    this.#values.set(className, fields)
+    return fields
   }
 }
 
@@ -202,12 +250,27 @@ function keyOf(owner: string, name: string, descriptor: string): string {
   return `${owner}.${name}${descriptor}`
 }
 
+function isAccountFile(text: string): boolean {
+  return ACCOUNT_FILE.test(text)
+}
+
+/** Whether it is a static initialiser that changes texts letter by letter, as some obfuscators add it. */
+function unlocksAtStart({ name, calls }: MethodSummary): boolean {
+  return (
+    name === '<clinit>' && calls.some(call => TAKES_APART.has(call.name)) && calls.some(makesTextOfNumbers)
+  )
+}
+
+function makesTextOfNumbers({ owner, name, descriptor }: MethodCall): boolean {
+  return owner === 'java/lang/String' && name === '<init>' && descriptor.startsWith('([')
+}
+
 /** Whether a method makes a text out of numbers or many pieces. */
 function makesText(calls: readonly MethodCall[]): boolean {
   const isMade = calls.some(
-    ({ owner, name, descriptor }) =>
-      (owner === 'java/lang/String' && name === '<init>' && descriptor.startsWith('([')) ||
-      (owner !== 'java/lang/String' && UNLOCKS.test(descriptor) && /\[[BCI]/.test(descriptor)),
+    call =>
+      makesTextOfNumbers(call) ||
+      (call.owner !== 'java/lang/String' && UNLOCKS.test(call.descriptor) && /\[[BCI]/.test(call.descriptor)),
   )
   return isMade || calls.filter(({ name }) => name === 'append').length >= MIN_PIECES
 }

@@ -99,6 +99,10 @@ export class Interpreter {
     this.#around = around
   }
 
+  run(body: Body): void {
+    new Run(body, this.#around, 0).run([])
+  }
+
   /** Looks through all code of a method, and returns the texts that its calls produce, by their position. */
   textsIn(body: Body): Map<number, Found> {
     const found = new Map<number, Found>()
@@ -229,6 +233,11 @@ class Run extends StackMachine<Value> {
   protected override element(array: Value, index: Value): Value {
     const item = array instanceof JavaArray && typeof index === 'number' ? array.items[index] : UNKNOWN
     return item ?? UNKNOWN
+  }
+
+  protected override loaded(value: Value, place: number): Value {
+    this.#note(place, value)
+    return value
   }
 
   protected override setElement(opcode: number, target: Value, index: Value, value: Value): void {

@@ -5,6 +5,7 @@ import type { MethodCall } from '../bytecode/class-record.js'
 import {
   Cipher,
   Created,
+  Digest,
   JavaArray,
   joined,
   NOTHING,
@@ -225,13 +226,17 @@ const METHODS = named<Method>({
     const numbers = numbersIn(data)
     return cipher instanceof Cipher && numbers ? opened(cipher, numbers) : UNKNOWN
   },
-  'java/security/MessageDigest.getInstance': ([way]) => (typeof way === 'string' ? new Cipher(way) : UNKNOWN),
+  'java/security/MessageDigest.getInstance': ([way]) => (typeof way === 'string' ? new Digest(way) : UNKNOWN),
+  'java/security/MessageDigest.update': ([digest, data]) => {
+    if (digest instanceof Digest) digest.add(numbersIn(data))
+    return UNKNOWN
+  },
   'java/security/MessageDigest.digest': ([digest, data]) => {
-    const numbers = numbersIn(data)
-    const way = digest instanceof Cipher ? digest.way.toLowerCase().replace('-', '') : ''
-    return numbers && /^(?:md5|sha(?:1|256|512))$/.test(way)
-      ? bytesOf(createHash(way).update(bufferOf(numbers)).digest())
-      : UNKNOWN
+    if (!(digest instanceof Digest)) return UNKNOWN
+    if (data !== undefined) digest.add(numbersIn(data))
+    const way = digest.way.toLowerCase().replace('-', '')
+    if (!digest.data || !/^(?:md5|sha(?:1|256|512))$/.test(way)) return UNKNOWN
+    return bytesOf(createHash(way).update(bufferOf(digest.data)).digest())
   },
   'java/lang/String.valueOf': ([value], descriptor) => written(value, firstType(descriptor)),
   'java/lang/String.copyValueOf': ([value], descriptor) => written(value, firstType(descriptor)),

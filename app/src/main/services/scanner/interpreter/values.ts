@@ -14,6 +14,7 @@ export type Value =
   | TextBuffer
   | PartialText
   | Cipher
+  | Digest
   | Table
   | Created
   | typeof UNKNOWN
@@ -57,7 +58,22 @@ export class PartialText {
   }
 }
 
-/** A way to unlock data or to calculate its checksum. */
+/** Calculates a checksum, which often becomes the key of a cipher. */
+export class Digest {
+  readonly way: string
+  /** Undefined if some of it isn't known. */
+  data: readonly number[] | undefined = []
+
+  constructor(way: string) {
+    this.way = way
+  }
+
+  add(data: readonly number[] | undefined): void {
+    this.data = this.data && data ? [...this.data, ...data] : undefined
+  }
+}
+
+/** A way to unlock data. */
 export class Cipher {
   readonly way: string
   key: number[] | undefined

@@ -60,6 +60,9 @@ const HARMLESS: readonly FileSignature[] = [
   { id: 'font', bytes: [0x74, 0x74, 0x63, 0x66], label: 'font' },
   { id: 'font', bytes: [0x00, 0x01], label: 'font' },
 ]
+/** Libraries for several processors begin like Java classes, but have a small number in place of the version. */
+const UNIVERSAL: FileKind = { id: 'macho', label: 'macOS program' }
+const FIRST_CLASS_VERSION = 45
 const SIGNATURES = [...PROGRAMS, ...HARMLESS]
 const TEXT: FileKind = { id: 'text', label: 'plain text' }
 const SAMPLE_BYTES = 512
@@ -72,6 +75,8 @@ const MAX_TAIL_BYTES = 66_000
 export function magicOf(bytes: Buffer): FileKind | null {
   if (!Buffer.isBuffer(bytes) || bytes.length < 4) return null
   const kind = SIGNATURES.find(row => row.bytes.every((byte, place) => bytes[place] === byte))
+  if (kind?.id === 'classfile' && bytes.length > 7 && bytes.readUInt16BE(6) < FIRST_CLASS_VERSION)
+    return UNIVERSAL
   if (kind) return kind
   const sample = bytes.subarray(0, SAMPLE_BYTES)
   let printable = 0

@@ -69,6 +69,14 @@ export const FAMILIES: readonly MalwareFamily[] = [
     blurb: 'It takes what keeps you signed in to Discord and to websites, and needs no password for it.',
   },
   {
+    id: 'chat-listener',
+    label: 'Chat listener',
+    severity: 'critical',
+    confidenceFloor: 'high',
+    requires: [['chat-passwords']],
+    blurb: 'It waits until you type a password into the chat, and sends it to someone else.',
+  },
+  {
     id: 'silentnet',
     label: 'SilentNet',
     severity: 'critical',
@@ -89,7 +97,13 @@ export const FAMILIES: readonly MalwareFamily[] = [
         'runtime-class-definition',
         'encoded-blob',
       ],
-      ['process-execution', 'disguised-entries', 'defence-tampering', 'runtime-class-definition'],
+      [
+        'process-execution',
+        'write-and-execute',
+        'disguised-entries',
+        'defence-tampering',
+        'runtime-class-definition',
+      ],
     ],
     blurb: 'The mod itself does little. It brings in a second program, and that one does the harm.',
   },
@@ -211,8 +225,9 @@ export const FAMILIES: readonly MalwareFamily[] = [
     severity: 'critical',
     confidenceFloor: 'high',
     requires: [
-      ['defence-tampering', 'download-and-execute'],
+      ['defence-tampering'],
       [
+        'download-and-execute',
         'browser-credentials',
         'discord-token-store',
         'launcher-accounts',

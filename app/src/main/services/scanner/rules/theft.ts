@@ -69,6 +69,16 @@ export const THEFT_RULES: readonly ScanRule[] = [
     },
   },
   {
+    id: 'chat-passwords',
+    name: 'Steals passwords from the chat',
+    category: 'theft',
+    severity: 'critical',
+    confidence: 'high',
+    kind: 'confirmed',
+    why: 'Some servers ask you to type a password into the chat. This sends it to someone else.',
+    test: context => leaksIn(context).flatMap(({ what, line }) => (what === 'password' ? line : [])),
+  },
+  {
     id: 'browser-credentials',
     name: 'Knows where browsers keep passwords',
     category: 'theft',
@@ -283,10 +293,14 @@ export const THEFT_RULES: readonly ScanRule[] = [
       if (packed.length > 0) return harmful(packed)
       const programs = [...fetchedPrograms(context, 'start'), ...fetchedPrograms(context, 'code')]
       for (const confidence of ['high', 'medium', 'low'] as const) {
-        const evidence = programs.filter(program => program.confidence === confidence).map(({ line }) => line)
+        const found = programs.filter(program => program.confidence === confidence)
+        const evidence = found.map(({ line }) => line)
         if (evidence.length === 0) continue
-        if (confidence === 'high') return harmful(evidence)
-        return { evidence, confidence, ...(confidence === 'low' ? UPDATES : {}) }
+        if (confidence !== 'high' && found.every(({ kind }) => kind === 'library'))
+          return { evidence, confidence, severity: confidence === 'low' ? 'low' : 'high', ...FETCHES_LIBRARY }
+        if (confidence === 'low') return { evidence, confidence, ...UPDATES }
+        if (confidence === 'medium') return { evidence, confidence }
+        return found.every(({ kind }) => kind === 'update') ? updating(evidence) : harmful(evidence)
       }
       return { evidence: unnamedPrograms(context), confidence: 'medium' }
     },
@@ -303,11 +317,12 @@ export const THEFT_RULES: readonly ScanRule[] = [
     test: context => {
       const { flows } = context
       const lasting = linesOf(flows('startup', 'file'), 'puts a file there')
-      const fetched = fetchedPrograms(context, 'start').filter(
-        ({ confidence, isOrder }) => confidence === 'high' && !isOrder,
-      )
-      const certain = [...lasting, ...packedPrograms(context), ...fetched.map(({ line }) => line)]
+      const fetched = fetchedPrograms(context, 'start').filter(({ confidence }) => confidence === 'high')
+      const linesFor = (wanted: string) => fetched.flatMap(({ kind, line }) => (kind === wanted ? line : []))
+      const certain = [...lasting, ...packedPrograms(context), ...linesFor('program')]
       if (certain.length > 0) return harmful(certain)
+      const updates = linesFor('update')
+      if (updates.length > 0) return updating(updates)
       const written = flows('script', 'file').filter(({ isSeen }) => isSeen)
       const started = flows('script', 'start').filter(
         ({ start, isSeen }) => isSeen && written.some(({ start: other }) => other.from === start.from),
@@ -442,6 +457,10 @@ export const THEFT_RULES: readonly ScanRule[] = [
   },
 ]
 
+const FETCHES_LIBRARY = {
+  name: 'Downloads code made for your system',
+  why: 'This scanner can’t read such code. Mods for sound and video fetch theirs like this.',
+}
 const UPDATES = {
   name: 'Loads parts of itself from the web',
   why: 'Some mods fetch their libraries or updates like this. A scan can’t check those beforehand.',
@@ -453,6 +472,11 @@ const RESTARTS = {
 const DETOUR = {
   name: 'Hides which code it uses',
   why: 'It calls code in a roundabout way, which only makes sense if you aren’t meant to see it.',
+}
+
+/** Some mods update themselves with a second program. Nobody can check it, but that doesn't make it malware. */
+function updating(evidence: string[]): RuleEvidence {
+  return { ...harmful(evidence), kind: 'suspicious' }
 }
 
 /** For lookups that are made to hide what they call. Ordinary ones are common. */

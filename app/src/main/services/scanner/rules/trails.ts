@@ -36,6 +36,7 @@ const TAKES: Readonly<Record<Secret, string>> = {
   clipboard: 'reads what you copied',
   screen: 'takes a picture of your screen',
   keys: 'hears what you type',
+  password: 'reads what you type into the chat',
   file: 'reads a file',
   mailbox: 'knows a chat channel',
   web: 'fetches something',
@@ -59,7 +60,7 @@ function lineOf({ secret, start, end }: Flow, does: string): string {
 }
 
 export interface Leak {
-  what: 'account' | 'store' | 'person' | 'screen' | 'keys'
+  what: 'account' | 'store' | 'person' | 'screen' | 'keys' | 'password'
   line: string
 }
 
@@ -83,6 +84,11 @@ export function leaksIn(context: RuleContext): Leak[] {
     ),
     ...leaks('keys', flows('keys', 'out')),
     ...leaks(
+      'password',
+      // The server that asked for the password gets it, too.
+      flows('password', 'out').filter(({ end, isSeen }) => isSeen && !/^net\/\w+\//.test(end.call.owner)),
+    ),
+    ...leaks(
       'person',
       people.filter(({ end }) => mailboxes.some(({ end: other }) => other.className === end.className)),
     ),
@@ -100,8 +106,11 @@ function keysByName({ users, analysedClasses }: RuleContext): string[] {
 
 export interface Fetched {
   line: string
-  /** It starts what it is told over an open line, without writing it to a file. */
-  isOrder: boolean
+  /**
+   * `order`: it starts what it is told over an open line, without writing it to a file. `update`: a jar with an
+   * open address at a host with a name, as some mods update themselves. `library`: code made for the system.
+   */
+  kind: 'order' | 'update' | 'library' | 'program'
   confidence: Confidence
 }
 
@@ -124,15 +133,24 @@ export function fetchedPrograms(context: RuleContext, sink: 'start' | 'code'): F
       ...calls({ owner, library: true }).map(({ className }) => outermost(className)),
     ])
     const isChecked = PUBLIC_HOST.test(host) || around.some(name => users(CHECKSUM).has(name))
+    const isUpdate = host !== '' && !isNumeric(host) && (isJar(address) || isJar(to)) && isOpen(context, flow)
     const found = (confidence: Confidence): Fetched => ({
       line: lineOf(flow, 'runs something'),
-      isOrder: sink === 'start' && isOrder(flow),
+      kind:
+        end.call.name === 'load'
+          ? 'library'
+          : sink === 'code'
+            ? 'program'
+            : isOrder(flow)
+              ? 'order'
+              : isUpdate
+                ? 'update'
+                : 'program',
       confidence: isChecked ? 'low' : confidence,
     })
     if (isSeen && (isNumeric(host || address) || (sink === 'start' && isOrder(flow)))) return found('high')
     if (secret === 'address') return found('medium')
-    // Mods for sound and video fetch their native libraries.
-    if (end.call.name === 'load') return []
+    if (end.call.name === 'load') return isSeen ? found('medium') : []
     const isOneClass = first === last
     if (!isSeen) {
       if (secret === 'program') return end.method === BY_REFERENCE ? found('high') : []
@@ -150,6 +168,19 @@ export function fetchedPrograms(context: RuleContext, sink: 'start' | 'code'): F
     if (isProgram || isAnswer(flow) || PROGRAM_FILE.test(to ?? '')) return runsIt(flow) ? found('high') : []
     return runsIt(flow) && isOneClass ? found(host === '' ? 'low' : 'medium') : []
   })
+}
+
+function isJar(name: string | undefined): boolean {
+  return /\.jar\b|^javaw?\s/i.test(name ?? '')
+}
+
+/** Whether the address is written openly in the code, or comes from somewhere else. */
+function isOpen({ analysedClasses }: RuleContext, { start }: Flow): boolean {
+  const { from } = start
+  return (
+    typeof from !== 'string' ||
+    analysedClasses.some(({ name, literals }) => name === start.className && literals.includes(from))
+  )
 }
 
 /** False for programs that were already there and only get something to show, such as a browser. */

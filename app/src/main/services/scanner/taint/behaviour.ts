@@ -14,6 +14,8 @@ export interface Behaviour {
   isGame: boolean
   /** Searches for its argument or removes it, so the result doesn't contain it. */
   isSearch: boolean
+  /** Its result is the content of the file that its argument names. */
+  opensResource: boolean
   /** Only returns a size or a position. */
   isCount: boolean
   /** Copies data into its argument, or creates an object that does. */
@@ -37,6 +39,8 @@ const READS =
   /^(?:<init>$|read|get|copy|arraycopy|transfer|toArray|writeTo|doFinal|update|inflate|deflate|digest|receive|fill)/
 const SEARCHES =
   /^java\/(?:lang\/String\.(?:replace|split|contains|indexOf|lastIndexOf|startsWith|endsWith|equals|compareTo|matches)|util\/regex\/Pattern\.|util\/\w*(?:Map|Properties)\.(?:get|remove))/
+const RESOURCES = /^(?:get|find)(?:System)?Resource/
+const CLASSES = /^(?:forName|loadClass|getClassBytes)$/
 const COUNTS =
   /^(?:length|size|hashCode|indexOf|lastIndexOf|compareTo\w*|available|position|remaining|limit|capacity|count|getResponseCode|lastModified)$/
 const NAMES_FILE =
@@ -65,14 +69,18 @@ export function behaviourOf({ owner, name }: Pick<MethodCall, 'owner' | 'name'>)
     sinks,
     isKnown: secrets.length > 0 || sinks.length > 0 || isLibrary(owner),
     isGame: GAME.test(owner),
-    isSearch: SEARCHES.test(key),
+    isSearch: SEARCHES.test(key) || CLASSES.test(name) || RESOURCES.test(name),
+    opensResource: RESOURCES.test(name),
     isCount: COUNTS.test(name),
     reads: READS.test(name) && !namesFile,
     returnsParts: PARTS.test(owner),
-    writesFile: /^java\/nio\/file\/Files\.(?:write|newBufferedWriter)/.test(key),
+    writesFile: /^(?:java\/nio\/file\/Files\.(?:write|newBufferedWriter)|kotlin\/io\/FilesKt\.write)/.test(
+      key,
+    ),
     fillsFile:
-      /^java\/net\/http\/HttpResponse\$BodyHandlers\.ofFile/.test(key) ||
-      name.startsWith('URLDownloadToFile'),
+      /^java\/(?:net\/http\/HttpResponse\$BodyHandlers\.ofFile|nio\/file\/Files\.newOutputStream)/.test(
+        key,
+      ) || name.startsWith('URLDownloadToFile'),
     hasReceiver: /^java\/net\/http\/HttpClient\.send/.test(key),
     setsAddress: /^(?:ur[il]|setUR[IL]|setUr[il]|target|endpoint)$/.test(name),
     addsText: /^(?:append|concat|insert|add)$/.test(name),

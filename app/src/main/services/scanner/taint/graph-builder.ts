@@ -63,6 +63,7 @@ const KEY_PLACE = 2
 const SOCKET = 'java/net/Socket'
 /** Arguments of methods that are called when something arrives. */
 const WEB_LINE = /\/WebSocket;$/
+const CHAT_LISTENER = /\/ClientSendMessageEvents\$\w+;$/
 const KEY_EVENT = /\/(?:NativeKeyEvent|WinUser\$KBDLLHOOKSTRUCT);$/
 
 const MAX_TYPES = 20_000
@@ -165,8 +166,9 @@ class GraphBuilder extends StackMachine<number> {
     const { parameters } = signatureOf(descriptor)
     if (!isStatic) this.#addArgument(`L${className};`)
     const isInSession = around.isInSession(className)
+    const isInjected = parameters.some(type => type.includes('/CallbackInfo'))
     // Code that is added to the session's constructor gets the key as an argument.
-    const getsKey = isInSession && parameters.some(type => type.includes('/CallbackInfo'))
+    const getsKey = isInSession && isInjected
     // Code that changes one of the values gets only that.
     const isChange = isInSession && descriptor === '(Ljava/lang/String;)Ljava/lang/String;'
     let giver = ''
@@ -180,6 +182,9 @@ class GraphBuilder extends StackMachine<number> {
         this.#start('account', node, { owner: className, name, descriptor })
       // What others send arrives as the next argument after the line that it came through.
       if (WEB_LINE.test(giver) && !isWide(type)) this.#start('web', node, { owner: SOCKET, name, descriptor })
+      // What is typed into the chat comes first, and only that matters here.
+      if (isInjected && place === 0 && type === 'Ljava/lang/String;')
+        this.#start('password', node, { owner: className, name, descriptor })
       if (KEY_EVENT.test(type)) this.#start('keys', node, { owner: className, name, descriptor })
       giver = type
     }
@@ -191,7 +196,6 @@ class GraphBuilder extends StackMachine<number> {
   #addArgument(type: string): number {
     const node = this.#node(type, { argument: this.#graph.arguments.length })
     this.#graph.arguments.push(node)
-    this.#kept.add(node)
     this.locals.push(node)
     if (isWide(type)) this.locals.push(NOTHING)
     return node
@@ -371,6 +375,11 @@ class GraphBuilder extends StackMachine<number> {
     return array
   }
 
+  protected override loaded(node: number, place: number): number {
+    const found = this.#found?.get(place)
+    return found?.isWhole ? this.#madeOf([node], found.text) : node
+  }
+
   /** Putting a value into an array doesn't count as using the array. */
   protected override setElement(opcode: number, array: number, _index: number, value: number): void {
     this.#flow(value, array)
@@ -519,11 +528,15 @@ class GraphBuilder extends StackMachine<number> {
 
   /** Joins texts, or creates a piece of code that is called later. */
   protected override callDynamic(
-    { recipe, target }: DynamicCall,
+    { descriptor, recipe, target }: DynamicCall,
     operands: readonly number[],
     place: number,
   ): number {
-    if (recipe === undefined) return this.#codeNode(operands, target)
+    if (recipe === undefined) {
+      const node = this.#codeNode(operands, target)
+      if (target && CHAT_LISTENER.test(descriptor)) this.#start('password', node, target)
+      return node
+    }
     const found = this.#found?.get(place)
     return found?.isWhole ? this.#madeOf(operands, found.text) : this.#joined(recipe, operands)
   }
@@ -597,6 +610,8 @@ class GraphBuilder extends StackMachine<number> {
     if (!isOwn || behaviour.isKnown) this.#pass(called, behaviour, operands, result)
     if (!isOwn) this.#noteBeginnings(called, behaviour, operands, result)
     const object = operands[0] ?? NOTHING
+    const file = behaviour.opensResource ? this.#endings[operands.at(-1) ?? NOTHING] : undefined
+    if (file && secretsIn(file).includes('picture')) this.#start('picture', result, file)
     const isKey =
       this.#around.isInSession(called.owner) && (KEY_WORD.test(called.name) || KEY_MEMBER.test(called.name))
     const isAnswer = called.name === 'getReturnValue' && this.#around.asksForKey(graph.className)

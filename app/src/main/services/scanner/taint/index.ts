@@ -94,6 +94,7 @@ const LIMITS: Readonly<Partial<Record<Secret, Limit>>> = {
   picture: { ...NEAR, calls: 2, stages: 1 },
   clipboard: { ...NEAR, stages: 1 },
   keys: { calls: 6, stages: 4, steps: 200_000, around: 1 },
+  password: { calls: 6, stages: 4, steps: 200_000, around: 0 },
   script: { ...NEAR, calls: 1, stages: 1 },
   address: { ...NEAR, calls: 0, stages: 0 },
 }

@@ -3,13 +3,21 @@
 import { MAX_CALLS, readCode } from '../bytecode/class-file.js'
 import type { ClassRecord, MethodCall, MethodSummary } from '../bytecode/class-record.js'
 import { BY_REFERENCE, type CallRecord, type CodeIndex, outermost } from '../bytecode/code-index.js'
+import { KEY_MEMBER } from '../facts/session.js'
 import type { HiddenTexts } from '../interpreter/index.js'
 import type { StringPool } from '../texts/string-pool.js'
 import { behaviourOf } from './behaviour.js'
 import { graphOf, WRITES_OBJECT } from './graph-builder.js'
 import { ALL_FIELDS, type MethodGraph, type OwnCall } from './method-graph.js'
-import { namesIn } from './reflection.js'
-import { KNOWN_NAME, KNOWN_OWNER, type Secret, type Sink, textOf } from './sources-and-sinks.js'
+import { LISTS_MEMBERS, namesIn } from './reflection.js'
+import {
+  KNOWN_NAME,
+  KNOWN_OWNER,
+  LOGIN_COMMAND,
+  type Secret,
+  type Sink,
+  textOf,
+} from './sources-and-sinks.js'
 
 /** Steps for each method, in addition to its code. */
 const METHOD_STEPS = 100
@@ -74,17 +82,29 @@ export class Methods {
   }
 
   classesThatTake(secret: Secret): ClassRecord[] {
+    // Mods that translate or filter the chat see all of it, but don't look for passwords.
+    if (secret === 'password') return [...this.#code.withText(LOGIN_COMMAND)]
     const text = textOf(secret)
     const { inSession } = this.#code
     return [
       ...new Set([
         ...(this.#overview.taking.get(secret) ?? []),
         ...(text ? this.#code.withText(text) : []),
-        ...(secret === 'account' ? [...inSession, ...this.#code.callersOf(inSession)] : []),
+        ...(secret === 'account'
+          ? [...inSession, ...this.#code.callersOf(inSession), ...this.#lookingUpKey()]
+          : []),
         ...(LISTENERS[secret] ? this.#code.extending(LISTENERS[secret]) : []),
         ...(secret === 'locked' ? this.#unlocking() : []),
       ]),
     ]
+  }
+
+  /** Classes that may look up the key by its name, or among everything in the session. */
+  #lookingUpKey(): readonly ClassRecord[] {
+    const asking = this.#code
+      .using(LOOKUP_RESULTS, new Set())
+      .filter(({ literals }) => literals.some(text => KEY_MEMBER.test(text)))
+    return [...asking, ...this.#code.usingNames(LISTS_MEMBERS)]
   }
 
   /** Classes that may unlock the mod's own files: those that make code out of data, and those near them. */

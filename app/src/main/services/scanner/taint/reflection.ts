@@ -1,6 +1,7 @@
 /** Recognises calls that are made by reflection, so that they can be followed like plain ones. */
 
 import type { MethodCall } from '../bytecode/class-record.js'
+import { ANY_MEMBER, SESSION_CLASS } from '../facts/session.js'
 import { KNOWN_OWNER } from './sources-and-sinks.js'
 
 /** A class that was looked up, or one of its methods or fields. */
@@ -18,6 +19,7 @@ export interface Places {
 }
 
 const LOOKUP = 'java/lang/invoke/MethodHandles$Lookup'
+export const LISTS_MEMBERS = /^get(?:Declared)?(?:Fields|Methods)$/
 const CLASS_NAME = /^(?:[a-z][\w$]*[./])+[\w$]+$/
 const METHOD_NAME = /^[a-z_][\w$]*$/i
 const MAX_NAMES = 60
@@ -45,6 +47,10 @@ export function memberOf(
   if (name === 'forName' || name === 'loadClass') {
     const text = known.textOf(name === 'forName' ? object : first)
     return text === undefined ? undefined : { owner: text.replaceAll('.', '/') }
+  }
+  if (LISTS_MEMBERS.test(name)) {
+    const listed = known.memberAt(object)?.owner ?? ''
+    return SESSION_CLASS.test(listed) ? { owner: listed, name: ANY_MEMBER } : undefined
   }
   const found = /^get(?:Declared)?Constructor$/.test(name) ? '<init>' : known.textOf(first)
   const isMember = /^get(?:Declared)?(?:Method|Field|Constructor)$/.test(name)

@@ -1,6 +1,6 @@
 /** The tables of the taint analysis: where secrets come from, and where they must not arrive. */
 
-import { KEY_MEMBER, SESSION_CLASS, TELLING_NAME } from '../facts/session.js'
+import { KEY_MEMBER, SESSION_CLASS, SIGN_IN_CLASS, SIGN_IN_MEMBER, TELLING_NAME } from '../facts/session.js'
 
 /**
  * The kinds of data that are followed. From `mailbox` on, these aren't secrets, but they can do harm where they arrive.
@@ -16,6 +16,8 @@ export type Secret =
   | 'screen'
   /** What is typed, in other programs too. */
   | 'keys'
+  /** What is typed into the chat, where some servers ask for a password. */
+  | 'password'
   | 'file'
   /** A chat channel of the mod's author. */
   | 'mailbox'
@@ -49,6 +51,7 @@ export const HARM: Readonly<Record<Secret, readonly Sink[]>> = {
   computer: ['out'],
   screen: ['out'],
   keys: ['out'],
+  password: ['out'],
   file: ['out'],
   mailbox: ['out'],
   room: ['out'],
@@ -82,11 +85,14 @@ export interface SinkCall {
 
 const SOCKET = /^(?:java\/net\/|javax\/net\/ssl\/SSL)Socket$/
 const WEB_LINE = /^(?:java\/net\/(?:Http|Jar)?URLConnection|javax\/net\/ssl\/HttpsURLConnection)$/
+/** Kotlin's `URL.readText` and `URL.readBytes`. */
+const KOTLIN_WEB = /^kotlin\/io\/TextStreamsKt$/
 const HTTP_CLIENT =
   /^(?:java\/net\/http\/HttpClient|okhttp3\/(?:OkHttpClient|Call)|org\/apache\/(?:http|hc)\/.*HttpClient)$/
 
 export const SOURCES: readonly SourceCall[] = [
   { secret: 'account', ownerRe: SESSION_CLASS, nameRe: KEY_MEMBER },
+  { secret: 'account', ownerRe: SIGN_IN_CLASS, nameRe: SIGN_IN_MEMBER },
   // The command that started the game contains the key.
   { secret: 'account', ownerRe: /(?:Fabric|Quilt)Loader(?:Impl)?$/, nameRe: /^getLaunchArguments$/ },
   { secret: 'account', ownerRe: /^java\/lang\/ProcessHandle\$Info$/, nameRe: /^(?:commandLine|arguments)$/ },
@@ -103,8 +109,11 @@ export const SOURCES: readonly SourceCall[] = [
     nameRe: /^(?:readAllBytes|readAllLines|readString|lines|newInputStream|newBufferedReader)$/,
   },
   { secret: 'file', ownerRe: /^java\/io\/File(?:InputStream|Reader)$/, nameRe: /^<init>$/ },
+  { secret: 'file', ownerRe: /^kotlin\/io\/FilesKt$/, nameRe: /^(?:read|forEachLine|useLines)/ },
+  { secret: 'password', ownerRe: /\/ClientChatEvent$/, nameRe: /^get(?:Original)?Message$/ },
   { secret: 'address', ownerRe: /^java\/net\/URL$/, nameRe: /^<init>$/ },
   { secret: 'web', ownerRe: /^java\/net\/URL$/, nameRe: /^(?:openStream|getContent)$/ },
+  { secret: 'web', ownerRe: KOTLIN_WEB, nameRe: /^readBytes$/ },
   { secret: 'web', ownerRe: WEB_LINE, nameRe: /^(?:getInputStream|getContent)$/ },
   { secret: 'web', ownerRe: SOCKET, nameRe: /^getInputStream$/ },
   { secret: 'web', ownerRe: HTTP_CLIENT, nameRe: /^(?:send|sendAsync|execute)$/ },
@@ -123,9 +132,12 @@ export const SOURCES: readonly SourceCall[] = [
   { secret: 'locked', ownerRe: /^javax\/crypto\/Cipher$/, nameRe: /^(?:doFinal|update)$/ },
 ]
 
+/** Commands with which players sign in to a server. */
+export const LOGIN_COMMAND = /^\/(?:l|login|reg|register)\b|^(?:login|register) /
+
 /** Where launchers keep accounts, and the command that started the game. */
 const ACCOUNT_FILES =
-  /launcher_accounts|(?:AppData|Roaming|[\\/]\.\w{1,20})[\\/].{0,60}accounts\w{0,20}\.json|^sun\.java\.command$|^\/proc\/self\/cmdline$/
+  /launcher_accounts|[Ll]auncher[\\/](?:.{0,60}[\\/])?accounts\w{0,20}\.json|^getLaunchArguments$|(?:AppData|Roaming|[\\/]\.\w{1,20})[\\/].{0,60}accounts\w{0,20}\.json|^sun\.java\.command$|^\/proc\/self\/cmdline$/
 
 const STARTUP =
   /Startup[\\/][\w.]+\.(?:jar|exe|bat|vbs|lnk)|Programs[\\/]Startup|\.config[\\/]autostart|LaunchAgents|systemd[\\/]user/
@@ -159,6 +171,8 @@ const TEXTS: readonly [Secret, RegExp][] = [
   ['picture', /\.(?:png|jpe?g|gif|bmp|ogg|wav|mp3|ttf)$/i],
 ]
 
+const DEFINES_CLASS = /^define(?:Hidden|Anonymous)?Class$/
+
 export const SINKS: readonly SinkCall[] = [
   {
     sink: 'out',
@@ -172,6 +186,7 @@ export const SINKS: readonly SinkCall[] = [
     nameRe: /^(?:connect|getOutputStream|getInputStream|getResponseCode|getContent)$/,
     by: 'object',
   },
+  { sink: 'out', ownerRe: KOTLIN_WEB, nameRe: /^readBytes$/, by: 'given', address: 0 },
   {
     sink: 'out',
     ownerRe: HTTP_CLIENT,
@@ -253,7 +268,13 @@ export const SINKS: readonly SinkCall[] = [
   { sink: 'start', ownerRe: /^java\/awt\/Desktop$/, nameRe: /^open$/, by: 'given' },
   // Calls to the system itself, through native code.
   { sink: 'start', nameRe: /^(?:WinExec|ShellExecute\w*|CreateProcess\w*|system|popen)$/, by: 'given' },
-  { sink: 'code', nameRe: /^define(?:Hidden|Anonymous)?Class$/, by: 'given' },
+  { sink: 'code', nameRe: DEFINES_CLASS, by: 'given' },
+  {
+    sink: 'code',
+    ownerRe: /^java\/lang\/(?:ClassLoader|invoke\/MethodHandles\$Lookup)$/,
+    nameRe: DEFINES_CLASS,
+    by: 'given',
+  },
   { sink: 'code', ownerRe: /^java\/net\/URLClassLoader$/, nameRe: /^(?:<init>|newInstance)$/, by: 'given' },
   { sink: 'code', nameRe: /^addURL$/, by: 'given' },
   { sink: 'code', ownerRe: /^java\/lang\/(?:System|Runtime)$/, nameRe: /^load$/, by: 'given' },
@@ -270,6 +291,7 @@ export const SINKS: readonly SinkCall[] = [
     nameRe: /^(?:write\w*|copy|move|newOutputStream|newBufferedWriter|newByteChannel)$/,
     by: 'given',
   },
+  { sink: 'file', ownerRe: /^kotlin\/io\/FilesKt$/, nameRe: /^(?:write|append)/, by: 'given' },
   { sink: 'removal', ownerRe: /^java\/io\/File$/, nameRe: /^delete/, by: 'object' },
   { sink: 'removal', ownerRe: /^java\/nio\/file\/Files$/, nameRe: /^delete/, by: 'given' },
   {
