@@ -333,7 +333,7 @@ describe("a game's end", () => {
   it('switches the server mods off if one of them is the cause', async () => {
     const { end } = await play('err Mixin apply failed pelto-quests.mixins.json: Exception', 'exit 1')
     assert.equal(end.blamed, 'pelto-quests')
-    assert.match(serverMods.status().reason ?? '', /pelto-quests/)
+    assert.match(serverMods.status().reason ?? '', /Pelto Quests/)
     assert.equal((await reports())[0]?.blamedLauncherMod, 'pelto-quests')
   })
 })
