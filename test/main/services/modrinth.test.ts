@@ -115,7 +115,10 @@ test('what a mod needs is installed in the version that fits, beside others and 
   ])
   const { id, dir } = instanceFor('1.21.11', 'fabric')
   writeFileSync(join(dir, 'older.jar'), fabricMod('lib-a', { version: '1.0' }))
-  writeFileSync(join(dir, 'same.jar'), fabricMod('same', { version: '2.0' }))
+  const forThisGame = { version: '2.0', depends: { minecraft: '>=1.21' } }
+  writeFileSync(join(dir, 'same.jar'), fabricMod('same', forThisGame))
+  const forAnother = { version: '2.0', depends: { minecraft: '~1.20.1' } }
+  writeFileSync(join(dir, 'another-game.jar'), fabricMod('pinned', forAnother))
   const forge = { 'META-INF/mods.toml': '[[mods]]\nmodId="forged"\nversion="2.0"' }
   writeFileSync(join(dir, 'for-forge.jar'), jar(forge))
   const { installed, failed } = await modrinth.install(id, { projectId: 'MAIN' })

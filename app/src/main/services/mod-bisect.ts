@@ -126,7 +126,8 @@ export function init(): JsonStore<BisectFile> {
     log.info(`The search for a broken mod in ${run.instanceName} continues with round ${run.round}`)
     if (run.switching) playRound(run)
   }
-  for (const { id } of instances.list()) switchLostOn(id)
+  const selected = instances.selected()
+  if (selected) switchLostOn(selected.id)
   return store
 }
 
@@ -236,6 +237,11 @@ export async function start(instanceId: string): Promise<BisectStatus | null> {
   // Another search may have begun meanwhile.
   refuseSecond(instanceId)
   if (mods.playingWith(instanceId)) throw new Error('Close the game first, then start the search.')
+  if (mods.isWorkingWith(instanceId)) {
+    throw new Error(
+      'The game is being started, or something is being installed. Wait for that, then try again.',
+    )
+  }
 
   const present = api.flatMap(({ own, inner }) => [...own, ...inner]).flatMap(({ ids }) => ids)
   const needed = needsOf(joined, new Set(present))

@@ -302,7 +302,7 @@ async function addRequired(
       done.add(choice.id)
       let same: ListedMod | undefined
       const added = await fetchInto(instanceId, choice, target, async path => {
-        same = await mods.findSame(instanceId, path)
+        same = await mods.findSame(instanceId, path, target.gameVersion ?? '')
         if (same && !same.enabled) {
           await mods.setEnabled(instanceId, same.fileName, true)
           result.switchedOn.push(same.displayName)

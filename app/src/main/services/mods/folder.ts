@@ -7,10 +7,18 @@ import { paths } from '../paths.js'
 
 /** The name of the instance whose game runs with the mods of this one; undefined if there is none. */
 export function playingWith(instanceId: string): string | undefined {
-  const instance = instances.get(instanceId)
-  const ids = instance ? [instanceId, ...instance.sharesWith] : []
-  const playing = ids.find(instances.isPlaying)
+  const playing = sharersOf(instanceId).find(instances.isPlaying)
   return playing && instances.get(playing)?.name
+}
+
+/** Whether the launcher is installing something or starting a game with the mods of this instance. */
+export function isWorkingWith(instanceId: string): boolean {
+  return sharersOf(instanceId).some(instances.isBusy)
+}
+
+/** This instance, and all others with the same mods folder. */
+export function sharersOf(instanceId: string): string[] {
+  return [instanceId, ...(instances.get(instanceId)?.sharesWith ?? [])]
 }
 
 /**

@@ -22,10 +22,12 @@ import * as instances from '../instances.js'
 import { isManagedName } from '../server-mod-names.js'
 import { isBlocking } from './flag-matcher.js'
 import { judge } from './flags.js'
+import { sharersOf } from './folder.js'
 import { keptIcons, type ModIcon, readModIcon } from './icons.js'
 import { type JarMetadata, lookInto, readModMetadata } from './metadata.js'
 import * as index from './mod-index.js'
 import { disabledForm, enabledForm, freePath, isDisabled, isModFile } from './names.js'
+import { fits } from './version-ranges.js'
 
 type Status = index.Stamp
 
@@ -116,7 +118,7 @@ export async function list(instanceId: string): Promise<ModListResult> {
 
 /** Other instances may have the same mods folder. */
 function keepCounts(instanceId: string, stats: ModStats): void {
-  for (const id of [instanceId, ...(instances.get(instanceId)?.sharesWith ?? [])]) {
+  for (const id of sharersOf(instanceId)) {
     const before = countsOf.get(id)
     const now = { ...stats, dir: instances.modsPath(id) }
     countsOf.set(id, now)
@@ -367,17 +369,22 @@ function displayNameFromFile(name: string): string {
 }
 
 /**
- * Finds the mod in a jar among those of an instance. An enabled one comes first. Another version doesn't count,
- * because it may not fit: if there are several, the loader takes the newest one that does. Only Forge can refuse
- * to start with two versions of a mod.
+ * Finds the mod in a jar among those of an instance. An enabled one comes first. Another version doesn't count, nor
+ * one for another version of the game: if there are several, the loader takes the newest one that fits. Only Forge
+ * can refuse to start with two versions of a mod.
  */
-export async function findSame(instanceId: string, jarPath: string): Promise<ListedMod | undefined> {
+export async function findSame(
+  instanceId: string,
+  jarPath: string,
+  gameVersion: string,
+): Promise<ListedMod | undefined> {
   const { id, version, loader } = lookInto(jarPath, readModMetadata)
   if (!id) return undefined
   const { mods } = await list(instanceId)
   const isSame = (mod: ListedMod) =>
     mod.modId === id
-      ? loader === 'forge' || mod.version === cleanVersion(version)
+      ? loader === 'forge' ||
+        (mod.version === cleanVersion(version) && fits(gameVersion, mod.mcVersions ?? []))
       : mod.provides?.includes(id) === true
   const same = mods.filter(mod => mod.loader === loader && isSame(mod))
   return same.find(({ enabled }) => enabled) ?? same[0]

@@ -4,7 +4,7 @@ import { isDeepStrictEqual } from 'node:util'
 import { messageOf } from '../../util/errors.js'
 import { logger } from '../../util/logger.js'
 import * as instances from '../instances.js'
-import { makeModsFolder } from './folder.js'
+import { isWorkingWith, makeModsFolder } from './folder.js'
 import { list, overview, tell } from './library.js'
 
 interface Watch {
@@ -38,7 +38,7 @@ export function watch(instanceId: string): void {
   try {
     makeModsFolder(instanceId)
     const watcher = watchFolder(dir, { persistent: false }, () => {
-      entry.isChangedByOthers ||= !isWorkingIn(instanceId)
+      entry.isChangedByOthers ||= !isWorkingWith(instanceId)
       lookSoon(instanceId, QUIET_MS)
     })
     const entry: Watch = { dir, identity: identityOf(dir), watcher, isChangedByOthers: false }
@@ -82,12 +82,6 @@ function waitFor(instanceId: string, entry: Watch): void {
   entry.identity = undefined
   entry.isChangedByOthers = true
   lookSoon(instanceId, AWAY_MS)
-}
-
-/** Other instances may have the same mods folder. */
-function isWorkingIn(instanceId: string): boolean {
-  const sharers = instances.get(instanceId)?.sharesWith ?? []
-  return [instanceId, ...sharers].some(instances.isBusy)
 }
 
 function identityOf(dir: string): string | undefined {

@@ -87,7 +87,7 @@ export async function switchAllMods({ api }: Pick<Context, 'api'>, enabled: bool
   await modal.confirm({
     name: 'switch-all-mods',
     title: `${verb} all mods?`,
-    message: sharers ? `${effect} The same goes for ${sharers}, which has the same mods.` : effect,
+    message: sharers ? `${effect} The same goes for ${sharers}, where the mods are the same.` : effect,
     confirmLabel: `${verb} all`,
     tone: enabled ? 'primary' : 'danger',
     onConfirm: async () => {

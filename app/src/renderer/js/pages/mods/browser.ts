@@ -6,6 +6,8 @@ import type {
 import type { FlagNotice } from '../../../../shared/records/mods.js'
 import type { PageContext } from '../../app/context.js'
 import { announceDownload } from '../../app/download-toast.js'
+import { sharersOf } from '../../app/instances.js'
+import { instance } from '../../app/state.js'
 import { button, searchField, setLabel, tipWhenCut } from '../../components/widgets/index.js'
 import {
   capitalize,
@@ -99,7 +101,8 @@ export async function openModBrowser(context: PageContext, events: BrowserEvents
       if (request !== latest) return
       rows = answer.hits.map(rowOf)
       total = answer.total || rows.length
-      setText(scope, scopeText(answer))
+      const sharers = sharersOf(instance(instanceId) ?? { sharesWith: [] })
+      setText(scope, scopeText(answer) + (sharers && `. Also for ${sharers}`))
       list.scrollTop = 0
       if (rows.length > 0) showRows()
       else tell('search', nothingFound(searched, answer))

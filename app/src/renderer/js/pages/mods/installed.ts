@@ -209,7 +209,7 @@ export function installedMods({ api, store }: PageContext, changed: () => void):
       icon: 'trash',
       message: [
         `${esc(fileName)} moves out of the mods folder. The launcher keeps a backup.`,
-        sharers && `It’s also gone from ${sharers}, which has the same mods.`,
+        sharers && `It’s also gone from ${sharers}, where the mods are the same.`,
       ]
         .filter(Boolean)
         .join(' '),
