@@ -84,8 +84,8 @@ export async function resolveRuntime(query: RuntimeQuery = {}): Promise<RuntimeR
   if (java) {
     const name = java.bundled
       ? `the launcher’s own Java ${java.major}`
-      : `Java ${java.major} from this computer`
-    const reason = `${regret}Using ${name}${java.bundled ? '' : ` (${java.vendor})`}.`
+      : `Java ${java.major} from this computer (${java.vendor})`
+    const reason = `${regret}Using ${name}.`
     return { java, reason, requiredMajor, preferredTooOld }
   }
   return {
@@ -112,7 +112,7 @@ export async function ensureFor(versionId: string, need: RuntimeNeed = {}): Prom
   log.info(`Java ${requiredMajor} is being installed`)
   let installed: InstalledRuntime
   try {
-    installed = await installAsJob(requiredMajor, { component, processor }, 'java')
+    installed = await installAsJob(requiredMajor, { component, processor, isPatient: !java }, 'java')
   } catch (error) {
     if (!java || codeOf(error) === FAILURES.cancelled) throw error
     log.warn(`Using Java ${java.major} instead of ${requiredMajor}`, { reason: messageOf(error) })
@@ -146,11 +146,10 @@ export function installAsJob(
   options: RuntimeOptions = {},
   type?: 'java',
 ): Promise<InstalledRuntime> {
-  const failed = `Java ${major} could not be installed`
   const labels = {
     done: `Java ${major} is installed`,
     cancelled: `Java ${major} was not installed`,
-    error: failed,
+    error: `Java ${major} could not be installed`,
   }
   return runJob(
     { id: JOB_ID, cancellable: true, labels, ...(type && { type }) },

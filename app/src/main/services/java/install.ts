@@ -16,6 +16,7 @@ import {
   CancelledError,
   downloadFile,
   type FileDownloadProgress,
+  type RequestOptions,
   request,
   requestJson,
 } from '../../util/http/index.js'
@@ -62,13 +63,15 @@ export interface RuntimeOptions {
   component?: string | undefined
   processor?: string | undefined
   signal?: AbortSignal | undefined
+  /** If false, the install fails soon if the network goes down before the first file. */
+  isPatient?: boolean
   /** Compares all files of an installed runtime with their digests, and replaces damaged ones. */
   recheck?: boolean
 }
 
 /** Name of a temporary file, with the id of the process that downloads it. */
 const TEMPORARY = /^java-(\d+)-/
-const LIST = { timeout: 20_000, isPatient: true, needsBody: true }
+const LIST = { timeout: 20_000, needsBody: true }
 const IDLE_MS = 60_000
 const HASHED_AT_ONCE = 4
 const ONLY_X64: readonly string[] = ['jre-legacy', 'java-runtime-alpha', 'java-runtime-beta']
@@ -116,7 +119,8 @@ export function install(
   onProgress: OnRuntimeProgress = () => {},
   options: RuntimeOptions = {},
 ): Promise<InstalledRuntime> {
-  const { signal } = options
+  const { signal, isPatient = true } = options
+  const list = { ...LIST, isPatient, ...(signal && { signal }) }
   return installs.run(async () => {
     const place = placeFor(major, options)
     const { component, platform, root } = place
@@ -124,8 +128,8 @@ export function install(
     if (present && present.major >= major) return { ...place, path: present.path, java: present }
 
     try {
-      const offer = await findOffer(component, major, platform, signal)
-      const files = await readFiles(offer, root, signal)
+      const offer = await findOffer(component, major, platform, list)
+      const files = await readFiles(offer, root, list)
       await removeLeftovers()
       await rm(markerFile(root), { force: true })
       await fill(root, files, onProgress, signal)
@@ -185,9 +189,8 @@ async function findOffer(
   component: string,
   major: number,
   platform: string,
-  signal: AbortSignal | undefined,
+  options: RequestOptions,
 ): Promise<Offer> {
-  const options = { ...LIST, ...(signal && { signal }) }
   const list = await requestJson(MOJANG.javaRuntimeManifest, options).catch(cause => {
     throw new Error(`The list of runtimes could not be downloaded. ${messageOf(cause)}`, { cause })
   })
@@ -209,9 +212,9 @@ async function findOffer(
 async function readFiles(
   { url, sha1 }: Offer,
   root: string,
-  signal: AbortSignal | undefined,
+  options: RequestOptions,
 ): Promise<RuntimeFile[]> {
-  const body = await (await request(url, { ...LIST, ...(signal && { signal }) })).buffer()
+  const body = await (await request(url, { ...options, expectJson: false })).buffer()
   if (hashBuffer(body) !== sha1) throw new Error('Its list of files is damaged. Try again later.')
   const entries = memberOf(JSON.parse(String(body)), 'files')
   if (!isPlainObject(entries)) throw new Error('Its list of files is empty.')
