@@ -158,9 +158,8 @@ async function receive(
       throw new HttpError(`The file ${basename(dest)} is damaged. ${TRY_LATER}`, { url, problem })
     }
     if (isSmall) onProgress?.(progressOf(size, size, 0))
-    // After a power cut, nobody would notice an empty mod.
     else
-      await replace(partial, dest, { flush: true }).catch(cause => {
+      await replace(partial, dest).catch(cause => {
         throw codeOf(cause) === 'ENOENT' ? deletedByOthers(dest, { cause }) : cause
       })
     return { path: dest, bytes: size, hash, cached: false }
@@ -217,6 +216,8 @@ async function save(
       written = size
     }
     await file.writeFile(Buffer.concat(pieces))
+    // After a power cut, the file could have its name and no content. Once it is closed, a virus scanner may hold it.
+    await file.sync()
     return { size, hash: algorithm && (await digestOf(file, algorithm)) }
   } finally {
     await file.close()
