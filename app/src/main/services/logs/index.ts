@@ -87,7 +87,9 @@ export async function read(instanceId: string, file?: string, count = 500): Prom
   }
   const files = await listFiles(instanceId)
   const newest = files.find(({ kind }) => kind === 'crash') ?? files[0]
-  if (!newest) return { file: null, lines: liveLines(count), live: true, files: [] }
+  if (!newest) {
+    return { file: null, lines: isLiveOf(instanceId) ? liveLines(count) : [], live: true, files: [] }
+  }
   return { file: newest, lines: await readMostUseful(newest.path, count).catch(() => []), files }
 }
 
@@ -176,13 +178,18 @@ export function shareText(analysis: Partial<CrashAnalysis> & { meta?: Partial<An
   return crashAnalyzer.toShareText(analysis, analysis.meta)
 }
 
+/** Whether the live log may be this instance's. The game of an earlier launcher has no known owner. */
+function isLiveOf(instanceId: string): boolean {
+  return liveOwner === undefined || liveOwner === instanceId
+}
+
 function liveLines(count: number): string[] {
   return buffer.recent(count).map(({ text }) => text)
 }
 
 /** What a game of this instance has written last, without what the launcher itself says about it. */
 function gameLines(instanceId: string): string[] {
-  if (liveOwner !== undefined && liveOwner !== instanceId) return []
+  if (!isLiveOf(instanceId)) return []
   const lines = buffer.recent(ANALYSED_LIVE_LINES).filter(({ source }) => source !== 'launcher')
   return lines.map(({ text }) => text)
 }

@@ -172,8 +172,8 @@ export function analysisPanel(
 
   function actions(analysis: LogAnalysis): HTMLElement {
     const { suspects, meta } = analysis
-    // A single suspect is quicker to switch off than to search for.
-    const isOpen = suspects.length > 1 || (suspects.length === 0 && isCrash(analysis))
+    // A single suspect is quicker to switch off than to search for. Without any, the fixes offer the search if it helps.
+    const isOpen = suspects.length > 1
     return el('div', { class: 'row' }, [
       button({ label: 'Copy report', icon: 'copy', size: 'sm', onClick: () => copyReport(analysis) }),
       ...(meta.modCount > 0
@@ -208,6 +208,10 @@ export function analysisPanel(
     const mod = listing.value.mods.find(({ baseName }) => baseName === fileName.replace(/\.disabled$/i, ''))
     if (!mod) {
       toast.warn(title, `${esc(name)} is no longer in the mods folder.`)
+      return
+    }
+    if (!mod.enabled) {
+      toast.info('Already off', `${esc(mod.displayName)} doesn’t load any more.`)
       return
     }
     const reply = await attempt(api.mods.setEnabled({ id: mod.id, enabled: false }), { title })

@@ -59,9 +59,13 @@ export function fileList(state: LogsPageState, options: FileListOptions): FileLi
   })
 
   function renderFiles(): void {
-    setText(following, state.live ? 'Following the game' : 'What the game writes right now')
+    const isPlaying = options.isPlaying()
+    setText(
+      following,
+      !isPlaying ? 'No game is running' : state.live ? 'Following the game' : 'What the game writes now',
+    )
     setAttributes(live, { 'aria-current': state.live ? 'true' : null })
-    running.hidden = !options.isPlaying()
+    running.hidden = !isPlaying
 
     const paths = new Set(state.files.map(({ path }) => path))
     for (const path of rows.keys()) if (!paths.has(path)) rows.delete(path)
