@@ -37,6 +37,7 @@ const COMMON_WORDS = new Set(
 )
 /** How many of a class's packages may name the mod. The others only divide the mod's code. */
 const MAX_PACKAGES = 6
+const MAX_NAMES = 5
 /** An installed mod and those packed inside it, as crash reports and the loader's first lines list them. */
 const LISTED = /^\t(?:\t([\w.-]+): \S|- ([\w.-]+) \S)/
 const LISTED_INSIDE = /^\t(?:\t\t+([\w.-]+): \S|[ |]*(?:\\--|\|--) ([\w.-]+) \S)/
@@ -86,7 +87,8 @@ export class Directory {
     const parts = list.split(/[._-]/).filter(part => !MIXIN_WORDS.test(part))
     const lengths = parts.map((_, index) => parts.length - index)
     const names = lengths.map(length => parts.slice(0, length).join(''))
-    return names.map(name => this.#ids.get(plain(name))).find(mod => mod !== undefined)
+    const named = names.map(name => this.#ids.get(plain(name))).find(mod => mod !== undefined)
+    return named ?? this.#byWords(parts.map(plain))
   }
 
   ownerOf({ owner, jar, module }: Frame): SuspectMod | undefined {
@@ -100,8 +102,17 @@ export class Directory {
   /** Finds a mod by the package names of a class. */
   ownerOfClass(name: string): SuspectMod | undefined {
     if (isOfPlatform(name)) return undefined
-    const mod = this.#byPackage(name.split('.').slice(0, -1))
+    const packages = packagesOf(name)
+    const mod = this.#byName(packages) ?? this.#byWords(packages)
     return mod && unlessGoBetween(mod)
+  }
+
+  /**
+   * The mod that should have this class, if it is installed. Add-ons have the words of its name in theirs, and so
+   * prove nothing here.
+   */
+  homeOfClass(name: string): SuspectMod | undefined {
+    return isOfPlatform(name) ? undefined : this.#byName(packagesOf(name))
   }
 
   /** The mods that were made for this one, such as its add-ons. */
@@ -110,23 +121,30 @@ export class Directory {
     return [...mods].filter(mod => mod.enabled && modId && mod.requires?.includes(modId))
   }
 
-  #byPackage(packages: string[]): SuspectMod | undefined {
-    const segments = packages.slice(0, MAX_PACKAGES).map(plain)
+  #byName(segments: readonly string[]): SuspectMod | undefined {
     // An add-on has the name of the mod that it extends, and one more: `litematica.printer`.
     const pairs = segments.slice(1).map((segment, index) => `${segments[index]}${segment}`)
-    const distinctive = segments.slice(0, 5).filter(isDistinctive)
-    const exact = [...pairs, ...distinctive]
-      // Some package names end in a number for the latest rewrite.
-      .map(name => this.#ids.get(name) ?? this.#ids.get(name.replace(/\d+$/, '')))
-      .find(mod => mod !== undefined)
-    if (exact) return exact
+    return (
+      [...pairs, ...segments.slice(0, MAX_NAMES).filter(isDistinctive)]
+        // Some package names end in a number for the latest rewrite.
+        .map(name => this.#ids.get(name) ?? this.#ids.get(name.replace(/\d+$/, '')))
+        .find(mod => mod !== undefined)
+    )
+  }
+
+  #byWords(segments: readonly string[]): SuspectMod | undefined {
+    const names = segments.slice(0, MAX_NAMES).filter(isDistinctive)
     const shared = this.#words
-      .map(({ mod, words }) => ({ mod, count: distinctive.filter(segment => words.has(segment)).length }))
+      .map(({ mod, words }) => ({ mod, count: names.filter(segment => words.has(segment)).length }))
       .filter(({ count }) => count > 0)
       .sort((a, b) => b.count - a.count)
     // Two mods by the same author may share a package name. Then it proves nothing.
     return shared[0]?.count === shared[1]?.count ? undefined : shared[0]?.mod
   }
+}
+
+function packagesOf(className: string): string[] {
+  return className.split('.').slice(0, -1).slice(0, MAX_PACKAGES).map(plain)
 }
 
 export function isOfPlatform(className: string): boolean {

@@ -15,6 +15,11 @@ import {
 } from './directory.js'
 import type { Complaint } from './loader-messages.js'
 
+interface Accusation {
+  points: number
+  reason: string
+}
+
 interface Score {
   mod: SuspectMod
   points: number
@@ -31,6 +36,7 @@ const FAILED_FIRST = { points: 30, reason: 'It failed while the game was startin
 /** Mods that others extend fail together with those. */
 const FAILED_TOO = { points: 20, reason: 'It failed together with a mod that extends it' }
 const FAILED_CHANGE = { points: 30, reason: 'Its change to the game or to another mod failed' }
+const IN_THE_WAY = { points: 14, reason: 'It’s in the way of a change that another mod makes' }
 const MADE_CALL = { points: 14, reason: 'It uses something that isn’t there' }
 const LACKS_PART = { points: 10, reason: 'It lacks something that another mod expects of it' }
 const EXTENDS = { points: 14, reason: 'It extends the mod in which the game broke, and may not fit it' }
@@ -56,6 +62,10 @@ const NAMINGS: readonly RegExp[] = [
 const ABOUT_MOD = /^\s*(?:Mod File|Failure message|Exception message|Caused by \d+):/i
 /** A mixin, with the file that lists it: `lantern.mixins.json:GlowMixin`. */
 const MIXIN = /(?<![\w.-])([\w.-]*mixins?\b[\w.-]*)\.json:\w/g
+/** Two mods change the same place, and this one came first. */
+const MERGED = /\bmerged by ([\w.$]+)/
+/** The mod that a mixin belongs to, as newer versions say after it. */
+const CHANGER = /\.json:\S+ from mod ([\w.-]+)/
 /** The id of the mod that adds a block or item, at the beginning of its full name: `create:belt`. */
 const NAMESPACE = /\b[a-z][\w-]+(?=:[a-z_])/g
 const CLASS = /\b[a-z][\w$]*(?:[./][\w$]+){2,}/g
@@ -75,84 +85,117 @@ const LIBRARY = /(?:lib|library|api|core)$/
 
 /** The suspects, the likeliest first. */
 export function suspectsIn(
-  { trace, details, failed }: CrashLines,
+  crash: CrashLines,
   directory: Directory,
   complaints: readonly Complaint[] = [],
 ): CrashSuspect[] {
+  const { trace, details, failed } = crash
   const exceptions = exceptionsIn(trace).map(({ text }) => text)
   // When memory runs out, any code can fail, so the trace proves nothing.
   if (exceptions.some(text => text.includes('OutOfMemoryError'))) return []
-
-  const scores = new Map<SuspectMod, Score>()
-  const accuse = (mod: SuspectMod | undefined, points: number, reason: string) => {
-    if (!mod) return
-    const score = scores.get(mod) ?? { mod, points: 0, reasons: new Set() }
-    // Each reason counts once: many lines about a mod prove no more than one.
-    if (!score.reasons.has(reason)) score.points += points
-    score.reasons.add(reason)
-    scores.set(mod, score)
-  }
-
+  const scores = new Scores()
   // What breaks after a mod has failed is mostly a consequence.
   if (failed && complaints.length === 0) {
-    const mods = failed.flatMap(id => directory.named(id) ?? [])
-    for (const mod of mods) {
-      const isBase = mods.some(other => other !== mod && isExtensionOf(other, mod))
-      const { points, reason } = isBase ? FAILED_TOO : FAILED_FIRST
-      accuse(mod, points, reason)
-    }
-    return ranked(scores)
+    accuseFailed(failed, directory, scores)
+    return scores.ranked()
   }
-
+  for (const { mods, text } of complaints) {
+    const named = mods.length > 0 ? mods.map(id => directory.named(id)) : directory.filesIn(text)
+    for (const mod of named) scores.accuse(mod, CANT_RUN)
+  }
   const words = [
     ...trace.filter(line => !isStackFrame(line)),
     ...details.filter(line => ABOUT_MOD.test(line)),
-  ]
-  for (const { mods: ids, text } of complaints) {
-    const named = ids.length > 0 ? ids.map(id => directory.named(id)) : directory.filesIn(text)
-    for (const mod of named) accuse(mod, CANT_RUN.points, CANT_RUN.reason)
-  }
-  for (const line of words.slice(0, MAX_WORDS)) {
-    for (const id of NAMINGS.flatMap(naming => Array.from(line.matchAll(naming), match => match[1] ?? ''))) {
-      accuse(directory.named(id), NAMED.points, NAMED.reason)
-    }
-    for (const mod of directory.filesIn(line)) accuse(mod, NAMED.points, NAMED.reason)
-    accuse(directory.named(MIXED_IN.exec(line)?.[1] ?? ''), NAMED.points, NAMED.reason)
-    for (const [, list = ''] of line.matchAll(MIXIN)) {
-      accuse(directory.ownerOfMixins(list), FAILED_CHANGE.points, FAILED_CHANGE.reason)
-    }
-  }
-  const caller = callerIn(trace, directory)
-  accuse(caller, MADE_CALL.points, MADE_CALL.reason)
-  for (const text of exceptions) {
-    const [, receiver, base] = MISSING_ANSWER.exec(text) ?? []
-    const extended = base && directory.ownerOfClass(base.replaceAll('/', '.'))
-    if (receiver)
-      accuse(directory.ownerOfClass(receiver.replaceAll('/', '.')), MADE_CALL.points, MADE_CALL.reason)
-    if (extended) {
-      for (const mod of directory.dependentsOf(extended)) accuse(mod, EXTENDS.points, EXTENDS.reason)
-      // The mod that was extended only noticed it.
-      return ranked(scores)
-    }
-  }
+  ].slice(0, MAX_WORDS)
+  const changers = accuseNamed(words, directory, scores)
+  const isGone = changers.length > 0 && !changers.some(Boolean) && complaints.length === 0
+  // If the mod at fault isn't installed any more, the others only had to do with what it changed.
+  const known = isGone ? new Scores() : scores
+  for (const line of words) known.accuse(directory.ownerOfClass(MERGED.exec(line)?.[1] ?? ''), IN_THE_WAY)
+  if (isGone) return known.ranked()
+  if (accuseExtensions(exceptions, directory, scores)) return scores.ranked()
+
+  const asking = askingIn(trace)
+  const caller = asking && directory.ownerOf(asking)
+  scores.accuse(caller, MADE_CALL)
   const places = innermostFirst(trace)
-  const broke = places.find(({ owner }) => !isOfPlatform(owner))
-  const isKnown = !broke || directory.ownerOf(broke) !== undefined
-  for (const [index, frame] of isKnown ? places.entries() : []) {
-    accuse(directory.ownerOf(frame), index < 12 ? 6 : index < 40 ? 3 : 1, IN_TRACE)
-  }
-  // For a missing value, Java names fields and methods, and those may have the same name as a mod.
-  const messages = exceptions.map(text => text.replace(/: Cannot .*/, ''))
-  for (const text of [...messages, ...details.filter(line => AT_WORK.test(line))]) {
-    for (const id of text.match(NAMESPACE) ?? [])
-      accuse(directory.named(id), IN_MESSAGE.points, IN_MESSAGE.reason)
-    const { points, reason } = caller && MISSING_PART.test(text) ? LACKS_PART : IN_MESSAGE
-    for (const name of text.match(CLASS) ?? []) {
-      const owner = directory.ownerOfClass(name.replaceAll('/', '.'))
-      if (owner !== caller) accuse(owner, points, reason)
+  const broke = asking ?? places.find(({ owner }) => !isOfPlatform(owner))
+  // If nobody knows whose code broke, the mods that called it prove nothing.
+  if (!broke || directory.ownerOf(broke)) {
+    for (const [index, frame] of places.entries()) {
+      const points = index < 12 ? 6 : index < 40 ? 3 : 1
+      scores.accuse(directory.ownerOf(frame), { points, reason: IN_TRACE })
     }
   }
-  return ranked(scores)
+  if (!asking || caller) accuseMentioned(exceptions, caller, directory, scores)
+  accuseMentioned(
+    details.filter(line => AT_WORK.test(line)),
+    undefined,
+    directory,
+    scores,
+  )
+  return scores.ranked()
+}
+
+function accuseFailed(ids: readonly string[], directory: Directory, scores: Scores): void {
+  const mods = ids.flatMap(id => directory.named(id) ?? [])
+  for (const mod of mods) {
+    const isBase = mods.some(other => other !== mod && isExtensionOf(other, mod))
+    scores.accuse(mod, isBase ? FAILED_TOO : FAILED_FIRST)
+  }
+}
+
+/** Returns the mods whose changes to the game failed, with undefined for each that isn't installed. */
+function accuseNamed(
+  words: readonly string[],
+  directory: Directory,
+  scores: Scores,
+): (SuspectMod | undefined)[] {
+  const changers: (SuspectMod | undefined)[] = []
+  for (const line of words) {
+    for (const id of NAMINGS.flatMap(naming => Array.from(line.matchAll(naming), match => match[1] ?? ''))) {
+      scores.accuse(directory.named(id), NAMED)
+    }
+    for (const mod of directory.filesIn(line)) scores.accuse(mod, NAMED)
+    scores.accuse(directory.named(MIXED_IN.exec(line)?.[1] ?? ''), NAMED)
+    for (const [, list = ''] of line.matchAll(MIXIN)) {
+      const changer = directory.ownerOfMixins(list) ?? directory.named(CHANGER.exec(line)?.[1] ?? '')
+      scores.accuse(changer, FAILED_CHANGE)
+      changers.push(changer)
+    }
+  }
+  return changers
+}
+
+/**
+ * If a class lacks what the mod expects that it extends, that mod only noticed it. Returns whether it is so, and the
+ * class unknown.
+ */
+function accuseExtensions(exceptions: readonly string[], directory: Directory, scores: Scores): boolean {
+  const [, receiver, base] = exceptions.map(text => MISSING_ANSWER.exec(text)).find(Boolean) ?? []
+  scores.accuse(receiver ? directory.ownerOfClass(dotted(receiver)) : undefined, MADE_CALL)
+  const extended = base && directory.ownerOfClass(dotted(base))
+  if (!extended) return false
+  for (const mod of directory.dependentsOf(extended)) scores.accuse(mod, EXTENDS)
+  return true
+}
+
+function accuseMentioned(
+  texts: readonly string[],
+  caller: SuspectMod | undefined,
+  directory: Directory,
+  scores: Scores,
+): void {
+  for (const text of texts) {
+    // For a missing value, Java names fields and methods, and those may have the same name as a mod.
+    const sure = text.replace(/: Cannot .*/, '')
+    for (const id of sure.match(NAMESPACE) ?? []) scores.accuse(directory.named(id), IN_MESSAGE)
+    const isMissing = caller !== undefined && MISSING_PART.test(text)
+    for (const name of sure.match(CLASS) ?? []) {
+      const owner = isMissing ? directory.homeOfClass(dotted(name)) : directory.ownerOfClass(dotted(name))
+      if (owner !== caller) scores.accuse(owner, isMissing ? LACKS_PART : IN_MESSAGE)
+    }
+  }
 }
 
 /** The mods that changed last, no matter when. Mods that changed together with many others don't count. */
@@ -168,14 +211,29 @@ export function newestOf(mods: readonly SuspectMod[]): CrashSuspect[] {
     .map(mod => suspect(mod, 0, NEWEST))
 }
 
-function ranked(scores: ReadonlyMap<SuspectMod, Score>): CrashSuspect[] {
-  const isLibrary = ({ mod }: Score) => Number(LIBRARY.test(plain(mod.modId || mod.displayName)))
-  const sorted = [...scores.values()].sort((a, b) => b.points - a.points || isLibrary(a) - isLibrary(b))
-  const most = sorted[0]?.points ?? 0
-  return sorted
-    .filter(({ points }) => points * 2 >= most)
-    .slice(0, MAX_SUSPECTS)
-    .map(({ mod, points, reasons }) => suspect(mod, points, sentenceOf([...reasons])))
+class Scores {
+  readonly #scores = new Map<SuspectMod, Score>()
+
+  accuse(mod: SuspectMod | undefined, { points, reason }: Accusation): void {
+    if (!mod) return
+    const score = this.#scores.get(mod) ?? { mod, points: 0, reasons: new Set() }
+    // Each reason counts once: many lines about a mod prove no more than one.
+    if (!score.reasons.has(reason)) score.points += points
+    score.reasons.add(reason)
+    this.#scores.set(mod, score)
+  }
+
+  ranked(): CrashSuspect[] {
+    const isLibrary = ({ mod }: Score) => Number(LIBRARY.test(plain(mod.modId || mod.displayName)))
+    const sorted = [...this.#scores.values()].sort(
+      (a, b) => b.points - a.points || isLibrary(a) - isLibrary(b),
+    )
+    const most = sorted[0]?.points ?? 0
+    return sorted
+      .filter(({ points }) => points * 2 >= most)
+      .slice(0, MAX_SUSPECTS)
+      .map(({ mod, points, reasons }) => suspect(mod, points, sentenceOf([...reasons])))
+  }
 }
 
 function sentenceOf([first = '', ...others]: string[]): string {
@@ -201,20 +259,24 @@ function isExtensionOf(mod: SuspectMod, base: SuspectMod): boolean {
   return mod.requires?.includes(base.modId) || plain(mod.modId).startsWith(plain(base.modId))
 }
 
-/** The mod that asked for a class or method that isn't there. */
-function callerIn(trace: readonly string[], directory: Directory): SuspectMod | undefined {
+/** The place in a mod that asked for a class or method that isn't there. */
+function askingIn(trace: readonly string[]): Frame | undefined {
   if (trace.some(line => CHANGE_FAILED.test(line))) return undefined
   for (const part of partsOf(trace)) {
     if (!part.some(line => MISSING_PART.test(line))) continue
     const frames = framesIn(part)
     // The game itself only misses something if a mod has replaced whole classes of it.
     if (frames[0]?.owner.startsWith('net.minecraft.') && part.some(line => line.includes('xf:OptiFine:'))) {
-      return directory.named('optifine')
+      return { owner: 'net.optifine.Config.get', location: '', jar: undefined, module: '' }
     }
     const frame = frames.find(({ owner }) => !isOfPlatform(owner))
-    if (frame) return directory.ownerOf(frame)
+    if (frame) return frame
   }
   return undefined
+}
+
+function dotted(className: string): string {
+  return className.replaceAll('/', '.')
 }
 
 /** The places in the code, innermost first. */

@@ -332,7 +332,7 @@ function meaningOf(
     const known = CLASSES.find(([name]) => name.test(missing))?.[1]
     // The mod is there, but not with what another one expects of it.
     return (
-      known ?? (directory.ownerOfClass(missing.replaceAll('/', '.')) ? 'stale-method' : 'unmet-dependency')
+      known ?? (directory.homeOfClass(missing.replaceAll('/', '.')) ? 'stale-method' : 'unmet-dependency')
     )
   }
   return lines.some(line => FAILED_TO_START.test(line)) ? 'mod-load-error' : undefined
