@@ -10,6 +10,7 @@ import * as modrinth from '../services/modrinth.js'
 import * as mods from '../services/mods/index.js'
 import * as settings from '../services/settings.js'
 import { amount } from '../util/amount.js'
+import { messageOf } from '../util/errors.js'
 import { logger } from '../util/logger.js'
 import { currentInstanceId } from './current-instance.js'
 import { define } from './registry.js'
@@ -98,6 +99,11 @@ function chosen(instanceId?: string): string {
 
 async function listAndWatch(): Promise<ModListResult> {
   const id = currentInstanceId()
+  try {
+    mods.makeModsFolder(id)
+  } catch (error) {
+    log.warn(messageOf(error))
+  }
   const listing = await mods.list(id)
   if (settings.performanceProfile().watchFilesystem) mods.watch(id)
   return listing

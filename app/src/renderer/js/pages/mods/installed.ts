@@ -92,7 +92,9 @@ export function installedMods({ api, store }: PageContext, changed: () => void):
     const isSame = list && isKnown(reply.stats, listed)
     stats = reply.stats
     listed = stats
-    failure = null
+    failure = reply.missing
+      ? `The folder ${reply.dir} is missing. Connect its drive, or choose the game folder again if you’ve moved it.`
+      : null
     if (isSame) return
     const ids = new Set<string>()
     list = reply.mods.map(mod => {
