@@ -7,6 +7,11 @@ import { installPrograms, root } from './prepare.mjs'
 export async function ensureBrowser(...others) {
   const { findBrowser } = await import(pathToFileURL(join(root, 'app/dist/platform/find-browser.js')).href)
   if (findBrowser()) return
+  const named = process.env.PELTO_BROWSER
+  if (named) {
+    console.error(`PELTO_BROWSER is set to ${named}, but there is no such program.`)
+    process.exit(1)
+  }
   // Without root, the browser needs the sandbox package on systems that forbid user namespaces.
   installPrograms('the browser that draws the window', 'chromium', 'chromium-sandbox', ...others)
   if (findBrowser()) return

@@ -19,8 +19,7 @@ import {
 import { basename, join, resolve } from 'node:path'
 import { pathToFileURL } from 'node:url'
 import { parseArgs } from 'node:util'
-import { makeProgram } from './package/windows-program.mjs'
-import { build, ensurePackages, joinScripts, root } from './prepare.mjs'
+import { build, ensurePackages, joinScripts, root, setVersion } from './prepare.mjs'
 
 /** A supported version, and the newest whose Windows build also runs under Wine, where it can be tested. */
 const SHIPPED_NODE = '22.24.0'
@@ -65,7 +64,14 @@ const certificate = process.env.PELTO_CERTIFICATE
 /** Confirms when a program was signed. Without that, Windows stops trusting it once the certificate has expired. */
 const TIME_SERVER = process.env.PELTO_TIME_SERVER ?? 'http://timestamp.digicert.com'
 
+const missing = ['tar', 'xz', 'zip'].filter(name => spawnSync(name, ['--version']).error)
+if (missing.length > 0) {
+  console.error(`Packaging needs these programs, too: ${missing.join(', ')}. Install them, then try again.`)
+  process.exit(1)
+}
 ensurePackages()
+// It needs one of the packages.
+const { makeProgram } = await import('./package/windows-program.mjs')
 await build()
 mkdirSync(updates, { recursive: true })
 for (const [name, system] of Object.entries(SYSTEMS)) {
@@ -144,13 +150,13 @@ async function assemble(folder, os) {
   }
   const note = { version, builtAt: new Date().toISOString(), updateKey: key ? publicHalf() : null }
   writeFileSync(join(folder, 'app/dist/shared/build-info.json'), JSON.stringify(note))
-  const constants = join(folder, 'app/dist/shared/constants.js')
-  writeFileSync(constants, readFileSync(constants, 'utf8').replace(/(?<=VERSION = ')[^']*/, version))
+  setVersion(join(folder, 'app/dist'), version)
   await joinScripts(join(folder, 'app/dist'))
   rmSync(join(folder, 'app/dist/renderer/js'), { recursive: true })
 
   if (options.quick) copyDependencies(folder)
   else installDependencies(folder, os)
+  checkLibraries(folder, os)
   for (const name of readdirSync(join(folder, 'node_modules'), { recursive: true })) {
     if (SOURCES.test(name)) rmSync(join(folder, 'node_modules', name), { recursive: true })
   }
@@ -164,6 +170,17 @@ function installDependencies(folder, os) {
   const quiet = ['--no-audit', '--no-fund', '--loglevel=error']
   run('npm', ['ci', '--omit=dev', '--ignore-scripts', ...quiet, ...target], { cwd: folder })
   rmSync(join(folder, 'package-lock.json'))
+}
+
+/** Some dependencies have a part for each system. With another one's, the launcher would start, but do less. */
+function checkLibraries(folder, os) {
+  const { packages } = JSON.parse(readFileSync(join(root, 'package-lock.json'), 'utf8'))
+  for (const [path, { dev, os: systems, cpu = ['x64'], libc = ['glibc'] }] of Object.entries(packages)) {
+    if (dev || !systems) continue
+    const isNeeded = systems.includes(os) && cpu.includes('x64') && libc.includes('glibc')
+    if (existsSync(join(folder, path)) === isNeeded) continue
+    throw new Error(`The package for ${os} ${isNeeded ? 'lacks' : 'must not contain'} ${path}.`)
+  }
 }
 
 /** Copies the dependencies that are installed on this computer. */

@@ -31,13 +31,23 @@ const USED_BY_TESTS = [
 ]
 const PAGE_FILES = /\.(html|css|json|svg)$/
 
+/** Where a connection goes through a proxy. Tests play the outside world themselves. */
+const PROXY = /^(https?|all|no)_proxy$|^node_use_env_proxy$/i
+
 export function ensurePackages() {
-  const wanted = readFileSync(join(root, 'package-lock.json'), 'utf8')
+  // Some packages have parts for one system only, and Windows and its Linux may share this folder.
+  const system = `${process.platform}-${process.arch}\n`
+  const wanted = system + readFileSync(join(root, 'package-lock.json'), 'utf8')
   const stamp = join(root, 'node_modules', '.pelto-lock')
   if (existsSync(stamp) && readFileSync(stamp, 'utf8') === wanted) return
   console.log('Installing packages …')
-  run('npm', ['ci', '--no-audit', '--no-fund', '--loglevel=error'])
+  run('npm', ['ci', '--include=dev', '--no-audit', '--no-fund', '--loglevel=error'])
   writeFileSync(stamp, wanted)
+}
+
+/** Call it once everything is installed. Otherwise, tests would reach the real services, or nothing at all. */
+export function leaveProxy() {
+  for (const name of Object.keys(process.env)) if (PROXY.test(name)) delete process.env[name]
 }
 
 export async function build({ tests = false } = {}) {
@@ -52,6 +62,7 @@ export async function build({ tests = false } = {}) {
     ? ['tsconfig.json']
     : ['app/src/tsconfig.back-end.json', 'app/src/preload', 'app/src/renderer']
   run(process.execPath, [join(root, 'node_modules/typescript/bin/tsc'), '-b', ...projects])
+  setVersion(join(root, 'app/dist'), JSON.parse(readFileSync(join(root, 'package.json'), 'utf8')).version)
   removeLeftovers('app/src', 'app/dist')
   if (tests) removeLeftovers('test', 'test/dist')
   copyPageFiles()
@@ -61,6 +72,14 @@ export async function build({ tests = false } = {}) {
     // Files that were changed during the build may not be in it.
     utimesSync(stamp, began, began)
   }
+}
+
+/** The sources leave it open, so that it has to be raised in one place only. */
+export function setVersion(dist, version) {
+  const constants = join(dist, 'shared/constants.js')
+  const code = readFileSync(constants, 'utf8')
+  const changed = code.replace(/(?<=VERSION = ')[^']*/, version)
+  if (changed !== code) writeFileSync(constants, changed)
 }
 
 /**

@@ -3,7 +3,7 @@ import { readdirSync, readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { run as runTests } from 'node:test'
 import { ensureBrowser } from './browser.mjs'
-import { build, ensurePackages, root, run } from './prepare.mjs'
+import { build, ensurePackages, leaveProxy, root, run } from './prepare.mjs'
 import report from './report.mjs'
 import { useOwnFolder } from './temporary.mjs'
 import { Times } from './times.mjs'
@@ -17,6 +17,7 @@ ensurePackages()
 await build({ tests: true })
 // Most tests are faster with the browser that has no windows.
 await ensureBrowser('chromium-headless-shell')
+leaveProxy()
 if (words.length === 0) {
   console.log('Checking the style … (`npm run style:fix` fixes most of what it finds)')
   run(process.execPath, [join(root, 'node_modules/@biomejs/biome/bin/biome'), 'check', '.'])

@@ -131,7 +131,8 @@ export class Launcher {
       mkdirSync(this.dataDir, { recursive: true })
       writeFileSync(join(this.dataDir, 'settings.json'), JSON.stringify({ ...settings, general }))
     }
-    const socket = join(this.#folder, 'inside')
+    const inside = join(this.#folder, 'inside')
+    const socket = process.platform === 'win32' ? `\\\\.\\pipe\\${inside.replace(/\W/g, '-')}` : inside
     this.#server = createServer(connection => this.#connected(connection))
       .listen(socket)
       .unref()

@@ -316,7 +316,7 @@ describe('an installation', { concurrency: 4, skip }, () => {
     const { code, dialogs } = await runLauncher(withoutBrowser)
     assert.equal(code, 1)
     assert.equal(dialogs.length, 1)
-    assert.match(dialogs[0]?.text ?? '', /Install one.*newer version/s)
+    assert.match(dialogs[0]?.text ?? '', /no such program.*newer version/s)
     assert.equal(installed.choice().next, NEW)
     // The new version fails, too, and then the old one again.
     const told = join(installed.folder, 'dialogs')

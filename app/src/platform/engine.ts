@@ -175,6 +175,8 @@ export function isHeadless(): boolean {
 export function launchBrowser(options: LaunchOptions): Engine {
   const program = chosenBrowser()
   if (!program) {
+    const named = process.env.PELTO_BROWSER
+    if (named) throw new Error(`PELTO_BROWSER is set to ${named}, but there is no such program.`)
     throw new Error(
       'The launcher needs Chromium, Chrome or Edge to show its window. Install one, then start again. If yours is in an unusual place, put its path in PELTO_BROWSER.',
     )

@@ -1,5 +1,5 @@
-/** The launcher's version, the same as in `package.json`. A test compares the two. */
-const VERSION: string = '0.1.0'
+/** The build puts in the one from `package.json`. */
+const VERSION: string = '0.0.0'
 
 export const APP = {
   name: 'PeltoLauncher',
