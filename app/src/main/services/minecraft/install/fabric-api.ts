@@ -183,7 +183,7 @@ async function findBuilds(gameVersion: string): Promise<FabricApiBuild[]> {
  */
 async function fetchJar({ url, version, sha1, name }: FabricApiBuild, file: string): Promise<void> {
   const backup = sha1 && (await backupOf(name, sha1, 'fabric-api'))
-  if (backup) return copyWhole(backup, file, { flush: true })
+  if (backup) return copyWhole(backup, file)
   const build = encodeURIComponent(version)
   const makers = `${FABRIC.maven}net/fabricmc/fabric-api/fabric-api/${build}/fabric-api-${build}.jar`
   const { mirror, retries } = settings.all().downloads
