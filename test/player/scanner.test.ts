@@ -1,6 +1,6 @@
 /** A file is scanned before it is used, its report is found again after a restart, and then deleted. */
 import assert from 'node:assert/strict'
-import { mkdirSync, mkdtempSync, writeFileSync } from 'node:fs'
+import { mkdirSync, mkdtempSync, readFileSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { after, before, test } from 'node:test'
@@ -49,9 +49,14 @@ test('a dropped file is checked, not installed, and its report is kept until it 
   assert.deepEqual(mods, [])
 
   await launcher.stop()
+  const kept = join(folder, 'data', 'scans.json')
+  writeFileSync(kept, readFileSync(kept, 'utf8').replace(/"judgedBy": *"[^"]*"/, '"judgedBy":"0.0.1"'))
   await start()
   await launcher.click(ROW)
   await launcher.reads(`${CARD} h2`, 'little <b>sled.jar')
+  await launcher.reads(`${CARD} .notice`, 'Checked by version 0.0.1')
+  await launcher.clickButton('Scan again', `${CARD} .notice`)
+  await launcher.waitFor(`document.querySelector('${CARD}') && !document.querySelector('${CARD} .notice')`)
   assert.equal(
     await launcher.evaluate(`document.querySelector('${CARD} .score-ring strong').textContent`),
     await launcher.evaluate(`document.querySelector('${ROW} .entry__mark').textContent`),
@@ -72,7 +77,8 @@ test('an unreadable file that was chosen with the keyboard counts as unchecked, 
     await launcher.evaluate(`document.querySelector('${CARD} .score-ring strong').textContent`),
     '—',
   )
-  assert.equal(await launcher.evaluate(`document.querySelector('.toast[data-kind="success"]')`), null)
+  const praise = `[...document.querySelectorAll('.toast[data-kind="success"]')].map(toast => toast.innerText).join()`
+  assert.doesNotMatch(String(await launcher.evaluate(praise)), /snow-layers/)
   assert.equal(await launcher.evaluate('document.activeElement.textContent'), 'Choose a file')
   assert.deepEqual(
     launcher.events.filter(({ kind }) => kind !== 'push'),

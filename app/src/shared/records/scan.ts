@@ -1,3 +1,8 @@
+/** How many reports are kept. */
+export const SCAN_HISTORY_LIMIT = 40
+/** The most points that all kinds of malware in a report add together. */
+export const FAMILY_CAP = 30
+
 export type Severity = 'info' | 'low' | 'medium' | 'high' | 'critical'
 
 export type Confidence = 'low' | 'medium' | 'high'
@@ -52,6 +57,8 @@ export interface RuleFinding {
   cap: FindingCategory | null
   why: string
   detail?: string
+  /** What the player should change if the mod has already run, such as `your Discord password`. */
+  takes?: string
   /** Fixed points. Otherwise, the severity decides. */
   points?: number
   /** At most 6 texts with up to 240 characters each. */
@@ -76,6 +83,8 @@ export interface NamedFamily {
   label: string
   severity: Severity
   blurb: string
+  /** It is the name of one published malware, and not of a kind. Missing in older reports. */
+  isKnown?: boolean
   confidence: Confidence
   confirmed: boolean
   /** Ids of the rules that led to this. */
@@ -285,6 +294,8 @@ export interface ScanHistoryItem {
   confidence: Confidence | null
   error: string | null
   cached: boolean
+  /** The launcher version whose rules were used. */
+  judgedBy: string
   familyCount: number
   findingCount: number
 }

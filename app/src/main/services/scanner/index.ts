@@ -6,7 +6,13 @@ import { existsSync } from 'node:fs'
 import { open, stat } from 'node:fs/promises'
 import { basename, resolve } from 'node:path'
 import { APP } from '../../../shared/constants.js'
-import type { ScanBand, ScanEvent, ScanHistoryItem, ScanReport } from '../../../shared/records/scan.js'
+import {
+  SCAN_HISTORY_LIMIT,
+  type ScanBand,
+  type ScanEvent,
+  type ScanHistoryItem,
+  type ScanReport,
+} from '../../../shared/records/scan.js'
 import { messageOf } from '../../util/errors.js'
 import { hashFile, shortId } from '../../util/hash.js'
 import { Listeners } from '../../util/listeners.js'
@@ -23,7 +29,6 @@ interface History {
   scans: ScanReport[]
 }
 
-export const HISTORY_LIMIT = 40
 const WRITE_DELAY_MS = 400
 const UNREADABLE: ScanBand = { id: 'unreadable', label: 'Not judged', tone: 'unreadable' }
 
@@ -162,7 +167,7 @@ function isUsable({ sha256, error, judgedBy }: ScanReport, wanted: string): bool
 /** Keeps one report for each content. A new one replaces the old one. */
 function remember(report: ScanReport): void {
   const others = reports().filter(({ id, sha256 }) => id !== report.id && sha256 !== report.sha256)
-  init().patch({ scans: [report, ...others].slice(0, HISTORY_LIMIT) })
+  init().patch({ scans: [report, ...others].slice(0, SCAN_HISTORY_LIMIT) })
 }
 
 function tell(news: Omit<ScanEvent, 'type'>): void {
@@ -256,7 +261,21 @@ function summaryOf({ score, verdict }: ScanReport): string {
 }
 
 function itemOf(report: ScanReport): ScanHistoryItem {
-  const { id, name, path, size, sha256, scannedAt, score, band, verdict, confidence, error, cached } = report
+  const {
+    id,
+    name,
+    path,
+    size,
+    sha256,
+    scannedAt,
+    score,
+    band,
+    verdict,
+    confidence,
+    error,
+    cached,
+    judgedBy,
+  } = report
   return {
     id,
     name,
@@ -270,6 +289,7 @@ function itemOf(report: ScanReport): ScanHistoryItem {
     confidence,
     error,
     cached,
+    judgedBy,
     familyCount: report.families.length,
     findingCount: report.findings.length,
   }

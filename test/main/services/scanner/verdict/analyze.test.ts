@@ -94,6 +94,20 @@ describe('the risk of a mod', () => {
   })
 })
 
+describe('the advice on a mod', () => {
+  it('follows from the verdict, and names what to change if the mod has taken it', () => {
+    const theft: RuleFinding = { ...finding('a', 'critical', 'theft'), kind: 'confirmed', takes: 'your cat' }
+    const adviceOn = (findings: RuleFinding[], families: NamedFamily[] = []) => {
+      const { verdict, advice } = score({ findings, families })
+      assert.equal(verdict.note, advice)
+      return [verdict.kind, verdict.label, advice.includes('Delete'), advice.includes('your cat')]
+    }
+    assert.deepEqual(adviceOn([theft, finding('b', 'high')], [family]), ['malicious', 'Danger', true, true])
+    assert.deepEqual(adviceOn([theft]), ['caution', 'Harmful', true, true])
+    assert.deepEqual(adviceOn([finding('b', 'low')]), ['caution', 'Low risk', false, false])
+  })
+})
+
 describe('the rules of the scanner', () => {
   it('continue if one of them fails, which leaves the verdict open', () => {
     const rules = [

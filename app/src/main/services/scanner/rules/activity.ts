@@ -195,6 +195,7 @@ export const ACTIVITY_RULES: readonly ScanRule[] = [
     confidence: 'medium',
     kind: 'suspicious',
     why: 'It hears what you type in other programs, passwords included. The game tells mods of its keys without this.',
+    takes: 'every password that you have typed since then',
     test: ({ strings, pools, analysedClasses, calls }) => {
       const listeners = analysedClasses.filter(({ interfaces }) =>
         interfaces.some(name => /jnativehook\/.*Listener$/.test(name ?? '')),

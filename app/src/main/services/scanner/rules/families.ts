@@ -9,14 +9,26 @@ export interface MalwareFamily {
   /** Groups of rule ids. At least one rule of each group must have found something. */
   requires: string[][]
   blurb: string
+  /** It is the name of one published malware. All others are kinds, which new malware can belong to. */
+  isKnown?: boolean
 }
 
 /**
- * Known kinds of malicious mods, each recognised by rules that match together. Naming one is an accusation,
- * so each needs at least one finding without a harmless explanation.
+ * Kinds of malicious mods, each recognised by rules that match together. Naming one is an accusation, so each
+ * needs at least one finding without a harmless explanation. The report is headed with the first that matches, so
+ * those that say what is done to the player come before those that only say how.
  */
 
 export const FAMILIES: readonly MalwareFamily[] = [
+  {
+    id: 'silentnet',
+    label: 'SilentNet',
+    severity: 'critical',
+    confidenceFloor: 'high',
+    requires: [['silentnet-credential-theft']],
+    isKnown: true,
+    blurb: 'It recognises your computer, waits for orders and takes your accounts.',
+  },
   {
     id: 'session-thief',
     label: 'Session thief',
@@ -77,48 +89,6 @@ export const FAMILIES: readonly MalwareFamily[] = [
     blurb: 'It waits until you type a password into the chat, and sends it to someone else.',
   },
   {
-    id: 'silentnet',
-    label: 'SilentNet',
-    severity: 'critical',
-    confidenceFloor: 'high',
-    requires: [['silentnet-credential-theft']],
-    blurb: 'It recognises your computer, waits for orders and takes your accounts.',
-  },
-  {
-    id: 'dropper',
-    label: 'Door opener',
-    severity: 'critical',
-    confidenceFloor: 'high',
-    requires: [
-      [
-        'download-and-execute',
-        'write-and-execute',
-        'shell-commands',
-        'runtime-class-definition',
-        'encoded-blob',
-      ],
-      [
-        'process-execution',
-        'write-and-execute',
-        'disguised-entries',
-        'defence-tampering',
-        'runtime-class-definition',
-      ],
-    ],
-    blurb: 'The mod itself does little. It brings in a second program, and that one does the harm.',
-  },
-  {
-    id: 'hidden-loader',
-    label: 'Hidden second mod',
-    severity: 'critical',
-    confidenceFloor: 'high',
-    requires: [
-      ['disguised-entries'],
-      ['runtime-class-definition', 'process-execution', 'native-library-load', 'reflective-lookup'],
-    ],
-    blurb: 'It contains a program under a false name, and the mod is able to start it.',
-  },
-  {
     id: 'spy',
     label: 'Spy',
     severity: 'critical',
@@ -130,6 +100,7 @@ export const FAMILIES: readonly MalwareFamily[] = [
         'telegram-bot',
         'file-drop-hosts',
         'panel-urls',
+        'remote-control-pairs',
         'defence-tampering',
         'scheduled-startup',
       ],
@@ -146,17 +117,6 @@ export const FAMILIES: readonly MalwareFamily[] = [
       ['clipboard-write', 'crypto-wallets', 'discord-webhook', 'telegram-bot', 'scheduled-startup'],
     ],
     blurb: 'It waits until you copy an address for a payment, and replaces it with the thief’s.',
-  },
-  {
-    id: 'lodger',
-    label: 'Program that stays',
-    severity: 'critical',
-    confidenceFloor: 'high',
-    requires: [
-      ['scheduled-startup', 'registry-autostart'],
-      ['process-execution', 'shell-commands', 'write-and-execute', 'defence-tampering', 'archive-writing'],
-    ],
-    blurb: 'It installs itself on your computer and keeps running, even if you delete the mod.',
   },
   {
     id: 'miner',
@@ -194,24 +154,6 @@ export const FAMILIES: readonly MalwareFamily[] = [
     blurb: 'Someone far away can see and do things on your computer.',
   },
   {
-    id: 'secret-program',
-    label: 'Secret program',
-    severity: 'high',
-    confidenceFloor: 'high',
-    requires: [
-      ['reflective-lookup', 'cipher-base64'],
-      [
-        'runtime-class-definition',
-        'disguised-entries',
-        'download-and-execute',
-        'write-and-execute',
-        'defence-tampering',
-        'scheduled-startup',
-      ],
-    ],
-    blurb: 'It runs a program and hides which one, so that nobody can check it.',
-  },
-  {
     id: 'infector',
     label: 'Infects other mods',
     severity: 'high',
@@ -238,5 +180,68 @@ export const FAMILIES: readonly MalwareFamily[] = [
       ],
     ],
     blurb: 'It turns off what protects your computer and then does as it likes.',
+  },
+  {
+    id: 'lodger',
+    label: 'Program that stays',
+    severity: 'critical',
+    confidenceFloor: 'high',
+    requires: [
+      ['scheduled-startup', 'registry-autostart'],
+      ['process-execution', 'shell-commands', 'write-and-execute', 'defence-tampering', 'archive-writing'],
+    ],
+    blurb: 'It installs itself on your computer and keeps running, even if you delete the mod.',
+  },
+  {
+    id: 'hidden-loader',
+    label: 'Hidden second mod',
+    severity: 'critical',
+    confidenceFloor: 'high',
+    requires: [
+      ['disguised-entries'],
+      ['runtime-class-definition', 'process-execution', 'native-library-load', 'reflective-lookup'],
+    ],
+    blurb: 'It contains a program under a false name, and the mod is able to start it.',
+  },
+  {
+    id: 'secret-program',
+    label: 'Secret program',
+    severity: 'high',
+    confidenceFloor: 'high',
+    requires: [
+      ['reflective-lookup', 'cipher-base64'],
+      [
+        'runtime-class-definition',
+        'disguised-entries',
+        'download-and-execute',
+        'write-and-execute',
+        'defence-tampering',
+        'scheduled-startup',
+      ],
+    ],
+    blurb: 'It runs a program and hides which one, so that nobody can check it.',
+  },
+  {
+    id: 'dropper',
+    label: 'Door opener',
+    severity: 'critical',
+    confidenceFloor: 'high',
+    requires: [
+      [
+        'download-and-execute',
+        'write-and-execute',
+        'shell-commands',
+        'runtime-class-definition',
+        'encoded-blob',
+      ],
+      [
+        'process-execution',
+        'write-and-execute',
+        'disguised-entries',
+        'defence-tampering',
+        'runtime-class-definition',
+      ],
+    ],
+    blurb: 'The mod itself does little. It brings in a second program, and that one does the harm.',
   },
 ]

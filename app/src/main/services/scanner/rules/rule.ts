@@ -19,6 +19,8 @@ export interface ScanRule {
   cap?: FindingCategory
   /** In place of the points of the severity. */
   points?: number
+  /** What the player should change if the mod has already run, such as `your Discord password`. */
+  takes?: string
   test: (context: RuleContext) => RuleAnswer
 }
 
@@ -27,6 +29,6 @@ export type RuleAnswer = string[] | RuleEvidence | null
 
 /** Evidence that is stronger or weaker than the rule's finding usually is. `evidence.ts` helps to write it. */
 export interface RuleEvidence
-  extends Partial<Pick<ScanRule, 'severity' | 'confidence' | 'kind' | 'cap' | 'name' | 'why'>> {
+  extends Partial<Pick<ScanRule, 'severity' | 'confidence' | 'kind' | 'cap' | 'name' | 'why' | 'takes'>> {
   evidence: string[]
 }

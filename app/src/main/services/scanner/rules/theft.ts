@@ -62,6 +62,7 @@ export const THEFT_RULES: readonly ScanRule[] = [
     confidence: 'medium',
     kind: 'suspicious',
     why: 'With the key of your session, anyone can play as you until you sign in again.',
+    takes: 'your Microsoft password',
     test: context => {
       const sent = leaksIn(context).filter(({ what }) => what === 'account')
       if (sent.length > 0) return sure(sent.map(({ line }) => line))
@@ -76,6 +77,7 @@ export const THEFT_RULES: readonly ScanRule[] = [
     confidence: 'high',
     kind: 'confirmed',
     why: 'Some servers ask you to type a password into the chat. This sends it to someone else.',
+    takes: 'the passwords that you typed into the chat',
     test: context => leaksIn(context).flatMap(({ what, line }) => (what === 'password' ? line : [])),
   },
   {
@@ -86,6 +88,7 @@ export const THEFT_RULES: readonly ScanRule[] = [
     confidence: 'medium',
     kind: 'suspicious',
     why: 'These files hold your passwords and logins for every website. No mod needs them.',
+    takes: 'the passwords that your browser has saved',
     test: context => {
       const { marks, analysedClasses } = context
       const builders = analysedClasses.filter(
@@ -118,13 +121,18 @@ export const THEFT_RULES: readonly ScanRule[] = [
     confidence: 'low',
     kind: 'suspicious',
     why: 'The key of your Discord account is stored there. With it, anyone can write to your friends as you.',
+    takes: 'your Discord password',
     test: context => {
       const evidence = context.marks(
         /discord[\\/]?(?:Local Storage|leveldb|Cache)|discord[\\/]settings\.json|Local Storage[\\/]?leveldb|discordptb|discordcanary/gi,
       )
       if (!evidence) return null
       if (isOnlyNamed(context, evidence)) return listed(evidence)
-      return evidence.some(path => /storage|leveldb/i.test(path)) ? sure(evidence) : evidence
+      const isDiscord = [...evidence, ...(context.marks(/\bdiscord/i, 1) ?? [])].some(text =>
+        /discord/i.test(text),
+      )
+      const own = isDiscord ? {} : OTHER_STORES
+      return evidence.some(path => /storage|leveldb/i.test(path)) ? { ...sure(evidence), ...own } : evidence
     },
   },
   {
@@ -135,6 +143,7 @@ export const THEFT_RULES: readonly ScanRule[] = [
     confidence: 'medium',
     kind: 'suspicious',
     why: 'With a copy of these files, anyone can empty your wallet.',
+    takes: 'your crypto wallets',
     test: context => {
       const evidence = context.marks(
         /wallet\.dat\b|Exodus[\\/]|Electrum[\\/]|MetaMask|keystore[\\/]|\bUTC--|wallet[\\/]keys|coinomi|atomic[\\/]Local Storage/gi,
@@ -143,6 +152,7 @@ export const THEFT_RULES: readonly ScanRule[] = [
         return faint(evidence, 'Mentions a store for keys', 'Safe connections need one.')
       if (!evidence) return null
       if (isOnlyNamed(context, evidence)) return listed(evidence)
+      if (sendsLogins(context)) return { ...sure(evidence), severity: 'critical' }
       return evidence.length > 1 ? sure(evidence) : evidence
     },
   },
@@ -172,6 +182,7 @@ export const THEFT_RULES: readonly ScanRule[] = [
     confidence: 'medium',
     kind: 'suspicious',
     why: 'With these files, anyone can sign in to your games.',
+    takes: 'your Steam password',
     test: context => {
       const evidence = context.marks(
         /ssfn\d*|loginusers\.vdf|sentry[\\/]|TeamSpeak|ts3client|config\.ini[\\/]TeamSpeak/gi,
@@ -181,7 +192,7 @@ export const THEFT_RULES: readonly ScanRule[] = [
         evidence &&
         (evidence.some(text => /ssfn\d|loginusers/i.test(text))
           ? sendsLogins(context)
-            ? sure(evidence)
+            ? { ...sure(evidence), severity: 'critical' }
             : evidence
           : faint(evidence, 'Mentions Steam or TeamSpeak', 'It may work together with them.'))
       )
@@ -322,7 +333,7 @@ export const THEFT_RULES: readonly ScanRule[] = [
       const certain = [...lasting, ...packedPrograms(context), ...linesFor('program')]
       if (certain.length > 0) return harmful(certain)
       const updates = linesFor('update')
-      if (updates.length > 0) return updating(updates)
+      if (updates.length > 0) return { ...updating(updates), ...SECOND_PROGRAM }
       const written = flows('script', 'file').filter(({ isSeen }) => isSeen)
       const started = flows('script', 'start').filter(
         ({ start, isSeen }) => isSeen && written.some(({ start: other }) => other.from === start.from),
@@ -428,9 +439,9 @@ export const THEFT_RULES: readonly ScanRule[] = [
       const locked = hiders.slice(0, 3).map(({ name }) => dotted(name ?? ''))
       // Without locked texts, the names may simply come from a file with settings.
       if (hiders.some(record => locksTexts(record) || spellsLookups(record))) return hiding(locked)
-      if (locked.length > 0) return { ...hiding(locked), confidence: 'low' }
+      if (locked.length > 0) return { ...hiding(locked), confidence: 'low', ...ROUNDABOUT }
       // Old programs do this to run with even older versions of Java, and such calls are followed like others.
-      if (avoiding.length > 0) return { ...hiding(avoiding.slice(0, 4)), confidence: 'low' }
+      if (avoiding.length > 0) return { ...hiding(avoiding.slice(0, 4)), confidence: 'low', ...ROUNDABOUT }
       const evidence = calls({
         ownerRe: /^java\/lang\/Class$/,
         nameRe: /^(?:forName|getDeclaredMethod|getMethod)$/,
@@ -461,6 +472,16 @@ const FETCHES_LIBRARY = {
   name: 'Downloads code made for your system',
   why: 'This scanner can’t read such code. Mods for sound and video fetch theirs like this.',
 }
+/** Browsers, wallets and other programs are built like Discord, and keep their data in folders of the same name. */
+const OTHER_STORES = {
+  name: 'Knows where programs keep your logins',
+  why: 'Browsers and wallets, for example, keep there what lets you in without a password.',
+  takes: 'the passwords that your browser has saved',
+}
+const SECOND_PROGRAM = {
+  name: 'Puts a second program on your computer',
+  why: 'Some mods update themselves like this. What that program does isn’t part of this scan.',
+}
 const UPDATES = {
   name: 'Loads parts of itself from the web',
   why: 'Some mods fetch their libraries or updates like this. A scan can’t check those beforehand.',
@@ -468,6 +489,10 @@ const UPDATES = {
 const RESTARTS = {
   name: 'Writes commands and runs them',
   why: 'Some programs restart themselves like this.',
+}
+const ROUNDABOUT = {
+  name: 'Calls code in a roundabout way',
+  why: 'Some programs do this to run with old versions of Java as well. Malware does it to hide what it uses.',
 }
 const DETOUR = {
   name: 'Hides which code it uses',

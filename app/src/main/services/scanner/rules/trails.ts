@@ -150,7 +150,8 @@ export function fetchedPrograms(context: RuleContext, sink: 'start' | 'code'): F
     })
     if (isSeen && (isNumeric(host || address) || (sink === 'start' && isOrder(flow)))) return found('high')
     if (secret === 'address') return found('medium')
-    if (end.call.name === 'load') return isSeen ? found('medium') : []
+    // Most native libraries come out of the jar itself.
+    if (end.call.name === 'load') return isSeen && host !== '' ? found('medium') : []
     const isOneClass = first === last
     if (!isSeen) {
       if (secret === 'program') return end.method === BY_REFERENCE ? found('high') : []

@@ -14,8 +14,8 @@ export interface Behaviour {
   isGame: boolean
   /** Searches for its argument or removes it, so the result doesn't contain it. */
   isSearch: boolean
-  /** Its result is the content of the file that its argument names. */
-  opensResource: boolean
+  /** Its result is the content of the file, or the value of the setting, that its argument names. */
+  looksUp: boolean
   /** Only returns a size or a position. */
   isCount: boolean
   /** Copies data into its argument, or creates an object that does. */
@@ -40,6 +40,7 @@ const READS =
 const SEARCHES =
   /^java\/(?:lang\/String\.(?:replace|split|contains|indexOf|lastIndexOf|startsWith|endsWith|equals|compareTo|matches)|util\/regex\/Pattern\.|util\/\w*(?:Map|Properties)\.(?:get|remove))/
 const RESOURCES = /^(?:get|find)(?:System)?Resource/
+const SETTINGS = /^java\/util\/\w*(?:Map|Properties)\.get/
 const CLASSES = /^(?:forName|loadClass|getClassBytes)$/
 const COUNTS =
   /^(?:length|size|hashCode|indexOf|lastIndexOf|compareTo\w*|available|position|remaining|limit|capacity|count|getResponseCode|lastModified)$/
@@ -70,7 +71,7 @@ export function behaviourOf({ owner, name }: Pick<MethodCall, 'owner' | 'name'>)
     isKnown: secrets.length > 0 || sinks.length > 0 || isLibrary(owner),
     isGame: GAME.test(owner),
     isSearch: SEARCHES.test(key) || CLASSES.test(name) || RESOURCES.test(name),
-    opensResource: RESOURCES.test(name),
+    looksUp: RESOURCES.test(name) || SETTINGS.test(key),
     isCount: COUNTS.test(name),
     reads: READS.test(name) && !namesFile,
     returnsParts: PARTS.test(owner),

@@ -5,7 +5,7 @@ import type { DynamicCall, MethodCall } from '../bytecode/class-record.js'
 import { isWide, signatureOf } from '../bytecode/descriptor.js'
 import { instructionLength, isLast, OP, targetsOf } from '../bytecode/instructions.js'
 import { StackMachine } from '../bytecode/stack-machine.js'
-import { KEY_MEMBER } from '../facts/session.js'
+import { KEY_MEMBER, TELLING_NAME } from '../facts/session.js'
 import type { FoundTexts } from '../interpreter/index.js'
 import { type Behaviour, behaviourOf } from './behaviour.js'
 import {
@@ -610,8 +610,12 @@ class GraphBuilder extends StackMachine<number> {
     if (!isOwn || behaviour.isKnown) this.#pass(called, behaviour, operands, result)
     if (!isOwn) this.#noteBeginnings(called, behaviour, operands, result)
     const object = operands[0] ?? NOTHING
-    const file = behaviour.opensResource ? this.#endings[operands.at(-1) ?? NOTHING] : undefined
-    if (file && secretsIn(file).includes('picture')) this.#start('picture', result, file)
+    const sought = behaviour.looksUp
+      ? this.#endings[operands[called.kind === 'static' ? 0 : 1] ?? NOTHING]
+      : undefined
+    // A table with the game's names contains those of the key, but not the key itself.
+    for (const secret of sought && !TELLING_NAME.test(sought) ? secretsIn(sought) : [])
+      if (secret === 'picture' || secret === 'account') this.#start(secret, result, sought ?? '')
     const isKey =
       this.#around.isInSession(called.owner) && (KEY_WORD.test(called.name) || KEY_MEMBER.test(called.name))
     const isAnswer = called.name === 'getReturnValue' && this.#around.asksForKey(graph.className)

@@ -147,7 +147,7 @@ const TEXTS: readonly [Secret, RegExp][] = [
   ['account', new RegExp(`${TELLING_NAME.source}|${ACCOUNT_FILES.source}`)],
   [
     'store',
-    /(?:^|[\\/])(?:Login Data|Local Storage|User Data)(?:$|[\\/])|Network[\\/]Cookies|cookies\.sqlite|key[34]\.db|logins\.json|loginusers\.vdf|[\\/]tdata\b|wallet\.dat/,
+    /(?:^|[\\/])(?:Login Data|Local Storage|User Data)(?:$|[\\/])|Network[\\/]Cookies|cookies\.sqlite|key[34]\.db|logins\.json|loginusers\.vdf|[\\/]tdata\b|wallet\.dat|(?:^|[\\/])(?:Exodus|Electrum)[\\/]|discord_desktop_core/,
   ],
   [
     'mailbox',
@@ -265,6 +265,8 @@ export const SINKS: readonly SinkCall[] = [
     address: 1,
   },
   { sink: 'start', ownerRe: /^java\/lang\/ProcessBuilder$/, nameRe: /^start$/, by: 'object' },
+  // A program that reads commands runs whatever is written to it.
+  { sink: 'start', ownerRe: /^java\/lang\/Process$/, nameRe: /^getOutputStream$/, by: 'object', address: 0 },
   { sink: 'start', ownerRe: /^java\/awt\/Desktop$/, nameRe: /^open$/, by: 'given' },
   // Calls to the system itself, through native code.
   { sink: 'start', nameRe: /^(?:WinExec|ShellExecute\w*|CreateProcess\w*|system|popen)$/, by: 'given' },

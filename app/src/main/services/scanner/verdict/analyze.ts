@@ -17,7 +17,8 @@ import { makeContext, type RuleContext } from '../rules/context.js'
 import type { MalwareFamily } from '../rules/families.js'
 import { ALL_RULES, FAMILIES } from '../rules/index.js'
 import type { RuleAnswer, ScanRule } from '../rules/rule.js'
-import { CONFIDENCE, type ScoreResult, SEVERITY, score } from './score.js'
+import { CONFIDENCE, SEVERITY } from './levels.js'
+import { type ScoreResult, score } from './score.js'
 
 export { makeContext } from '../rules/context.js'
 export { ALL_RULES } from '../rules/index.js'
@@ -125,7 +126,7 @@ function runRule(rule: ScanRule, context: RuleContext, errors: RuleError[]): Rul
 function findingOf(rule: ScanRule, answer: RuleAnswer): RuleFinding | undefined {
   const { evidence, ...own } = Array.isArray(answer) ? { evidence: answer } : { evidence: [], ...answer }
   if (evidence.length === 0) return undefined
-  const { id, category, severity, confidence, kind, cap = null, points, why } = rule
+  const { id, category, severity, confidence, kind, cap = null, points, takes, why } = rule
   const name = own.name ?? rule.name
   // Honest mods can do many of these things, too. However many there are, only the strongest counts.
   const isAbility = category === 'capability' && (own.confidence ?? confidence) === 'low'
@@ -140,6 +141,7 @@ function findingOf(rule: ScanRule, answer: RuleAnswer): RuleFinding | undefined 
     cap: isAbility ? 'context' : cap,
     why,
     ...(points === undefined ? {} : { points }),
+    ...(takes === undefined ? {} : { takes }),
     ...own,
     evidence: evidence.slice(0, MAX_EVIDENCE).map(line => line.slice(0, MAX_EVIDENCE_LENGTH)),
   }
@@ -178,7 +180,7 @@ export function nameFamilies(
 }
 
 function nameFamily(
-  { id, label, severity, blurb, requires, confidenceFloor }: MalwareFamily,
+  { id, label, severity, blurb, requires, confidenceFloor, isKnown = false }: MalwareFamily,
   findings: ReadonlyMap<string, RuleFinding>,
 ): NamedFamily | undefined {
   const met = requires.map(group => group.filter(rule => findings.has(rule)))
@@ -198,6 +200,7 @@ function nameFamily(
     label,
     severity,
     blurb,
+    isKnown,
     confidence,
     confirmed,
     because,
@@ -251,8 +254,8 @@ function explain(
   const names = families.map(({ label }) => label).join(', ')
   if (breakdown.families > 0) {
     const uncapped = breakdown.familiesCapped ? ` (${breakdown.familiesRaw} without the limit)` : ''
-    lines.push(`Known kinds of malware add ${breakdown.families}${uncapped}: ${names}.`)
-  } else if (families.length > 0) lines.push(`Known kinds of malware: ${names}.`)
+    lines.push(`Kinds of malware add ${breakdown.families}${uncapped}: ${names}.`)
+  } else if (families.length > 0) lines.push(`Kinds of malware: ${names}.`)
   const severities = Object.values(SEVERITY).map(({ id, points }) => `${id} ${points}`)
   const factors = Object.values(CONFIDENCE).map(({ id, factor }) => `${id} ×${factor}`)
   lines.push(`Risk ${risk} of 100. Points: ${severities.join(', ')}; certainty: ${factors.join(', ')}.`)

@@ -2,17 +2,19 @@ import type { Finding, ScanReport } from '../../../../shared/records/scan.js'
 
 /** The report as plain text, which players can send to someone who knows more. */
 export function reportText(report: ScanReport): string {
-  const { name, score, band, verdict, size, sha256, scannedAt, counts, families, findings } = report
+  const { name, score, verdict, judgedBy, size, sha256, scannedAt, counts, families, findings } = report
   const megabytes = (size / 1024 / 1024).toFixed(2)
   return [
-    `${name}: ${score === null ? 'not judged' : `${score} of 100 (${band.label})`}`,
+    `${name}: ${score === null ? 'not judged' : `${score} of 100`}`,
     ...(verdict.note ? [`Verdict: ${verdict.label}. ${verdict.note}`] : []),
-    `Scanned: ${scannedAt}`,
+    `Scanned: ${scannedAt}, with the rules of PeltoLauncher ${judgedBy}`,
     `Size: ${megabytes} MB, ${counts.entries ?? 0} files, ${counts.classesAnalysed ?? 0} classes read`,
     `SHA-256: ${sha256}`,
     '',
     ...(families.length > 0
-      ? [`Known kinds: ${families.map(({ label, confidence }) => `${label} (${confidence})`).join(', ')}`]
+      ? [
+          `Kinds of malware: ${families.map(({ label, confidence }) => `${label} (${confidence})`).join(', ')}`,
+        ]
       : []),
     '',
     ...findings.map(lineOf),

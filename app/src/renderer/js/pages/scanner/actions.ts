@@ -1,3 +1,4 @@
+import type { ScanReport } from '../../../../shared/records/scan.js'
 import type { PageContext } from '../../app/context.js'
 import { attempt } from '../../app/state.js'
 
@@ -5,13 +6,14 @@ import { attempt } from '../../app/state.js'
 export interface ReportActions {
   showInFolder(id: string): Promise<void>
   copy(id: string): Promise<void>
+  scanAgain(scan: Pick<ScanReport, 'path'>): void
   /** Asks the assistant for an explanation. */
   explain(id: string): Promise<string>
   /** Whether the player's settings keep reports away from the assistant. */
   keepsReports(): boolean
 }
 
-export function reportActions({ api, toast, settings }: PageContext): ReportActions {
+export function reportActions({ api, toast, settings }: PageContext): Omit<ReportActions, 'scanAgain'> {
   return {
     async showInFolder(id) {
       await attempt(api.scan.reveal({ id }), { title: 'Couldn’t show the file' })

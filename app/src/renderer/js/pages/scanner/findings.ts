@@ -1,18 +1,23 @@
 /** The detailed parts of a report. They only show what the scanner has found and counted. */
-import type { Finding, NamedFamily, ScanReport, ScoreGroup } from '../../../../shared/records/scan.js'
+import {
+  FAMILY_CAP,
+  type Finding,
+  type NamedFamily,
+  type ScanReport,
+  type ScoreGroup,
+} from '../../../../shared/records/scan.js'
 import { statusLine } from '../../components/widgets/index.js'
 import { capitalize, el, icon } from '../../core/dom.js'
 import { groupBy } from '../../core/util.js'
 import { categoryLabel, categoryRank, KIND_WORDS, toneOf } from './labels.js'
 
 const FAMILY_EVIDENCE = 4
-const FAMILY_CAP = 30 // points
 
 export function familySection(families: readonly NamedFamily[]): HTMLElement | null {
   if (families.length === 0) return null
   const isSure = families.some(({ confirmed }) => confirmed)
   return el('section', {}, [
-    el('h3', { text: isSure ? 'Known malware' : 'Looks like known malware' }),
+    el('h3', { text: isSure ? 'Kinds of malware' : 'Looks like malware' }),
     ...families.map(({ label, severity, confidence, blurb, labels, evidence }) =>
       el(
         'article',
@@ -25,7 +30,7 @@ export function familySection(families: readonly NamedFamily[]): HTMLElement | n
           ]),
           blurb ? el('p', { text: blurb }) : null,
           labels.length > 0
-            ? el('p', { class: 'finding__note', text: `Known by: ${labels.join(', ')}` })
+            ? el('p', { class: 'finding__note', text: `Recognised by: ${labels.join(', ')}` })
             : null,
           evidenceList(evidence.slice(0, FAMILY_EVIDENCE)),
         ],
@@ -133,7 +138,13 @@ export function breakdownSection({ breakdown, score }: ScanReport): HTMLElement 
       ),
       el('tbody', {}, [
         ...groups.filter(({ applied, items }) => applied > 0 || items.length > 0).map(groupRow),
-        row(['Known malware', familyItems.length, familiesRaw, familiesCapped ? FAMILY_CAP : '—', families]),
+        row([
+          'Kinds of malware',
+          familyItems.length,
+          familiesRaw,
+          familiesCapped ? FAMILY_CAP : '—',
+          families,
+        ]),
       ]),
       el('tfoot', {}, row(['Risk', '', '', '', `${score ?? '—'} of 100`])),
     ]),

@@ -1,9 +1,9 @@
-import type { ScanHistoryItem } from '../../../../shared/records/scan.js'
+import { SCAN_HISTORY_LIMIT, type ScanHistoryItem } from '../../../../shared/records/scan.js'
 import { button, panel, tipWhenCut } from '../../components/widgets/index.js'
 import * as contextMenu from '../../core/contextmenu.js'
 import { capitalize, el, formatCount, formatRelative, icon, setChildren } from '../../core/dom.js'
 import type { ReportActions } from './actions.js'
-import { toneOf, verdictLabel } from './labels.js'
+import { isOutdated, toneOf, verdictLabel } from './labels.js'
 
 export interface HistoryPart {
   readonly node: HTMLElement
@@ -13,7 +13,6 @@ export interface HistoryPart {
 
 export interface HistoryActions extends ReportActions {
   open(scan: ScanHistoryItem): void
-  scanAgain(scan: ScanHistoryItem): void
   forget(scan: ScanHistoryItem): void
   clear(): void
 }
@@ -30,7 +29,7 @@ export function historyPart(actions: HistoryActions): HistoryPart {
   const list = el('div', { class: 'entries' })
   const node = panel({
     title: 'Earlier scans',
-    blurb: 'The last 40 reports stay here. Right-click one for more.',
+    blurb: `The last ${SCAN_HISTORY_LIMIT} reports stay here. Right-click one for more.`,
     actions: [clear],
     body: list,
   })
@@ -96,6 +95,7 @@ function factsOf(scan: ScanHistoryItem): string {
     formatRelative(scannedAt),
     confidence && `${capitalize(confidence)} confidence`,
     cached && 'Checked before',
+    isOutdated(scan) && 'By another version',
     familyCount > 0 && `${formatCount(familyCount, 'kind')} of malware`,
     error,
   ]

@@ -4,7 +4,7 @@ import { attempt } from '../../app/state.js'
 import { button, pageHead, panel, progress } from '../../components/widgets/index.js'
 import { el, esc, formatBytes, formatRelative, icon, setChildren, setText } from '../../core/dom.js'
 import * as modal from '../../core/modal.js'
-import { reportActions } from './actions.js'
+import { type ReportActions, reportActions } from './actions.js'
 import { dropTarget } from './drop-target.js'
 import { historyPart } from './history.js'
 import { phaseLabel, toneOf, verdictLabel } from './labels.js'
@@ -15,7 +15,13 @@ const LEAST_PERCENT = 4
 
 export function mount(host: HTMLElement, context: PageContext): PageView {
   const { api, store, toast, getPathForFile } = context
-  const actions = reportActions(context)
+  const actions: ReportActions = {
+    ...reportActions(context),
+    scanAgain({ path }) {
+      modal.closeAll()
+      void runScan(path, true)
+    },
+  }
   let scans: readonly ScanHistoryItem[] | null = null
   let current: ScanReport | null = null
   /** Name of the file that this page is scanning, until the scan has ended. */
@@ -27,7 +33,6 @@ export function mount(host: HTMLElement, context: PageContext): PageView {
   const history = historyPart({
     ...actions,
     open: openEntry,
-    scanAgain: ({ path }) => runScan(path, true),
     forget: forgetEntry,
     clear: clearHistory,
   })

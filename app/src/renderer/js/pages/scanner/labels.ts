@@ -1,9 +1,11 @@
 /** Translates the numbers and codes of a report into the player's words. */
+import { APP } from '../../../../shared/constants.js'
 import type {
   FindingCategory,
   FindingKind,
   ScanBand,
   ScanPhase,
+  ScanReport,
   ScanTone,
   ScanVerdict,
 } from '../../../../shared/records/scan.js'
@@ -36,6 +38,11 @@ const PHASES: Partial<Record<ScanPhase, string>> = {
   judging: 'Weighing what was found',
   cached: 'Checked before, nothing has changed',
   done: 'Done',
+}
+
+/** Whether a report comes from another version of the launcher, which had other rules. */
+export function isOutdated({ judgedBy }: Pick<ScanReport, 'judgedBy'>): boolean {
+  return judgedBy !== APP.version
 }
 
 export function toneOf(tone?: ScanTone): Tone {

@@ -1,10 +1,11 @@
 import type { NamedFamily, ScanReport } from '../../../../shared/records/scan.js'
 import { forgetOverview, overviewCard } from '../../components/overview-card.js'
+import { button, notice } from '../../components/widgets/index.js'
 import { capitalize, el, formatBytes, formatCount, formatRelative, icon } from '../../core/dom.js'
 import * as modal from '../../core/modal.js'
 import type { ReportActions } from './actions.js'
 import { breakdownSection, familySection, findingsSection, topSection } from './findings.js'
-import { type Tone, toneOf, verdictLabel } from './labels.js'
+import { isOutdated, type Tone, toneOf, verdictLabel } from './labels.js'
 
 const REASONS = 3
 const EXPLANATION = 'scan:'
@@ -19,6 +20,7 @@ export function reportBody(
   return el('div', { class: 'scan-body' }, [
     summary(report),
     caveat(report),
+    outdated(report, actions),
     familySection(report.families),
     el('details', { class: 'scan-details', open: unfolded }, [
       el('summary', {}, [icon('chevron-right'), el('span', { text: 'All the details' })]),
@@ -119,8 +121,8 @@ function verdictLine({ error, score, verdict, families, advice }: ScanReport): s
   if (score === null) return verdict.note || 'The scanner can’t tell what’s in this file.'
   const family = strongest(families)
   if (!family) return verdict.note || advice || 'The scanner has nothing to add.'
-  const lead = family.confirmed ? 'This is known malware' : 'This looks like known malware'
-  return `${lead}: ${family.label}. ${family.blurb}`.trim()
+  const what = family.isKnown ? 'known malware' : 'malware'
+  return `This ${family.confirmed ? 'is' : 'looks like'} ${what}: ${family.label}. ${family.blurb}`.trim()
 }
 
 function strongest(families: readonly NamedFamily[]): NamedFamily | undefined {
@@ -168,6 +170,17 @@ function caveat({ verdict, score }: ScanReport): HTMLElement | null {
     icon('alert'),
     el('div', { class: 'notice__body' }, el('p', { text })),
   ])
+}
+
+/** An earlier version may have judged wrongly, and its report would outlive the mended rules. */
+function outdated(report: ScanReport, { scanAgain }: ReportActions): HTMLElement | null {
+  if (!isOutdated(report)) return null
+  return notice({
+    kind: 'info',
+    title: `Checked by version ${report.judgedBy || 'unknown'} of the launcher`,
+    message: 'This version has other rules. Scan the file again to be sure.',
+    action: button({ label: 'Scan again', icon: 'refresh', size: 'sm', onClick: () => scanAgain(report) }),
+  })
 }
 
 // ---------------------------------------------------------------- facts
