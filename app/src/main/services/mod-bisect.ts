@@ -274,7 +274,7 @@ export async function start(instanceId: string): Promise<BisectStatus | null> {
     suspectsServerMods: false,
     history: [],
   }
-  // Only this file remembers which mods were on.
+  // Only this file remembers the mods' own names, and lets the search go on after a restart.
   if (!save(run)) {
     keep(null)
     throw new Error('The search can’t be saved, so no mod was switched. Make room on the disk and try again.')

@@ -55,6 +55,6 @@ function partOf({ id, version, provides, requires, accepts }: JarMetadata): ModP
   return {
     ids: id ? [id, ...provides] : provides,
     version: version ?? '',
-    needs: requires.map(id => ({ id, ranges: accepts[id] ?? [] })),
+    needs: requires.map(id => ({ id, ranges: accepts.get(id) ?? [] })),
   }
 }

@@ -17,7 +17,7 @@ export interface JarMetadata {
   mcVersions: string[]
   requires: string[]
   /** The versions that it accepts of other mods, by their ids. Only Fabric's descriptions are read for them. */
-  accepts: Record<string, string[]>
+  accepts: ReadonlyMap<string, string[]>
   provides: string[]
   entryNames: string[]
   mixinCount: number
@@ -58,7 +58,7 @@ const NOTHING: Fields = {
   logoPath: null,
   mcVersions: [],
   requires: [],
-  accepts: {},
+  accepts: new Map(),
   provides: [],
 }
 
@@ -145,7 +145,7 @@ function fromFabric(document: Document): Fields {
     logoPath: iconOf(document.icon),
     mcVersions: gameVersionsOf(depends.minecraft),
     requires: modIds(Object.keys(depends)),
-    accepts: Object.fromEntries(
+    accepts: new Map(
       Object.entries(depends).map(([id, ranges]) => [
         id,
         listOf(ranges).filter(range => typeof range === 'string'),
@@ -170,7 +170,7 @@ function fromQuilt(document: Document): Fields {
     logoPath: iconOf(metadata.icon),
     mcVersions: gameVersionsOf(depends.find(({ id }) => id === 'minecraft')?.versions),
     requires: modIds(depends.filter(({ optional }) => optional !== true).map(({ id }) => trimmed(id))),
-    accepts: {},
+    accepts: new Map(),
     provides: modIds(listOf(quilt.provides).map(entry => trimmed(isPlainObject(entry) ? entry.id : entry))),
   }
 }
@@ -198,7 +198,7 @@ function fromForge(
     logoPath: trimmed(mod.logofile ?? mod.logo ?? mod.icon),
     mcVersions: gameVersionsOf(needs.find(need => need.id === 'minecraft')?.range),
     requires: modIds(needs.filter(need => need.isRequired).map(need => need.id)),
-    accepts: {},
+    accepts: new Map(),
     provides: modIds(mods.slice(1).map(other => trimmed(other.modid))),
   }
 }
@@ -241,7 +241,7 @@ function fromLegacy(document: unknown): Fields | undefined {
     logoPath: trimmed(mod.logoFile),
     mcVersions: gameVersionsOf(mod.mcversion ?? mod.acceptedMinecraftVersions),
     requires: modIds(needs),
-    accepts: {},
+    accepts: new Map(),
     provides: modIds(others.map(other => trimmed(other.modid))),
   }
 }

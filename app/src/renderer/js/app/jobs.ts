@@ -28,11 +28,12 @@ export function startTidying(): () => void {
 export function follow(event: DownloadEvent): void {
   const key = event.jobId ?? LAUNCH_JOB
   const linger = LINGER[event.phase]
-  const before = store.state.downloads[key]
+  const last = store.state.downloads[key]
   clearTimeout(removals.get(key))
   removals.delete(key)
   // Launches and runtimes reuse their key, so a new job must not inherit anything from the last one.
-  if (before && LINGER[before.phase] && !linger) remove(key)
+  if (last && LINGER[last.phase] && !linger) remove(key)
+  const before = store.state.downloads[key]
   const record = {
     // Otherwise, "Reading the version" would still stand there while the next step is at work.
     ...(before && before.phase !== event.phase && { label: null }),
