@@ -20,7 +20,7 @@ import * as settings from '../../settings.js'
 import { versionFolder } from './manifest.js'
 import { backUp, backupOf } from './mod-backups.js'
 
-const REQUEST = { timeout: 20_000 }
+const REQUEST = { timeout: 10_000, retries: 1 }
 const HURRIED_REQUEST = { timeout: 5000, retries: 0 }
 const JAR_DOWNLOAD = { timeout: 120_000 }
 /** The folder for the catalogue's lists, one for each game version. */
@@ -38,6 +38,8 @@ export interface ApiReplaced {
 
 const log = logger.scope('loader')
 const replaced = new Listeners<ApiReplaced>('loader')
+/** Whether the catalogue didn't answer the last time. Then each launch waits for it only briefly. */
+let isAway = false
 
 /** Subscribes to jars of the player's own that were moved to the backups. */
 export const onApiReplaced = replaced.add
@@ -162,7 +164,8 @@ async function findBuilds(gameVersion: string): Promise<FabricApiBuild[]> {
   const address = `${MODRINTH.api}/project/${MODRINTH.fabricApiProject}/version?${query}`
   const known = listOf(await readJson(file), readBuild) ?? []
   try {
-    const reply = await requestJson(address, known.length > 0 ? HURRIED_REQUEST : REQUEST)
+    const reply = await requestJson(address, isAway || known.length > 0 ? HURRIED_REQUEST : REQUEST)
+    isAway = false
     const builds = listOf(reply, readBuild)
     // An answer that can't be read doesn't mean that there is no build. That would remove the installed jars.
     if (!builds) throw new Error('The list of Fabric API builds can not be read.')
@@ -170,6 +173,7 @@ async function findBuilds(gameVersion: string): Promise<FabricApiBuild[]> {
     await writeWhole(file, JSON.stringify(reply)).catch(() => {})
     return builds
   } catch (error) {
+    isAway = true
     if (known.length === 0) throw error
     log.warn(`The last known builds of the Fabric API are used: ${messageOf(error)}`)
     return known
