@@ -105,7 +105,14 @@ test('a mod is installed with the mods that it needs, unless the instance has th
 test('what a mod needs is installed in the version that fits, beside others and however many there are', async () => {
   const many = Array.from({ length: 30 }, (_, index) => `N${index}`)
   playCatalogue(world, [
-    { id: 'MAIN', title: 'Main', requires: ['LIBA', 'vPINN', 'SAME', 'FORG', 'LATE', ...many] },
+    {
+      id: 'MAIN',
+      title: 'Main',
+      requires: ['LIBA', 'vPINN', 'SAME', 'FORG', 'LATE', 'ENOU', 'OLDE', ...many],
+      jar: fabricMod('main', { depends: { enough: '>=1.5', older: '>=1.5' } }),
+    },
+    { id: 'ENOU', title: 'Enough' },
+    { id: 'OLDE', title: 'Older' },
     { id: 'LIBA', title: 'Lib A' },
     { id: 'PINN', title: 'Pinned', game: '1.21' },
     { id: 'SAME', title: 'Same' },
@@ -115,6 +122,8 @@ test('what a mod needs is installed in the version that fits, beside others and 
   ])
   const { id, dir } = instanceFor('1.21.11', 'fabric')
   writeFileSync(join(dir, 'older.jar'), fabricMod('lib-a', { version: '1.0' }))
+  writeFileSync(join(dir, 'enough.jar'), fabricMod('enough', { version: '1.9' }))
+  writeFileSync(join(dir, 'too-old.jar'), fabricMod('older', { version: '1.4' }))
   const forThisGame = { version: '2.0', depends: { minecraft: '>=1.21' } }
   writeFileSync(join(dir, 'same.jar'), fabricMod('same', forThisGame))
   const forAnother = { version: '2.0', depends: { minecraft: '~1.20.1' } }
@@ -123,8 +132,8 @@ test('what a mod needs is installed in the version that fits, beside others and 
   writeFileSync(join(dir, 'for-forge.jar'), jar(forge))
   const { installed, failed } = await modrinth.install(id, { projectId: 'MAIN' })
   const names = installed.map(({ name }) => name.replace(/-2.0.*/, ''))
-  assert.deepEqual(names.slice(0, 4), ['main', 'lib-a', 'pinned', 'forged'])
-  assert.equal(names.length, 4 + many.length)
+  assert.deepEqual(names.slice(0, 5), ['main', 'lib-a', 'pinned', 'forged', 'older'])
+  assert.equal(names.length, 5 + many.length)
   assert.deepEqual(failed, [
     { source: 'Not yet here', reason: 'There’s no version of this mod for fabric and Minecraft 1.21.11.' },
   ])

@@ -288,8 +288,14 @@ async function addRequired(
       if (need.project !== first.projectId) needs.set(need.version || need.project, need)
   }
   const done = new Set([first.id])
+  const users: mods.ModPart[] = []
+  const learn = async ({ dir, installed, duplicates }: ModInstallResult) => {
+    for (const { name } of [...installed, ...duplicates])
+      users.push(...(await mods.readParts(join(dir, name))))
+  }
   let tries = 0
   add(first)
+  await learn(result)
   // Those that are added meanwhile come at the end.
   for (const need of needs.values()) {
     try {
@@ -302,7 +308,8 @@ async function addRequired(
       done.add(choice.id)
       let same: ListedMod | undefined
       const added = await fetchInto(instanceId, choice, target, async path => {
-        same = await mods.findSame(instanceId, path, target.gameVersion ?? '')
+        const gameVersion = target.gameVersion ?? ''
+        same = await mods.findSame(instanceId, path, { gameVersion, users, isExact: need.version !== '' })
         if (same && !same.enabled) {
           await mods.setEnabled(instanceId, same.fileName, true)
           result.switchedOn.push(same.displayName)
@@ -316,6 +323,7 @@ async function addRequired(
       result.failed.push(...added.failed)
       result.blocked += added.blocked
       add(choice)
+      await learn(added)
     } catch (error) {
       const reason = messageOf(error)
       log.warn(`A mod that ${first.name || first.projectId} requires could not be installed: ${reason}`)

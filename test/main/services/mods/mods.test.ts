@@ -199,6 +199,7 @@ test('switching renames only one file, and never overwrites another', async () =
     [['a.jar', 'a.1.jar', 'a.jar.disabled'], 'a.jar.disabled', true, 'a.2.jar'],
     [['A b.JAR.DISABLED'], 'A b.JAR.DISABLED', true, 'A b.JAR'],
     [['a.jar'], '../../mods/a.jar', false, 'a.jar.disabled'],
+    [['a (off during search).jar.disabled'], 'a (off during search).jar.disabled', true, 'a.jar'],
     // With the ending, the name would be too long for any disk.
     [[long], long, false, `${'😀'.repeat(60)}.jar.disabled`],
   ]

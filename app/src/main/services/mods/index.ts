@@ -11,7 +11,7 @@ import { unwatchAll, watch } from './watching.js'
 
 export { isWorkingWith, makeModsFolder, playingWith } from './folder.js'
 export { ICON_DIR } from './icons.js'
-export { readParts } from './inner-mods.js'
+export { type ModPart, readParts } from './inner-mods.js'
 export { type InstallSource, install, sanitizeInstallName } from './install.js'
 export { describe, findSame, list, on, onCounted, overview } from './library.js'
 export { disabledForm, formsOf, freeName, setAsideForm } from './names.js'

@@ -57,7 +57,7 @@ export async function setEnabled(
   const otherForm = isDisabled(name) ? enabledForm(name) : disabledForm(name)
   const current = present(instanceId, [name, otherForm])
   if (isManagedName(name)) throw managedError(name)
-  const wanted = enabled ? enabledForm(current) : disabledForm(current)
+  const wanted = enabled ? (ownNameOf(current) ?? enabledForm(current)) : disabledForm(current)
   if (wanted === current) return { id: current, changed: false }
   refuseBlocked(instanceId, current, wanted)
   const dir = instances.modsPath(instanceId)
