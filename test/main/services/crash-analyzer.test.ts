@@ -1,6 +1,12 @@
 import assert from 'node:assert/strict'
 import { describe, it } from 'node:test'
-import { analyse, CRASH_BANNER, RULES, toShareText } from '#app/main/services/crash-analyzer/index.js'
+import {
+  analyse,
+  CRASH_BANNER,
+  RULES,
+  type Setup,
+  toShareText,
+} from '#app/main/services/crash-analyzer/index.js'
 import { crashReport, gameLog, line, MODS, mod, trace } from './crash-analyzer/game-logs.js'
 
 const NPE = 'java.lang.NullPointerException: Cannot invoke "Object.toString()"'
@@ -56,6 +62,11 @@ describe('the crash analyser', () => {
       [
         'code of a mod that nobody knows, called by one that is known',
         crashReport('x', trace(NPE, ['org.hanger.Rail.slide', 'com.lantern.Glow.on'])),
+        [],
+      ],
+      [
+        'a missing class that a mod asked for which is no longer installed',
+        crashReport('x', trace('java.lang.NoClassDefFoundError: com/lantern/Api', ['org.hanger.Rail.slide'])),
         [],
       ],
       [
@@ -444,6 +455,49 @@ net.fabricmc.loader.impl.FormattedException: java.lang.UnsupportedClassVersionEr
       const { suspects, stats } = analyse(log, MODS)
       assert.deepEqual([suspects[0]?.modId, stats && stats.lines <= 4000], ['create', true])
     }
+  })
+
+  it('gives advice that the player can follow, and names the place that counts', () => {
+    const memory = crashReport('x', trace('java.lang.OutOfMemoryError: Java heap space'))
+    const unknown = crashReport('x', trace(NPE))
+    const refused = "Unrecognized VM option 'Fast'\nError: Could not create the Java Virtual Machine."
+    const cases: [log: string, setup: Partial<Setup>, first: RegExp, actions: (string | undefined)[]][] = [
+      [memory, {}, /^Raise the maximum under Settings › Java/, ['java-settings', undefined, undefined]],
+      [memory, { memory: 'instance' }, /of this instance/, ['edit-instance', undefined, undefined]],
+      [memory, { memory: 'game-options', mods: 0 }, /-Xmx.*Settings › Game/, ['game-settings', undefined]],
+      [unknown, { mods: 0 }, /downloads missing/, ['check-files']],
+      [unknown, { mods: 0, serverMods: 'on' }, /Switch them off/, ['server-mods', 'check-files']],
+      [
+        refused,
+        { options: 'game-settings' },
+        /^Empty them under Settings › Game/,
+        ['game-settings', 'check-files'],
+      ],
+      [refused, { hasOwnJava: true }, /Choose Java for me/, ['java-settings']],
+    ]
+    for (const [log, own, first, actions] of cases) {
+      const setup: Setup = {
+        memory: 'settings',
+        hasOwnJava: false,
+        options: null,
+        mods: 9,
+        serverMods: 'none',
+        ...own,
+      }
+      const { fixes } = analyse(log, [], { setup })
+      assert.match(fixes[0]?.detail ?? '', first)
+      assert.deepEqual(
+        fixes.map(({ action }) => action),
+        actions,
+        JSON.stringify(own),
+      )
+    }
+    const quests = { ...mod('pelto-quests', 'Pelto Quests'), isServerMod: true as const }
+    const log = crashReport('x', trace(NPE, ['smp.pelto.quests.Board.open']))
+    const { suspects, fixes } = analyse(log, [...MODS, quests], {
+      setup: { memory: 'settings', hasOwnJava: false, options: null, mods: 9, serverMods: 'on' },
+    })
+    assert.deepEqual([suspects[0]?.isServerMod, fixes[0]?.action], [true, 'server-mods'])
   })
 
   it('passes on what the mod loader says, for any loader and language', () => {

@@ -163,7 +163,7 @@ export const RULES: readonly CrashRule[] = [
       ),
     title: 'Possibly the graphics driver',
     cause:
-      'The log mentions graphics. If the window never opened, went black or froze, it’s the driver. If not, check the mods listed here first.',
+      'The log mentions graphics. If the window never opened, went black or froze, it’s probably the driver.',
     fixes: [
       {
         label: 'Update the graphics driver',
@@ -274,8 +274,8 @@ export const RULES: readonly CrashRule[] = [
         detail: 'If you can’t see its window, restart the computer.',
       },
       {
-        label: 'Pause synchronisation and virus scanners',
-        detail: 'Both can block files. Keep the game out of synchronised folders.',
+        label: 'Keep other programs away from the game folder',
+        detail: 'Move it out of synchronised folders, and let your virus scanner leave it out.',
       },
       {
         label: 'Check who owns the folder',

@@ -173,6 +173,21 @@ const COMPUTER_FULL: Verdict = {
   ],
 }
 
+/** A method of the game that is gone. The places of its arguments come after the bracket. */
+const OF_GAME = /NoSuchMethodError: [^(]*(?<![\w./])net[./]minecraft[\w$./]*\(/
+const OLD_MOD: Verdict = {
+  title: 'A mod doesn’t fit this game version',
+  cause: 'It called something that this version of the game doesn’t have.',
+  confidence: 'high',
+  fixes: [
+    {
+      label: 'Install the right release of the mod',
+      detail: 'Choose the one that is made for your exact game version.',
+    },
+    { label: 'Switch the mod off', detail: 'The game then starts without it.' },
+  ],
+}
+
 const OF_LOADER = /\bfabric-?loader\b/i
 const OLD_LOADER: Verdict = {
   title: 'A mod needs a newer mod loader',
@@ -250,6 +265,7 @@ export function verdictOf(
     return COMPUTER_FULL
   }
   if (rule?.id === 'jvm-start-failure' && isMadeForOtherJava(words, complaints)) return MOD_NEEDS_JAVA
+  if (rule?.id === 'stale-method' && words.some(line => OF_GAME.test(line))) return OLD_MOD
   if (rule?.id === 'mismatched-version' && complaints.some(({ isConflict }) => isConflict)) return CONFLICT
   if (rule?.id === 'mismatched-version' && complaints.some(({ text }) => OF_LOADER.test(text))) {
     return OLD_LOADER
