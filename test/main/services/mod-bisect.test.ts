@@ -255,6 +255,21 @@ test("if a search's file is damaged, the launcher opens and switches the mods ba
   }
 })
 
+test('a search that an older launcher began can still end', async () => {
+  const { id, dir } = modsIn(3)
+  const before = readdirSync(dir)
+  await modBisect.start(id)
+  modBisect.init().flush()
+  const { files, asideNames, folder, suspectsServerMods, ...run } = JSON.parse(
+    readFileSync(paths.files.modBisect, 'utf8'),
+  ).run
+  for (const name of before) renameSync(join(dir, asideNames[name]), join(dir, `${name}.disabled`))
+  writeFileSync(paths.files.modBisect, JSON.stringify({ run }))
+  modBisect.init()
+  assert.equal(modBisect.cancel()?.outcome, 'cancelled')
+  assert.deepEqual(readdirSync(dir), before)
+})
+
 test('a search that ends while its drive is missing switches the mods on once that is back', async () => {
   const { id, dir } = modsIn(3)
   const before = readdirSync(dir)

@@ -118,7 +118,7 @@ export function init(): JsonStore<BisectFile> {
   if (stored && !isWhole(stored)) {
     log.warn('The search for a broken mod can’t continue: its file is incomplete')
     store.patch({ run: null })
-  }
+  } else if (stored) keep({ ...firstVersion(stored), ...stored })
   const run = storedRun()
   if (run?.phase === 'done') {
     if (run.switching) settle(run)
@@ -152,12 +152,22 @@ export function switchLostOn(instanceId: string): void {
 
 /** Incomplete data would keep the launcher from opening. */
 function isWhole(run: BisectRun): boolean {
-  const { candidates, suspect, probe, history, files, asideNames, offNames, labels, needs, requirements } =
-    run
+  const { candidates, suspect, probe, history, offNames, labels, needs, requirements } = run
+  const { files, asideNames } = { ...firstVersion(run), ...run }
   return (
     [candidates, suspect, probe, history].every(Array.isArray) &&
     [files, asideNames, offNames, labels, needs, requirements].every(isPlainObject)
   )
+}
+
+/** What the first versions of the launcher didn't store: they knew only one version and one name of each mod. */
+function firstVersion({ candidates, offNames, instanceId }: BisectRun): Partial<BisectRun> {
+  return {
+    folder: instances.modsPath(instanceId),
+    files: Object.fromEntries([candidates].flat().map(name => [name, [name]])),
+    asideNames: offNames,
+    suspectsServerMods: false,
+  }
 }
 
 /** The maximum number of rounds that a search takes. */
