@@ -67,7 +67,8 @@ async function fetchIndex(
 ): Promise<{ body: Buffer; index: AssetIndex }> {
   const url = assetIndex?.url ?? `${MOJANG.pistonBase}mc/assets/${encodeURIComponent(id)}.json`
   const response = await request(url, {
-    timeout: 30_000,
+    // With an older list, nobody should have to wait long.
+    timeout: isPatient ? 30_000 : 8000,
     retries: isPatient ? 2 : 0,
     isPatient,
     needsBody: true,

@@ -60,15 +60,15 @@ export async function loaderVersions(
   if (!force && known?.gameVersion === gameVersion && Math.abs(Date.now() - known.at) < LIST_FRESH_MS) {
     return known.versions
   }
-  if (await isOlderThanFabric(gameVersion)) throw new NoLoaderError(gameVersion, true)
   const address = FABRIC.loaderVersions + encodeURIComponent(gameVersion)
-  const reply = await requestJson(address, hurry ? HURRIED_REQUEST : REQUEST).catch(error => {
-    if (error instanceof HttpError && (error.status === 400 || error.status === 404)) return []
+  const reply = await requestJson(address, hurry ? HURRIED_REQUEST : REQUEST).catch(async error => {
+    const isRefused = error instanceof HttpError && (error.status === 400 || error.status === 404)
+    if (isRefused || (await isOlderThanFabric(gameVersion))) return []
     throw error
   })
   if (!Array.isArray(reply)) throw new Error('The list of Fabric loaders can’t be read.')
   const versions = reply.map(readLoaderVersion).filter(entry => entry !== null)
-  if (versions.length === 0) throw new NoLoaderError(gameVersion, false)
+  if (versions.length === 0) throw new NoLoaderError(gameVersion, await isOlderThanFabric(gameVersion))
   lastList = { gameVersion, at: Date.now(), versions }
   return versions
 }

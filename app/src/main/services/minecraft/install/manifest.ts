@@ -9,7 +9,7 @@ import type { ManifestEntry, VersionEntry, VersionListing } from '../../../../sh
 import { CodedError, messageOf } from '../../../util/errors.js'
 import { writeWhole } from '../../../util/files.js'
 import { hashBuffer } from '../../../util/hash.js'
-import { HttpError, request } from '../../../util/http/index.js'
+import { HttpError, type RequestOptions, request } from '../../../util/http/index.js'
 import { fieldsOf, numberOf, parseJson, readJson } from '../../../util/json.js'
 import { logger } from '../../../util/logger.js'
 import { isPlainObject } from '../../../util/objects.js'
@@ -43,6 +43,8 @@ const FRESH_MS = 300_000
 const PATIENCE_MS = 4000
 const FORCED_PATIENCE_MS = 15_000
 const REQUEST = { timeout: 20_000, retries: 2, needsBody: true }
+/** For what the launcher can do without. */
+const HURRIED_REQUEST = { timeout: 8000, retries: 0, needsBody: true }
 const MAX_MATCHES = 400
 const MAX_CHAIN = 8
 
@@ -132,7 +134,7 @@ export async function getVersionJson(id: string, options: DocumentOptions = {}):
     (await readLocal(name, options.localDirs ?? []))
   if (known && !(await isReplaced(known))) return known
   try {
-    return await fetchDocument(name, options.url)
+    return await fetchDocument(name, options.url, known ? HURRIED_REQUEST : { ...REQUEST, isPatient: true })
   } catch (error) {
     if (!known) throw error
     log.warn(`The new document of version ${name} could not be loaded`, { reason: messageOf(error) })
@@ -326,9 +328,13 @@ async function isReplaced({ id, sourceSha1 }: VersionDocument): Promise<boolean>
   return Boolean(published) && published !== sourceSha1
 }
 
-async function fetchDocument(name: string, url?: string): Promise<VersionDocument> {
+async function fetchDocument(
+  name: string,
+  url: string | undefined,
+  options: RequestOptions,
+): Promise<VersionDocument> {
   const entry = url ? { url, sha1: '' } : await findEntry(name)
-  const response = await request(entry.url, { ...REQUEST, isPatient: true })
+  const response = await request(entry.url, { ...options, expectJson: false })
   const body = await response.buffer()
   const sha1 = hashBuffer(body)
   if (entry.sha1 && entry.sha1 !== sha1) {
