@@ -238,7 +238,8 @@ describe('a document kept in a file', () => {
     mock.method(fs, 'renameSync', (from: string, to: string) => {
       const since = firstSeen.get(from) ?? performance.now()
       firstSeen.set(from, since)
-      if (performance.now() - since < 700) throw Object.assign(new Error('held'), { code: 'EPERM' })
+      if (performance.now() - since < 700)
+        throw Object.assign(new Error('held'), { code: 'EPERM', syscall: 'rename' })
       renameSync(from, to)
     })
     syncBuiltinESMExports()

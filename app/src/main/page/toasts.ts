@@ -288,7 +288,7 @@ export function warnOfOldSignIn({ id, name, error }: RenewalRefusedEvent): void 
     id: `old-sign-in:${id}`,
     kind: 'warn',
     title: `${name}’s sign-in couldn’t be renewed`,
-    message: `${error} Until then, servers may refuse you.`,
+    message: `${error} The game starts all the same, but servers may refuse you.`,
     sticky: true,
     actions: [{ id: 'open:profile', label: 'Open profile' }],
   })

@@ -1,6 +1,6 @@
 import type { DeepPartial } from '../../shared/deep-partial.js'
 import { asError, codeOf } from '../util/errors.js'
-import { isHeld, UnreachableFile } from '../util/files.js'
+import { isHeldBack, UnreachableFile } from '../util/files.js'
 import { memberOf, numberOf } from '../util/json.js'
 import { Listeners } from '../util/listeners.js'
 import {
@@ -181,7 +181,7 @@ export class JsonStore<T extends object> {
     if (!this.#dirty) return false
     const error = this.#file.write(() => this.#data)
     this.#dirty = error !== undefined
-    if (isHeld(error)) void this.saved()
+    if (isHeldBack(error)) void this.saved()
     else if (error) this.#listeners['write-error'].emit(error)
     return !error
   }

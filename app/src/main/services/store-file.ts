@@ -1,7 +1,7 @@
 import { constants, copyFileSync, existsSync, renameSync } from 'node:fs'
 import { basename } from 'node:path'
 import { asError, codeOf } from '../util/errors.js'
-import { isHeld, NEW_HELD_MS, readNeeded, writeWholeFlushed, writeWholeSync } from '../util/files.js'
+import { isHeldBack, NEW_HELD_MS, readNeeded, writeWholeFlushed, writeWholeSync } from '../util/files.js'
 import { memberOf, numberOf } from '../util/json.js'
 import { Listeners } from '../util/listeners.js'
 import { logger } from '../util/logger.js'
@@ -132,7 +132,7 @@ export class StoreFile {
   }
 
   /**
-   * Writes what `document` returns. Any failure is logged, reported and returned, but for one: if `isHeld` is true
+   * Writes what `document` returns. Any failure is logged, reported and returned, but for one: if `isHeldBack` is true
    * for the error, call `writeInBackground`, which has more time to wait.
    */
   write(document: () => object): Error | undefined {
@@ -146,7 +146,7 @@ export class StoreFile {
       this.#read = next
       return undefined
     } catch (cause) {
-      return isHeld(cause) && !isLastTry ? asError(cause) : reportFailure(this.path, cause)
+      return isHeldBack(cause) && !isLastTry ? asError(cause) : reportFailure(this.path, cause)
     }
   }
 

@@ -279,8 +279,12 @@ export function onceReleased<T>(action: () => T, patienceMs = HELD_SYNC_MS): T {
   }
 }
 
-/** Whether a file operation failed only because another program has the file open. */
-export function isHeld(error: unknown): boolean {
+/** Whether a new file couldn't take its place because another program has one of the two open. */
+export function isHeldBack(error: unknown): boolean {
+  return isHeld(error) && error instanceof Error && 'syscall' in error && error.syscall === 'rename'
+}
+
+function isHeld(error: unknown): boolean {
   return process.platform === 'win32' && ['EPERM', 'EACCES', 'EBUSY'].includes(String(codeOf(error)))
 }
 

@@ -317,7 +317,7 @@ test('tokens are renewed before they expire, and a lost connection signs nobody 
     assert.equal((await accounts.accessTokenFor(sam.id)).token, 'an-old-token')
   })
   stop()
-  assert.match(String(failures), /internet connection/)
+  assert.match(String(failures), /can’t be reached/)
   const { token: renewed } = await accounts.accessTokenFor(sam.id)
   assert.equal(ledger.find('game-token', renewed)?.player, sam)
 })

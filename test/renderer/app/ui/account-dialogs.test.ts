@@ -114,11 +114,8 @@ test('a finished sign-in closes all dialogs and shows a message', async () => {
   })
   await news({ status: 'done', name: ALEX.name, account: partly<PublicAccount>(ALEX) })
   assert.deepEqual(await texts('.modal'), [])
-  const notes = await page.run(async () => {
-    const { store } = await import('#app/renderer/js/app/state.js')
-    return store.state.notifications?.map(({ message }) => message)
-  })
-  assert.deepEqual(notes, ['Alex plays when you press Play.'])
+  await page.until('.toast')
+  assert.match(String(await texts('.toast')), /Signed in as Alex.*Alex plays when you press Play/s)
 })
 
 test('a session is sent once, without spaces around it, and can still be corrected', async () => {

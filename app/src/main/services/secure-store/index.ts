@@ -6,7 +6,8 @@ import { EventEmitter } from 'node:events'
 import { basename } from 'node:path'
 import { setImmediate } from 'node:timers/promises'
 import { asError, codeOf, messageOf } from '../../util/errors.js'
-import { isHeld, OWNER_ONLY, UnreachableFile } from '../../util/files.js'
+import { isHeldBack, OWNER_ONLY, UnreachableFile } from '../../util/files.js'
+import { numberOf } from '../../util/json.js'
 import { logger } from '../../util/logger.js'
 import { isHarmless, isPlainObject } from '../../util/objects.js'
 import { atMost } from '../../util/timing.js'
@@ -168,7 +169,7 @@ export class SecureStore<R extends { id: string }, M> extends EventEmitter<Store
     if (!this.#dirty) return false
     const error = this.#file.write(() => this.#sealedDocument())
     this.#dirty = error !== undefined
-    if (isHeld(error)) void this.#writeNext()
+    if (isHeldBack(error)) void this.#writeNext()
     else this.#finish(error)
     return !error
   }
@@ -224,6 +225,7 @@ export class SecureStore<R extends { id: string }, M> extends EventEmitter<Store
     this.data.records = usable
     if (this.#options.isMeta(meta)) this.data.meta = meta
     this.#file.understood(content, structuredClone(this.data), this.data.version)
+    this.data.version = Math.max(this.data.version, numberOf(content.version) ?? 0)
     let isWeak = false
     for (const [record, path, place] of this.#secrets(usable)) {
       const text = textAt(record, path)

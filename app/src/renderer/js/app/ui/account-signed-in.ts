@@ -14,5 +14,7 @@ export async function showSignedIn({ id, name }: Pick<PublicAccount, 'id' | 'nam
   toast.success(title, esc(message), {
     ...(isOther && { life: 0, actions: [{ id: 'play-as', label: `Play as ${name}`, payload: { id } }] }),
   })
-  context().ui.notifications.push({ id: `signed-in:${id}`, title, message, icon: 'user', page: 'profile' })
+  // It stays there when somebody else plays.
+  const lasting = { title, message: 'Your profile shows who plays.', icon: 'user', page: 'profile' } as const
+  context().ui.notifications.push({ id: `signed-in:${id}`, ...lasting })
 }
