@@ -61,6 +61,20 @@ test("the page gets the last lines of the game's log, and then everything that i
   assert.equal(readFileSync(latest, 'utf8'), '')
 })
 
+test('lines are copied without the player, the people they play with and their folders', async () => {
+  await launcher.evaluate('navigator.clipboard.writeText = async text => { globalThis.copied = text }')
+  const lines = [
+    'Setting user: Annabel',
+    'args [--username, Annabel, --uuid, 0123456789abcdef0123456789abcdef, --gameDir, C:\\Users\\Lee\\pack]',
+    'Benedict joined the game',
+    'Annabel: hello Benedict',
+  ]
+  await launcher.ask('logs:copyLines', lines.join('\n'))
+  const text = String(await launcher.evaluate('copied'))
+  assert.match(text, /^Setting user: \[name\]\n/)
+  assert.doesNotMatch(text, /Annabel|Benedict|Lee|0123456789/)
+})
+
 test('a crash is analysed, and its report copied', async () => {
   const analysis = await launcher.ask('logs:analyse')
   assert.deepEqual([analysis.file, analysis.signature], [report, 'tick-loop-entity'])

@@ -17,6 +17,9 @@ const NAMINGS: readonly RegExp[] = [
   // Under Fabric, the classes of players have generated names.
   /(?:Player\w*|class_(?:3222|745|746))\['([^'\n]+)'\/\d/g,
   /\bUUID of player (\S+) is\b/g,
+  // The player's own, who may have another account by now.
+  /\bSetting user: (\S+)/g,
+  /--username\b[\s,=]+([^\s,\]]+)/g,
   /(?<!\S)(\S+)\[\/[^\]\s]+\] logged in\b/g,
   /(?<!\S)(\S+) (?:joined|left) the game$/g,
   /(?<!\S)<([^\s>]+)> /g,
