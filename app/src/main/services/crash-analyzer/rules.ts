@@ -370,7 +370,7 @@ export const RULES: readonly CrashRule[] = [
   },
 ]
 
-/** Kinds of crash that `verdict.ts` recognises by their errors. They have no words in common to test for. */
+/** Kinds of crash that `recognise.ts` knows by their errors. They have no words in common to test for. */
 export const KNOWN_BY_ERROR: readonly CrashRule[] = [
   {
     id: 'full-disk',

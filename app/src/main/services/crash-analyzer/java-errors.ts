@@ -1,0 +1,24 @@
+/** Reads what Java itself says when it ends. */
+import type { CrashLines } from './crash-lines.js'
+
+/** Java's own files are missing. */
+export const DAMAGED_JAVA =
+  /^Error: (?:(?:could not open|missing) `|(?:Invalid or corrupt|Unable to access) jarfile)/
+/** Java's messages that don't include the reason. */
+const PHRASES = /^(?:Error occurred during|Error: Could not create the Java|Error: A fatal exception)/
+
+/** Why Java didn't start, in its own words. */
+export function reasonOfJava({ trace }: Pick<CrashLines, 'trace'>): string | undefined {
+  const first = trace.findIndex(line => PHRASES.test(line))
+  if (first < 0) return trace.find(line => DAMAGED_JAVA.test(line))
+  const isReason = (line: string) => line.trim() !== '' && !PHRASES.test(line)
+  return (trace.slice(first).find(isReason) ?? trace.slice(0, first).findLast(isReason))?.trim()
+}
+
+/** The library that Java crashed in: `# C  [nvoglv64.dll+0xe2318e]`. */
+export function placeInJava({ trace }: CrashLines): string | undefined {
+  const place = trace[trace.findIndex(line => line.startsWith('# Problematic frame:')) + 1]
+  // The game's own code, as Java has translated it: `# J 1234 c2 net.minecraft.Thing.run()V`.
+  if (/^# +J /i.test(place ?? '')) return 'jvm'
+  return /\[([^\]+]+)/.exec(place ?? '')?.[1]
+}

@@ -1,0 +1,165 @@
+/** Decides what kind of crash a log shows: first by the lines about the crash, and only then by the rest. */
+import type { CrashRule } from '../../../shared/records/crash.js'
+import { contextOf } from './context.js'
+import {
+  type CrashLines,
+  isEndOfJava,
+  isLog,
+  isOfLoader,
+  isStackFrame,
+  MAIN_CLASS_MISSING,
+} from './crash-lines.js'
+import type { Directory } from './directory.js'
+import { DAMAGED_JAVA, placeInJava } from './java-errors.js'
+import type { Complaint } from './loader-messages.js'
+import { KNOWN_BY_ERROR, RULES } from './rules.js'
+
+/** Some rules take time that grows with the cube of a line's length. What they look for is near its start. */
+const MAX_OWN_LENGTH = 500
+const MAX_OWN_LINES = 200
+const MAX_OTHER_LENGTH = 200
+
+/** The lines of a crash report about a mod that failed to load. */
+const ABOUT_MOD = /^\s*(?:-- MOD |Mod File:|Failure message:|Exception message:|Caused by \d+:)/i
+/** Errors that the rules don't know or would misread. The first one found decides. */
+const MEANINGS: readonly [words: RegExp, rule: string][] = [
+  [/OutOfMemoryError|Could not reserve enough space/, 'insufficient-memory'],
+  // A failed mixin is named together with the file that lists it: `lantern.mixins.json:GlowMixin`.
+  [/MixinTransformerError|VerifyError|mixins?\b[\w.-]*\.json:\w/, 'mixin-failure'],
+  // Since version 9, Java has closed off its internals, which old loaders use.
+  [/InaccessibleObjectException|AppClassLoader cannot be cast/, 'jvm-start-failure'],
+  [MAIN_CLASS_MISSING, 'jvm-start-failure'],
+  [DAMAGED_JAVA, 'jvm-start-failure'],
+  [/module\.ResolutionException: Modules? /, 'repeated-mods'],
+  [/Not in GZIP format|Loading NBT data|Failed to parse level\.dat/, 'broken-world'],
+  // What can't be unpacked otherwise is mostly a world: see below.
+  [/zip\.ZipException: (?:zip |error in opening|invalid (?:CEN|LOC|END))/, 'mod-load-error'],
+  [
+    /Unknown registry (?:key|element) in ResourceKey|Unbound values in registry|\bRemapException: |Failed to load registries/,
+    'broken-registry-remap',
+  ],
+  [/\bLockException|session\.lock: already locked/, 'file-locked'],
+  [/No space left on device|not enough space on the disk/i, 'full-disk'],
+  [/UnsatisfiedLinkError/, 'blocked-library'],
+  [/\b(?:NoSuchMethodError|NoSuchFieldError|AbstractMethodError|IllegalAccessError)\b/, 'stale-method'],
+  // The mod is made for dedicated servers only.
+  [/for invalid dist|in environment type/, 'mod-load-error'],
+]
+/** A mod that couldn't start, if nothing else shows why. */
+const FAILED_TO_START =
+  /Failed to create mod instance|Could not execute entrypoint|\) has failed to load correctly/
+/** Code that throws errors of one kind only. Their messages can be in any language, or say nothing. */
+const PLACES: readonly [frame: RegExp, rule: string][] = [
+  [/^\s*at (?:\S*\/)?java\.io\.(?:FileOutputStream|RandomAccessFile)\.open0?\(/, 'file-locked'],
+  [
+    /^\s*at (?:\S*\/)?(?:java\.io\.\w+\.writeBytes|sun\.nio\.ch\.\w*FileDispatcher\w*\.p?write\w*)\(/,
+    'full-disk',
+  ],
+  [/^\s*at (?:\S*\/)?java\.util\.zip\.(?:GZIP|Inflater)\w*\./, 'broken-world'],
+  [/^\s*at org\.lwjgl\.opengl\.\w*Display\./, 'graphics-driver'],
+]
+/** A class that wasn't found, written with slashes or dots. */
+const MISSING_CLASS = /\b(?:NoClassDefFoundError|ClassNotFoundException): L?([a-z][\w$]*[./][\w$./]+)/
+/** What a missing class belongs to. Classes that match none of these belong to mods. */
+const CLASSES: readonly [name: RegExp, rule: string][] = [
+  [/^(?:java|jdk|sun)\b/, 'jvm-start-failure'],
+  [/^net.optifine\b/, 'optifine-conflict'],
+  [
+    /^(?:net.minecraft|com.mojang|net.minecraftforge|net.neoforged|cpw.mods|net.fabricmc.(?:api|loader)|org.lwjgl|org.joml|io.netty|com.google|org.apache|it.unimi)\b/,
+    'mismatched-version',
+  ],
+]
+/** How the names of graphics driver libraries begin. */
+const DRIVERS =
+  /^(?:nv(?:ogl|wgf|d3d)|ati|amd|ig[a-z0-9]*icd|igd|igc|libgl|libegl|libgallium|libnvidia|libvulkan|\w+_dri\b)/i
+/**
+ * File names and the packages of one loader contain the names of other loaders. The "memory connection" of
+ * single player is no network.
+ */
+const MISLEADING = /net\.neoforged\.|Ticking memory connection|(?<![^\s/\\])[^\s/\\]+\.jar\b/g
+/** Newer and older games word this differently. */
+const TICKING_BLOCK = /Ticking (?:block|tile) entity/i
+/**
+ * A class that was built for another Java version. The code that loads it often reports this as its own
+ * failure.
+ */
+const WRONG_JAVA = /(?:UnsupportedClassVersionError|Unsupported class file major version).*/
+const JAVA_REFUSES = /^Error occurred during initialization of/
+
+/** The rules that match, the likeliest first. */
+export function rulesFor(
+  lines: readonly string[],
+  crash: CrashLines | undefined,
+  complaints: readonly Complaint[],
+  directory: Directory,
+): CrashRule[] {
+  const said = complaints.find(({ rule }) => rule)?.rule
+  if (crash) {
+    const isDriver = DRIVERS.test(placeInJava(crash) ?? '')
+    const words = ownWords(crash)
+    const failed = crash.failed ? 'mod-load-error' : undefined
+    const meaning = said ?? failed ?? meaningOf(words, directory, crash.trace)
+    const own = matching(words, isDriver ? 'graphics-driver' : meaning)
+    if (own.length > 0 || isEndOfJava(crash)) return own
+  }
+  // Most games have gone on after many an error, so a log that only breaks off gives no reason.
+  const others = (crash ? crash.earlier.slice(-MAX_OWN_LINES) : isLog(lines) ? [] : lines).map(line =>
+    line.slice(0, MAX_OTHER_LENGTH),
+  )
+  return matching(others, meaningOf(others, directory))
+}
+
+/** Whether a class belongs to the game, its loader or the libraries that come with them. */
+export function isOfGame(className: string): boolean {
+  return CLASSES.some(([name]) => name.test(className))
+}
+
+/** The rules that match, beginning with the `known` one. */
+function matching(lines: string[], known: string | undefined): CrashRule[] {
+  const context = contextOf(lines)
+  const isKnown = ({ id }: CrashRule) => id === known
+  return [
+    ...[...RULES, ...KNOWN_BY_ERROR].filter(isKnown),
+    ...RULES.filter(rule => !isKnown(rule) && rule.test(context)),
+  ]
+}
+
+function meaningOf(
+  lines: readonly string[],
+  directory: Directory,
+  trace: readonly string[] = [],
+): string | undefined {
+  const throwers = trace.filter((line, index) => isStackFrame(line) && !isStackFrame(trace[index - 1] ?? ''))
+  const meaning =
+    MEANINGS.find(([pattern]) => lines.some(line => pattern.test(line))) ??
+    PLACES.find(([place]) => throwers.some(frame => place.test(frame)))
+  if (meaning) return meaning[1]
+  const missing = lines.map(line => MISSING_CLASS.exec(line)?.[1]).find(Boolean)
+  if (missing) {
+    const known = CLASSES.find(([name]) => name.test(missing))?.[1]
+    // The mod is there, but not with what another one expects of it.
+    return (
+      known ?? (directory.homeOfClass(missing.replaceAll('/', '.')) ? 'stale-method' : 'unmet-dependency')
+    )
+  }
+  return lines.some(line => FAILED_TO_START.test(line)) ? 'mod-load-error' : undefined
+}
+
+/** The messages without the places in the code, because the mod loader is in those of every crash. */
+function ownWords({ trace, details }: CrashLines): string[] {
+  const thrower = trace.find(isStackFrame) ?? ''
+  const words = [
+    // If the mod loader itself threw the error, it is about loading mods, whatever it says.
+    ...(isOfLoader(thrower) ? ['Error while loading mods'] : []),
+    ...trace.filter(line => !isStackFrame(line)),
+    ...details.filter(line => ABOUT_MOD.test(line)),
+  ]
+    .slice(0, MAX_OWN_LINES)
+    .map(line => line.slice(0, MAX_OWN_LENGTH))
+  const wrongJava = words.flatMap(line => WRONG_JAVA.exec(line) ?? [])
+  if (wrongJava.length > 0) return wrongJava
+  // Java prints this sentence to its other output, if at all.
+  return words.some(line => JAVA_REFUSES.test(line))
+    ? [...words, 'Error: Could not create the Java Virtual Machine.']
+    : words.map(line => line.replace(MISLEADING, '').replace(TICKING_BLOCK, 'Ticking BlockEntity'))
+}
