@@ -33,6 +33,8 @@ const env = {
   ...process.env,
   WINEPREFIX: join(home, 'wine'),
   WINEDEBUG: '-all',
+  // Otherwise Wine can't create files with names in other alphabets.
+  LC_ALL: 'C.UTF-8',
   // Without these, Wine offers to install a browser engine and .NET.
   WINEDLLOVERRIDES: 'mscoree=;mshtml=',
 }

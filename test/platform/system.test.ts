@@ -1,9 +1,9 @@
 import assert from 'node:assert/strict'
-import { chmodSync, existsSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { chmodSync, existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { after, before, describe, test } from 'node:test'
-import { openAddress, openFolder, showInFolder } from '#app/platform/system.js'
+import { openAddress, openFolder, shortPath, showInFolder } from '#app/platform/system.js'
 import { remove } from '../remove.js'
 
 const folder = mkdtempSync(join(tmpdir(), 'system-'))
@@ -15,6 +15,15 @@ function install(name: string, code: number): void {
   writeFileSync(program, `#!/bin/sh\nprintf '%s\\n' "$0" "$@" >"${told}"\nexit ${code}\n`)
   chmodSync(program, 0o755)
 }
+
+test('a path has a form that Java understands in every language', () => {
+  const strange = join(folder, 'Аня Жук')
+  mkdirSync(strange)
+  const short = shortPath(strange)
+  assert.ok(existsSync(short))
+  assert.equal(/^[ -~]+$/.test(short), process.platform === 'win32')
+  assert.equal(shortPath(join(folder, 'gone Ж')), join(folder, 'gone Ж'))
+})
 
 describe('opening with the system', {
   skip: process.platform === 'linux' ? false : 'the stand-in programs are for Linux',

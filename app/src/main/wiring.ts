@@ -3,6 +3,7 @@
  * Each line of `wire` is one subscription, which lasts until the program exits.
  */
 
+import { application } from '../platform/index.js'
 import { FAILURES } from '../shared/failures.js'
 import type { AccountEvent } from '../shared/records/accounts.js'
 import type { GameLog, GameStateEvent, GameStoppedEvent, LaunchEvent } from '../shared/records/launch.js'
@@ -81,6 +82,7 @@ export function wire(): void {
   }))
   stats.on(toasts.celebrate)
   stats.on(noteBadges)
+  application.on('allWindowsClosed', presence.leavePage)
   discord.on(forward('event:discord'))
   discord.on(toasts.showDiscordLink)
   updater.onReverted(toasts.warnOfRevert)

@@ -8,6 +8,7 @@ import { windowsProgram } from './windows-program.js'
 
 export { setAutostart } from './autostart.js'
 export { isMetered } from './metered.js'
+export { shortPath } from './short-path.js'
 export { windowsProgram }
 
 /**

@@ -56,6 +56,12 @@ export function setPage(id: string, context: PresenceContext = {}): PresenceStat
   return status()
 }
 
+/** Call it when the window has closed. */
+export function leavePage(): void {
+  page = undefined
+  if (isOn()) show()
+}
+
 export function setGame(next: GamePresence | { running: false }): PresenceStatus {
   game = 'running' in next ? undefined : next
   if (isOn()) show()
@@ -138,7 +144,7 @@ function show(): void {
   const next = wanted()
   try {
     if (game) connection.setActivity(gameActivity(game))
-    else if (page) connection.setActivity(pageActivity(page.id, { ...known(), ...page.context }))
+    else connection.setActivity(page ? pageActivity(page.id, { ...known(), ...page.context }) : null)
     showing = next
   } catch (error) {
     log.warn(`The activity could not be sent to Discord: ${messageOf(error)}`)

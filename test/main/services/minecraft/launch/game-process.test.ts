@@ -9,7 +9,7 @@ import * as accounts from '#app/main/services/accounts/index.js'
 import * as serverMods from '#app/main/services/brand-mods/index.js'
 import * as instances from '#app/main/services/instances.js'
 import * as logs from '#app/main/services/logs/index.js'
-import { startGame } from '#app/main/services/minecraft/launch/game-process.js'
+import { letGameEnd, startGame } from '#app/main/services/minecraft/launch/game-process.js'
 import * as launch from '#app/main/services/minecraft/launch/launch.js'
 import type { LaunchSpec } from '#app/main/services/minecraft/types.js'
 import { paths } from '#app/main/services/paths.js'
@@ -34,6 +34,7 @@ import {
   writeExecutable,
 } from '../../../../world/stand-in-game/game.js'
 import { onMachine } from '../machine.js'
+import { specFor } from './spec.js'
 
 interface CrashReport {
   signature: string
@@ -92,56 +93,11 @@ async function reports(): Promise<CrashReport[]> {
 }
 
 /** Describes a launch for `startGame`. */
-function describeStart(changes: Partial<LaunchSpec> = {}): LaunchSpec {
+function describeStart(): LaunchSpec {
   const instance = instances.get(id)
   assert.ok(instance)
-  const installation = {
-    path: java,
-    version: '21.0.7',
-    major: 21,
-    vendor: 'OpenJDK',
-    arch: '64-bit' as const,
-    bundled: false,
-    source: 'LTS',
-  }
-  return {
-    instanceId: id,
-    instance,
-    versionId: '1.21.11',
-    version: {
-      id: '1.21.11',
-      type: 'release',
-      inheritsFrom: null,
-      chain: ['1.21.11'],
-      libraries: [],
-      arguments: { game: [], jvm: [] },
-      legacyArguments: null,
-      logging: null,
-      mainClass: 'net.minecraft.client.main.Main',
-      jar: null,
-      assets: null,
-      assetIndex: null,
-      javaVersion: null,
-      downloads: {},
-      complianceLevel: 1,
-      releaseTime: null,
-      time: null,
-      rootDocumentPath: '',
-      sourceSha1: null,
-    },
-    javaResolution: { java: installation, reason: '', requiredMajor: 21 },
-    gameDirectory: folder,
-    nativesDir: paths.instanceNatives(id),
-    memory: { minMb: 256, maxMb: 512 },
-    resolution: { width: 1280, height: 720, fullscreen: false },
-    account: { name: 'Anna', accessToken: TOKEN },
-    entries: [client],
-    args: ['-cp', client, 'net.minecraft.client.main.Main', '--username', 'Anna', '--accessToken', TOKEN],
-    demo: false,
-    demoIgnored: false,
-    featuredServer: { file: '', entries: 0, changed: false, reason: 'disabled' },
-    ...changes,
-  }
+  const args = ['-cp', client, 'net.minecraft.client.main.Main', '--username', 'Anna', '--accessToken', TOKEN]
+  return { ...specFor(instance, java, args), account: { name: 'Anna', accessToken: TOKEN } }
 }
 
 async function ending(): Promise<GameStoppedEvent> {
@@ -175,15 +131,17 @@ describe('a running game', () => {
     assert.deepEqual(launch.status(), { running: false })
     assert.deepEqual(launch.kill().killed, false)
     process.env._JAVA_OPTIONS = '-Xmx64m'
+    process.env.JAVA_TOOL_OPTIONS = '-Xmx65m'
     const start = await startGame(describeStart())
     delete process.env._JAVA_OPTIONS
+    delete process.env.JAVA_TOOL_OPTIONS
     const status = launch.status()
     assert.ok(status.running)
     assert.deepEqual([status.pid, status.instanceName, status.versionId], [start.pid, 'Test', '1.21.11'])
     assert.ok(status.runningMs >= 1190)
     const { manifest, jvm } = await howStarted(folder)
     assert.equal(manifest, id)
-    assert.ok(!jvm.includes('-Xmx64m'), 'the memory is the one from the settings')
+    assert.ok(!jvm.join().includes('-Xmx6'), 'the memory is the one from the settings')
     await assert.rejects(launch.launch({ instanceId: id }), /already running/)
     await assert.rejects(instances.remove(id), /is running/)
 
@@ -276,6 +234,18 @@ describe('a running game', () => {
       launch.kill()
       assert.equal((await ending()).crashed, false)
     })
+  })
+
+  it('that the system ends at a logout may take its time to save the world', {
+    skip: noSignals,
+  }, async () => {
+    order(folder, 'ignore-stop', 'out I save', 'wait 60000')
+    const { pid } = await startGame(describeStart())
+    while (!liveText().includes('I save')) await sleep(10)
+    await letGameEnd()
+    process.kill(pid, 0)
+    process.kill(pid, 'SIGKILL')
+    assert.deepEqual([(await ending()).crashed, (await ending()).killed], [false, false])
   })
 
   it('ends with the launcher, which counts the play time before it exits', async () => {
@@ -402,7 +372,9 @@ describe("a game's output", () => {
       `${told} lines in ${end.durationMs} ms are too many for a page`,
     )
     assert.ok(longest < 500, `the launcher stood still for ${Math.round(longest)} ms`)
-    assert.ok(readFileSync(end.captureFile).length < 70 * 1024 * 1024)
+    const saved = readFileSync(end.captureFile)
+    assert.ok(saved.length < 70 * 1024 * 1024)
+    assert.match(saved.subarray(-100).toString(), /the last words\n$/)
     assert.match(liveText(), /lines left out[\s\S]*the last words/)
   })
 })

@@ -20,6 +20,7 @@ import { endedAtError, showsCrash } from '../../crash-analyzer/index.js'
 import * as instances from '../../instances.js'
 import * as java from '../../java/index.js'
 import * as logs from '../../logs/index.js'
+import { paths } from '../../paths.js'
 import { managedLabel } from '../../server-mod-names.js'
 import * as stats from '../../stats/index.js'
 import type { LaunchSpec } from '../types.js'
@@ -90,8 +91,8 @@ export async function startGame(spec: LaunchSpec, check = () => {}): Promise<Gam
   // Nothing is waited for between this check and the moment from which on the game is known.
   check()
   try {
-    child = spawn(withoutConsole(program), spec.args, {
-      cwd: gameDirectory,
+    child = spawn(system.shortPath(withoutConsole(program)), withShortFolders(spec), {
+      cwd: system.shortPath(gameDirectory),
       env: environmentFor(instanceId),
       stdio: ['ignore', 'pipe', 'pipe'],
       // `true` would hide the game's own window, too.
@@ -276,6 +277,15 @@ async function forgetOldRuns(folder: string): Promise<void> {
 function withoutConsole(java: string): string {
   const quiet = java.replace(/java\.exe$/i, 'javaw.exe')
   return process.platform === 'win32' && existsSync(quiet) ? quiet : java
+}
+
+/** The arguments name many files, but all of them are in one of these folders. */
+function withShortFolders({ args, gameDirectory }: LaunchSpec): string[] {
+  const folders = paths.root === null ? [gameDirectory] : [paths.root, gameDirectory]
+  return folders.reduce((list, folder) => {
+    const short = system.shortPath(folder)
+    return short === folder ? list : list.map(argument => argument.replaceAll(folder, short))
+  }, args)
 }
 
 function environmentFor(instanceId: string): NodeJS.ProcessEnv {

@@ -3,9 +3,10 @@
 import { existsSync, readdirSync, readFileSync, statSync } from 'node:fs'
 import { delimiter, join, resolve } from 'node:path'
 import { APP } from '../../../../shared/constants.js'
+import { FAILURES } from '../../../../shared/failures.js'
 import type { AccountRecord } from '../../../../shared/records/accounts.js'
 import type { InstanceRecord } from '../../../../shared/records/instances.js'
-import { codeOf, messageOf } from '../../../util/errors.js'
+import { CodedError, codeOf, messageOf } from '../../../util/errors.js'
 import { writeWholeSync } from '../../../util/files.js'
 import { logger } from '../../../util/logger.js'
 import * as instances from '../../instances.js'
@@ -78,6 +79,8 @@ const LARGE_HEAP_MB = 4096
 
 const LOGGING_LIBRARY = 'org.apache.logging.log4j:log4j-core:'
 const FIRST_SAFE_LOGGING_MINOR = 15
+/** The first version of that library which can be protected by an option alone. */
+const FIRST_MINOR_WITH_OPTION = 10
 
 const OPTIONS_FILE = 'options.txt'
 const FULLSCREEN = 'fullscreen:'
@@ -206,8 +209,11 @@ export function loggingArguments({ version, loggingConfig }: InstallPlan): strin
   if (argument && loggingConfig && existsSync(loggingConfig.dest)) {
     return [...safe, String(substitute(argument, { path: loggingConfig.dest }))]
   }
-  log.warn(`${version.id} starts without its logging configuration. Play only on servers you trust.`)
-  return safe
+  if (Number(minor) >= FIRST_MINOR_WITH_OPTION) return safe
+  throw new CodedError(
+    FAILURES.version,
+    `Other players could run programs on this computer through a known fault of ${version.id}, and the file that prevents it is missing. Choose another version.`,
+  )
 }
 
 /**

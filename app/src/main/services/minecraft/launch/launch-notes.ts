@@ -144,7 +144,7 @@ async function isJava(pid: number): Promise<boolean> {
       : ['ps', ['-p', String(pid), '-o', 'comm=']]
   try {
     const { stdout } = await run(tool, args, { windowsHide: true, timeout: ASK_LIMIT_MS })
-    return /java/i.test(stdout) && !stdout.includes('<defunct>')
+    return stdout.trim() === '' || (/java/i.test(stdout) && !stdout.includes('<defunct>'))
   } catch (error) {
     log.warn(`The system did not say whether the last game still runs: ${messageOf(error)}`)
     return true
