@@ -56,8 +56,8 @@ test('requests with named parameters are sent in the order that the back end exp
   await api.servers.ping({})
   await api.servers.pingAll()
   assert.deepEqual(sent, [
-    ['mods:setEnabled', 'sodium.jar', false],
-    ['mods:installProject', 'AANobbMI', undefined],
+    ['mods:setEnabled', 'sodium.jar', false, undefined],
+    ['mods:installProject', 'AANobbMI', undefined, undefined],
     ['servers:ping', undefined, 'play.pelto.example'],
     ['servers:ping'],
     ['servers:pingAll'],
@@ -76,7 +76,7 @@ test('the page knows which requests have a handler, even if it can’t ask again
   await ipc.bootstrap()
   assert.equal(ipc.hasChannel('mods:list'), true)
   assert.equal(ipc.hasChannel('event:state'), false)
-  assert.equal(ipc.channels().length, 134)
+  assert.equal(ipc.channels().length, Object.keys(INVOKE).length)
   const answer = bridge.invoke
   bridge.invoke = async () => {
     throw new Error('The launcher did not answer.')

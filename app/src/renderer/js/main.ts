@@ -29,6 +29,7 @@ import * as contextMenu from './core/contextmenu.js'
 import { el, installIcons, messageOf } from './core/dom.js'
 import { bootstrap, env, getPathForFile } from './core/ipc.js'
 import * as modal from './core/modal.js'
+import { speak } from './core/speak.js'
 import * as toast from './core/toast.js'
 import * as tooltip from './core/tooltip.js'
 import { PAGES } from './pages/index.js'
@@ -121,6 +122,7 @@ async function boot(): Promise<Context> {
   wire(context)
   installShortcuts(context)
   watchSettings()
+  store.subscribe('play.state', speakOfGame)
   // Nothing reports midnight. When the player comes back the next morning, "today" has to start at zero.
   window.addEventListener('focus', () => void readStatistics())
 
@@ -192,6 +194,14 @@ function watchSettings(): void {
   )
   store.watch('settings.notifications.sounds', wanted => toast.setSounds(wanted === true))
   store.subscribe('settings.appearance.sidebarCompact', showSidebar)
+}
+
+/** On the screen, the button for playing shows this. */
+function speakOfGame(): void {
+  const { state } = store.state.play
+  if (state === 'preparing') speak('Getting the game ready')
+  else if (state === 'running') speak('The game is running')
+  else if (state === 'stopped') speak('The game has ended')
 }
 
 // ---------------------------------------------------------------- what the settings decide

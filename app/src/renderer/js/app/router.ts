@@ -20,6 +20,8 @@ const LIST_TIME = 3000
 /** Class of the panels that appear together with their page. */
 const RISING = 'page__panel--rising'
 const HOME = 'home'
+/** If the focus is in one of these, it stays there when another page opens. */
+const KEEPS_FOCUS = '.page, .menu, [role="dialog"], [aria-current="page"]'
 /** Prefix of the toast actions that open a page. The page's id follows it. */
 const OPEN_PAGE = 'open:'
 
@@ -125,6 +127,7 @@ async function show(
 ): Promise<ActivePage | null> {
   // An open menu may belong to something on the old page.
   contextMenu.close()
+  const isOther = active?.id !== page.id
   if (active) leave(active, options.dir ?? direction(active.id, page.id))
   const host = el('div', { class: 'page__inner' })
   const node = el(
@@ -160,9 +163,10 @@ async function show(
     node.dataset.settled = 'true'
     // After the frame, because the browser lays out the page before it gives it the focus.
     setTimeout(() => {
-      // Scroll keys work right away, unless the player's focus is outside the pages.
+      // Scroll keys work right away, and screen readers say which page has opened.
       const focused = document.activeElement
-      if ((!focused || focused === document.body) && active === shown) node.focus({ preventScroll: true })
+      const isFree = !focused || focused === document.body || (isOther && !focused.closest(KEEPS_FOCUS))
+      if (isFree && active === shown) node.focus({ preventScroll: true })
     })
   })
   setTimeout(() => {

@@ -1,5 +1,6 @@
 import type { BadgeRow } from '../../../shared/records/stats.js'
 import { type Child, el } from '../core/dom.js'
+import { oneStop } from '../core/one-stop.js'
 import { badgeTile } from './widgets/index.js'
 
 export interface BadgeWallOptions {
@@ -11,6 +12,9 @@ export interface BadgeWallOptions {
 
 /** Shows all badges in the order of the catalogue, and how many are earned. */
 export function badgeWall(rows: readonly BadgeRow[], { blurb, action, above }: BadgeWallOptions): Child[] {
+  const tiles = rows.map(badgeTile)
+  const grid = el('div', { class: 'badge-grid', role: 'group', 'aria-label': 'Badges' }, tiles)
+  oneStop(grid).set(tiles)
   return [
     el('div', { class: 'panel__head' }, [
       el('h2', { text: 'Badges' }),
@@ -20,7 +24,7 @@ export function badgeWall(rows: readonly BadgeRow[], { blurb, action, above }: B
     ]),
     el('p', { class: 'panel__blurb', text: blurb }),
     above,
-    el('div', { class: 'badge-grid' }, rows.map(badgeTile)),
+    grid,
   ]
 }
 

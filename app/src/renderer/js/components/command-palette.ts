@@ -3,6 +3,7 @@ import { shortcutKey } from '../../../shared/shortcut-key.js'
 import { buildCommands, type Command } from '../app/commands.js'
 import type { Context } from '../app/context.js'
 import { el, icon, messageOf } from '../core/dom.js'
+import { speak } from '../core/speak.js'
 import { error as errorToast } from '../core/toast.js'
 
 interface Open {
@@ -140,6 +141,7 @@ function draw(open: Open): void {
   open.shown = matches(open, query)
   if (open.shown.length === 0) {
     open.rows = []
+    open.input.removeAttribute('aria-activedescendant')
     const text = query === '' ? 'There is nothing to do here.' : `Nothing matches “${query}”.`
     open.list.replaceChildren(
       el('div', { class: 'empty' }, [
@@ -147,6 +149,7 @@ function draw(open: Open): void {
         el('p', { text }),
       ]),
     )
+    speak(text)
     return
   }
   cursor = Math.min(cursor, open.shown.length - 1)

@@ -227,7 +227,8 @@ export function heirOf(control: Element | null, parent: Element): () => HTMLElem
       (one): one is HTMLElement =>
         one instanceof HTMLElement &&
         one.checkVisibility({ visibilityProperty: true }) &&
-        !one.matches(':disabled'),
+        !one.matches(':disabled') &&
+        !one.closest('[data-leaving]'),
     )
   }
 }

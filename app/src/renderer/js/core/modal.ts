@@ -1,6 +1,6 @@
 import { confirmOnEnter } from './confirm-on-enter.js'
 import * as contextMenu from './contextmenu.js'
-import { el, heirOf, icon, messageOf } from './dom.js'
+import { el, heirOf, icon, messageOf, uniqueId } from './dom.js'
 import * as toast from './toast.js'
 import * as tooltip from './tooltip.js'
 
@@ -137,6 +137,8 @@ export function open<T = true>(options: ModalOptions<T> = {}): Promise<T | true 
     ])
     const typed = options.requireText ? confirmationField(options.requireText) : null
     if (typed) body.append(confirmOnEnter(typed.field))
+    const paragraphs = [...body.querySelectorAll(':scope > p, :scope > * > p')]
+    for (const paragraph of paragraphs) paragraph.id ||= uniqueId('about')
 
     const card = el(
       'div',
@@ -145,6 +147,8 @@ export function open<T = true>(options: ModalOptions<T> = {}): Promise<T | true 
         role: 'dialog',
         'aria-modal': 'true',
         'aria-labelledby': titleId,
+        // The focus starts on a control, so a screen reader reads only these of everything else.
+        'aria-describedby': paragraphs.map(({ id }) => id).join(' ') || null,
         tabindex: -1,
         dataset: { dialog: options.name },
       },
@@ -171,6 +175,7 @@ export function open<T = true>(options: ModalOptions<T> = {}): Promise<T | true 
         if (index < 0 || (isWorking && danger && BY_PLAYER.includes(reason))) return
         stack.splice(index, 1)
         tooltip.hide()
+        for (const part of [card, scrim]) part.dataset.leaving = 'true'
         giveFocusBack(dialog)
         // The browser keeps password fields in memory, and through this reference it would keep the whole page.
         dialog.opener = null
@@ -178,10 +183,10 @@ export function open<T = true>(options: ModalOptions<T> = {}): Promise<T | true 
         // The backdrop still catches the second half of a double click, which would otherwise press something on
         // the page.
         card.inert = true
-        for (const part of [card, scrim]) {
-          part.dataset.leaving = 'true'
-          setTimeout(() => part.remove(), LEAVE_TIME)
-        }
+        setTimeout(() => {
+          card.remove()
+          scrim.remove()
+        }, LEAVE_TIME)
         if (reason === 'confirm') resolve(value ?? true)
         else if (!isWorking) resolve(null)
       },

@@ -100,11 +100,12 @@ export function show(options: ToastOptions = {}): ToastHandle {
   if (!enabled && options.isNews) return silentHandle(id)
   live.get(id)?.dismiss()
 
-  const title = options.title ? el('div', { class: 'toast__title', text: options.title }) : null
+  const titleId = uniqueId('toast-title')
+  const title = options.title ? el('div', { class: 'toast__title', id: titleId, text: options.title }) : null
   const message = options.message ? el('div', { class: 'toast__message', html: options.message }) : null
   const close = el(
     'button',
-    { type: 'button', class: 'toast__close', 'aria-label': 'Dismiss' },
+    { type: 'button', class: 'toast__close', 'aria-label': 'Dismiss', 'aria-describedby': titleId },
     icon('close'),
   )
   const node = el(
@@ -242,8 +243,9 @@ function actionRow(options: ToastOptions, dismiss: () => void): HTMLElement | nu
           class: 'btn btn--sm',
           onClick: event => {
             event.stopPropagation()
-            act(action, options)
+            // First, so that a dialog which the action opens knows where the focus was.
             if (action.keepOpen !== true) dismiss()
+            act(action, options)
           },
         },
         el('span', { text: action.label ?? action.id }),

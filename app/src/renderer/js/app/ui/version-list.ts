@@ -1,6 +1,7 @@
 import type { VersionEntry } from '../../../../shared/records/versions.js'
 import { chip, el, icon } from '../../components/widgets/index.js'
 import { arrange, capitalize } from '../../core/dom.js'
+import { oneStop } from '../../core/one-stop.js'
 
 export interface VersionListState {
   entries: readonly VersionEntry[]
@@ -34,17 +35,8 @@ export function versionList(onPick: (id: string) => void, limit = DRAWN): Versio
     class: 'version-list',
     role: 'group',
     'aria-label': 'Versions',
-    onKeyDown: event => {
-      const target = neighbour(event.key)
-      if (!(target instanceof HTMLButtonElement)) return
-      event.preventDefault()
-      target.focus()
-    },
-    onFocusIn: event => {
-      const row = drawn.find(row => row === event.target)
-      if (row) makeStop(row)
-    },
   })
+  const stop = oneStop(node)
 
   function rowOf({ id, type }: VersionEntry): HTMLButtonElement {
     const known = rows.get(id)
@@ -66,23 +58,6 @@ export function versionList(onPick: (id: string) => void, limit = DRAWN): Versio
     if (isChosen) row.append(check)
   }
 
-  function neighbour(key: string): Element | null | undefined {
-    if (key === 'Home') return drawn[0]
-    if (key === 'End') return drawn.at(-1)
-    if (key === 'ArrowDown') return document.activeElement?.nextElementSibling
-    return key === 'ArrowUp' ? document.activeElement?.previousElementSibling : null
-  }
-
-  function stop(): HTMLButtonElement | undefined {
-    return drawn.find(row => row.tabIndex === 0)
-  }
-
-  function makeStop(row: HTMLButtonElement): void {
-    const old = stop()
-    if (old) old.tabIndex = -1
-    row.tabIndex = 0
-  }
-
   return {
     node,
     show({ entries, installed, chosen, empty }) {
@@ -97,9 +72,7 @@ export function versionList(onPick: (id: string) => void, limit = DRAWN): Versio
       rest.textContent = next.length > 0 ? `${more} older ones aren’t shown. Search to find them.` : empty
       if (next.length !== drawn.length || next.some((row, at) => row !== drawn[at])) {
         drawn = next
-        for (const row of drawn) row.tabIndex = -1
-        const first = drawn.find(row => row === focused) ?? pressed() ?? drawn[0]
-        if (first) first.tabIndex = 0
+        stop.set(drawn, drawn.find(row => row === focused) ?? pressed())
       }
       const { scrollTop } = node
       arrange(node, more > 0 || drawn.length === 0 ? [...drawn, rest] : drawn)
@@ -110,7 +83,7 @@ export function versionList(onPick: (id: string) => void, limit = DRAWN): Versio
       node.scrollTop = row ? row.offsetTop - (node.clientHeight - row.offsetHeight) / 2 : 0
     },
     focus() {
-      stop()?.focus()
+      stop.current()?.focus()
     },
   }
 

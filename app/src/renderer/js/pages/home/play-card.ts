@@ -158,7 +158,7 @@ function createPlayButton(onPress: () => unknown) {
       'data-icon': picture,
       'aria-label': running
         ? 'Stop the game'
-        : `Play ${isDemo ? 'the demo of ' : ''}${instance?.name ?? ''}`.trim(),
+        : `Play ${isDemo ? 'the demo of ' : ''}${instance?.name ?? ''}${preparing ? ', getting ready' : ''}`.trim(),
       'aria-disabled': instance ? null : 'true',
     })
     setText(label, running ? 'Stop' : 'Play')

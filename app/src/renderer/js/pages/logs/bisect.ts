@@ -6,6 +6,7 @@ import { attempt } from '../../app/state.js'
 import { button, chip, chips, panel, progress } from '../../components/widgets/index.js'
 import { type Child, el, formatCount, keepPlace, setChildren } from '../../core/dom.js'
 import * as modal from '../../core/modal.js'
+import { speak } from '../../core/speak.js'
 import type { LogsPageState } from './state.js'
 
 export interface BisectPanel {
@@ -23,9 +24,14 @@ export function bisectPanel(state: LogsPageState, { api, go, store, ui }: PageCo
   let areServerModsOff = false
   const node = el('div', { class: 'bisect' })
 
+  let told = ''
+
   function renderBisect(): void {
     const run = state.bisect
     keepPlace(node, () => setChildren(node, run && panelOf(run)))
+    const news = run ? newsOf(run) : ''
+    if (news !== told) speak(news)
+    told = news
   }
 
   function panelOf(run: BisectStatus): HTMLElement {
@@ -164,6 +170,11 @@ function roundTitle({ phase, suspect }: BisectStatus): string {
   if (phase === 'bare') return 'First without any of your mods'
   if (phase === 'confirm') return 'One left. Does it crash alone?'
   return `${suspect.length} mods are still suspected`
+}
+
+/** What the player has to hear when a round or the search has ended. */
+function newsOf(run: BisectStatus): string {
+  return run.active ? `Round ${run.round} of ${run.maxRounds}: ${roundTitle(run)}` : outcomeTitle(run)
 }
 
 function outcomeTitle({ outcome, culprit, suspectsServerMods }: BisectStatus): string {

@@ -13,7 +13,16 @@ import {
   setLabel,
   skeletonRows,
 } from '../../components/widgets/index.js'
-import { el, formatBytes, formatCount, icon, percent, setAttributes, setChildren } from '../../core/dom.js'
+import {
+  el,
+  formatBytes,
+  formatCount,
+  icon,
+  percent,
+  setAttributes,
+  setChildren,
+  setText,
+} from '../../core/dom.js'
 import { openModBrowser } from './browser.js'
 import { modCard } from './card.js'
 import { revealFolder } from './files.js'
@@ -43,7 +52,12 @@ export function mount(host: HTMLElement, context: PageContext): PageView {
     },
   })
   const installing = el('div', { class: 'mods__installing' })
-  const summary = el('p', { class: 'mods__summary', role: 'status' })
+  const total = el('strong')
+  const looked = el('span', {
+    dataset: { tip: 'Pelto SMP keeps them up to date. You’ll find them in the settings.' },
+  })
+  const shared = el('span')
+  const summary = el('p', { class: 'mods__summary', role: 'status' }, [total, looked, shared])
   const region = el('div', { class: 'mods__list' })
   let grid: (LongGrid<InstalledMod> & { readonly view: View }) | null = null
 
@@ -79,16 +93,15 @@ export function mount(host: HTMLElement, context: PageContext): PageView {
     const managed = stats?.managedCount ?? 0
     const selected = instance()
     const sharers = selected && sharersOf(selected)
-    setChildren(
-      summary,
-      stats && el('strong', { text: `${formatCount(stats.count, 'mod')} · ${formatBytes(stats.bytes, 0)}` }),
-      managed > 0 &&
-        el('span', {
-          text: ` and ${formatCount(managed, 'server mod')} that the launcher looks after`,
-          dataset: { tip: 'Pelto SMP keeps them up to date. You’ll find them in the settings.' },
-        }),
-      sharers &&
-        el('span', { text: `. The same mods as in ${sharers}: what you change here counts there, too.` }),
+    // Only what changes is written, because screen readers read it out.
+    setText(total, stats ? `${formatCount(stats.count, 'mod')} · ${formatBytes(stats.bytes, 0)}` : '')
+    setText(
+      looked,
+      managed > 0 ? ` and ${formatCount(managed, 'server mod')} that the launcher looks after` : '',
+    )
+    setText(
+      shared,
+      sharers ? `. The same mods as in ${sharers}: what you change here counts there, too.` : '',
     )
   }
 
