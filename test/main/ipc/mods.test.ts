@@ -94,6 +94,20 @@ test('an instance on a disconnected drive has no mods, and blocks nothing', asyn
   await assert.rejects(launcher.ask('logs:reveal'))
 })
 
+test('a mod is changed in the instance that the page has shown, even if another is selected by now', async () => {
+  const shown = (await launcher.ask('instances:create', { payload: { name: 'Shown' } })).instance
+  const other = (await launcher.ask('instances:create', { payload: { name: 'Selected later' } })).instance
+  const [first, second] = [shown, other].map(({ gameDir }) => join(gameDir, 'mods'))
+  for (const folder of [first, second])
+    for (const name of ['a', 'b']) writeFileSync(join(folder ?? '', `${name}.jar`), fabricMod(name))
+  await launcher.ask('mods:delete', 'a.jar', shown.id)
+  await launcher.ask('mods:setEnabledBulk', false, shown.id)
+  assert.deepEqual(
+    [readdirSync(first ?? ''), readdirSync(second ?? '').sort()],
+    [['b.jar.disabled'], ['a.jar', 'b.jar']],
+  )
+})
+
 test('removing an instance during a search switches its mods back on', async () => {
   const { instance } = await launcher.ask('instances:create', { payload: { name: 'Searched' } })
   const folder = join(instance.gameDir, 'mods')
