@@ -218,9 +218,9 @@ test('a badge waits for a game with a server mod, and is sent to it only once', 
   assert.equal(serverMods.publishBadges(id).published, 0)
   mkdirSync(dir, { recursive: true })
   writeFileSync(join(dir, BRAND), '')
-  const { published } = serverMods.publishBadges(id)
-  assert.ok(published > 0)
-  assert.equal(readFileSync(serverMods.inboxPath(id), 'utf8').split('\n').length, published + 1)
+  serverMods.startLive(id)
+  serverMods.stopLive()
+  assert.match(readFileSync(serverMods.inboxPath(id), 'utf8'), /^badge\t/)
   assert.equal(serverMods.publishBadges(id).published, 0)
 })
 

@@ -82,16 +82,22 @@ export function publishBadges(instanceId: string): BadgePublishResult {
   return { published: ids.length, ids }
 }
 
-/** From now on, new badges reach the running game within half a minute. */
+/**
+ * Call it when the game has just started: its mods take seconds to load. It gets all badges that wait, and from then
+ * on each new one within half a minute.
+ */
 export function startLive(instanceId: string): void {
   stopLive()
-  liveTimer = setInterval(() => {
+  resetInbox(instanceId)
+  const publish = () => {
     try {
       publishBadges(instanceId)
     } catch (error) {
       log.warn(`New badges could not be passed to the game: ${messageOf(error)}`)
     }
-  }, LIVE_MS).unref()
+  }
+  publish()
+  liveTimer = setInterval(publish, LIVE_MS).unref()
 }
 
 export function stopLive(): void {

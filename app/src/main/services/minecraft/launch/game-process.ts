@@ -118,7 +118,8 @@ export async function startGame(spec: LaunchSpec, check = () => {}): Promise<Gam
   const end = watch(game, child, new GameOutput(captureFile, account.accessToken))
   game.ended = end.then(() => cleanLogs(game, account.accessToken))
   stats.startSession(instanceId)
-  if (!serverMods.isDisabled()) serverMods.startLive(instanceId)
+  const loadsMods = versionId === instance.loader?.profile
+  if (loadsMods && !serverMods.isDisabled()) serverMods.startLive(instanceId)
   logs.pushGameLine(`${versionName(versionId)} has started (${instance.name})`, 'launcher')
   log.info(`The game has started as process ${pid}`)
   tellRunning()

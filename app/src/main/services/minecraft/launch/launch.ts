@@ -181,12 +181,6 @@ async function launchNow(request: LaunchRequest): Promise<LaunchResult> {
 
 async function start(spec: LaunchSpec, request: LaunchRequest, loader: LoaderResult): Promise<LaunchResult> {
   const { instanceId, instance, demo, demoIgnored } = spec
-  if (isFabric(instance) && !serverMods.isDisabled()) {
-    await attempt('The badges could not be handed to the game', async () => {
-      await serverMods.resetInbox(instanceId)
-      await serverMods.publishBadges(instanceId)
-    })
-  }
   const check = () => {
     if (isCancelled) throw new CancelledError(CANCELLED)
     refuseHalfTheMods(instanceId, request)

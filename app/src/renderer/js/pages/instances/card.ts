@@ -28,8 +28,6 @@ const UNKNOWN = '—'
 export function instanceCard(first: InstanceView, context: PageContext): InstanceCard {
   const { ui } = context
   let instance = first
-  /** True from a press of Play until the game runs or has failed to start. */
-  let isStarting = false
 
   const mark = instanceTile('inst-card__mark', el('span', { class: 'inst-card__selected' }, icon('check')))
   const name = tipWhenCut(el('h3'))
@@ -41,7 +39,12 @@ export function instanceCard(first: InstanceView, context: PageContext): Instanc
   const playtime = el('dd')
   const launches = el('dd')
 
-  const playButton = button({ label: 'Play', icon: 'play', size: 'sm', onClick: togglePlay })
+  const playButton = button({
+    label: 'Play',
+    icon: 'play',
+    size: 'sm',
+    onClick: () => ui.togglePlay({ instance }),
+  })
   const held = el('span', { class: 'inst-card__held', dataset: { tip: 'One game at a time' } }, [
     icon('lock'),
     el('span', { text: 'Another game is running' }),
@@ -123,7 +126,7 @@ export function instanceCard(first: InstanceView, context: PageContext): Instanc
     held.hidden = !isHeld
     held.dataset.tipDetail = `${instanceName || 'Another instance'} is running. Stop it to play this one.`
     playButton.hidden = isHeld
-    playButton.dataset.busy = String(isStarting && !running && state === 'preparing')
+    playButton.dataset.busy = String(!running && state === 'preparing' && instanceId === instance.id)
     const label = isHere ? 'Stop' : 'Play'
     setAttributes(playButton, { 'aria-label': `${label} ${instance.name}` })
     playButton.classList.toggle('btn--danger', isHere)
@@ -132,16 +135,6 @@ export function instanceCard(first: InstanceView, context: PageContext): Instanc
     if (playButton.textContent === label) return
     setLabel(playButton, label)
     playButton.querySelector('svg')?.replaceWith(icon(isHere ? 'stop' : 'play'))
-  }
-
-  async function togglePlay(): Promise<void> {
-    isStarting = true
-    try {
-      await ui.togglePlay({ instance })
-    } finally {
-      isStarting = false
-      showGame()
-    }
   }
 
   update(first)
