@@ -60,7 +60,7 @@ const reads = (selector: string, text: string) => launcher.reads(selector, text,
 async function takeLastSteps(): Promise<void> {
   for (const [title, text] of [
     ['Choose a game version', 'has 26.2 now'],
-    ['How much memory?', 'ready to use'],
+    ['How much memory?', ' found'],
     ['Choose your look', 'Frost'],
     ['Ready to play', '26.2'],
   ] as const) {
