@@ -163,7 +163,7 @@ function showInDiscord(event: GameStateEvent): void {
   if (event.state === 'stopped' || event.state === 'failed') presence.setGame({ running: false })
   if (event.state !== 'starting' && event.state !== 'running') return
   const started = event.state === 'running' ? event : undefined
-  const instance = started ? instances.get(started.instanceId) : instances.selected()
+  const instance = instances.get(event.instanceId)
   const version = started ? gameOf(started.versionId) : instance?.version
   const server = nameOfServer(instance?.autoConnect || settings.all().minecraft.autoConnect)
   presence.setGame({

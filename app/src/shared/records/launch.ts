@@ -57,17 +57,10 @@ export type KillResult = { killed: true; pid: number } | { killed: false; reason
 
 export type LaunchState = 'preparing' | 'starting' | 'running' | 'failed' | 'stopped'
 
-export interface GamePreparingEvent {
+export interface LaunchStepEvent {
   type: 'status'
-  state: 'preparing'
+  state: 'preparing' | 'starting'
   instanceId: string
-  /** ms since the epoch. */
-  at: number
-}
-
-export interface GameStartingEvent {
-  type: 'status'
-  state: 'starting'
   /** ms since the epoch. */
   at: number
 }
@@ -108,8 +101,7 @@ export interface GameStoppedEvent {
   session: PlaySession | null
 }
 
-export type GameStateEvent =
-  GamePreparingEvent | GameStartingEvent | GameRunningEvent | GameFailedEvent | GameStoppedEvent
+export type GameStateEvent = LaunchStepEvent | GameRunningEvent | GameFailedEvent | GameStoppedEvent
 
 /** The launch is finding out what it needs, or installing the mod loader. */
 export interface LaunchProgressEvent {

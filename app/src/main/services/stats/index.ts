@@ -292,7 +292,8 @@ function count(session: PlaySession): void {
   })
 }
 
-function noteSession(): void {
+/** Saves how long the open session has lasted, in case that the launcher ends before its game. */
+export function noteSession(): void {
   if (data().open) opened().patch({ open: { seenAt: Date.now(), playedMs: playedMs() } })
 }
 

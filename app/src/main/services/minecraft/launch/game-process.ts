@@ -209,6 +209,7 @@ export async function letGameEnd(): Promise<void> {
   const game = running
   if (!game) return
   game.stopRequested = true
+  stats.noteSession()
   // On Windows, every signal would end it by force.
   if (process.platform !== 'win32') send(game, 'SIGTERM')
   await untilEnded(game)

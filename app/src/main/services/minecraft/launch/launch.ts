@@ -186,7 +186,7 @@ async function start(spec: LaunchSpec, request: LaunchRequest, loader: LoaderRes
     refuseHalfTheMods(instanceId, request)
   }
   check()
-  emitLaunchEvent({ type: 'status', state: 'starting', at: Date.now() })
+  emitLaunchEvent({ type: 'status', state: 'starting', instanceId, at: Date.now() })
   const game = await startGame(spec, () => {
     check()
     starting = undefined
