@@ -351,8 +351,11 @@ async function fetchDocument(
 }
 
 async function findEntry(name: string): Promise<ManifestEntry> {
-  const { versions } = await getManifest()
-  const entry = versions.find(({ id }) => id === name)
+  const isWanted = ({ id }: ManifestEntry) => id === name
+  const { versions, cached } = await getManifest()
+  // The version may be newer than the stored list.
+  const entry =
+    versions.find(isWanted) ?? (cached ? (await getManifest(true)).versions.find(isWanted) : undefined)
   if (!entry)
     throw new CodedError(
       FAILURES.version,
