@@ -5,15 +5,20 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { after, test } from 'node:test'
 import { fileURLToPath } from 'node:url'
+import * as serverMods from '#app/main/services/brand-mods/index.js'
 import * as instances from '#app/main/services/instances.js'
+import { startGame } from '#app/main/services/minecraft/launch/game-process.js'
 import * as launch from '#app/main/services/minecraft/launch/launch.js'
 import { paths } from '#app/main/services/paths.js'
 import * as settings from '#app/main/services/settings.js'
 import * as stats from '#app/main/services/stats/index.js'
 import { remove } from '../../../../remove.js'
 import { until } from '../../../../until.js'
+import { specFor } from './spec.js'
 
 const root = mkdtempSync(join(tmpdir(), 'pelto-left-game-'))
+const java = join(root, process.platform === 'win32' ? 'java.exe' : 'java')
+copyFileSync(process.execPath, java)
 after(async () => {
   await launch.shutdown()
   settings.get().flush()
@@ -23,8 +28,6 @@ after(async () => {
 
 test('a game goes on without its launcher, and the next one finds it and cleans up after it', async () => {
   const data = join(root, 'data')
-  const java = join(root, process.platform === 'win32' ? 'java.exe' : 'java')
-  copyFileSync(process.execPath, java)
   const leave = fileURLToPath(new URL('leaving-launcher.js', import.meta.url))
   const game = ['-e', 'setTimeout(() => {}, 600_000)']
   const { status, stderr } = spawnSync(process.execPath, [leave, data, java, ...game], { encoding: 'utf8' })
@@ -33,6 +36,7 @@ test('a game goes on without its launcher, and the next one finds it and cleans 
   settings.init(data)
   instances.init()
   stats.init()
+  serverMods.init()
   const { id, gameDir } = instances.selected() ?? { id: '', gameDir: '' }
   launch.init()
   await until(() => launch.status().running)
@@ -48,4 +52,19 @@ test('a game goes on without its launcher, and the next one finds it and cleans 
   assert.deepEqual(launch.status(), { running: false })
   assert.doesNotMatch(readFileSync(written, 'utf8'), /secret/)
   assert.equal(instances.get(id)?.launchCount, 1)
+})
+
+const skip = process.platform !== 'win32' && 'Only Windows ends programs with such codes'
+test('a game that a driver crashes at once has crashed, and one that Windows logs out has not', {
+  skip,
+}, async () => {
+  serverMods.disable()
+  const ends: boolean[] = []
+  launch.on(event => event.type === 'status' && event.state === 'stopped' && ends.push(event.crashed))
+  for (const code of ['0xc0000005', '0xc000013a']) {
+    const instance = instances.create({ name: code, version: '1.21.11' })
+    await startGame(specFor(instance, java, ['-e', `process.exit(${code})`]))
+    await until(() => !launch.status().running)
+  }
+  assert.deepEqual(ends, [true, false])
 })
