@@ -1,15 +1,17 @@
 /** A long session with everything in it, and a check of what the launcher has sent to each service. */
 import assert from 'node:assert/strict'
-import { mkdirSync, mkdtempSync } from 'node:fs'
+import { mkdirSync, mkdtempSync, readFileSync, writeFileSync } from 'node:fs'
 import { hostname, tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { after, test } from 'node:test'
 import { API } from '#app/shared/constants.js'
-import { type Launcher, startLauncher } from '../launcher.js'
+import { type Launcher, runLauncher, startLauncher } from '../launcher.js'
 import { crashReport, trace } from '../main/services/crash-analyzer/game-logs.js'
 import { remove } from '../remove.js'
+import { until } from '../until.js'
 import { playDiscord } from '../world/discord.js'
 import { startWorld } from '../world/file-server.js'
+import { jar } from '../world/jar.js'
 import { playSignIn } from '../world/sign-in.js'
 import { type Order, order } from '../world/stand-in-game/game.js'
 import { playWholeGame } from '../world/whole-game.js'
@@ -139,4 +141,39 @@ test('the services get nothing that the player hasn’t agreed to', async () => 
     )
   }
   assert(discord.activities.some(activity => activity?.state === 'On Our evenings'))
+})
+
+test('what happens while the window is closed is told once there is one again', async () => {
+  const dataDir = join(folder, 'PeltoLauncher')
+  const game = join(dataDir, 'instances', 'pelto-smp', 'game')
+  const options = {
+    dataDir,
+    settings: { general: { wizardCompleted: true, closeToTray: true } },
+    env: { DBUS_SESSION_BUS_ADDRESS: 'disabled:' },
+  }
+  mkdirSync(join(game, 'mods'), { recursive: true })
+  const records = [{ id: 'Anna', uuid: 'Anna', name: 'Anna', accessToken: 'token of Anna' }]
+  writeFileSync(join(dataDir, 'accounts.json'), JSON.stringify({ records }))
+  order(game, 'wait 3000', 'err java.lang.OutOfMemoryError: Java heap space', 'exit 1')
+  launcher = await startLauncher(options)
+  await launcher.ask('instances:update', 'pelto-smp', { version: '26.2' })
+  await launcher.reads('.play__sub', 'MC 26.2')
+  await launcher.click(PLAY)
+  await launcher.reads('.play__label', 'Stop', LIMIT_MS)
+  await launcher.click('[aria-label="Close"]')
+  await until(() => readFileSync(join(dataDir, 'launches.json'), 'utf8').includes('crash'))
+  await launcher.stop()
+  launcher = await startLauncher(options)
+  await launcher.reads('.toast', 'The game has crashed', LIMIT_MS)
+
+  writeFileSync(join(game, 'mods', 'lamp.jar'), jar({}))
+  await launcher.ask('instances:update', 'pelto-smp', { loader: null })
+  for (const place of ['versions', 'libraries']) remove(join(dataDir, place))
+  world.route('https://meta.fabricmc.net/v2/versions/loader/26.2', { status: 503, delayMs: 5000 })
+  await launcher.click(PLAY)
+  await launcher.reads('.play__sub', 'Getting ready…')
+  await launcher.click('[aria-label="Close"]')
+  await runLauncher(options)
+  await launcher.reads('.play__sub', 'Getting ready…')
+  await launcher.reads('.toast', 'Pelto SMP didn’t start', LIMIT_MS)
 })
