@@ -430,7 +430,7 @@ test('a game session is found in a longer text, and checked', async () => {
 test('a deleted picture of a player is downloaded again', async () => {
   signedInBefore(alex)
   await accounts.refresh()
-  const before = accounts.active()?.avatar
+  const before = await until(() => accounts.active()?.avatar)
   rmSync(accounts.avatarPath(alex.id))
   await accounts.restoreAvatars()
   assert(existsSync(accounts.avatarPath(alex.id)))

@@ -133,7 +133,7 @@ export async function updateAvatar(profile: Pick<GameProfile, 'id' | 'activeSkin
  * Downloads the picture of the player's skin. Returns its address for the pages, or null if that fails: no
  * sign-in fails because of a picture.
  */
-export async function downloadAvatar({
+async function downloadAvatar({
   id,
   activeSkin,
 }: Pick<GameProfile, 'id' | 'activeSkin'>): Promise<string | null> {

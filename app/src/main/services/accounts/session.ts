@@ -7,7 +7,7 @@ import { amount } from '../../util/amount.js'
 import { messageOf } from '../../util/errors.js'
 import { logger } from '../../util/logger.js'
 import * as clock from './clock.js'
-import { downloadAvatar, fetchProfile, profileFields } from './profile.js'
+import { fetchProfile, profileFields, updateAvatar } from './profile.js'
 import { ask, isTokenRefused, statusOf } from './requests.js'
 import {
   canRefresh,
@@ -42,14 +42,13 @@ export async function signInWithSession(text: string): Promise<PublicAccount> {
   const profile = await fetchProfile(token).catch(error => {
     throw new Error(describeSessionError(error), { cause: error })
   })
-  const avatar = await downloadAvatar(profile)
   const stored = get(profile.id)
   // Microsoft's own token lasts longer than the pasted one, so it is kept unless it has expired.
   const lasting = stored && !stored.needsSignIn && canRefresh(stored) ? stored : undefined
   const now = Date.now()
   const record = upsertAccount({
     ...profileFields(profile),
-    avatar,
+    avatar: stored?.avatar ?? null,
     accessToken: token,
     refreshToken: lasting?.refreshToken ?? null,
     verifiedAt: now,
@@ -65,6 +64,7 @@ export async function signInWithSession(text: string): Promise<PublicAccount> {
   emit({ type: 'accounts' })
   selectIfNeeded(record.id)
   log.info(`Signed in with a session: ${record.name} (${record.id})`)
+  void updateAvatar(profile)
   return publicAccount(record)
 }
 

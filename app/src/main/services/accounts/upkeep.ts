@@ -8,7 +8,7 @@ import { HttpError, sleep } from '../../util/http/index.js'
 import { logger } from '../../util/logger.js'
 import * as network from '../network.js'
 import { requireMsClientId } from './client-id.js'
-import { completeSignIn, downloadAvatar, fetchProfile, type GameProfile, updateAvatar } from './profile.js'
+import { completeSignIn, fetchProfile, type GameProfile, updateAvatar } from './profile.js'
 import {
   ask,
   isRefusal,
@@ -203,10 +203,10 @@ export async function refreshSkin(id?: string): Promise<PublicAccount> {
     throw checkFailure(account, error)
   }
   const { name, skins, activeSkin } = profile
-  const avatar = await downloadAvatar(profile)
-  const record = updateAccount({ id: account.id, name, skins, activeSkin, ...(avatar && { avatar }) })
+  const record = updateAccount({ id: account.id, name, skins, activeSkin })
   if (!record) throw new Error(`${account.name} was signed out meanwhile.`)
   emit({ type: 'accounts' })
+  void updateAvatar(profile)
   return publicAccount(record)
 }
 

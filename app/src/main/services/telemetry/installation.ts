@@ -4,8 +4,8 @@
  */
 
 import { readFileSync } from 'node:fs'
-import { messageOf } from '../../util/errors.js'
-import { OWNER_ONLY, writeWholeSync } from '../../util/files.js'
+import { codeOf, messageOf } from '../../util/errors.js'
+import { OWNER_ONLY, onceReleased, writeWholeSync } from '../../util/files.js'
 import { randomId } from '../../util/hash.js'
 import { memberOf, parseJson } from '../../util/json.js'
 import { logger } from '../../util/logger.js'
@@ -40,9 +40,12 @@ export function regenerateId(): string {
 
 function readId(): string | undefined {
   try {
-    const stored = memberOf(parseJson(readFileSync(paths.files.installation)), 'launcherId')
+    const content = onceReleased(() => readFileSync(paths.files.installation))
+    const stored = memberOf(parseJson(content), 'launcherId')
     return typeof stored === 'string' && stored.length >= ID_LENGTH ? stored : undefined
-  } catch {
-    return undefined
+  } catch (error) {
+    if (codeOf(error) === 'ENOENT') return undefined
+    log.warn(`The installation has another id until the next start: ${messageOf(error)}`)
+    return randomId(ID_LENGTH)
   }
 }

@@ -34,7 +34,8 @@ export async function ensure(
   if (!enabled) return { file, entries: 0, changed: false, reason: 'disabled' }
   for (let tries = 1; ; tries += 1) {
     const before = stampOf(file)
-    const document = (await readSaved(file)) ?? startNewList(file)
+    const saved = await readSaved(file)
+    const document = saved === 'damaged' ? startNewList(file) : saved
     if (!document) return { file, entries: 0, changed: false, reason: 'unreadable' }
     const { entries, isNew } = add(document, { ...FEATURED, ...server })
     if (!isNew) return { file, entries, changed: false, reason: 'listed' }
@@ -87,8 +88,8 @@ function isFeatured(server: nbt.NbtTag): boolean {
   return server.type === nbt.TAG.COMPOUND && isFeaturedAddress(nbt.asString(server.value.get('ip')))
 }
 
-/** An empty document if there is no list yet; undefined if the file can't be read. */
-async function readSaved(file: string): Promise<nbt.NbtDocument | undefined> {
+/** An empty document if there is no list yet; undefined if the file may be whole, but can't be read now. */
+async function readSaved(file: string): Promise<nbt.NbtDocument | 'damaged' | undefined> {
   for (const end = performance.now() + SAVING_MS; ; await sleep(LOOK_AGAIN_MS)) {
     const isLast = performance.now() > end
     try {
@@ -99,7 +100,8 @@ async function readSaved(file: string): Promise<nbt.NbtDocument | undefined> {
       if (codeOf(error) === 'ENOENT') return { root: nbt.compound() }
       if (!isLast) continue
       log.warn(`${FILE_NAME} could not be read: ${messageOf(error)}`)
-      return undefined
+      const isFromSystem = error instanceof Error && 'syscall' in error
+      return isFromSystem ? undefined : 'damaged'
     }
   }
 }
