@@ -39,10 +39,12 @@ const NOW = /^\s*(?:Currently, |We have found )/
 const SENTENCES: readonly RegExp[] = [
   /\bFound a duplicate mod (\S+) at .+/,
   /\bMod ID: '[^']+', Requested by: '([^']+)'.*/,
-  /\bMod (\S+) (?:requires|only supports|is incompatible with) .+/,
+  /\bMod ([a-z]\S*) (?:requires|only supports|is incompatible with) .+/,
   /(?<![\w-])([a-z][\w-]*) (?:requires|depends on|conflicts with|breaks) \{.+/,
   /\bmod .{1,80}\((\w[\w-]*)\) (?:requires mods |requires \[|does not wish to run in ).+/i,
   /\bThe mod (\S+) \(.{1,80}\) requires mods .+/,
+  // With the mod's title instead of its id.
+  /^[\s-]*([\w'’-]+(?: [\w'’-]+){0,6}) requires (?:any version|versions? .{1,80}) of [^,]+, .+/,
   /\b(?:Breakage|Dependency) for \{\S+ '([\w-]+)' .{1,200}\} on [\w-]+/,
 ]
 /** An id in brackets followed by a version, as in `'Lantern' (lantern) 1.2 …`, is always an installed mod. */

@@ -10,7 +10,7 @@ import {
   MAIN_CLASS_MISSING,
 } from './crash-lines.js'
 import type { Directory } from './directory.js'
-import { DAMAGED_JAVA, placeInJava } from './java-errors.js'
+import { DAMAGED_JAVA, GRAPHICS_FULL, placeInJava } from './java-errors.js'
 import type { Complaint } from './loader-messages.js'
 import { KNOWN_BY_ERROR, RULES } from './rules.js'
 
@@ -23,6 +23,7 @@ const MAX_OTHER_LENGTH = 200
 const ABOUT_MOD = /^\s*(?:-- MOD |Mod File:|Failure message:|Exception message:|Caused by \d+:)/i
 /** Errors that the rules don't know or would misread. The first one found decides. */
 const MEANINGS: readonly [words: RegExp, rule: string][] = [
+  [GRAPHICS_FULL, 'graphics-driver'],
   [/OutOfMemoryError|Could not reserve enough space/, 'insufficient-memory'],
   // A failed mixin is named together with the file that lists it: `lantern.mixins.json:GlowMixin`.
   [/MixinTransformerError|VerifyError|mixins?\b[\w.-]*\.json:\w/, 'mixin-failure'],

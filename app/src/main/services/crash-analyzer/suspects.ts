@@ -151,7 +151,7 @@ function accuseNamed(
   directory: Directory,
   scores: Scores,
 ): (SuspectMod | undefined)[] {
-  const changers: (SuspectMod | undefined)[] = []
+  const changers = new Map<string, SuspectMod | undefined>()
   for (const line of words) {
     for (const id of NAMINGS.flatMap(naming => Array.from(line.matchAll(naming), match => match[1] ?? ''))) {
       scores.accuse(directory.named(id), NAMED)
@@ -159,12 +159,13 @@ function accuseNamed(
     for (const mod of directory.filesIn(line)) scores.accuse(mod, NAMED)
     scores.accuse(directory.named(MIXED_IN.exec(line)?.[1] ?? ''), NAMED)
     for (const [, list = ''] of line.matchAll(MIXIN)) {
+      if (changers.has(list)) continue
       const changer = directory.ownerOfMixins(list) ?? directory.named(CHANGER.exec(line)?.[1] ?? '')
       scores.accuse(changer, FAILED_CHANGE)
-      changers.push(changer)
+      changers.set(list, changer)
     }
   }
-  return changers
+  return [...changers.values()]
 }
 
 /**

@@ -1,7 +1,7 @@
 /** Explains a crash, and says what to do about it. */
 import type { CrashAnalysis, CrashCure, CrashRule } from '../../../shared/records/crash.js'
 import { type CrashLines, isEndOfJava } from './crash-lines.js'
-import { placeInJava, reasonOfJava } from './java-errors.js'
+import { GRAPHICS_FULL, placeInJava, reasonOfJava } from './java-errors.js'
 import type { Complaint } from './loader-messages.js'
 import { isOfGame } from './recognise.js'
 import { CHECK_FILES, CLEAR_OPTIONS, FIND_MOD, LAUNCHERS_JAVA, WITHOUT_SERVER_MODS } from './rules.js'
@@ -81,6 +81,16 @@ const COMPUTER_FULL: Verdict = {
   ],
 }
 
+const CARD_FULL: Verdict = {
+  title: 'The graphics card ran out of memory',
+  cause: 'It has its own memory, which pictures and shaders fill.',
+  confidence: 'high',
+  fixes: [
+    { label: 'Ask for less', detail: 'Use a resource pack with smaller pictures, and switch shaders off.' },
+    { label: 'Close other programs', detail: 'Browsers, videos and other games use the graphics card, too.' },
+  ],
+}
+
 /** A method of the game that is gone. The places of its arguments come after the bracket. */
 const OF_GAME = /NoSuchMethodError: [^(]*(?<![\w./])net[./]minecraft[\w$./]*\(/
 const OLD_MOD: Verdict = {
@@ -149,6 +159,7 @@ export function verdictOf(
   if (rule?.id === 'insufficient-memory' && (end || words.some(line => NO_ROOM.test(line)))) {
     return COMPUTER_FULL
   }
+  if (rule?.id === 'graphics-driver' && words.some(line => GRAPHICS_FULL.test(line))) return CARD_FULL
   if (rule?.id === 'jvm-start-failure' && isMadeForOtherJava(words, complaints)) return MOD_NEEDS_JAVA
   if (rule?.id === 'stale-method' && words.some(line => OF_GAME.test(line))) return OLD_MOD
   if (rule?.id === 'mismatched-version' && complaints.some(({ isConflict }) => isConflict)) return CONFLICT
