@@ -39,6 +39,7 @@ test('a game goes on without its launcher, and the next one finds it and cleans 
   serverMods.init()
   const { id, gameDir } = instances.selected() ?? { id: '', gameDir: '' }
   launch.init()
+  assert.ok(instances.isPlaying(id), 'nothing is deleted before that is known')
   await until(() => launch.status().running)
   await assert.rejects(launch.launch({ instanceId: id }), /already running/)
 

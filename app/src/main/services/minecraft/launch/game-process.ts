@@ -76,6 +76,8 @@ const log = logger.scope('launch')
 let running: RunningGame | undefined
 /** Whether the game of an earlier launcher is still running. Some systems take seconds to answer. */
 let orphanRuns: Promise<boolean> = Promise.resolve(false)
+/** That game, until the system has answered. */
+let suspected: NotedGame | undefined
 
 /**
  * Resolves a moment after the process has started, or when it ends before that. `check` runs right before the
@@ -135,8 +137,11 @@ export async function adoptOrphanedGame(): Promise<void> {
     countSession('exited')
     return
   }
+  suspected = left
   orphanRuns = hasEnded(left).then(ended => !ended)
-  if (await orphanRuns) {
+  const runs = await orphanRuns
+  suspected = undefined
+  if (runs) {
     log.info(`The game of an earlier launcher still runs as process ${left.pid}`)
     stats.continueSession()
     const game = lookAfter(left)
@@ -148,6 +153,11 @@ export async function adoptOrphanedGame(): Promise<void> {
   }
   // The account's token has probably been renewed since that game started.
   await cleanLogs(left)
+}
+
+/** Whether a game of this instance is running, as far as anybody knows. */
+export function mayPlay(instanceId: string): boolean {
+  return (running ?? suspected)?.instanceId === instanceId
 }
 
 /** The running game, if there is one. */

@@ -22,7 +22,7 @@ import * as fabric from '../install/fabric.js'
 import { installVersion, runningInstall } from '../install/installs.js'
 import { buildPlan } from '../install/plan.js'
 import type { LaunchSpec, PreparedLaunch } from '../types.js'
-import { adoptOrphanedGame, endGame, letGameEnd, runningGame, startGame } from './game-process.js'
+import { adoptOrphanedGame, endGame, letGameEnd, mayPlay, runningGame, startGame } from './game-process.js'
 import { accountFor, buildLaunchSpec, wantsDemo } from './launch-description.js'
 import { emitLaunchEvent } from './launch-events.js'
 
@@ -46,7 +46,7 @@ let isCancelled = false
 
 /** From now on, an instance can't be removed while its game is running. */
 export function init(): void {
-  instances.protectRunning(id => runningGame()?.instanceId === id)
+  instances.protectRunning(mayPlay)
   adoptOrphanedGame()
 }
 
