@@ -196,7 +196,10 @@ test('a player can sign in with a code on another device, even with an older kin
     // Both answers mean that the launcher should ask again, after the second one at longer intervals.
     if (client === LIVE_CLIENT) microsoft.nextPolls = ['slow_down']
     const begun = Date.now()
-    setTimeout(() => microsoft.enterCode(start.userCode, sam), 2500)
+    const asked = () => world.requests.filter(({ path }) => /token/.test(path)).length
+    const before = asked()
+    await until(() => asked() > before)
+    microsoft.enterCode(start.userCode, sam)
     const end = await endOf(start.flowId)
     assert.equal(end.error, undefined)
     assert(Date.now() - begun >= (client === LIVE_CLIENT ? 5900 : 3900))

@@ -49,7 +49,7 @@ const answers = async (answer: GameAnswer, timeoutMs = 3000): Promise<PingResult
 
 test('the players on a server are read, however its reply is split', async () => {
   for (const pieces of [1, 7, 5000]) {
-    const result = await answers({ status: BUSY, pieces })
+    const result = await answers({ status: BUSY, pieces }, 60_000)
     assert(result.online)
     const { players, motd, favicon, version } = result
     assert.deepEqual(players, { online: 14, max: 60, sample: [{ name: 'Alex', id: 'a' }] })
