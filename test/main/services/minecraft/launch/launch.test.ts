@@ -277,6 +277,8 @@ describe('Play', () => {
     const launched = launch.launch({ instanceId: id })
     await Promise.all([launch.shutdown(), assert.rejects(launched, /cancelled/)])
     assert.deepEqual(states(), ['preparing', 'failed'])
+    await assert.rejects(launch.launch({ instanceId: id }), /cancelled/, 'the page may ask late')
+    launch.init()
 
     events.length = 0
     // The last moment before the game's process exists.
@@ -285,6 +287,7 @@ describe('Play', () => {
     })
     await assert.rejects(launch.launch({ instanceId: id }), /cancelled/)
     quit()
+    launch.init()
     assert.deepEqual(states(), ['preparing', 'starting', 'failed'])
   })
 

@@ -41,11 +41,12 @@ const LONG_MS = 60_000
 const log = logger.scope('launch')
 /** The start in progress. */
 let starting: { instanceId: string; at: number } | undefined
-/** Set when the launcher quits during a start, so that the game doesn't open without it. */
-let isCancelled = false
+/** Set when the launcher quits, so that no game opens without it. */
+let isQuitting = false
 
 /** From now on, an instance can't be removed while its game is running. */
 export function init(): void {
+  isQuitting = false
   instances.protectRunning(mayPlay)
   adoptOrphanedGame()
 }
@@ -64,7 +65,6 @@ export async function launch(request: LaunchRequest = {}): Promise<LaunchResult>
   const wish = { ...request, instanceId, version: request.version === version ? '' : (request.version ?? '') }
   const current = { instanceId, at: Date.now() }
   starting = current
-  isCancelled = false
   try {
     emitLaunchEvent({ type: 'status', state: 'preparing', ...current })
     return await instances.workIn(instanceId, () => launchNow(wish))
@@ -90,9 +90,9 @@ export function status(): GameStatus {
   )
 }
 
-/** Ends the running game, or cancels the start in progress. */
+/** Ends the running game and cancels a start. Until `init` is called again, no other game starts. */
 export function shutdown(): Promise<void> {
-  isCancelled = starting !== undefined
+  isQuitting = true
   return application.isEndedBySystem() ? letGameEnd() : endGame()
 }
 
@@ -182,7 +182,7 @@ async function launchNow(request: LaunchRequest): Promise<LaunchResult> {
 async function start(spec: LaunchSpec, request: LaunchRequest, loader: LoaderResult): Promise<LaunchResult> {
   const { instanceId, instance, demo, demoIgnored } = spec
   const check = () => {
-    if (isCancelled) throw new CancelledError(CANCELLED)
+    if (isQuitting) throw new CancelledError(CANCELLED)
     refuseHalfTheMods(instanceId, request)
   }
   check()
