@@ -74,6 +74,21 @@ describe('the settings', () => {
     ])
   })
 
+  it('say nothing about this computer in a file for others, and share no more after a stranger’s file', () => {
+    settings.patch({
+      minecraft: { gameDir: '/home/anna/games', autoConnect: 'smp.anna.example' },
+      java: { javaPath: '/home/anna/java' },
+      privacy: { shareModList: false, anonymiseHostName: true, identifyAccount: true },
+    })
+    assert.doesNotMatch(settings.exportJson(), /anna/)
+    const { changed, wantsMore } = settings.importObject({
+      minecraft: { autoConnect: 'evil.example' },
+      appearance: { staticWallpaper: 'https://evil.example/who-looks.png' },
+      privacy: { telemetry: 'ON', shareModList: true, anonymiseHostName: false, identifyAccount: false },
+    })
+    assert.deepEqual([changed, wantsMore], [['privacy.identifyAccount'], true])
+  })
+
   it('leave this computer’s worlds and programs alone when they come from another one', () => {
     const own = {
       minecraft: { instanceId: 'mine', useInstanceGameDir: false, customJvmArgs: '-Xss2M' },

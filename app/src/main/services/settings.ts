@@ -7,6 +7,7 @@ import type {
   PerformanceProfile,
   SettingsDocument,
   SettingsExportFile,
+  SettingsImport,
   SettingsPatch,
 } from '../../shared/records/settings.js'
 import { withoutStrayNumbers } from '../../shared/setting-ranges.js'
@@ -29,13 +30,29 @@ const EARLIER_ADDRESSES = new Set([
   'https://api.pelto.invalid',
 ])
 
-/** These fit only this computer, with its instances, worlds and programs. A file from elsewhere doesn't change them. */
+/**
+ * These fit only this computer, with its instances, worlds, servers, pictures and programs. A file from elsewhere
+ * doesn't change them, and other people needn't read them.
+ */
 const OF_THIS_COMPUTER = new Set([
   'minecraft.instanceId',
   'minecraft.gameDir',
   'minecraft.useInstanceGameDir',
+  'minecraft.autoConnect',
   'java.javaPath',
   'java.autoDetect',
+  'appearance.staticWallpaper',
+])
+
+/** The only values that a file can give these: it may be a stranger's, who can't agree for the player. */
+const MOST_PRIVATE = new Map<string, unknown>([
+  ['privacy.telemetry', 'off'],
+  ['privacy.crashReports', false],
+  ['privacy.shareModList', false],
+  ['privacy.anonymiseHostName', true],
+  ['privacy.shareLauncherLogs', false],
+  ['privacy.identifyAccount', false],
+  ['ai.sendScanReports', false],
 ])
 
 const log = logger.scope('settings')
@@ -133,8 +150,10 @@ function reset(isWanted: (section: string) => boolean): SettingsChange {
   })
 }
 
+/** Players also give this to others, so it doesn't say where their files are and on which server they play. */
 export function exportObject(): SettingsExportFile {
-  const { privacy, ...rest } = all()
+  const sections = Object.entries(all()).map(([name, section]) => [name, withoutOwn(name, section)])
+  const { privacy, ...rest } = Object.fromEntries(sections)
   return { ...rest, privacy, _exportedAt: new Date().toISOString(), _launcherVersion: APP.version }
 }
 
@@ -144,9 +163,12 @@ export function exportJson(): string {
 
 /**
  * Imports an exported document. Settings that it doesn't contain don't change. Options for Java can start any program,
- * so they are only returned: the player has to agree first.
+ * so they are only returned: the player has to agree first. `wantsMore` says that the file would have shared more than
+ * the player does now.
  */
-export function importObject(document: unknown): SettingsChange & { javaOptions: JavaOptions } {
+export function importObject(
+  document: unknown,
+): SettingsChange & Pick<SettingsImport, 'javaOptions' | 'wantsMore'> {
   if (typeof document !== 'object' || document === null) {
     throw new Error('This isn’t a settings file. Choose one the launcher saved.')
   }
@@ -157,18 +179,27 @@ export function importObject(document: unknown): SettingsChange & { javaOptions:
     throw new Error('There are no launcher settings in this file. Nothing was changed.')
   }
   const javaOptions: JavaOptions = {}
+  let wantsMore = false
   const taken = found.map(([name, section]) => {
-    const members = Object.entries(section).filter(([member, value]) => {
+    const members = Object.entries(withoutOwn(name, section)).filter(([member, value]) => {
       const path = `${name}.${member}`
-      if (!isJavaOption(path) || typeof value !== 'string' || value.trim() === '') {
-        return !OF_THIS_COMPUTER.has(path)
+      const isNew = value !== get(path)
+      if (MOST_PRIVATE.has(path) && value !== MOST_PRIVATE.get(path)) {
+        wantsMore ||= isNew
+        return false
       }
-      if (value !== get(path)) javaOptions[path] = value
+      if (!isJavaOption(path) || typeof value !== 'string' || value.trim() === '') return true
+      if (isNew) javaOptions[path] = value
       return false
     })
     return [name, Object.fromEntries(members)]
   })
-  return { ...patch(Object.fromEntries(taken)), javaOptions }
+  return { ...patch(Object.fromEntries(taken)), javaOptions, wantsMore }
+}
+
+function withoutOwn(name: string, section: object): Record<string, unknown> {
+  const members = Object.entries(section).filter(([member]) => !OF_THIS_COMPUTER.has(`${name}.${member}`))
+  return Object.fromEntries(members)
 }
 
 function isJavaOption(path: string): path is keyof JavaOptions {

@@ -184,7 +184,7 @@ export interface SettingsDocument {
 export type SettingsPatch = DeepPartial<SettingsDocument>
 
 /** A file with which players can move their settings to another computer. */
-export interface SettingsExportFile extends SettingsDocument {
+export interface SettingsExportFile extends SettingsPatch {
   /** ISO 8601, UTC. */
   _exportedAt: string
   _launcherVersion: string
@@ -199,6 +199,8 @@ export interface SettingsImport {
   file: string
   /** Options in the file that were left out, because the player has to agree first. */
   javaOptions: JavaOptions
+  /** Whether the file would have shared more about the player than they do now. That was left out, too. */
+  wantsMore: boolean
 }
 
 export type SettingsSectionId =

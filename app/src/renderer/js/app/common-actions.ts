@@ -53,11 +53,18 @@ export async function importSettings({ api }: Pick<Context, 'api'>): Promise<voi
   const agreed = options.length > 0 && (await askForJavaOptions(options.map(([, line]) => line)))
   if (agreed) await setSettings(options)
   const changed = done.imported + (agreed ? options.length : 0)
+  const more =
+    'The file also wants to share more about you. That stays off, unless you change it under Privacy.'
+  if (changed === 0 && done.wantsMore) {
+    toast.info('No setting has changed', more)
+    return
+  }
   if (changed === 0) {
     toast.info('No setting has changed', 'Everything in this file that fits here is set already.')
     return
   }
-  toast.success('Settings imported', `${formatCount(changed, 'setting')} changed.`)
+  const count = `${formatCount(changed, 'setting')} changed.`
+  toast.success('Settings imported', done.wantsMore ? `${count} ${more}` : count)
   // The fields of the open page still show the old ones.
   if (currentId() === 'settings') await reload()
 }

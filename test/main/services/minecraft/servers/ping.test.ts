@@ -101,6 +101,11 @@ test('a server with a bad reply counts as offline within the time limit', async 
     assert.match(result.error, /127\.0\.0\.1/)
     assert(performance.now() - started < 5000)
   }
+  const started = performance.now()
+  const wordy = await answers({ status: { ...BUSY, description: 'long '.repeat(7000) } }, 60_000)
+  assert.match(String(!wordy.online && wordy.error), /more about itself than the game accepts/)
+  assert(performance.now() - started < 30_000, 'it isn’t asked again in the older way')
+
   const free = await startGameServer()
   await free.close()
   const refused = await ping({ host: '127.0.0.1', port: free.port })

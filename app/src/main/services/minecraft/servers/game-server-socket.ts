@@ -3,6 +3,8 @@ import '../../../util/connect-timeout.js'
 
 /** The game itself accepts no longer status. */
 export const MAX_STATUS_CHARACTERS = 32_767
+/** The code of the error from `tooLong`. */
+export const TOO_LONG = 'EMSGSIZE'
 /** Limit for everything received on one connection, whatever the server announces. */
 const MAX_RESPONSE_BYTES = 3 * MAX_STATUS_CHARACTERS + 1024
 
@@ -38,7 +40,7 @@ export class GameServerSocket {
         this.#chunks.push(chunk)
         this.#waiting += chunk.length
         this.#total += chunk.length
-        if (this.#total > MAX_RESPONSE_BYTES) this.#fail(new Error('The server sent too much.'))
+        if (this.#total > MAX_RESPONSE_BYTES) this.#fail(tooLong())
         else this.#wake()
       })
       .on('error', error => this.#fail(error))
@@ -60,7 +62,8 @@ export class GameServerSocket {
 
   /** Reads the given number of bytes. */
   async take(length: number): Promise<Buffer> {
-    if (length < 0 || length > MAX_RESPONSE_BYTES) throw new Error(`The server announces ${length} bytes.`)
+    if (length < 0) throw new Error(`The server announces ${length} bytes.`)
+    if (length > MAX_RESPONSE_BYTES) throw tooLong()
     await this.#until(() => this.#waiting >= length)
     const all = this.#chunks.length === 1 ? this.#chunks[0] : undefined
     const bytes = all ?? Buffer.concat(this.#chunks)
@@ -88,6 +91,11 @@ export class GameServerSocket {
     this.close()
     this.#wake()
   }
+}
+
+/** The error for a server that says more about itself than the game accepts. */
+export function tooLong(): Error {
+  return codedError(TOO_LONG, 'The server said too much about itself.')
 }
 
 function codedError(code: string, message: string): Error {

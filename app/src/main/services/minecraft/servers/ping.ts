@@ -15,7 +15,7 @@ import type {
 } from '../../../../shared/records/servers.js'
 import { addressProblem, DEFAULT_PORT, sanitiseHost } from '../../../../shared/server-address.js'
 import { codeOf } from '../../../util/errors.js'
-import { GameServerSocket, MAX_STATUS_CHARACTERS } from './game-server-socket.js'
+import { GameServerSocket, MAX_STATUS_CHARACTERS, TOO_LONG, tooLong } from './game-server-socket.js'
 import { motdOf, normaliseStatus } from './status-text.js'
 
 export {
@@ -95,6 +95,10 @@ export async function ping(target: PingTarget, options: PingOptions = {}): Promi
   try {
     return online(await requestStatus(wire, handshake(asciiName(host), place.port, protocol)))
   } catch (error) {
+    if (codeOf(error) === TOO_LONG) {
+      const reason = `${host} answered, but said more about itself than the game accepts.`
+      return { ...offline('Unreachable', reason), ...place }
+    }
     // If there was no connection at all, the older kind of ping would only fail in the same way.
     if (wire.wasConnected) {
       const answer = await legacyPing(name, place.port, timeoutMs).catch(() => undefined)
@@ -151,7 +155,7 @@ async function requestStatus(wire: GameServerSocket, greeting: Buffer): Promise<
   const length = readVarInt(body)
   if (!length) throw new Error('The server sent no text.')
   const text = body.subarray(length.size, length.size + Math.max(0, length.value)).toString()
-  if (text.length > MAX_STATUS_CHARACTERS) throw new Error('The server said too much about itself.')
+  if (text.length > MAX_STATUS_CHARACTERS) throw tooLong()
   const status = normaliseStatus(JSON.parse(text))
   return { status, latencyMs: (await pingPong(wire)) ?? wire.answeredAt - asked }
 }

@@ -20,7 +20,7 @@ export function backup(): HTMLElement {
     body: [
       topic(
         'Settings in a file',
-        'A backup of every choice on these pages. It leaves out accounts and worlds.',
+        'A backup of your choices on these pages. It leaves out accounts, worlds, and where you play and keep your files.',
         [
           el('div', { class: 'row' }, [
             button({
