@@ -294,6 +294,13 @@ test('search fields and buttons that nobody answers are found on any page', asyn
     [/focus is lost after "Search/, /focus is lost after "Edit/],
     '',
   )
+
+  const dropping = `(() => {
+    const drop = ({ target }) => target.closest('.swatch') && document.activeElement.blur()
+    addEventListener('click', drop)
+    return () => removeEventListener('click', drop)
+  })()`
+  expectOnly(await whileBroken(dropping, dead), [/focus is lost after "Edit Evenings → Blue"/], dropping)
 })
 
 test('a page that loses its place is found, and so is one that never rests or breaks in a narrow window', async () => {

@@ -12,8 +12,11 @@ export interface Tried {
   answered: boolean
   /** It has opened a dialog that Escape doesn't close. */
   isStuck: boolean
-  /** Whoever uses the keyboard has to start again at the top of the window. */
-  lostFocus: boolean
+  /**
+   * Controls after which whoever uses the keyboard has to start again at the top of the window: this one, or some in
+   * the dialog that it has opened.
+   */
+  lostFocus: string[]
 }
 
 /** Runs near the end of an inspection, because clicking changes what the pages show. */
@@ -59,6 +62,6 @@ export function judgeTries(page: string, tried: readonly Tried[]): string[] {
           `${page}: ${isSearch ? 'nothing changes after typing into' : 'nothing happens after a click on'} "${name}"`,
         ]),
     ...(isStuck ? [`${page}: Escape doesn't close what "${name}" has opened`] : []),
-    ...(lostFocus ? [`${page}: the keyboard focus is lost after "${name}"`] : []),
+    ...[...new Set(lostFocus)].map(control => `${page}: the keyboard focus is lost after "${control}"`),
   ])
 }

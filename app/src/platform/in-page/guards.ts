@@ -7,6 +7,8 @@ import { tell } from './link.js'
  * undoes a zoom that has slipped through.
  */
 const KEYS_WITH_CONTROL = new Set([...'defghjklmnoprstuw', '+', '-', '=', 'tab', 'f4'])
+/** With Shift as well, these open the developer tools. Ctrl+C alone copies. */
+const KEYS_WITH_CONTROL_AND_SHIFT = new Set('ci')
 const KEYS_ALONE = new Set(['f1', 'f3', 'f5', 'f6', 'f7', 'f10', 'f11', 'f12'])
 
 /** The browser refuses these permissions silently, so calls are reported from here. */
@@ -111,6 +113,8 @@ function guardKeys(developerTools: boolean): void {
         event.preventDefault()
         tell({ type: 'developerTools' })
       } else if (control ? KEYS_WITH_CONTROL.has(key) : isAlone) {
+        refuseQuietly(event)
+      } else if (control && event.shiftKey && KEYS_WITH_CONTROL_AND_SHIFT.has(key)) {
         refuseQuietly(event)
       } else if (event.altKey && /^(arrow(left|right)|home)$/.test(key)) {
         refuseQuietly(event)

@@ -9,13 +9,15 @@ const NOT_TRIED =
   /\b(play|launch|start|stop|join|connect|install|download|update|updates|sign|restart|quit|folder|website|page|browser|report|export|send|scan)\b/i
 const NONSENSE = 'qqxyzzy'
 
+const DIALOG = '.modal:not([data-leaving])'
+
 /** Controls are found by their kind and name, because a page may replace its elements after each click. */
 const FIND_CONTROLS = `
   const nameOf = node => (node.getAttribute('aria-label') || node.placeholder || node.innerText || '').trim().replace(/\\s+/g, ' ').slice(0, 40)
   const CHOSEN = '[aria-current], [aria-pressed="true"], [role="radio"][aria-checked="true"], [role="tab"][aria-selected="true"]'
-  const findControls = () => {
+  const findControls = (place = '${LIVE_PAGE}') => {
     const found = new Map()
-    for (const node of document.querySelectorAll('${LIVE_PAGE} :is(button, input)')) {
+    for (const node of document.querySelectorAll(place + ' :is(button, input)')) {
       const name = nameOf(node)
       const isSearch = node.matches('input') && /search|find|filter/i.test(node.type + node.className + name)
       if (!isSearch && (!node.matches('button') || ${NOT_TRIED}.test(name) || node.matches(CHOSEN))) continue
@@ -78,13 +80,33 @@ export function tryScript(kind: string): string {
     const answered = await changesFrom(before)
     if (isSearch) type('')
     await whenStill()
+    const lostFocus = []
+    const noteFocus = (name, place = document.documentElement) => {
+      const focused = document.activeElement
+      if (!focused || focused === document.body || !place.contains(focused)) lostFocus.push(name)
+    }
+    const dialog = document.querySelector('${DIALOG}')
+    if (dialog) {
+      noteFocus(name, dialog)
+      for (const inner of lostFocus.length > 0 ? [] : [...findControls('${DIALOG} .modal__body').keys()]) {
+        // Some of them replace others, or open another dialog.
+        const control = findControls('${DIALOG} .modal__body').get(inner)
+        if (!control || control.isSearch) continue
+        control.node.focus()
+        control.node.click()
+        await whenStill()
+        noteFocus(name + ' → ' + control.name)
+        // One is enough to look into the dialog.
+        if (lostFocus.length > 0 || [...document.querySelectorAll('${DIALOG}')].at(-1) !== dialog) break
+      }
+    }
     await ${CLOSE_LAYERS}
     const stuck = document.querySelector('.modal')
     if (stuck) {
       for (const button of stuck.querySelectorAll('.modal__foot .btn')) button.click()
     }
     await whenStill()
-    const focused = document.activeElement
-    return { name, isSearch, answered, isStuck: stuck !== null, lostFocus: !focused || focused === document.body }
+    noteFocus(name)
+    return { name, isSearch, answered, isStuck: stuck !== null, lostFocus }
   })()`
 }

@@ -10,7 +10,7 @@ import {
   statusLine,
   textField,
 } from '../../components/widgets/index.js'
-import { accentPresets } from '../../core/appearance.js'
+import { accentPresets, colourName } from '../../core/appearance.js'
 import { confirmOnEnter } from '../../core/confirm-on-enter.js'
 import { esc, formatMemory, setChildren, setText } from '../../core/dom.js'
 import * as modal from '../../core/modal.js'
@@ -102,7 +102,8 @@ function lookEditor(draft: InstanceView): HTMLElement {
     el('button', {
       type: 'button',
       class: 'swatch',
-      'aria-label': colour,
+      'aria-label': colourName(colour),
+      dataset: { colour },
       style: { '--swatch': colour },
       onClick: () => {
         draft.iconColor = colour
@@ -140,7 +141,7 @@ function lookEditor(draft: InstanceView): HTMLElement {
     caption.textContent = draft.icon ? 'Your picture' : 'Our mark'
     remove.disabled = !draft.icon
     for (const swatch of swatches) {
-      swatch.setAttribute('aria-pressed', String(swatch.getAttribute('aria-label') === colour))
+      swatch.setAttribute('aria-pressed', String(swatch.dataset.colour === colour))
     }
   }
   draw()
