@@ -116,6 +116,13 @@ ${crashReport('Rendering overlay', trace(NPE, ['com.lantern.Glow.on']))}`),
         ['sounds'],
       ],
       [
+        'a mixin failure that is told before the crash, which names only the class of the game',
+        gameLog(`${line('ERROR', 'Mixin apply for mod sounds failed sounds.mixins.json:StepMixin from mod sounds -> net.minecraft.class_7: a.b.InjectionError', 'main')}
+${line('ERROR', 'Unreported exception thrown!')}
+${trace('java.lang.RuntimeException: Mixin transformation of net.minecraft.class_7 failed', ['org.wolfpack.A.b'])}`),
+        ['sounds'],
+      ],
+      [
         'an older mixin failure, which names only the file',
         crashReport('x', trace(mixin, ['org.wolfpack.A.b'], applied('sounds.mixins.json:StepMixin'))),
         ['sounds'],
@@ -498,6 +505,51 @@ net.fabricmc.loader.impl.FormattedException: java.lang.UnsupportedClassVersionEr
       setup: { memory: 'settings', hasOwnJava: false, options: null, mods: 9, serverMods: 'on' },
     })
     assert.deepEqual([suspects[0]?.isServerMod, fixes[0]?.action], [true, 'server-mods'])
+  })
+
+  it('gives other advice where more is known than the kind of crash', () => {
+    const needsJava = (who: string) =>
+      gameLog(`${line('ERROR', 'Incompatible mods found!', 'main')}
+net.fabricmc.loader.impl.FormattedException: Some of your mods are incompatible!
+\t - Mod ${who} 1.21 requires version 21 of 'Server VM' (java), but only the wrong version is present: 17!`)
+    const cases: [log: string, title: RegExp][] = [
+      [needsJava("'Lantern' (lantern)"), /^A mod needs another Java/],
+      [needsJava("'Minecraft' (minecraft)"), /^Java could not start/],
+      [crashReport('x', trace('java.lang.OutOfMemoryError: Metaspace')), /code of the mods/],
+      [
+        crashReport('x', trace('a.b.OpenGLException: Out of memory (1285)', ['com.lantern.Glow.on'])),
+        /graphics card ran/,
+      ],
+      [
+        crashReport('Stitching', trace('a.b.StitcherException: Unable to fit: a:b - size: 4096x4096')),
+        /Pictures/,
+      ],
+      [
+        crashReport(
+          'x',
+          trace('java.lang.RuntimeException: Chunk saved with newer version of minecraft! 2 > 1'),
+        ),
+        /newer version/,
+      ],
+      [crashReport('x', trace('java.util.zip.ZipException: Not in GZIP format')), /^A world couldn’t/],
+      [
+        crashReport('Loading chunk', trace('java.util.zip.ZipException: Not in GZIP format')),
+        /^Part of a world/,
+      ],
+      [crashReport('x', trace('java.util.zip.ZipException: zip END header not found')), /file is damaged/],
+      [
+        crashReport(
+          'Manually triggered debug crash',
+          trace('java.lang.Throwable: Manually triggered debug crash', ['com.lantern.Keys.press']),
+        ),
+        /on purpose/,
+      ],
+    ]
+    for (const [log, title] of cases) {
+      const analysis = analyse(log, MODS)
+      assert.match(analysis.title, title)
+      if (!log.includes('Lantern')) assert.deepEqual(analysis.suspects, [], analysis.title)
+    }
   })
 
   it('passes on what the mod loader says, for any loader and language', () => {

@@ -24,10 +24,10 @@ const LOADER =
 
 /** Signs that the game itself has failed. Threads of mods may die without harm. */
 const FATAL =
-  /\bFATAL\]|Exception in thread "(?:main|(?:Render|Client|Server) thread)"|(?:has|Game) crashed|eported exception thrown|Failed to start|Incompatible mod|Missing or unsupported mandatory dependenc|(?:ERROR|FATAL)\].* duplicate mods?\b|ERROR\]: Out of memory\s*$|FormattedException|LoadingFailedException|ModLoadingException|find or load main class|Quilt Loader: Failed to load/
+  /\bFATAL\]|Exception in thread "(?:main|(?:Render|Client|Server) thread)"|(?:has|Game) crashed|eported exception thrown|Failed to start|Incompatible mod|Missing or unsupported mandatory dependenc|(?:ERROR|FATAL)\].* duplicate mods?\b|ERROR\]: Out of memory\s*$|(?:ERROR|FATAL)\].*(?:failed to start because|Missing language \S+ version|needs language provider)|FormattedException|LoadingFailedException|ModLoadingException|find or load main class|Quilt Loader: Failed to load/
 /** Java's last messages when it gives up. They have no time or thread, and may be in either output. */
 const JAVA_ENDS =
-  /fatal error has been detected by the Java|insufficient memory for the Java Runtime|Error occurred during initialization of (?:VM|boot layer)|Could not create the Java Virtual Machine|^Error: (?:(?:could not open|missing) `|(?:Invalid or corrupt|Unable to access) jarfile)/
+  /fatal error has been detected by the Java|^# Problematic frame:|insufficient memory for the Java Runtime|Error occurred during initialization of (?:VM|boot layer)|Could not create the Java Virtual Machine|^Error: (?:(?:could not open|missing) `|(?:Invalid or corrupt|Unable to access) jarfile)/
 /** Java reports this in the player's language; only the name of the class is always the same. */
 export const MAIN_CLASS_MISSING =
   /ClassNotFoundException: (?:net\.minecraft\.(?:client\.main\.Main|launchwrapper\.Launch)|net\.fabricmc\.loader\.\S*\.Knot\w*|cpw\.mods\.\S*Launcher)\b/
@@ -48,8 +48,8 @@ const WORLD_ENTERED = /\]: (?:Starting integrated minecraft server|Connecting to
 const CLEAN_STOP = /\]: Stopping!\s*$/
 /** If the log continues for more lines than this after an error, the error didn't end the game. */
 const LAST_WORDS = 3
-/** The file and name of a mixin that couldn't be applied. */
-const FAILED_MIXIN = /\bMixin \[([^\s\]]+:[\w.$]+)/
+/** The file and name of a mixin that couldn't be applied, or else the class that it should have changed. */
+const FAILED_MIXIN = /\bMixin (?:\[([^\s\]]+:[\w.$]+)|transformation of ([\w.$]+) failed)/
 
 /**
  * A mod failed to start. The game goes on for a moment without it, and breaks in the first mod that notices.
@@ -199,7 +199,8 @@ function errorsIn(entries: readonly string[][]): string[] {
  * names the mod that was in the way.
  */
 function withReason(trace: string[], entries: readonly string[][]): string[] {
-  const mixin = trace.map(line => FAILED_MIXIN.exec(line)?.[1]).find(name => name !== undefined)
+  const failed = trace.flatMap(line => FAILED_MIXIN.exec(line)?.slice(1) ?? []).filter(Boolean)
+  const mixin = failed.find(name => name.includes(':')) ?? failed.map(name => `-> ${name}:`)[0]
   const reason = mixin && entries.find(entry => entry !== trace && entry[0]?.includes(mixin))
   return reason ? [...reason, ...trace] : trace
 }

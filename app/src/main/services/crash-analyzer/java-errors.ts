@@ -2,7 +2,7 @@
 import type { CrashLines } from './crash-lines.js'
 
 /** The graphics card's own memory is full, and not the game's. */
-export const GRAPHICS_FULL = /GL_OUT_OF_MEMORY|\b1285\b.{0,20}out of memory/i
+export const GRAPHICS_FULL = /GL_OUT_OF_MEMORY|\b1285\b.{0,20}out of memory|out of memory \(1285\)/i
 /** Java's own files are missing. */
 export const DAMAGED_JAVA =
   /^Error: (?:(?:could not open|missing) `|(?:Invalid or corrupt|Unable to access) jarfile)/

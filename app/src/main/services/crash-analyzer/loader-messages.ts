@@ -43,6 +43,8 @@ const SENTENCES: readonly RegExp[] = [
   /(?<![\w-])([a-z][\w-]*) (?:requires|depends on|conflicts with|breaks) \{.+/,
   /\bmod .{1,80}\((\w[\w-]*)\) (?:requires mods |requires \[|does not wish to run in ).+/i,
   /\bThe mod (\S+) \(.{1,80}\) requires mods .+/,
+  /\bMissing language \S+ version .+ wanted by .+/,
+  /\b(?:Mod )?File \S.* needs language provider .+/,
   // With the mod's title instead of its id.
   /^[\s-]*([\w'’-]+(?: [\w'’-]+){0,6}) requires (?:any version|versions? .{1,80}) of [^,]+, .+/,
   /\b(?:Breakage|Dependency) for \{\S+ '([\w-]+)' .{1,200}\} on [\w-]+/,

@@ -21,9 +21,15 @@ const MAX_OTHER_LENGTH = 200
 
 /** The lines of a crash report about a mod that failed to load. */
 const ABOUT_MOD = /^\s*(?:-- MOD |Mod File:|Failure message:|Exception message:|Caused by \d+:)/i
+/** The player held F3 and C, or something lay on them. */
+export const BY_PLAYER = /Manually triggered debug crash/
+/** A picture doesn't fit into the largest one that the graphics card takes. */
+export const TOO_LARGE = /\bUnable to fit: /
+export const NEWER_WORLD = /saved with newer version of minecraft/i
 /** Errors that the rules don't know or would misread. The first one found decides. */
 const MEANINGS: readonly [words: RegExp, rule: string][] = [
   [GRAPHICS_FULL, 'graphics-driver'],
+  [TOO_LARGE, 'graphics-driver'],
   [/OutOfMemoryError|Could not reserve enough space/, 'insufficient-memory'],
   // A failed mixin is named together with the file that lists it: `lantern.mixins.json:GlowMixin`.
   [/MixinTransformerError|VerifyError|mixins?\b[\w.-]*\.json:\w/, 'mixin-failure'],
@@ -33,6 +39,7 @@ const MEANINGS: readonly [words: RegExp, rule: string][] = [
   [DAMAGED_JAVA, 'jvm-start-failure'],
   [/module\.ResolutionException: Modules? /, 'repeated-mods'],
   [/Not in GZIP format|Loading NBT data|Failed to parse level\.dat/, 'broken-world'],
+  [NEWER_WORLD, 'broken-world'],
   // What can't be unpacked otherwise is mostly a world: see below.
   [/zip\.ZipException: (?:zip |error in opening|invalid (?:CEN|LOC|END))/, 'mod-load-error'],
   [
@@ -43,6 +50,8 @@ const MEANINGS: readonly [words: RegExp, rule: string][] = [
   [/No space left on device|not enough space on the disk/i, 'full-disk'],
   [/UnsatisfiedLinkError/, 'blocked-library'],
   [/\b(?:NoSuchMethodError|NoSuchFieldError|AbstractMethodError|IllegalAccessError)\b/, 'stale-method'],
+  [/\bgraphics driver\b|\bRTSS\b/i, 'graphics-driver'],
+  [/^java\.lang\.Error: Watchdog|ServerHangWatchdog/, 'tick-loop-entity'],
   // The mod is made for dedicated servers only.
   [/for invalid dist|in environment type/, 'mod-load-error'],
 ]
@@ -95,6 +104,7 @@ export function rulesFor(
   directory: Directory,
 ): CrashRule[] {
   const said = complaints.find(({ rule }) => rule)?.rule
+  if (crash?.trace.some(line => BY_PLAYER.test(line))) return []
   if (crash) {
     const isDriver = DRIVERS.test(placeInJava(crash) ?? '')
     const words = ownWords(crash)

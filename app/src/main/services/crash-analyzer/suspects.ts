@@ -80,6 +80,12 @@ const MISSING_ANSWER =
   /\bAbstractMethodError: (?:Receiver class ([\w.$/]+)|.*\bof (?:abstract class|interface) ([\w.$/]+))/
 /** A class of the game that no mod could change as it wanted. Whoever asks for it next then misses it. */
 const CHANGE_FAILED = /\bMixin(?:TransformerError|ApplyError)\b/
+/**
+ * Errors that no mod causes: when memory runs out, for example, any code can fail. Some mods refuse to run beside
+ * certain drivers and overlays.
+ */
+const BLAMELESS =
+  /OutOfMemoryError|Manually triggered debug crash|\bUnable to fit: |\bgraphics driver\b|\bRTSS\b/i
 /** If a library fails, the reason is mostly the mod that uses it. */
 const LIBRARY = /(?:lib|library|api|core)$/
 
@@ -91,8 +97,7 @@ export function suspectsIn(
 ): CrashSuspect[] {
   const { trace, details, failed } = crash
   const exceptions = exceptionsIn(trace).map(({ text }) => text)
-  // When memory runs out, any code can fail, so the trace proves nothing.
-  if (exceptions.some(text => text.includes('OutOfMemoryError'))) return []
+  if (exceptions.some(text => BLAMELESS.test(text))) return []
   const scores = new Scores()
   // What breaks after a mod has failed is mostly a consequence.
   if (failed && complaints.length === 0) {

@@ -3,7 +3,7 @@ import type { CrashAnalysis, CrashCure, CrashRule } from '../../../shared/record
 import { type CrashLines, isEndOfJava } from './crash-lines.js'
 import { GRAPHICS_FULL, placeInJava, reasonOfJava } from './java-errors.js'
 import type { Complaint } from './loader-messages.js'
-import { isOfGame } from './recognise.js'
+import { BY_PLAYER, isOfGame, NEWER_WORLD, TOO_LARGE } from './recognise.js'
 import { CHECK_FILES, CLEAR_OPTIONS, FIND_MOD, LAUNCHERS_JAVA, WITHOUT_SERVER_MODS } from './rules.js'
 
 export interface Verdict extends Pick<CrashAnalysis, 'title' | 'cause' | 'confidence'> {
@@ -149,6 +149,79 @@ const MOD_NEEDS_JAVA: Verdict = {
   ],
 }
 
+const CODE_FULL: Verdict = {
+  title: 'Java had no room for the code of the mods',
+  cause: 'Each mod brings code, for which Java has its own memory. Some options make that too small.',
+  confidence: 'high',
+  fixes: [CLEAR_OPTIONS, { label: 'Use fewer mods', detail: 'Begin with the largest ones.', if: 'mods' }],
+}
+
+const PICTURES_TOO_LARGE: Verdict = {
+  title: 'Pictures are too large for the graphics card',
+  cause: 'They come from a resource pack or a mod.',
+  confidence: 'high',
+  fixes: [
+    {
+      label: 'Use a smaller resource pack',
+      detail: 'Move the one with the largest pictures out of the “resourcepacks” folder.',
+    },
+  ],
+}
+
+const FROM_NEWER_GAME: Verdict = {
+  title: 'The world comes from a newer version of the game',
+  cause: 'Once a newer version has saved a world, older ones can’t read it any more.',
+  confidence: 'high',
+  fixes: [
+    {
+      label: 'Play it in the newer version',
+      detail: 'Use the instance in which you last played this world.',
+    },
+    { label: 'Go back to an earlier copy of the world', detail: 'Take one from before it was played there.' },
+  ],
+}
+
+const DAMAGED_PLACE: Verdict = {
+  title: 'Part of a world couldn’t be read',
+  cause: 'One of its files is damaged. That can happen after a power cut or with a full disk.',
+  confidence: 'medium',
+  fixes: [
+    {
+      label: 'Go back to an earlier copy of the world',
+      detail: 'If you have one, take the newest from before the crash.',
+    },
+  ],
+}
+
+const DAMAGED_MOD: Verdict = {
+  title: 'A mod’s file is damaged',
+  cause: 'The mod loader couldn’t unpack it. Its download may have been cut short.',
+  confidence: 'high',
+  fixes: [
+    { label: 'Install the mod again', detail: 'Remove it first, so that the damaged file is gone.' },
+    { label: 'Switch the mod off', detail: 'The game then starts without it.' },
+  ],
+}
+
+const CRASHED_BY_PLAYER: Verdict = {
+  title: 'Keys crashed the game on purpose',
+  cause: 'If F3 and C are held down for ten seconds, the game crashes itself. Nothing is broken.',
+  confidence: 'high',
+  fixes: [{ label: 'Play again', detail: 'If you didn’t press them, see whether a key is stuck.' }],
+}
+
+/** Errors of which more is known than of others of their kind. */
+const SPECIAL: readonly [rule: string, error: RegExp, verdict: Verdict][] = [
+  ['insufficient-memory', NO_ROOM, COMPUTER_FULL],
+  ['insufficient-memory', /OutOfMemoryError: (?:Metaspace|Compressed class space)/, CODE_FULL],
+  ['graphics-driver', GRAPHICS_FULL, CARD_FULL],
+  ['graphics-driver', TOO_LARGE, PICTURES_TOO_LARGE],
+  ['stale-method', OF_GAME, OLD_MOD],
+  ['broken-world', NEWER_WORLD, FROM_NEWER_GAME],
+  ['broken-world', /\bchunk\b|\.mca\b/i, DAMAGED_PLACE],
+  ['mod-load-error', /zip\.ZipException/, DAMAGED_MOD],
+]
+
 export function verdictOf(
   rule: CrashRule | undefined,
   crash: CrashLines | undefined,
@@ -156,16 +229,15 @@ export function verdictOf(
 ): Verdict {
   const end = crash && isEndOfJava(crash) ? crash : undefined
   const words = crash?.trace ?? []
-  if (rule?.id === 'insufficient-memory' && (end || words.some(line => NO_ROOM.test(line)))) {
-    return COMPUTER_FULL
-  }
-  if (rule?.id === 'graphics-driver' && words.some(line => GRAPHICS_FULL.test(line))) return CARD_FULL
+  if (words.some(line => BY_PLAYER.test(line))) return CRASHED_BY_PLAYER
+  if (rule?.id === 'insufficient-memory' && end) return COMPUTER_FULL
   if (rule?.id === 'jvm-start-failure' && isMadeForOtherJava(words, complaints)) return MOD_NEEDS_JAVA
-  if (rule?.id === 'stale-method' && words.some(line => OF_GAME.test(line))) return OLD_MOD
   if (rule?.id === 'mismatched-version' && complaints.some(({ isConflict }) => isConflict)) return CONFLICT
   if (rule?.id === 'mismatched-version' && complaints.some(({ text }) => OF_LOADER.test(text))) {
     return OLD_LOADER
   }
+  const special = SPECIAL.find(([id, error]) => id === rule?.id && words.some(line => error.test(line)))
+  if (special) return special[2]
   if (rule) {
     const { title, cause, confidence, fixes } = rule
     const reason = rule.id === 'jvm-start-failure' && end && reasonOfJava(end)
@@ -191,7 +263,8 @@ function endOf(place = ''): Verdict {
 
 /** Whether a mod, and not the game, needs another Java. */
 function isMadeForOtherJava(words: readonly string[], complaints: readonly Complaint[]): boolean {
-  if (complaints.some(({ rule }) => rule === 'jvm-start-failure')) return true
+  const needy = complaints.filter(({ rule }) => rule === 'jvm-start-failure')
+  if (needy.length > 0) return needy.some(({ mods }) => !mods.includes('minecraft'))
   const made = words.map(line => MADE_FOR_JAVA.exec(line)?.[1]).find(Boolean)
   return made !== undefined && !isOfGame(made)
 }
