@@ -1,9 +1,10 @@
 /** The release channel for server mods, as part of the launcher's own service. */
 import { createHash } from 'node:crypto'
+import { API } from '#app/shared/constants.js'
 import type { World } from './file-server.js'
 import { jar } from './jar.js'
 
-export const RELEASES = 'https://api.pelto.invalid'
+export const RELEASES = API.defaultBase
 
 export interface PublishedMod {
   modId: string

@@ -240,7 +240,7 @@ async function fail(title: string, text: string, exitMs = 0): Promise<void> {
   if (!isOnTrial()) {
     const updates = !hasWorked && application.installationFolder() && buildInfo().updateKey
     const outlook = updates
-      ? '\n\nOnce you close this message, the launcher looks for a newer version. The next start uses it.'
+      ? '\n\nOnce you close this message, the launcher looks for a newer version, which may work again. If there is one, the next start uses it.'
       : ''
     try {
       await dialogs.errorBox(title, text + outlook)

@@ -8,6 +8,7 @@ import * as accounts from '#app/main/services/accounts/index.js'
 import * as discord from '#app/main/services/discord.js'
 import * as settings from '#app/main/services/settings.js'
 import * as stats from '#app/main/services/stats/index.js'
+import { APP } from '#app/shared/constants.js'
 import type { LinkEvent } from '#app/shared/records/discord.js'
 import { remove } from '../../remove.js'
 import { until } from '../../until.js'
@@ -64,6 +65,7 @@ async function told(type: LinkEvent['type'], count = 1): Promise<void> {
 }
 
 test('an account is linked on the page that opens, gets its roles, and is forgotten again', async () => {
+  APP.discordAppId = ''
   await assert.rejects(
     discord.link(() => {}),
     /isn’t connected to Discord/,

@@ -8,6 +8,7 @@ import * as accounts from '#app/main/services/accounts/index.js'
 import * as instances from '#app/main/services/instances.js'
 import * as presence from '#app/main/services/presence/index.js'
 import * as settings from '#app/main/services/settings.js'
+import { APP } from '#app/shared/constants.js'
 import { remove } from '../../remove.js'
 import { until } from '../../until.js'
 import { playDiscord } from '../../world/discord.js'
@@ -25,6 +26,7 @@ after(async () => {
 })
 
 test("without an application id, or with the setting off, Discord isn't contacted", async () => {
+  APP.discordAppId = ''
   assert.deepEqual(presence.init().status.configured, false)
   settings.patch({ advanced: { discordClientId: ID }, general: { discordRichPresence: false } })
   const discord = await playDiscord(`${prefix}3`, ID)

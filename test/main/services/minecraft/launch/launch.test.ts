@@ -17,6 +17,7 @@ import { paths } from '#app/main/services/paths.js'
 import { isManagedName } from '#app/main/services/server-mod-names.js'
 import * as settings from '#app/main/services/settings.js'
 import * as stats from '#app/main/services/stats/index.js'
+import { APP } from '#app/shared/constants.js'
 import type { GameStoppedEvent, LaunchEvent } from '#app/shared/records/launch.js'
 import { remove } from '../../../../remove.js'
 import { startWorld } from '../../../../world/file-server.js'
@@ -324,7 +325,7 @@ describe('Play', () => {
       ...(process.platform === 'darwin' ? [] : ['-Dfile.encoding=UTF-8']),
       ...['-XX:-OmitStackTraceInFastThrow', '-Dsun.rmi.dgc.server.gcInterval=2147483646'],
       `-Djava.library.path=${paths.instanceNatives(id)}`,
-      ...['-Dminecraft.launcher.brand=PeltoLauncher', '-Dminecraft.launcher.version=0.1.0'],
+      ...['-Dminecraft.launcher.brand=PeltoLauncher', `-Dminecraft.launcher.version=${APP.version}`],
       '-DFabricMcEmu= net.minecraft.client.main.Main ',
       ...['-Dmotto=up and away', `-Dhome=${game}`],
     ])

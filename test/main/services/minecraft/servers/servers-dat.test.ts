@@ -20,6 +20,7 @@ import {
   FEATURED,
   FILE_NAME,
   isFeaturedAddress,
+  OTHER_HOSTS,
 } from '#app/main/services/minecraft/servers/servers-dat.js'
 import * as nbt from '#app/main/util/nbt.js'
 import { unixOnly } from '../../../../unix-only.js'
@@ -150,8 +151,8 @@ describe("the game's server list", () => {
     const cases: [unknown, boolean][] = [
       [FEATURED.ip, true],
       [` ${FEATURED.ip.toUpperCase()}.:25570 `, true],
-      ['pelto.invalid', true],
-      ['play.pelto.invalid.example', false],
+      ...OTHER_HOSTS.map((host): [string, boolean] => [host, true]),
+      [`${FEATURED.ip}.example`, false],
       ['', false],
       [undefined, false],
     ]

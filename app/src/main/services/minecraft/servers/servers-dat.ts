@@ -11,7 +11,7 @@ import * as nbt from '../../../util/nbt.js'
 /** A placeholder that can never resolve, until the network's owners set the address of their server. */
 export const FEATURED = { name: 'Pelto SMP', ip: 'play.pelto.invalid' }
 /** Other names that lead to the same server. */
-const OTHER_HOSTS: readonly string[] = ['pelto.invalid']
+export const OTHER_HOSTS: readonly string[] = ['pelto.invalid']
 export const FILE_NAME = 'servers.dat'
 
 const LIST = 'servers'
