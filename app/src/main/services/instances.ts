@@ -292,13 +292,13 @@ export function ensureDirectories(id: string): string[] {
   return folders
 }
 
-/** Counts one finished game. */
-export function recordLaunch(id: string, playedMs = 0): InstanceView | null {
+/** Counts one finished game. It may have ended while no launcher was running. */
+export function recordLaunch(id: string, playedMs = 0, endedAt = Date.now()): InstanceView | null {
   const record = find(id)
   if (!record) return null
   const next = {
     ...record,
-    lastPlayed: Date.now(),
+    lastPlayed: endedAt,
     launchCount: record.launchCount + 1,
     playtimeMs: record.playtimeMs + Math.max(0, playedMs || 0),
   }

@@ -184,13 +184,15 @@ async function explain(error: unknown, instance: InstanceView): Promise<void> {
     return
   }
   if (failureCode(error) === FAILURES.account) {
+    // The last account may have been removed while the game was being prepared.
+    const signIn = activeAccount() ? 'Sign in again' : 'Sign in'
     const agreed = await modal.confirm({
       name: 'sign-in-again',
-      title: 'Sign in again?',
+      title: `${signIn}?`,
       icon: 'user',
       message: esc(reason),
       tone: 'primary',
-      confirmLabel: 'Sign in again…',
+      confirmLabel: `${signIn}…`,
     })
     if (agreed) await context().ui.signIn()
     return
