@@ -12,6 +12,7 @@ import { promisify } from 'node:util'
 import { system } from '../../../../platform/index.js'
 import type { GameLog, GameStart } from '../../../../shared/records/launch.js'
 import { codeOf, messageOf } from '../../../util/errors.js'
+import { NEW_HELD_MS, onceReleased, replaceSync } from '../../../util/files.js'
 import { logger } from '../../../util/logger.js'
 import { isPlainObject } from '../../../util/objects.js'
 import { paths } from '../../paths.js'
@@ -62,11 +63,14 @@ export function notedCrash(): GameLog | undefined {
 
 function change(news: { running?: NotedGame | undefined; crash?: GameLog | undefined }): void {
   const { running, crash } = { ...read(), ...news }
+  const file = paths.files.launches
   try {
-    // Written synchronously, because the launcher may be killed at any moment. It needn't survive a power
-    // cut, which ends the game, too.
-    if (running || crash) writeFileSync(paths.files.launches, JSON.stringify({ running, crash }))
-    else rmSync(paths.files.launches, { force: true })
+    // Written synchronously and whole, because the launcher may be killed at any moment. It needn't survive a
+    // power cut, which ends the game, too.
+    if (running || crash) {
+      writeFileSync(`${file}.new`, JSON.stringify({ running, crash }))
+      replaceSync(`${file}.new`, file)
+    } else rmSync(file, { force: true })
   } catch (error) {
     log.warn(`The running game could not be noted: ${messageOf(error)}`)
   }
@@ -74,7 +78,8 @@ function change(news: { running?: NotedGame | undefined; crash?: GameLog | undef
 
 function read(): Record<string, unknown> {
   try {
-    const notes: unknown = JSON.parse(readFileSync(paths.files.launches, 'utf8'))
+    const text = onceReleased(() => readFileSync(paths.files.launches, 'utf8'), NEW_HELD_MS)
+    const notes: unknown = JSON.parse(text)
     return isPlainObject(notes) ? notes : {}
   } catch (error) {
     if (codeOf(error) !== 'ENOENT') log.warn(`The last game is not known: ${messageOf(error)}`)
