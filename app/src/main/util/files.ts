@@ -236,7 +236,7 @@ async function flushFile(path: string): Promise<void> {
  * Until its folder is on the disk, too, a renamed file can be gone after a power cut, or the old one be back.
  * Windows doesn't need this, and some disks can't do it.
  */
-async function flushFolder(folder: string): Promise<void> {
+export async function flushFolder(folder: string): Promise<void> {
   if (process.platform === 'win32') return
   const opened = await open(folder).catch(() => undefined)
   await opened

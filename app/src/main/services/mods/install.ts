@@ -6,7 +6,7 @@ import { Transform } from 'node:stream'
 import { pipeline } from 'node:stream/promises'
 import type { ModInstallProgress, ModInstallResult } from '../../../shared/records/mods.js'
 import { messageOf } from '../../util/errors.js'
-import { deletedByOthers, diskTrouble, replace } from '../../util/files.js'
+import { deletedByOthers, diskTrouble, flushFolder, replace } from '../../util/files.js'
 import { hashFile } from '../../util/hash.js'
 import { logger } from '../../util/logger.js'
 import { Semaphore } from '../../util/pool.js'
@@ -78,6 +78,7 @@ export async function install(
         result.failed.push({ source: basename(path), reason })
       }
     }
+    if (result.installed.length > 0) await flushFolder(dir)
     result.blocked = result.installed.filter(({ blocked }) => blocked).length
     for (const { name } of [...result.installed]) await examine(join(dir, name), instanceId, result)
   })

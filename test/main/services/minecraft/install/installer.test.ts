@@ -102,7 +102,7 @@ test('a game that was installed with a mod loader can also start without it and 
   assert.equal(world.requests.length, 0)
 })
 
-test('a new version replaces the native libraries, and a missing one is restored', async () => {
+test('a new version replaces the native libraries, and a damaged one is restored', async () => {
   const { id } = restart({ versions: ['1.21.11', '1.20.4', '1.8.9'] })
   const library = join(paths.instanceNatives(id), nativeFile('lwjgl'))
   await installed(id, '1.8.9')
@@ -118,9 +118,12 @@ test('a new version replaces the native libraries, and a missing one is restored
   // A newer build of the library has files with the same names.
   await installed(id, '1.21.11')
   assert.match(readFileSync(library, 'utf8'), /3\.3\.3/)
-  writeFileSync(library, '')
-  await installed(id, '1.21.11')
-  assert.match(readFileSync(library, 'utf8'), /3\.3\.3/)
+  const whole = readFileSync(library, 'utf8')
+  for (const left of ['', whole.slice(0, -9)]) {
+    writeFileSync(library, left)
+    await installed(id, '1.21.11')
+    assert.equal(readFileSync(library, 'utf8'), whole)
+  }
 })
 
 test('old versions find their assets by name', async () => {

@@ -42,7 +42,7 @@ const log = logger.scope('install')
 
 /**
  * Fills an instance's natives folder with what a version needs. Does nothing if that was done before and all
- * files still exist.
+ * files are still whole: after a power cut, the game would crash with half a library.
  */
 export async function extractNatives(
   instanceId: string,
@@ -55,10 +55,12 @@ export async function extractNatives(
   const signature = signatureOf(subfolder, libraries)
   const previous = await readMarker(folder)
   const result = { target, extracted: 0, cleared: 0, signature }
-  const isKnown = !force && previous?.signature === signature
-  if (isKnown && (await missingFiles(folder, previous.files)).length === 0) {
-    await mkdir(target, { recursive: true })
-    return { ...result, files: previous.files }
+  if (!force && previous?.signature === signature) {
+    const { missing, damaged } = await findBroken(folder, previous)
+    if (missing.length + damaged.length === 0) {
+      await mkdir(target, { recursive: true })
+      return { ...result, files: previous.files }
+    }
   }
 
   const classifiers = libraries.map(library => library.classifier)
@@ -99,7 +101,8 @@ export async function checkNatives(
   libraries: readonly PlannedNative[],
 ): Promise<NativesStatus & { damaged: VerifyIssue[] }> {
   const folder = paths.instanceNatives(instanceId)
-  const { files = [], digests = {} } = (libraries.length > 0 && (await readMarker(folder))) || {}
+  const known = libraries.length > 0 ? await readMarker(folder) : undefined
+  const files = known?.files ?? []
   const issue = (name: string, trouble: string): VerifyIssue => ({
     file: join(folder, name),
     name,
@@ -107,20 +110,14 @@ export async function checkNatives(
     size: 0,
     reason: `This native library is ${trouble}.`,
   })
-  const missing = await missingFiles(folder, files)
-  const damaged: VerifyIssue[] = []
-  for (const name of files) {
-    if (missing.includes(name) || !digests[name]) continue
-    const digest = await hashFile(join(folder, name)).catch(() => '')
-    if (digest !== digests[name]) damaged.push(issue(name, 'damaged'))
-  }
+  const { missing, damaged } = known ? await findBroken(folder, known) : { missing: [], damaged: [] }
   return {
     expected: files.length,
     missing: missing.length,
     recorded: files.length > 0,
     items: missing.slice(0, MAX_SAMPLE).map(name => issue(name, 'missing')),
     more: Math.max(0, missing.length - MAX_SAMPLE),
-    damaged,
+    damaged: damaged.map(name => issue(name, 'damaged')),
   }
 }
 
@@ -170,9 +167,18 @@ function signatureOf(subfolder: string, libraries: readonly PlannedNative[]): st
   return [subfolder || '.', ...parts.sort()].join(',')
 }
 
-async function missingFiles(folder: string, files: readonly string[]): Promise<string[]> {
-  const sizes = await Promise.all(files.map(file => sizeOf(join(folder, file))))
-  return files.filter((_, position) => !sizes[position])
+async function findBroken(
+  folder: string,
+  { files, digests }: Marker,
+): Promise<{ missing: string[]; damaged: string[] }> {
+  const missing: string[] = []
+  const damaged: string[] = []
+  for (const name of files) {
+    const path = join(folder, name)
+    if (!(await sizeOf(path))) missing.push(name)
+    else if (digests[name] && (await hashFile(path).catch(() => '')) !== digests[name]) damaged.push(name)
+  }
+  return { missing, damaged }
 }
 
 async function readMarker(folder: string): Promise<Marker | undefined> {
