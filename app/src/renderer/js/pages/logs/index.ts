@@ -17,6 +17,7 @@ import { analysisPanel } from './analysis.js'
 import { bisectPanel } from './bisect.js'
 import { fileList } from './files.js'
 import { lineView } from './lines.js'
+import { isOfGame } from './names.js'
 import { initialState, type LineFilter, MAX_RENDERED } from './state.js'
 
 export { esc, field } from '../../components/widgets/index.js'
@@ -159,7 +160,7 @@ export function mount(root: HTMLElement, context: PageContext): PageView {
     files.renderFiles()
     if (state.active !== null || state.live) return
     // The launcher writes more often than the game, but players rarely need its log.
-    const newest = state.files.find(({ kind }) => kind !== 'launcher') ?? state.files[0]
+    const newest = state.files.find(isOfGame) ?? state.files[0]
     if (newest) await openFile(newest.path)
   }
 
@@ -229,6 +230,8 @@ export function mount(root: HTMLElement, context: PageContext): PageView {
     files.renderFiles()
     bisect.renderBisect()
     if (isPlaying() && showsGameLog() && !state.live && state.active === null) startLiveView()
+    // The game that has just ended has left new files.
+    else if (!isPlaying()) void loadFiles()
   }
 
   function isPlaying(): boolean {
