@@ -85,11 +85,11 @@ async function hears(text: string): Promise<void> {
 }
 
 test('a new player gets to a running game without a mouse, and hears what happens', async () => {
-  for (const step of ['Account', 'Game version', 'Memory', 'Look', 'Summary']) {
+  for (const news of ['Sign in', 'Choose a game version', 'How much memory?', 'Choose your look', '26.2']) {
     await tabTo('Continue button')
     await launcher.press('Enter')
-    await hears(`of 6 · ${step}`)
-    if (step === 'Game version') await launcher.waitFor(`document.querySelector('.version-row')`)
+    await hears(news)
+    if (news.includes('version')) await launcher.waitFor(`document.querySelector('.version-row')`)
   }
   await tabTo('Start playing button')
   await launcher.press('Enter')

@@ -24,6 +24,7 @@ import {
   setText,
 } from '../../core/dom.js'
 import * as modal from '../../core/modal.js'
+import { speak } from '../../core/speak.js'
 import * as toast from '../../core/toast.js'
 import { revealFolder } from './files.js'
 import { monogram } from './library.js'
@@ -145,13 +146,14 @@ export async function openModBrowser(context: PageContext, events: BrowserEvents
   function tell(name: string, text: string, retry?: () => void): void {
     setChildren(
       list,
-      el('div', { class: 'mod-browser__message', role: 'status' }, [
+      el('div', { class: 'mod-browser__message' }, [
         icon(name),
         el('p', { text }),
         retry && button({ label: 'Try again', icon: 'refresh', size: 'sm', onClick: retry }),
       ]),
     )
     setText(count, '')
+    speak(text)
     more.hidden = true
   }
 

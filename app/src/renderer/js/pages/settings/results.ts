@@ -1,6 +1,7 @@
 /** What the settings page shows while the player searches. */
 import { button, emptyState, panel } from '../../components/widgets/index.js'
 import { el, formatCount, icon } from '../../core/dom.js'
+import { speak } from '../../core/speak.js'
 import { highlighted } from './search.js'
 import type { ListedSection, SettingsSearchEntry } from './search-index.js'
 
@@ -22,13 +23,12 @@ export function results(options: ResultsOptions): HTMLElement[] {
   const { query, matches, terms, sections, search, openSection, jumpTo } = options
   const clear = () =>
     button({ label: 'Clear search', icon: 'close', tone: 'quiet', size: 'sm', onClick: () => search('') })
+  const found = matches.length === 0 ? 'Nothing found' : formatCount(matches.length, 'setting')
+  speak(found)
   const head = el('header', { class: 'settings-head' }, [
     el('div', { class: 'settings-head__titles' }, [
       el('div', { class: 'eyebrow', text: 'Search' }),
-      el('h2', {
-        role: 'status',
-        text: matches.length === 0 ? 'Nothing found' : formatCount(matches.length, 'setting'),
-      }),
+      el('h2', { text: found }),
       el('p', { text: `“${query}”` }),
     ]),
     el('span', { class: 'spacer' }),
