@@ -166,7 +166,7 @@ test('two clicks on Play start the game once, and a reason is never shown as mar
   await answer({ 'play:launch': { code: 'E_VERSION', message: reason } }, ['play:launch'])
   await open('togglePlay')
   await open('togglePlay')
-  assert.deepEqual(await sent('play:launch'), [[{ instanceId: 'own', version: '1.21.4' }]])
+  assert.deepEqual(await sent('play:launch'), [[{ instanceId: 'own' }]])
   await release(0)
   assert.deepEqual(await texts('.modal__body'), [reason])
 

@@ -127,9 +127,8 @@ async function start(instance: InstanceView | null, searchRound: boolean): Promi
 
   try {
     const { demoIgnored } = await context().api.play.launch({
+      // Without its version: that may change until the game starts.
       instanceId: instance.id,
-      // It may have changed while the player was asked.
-      version: instanceById(instance.id)?.version ?? instance.version,
       ...(demo && { demo }),
       ...(searchRound && { searchRound }),
     })
