@@ -180,6 +180,26 @@ test('two clicks on Play start the game once, and a reason is never shown as mar
   assert.equal((await sent('play:launch')).length, 3)
 })
 
+test('during a search for a broken mod, only a player who knows that plays without some mods', async () => {
+  await answer({
+    'play:launch': { code: 'E_SEARCH', message: 'Some are off.' },
+    'mods:bisect': { run: { instanceId: 'own' } },
+    'mods:bisectCancel': { run: null },
+  })
+  await open('togglePlay')
+  await page.clickButton('Play this round')
+  await page.until('.modal:not([data-leaving])')
+  await page.clickButton('End the search and play')
+  await page.until('.modal:not([data-leaving])')
+  await page.press('Escape')
+  assert.deepEqual(await sent('play:launch'), [
+    [{ instanceId: 'own' }],
+    [{ instanceId: 'own', searchRound: true }],
+    [{ instanceId: 'own' }],
+  ])
+  assert.equal((await sent('mods:bisectCancel')).length, 1)
+})
+
 test('saving an instance stores only what was changed; the rest still follows the settings', async () => {
   await answer({ 'instances:update': { instance: INSTANCE, list: [INSTANCE] } })
   const saved = async (change?: () => Promise<void>) => {

@@ -151,17 +151,25 @@ function askForAccount(): ReturnType<typeof modal.choose> {
   })
 }
 
-/** Some mods are off, because the player is looking for a broken one. */
+/**
+ * Some mods are off, because the player is looking for a broken one. The search may belong to another instance that
+ * plays in the same folder: then this game is no round of it.
+ */
 async function offerRound(reason: string, instance: InstanceView): Promise<void> {
+  const { api } = context()
+  const isRound = (await api.mods.bisect()).run?.instanceId === instance.id
+  const advice = isRound
+    ? 'To go on with the search, play this round in a new world.'
+    : 'If you play all the same, use a new world.'
   const answer = await modal.choose({
     name: 'search-round',
     title: 'Some of your mods are off',
     icon: 'alert',
-    message: `${esc(reason)} To go on with the search, play this round in a new world.`,
+    message: `${esc(reason)} ${advice}`,
     tone: 'primary',
     confirmLabel: 'End the search and play',
-    cancelLabel: 'Play this round',
-    onConfirm: () => context().api.mods.bisectCancel(),
+    cancelLabel: isRound ? 'Play this round' : 'Play all the same',
+    onConfirm: () => api.mods.bisectCancel(),
   })
   if (answer) await start(instance, answer === 'cancel')
 }
