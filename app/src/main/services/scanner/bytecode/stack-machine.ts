@@ -109,7 +109,7 @@ export abstract class StackMachine<Value> {
       this.push(this.callDynamic(called, this.#take(parameters), place), result)
     } else if (opcode < OP.NEW) this.#call(opcode === OP.INVOKESTATIC, operand, place)
     else if (opcode === OP.ATHROW) this.thrown(this.use(this.pop()))
-    else if (opcode !== OP.CHECKCAST) {
+    else if (opcode !== OP.CHECKCAST && opcode <= OP.MULTIANEWARRAY) {
       const sizes = opcode === OP.NEW ? 0 : opcode === OP.MULTIANEWARRAY ? (bytes[at + 3] ?? 0) : 1
       const taken = Array.from({ length: sizes }, () => this.use(this.pop()))
       this.push(this.created(opcode, operand, taken))

@@ -42,8 +42,9 @@ const MAX_STEPS = 25_000
 const MAX_METHOD_STEPS = 10_000
 /** Steps that have unlocked a text don't count, up to this many. */
 const MAX_USEFUL_STEPS = 400_000
-/** Steps of a static initialiser that unlocks all texts of its class. */
+/** Steps for each static initialiser that unlocks the texts of its class, and for all of them. */
 const MAX_START_STEPS = 100_000
+const MAX_ALL_START_STEPS = 400_000
 const MIN_LENGTH = 4
 const MAX_LENGTH = 4000
 
@@ -124,15 +125,15 @@ export class HiddenTexts {
 
   /** Runs the static initialisers that unlock texts, and keeps what they leave in fields. */
   #unlockAtStart(): ClassRecord[] {
+    let left = MAX_ALL_START_STEPS
     const classes = this.#code.classes.filter(({ methods }) => methods.some(unlocksAtStart))
     return classes.filter(record => {
       const start = this.#bodiesOf(record).get('<clinit>()V')
-      const steps = Math.min(MAX_START_STEPS, MAX_USEFUL_STEPS - this.#useful)
-      if (!start || steps <= 0) return false
-      this.#left = steps
-      this.#leftForMethod = steps
+      if (!start || left <= 0) return false
+      this.#left = left
+      this.#leftForMethod = MAX_START_STEPS
       this.#interpreter.run(start)
-      this.#useful += steps - this.#left
+      left = this.#left
       this.#left = MAX_STEPS
       const texts = this.#textsInFields(record)
       record.built = texts
@@ -257,7 +258,9 @@ function isAccountFile(text: string): boolean {
 /** Whether it is a static initialiser that changes texts letter by letter, as some obfuscators add it. */
 function unlocksAtStart({ name, calls }: MethodSummary): boolean {
   return (
-    name === '<clinit>' && calls.some(call => TAKES_APART.has(call.name)) && calls.some(makesTextOfNumbers)
+    name === '<clinit>' &&
+    calls.some(call => TAKES_APART.has(call.name)) &&
+    calls.some(call => makesTextOfNumbers(call) || call.descriptor.startsWith('(C)Ljava/lang/StringBu'))
   )
 }
 

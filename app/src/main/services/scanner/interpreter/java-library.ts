@@ -198,6 +198,11 @@ const arraycopy: Method = ([from, start, to, place, count]) => {
   return UNKNOWN
 }
 
+const filled: Method = ([array, value = UNKNOWN], descriptor) => {
+  if (array instanceof JavaArray && !descriptor.includes('II')) array.items.fill(value)
+  return UNKNOWN
+}
+
 const DECRYPT = 2
 
 /** Unlocks data with the methods that every Java has. */
@@ -263,6 +268,7 @@ const METHODS = named<Method>({
   'java/lang/Math.abs': ([value]) => (typeof value === 'number' ? Math.abs(value) : UNKNOWN),
   'java/lang/System.arraycopy': arraycopy,
   'java/util/Arrays.copyOf': copied,
+  'java/util/Arrays.fill': filled,
   'java/util/Arrays.copyOfRange': copied,
   'java/util/Arrays.asList': listed,
   'java/util/List.of': listed,

@@ -81,14 +81,6 @@ export const FAMILIES: readonly MalwareFamily[] = [
     blurb: 'It takes what keeps you signed in to Discord and to websites, and needs no password for it.',
   },
   {
-    id: 'chat-listener',
-    label: 'Chat listener',
-    severity: 'critical',
-    confidenceFloor: 'high',
-    requires: [['chat-passwords']],
-    blurb: 'It waits until you type a password into the chat, and sends it to someone else.',
-  },
-  {
     id: 'spy',
     label: 'Spy',
     severity: 'critical',

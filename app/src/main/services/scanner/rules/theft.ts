@@ -15,6 +15,7 @@ import {
 } from './hiding.js'
 import type { RuleAnswer, RuleEvidence, ScanRule } from './rule.js'
 import {
+  chatPasswords,
   codeInPictures,
   fetchedPrograms,
   leaksIn,
@@ -71,14 +72,15 @@ export const THEFT_RULES: readonly ScanRule[] = [
   },
   {
     id: 'chat-passwords',
-    name: 'Steals passwords from the chat',
+    name: 'Sends away what you type into the chat',
     category: 'theft',
     severity: 'critical',
     confidence: 'high',
-    kind: 'confirmed',
-    why: 'Some servers ask you to type a password into the chat. This sends it to someone else.',
-    takes: 'the passwords that you typed into the chat',
-    test: context => leaksIn(context).flatMap(({ what, line }) => (what === 'password' ? line : [])),
+    kind: 'suspicious',
+    // A mod that translates the chat could do the same, but warnings about a single finding are easily missed.
+    points: 60,
+    why: 'Some servers ask you to type a password there, and this mod knows the commands for it.',
+    test: chatPasswords,
   },
   {
     id: 'browser-credentials',
@@ -544,11 +546,16 @@ function sessionKey(context: RuleContext): RuleAnswer {
     : null
 }
 
-function accountFiles({ marks }: RuleContext): RuleAnswer {
+function accountFiles({ marks, flows, textsIn }: RuleContext): RuleAnswer {
   const files = marks(
     /launcher_accounts(?:_microsoft_store)?\.json|launcher_profiles(?:\.[\w-]+)?\.json|launcher_custom_skins\.json|minecraft[\\/]launcher[\\/]accounts/g,
   )
-  if (files?.some(file => file.includes('accounts'))) return files
+  if (files?.some(file => file.includes('accounts'))) {
+    const isSent = flows('file', 'out').some(({ start }) =>
+      textsIn(outermost(start.className)).some(text => text.includes('launcher_accounts')),
+    )
+    return isSent ? sure(files) : files
+  }
   if (files) {
     return {
       evidence: files,

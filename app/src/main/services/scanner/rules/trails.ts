@@ -60,7 +60,7 @@ function lineOf({ secret, start, end }: Flow, does: string): string {
 }
 
 export interface Leak {
-  what: 'account' | 'store' | 'person' | 'screen' | 'keys' | 'password'
+  what: 'account' | 'store' | 'person' | 'screen' | 'keys'
   line: string
 }
 
@@ -84,11 +84,6 @@ export function leaksIn(context: RuleContext): Leak[] {
     ),
     ...leaks('keys', flows('keys', 'out')),
     ...leaks(
-      'password',
-      // The server that asked for the password gets it, too.
-      flows('password', 'out').filter(({ end, isSeen }) => isSeen && !/^net\/\w+\//.test(end.call.owner)),
-    ),
-    ...leaks(
       'person',
       people.filter(({ end }) => mailboxes.some(({ end: other }) => other.className === end.className)),
     ),
@@ -102,6 +97,15 @@ function keysByName({ users, analysedClasses }: RuleContext): string[] {
     .filter(({ name }) => lookingUp.has(outermost(name)))
     .filter(record => record.literals.some(text => TELLING_NAMES.includes(text)) && avoidsPlainCalls(record))
     .map(({ name }) => `${dotted(name ?? '')} looks up the key of your session, and ways to send it`)
+}
+
+/** Finds mods that look for sign-in commands among what is typed into the chat, and send out what they read. */
+export function chatPasswords({ flows }: RuleContext): string[] {
+  // The server that asked for the password gets it, too.
+  const sent = flows('password', 'out').filter(
+    ({ end, isSeen }) => isSeen && !/^net\/\w+\//.test(end.call.owner),
+  )
+  return linesOf(sent, 'sends something out')
 }
 
 export interface Fetched {
@@ -133,19 +137,9 @@ export function fetchedPrograms(context: RuleContext, sink: 'start' | 'code'): F
       ...calls({ owner, library: true }).map(({ className }) => outermost(className)),
     ])
     const isChecked = PUBLIC_HOST.test(host) || around.some(name => users(CHECKSUM).has(name))
-    const isUpdate = host !== '' && !isNumeric(host) && (isJar(address) || isJar(to)) && isOpen(context, flow)
     const found = (confidence: Confidence): Fetched => ({
       line: lineOf(flow, 'runs something'),
-      kind:
-        end.call.name === 'load'
-          ? 'library'
-          : sink === 'code'
-            ? 'program'
-            : isOrder(flow)
-              ? 'order'
-              : isUpdate
-                ? 'update'
-                : 'program',
+      kind: kindOf(context, flow, address),
       confidence: isChecked ? 'low' : confidence,
     })
     if (isSeen && (isNumeric(host || address) || (sink === 'start' && isOrder(flow)))) return found('high')
@@ -171,6 +165,16 @@ export function fetchedPrograms(context: RuleContext, sink: 'start' | 'code'): F
   })
 }
 
+function kindOf(context: RuleContext, flow: Flow, address: string | undefined): Fetched['kind'] {
+  const { end, to } = flow
+  if (end.call.name === 'load') return 'library'
+  if (end.sink === 'code') return 'program'
+  if (isOrder(flow)) return 'order'
+  const host = hostOf(address)
+  const hasName = host !== '' && !isNumeric(host)
+  return hasName && (isJar(address) || isJar(to)) && isOpen(context, flow) ? 'update' : 'program'
+}
+
 function isJar(name: string | undefined): boolean {
   return /\.jar\b|^javaw?\s/i.test(name ?? '')
 }
@@ -186,7 +190,9 @@ function isOpen({ analysedClasses }: RuleContext, { start }: Flow): boolean {
 
 /** False for programs that were already there and only get something to show, such as a browser. */
 export function runsIt(flow: Flow): boolean {
-  const { to } = flow
+  const { to, end } = flow
+  // Programs for films and sounds get data this way, too.
+  if (end.call.owner === 'java/lang/Process') return INTERPRETER.test(to ?? '')
   return to === undefined || isAnswer(flow) || INTERPRETER.test(to) || PROGRAM_FILE.test(to)
 }
 
@@ -247,9 +253,15 @@ export function packedPrograms({ flows }: RuleContext): string[] {
 
 /** Finds mods that save a download under a name that isn't in their code, and also start programs. */
 export function unnamedPrograms({ flows, users, textsIn }: RuleContext): string[] {
-  const suspects = flows('web', 'file').filter(({ start: { className }, isSeen }) => {
+  // Native libraries from the jar itself are read through addresses, too.
+  const suspects = flows('web', 'file').filter(({ start: { className }, from, isSeen }) => {
     const name = outermost(className)
-    return isSeen && users(START).has(name) && !textsIn(name).some(text => /\w\.\w{2,4}$/.test(text))
+    return (
+      isSeen &&
+      hostOf(from) !== '' &&
+      users(START).has(name) &&
+      !textsIn(name).some(text => /\w\.\w{2,4}$/.test(text))
+    )
   })
   return linesOf(suspects, 'writes it to a file without a name')
 }

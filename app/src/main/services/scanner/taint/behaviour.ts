@@ -79,7 +79,7 @@ export function behaviourOf({ owner, name }: Pick<MethodCall, 'owner' | 'name'>)
       key,
     ),
     fillsFile:
-      /^java\/(?:net\/http\/HttpResponse\$BodyHandlers\.ofFile|nio\/file\/Files\.newOutputStream)/.test(
+      /^java\/(?:net\/http\/HttpResponse\$BodyHandlers\.ofFile|nio\/file\/Files\.newOutputStream|io\/File(?:OutputStream|Writer)\.<init>)/.test(
         key,
       ) || name.startsWith('URLDownloadToFile'),
     hasReceiver: /^java\/net\/http\/HttpClient\.send/.test(key),

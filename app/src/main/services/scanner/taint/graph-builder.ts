@@ -669,7 +669,7 @@ class GraphBuilder extends StackMachine<number> {
       if (!isCopied && this.#holds[value] !== CODE) continue
       for (const other of operands) this.#flow(other, value)
     }
-    if (behaviour.fillsFile) for (const value of operands) this.#flow(result, value)
+    if (behaviour.fillsFile) for (const value of operands) this.#flow(isMade ? object : result, value)
     if (behaviour.writesFile) for (const value of operands.slice(1)) this.#flow(value, operands[0] ?? NOTHING)
     if (!behaviour.isGame) this.#flow(object, result)
     if (this.#holds[result]) {

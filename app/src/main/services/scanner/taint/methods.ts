@@ -11,6 +11,7 @@ import { graphOf, WRITES_OBJECT } from './graph-builder.js'
 import { ALL_FIELDS, type MethodGraph, type OwnCall } from './method-graph.js'
 import { LISTS_MEMBERS, namesIn } from './reflection.js'
 import {
+  DEFINES_CLASS,
   KNOWN_NAME,
   KNOWN_OWNER,
   LOGIN_COMMAND,
@@ -142,6 +143,9 @@ export class Methods {
     const named = new Map<Sink, Map<string, CallRecord>>()
     for (const record of this.#code.using(LOOKUP_RESULTS, new Set())) {
       const user = outermost(record.name)
+      // This name says enough without its class.
+      if (record.literals.some(text => DEFINES_CLASS.test(text)))
+        leaving.set('code', (leaving.get('code') ?? new Set()).add(user))
       for (const member of namesIn([...record.literals, ...(record.built ?? [])])) {
         const { secrets, sinks } = behaviourOf(member)
         for (const secret of secrets) taking.set(secret, (taking.get(secret) ?? new Set()).add(record))

@@ -2,7 +2,7 @@
 
 import type { MethodCall } from '../bytecode/class-record.js'
 import { ANY_MEMBER, SESSION_CLASS } from '../facts/session.js'
-import { KNOWN_NAME, KNOWN_OWNER } from './sources-and-sinks.js'
+import { KNOWN_OWNER } from './sources-and-sinks.js'
 
 /** A class that was looked up, or one of its methods or fields. */
 export interface Member {
@@ -85,17 +85,14 @@ export function calledByName(
   return isUse ? { called, operands: operands.slice(1) } : undefined
 }
 
-/**
- * The well-known methods whose class and name are both among these texts. Some names say enough without the
- * class.
- */
+/** The well-known methods whose class and name are both among these texts. */
 export function namesIn(texts: readonly string[]): MethodCall[] {
   const owners = texts
     .filter(text => CLASS_NAME.test(text))
     .map(text => text.replaceAll('.', '/'))
     .filter(text => KNOWN_OWNER.test(text))
-  const names = texts.filter(text => METHOD_NAME.test(text) && (owners.length > 0 || KNOWN_NAME.test(text)))
-  return [...owners, '']
+  const names = owners.length > 0 ? texts.filter(text => METHOD_NAME.test(text)) : []
+  return owners
     .slice(0, MAX_NAMES)
     .flatMap(owner =>
       names

@@ -137,7 +137,7 @@ export const LOGIN_COMMAND = /^\/(?:l|login|reg|register)\b|^(?:login|register) 
 
 /** Where launchers keep accounts, and the command that started the game. */
 const ACCOUNT_FILES =
-  /launcher_accounts|[Ll]auncher[\\/](?:.{0,60}[\\/])?accounts\w{0,20}\.json|^getLaunchArguments$|(?:AppData|Roaming|[\\/]\.\w{1,20})[\\/].{0,60}accounts\w{0,20}\.json|^sun\.java\.command$|^\/proc\/self\/cmdline$/
+  /launcher_accounts|(?<!:\/\/.{0,99})[Ll]auncher[\\/](?:.{0,60}[\\/])?accounts\w{0,20}\.json|^getLaunchArguments$|(?:AppData|Roaming|[\\/]\.\w{1,20})[\\/].{0,60}accounts\w{0,20}\.json|^sun\.java\.command$|^\/proc\/self\/cmdline$/
 
 const STARTUP =
   /Startup[\\/][\w.]+\.(?:jar|exe|bat|vbs|lnk)|Programs[\\/]Startup|\.config[\\/]autostart|LaunchAgents|systemd[\\/]user/
@@ -147,7 +147,7 @@ const TEXTS: readonly [Secret, RegExp][] = [
   ['account', new RegExp(`${TELLING_NAME.source}|${ACCOUNT_FILES.source}`)],
   [
     'store',
-    /(?:^|[\\/])(?:Login Data|Local Storage|User Data)(?:$|[\\/])|Network[\\/]Cookies|cookies\.sqlite|key[34]\.db|logins\.json|loginusers\.vdf|[\\/]tdata\b|wallet\.dat|(?:^|[\\/])(?:Exodus|Electrum)[\\/]|discord_desktop_core/,
+    /(?:^|[\\/])(?:Login Data|Local Storage|User Data)(?:$|[\\/])|Network[\\/]Cookies|cookies\.sqlite|key[34]\.db|logins\.json|loginusers\.vdf|[\\/]tdata\b|wallet\.dat|exodus\.wallet|Electrum[\\/]wallets|discord_desktop_core/,
   ],
   [
     'mailbox',
@@ -171,7 +171,7 @@ const TEXTS: readonly [Secret, RegExp][] = [
   ['picture', /\.(?:png|jpe?g|gif|bmp|ogg|wav|mp3|ttf)$/i],
 ]
 
-const DEFINES_CLASS = /^define(?:Hidden|Anonymous)?Class$/
+export const DEFINES_CLASS = /^define(?:Hidden|Anonymous)?Class$/
 
 export const SINKS: readonly SinkCall[] = [
   {
