@@ -112,7 +112,7 @@ test('a crash is shown with its cause, suspects and fixes, and its log without s
     'players post what they copy',
   )
 
-  await launcher.clickButton('Switch off')
+  await launcher.clickButton('Switch off: Lantern')
   const jarOff = join(game, 'mods', 'lantern-1.0.0.jar.disabled')
   while (!existsSync(jarOff)) await sleep(20)
   await launcher.ask('mods:setEnabled', 'lantern-1.0.0.jar', true)

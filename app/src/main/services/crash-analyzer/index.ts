@@ -51,8 +51,8 @@ export function analyse(
   const directory = new Directory(mods, lines)
   const matches = isCrash ? rulesFor(lines, crash, complaints, directory) : []
   const [rule] = matches
-  const { fixes, ...verdict } = isCrash ? verdictOf(rule, crash, complaints) : NO_CRASH
   const named = crash && !rule?.isOutside ? suspectsIn(crash, directory, complaints) : []
+  const { fixes, ...verdict } = isCrash ? verdictOf(rule, crash, complaints, named) : NO_CRASH
   // The fixes of many rules are about a mod that the log doesn't name.
   const isSearch = rule?.suggestsRemove === true && named.length === 0 && !fixes.includes(FIND_MOD)
   return {

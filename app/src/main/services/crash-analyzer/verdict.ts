@@ -1,5 +1,5 @@
 /** Explains a crash, and says what to do about it. */
-import type { CrashAnalysis, CrashCure, CrashRule } from '../../../shared/records/crash.js'
+import type { CrashAnalysis, CrashCure, CrashRule, CrashSuspect } from '../../../shared/records/crash.js'
 import { type CrashLines, isEndOfJava } from './crash-lines.js'
 import { GRAPHICS_FULL, placeInJava, reasonOfJava } from './java-errors.js'
 import type { Complaint } from './loader-messages.js'
@@ -203,6 +203,19 @@ const DAMAGED_MOD: Verdict = {
   ],
 }
 
+const BROKEN_MOD: Verdict = {
+  title: 'A mod has probably crashed the game',
+  cause: 'Its code was running when the game crashed, or the error names it.',
+  confidence: 'medium',
+  fixes: [
+    {
+      label: 'Switch off the first suspect',
+      detail: 'If the game then runs, look for another release of that mod, and tell its author.',
+    },
+    FIND_MOD,
+  ],
+}
+
 const CRASHED_BY_PLAYER: Verdict = {
   title: 'Keys crashed the game on purpose',
   cause: 'If F3 and C are held down for ten seconds, the game crashes itself. Nothing is broken.',
@@ -226,6 +239,7 @@ export function verdictOf(
   rule: CrashRule | undefined,
   crash: CrashLines | undefined,
   complaints: readonly Complaint[],
+  suspects: readonly CrashSuspect[],
 ): Verdict {
   const end = crash && isEndOfJava(crash) ? crash : undefined
   const words = crash?.trace ?? []
@@ -238,6 +252,7 @@ export function verdictOf(
   }
   const special = SPECIAL.find(([id, error]) => id === rule?.id && words.some(line => error.test(line)))
   if (special) return special[2]
+  if (rule?.id === 'uncaught-exception' && suspects.length > 0) return BROKEN_MOD
   if (rule) {
     const { title, cause, confidence, fixes } = rule
     const reason = rule.id === 'jvm-start-failure' && end && reasonOfJava(end)

@@ -46,7 +46,7 @@ export async function crashReport(analysis: LogAnalysis): Promise<void> {
     body: el('div', { class: 'crash' }, [
       el('p', { text: cause }),
       evidenceOf(analysis),
-      suspects.length > 0 && section('Suspects', suspectList(suspects)),
+      suspects.length > 0 && section('Suspects', suspectList(suspects, meta)),
       fixes.length > 0 && section('What to try', fixList(fixes, meta)),
     ]),
     actions: [
@@ -65,14 +65,8 @@ export async function crashReport(analysis: LogAnalysis): Promise<void> {
   })
 }
 
-/**
- * Lists the likeliest suspect first. `action` builds the control at the end of each row. The server's mods have one
- * switch of their own.
- */
-export function suspectList(
-  suspects: readonly CrashSuspect[],
-  action?: (suspect: CrashSuspect) => HTMLElement,
-): HTMLElement {
+/** Lists the likeliest suspect first, each with its switch. The server's mods have one of their own. */
+export function suspectList(suspects: readonly CrashSuspect[], crashed: AnalysisMeta): HTMLElement {
   const rows = suspects.map(suspect => {
     const { name, why, score } = suspect
     const tone = score > STRONG_SCORE ? 'bad' : score > 0 ? 'warn' : undefined
@@ -81,10 +75,37 @@ export function suspectList(
       words(name, why),
       suspect.isServerMod
         ? button({ label: 'Open their switch', size: 'sm', onClick: openServerMods })
-        : action?.(suspect),
+        : switchFor(suspect, crashed),
     ])
   })
   return el('ul', { class: 'entries' }, rows)
+}
+
+function switchFor(suspect: CrashSuspect, crashed: AnalysisMeta): HTMLElement {
+  const label = 'Switch off'
+  const node = button({ label, size: 'sm', busy: true, onClick: () => switchOff(suspect, crashed) })
+  node.setAttribute('aria-label', `${label}: ${suspect.name}`)
+  return node
+}
+
+/** Finds the mod by its file name, since two mods may have the same name. */
+async function switchOff({ name, fileName }: CrashSuspect, crashed: AnalysisMeta): Promise<void> {
+  if (!(await showCrashed(crashed))) return
+  const { mods } = context().api
+  const title = `Couldn’t switch off ${name}`
+  const listing = await attempt(mods.list(), { title })
+  if (!listing.ok) return
+  const mod = listing.value.mods.find(({ baseName }) => baseName === fileName.replace(/\.disabled$/i, ''))
+  if (!mod) {
+    toast.warn(title, `${esc(name)} is no longer in the mods folder.`)
+    return
+  }
+  if (!mod.enabled) {
+    toast.info('Already off', `${esc(mod.displayName)} doesn’t load any more.`)
+    return
+  }
+  const reply = await attempt(mods.setEnabled({ id: mod.id, enabled: false }), { title })
+  if (reply.ok) toast.success('Switched off', `${esc(mod.displayName)} won’t load next time you play.`)
 }
 
 /** Numbers the fixes in the order to try them, with a button for each that the launcher can help with. */

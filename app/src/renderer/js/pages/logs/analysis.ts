@@ -1,4 +1,3 @@
-import type { CrashSuspect } from '../../../../shared/records/crash.js'
 import type { LogAnalysis } from '../../../../shared/records/logs.js'
 import { switchAllMods } from '../../app/common-actions.js'
 import type { PageContext } from '../../app/context.js'
@@ -15,7 +14,7 @@ import {
   skeletonRows,
   statusLine,
 } from '../../components/widgets/index.js'
-import { el, esc, formatDate, icon, keepPlace, setChildren } from '../../core/dom.js'
+import { el, formatDate, icon, keepPlace, setChildren } from '../../core/dom.js'
 import { type LogsPageState, MAX_RENDERED } from './state.js'
 
 export interface AnalysisPanel {
@@ -43,7 +42,7 @@ const BEFORE_ERROR = 8000 // characters
 /** Shows why the game crashed, which mods are suspected and what to try. */
 export function analysisPanel(
   state: LogsPageState,
-  { api, go, settings, toast }: PageContext,
+  { api, go, settings }: PageContext,
   { startBisect, showLog, openLog }: AnalysisOptions,
 ): AnalysisPanel {
   /** Number of the latest analysis. Results of earlier ones are ignored. */
@@ -124,14 +123,7 @@ export function analysisPanel(
               className: 'half',
               title: 'Suspects',
               blurb: 'More points mean more traces in the crash',
-              body: suspectList(suspects.slice(0, SHOWN_SUSPECTS), suspect =>
-                button({
-                  label: 'Switch off',
-                  size: 'sm',
-                  busy: true,
-                  onClick: () => disableSuspect(suspect),
-                }),
-              ),
+              body: suspectList(suspects.slice(0, SHOWN_SUSPECTS), meta),
             }),
           ]
         : []),
@@ -198,24 +190,6 @@ export function analysisPanel(
           onClick: startBisect,
         }),
     ])
-  }
-
-  /** Finds the mod by its file name, since two mods may have the same name. */
-  async function disableSuspect({ name, fileName }: CrashSuspect): Promise<void> {
-    const title = `Couldn’t switch off ${name}`
-    const listing = await attempt(api.mods.list(), { title })
-    if (!listing.ok) return
-    const mod = listing.value.mods.find(({ baseName }) => baseName === fileName.replace(/\.disabled$/i, ''))
-    if (!mod) {
-      toast.warn(title, `${esc(name)} is no longer in the mods folder.`)
-      return
-    }
-    if (!mod.enabled) {
-      toast.info('Already off', `${esc(mod.displayName)} doesn’t load any more.`)
-      return
-    }
-    const reply = await attempt(api.mods.setEnabled({ id: mod.id, enabled: false }), { title })
-    if (reply.ok) toast.success('Switched off', `${esc(mod.displayName)} won’t load next time you play.`)
   }
 
   function crashOverview(analysis: LogAnalysis): HTMLElement {
