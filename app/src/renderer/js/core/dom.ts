@@ -210,27 +210,30 @@ export function keepFocus(parent: Element, change: () => void): void {
   const focused = document.activeElement
   const heir = parent.contains(focused) ? heirOf(focused, parent) : null
   change()
-  if (heir && focused !== document.activeElement) heir()?.focus({ preventScroll: true })
+  const next = heir?.()
+  if (next !== document.activeElement) next?.focus({ preventScroll: true })
 }
 
 /**
- * Returns a function that finds a control again. If the control is gone, it finds the next one, or else the one
- * before.
+ * Returns a function that finds a control again. If the control is gone or hidden, it finds the next one, or else the
+ * one before.
  */
 export function heirOf(control: Element | null, parent: Element): () => HTMLElement | undefined {
   const controls = () => [...parent.querySelectorAll(CONTROLS)]
   const place = control ? controls().indexOf(control) : -1
   return () => {
-    if (control instanceof HTMLElement && control.isConnected) return control
     const now = place < 0 ? [] : controls()
-    return [...now.slice(place), ...now.slice(0, place).reverse()].find(
-      (one): one is HTMLElement =>
-        one instanceof HTMLElement &&
-        one.checkVisibility({ visibilityProperty: true }) &&
-        !one.matches(':disabled') &&
-        !one.closest('[data-leaving]'),
-    )
+    return [control, ...now.slice(place), ...now.slice(0, place).reverse()].find(canTakeFocus)
   }
+}
+
+function canTakeFocus(element: Element | null | undefined): element is HTMLElement {
+  return (
+    element instanceof HTMLElement &&
+    element.checkVisibility({ visibilityProperty: true }) &&
+    !element.matches(':disabled') &&
+    !element.closest('[data-leaving]')
+  )
 }
 
 /** Rebuilds the node's content. If a control in it had the focus, the one in its place gets it. */

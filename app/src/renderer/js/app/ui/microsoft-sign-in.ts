@@ -61,6 +61,7 @@ export function microsoftSignIn({ onDone, onCancel }: MicrosoftSignInOptions): M
     },
   })
   const actions = el('div', { class: 'row' }, begin)
+  const finishing = finishingPanel()
   /** Id of the running sign-in that is shown here. */
   let flowId: string | null = null
   let isStopped = false
@@ -112,7 +113,8 @@ export function microsoftSignIn({ onDone, onCancel }: MicrosoftSignInOptions): M
       stop()
       onDone({ name: account?.name ?? flow.name ?? 'Your account', account })
     } else if (WORKING.includes(flow.status)) {
-      setChildren(status, finishingPanel())
+      // Two states show the same, and screen readers would read it out again.
+      if (!finishing.isConnected) setChildren(status, finishing)
     } else if (flow.status === 'cancelled') {
       fail('The sign-in was cancelled.')
     } else if (FAILED.includes(flow.status)) {

@@ -3,7 +3,16 @@ import type { PageContext } from '../../app/context.js'
 import { memoryOf, modsText } from '../../app/instances.js'
 import { activeAccount, play, playInstance, settings, store } from '../../app/state.js'
 import { button, setLabel, tipWhenCut } from '../../components/widgets/index.js'
-import { capitalize, el, formatClock, formatRelative, icon, setAttributes, setText } from '../../core/dom.js'
+import {
+  capitalize,
+  el,
+  formatClock,
+  formatRelative,
+  icon,
+  keepFocus,
+  setAttributes,
+  setText,
+} from '../../core/dom.js'
 import type { Region } from '../region.js'
 
 const SECOND = 1000 // ms
@@ -79,7 +88,10 @@ export function playCard({ go, ui }: PageContext): Region {
 
   function render(): void {
     const instance = playInstance()
-    signIn.hidden = activeAccount() !== null || !ui.signIn
+    // After signing in, the focus is still there.
+    keepFocus(node, () => {
+      signIn.hidden = activeAccount() !== null || !ui.signIn
+    })
     setText(name, instance?.name ?? 'Nothing to play yet')
     meta.hidden = !instance
     if (instance) {
