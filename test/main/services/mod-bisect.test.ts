@@ -127,6 +127,13 @@ test('older versions of libraries make no search blame an innocent mod', async (
     },
     eggs: { mods: [['eggs', 1]], needs: 'paint' },
     flags: { mods: [['flags', 1]], needs: 'core' },
+    glass: {
+      mods: [
+        ['glass', 1],
+        ['paint', 1],
+      ],
+      needs: 'paint',
+    },
   }
   for (const [name, { mods, needs }] of Object.entries(files)) {
     const [[own, version] = ['', 0], ...inner] = mods
@@ -142,7 +149,7 @@ test('older versions of libraries make no search blame an innocent mod', async (
     const loaded = new Map(on.flatMap(({ mods }) => mods).toSorted(([, one], [, other]) => one - other))
     return loaded.has(culprit) || on.some(({ needs }) => needs && loaded.get(needs) !== 2)
   }
-  for (const culprit of ['boats', 'chairs', 'core', 'doors', 'eggs', 'flags']) {
+  for (const culprit of ['boats', 'chairs', 'core', 'doors', 'eggs', 'flags', 'glass']) {
     await modBisect.start(id)
     while (modBisect.status()?.active) modBisect.report(crashes(culprit))
     assert.equal(modBisect.status()?.culprit?.label, culprit)

@@ -56,7 +56,7 @@ export function joinVersions(files: readonly ModFile[]): JoinedMod[] {
   return joined
 }
 
-/** Skips ids that the mod itself contains, that are in `always`, or that no mod has. */
+/** Skips what is in `always`, what no mod has, and what the mod itself contains, unless only another one's fits. */
 export function needsOf(mods: readonly ModFile[], always: ReadonlySet<string>): Needs {
   const copies = new Map<string, { name: string; version: string }[]>()
   for (const { name, own, inner } of mods) {
@@ -68,20 +68,25 @@ export function needsOf(mods: readonly ModFile[], always: ReadonlySet<string>): 
   const versions = new Map<string, string[]>()
   for (const { name, own, inner } of mods) {
     const parts = [...own, ...inner]
-    const present = new Set([...always, ...idsOf(parts)])
-    const wanted = parts.flatMap(({ needs }) => needs).filter(({ id }) => !present.has(id) && copies.has(id))
-    const namesOf = (found: readonly { name: string }[]) => [...new Set(found.map(({ name }) => name))]
-    requirements.set(
-      name,
-      wanted.map(({ id, ranges }) => {
-        const all = copies.get(id) ?? []
-        const fitting = all.filter(({ version }) => fits(version, ranges))
-        return namesOf(fitting.length > 0 ? fitting : all)
-      }),
-    )
-    versions.set(name, namesOf(wanted.flatMap(({ id }) => copies.get(id) ?? [])))
+    const contained = new Set(idsOf(parts))
+    const groups: string[][] = []
+    const all: string[] = []
+    for (const { id, ranges } of parts.flatMap(({ needs }) => needs)) {
+      const found = always.has(id) ? [] : (copies.get(id) ?? [])
+      const fitting = found.filter(({ version }) => fits(version, ranges))
+      const isMet = fitting.length > 0 ? fitting.some(copy => copy.name === name) : contained.has(id)
+      if (isMet || found.length === 0) continue
+      groups.push(namesOf(fitting.length > 0 ? fitting : found))
+      all.push(...namesOf(found).filter(other => other !== name))
+    }
+    requirements.set(name, groups)
+    versions.set(name, [...new Set(all)])
   }
   return { requirements, versions }
+}
+
+function namesOf(copies: readonly { name: string }[]): string[] {
+  return [...new Set(copies.map(({ name }) => name))]
 }
 
 function idsOf(parts: readonly ModPart[]): string[] {
