@@ -154,7 +154,7 @@ async function assemble(folder, os) {
   await joinScripts(join(folder, 'app/dist'))
   rmSync(join(folder, 'app/dist/renderer/js'), { recursive: true })
 
-  if (options.quick) copyDependencies(folder)
+  if (options.quick) copyDependencies(folder, os)
   else installDependencies(folder, os)
   checkLibraries(folder, os)
   for (const name of readdirSync(join(folder, 'node_modules'), { recursive: true })) {
@@ -174,22 +174,28 @@ function installDependencies(folder, os) {
 
 /** Some dependencies have a part for each system. With another one's, the launcher would start, but do less. */
 function checkLibraries(folder, os) {
-  const { packages } = JSON.parse(readFileSync(join(root, 'package-lock.json'), 'utf8'))
-  for (const [path, { dev, os: systems, cpu = ['x64'], libc = ['glibc'] }] of Object.entries(packages)) {
-    if (dev || !systems) continue
-    const isNeeded = systems.includes(os) && cpu.includes('x64') && libc.includes('glibc')
-    if (existsSync(join(folder, path)) === isNeeded) continue
-    throw new Error(`The package for ${os} ${isNeeded ? 'lacks' : 'must not contain'} ${path}.`)
+  for (const [path, wanted] of dependencies(os)) {
+    if (existsSync(join(folder, path)) === wanted) continue
+    throw new Error(`The package for ${os} ${wanted ? 'lacks' : 'must not contain'} ${path}.`)
   }
 }
 
 /** Copies the dependencies that are installed on this computer. */
-function copyDependencies(folder) {
-  const { packages } = JSON.parse(readFileSync(join(root, 'package-lock.json'), 'utf8'))
-  for (const [path, { dev }] of Object.entries(packages)) {
-    if (path === '' || dev || !existsSync(join(root, path))) continue
-    cpSync(join(root, path), join(folder, path), { recursive: true })
+function copyDependencies(folder, os) {
+  for (const [path, wanted] of dependencies(os)) {
+    if (wanted) cpSync(join(root, path), join(folder, path), { recursive: true })
   }
+}
+
+/** The folders of all dependencies, and whether a system needs them. */
+function dependencies(system) {
+  const { packages } = JSON.parse(readFileSync(join(root, 'package-lock.json'), 'utf8'))
+  return Object.entries(packages)
+    .filter(([path, { dev }]) => path !== '' && !dev)
+    .map(([path, { os = [system], cpu = ['x64'], libc = ['glibc'] }]) => [
+      path,
+      os.includes(system) && cpu.includes('x64') && libc.includes('glibc'),
+    ])
 }
 
 /** Creates the files for installed launchers, and the signed description that names them. */

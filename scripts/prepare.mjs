@@ -46,8 +46,8 @@ export function ensurePackages() {
 }
 
 /** Call it once everything is installed. Otherwise, tests would reach the real services, or nothing at all. */
-export function leaveProxy() {
-  for (const name of Object.keys(process.env)) if (PROXY.test(name)) delete process.env[name]
+export function leaveProxy(env = process.env) {
+  for (const name of Object.keys(env)) if (PROXY.test(name)) delete env[name]
 }
 
 export async function build({ tests = false } = {}) {

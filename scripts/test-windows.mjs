@@ -14,7 +14,7 @@ import {
 } from 'node:fs'
 import { availableParallelism } from 'node:os'
 import { dirname, join, resolve } from 'node:path'
-import { build, ensurePackages, installPrograms, root, run } from './prepare.mjs'
+import { build, ensurePackages, installPrograms, leaveProxy, root, run } from './prepare.mjs'
 import { useOwnFolder } from './temporary.mjs'
 import { Times } from './times.mjs'
 
@@ -43,6 +43,7 @@ ensurePackages()
 await build({ tests: true })
 ensureWine()
 ensureWindowsPackages()
+leaveProxy(env)
 
 const files = readdirSync(join(root, 'test'), { recursive: true })
   .filter(name => name.endsWith('.test.ts') && !/^(dist|player|renderer)\b/.test(name))

@@ -35,6 +35,10 @@ export interface Versions {
 /** Generous: virus scanners read every file of a new program, and a slow computer must get its updates, too. */
 export const PAGE_LIMIT_MS = 180_000
 
+/** How long another program may keep the file with the choice. */
+const HELD_MS = 3000
+const LOOK_AGAIN_MS = 20
+
 /**
  * The program in each version's `runtime`. It has this name even if the player has renamed the one they
  * start.
@@ -84,24 +88,18 @@ export function spareVersion(home: string): string | undefined {
   return installed(home).findLast(version => ![current, next, failed].includes(version))
 }
 
-/**
- * Even after a crash, either the old choice or the new one is there. `replace` can be set to a function that
- * tries for longer.
- */
-export function writeVersions(
-  home: string,
-  change: Partial<Versions>,
-  replace: (from: string, to: string) => void = renameSync,
-): void {
+/** Even after a crash, either the old choice or the new one is there. */
+export function writeVersions(home: string, change: Partial<Versions>): void {
   const file = join(home, 'versions.json')
-  const temporary = `${file}.tmp`
+  // The player may have clicked twice.
+  const temporary = `${file}.${process.pid}.tmp`
   const before = readVersions(home)
   // Waiting for the disk takes time, and is only unnecessary for the tries of a version that has worked
   // before.
   const flush =
     before.next !== null || Object.keys(change).some(name => name !== 'tries' && name !== 'trying')
   writeFileSync(temporary, JSON.stringify({ ...readFile(home), ...before, ...change }), { flush })
-  replace(temporary, file)
+  onceReleased(() => renameSync(temporary, file))
 }
 
 /** Prefers any version to the one that has failed. Empty if none is installed. */
@@ -155,8 +153,21 @@ function isRunning(pid: number): boolean {
 
 function readFile(home: string): Partial<Record<keyof Versions, unknown>> {
   try {
-    return Object(JSON.parse(readFileSync(join(home, 'versions.json'), 'utf8')))
+    return Object(JSON.parse(onceReleased(() => readFileSync(join(home, 'versions.json'), 'utf8'))))
   } catch {
     return {}
+  }
+}
+
+/** On Windows, this waits for a virus scanner or another start that has the file open. */
+function onceReleased<T>(action: () => T): T {
+  const clock = new Int32Array(new SharedArrayBuffer(4))
+  for (const end = performance.now() + HELD_MS; ; Atomics.wait(clock, 0, 0, LOOK_AGAIN_MS)) {
+    try {
+      return action()
+    } catch (error) {
+      const isMissing = error instanceof Error && 'code' in error && error.code === 'ENOENT'
+      if (process.platform !== 'win32' || isMissing || performance.now() > end) throw error
+    }
   }
 }

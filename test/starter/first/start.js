@@ -10,6 +10,8 @@ import { basename, dirname, join, join as join2 } from 'node:path'
 import { pathToFileURL } from 'node:url'
 
 var PAGE_LIMIT_MS = 18e4
+var HELD_MS = 3e3
+var LOOK_AGAIN_MS = 20
 var RUNTIME = process.platform === 'win32' ? 'PeltoLauncher.exe' : 'node'
 function versionFolder(home2, version) {
   return join(home2, 'versions', version)
@@ -43,14 +45,14 @@ function spareVersion(home2) {
   const { current, next, failed } = readVersions(home2)
   return installed(home2).findLast(version => ![current, next, failed].includes(version))
 }
-function writeVersions(home2, change, replace = renameSync) {
+function writeVersions(home2, change) {
   const file = join(home2, 'versions.json')
-  const temporary = `${file}.tmp`
+  const temporary = `${file}.${process.pid}.tmp`
   const before = readVersions(home2)
   const flush =
     before.next !== null || Object.keys(change).some(name => name !== 'tries' && name !== 'trying')
   writeFileSync(temporary, JSON.stringify({ ...readFile(home2), ...before, ...change }), { flush })
-  replace(temporary, file)
+  onceReleased(() => renameSync(temporary, file))
 }
 function newest(home2, failed) {
   const versions = installed(home2)
@@ -93,9 +95,20 @@ function isRunning(pid) {
 }
 function readFile(home2) {
   try {
-    return Object(JSON.parse(readFileSync(join(home2, 'versions.json'), 'utf8')))
+    return Object(JSON.parse(onceReleased(() => readFileSync(join(home2, 'versions.json'), 'utf8'))))
   } catch {
     return {}
+  }
+}
+function onceReleased(action) {
+  const clock = new Int32Array(new SharedArrayBuffer(4))
+  for (const end = performance.now() + HELD_MS; ; Atomics.wait(clock, 0, 0, LOOK_AGAIN_MS)) {
+    try {
+      return action()
+    } catch (error) {
+      const isMissing = error instanceof Error && 'code' in error && error.code === 'ENOENT'
+      if (process.platform !== 'win32' || isMissing || performance.now() > end) throw error
+    }
   }
 }
 

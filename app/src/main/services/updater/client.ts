@@ -17,7 +17,7 @@ import {
   writeVersions,
 } from '../../../starter/versions.js'
 import { messageOf } from '../../util/errors.js'
-import { diskTrouble, replace, replaceSync } from '../../util/files.js'
+import { diskTrouble, replace } from '../../util/files.js'
 import { downloadFile } from '../../util/http/index.js'
 import { logger } from '../../util/logger.js'
 import { extractZip } from '../../util/zip.js'
@@ -157,7 +157,7 @@ async function install(
   await discard(home, version)
   await replace(join(unfinished, 'program'), versionFolder(home, version))
   if (!isInstalled(home, version)) throw new Error('The new version is incomplete. Try again later.')
-  writeVersions(home, { next: version, tries: 0, trying: null, failed: null }, replaceSync)
+  writeVersions(home, { next: version, tries: 0, trying: null, failed: null })
 }
 
 /** Makes sure that everything is on the disk, so that a power cut can't damage it. */

@@ -6,7 +6,6 @@ import { basename, dirname } from 'node:path'
 import { application } from '../../../platform/index.js'
 import { isInstalled, readVersions, type Versions, writeVersions } from '../../../starter/versions.js'
 import { messageOf } from '../../util/errors.js'
-import { replaceSync } from '../../util/files.js'
 import { logger } from '../../util/logger.js'
 
 const log = logger.scope('updater')
@@ -84,7 +83,7 @@ function note(change: (versions: Versions, home: string) => Partial<Versions> | 
   if (!home) return
   try {
     const changed = change(readVersions(home), home)
-    if (changed) writeVersions(home, changed, replaceSync)
+    if (changed) writeVersions(home, changed)
   } catch (error) {
     log.warn(`The versions for the next start could not be saved: ${messageOf(error)}`)
   }
