@@ -4,10 +4,11 @@
  */
 import { once } from 'node:events'
 import { createReadStream, createWriteStream, type WriteStream } from 'node:fs'
-import { rm } from 'node:fs/promises'
-import type { Readable } from 'node:stream'
+import { rm, stat, utimes } from 'node:fs/promises'
+import { PassThrough, pipeline as pass, type Readable } from 'node:stream'
 import { finished, pipeline } from 'node:stream/promises'
 import { setImmediate as nextTurn } from 'node:timers/promises'
+import { constants, createGunzip, createGzip } from 'node:zlib'
 import { codeOf, messageOf } from '../../../util/errors.js'
 import { replace } from '../../../util/files.js'
 import { LineDecoder } from '../../../util/line-decoder.js'
@@ -148,7 +149,7 @@ export class GameOutput {
 }
 
 /**
- * Hides a token in a log file that the game or Java has written. Without `secret`, hides everything that looks
+ * Hides a token in a log file that the game or Java has written, also in a packed one. Without `secret`, hides everything that looks
  * like one.
  */
 export async function hideSecretInFile(file: string, secret?: string): Promise<void> {
@@ -158,13 +159,17 @@ export async function hideSecretInFile(file: string, secret?: string): Promise<v
     let isClean = true
     for await (const text of wholeLines(file)) isClean &&= hide(text) === text
     if (isClean) return
+    const { atime, mtime } = await stat(file)
     await pipeline(
       wholeLines(file),
       async function* (texts: AsyncIterable<string>) {
         for await (const text of texts) yield Buffer.from(hide(text), 'latin1')
       },
+      isPacked(file) ? createGzip() : new PassThrough(),
       createWriteStream(copy, { mode: 0o600 }),
     )
+    // The time shows to which game a log belongs.
+    await utimes(copy, atime, mtime)
     await replace(copy, file)
   } catch (error) {
     if (codeOf(error) === 'ENOENT') return
@@ -176,13 +181,22 @@ export async function hideSecretInFile(file: string, secret?: string): Promise<v
 /** Read with one character for each byte, so that the rest stays the same in any encoding. */
 async function* wholeLines(file: string): AsyncGenerator<string> {
   let rest = ''
-  for await (const chunk of createReadStream(file, { encoding: 'latin1', highWaterMark: 2 ** 20 })) {
+  const source = createReadStream(file, { highWaterMark: 2 ** 20 })
+  // A game that was killed leaves a packed log without its end. Errors arrive below, from the last stream.
+  const content = isPacked(file)
+    ? pass(source, createGunzip({ finishFlush: constants.Z_SYNC_FLUSH }), () => {})
+    : source
+  for await (const chunk of content.setEncoding('latin1')) {
     const text = rest + chunk
     const end = text.length > MAX_LINE_LENGTH ? text.length : text.lastIndexOf('\n') + 1
     rest = text.slice(end)
     if (end > 0) yield text.slice(0, end)
   }
   if (rest !== '') yield rest
+}
+
+function isPacked(file: string): boolean {
+  return file.endsWith('.gz')
 }
 
 function hideSecret(text: string, secret: string): string {

@@ -4,7 +4,7 @@
 
 import { type ChildProcess, execFile, spawn } from 'node:child_process'
 import { once } from 'node:events'
-import { existsSync, readFileSync } from 'node:fs'
+import { existsSync, readFileSync, statSync } from 'node:fs'
 import { readdir, rm } from 'node:fs/promises'
 import { join } from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
@@ -76,6 +76,8 @@ const log = logger.scope('launch')
 let running: RunningGame | undefined
 /** Whether the game of an earlier launcher is still running. Some systems take seconds to answer. */
 let orphanRuns: Promise<boolean> = Promise.resolve(false)
+/** Resolves once the last game's logs are clean. */
+let cleaning = Promise.resolve()
 /** That game, until the system has answered. */
 let suspected: NotedGame | undefined
 
@@ -86,6 +88,8 @@ let suspected: NotedGame | undefined
 export async function startGame(spec: LaunchSpec, check = () => {}): Promise<GameStart> {
   await orphanRuns
   if (running) throw new Error('The game is still running. Close it before you start it again.')
+  // Otherwise the cleaned log of the last game could replace that of the next.
+  await cleaning
   const { instanceId, versionId, gameDirectory, account, instance } = spec
   const captureFile = await prepareCaptureFile(gameDirectory)
   const program = spec.javaResolution.java?.path ?? ''
@@ -345,14 +349,29 @@ async function watchOrphanedGame(game: RunningGame): Promise<void> {
  * Removes the token from the logs: Java's crash report contains the whole command line, and old games log it,
  * too. If the launcher exits before that is done, the next one does it.
  */
-async function cleanLogs(game: NotedGame, token?: string): Promise<void> {
-  const { pid, folder = instances.gamePath(game.instanceId) } = game
-  // Forge also writes more detailed logs of its own.
-  const logFiles = ['latest.log', 'debug.log', 'fml-client-latest.log'].map(name => join('logs', name))
-  for (const name of [...logFiles, `hs_err_pid${pid}.log`]) {
-    await hideSecretInFile(join(folder, name), token)
+function cleanLogs(game: NotedGame, token?: string): Promise<void> {
+  cleaning = hideToken(game, token)
+  return cleaning
+}
+
+async function hideToken(game: NotedGame, token?: string): Promise<void> {
+  const { pid, startedAt, folder = instances.gamePath(game.instanceId) } = game
+  for (const file of [
+    ...(await logsSince(startedAt, join(folder, 'logs'))),
+    join(folder, `hs_err_pid${pid}.log`),
+  ]) {
+    await hideSecretInFile(file, token)
   }
   forgetGame(pid)
+}
+
+/** The game packs its log at midnight, and loaders write more detailed ones of their own. */
+async function logsSince(time: number, folder: string): Promise<string[]> {
+  const names = await readdir(folder).catch(() => [])
+  const files = names.filter(name => /\.log(?:\.gz)?$/.test(name)).map(name => join(folder, name))
+  const isOld = (file: string) =>
+    file.endsWith('.gz') && (statSync(file, { throwIfNoEntry: false })?.mtimeMs ?? 0) < time
+  return files.filter(file => !isOld(file))
 }
 
 interface End {
