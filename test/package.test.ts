@@ -336,7 +336,10 @@ describe('an installation', { concurrency: 4, skip }, () => {
 
   test('a launcher that was moved and renamed while it runs updates itself in its new place', async () => {
     const installed = new Installation()
-    const launcher = await installed.start()
+    const { settings, ...options } = installed.options()
+    // Who wants early versions also gets this finished one.
+    const developer = { allowPrereleaseUpdater: true }
+    const launcher = await startLauncher({ ...options, settings: { ...settings, developer } })
     try {
       const home = join(installed.folder, 'Games')
       renameSync(installed.home, home)
