@@ -432,7 +432,7 @@ function countPlayTime(game: RunningGame, signal: string | null): PlaySession | 
 /** Ends the open session, which may be that of an earlier launcher. Null if there is none. */
 function countSession(reason: SessionEndReason): PlaySession | null {
   const session = stats.endSession(reason)
-  if (session) instances.recordLaunch(session.instanceId, session.ms)
+  if (session) instances.recordLaunch(session.instanceId, session.ms, session.endedAt)
   return session
 }
 
