@@ -26,23 +26,29 @@ export interface RuleContext {
   libraries: LibraryRecord[]
   analysedClasses: ClassRecord[]
   githubPackages: GithubPackage[]
+  /** Searches the texts in the code and in other files. */
   strings: TextSearch
   /** Like `strings`. If that finds nothing, it searches the texts that the code puts together from pieces. */
   marks: TextSearch
   /** Only searches the texts that the code puts together from pieces. */
   hidden: TextSearch
+  /** Searches everything that the classes name, such as other classes, methods and types. */
   pools: TextSearch
+  /** Searches the paths of all files in the jar. */
   entries: TextSearch
   paths: TextSearch
+  /** Searches the names of the jar's own classes. */
   classes: TextSearch
   isLibrary: (name: string | null | undefined) => boolean
+  /** Finds calls, but not those made by well-known libraries. If a rule finds nothing, it is run again with them. */
   calls: (matcher?: CallMatcher, limit?: number) => CallRecord[]
+  /** Finds methods that make both calls. */
   sameMethod: (first: CallMatcher, second: CallMatcher, limit?: number) => MethodPair[]
-  /** The first such call of each outermost class, by the name of that class. */
+  /** The first such call of each outermost class, by the name of that class. Includes libraries. */
   users: (matcher: CallMatcher) => ReadonlyMap<string, CallRecord>
   /** All texts in a class and the classes inside it. */
   textsIn: (className: string) => readonly string[]
-  /** Finds where data of this kind leaves through this sink. */
+  /** Finds where data of this kind arrives at this sink. */
   flows: (secret: Secret, sink: Sink) => readonly Flow[]
   /** The methods that a class calls by their names, as far as those are known. */
   callsByName: (record: ClassRecord) => readonly MethodCall[]

@@ -6,12 +6,6 @@ import type { ClassRecord } from '../bytecode/class-record.js'
 import { BY_REFERENCE, type CallMatcher, type CallRecord } from '../bytecode/code-index.js'
 import type { RuleEvidence } from './rule.js'
 
-export const WRITE_FILE: CallMatcher = {
-  ownerRe:
-    /^(?:java\/(?:io\/(?:FileOutputStream|FileWriter|RandomAccessFile)|nio\/file\/Files|nio\/channels\/FileChannel|net\/http\/HttpResponse\$BodyHandlers)|org\/apache\/commons\/io\/FileUtils)$/,
-  nameRe: /^(?:<init>|write|newOutputStream|newByteChannel|copy|copyURLToFile|transferFrom|ofFile\w*)$/,
-}
-
 /** Calls that start another program. */
 export const START: CallMatcher = {
   ownerRe: /^java\/lang\/(?:Runtime|ProcessBuilder)$/,
