@@ -34,6 +34,7 @@ test('a line of endless words holds up nothing', () => {
   for (const word of ['a', 'a-', 'a.', '1.', '/', '\\', '-', 'a/', '~/', 'x@', "['"]) {
     withoutPersonalData(word.repeat(200_000 / word.length))
   }
+  withoutPersonalData('ServerLevel['.repeat(100_000))
   // It takes a fraction of a second; minutes if a pattern begins again at every character.
   assert.ok(performance.now() - start < 20_000)
 })

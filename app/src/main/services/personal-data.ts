@@ -19,12 +19,13 @@ const PATHS: readonly RegExp[] = [
   /~[\\/](?:[^\n"'<>|:*?]*[\\/])?/g,
   /(?<![\w.)\]>~/-])\/(?![/\s])(?:[^\n"'<>|:*?/]+\/)+/g,
 ]
-// A pattern that could begin anywhere in a long word looks behind first: otherwise it takes the square of its length.
+// A pattern that could begin anywhere in a long text looks behind first, or looks only this far: otherwise it takes the
+// square of its length.
 const PLACES: readonly [pattern: RegExp, instead: string][] = [
   // Players and creatures, with their world and position: `LocalPlayer['Ann'/12, l='ServerLevel[Home]',
   // x=1.5, y=64]`.
-  [/\['[^'\n]*'\/\d+, l='[^'\n]*'[^\]\n]*\]/g, ''],
-  [/\b(\w+Level)\[[^\]\n]*\]/g, '$1'],
+  [/\['[^'\n]{0,200}'\/\d+, l='[^'\n]{0,200}'[^\]\n]{0,200}\]/g, ''],
+  [/\b(\w+Level)\[[^\]\n]{0,200}\]/g, '$1'],
   [/\b(saves[\\/])[^\\/\n"']+/g, '$1world'],
   [/(?<![\w.+-])[\w.+-]+@[\w-]+\.[\w.-]+/g, '[address]'],
   [/(?:(?<![\w.-])[\w.-]+\/)?(?<![\d.])(?:\d{1,3}\.){3}\d{1,3}(?::\d+)?(?![\d.])/g, '[address]'],

@@ -80,5 +80,5 @@ export function screen(text: string): Screening {
 }
 
 export function holdsCode(answer: string): boolean {
-  return /^[^\S\n]*```/m.test(answer)
+  return /^[ \t]*```/m.test(answer)
 }
