@@ -19,6 +19,7 @@ import { afterEach, beforeEach, describe, it, mock } from 'node:test'
 import { setImmediate } from 'node:timers/promises'
 import { Worker } from 'node:worker_threads'
 import { JsonStore, type JsonStoreOptions } from '#app/main/services/json-store.js'
+import { unreadable as damagedFiles } from '#app/main/services/store-file.js'
 import { logger } from '#app/main/util/logger.js'
 import { remove } from '../../remove.js'
 
@@ -224,6 +225,24 @@ describe('a document kept in a file', () => {
       birds: [{ id: 'hen', name: 'A new hen' }, { id: 'owl', name: 5 }, null],
     })
     assert.deepEqual(JSON.parse(readFileSync(copy, 'utf8')), content)
+  })
+
+  it('reports once that an entry is damaged, and keeps a copy of the file', () => {
+    const content = '{"birds":[{"name":5}]}'
+    writeFileSync(file, content)
+    const openFlock = () =>
+      new JsonStore<{ birds: object[] }>({
+        file,
+        defaults: { birds: [] },
+        clean: () => ({ birds: [] }),
+      }).load()
+    openFlock()
+    openFlock()
+    const reports = damagedFiles().filter(({ path }) => path.startsWith(file))
+    assert.deepEqual(
+      reports.map(({ path, isPartly }) => [readFileSync(path, 'utf8'), isPartly]),
+      [[content, true]],
+    )
   })
 
   it('is saved although a virus scanner holds each new file for a while', async t => {

@@ -1,6 +1,6 @@
 import { constants, copyFileSync, existsSync, renameSync } from 'node:fs'
 import { basename } from 'node:path'
-import { asError, codeOf } from '../util/errors.js'
+import { asError, codeOf, messageOf } from '../util/errors.js'
 import { isHeldBack, NEW_HELD_MS, readNeeded, writeWholeFlushed, writeWholeSync } from '../util/files.js'
 import { memberOf, numberOf } from '../util/json.js'
 import { Listeners } from '../util/listeners.js'
@@ -117,7 +117,8 @@ export class StoreFile {
    * Tells what the launcher made of the content. From then on, `write` puts back what the document lacks: members
    * and entries that only a later version knows, or that are damaged. What the launcher had read and then removed
    * stays removed. `version` is the highest that it knows: before it changes a file with a higher one for the first
-   * time, it keeps a copy.
+   * time, it keeps a copy. In a file of its own version, entries that it can't read are damaged: the player learns of
+   * them once, because they stay.
    */
   understood(content: unknown, document: object, version = 1): void {
     this.#stored = content
@@ -127,7 +128,17 @@ export class StoreFile {
     for (const [name, member] of Object.entries(document)) {
       const entries = memberOf(content, name)
       const unread = Array.isArray(entries) && Array.isArray(member) ? entries.length - member.length : 0
-      if (unread > 0) log.warn(`${basename(this.path)}: ${unread} entries of "${name}" can't be read`)
+      if (unread <= 0) continue
+      log.warn(`${basename(this.path)}: ${unread} entries of "${name}" can't be read`)
+      if (this.#laterVersion === undefined) this.#tellOnce(`${this.path}.corrupt-${unread}`)
+    }
+  }
+
+  #tellOnce(copy: string): void {
+    try {
+      if (keepCopy(this.path, copy)) setAside.push({ path: copy, isPartly: true })
+    } catch (error) {
+      log.warn(`${basename(this.path)} could not be copied`, { reason: messageOf(error) })
     }
   }
 
@@ -174,7 +185,11 @@ export class StoreFile {
   #makeWay(): void {
     if (this.#inTheWay && existsSync(this.path)) renameSync(this.path, this.#backupPath())
     this.#inTheWay = false
-    if (this.#laterVersion !== undefined) keepCopy(this.path, `${this.path}.version-${this.#laterVersion}`)
+    if (this.#laterVersion !== undefined) {
+      const copy = `${this.path}.version-${this.#laterVersion}`
+      if (keepCopy(this.path, copy))
+        log.info(`A later version of the launcher has written ${basename(this.path)}. It is kept as ${copy}`)
+    }
     this.#laterVersion = undefined
   }
 
@@ -197,13 +212,14 @@ export class StoreFile {
   }
 }
 
-/** An earlier copy stays: it is from before this version of the launcher changed anything. */
-function keepCopy(path: string, copy: string): void {
+/** Returns false if there is a copy already. That one stays: the launcher may have changed the file since. */
+function keepCopy(path: string, copy: string): boolean {
   try {
     copyFileSync(path, copy, constants.COPYFILE_EXCL)
-    log.info(`A later version of the launcher has written ${basename(path)}. It is kept as ${basename(copy)}`)
+    return true
   } catch (error) {
     if (codeOf(error) !== 'EEXIST' && codeOf(error) !== 'ENOENT') throw error
+    return false
   }
 }
 
