@@ -85,7 +85,11 @@ async function hears(text: string): Promise<void> {
 }
 
 test('a new player gets to a running game without a mouse, and hears what happens', async () => {
-  for (const news of ['Sign in', 'Choose a game version', 'How much memory?', 'Choose your look', '26.2']) {
+  await focusIsOn('Continue button')
+  await launcher.press('Enter')
+  await hears('Servers know you by your account')
+  await focusIsOn('Sign in with Microsoft button')
+  for (const news of ['Choose a game version', 'How much memory?', 'Choose your look', '26.2']) {
     await tabTo('Continue button')
     await launcher.press('Enter')
     await hears(news)

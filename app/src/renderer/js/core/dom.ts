@@ -246,14 +246,10 @@ export function redraw<N extends Element>(node: N, ...children: readonly (Child 
 export function keepPlace(parent: HTMLElement, draw: () => void): void {
   whenReleased(parent, () => {
     const focused = document.activeElement
-    const place = focused ? [...parent.querySelectorAll(CONTROLS)].indexOf(focused) : -1
     const caret = isText(focused) ? focused.selectionStart : null
-    draw()
-    if (place < 0) return
-    const next = [...parent.querySelectorAll<HTMLElement>(CONTROLS)][place]
-    if (next?.tagName !== focused?.tagName) return
-    next?.focus({ preventScroll: true })
-    if (caret !== null && next && isText(next)) next.setSelectionRange(caret, caret)
+    keepFocus(parent, draw)
+    const next = document.activeElement
+    if (caret !== null && next !== focused && isText(next)) next.setSelectionRange(caret, caret)
   })
 }
 

@@ -28,7 +28,9 @@ export function bisectPanel(state: LogsPageState, { api, go, store, ui }: PageCo
 
   function renderBisect(): void {
     const run = state.bisect
+    const hadFocus = node.contains(document.activeElement)
     keepPlace(node, () => setChildren(node, run && panelOf(run)))
+    if (hadFocus && !run) node.closest<HTMLElement>('.page')?.focus({ preventScroll: true })
     const news = run ? newsOf(run) : ''
     if (news !== told) speak(news)
     told = news
@@ -174,6 +176,7 @@ function roundTitle({ phase, suspect }: BisectStatus): string {
 
 /** What the player has to hear when a round or the search has ended. */
 function newsOf(run: BisectStatus): string {
+  if (run.active && run.played) return 'How did this round go?'
   return run.active ? `Round ${run.round} of ${run.maxRounds}: ${roundTitle(run)}` : outcomeTitle(run)
 }
 
