@@ -241,6 +241,26 @@ java.lang.RuntimeException: Mixin [inner.mixins.json:FoodMixin from mod inner] F
         ),
         ['wardrobe'],
       ],
+      [
+        'a library that a mod brings, in which Java has crashed',
+        `#
+# A fatal error has been detected by the Java Runtime Environment:
+#
+# Problematic frame:
+# C  [libhowl.so+0x12]
+#
+
+Java frames: (J=compiled Java code, j=interpreted, Vv=VM code)
+j  org.howl.Voice.record0(J)V+0
+J 312 c2 org.wolfpack.Howl.run()V (8 bytes)
+`,
+        ['wolfpack'],
+      ],
+      [
+        'a mod that is known by its initials',
+        crashReport('x', trace(NPE, ['me.flash.rei.Search.open'])),
+        ['quickitems'],
+      ],
       ['the game itself', crashReport('Rendering screen', trace(NPE)), []],
       [
         'a full memory, whoever asked last',
@@ -411,6 +431,22 @@ net.fabricmc.loader.impl.FormattedException: java.lang.UnsupportedClassVersionEr
         'jvm-start-failure',
         /^Java says: .*jvm\.cfg/,
       ],
+      [
+        'a game that broke off after another thread had found the memory full',
+        gameLog(
+          `${line('ERROR', 'Caught exception', 'Worker-Main-6')}\njava.lang.OutOfMemoryError: Java heap space\n${line('WARN', "Can't keep up!")}`,
+        ),
+        'insufficient-memory',
+        /more memory/,
+      ],
+      [
+        'a mod that failed to start, and a player who closed the message about it',
+        gameLog(
+          `${line('ERROR', 'Failed to create mod instance. ModID: lantern')}\n${trace(NPE)}\n${stopped}`,
+        ),
+        'mod-load-error',
+        /mod loader/,
+      ],
       ['a game that ended well', gameLog(stopped), null, /Nothing in this log/],
       [
         'a game that had trouble, went on and ended well',
@@ -537,6 +573,10 @@ net.fabricmc.loader.impl.FormattedException: Some of your mods are incompatible!
         /^Part of a world/,
       ],
       [crashReport('x', trace('java.util.zip.ZipException: zip END header not found')), /file is damaged/],
+      [
+        crashReport('x', trace('java.lang.OutOfMemoryError: Requested array size exceeds VM limit')),
+        /far too/,
+      ],
       [
         crashReport(
           'Manually triggered debug crash',

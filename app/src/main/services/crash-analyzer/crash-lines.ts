@@ -15,7 +15,7 @@ export interface CrashLines {
 /** Lines that begin a log entry. All others belong to the entry above them. */
 const ENTRY_START = /^(?:\[[^\]]*\d\d:\d\d|\d{4}-\d\d-\d\d |\d\d:\d\d:\d\d|Exception in thread )/
 const DESCRIPTION = /^\s*Description:/
-const WALKTHROUGH = /^A detailed walkthrough of the error/
+const WALKTHROUGH = /^(?:A detailed walkthrough of the error|-- .+ --)/
 const SYSTEM_DETAILS = /^-- System Details --/
 const STACK_FRAME = /^\s*at\s+\S+\(/
 const ERROR_TEXT = /^(?:Internal Exception: )?(?:[a-z][\w$]*\.)+[A-Z][\w$]*(?:Exception|Error)(?::|$)/
@@ -24,7 +24,7 @@ const LOADER =
 
 /** Signs that the game itself has failed. Threads of mods may die without harm. */
 const FATAL =
-  /\bFATAL\]|Exception in thread "(?:main|(?:Render|Client|Server) thread)"|(?:has|Game) crashed|eported exception thrown|Failed to start|Incompatible mod|Missing or unsupported mandatory dependenc|(?:ERROR|FATAL)\].* duplicate mods?\b|ERROR\]: Out of memory\s*$|(?:ERROR|FATAL)\].*(?:failed to start because|Missing language \S+ version|needs language provider)|FormattedException|LoadingFailedException|ModLoadingException|find or load main class|Quilt Loader: Failed to load/
+  /\bFATAL\]|Exception in thread "(?:main|(?:Render|Client|Server) thread)"|(?:has|Game) crashed|eported exception thrown|Failed to start|Incompatible mod|Missing or unsupported mandatory dependenc|(?:ERROR|FATAL)\].* duplicate mods?\b|ERROR\]: Out of memory\s*$|(?:ERROR|FATAL)\].*(?:failed to start because|Missing language \S+ version|needs language provider)|FormattedException|LoadingFailedException|ModLoadingException|find or load main class|Quilt Loader: Failed to load|^java\.lang\.OutOfMemoryError: Java heap space/
 /** Java's last messages when it gives up. They have no time or thread, and may be in either output. */
 const JAVA_ENDS =
   /fatal error has been detected by the Java|^# Problematic frame:|insufficient memory for the Java Runtime|Error occurred during initialization of (?:VM|boot layer)|Could not create the Java Virtual Machine|^Error: (?:(?:could not open|missing) `|(?:Invalid or corrupt|Unable to access) jarfile)/
@@ -42,7 +42,8 @@ const DOES_WITHOUT =
 const ERROR = /\/(?:ERROR|FATAL)\]/
 const CHATTER = /[/[](?:WARN|INFO|DEBUG|TRACE)\]/
 /** The game or its loader shows the error and lets the player close the game in the usual way. */
-const ERROR_SHOWN = /\bcrash report (?:has been )?saved to\b|ERROR\]: Out of memory\s*$/i
+const ERROR_SHOWN =
+  /\bcrash report (?:has been )?saved to\b|ERROR\]: Out of memory\s*$|Failed to create mod instance/i
 /** If the player enters a world after an error, that error didn't end the game. */
 const WORLD_ENTERED = /\]: (?:Starting integrated minecraft server|Connecting to \S+, \d)/
 const CLEAN_STOP = /\]: Stopping!\s*$/

@@ -35,6 +35,8 @@ const COMMON_WORDS = new Set(
     ' ',
   ),
 )
+/** Words of any package name, which aren't the initials of a mod. */
+const NO_INITIALS = /^(?:api|com|dev|fml|gui|lib|mcp|mod|nbt|net|org)$/
 /** How many of a class's packages may name the mod. The others only divide the mod's code. */
 const MAX_PACKAGES = 6
 const MAX_NAMES = 5
@@ -52,6 +54,9 @@ export class Directory {
     // If a mod is installed in two versions, the enabled one counts.
     const sorted = mods.toSorted((a, b) => Number(a.enabled) - Number(b.enabled))
     // Players know a mod by its title, which its packages may be named after.
+    for (const mod of sorted) {
+      this.#add(initialsOf(mod.displayName), mod)
+    }
     for (const mod of sorted) this.#add(mod.displayName, mod)
     for (const mod of sorted) {
       const jar = mod.fileName.replace(/\.disabled$/i, '')
@@ -153,6 +158,16 @@ export function isOfPlatform(className: string): boolean {
 
 export function unlessGoBetween(mod: SuspectMod): SuspectMod | undefined {
   return GO_BETWEENS.has(plain(mod.modId || mod.displayName)) ? undefined : mod
+}
+
+/** Some mods are known by these, also in their code: `Roughly Enough Items`. */
+function initialsOf(title: string): string {
+  const initials = title
+    .split(/[^A-Za-z0-9'’]+/)
+    .map(word => word.charAt(0))
+    .join('')
+    .toLowerCase()
+  return isDistinctive(initials) && !NO_INITIALS.test(initials) ? initials : ''
 }
 
 /** A name as it can be compared, whatever its spelling. */

@@ -4,11 +4,11 @@ import { contextOf, exceptionsIn, framesIn, windowOf } from './context.js'
 import { type CrashLines, closedAtError, crashLinesIn, isLog, startsReport } from './crash-lines.js'
 import { ANY_SETUP, curesFor } from './cures.js'
 import { Directory, type SuspectMod } from './directory.js'
-import { reasonOfJava } from './java-errors.js'
+import { callersOfLibrary, isLibraryCrash, reasonOfJava } from './java-errors.js'
 import { loaderMessagesIn } from './loader-messages.js'
 import { rulesFor } from './recognise.js'
 import { FIND_MOD, SERVER_MODS_OFF, WITHOUT_SERVER_MODS } from './rules.js'
-import { newestOf, suspectsIn } from './suspects.js'
+import { newestOf, ownerOfLibrary, suspectsIn } from './suspects.js'
 import { NO_CRASH, verdictOf } from './verdict.js'
 
 export { CRASH_BANNER } from './context.js'
@@ -51,7 +51,12 @@ export function analyse(
   const directory = new Directory(mods, lines)
   const matches = isCrash ? rulesFor(lines, crash, complaints, directory) : []
   const [rule] = matches
-  const named = crash && !rule?.isOutside ? suspectsIn(crash, directory, complaints) : []
+  const named =
+    !crash || rule?.isOutside
+      ? []
+      : isLibraryCrash(crash)
+        ? ownerOfLibrary(callersOfLibrary(lines), directory)
+        : suspectsIn(crash, directory, complaints)
   const { fixes, ...verdict } = isCrash ? verdictOf(rule, crash, complaints, named) : NO_CRASH
   // The fixes of many rules are about a mod that the log doesn't name.
   const isSearch = rule?.suggestsRemove === true && named.length === 0 && !fixes.includes(FIND_MOD)

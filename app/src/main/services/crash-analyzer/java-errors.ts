@@ -6,6 +6,7 @@ export const GRAPHICS_FULL = /GL_OUT_OF_MEMORY|\b1285\b.{0,20}out of memory|out 
 /** Java's own files are missing. */
 export const DAMAGED_JAVA =
   /^Error: (?:(?:could not open|missing) `|(?:Invalid or corrupt|Unable to access) jarfile)/
+export const OWN_CODE = /^(?:lib)?jvm\b/
 /** Java's messages that don't include the reason. */
 const PHRASES = /^(?:Error occurred during|Error: Could not create the Java|Error: A fatal exception)/
 
@@ -19,8 +20,24 @@ export function reasonOfJava({ trace }: Pick<CrashLines, 'trace'>): string | und
 
 /** The library that Java crashed in: `# C  [nvoglv64.dll+0xe2318e]`. */
 export function placeInJava({ trace }: CrashLines): string | undefined {
-  const place = trace[trace.findIndex(line => line.startsWith('# Problematic frame:')) + 1]
+  const frame = trace.findIndex(line => line.startsWith('# Problematic frame:'))
+  const place = frame < 0 ? undefined : trace[frame + 1]
   // The game's own code, as Java has translated it: `# J 1234 c2 net.minecraft.Thing.run()V`.
   if (/^# +J /i.test(place ?? '')) return 'jvm'
   return /\[([^\]+]+)/.exec(place ?? '')?.[1]
+}
+
+/** Whether Java has crashed in a library, and not in its own code. */
+export function isLibraryCrash(crash: CrashLines): boolean {
+  return !OWN_CODE.test(placeInJava(crash) ?? 'jvm')
+}
+
+/** `j  org.oil.Pump.run0(I)V+0`, or `J 312 c2 org.oil.Pump.run()V (8 bytes) …` if Java has translated it. */
+const JAVA_FRAME = /^[jJ]\s+(?:\d+\s+)?(?:%\s+)?(?:c[12]\s+)?([a-z][\w$.]*\.[\w$]+)\.[\w$<>]+\(/
+
+/** The classes through which a library was called, innermost first, as Java's own crash report lists them. */
+export function callersOfLibrary(lines: readonly string[]): string[] {
+  const start = lines.findLastIndex(line => line.startsWith('Java frames:')) + 1
+  const end = start > 0 ? lines.indexOf('', start) : 0
+  return lines.slice(start, end < 0 ? undefined : end).flatMap(line => JAVA_FRAME.exec(line)?.[1] ?? [])
 }

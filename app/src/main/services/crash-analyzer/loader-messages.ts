@@ -54,7 +54,7 @@ const WITH_ID = /\(([a-z][a-z0-9_-]*)\) \S/
 /** Ids of other mods, as in `of mod 'Oil' (oil)`, `{oil @ [*]}` or `incompatible with oil 2`. */
 const OTHER_ID = /(?:[({]|incompatible with |\} on |only supports )([a-z][a-z0-9_-]*)(?:\)| |$)/g
 
-const TWICE = /\bpresent in multiple files\b|\bduplicate mod\b/
+const TWICE = /\bpresent in multiple files\b|\bduplicate mod\b|: \S+\.jar, \S+\.jar$/
 const FOREIGN = /\.jar\b.*\b(?:Fabric|Quilt|(?:Neo)?Forge|LiteLoader)\b/
 const CONFLICT =
   /in[ck]ompat|conflicts with|breaks \{|^Breakage for|only supports |несовмест|несумісн|不兼容|不相容|互換性/i

@@ -36,8 +36,10 @@ const MEANINGS: readonly [words: RegExp, rule: string][] = [
   // Since version 9, Java has closed off its internals, which old loaders use.
   [/InaccessibleObjectException|AppClassLoader cannot be cast/, 'jvm-start-failure'],
   [MAIN_CLASS_MISSING, 'jvm-start-failure'],
+  [/compatibility level JAVA_/, 'jvm-start-failure'],
   [DAMAGED_JAVA, 'jvm-start-failure'],
-  [/module\.ResolutionException: Modules? /, 'repeated-mods'],
+  [/module\.ResolutionException: Modules? |\bduplicate mandatory mod/i, 'repeated-mods'],
+  [/Error reading \S+\.json file for mod/, 'mod-load-error'],
   [/Not in GZIP format|Loading NBT data|Failed to parse level\.dat/, 'broken-world'],
   [NEWER_WORLD, 'broken-world'],
   // What can't be unpacked otherwise is mostly a world: see below.
@@ -48,7 +50,7 @@ const MEANINGS: readonly [words: RegExp, rule: string][] = [
   ],
   [/\bLockException|session\.lock: already locked/, 'file-locked'],
   [/No space left on device|not enough space on the disk/i, 'full-disk'],
-  [/UnsatisfiedLinkError/, 'blocked-library'],
+  [/UnsatisfiedLinkError|digest error for |signer information does not match/, 'blocked-library'],
   [/\b(?:NoSuchMethodError|NoSuchFieldError|AbstractMethodError|IllegalAccessError)\b/, 'stale-method'],
   [/\bgraphics driver\b|\bRTSS\b/i, 'graphics-driver'],
   [/^java\.lang\.Error: Watchdog|ServerHangWatchdog/, 'tick-loop-entity'],
@@ -93,7 +95,8 @@ const TICKING_BLOCK = /Ticking (?:block|tile) entity/i
  * A class that was built for another Java version. The code that loads it often reports this as its own
  * failure.
  */
-const WRONG_JAVA = /(?:UnsupportedClassVersionError|Unsupported class file major version).*/
+const WRONG_JAVA =
+  /(?:UnsupportedClassVersionError|Unsupported class file major version|compatibility level JAVA_\d+ could not be set).*/
 const JAVA_REFUSES = /^Error occurred during initialization of/
 
 /** The rules that match, the likeliest first. */

@@ -410,7 +410,7 @@ export const KNOWN_BY_ERROR: readonly CrashRule[] = [
     confidence: 'medium',
     test: () => false,
     title: 'Part of the game couldn’t be loaded',
-    cause: 'A file that the game needs is missing, blocked or made for another kind of processor.',
+    cause: 'A file that the game needs is missing, damaged, blocked or made for another kind of processor.',
     fixes: [
       LAUNCHERS_JAVA,
       CHECK_FILES,

@@ -40,6 +40,8 @@ const IN_THE_WAY = { points: 14, reason: 'It’s in the way of a change that ano
 const MADE_CALL = { points: 14, reason: 'It uses something that isn’t there' }
 const LACKS_PART = { points: 10, reason: 'It lacks something that another mod expects of it' }
 const EXTENDS = { points: 14, reason: 'It extends the mod in which the game broke, and may not fit it' }
+const OWN_LIBRARY = { points: 20, reason: 'Java crashed in a library that it uses' }
+const BROKE = { points: 5, reason: 'The error began in its code' }
 const NAMED = { points: 14, reason: 'The error names this mod' }
 const IN_MESSAGE = { points: 4, reason: 'The error message mentions it' }
 const IN_TRACE = 'Its code was running when the game crashed'
@@ -48,7 +50,7 @@ const NEWEST = 'The log names no mod, but this one changed most recently'
 /** How loaders name the mod that an error is about. The id looks the same in every language. */
 const NAMINGS: readonly RegExp[] = [
   /\bfrom mod ([\w.-]+)/g,
-  /\bfor mod ([\w.-]+) failed/g,
+  /\bfor mod (?!at\b)([\w.-]+)/g,
   /\bprovided by '([\w.-]+)'/g,
   /\bfor modid '?([\w.-]+)/g,
   /\bModID: ([\w.-]+)/g,
@@ -125,8 +127,10 @@ export function suspectsIn(
   scores.accuse(caller, MADE_CALL)
   const places = innermostFirst(trace)
   const broke = asking ?? places.find(({ owner }) => !isOfPlatform(owner))
+  const breaker = broke && directory.ownerOf(broke)
+  if (!asking && breaker && !isLibrary(breaker)) scores.accuse(breaker, BROKE)
   // If nobody knows whose code broke, the mods that called it prove nothing.
-  if (!broke || directory.ownerOf(broke)) {
+  if (!broke || breaker) {
     for (const [index, frame] of places.entries()) {
       const points = index < 12 ? 6 : index < 40 ? 3 : 1
       scores.accuse(directory.ownerOf(frame), { points, reason: IN_TRACE })
@@ -140,6 +144,13 @@ export function suspectsIn(
     scores,
   )
   return scores.ranked()
+}
+
+/** The mod whose own library has crashed Java. Those of the game and of the system are called by all mods. */
+export function ownerOfLibrary(callers: readonly string[], directory: Directory): CrashSuspect[] {
+  if (isOfPlatform(callers[0] ?? 'java.')) return []
+  const mod = callers.map(name => directory.ownerOfClass(name)).find(Boolean)
+  return mod ? [suspect(mod, OWN_LIBRARY.points, OWN_LIBRARY.reason)] : []
 }
 
 function accuseFailed(ids: readonly string[], directory: Directory, scores: Scores): void {
@@ -230,9 +241,8 @@ class Scores {
   }
 
   ranked(): CrashSuspect[] {
-    const isLibrary = ({ mod }: Score) => Number(LIBRARY.test(plain(mod.modId || mod.displayName)))
     const sorted = [...this.#scores.values()].sort(
-      (a, b) => b.points - a.points || isLibrary(a) - isLibrary(b),
+      (a, b) => b.points - a.points || Number(isLibrary(a.mod)) - Number(isLibrary(b.mod)),
     )
     const most = sorted[0]?.points ?? 0
     return sorted
@@ -258,6 +268,10 @@ function suspect(mod: SuspectMod, score: number, why: string): CrashSuspect {
     flagged: flagged?.label ?? null,
     ...(isServerMod && { isServerMod }),
   }
+}
+
+function isLibrary({ modId, displayName }: SuspectMod): boolean {
+  return LIBRARY.test(plain(modId || displayName))
 }
 
 function isExtensionOf(mod: SuspectMod, base: SuspectMod): boolean {

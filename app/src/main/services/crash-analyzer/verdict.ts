@@ -1,7 +1,7 @@
 /** Explains a crash, and says what to do about it. */
 import type { CrashAnalysis, CrashCure, CrashRule, CrashSuspect } from '../../../shared/records/crash.js'
 import { type CrashLines, isEndOfJava } from './crash-lines.js'
-import { GRAPHICS_FULL, placeInJava, reasonOfJava } from './java-errors.js'
+import { GRAPHICS_FULL, OWN_CODE, placeInJava, reasonOfJava } from './java-errors.js'
 import type { Complaint } from './loader-messages.js'
 import { BY_PLAYER, isOfGame, NEWER_WORLD, TOO_LARGE } from './recognise.js'
 import { CHECK_FILES, CLEAR_OPTIONS, FIND_MOD, LAUNCHERS_JAVA, WITHOUT_SERVER_MODS } from './rules.js'
@@ -10,11 +10,10 @@ export interface Verdict extends Pick<CrashAnalysis, 'title' | 'cause' | 'confid
   fixes: readonly CrashCure[]
 }
 
-const MADE_FOR_JAVA = /UnsupportedClassVersionError: ([\w$/.]+)/
+const MADE_FOR_JAVA = /UnsupportedClassVersionError: ([\w$/.]+)|compatibility level (JAVA_\d+) could/
 /** Memory that Java gets from the system, and not from the game's own share. */
 const NO_ROOM = /OutOfMemoryError: (?:unable to create (?:new )?native thread|Map failed|Out of swap)/
 const SOUND = /^(?:soft_?oal|lib)?openal/i
-const OWN_CODE = /^(?:lib)?jvm\b/
 
 const UNKNOWN_FIXES = [
   {
@@ -55,6 +54,16 @@ const JAVA_CRASHED: Omit<Verdict, 'cause'> = {
   ],
 }
 
+const BROKEN_LIBRARY: Verdict = {
+  title: 'A mod has crashed Java',
+  cause: 'It brings a library that isn’t written in Java, and that one crashed.',
+  confidence: 'high',
+  fixes: [
+    { label: 'Update the mod', detail: 'Choose the release that is made for your exact game version.' },
+    { label: 'Switch the mod off', detail: 'The game then runs without it.' },
+  ],
+}
+
 const JAVA_BROKE: Verdict = {
   title: 'Java itself crashed',
   cause: 'It broke in its own code. Damaged files, unusual options and some mods can do that.',
@@ -92,7 +101,7 @@ const CARD_FULL: Verdict = {
 }
 
 /** A method of the game that is gone. The places of its arguments come after the bracket. */
-const OF_GAME = /NoSuchMethodError: [^(]*(?<![\w./])net[./]minecraft[\w$./]*\(/
+const OF_GAME = /NoSuchMethodError: [^(]*(?<![\w./])net[./]minecraft[\w$./<>]*\(/
 const OLD_MOD: Verdict = {
   title: 'A mod doesn’t fit this game version',
   cause: 'It called something that this version of the game doesn’t have.',
@@ -154,6 +163,20 @@ const CODE_FULL: Verdict = {
   cause: 'Each mod brings code, for which Java has its own memory. Some options make that too small.',
   confidence: 'high',
   fixes: [CLEAR_OPTIONS, { label: 'Use fewer mods', detail: 'Begin with the largest ones.', if: 'mods' }],
+}
+
+const ASKED_TOO_MUCH: Verdict = {
+  title: 'Something asked for far too much memory',
+  cause:
+    'It was more than Java gives at once, whatever the maximum is. Damaged data or a faulty mod can do that.',
+  confidence: 'medium',
+  fixes: [
+    {
+      label: 'Try another world',
+      detail: 'If the game runs there, go back to an earlier copy of the first one.',
+    },
+    FIND_MOD,
+  ],
 }
 
 const PICTURES_TOO_LARGE: Verdict = {
@@ -226,6 +249,7 @@ const CRASHED_BY_PLAYER: Verdict = {
 /** Errors of which more is known than of others of their kind. */
 const SPECIAL: readonly [rule: string, error: RegExp, verdict: Verdict][] = [
   ['insufficient-memory', NO_ROOM, COMPUTER_FULL],
+  ['insufficient-memory', /Requested array size exceeds/, ASKED_TOO_MUCH],
   ['insufficient-memory', /OutOfMemoryError: (?:Metaspace|Compressed class space)/, CODE_FULL],
   ['graphics-driver', GRAPHICS_FULL, CARD_FULL],
   ['graphics-driver', TOO_LARGE, PICTURES_TOO_LARGE],
@@ -258,6 +282,7 @@ export function verdictOf(
     const reason = rule.id === 'jvm-start-failure' && end && reasonOfJava(end)
     return { title, cause: reason ? `Java says: ${reason}` : cause, confidence, fixes }
   }
+  if (end && suspects.length > 0) return BROKEN_LIBRARY
   if (end) return endOf(placeInJava(end))
   return {
     title: 'A crash we don’t know yet',
@@ -280,7 +305,7 @@ function endOf(place = ''): Verdict {
 function isMadeForOtherJava(words: readonly string[], complaints: readonly Complaint[]): boolean {
   const needy = complaints.filter(({ rule }) => rule === 'jvm-start-failure')
   if (needy.length > 0) return needy.some(({ mods }) => !mods.includes('minecraft'))
-  const made = words.map(line => MADE_FOR_JAVA.exec(line)?.[1]).find(Boolean)
+  const made = words.flatMap(line => MADE_FOR_JAVA.exec(line)?.slice(1) ?? []).find(Boolean)
   return made !== undefined && !isOfGame(made)
 }
 

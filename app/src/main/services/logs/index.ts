@@ -50,6 +50,7 @@ const LINES_BEFORE = 1500
 const LINES_OF_REPORT = ANALYSED_LINES - LINES_BEFORE
 /** How many of the latest games are searched for one that crashed. */
 const SEARCHED_GAMES = 10
+const JAVA_REPORT = /\bhs_err_pid\d+\.log\b/
 /** The game continues to log for a moment after it has written a crash report. */
 const SAME_CRASH_MS = 60_000
 
@@ -200,8 +201,15 @@ function gameLines(instanceId: string): string[] {
  */
 async function linesToAnalyse(instanceId: string, path: string): Promise<string[]> {
   const lines = await readMostUseful(path, ANALYSED_LINES)
-  if (!lines.slice(0, 5).some(crashAnalyzer.startsReport)) return lines
   const files = await listFiles(instanceId)
+  if (!lines.slice(0, 5).some(crashAnalyzer.startsReport)) {
+    // When Java itself crashes, it only prints where it has written the rest.
+    const name = lines.map(line => JAVA_REPORT.exec(line)?.[0]).findLast(Boolean)
+    const report = files.find(file => file.name === name && file.path !== path)
+    if (!report) return lines
+    const more = await readMostUseful(report.path, LINES_BEFORE).catch(() => [])
+    return [...lines.slice(-LINES_OF_REPORT), ...more]
+  }
   const written = files.find(file => file.path === path)?.modified ?? 0
   const output = files.find(
     file =>
