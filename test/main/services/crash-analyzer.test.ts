@@ -550,11 +550,19 @@ net.fabricmc.loader.impl.FormattedException: Some of your mods are incompatible!
 \t - Mod ${who} 1.21 requires version 21 of 'Server VM' (java), but only the wrong version is present: 17!`)
     const cases: [log: string, title: RegExp][] = [
       [needsJava("'Lantern' (lantern)"), /^A mod needs another Java/],
-      [needsJava("'Minecraft' (minecraft)"), /^Java could not start/],
+      [needsJava("'Minecraft' (minecraft)"), /wrong Java$/],
       [crashReport('x', trace('java.lang.OutOfMemoryError: Metaspace')), /code of the mods/],
       [
         crashReport('x', trace('a.b.OpenGLException: Out of memory (1285)', ['com.lantern.Glow.on'])),
         /graphics card ran/,
+      ],
+      [
+        crashReport('x', trace('a.b.LWJGLException: Pixel format not accelerated')),
+        /can’t use the graphics card/,
+      ],
+      [
+        '# A fatal error has been detected by the Java Runtime\n# Problematic frame:\n# C  [atio6axx.dll+0x1]',
+        /driver crashed/,
       ],
       [
         crashReport('Stitching', trace('a.b.StitcherException: Unable to fit: a:b - size: 4096x4096')),

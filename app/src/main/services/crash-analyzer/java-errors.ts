@@ -9,9 +9,15 @@ export const DAMAGED_JAVA =
 export const OWN_CODE = /^(?:lib)?jvm\b/
 /** Java's messages that don't include the reason. */
 const PHRASES = /^(?:Error occurred during|Error: Could not create the Java|Error: A fatal exception)/
+/** `#  SIGSEGV (0xb) at pc=0x00007f0f6a1d2b11, pid=12, tid=15` */
+const SIGNAL = /^#\s+((?:SIG[A-Z]+|EXCEPTION_\w+) \(0x\w+\))/
+/** `j  org.oil.Pump.run0(I)V+0`, or `J 312 c2 org.oil.Pump.run()V (8 bytes) …` if Java has translated it. */
+const JAVA_FRAME = /^[jJ]\s+(?:\d+\s+)?(?:%\s+)?(?:c[12]\s+)?([a-z][\w$.]*\.[\w$]+)\.[\w$<>]+\(/
 
-/** Why Java didn't start, in its own words. */
+/** Why Java didn't start or how it crashed, in its own words. */
 export function reasonOfJava({ trace }: Pick<CrashLines, 'trace'>): string | undefined {
+  const signal = trace.map(line => SIGNAL.exec(line)?.[1]).find(Boolean)
+  if (signal) return signal
   const first = trace.findIndex(line => PHRASES.test(line))
   if (first < 0) return trace.find(line => DAMAGED_JAVA.test(line))
   const isReason = (line: string) => line.trim() !== '' && !PHRASES.test(line)
@@ -31,9 +37,6 @@ export function placeInJava({ trace }: CrashLines): string | undefined {
 export function isLibraryCrash(crash: CrashLines): boolean {
   return !OWN_CODE.test(placeInJava(crash) ?? 'jvm')
 }
-
-/** `j  org.oil.Pump.run0(I)V+0`, or `J 312 c2 org.oil.Pump.run()V (8 bytes) …` if Java has translated it. */
-const JAVA_FRAME = /^[jJ]\s+(?:\d+\s+)?(?:%\s+)?(?:c[12]\s+)?([a-z][\w$.]*\.[\w$]+)\.[\w$<>]+\(/
 
 /** The classes through which a library was called, innermost first, as Java's own crash report lists them. */
 export function callersOfLibrary(lines: readonly string[]): string[] {

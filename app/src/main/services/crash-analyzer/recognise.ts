@@ -109,7 +109,7 @@ export function rulesFor(
   const said = complaints.find(({ rule }) => rule)?.rule
   if (crash?.trace.some(line => BY_PLAYER.test(line))) return []
   if (crash) {
-    const isDriver = DRIVERS.test(placeInJava(crash) ?? '')
+    const isDriver = isOfDriver(placeInJava(crash))
     const words = ownWords(crash)
     const failed = crash.failed ? 'mod-load-error' : undefined
     const meaning = said ?? failed ?? meaningOf(words, directory, crash.trace)
@@ -121,6 +121,11 @@ export function rulesFor(
     line.slice(0, MAX_OTHER_LENGTH),
   )
   return matching(others, meaningOf(others, directory))
+}
+
+/** Whether a library belongs to the driver of a graphics card. */
+export function isOfDriver(library = ''): boolean {
+  return DRIVERS.test(library)
 }
 
 /** Whether a class belongs to the game, its loader or the libraries that come with them. */

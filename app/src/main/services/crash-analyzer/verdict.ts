@@ -191,6 +191,22 @@ const PICTURES_TOO_LARGE: Verdict = {
   ],
 }
 
+const NO_DRIVER: Verdict = {
+  title: 'The game can’t use the graphics card',
+  cause: 'Its driver is missing or too old, or the system runs the game on another card.',
+  confidence: 'high',
+  fixes: [
+    {
+      label: 'Update the graphics driver',
+      detail: 'Get it from the maker of your graphics card, not from the system, then restart the computer.',
+    },
+    {
+      label: 'Use the faster graphics card',
+      detail: 'On laptops the system settings say which card Java uses.',
+    },
+  ],
+}
+
 const FROM_NEWER_GAME: Verdict = {
   title: 'The world comes from a newer version of the game',
   cause: 'Once a newer version has saved a world, older ones can’t read it any more.',
@@ -246,6 +262,20 @@ const CRASHED_BY_PLAYER: Verdict = {
   fixes: [{ label: 'Play again', detail: 'If you didn’t press them, see whether a key is stuck.' }],
 }
 
+const WRONG_JAVA: Verdict = {
+  title: 'The game ran on the wrong Java',
+  cause: 'It’s too old or too new for this version of the game.',
+  confidence: 'high',
+  fixes: [
+    LAUNCHERS_JAVA,
+    {
+      label: 'Play again while you’re online',
+      detail: 'If the right Java is missing, the launcher downloads it first.',
+      if: 'launchers-java',
+    },
+  ],
+}
+
 /** Errors of which more is known than of others of their kind. */
 const SPECIAL: readonly [rule: string, error: RegExp, verdict: Verdict][] = [
   ['insufficient-memory', NO_ROOM, COMPUTER_FULL],
@@ -253,10 +283,20 @@ const SPECIAL: readonly [rule: string, error: RegExp, verdict: Verdict][] = [
   ['insufficient-memory', /OutOfMemoryError: (?:Metaspace|Compressed class space)/, CODE_FULL],
   ['graphics-driver', GRAPHICS_FULL, CARD_FULL],
   ['graphics-driver', TOO_LARGE, PICTURES_TOO_LARGE],
+  [
+    'graphics-driver',
+    /not appear to support OpenGL|Pixel format not accelerated|profile is unavailable/,
+    NO_DRIVER,
+  ],
   ['stale-method', OF_GAME, OLD_MOD],
   ['broken-world', NEWER_WORLD, FROM_NEWER_GAME],
   ['broken-world', /\bchunk\b|\.mca\b/i, DAMAGED_PLACE],
   ['mod-load-error', /zip\.ZipException/, DAMAGED_MOD],
+  [
+    'jvm-start-failure',
+    /AppClassLoader cannot be cast|InaccessibleObjectException|UnsupportedClassVersionError|\(java\)/,
+    WRONG_JAVA,
+  ],
 ]
 
 export function verdictOf(
@@ -276,6 +316,7 @@ export function verdictOf(
   }
   const special = SPECIAL.find(([id, error]) => id === rule?.id && words.some(line => error.test(line)))
   if (special) return special[2]
+  if (rule?.id === 'graphics-driver' && end) return driverCrashed(rule, placeInJava(end))
   if (rule?.id === 'uncaught-exception' && suspects.length > 0) return BROKEN_MOD
   if (rule) {
     const { title, cause, confidence, fixes } = rule
@@ -290,6 +331,11 @@ export function verdictOf(
     confidence: 'low',
     fixes: UNKNOWN_FIXES,
   }
+}
+
+function driverCrashed({ fixes }: CrashRule, place: string | undefined): Verdict {
+  const cause = `Java crashed in ${place ?? 'a library'}, which belongs to the driver of the graphics card.`
+  return { title: 'The graphics driver crashed', cause, confidence: 'high', fixes }
 }
 
 /** Java says in which library it crashed, if it was in one. */
