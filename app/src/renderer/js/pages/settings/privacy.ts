@@ -115,6 +115,8 @@ function previewRow(): HTMLElement {
       el('pre', {
         class: 'sent-report',
         tabindex: 0,
+        role: 'group',
+        'aria-label': 'What the report contains',
         text: JSON.stringify(reply.ok ? reply.value.payload : {}, null, 2),
       }),
     )
