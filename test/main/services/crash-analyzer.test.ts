@@ -193,6 +193,16 @@ java.lang.RuntimeException: Mixin [inner.mixins.json:FoodMixin from mod inner] F
         ['wolfpack'],
       ],
       [
+        'a creature of a mod, in the code of a library',
+        crashReport('x', trace(NPE, ['net.clothlib.Sew.run']), '\tEntity Type: wolfpack:alpha (org.x.Alpha)'),
+        ['wolfpack', 'clothlib'],
+      ],
+      [
+        'an add-on that uses the mod it extends',
+        crashReport('x', trace(NPE, ['me.flash.lantern.extra.Oil.burn', 'com.lantern.Glow.on'])),
+        ['lantern-extra', 'lantern'],
+      ],
+      [
         'a log that breaks off inside the trace',
         gameLog(`${line('ERROR', 'Oh')}\n${trace(NPE, ['com.lantern.Glow.on'])}`).slice(0, -60),
         ['lantern'],

@@ -19,6 +19,7 @@ export const MODS: readonly SuspectMod[] = [
   mod('mossyworldmap', "Mossy's World Map"),
   mod('wolfpack', 'Wolf Pack'),
   mod('wardrobe', 'Wardrobe'),
+  mod('clothlib', 'Cloth Lib'),
   mod('quickitems', 'Really Easy Items'),
   ...Array.from({ length: 150 }, (_, i) => mod(`filler${i}`, `Filler ${i}`)),
 ]

@@ -59,7 +59,7 @@ const MEANINGS: readonly [words: RegExp, rule: string][] = [
 ]
 /** A mod that couldn't start, if nothing else shows why. */
 const FAILED_TO_START =
-  /Failed to create mod instance|Could not execute entrypoint|\) has failed to load correctly/
+  /Failed to create mod instance|encountered an error during the|Could not execute entrypoint|\) has failed to load correctly/
 /** Code that throws errors of one kind only. Their messages can be in any language, or say nothing. */
 const PLACES: readonly [frame: RegExp, rule: string][] = [
   [/^\s*at (?:\S*\/)?java\.io\.(?:FileOutputStream|RandomAccessFile)\.open0?\(/, 'file-locked'],

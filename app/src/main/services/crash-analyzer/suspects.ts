@@ -44,6 +44,7 @@ const OWN_LIBRARY = { points: 20, reason: 'Java crashed in a library that it use
 const BROKE = { points: 5, reason: 'The error began in its code' }
 const NAMED = { points: 14, reason: 'The error names this mod' }
 const IN_MESSAGE = { points: 4, reason: 'The error message mentions it' }
+const FROM_IT = { points: 8, reason: 'Something from this mod was involved' }
 const IN_TRACE = 'Its code was running when the game crashed'
 const NEWEST = 'The log names no mod, but this one changed most recently'
 
@@ -142,6 +143,7 @@ export function suspectsIn(
     undefined,
     directory,
     scores,
+    FROM_IT,
   )
   return scores.ranked()
 }
@@ -202,15 +204,16 @@ function accuseMentioned(
   caller: SuspectMod | undefined,
   directory: Directory,
   scores: Scores,
+  mentioned = IN_MESSAGE,
 ): void {
   for (const text of texts) {
     // For a missing value, Java names fields and methods, and those may have the same name as a mod.
     const sure = text.replace(/: Cannot .*/, '')
-    for (const id of sure.match(NAMESPACE) ?? []) scores.accuse(directory.named(id), IN_MESSAGE)
+    for (const id of sure.match(NAMESPACE) ?? []) scores.accuse(directory.named(id), mentioned)
     const isMissing = caller !== undefined && MISSING_PART.test(text)
     for (const name of sure.match(CLASS) ?? []) {
       const owner = isMissing ? directory.homeOfClass(dotted(name)) : directory.ownerOfClass(dotted(name))
-      if (owner !== caller) scores.accuse(owner, isMissing ? LACKS_PART : IN_MESSAGE)
+      if (owner !== caller) scores.accuse(owner, isMissing ? LACKS_PART : mentioned)
     }
   }
 }
