@@ -140,7 +140,7 @@ test('settings can be moved in a file, and other files are refused', async () =>
   launcher.answerDialogs({ saveFile: file, openFile: file })
   assert.deepEqual(await ask('settings:export'), { saved: file })
   await ask('settings:resetAll')
-  assert.deepEqual(await ask('settings:import'), { imported: 1, file, javaOptions: {} })
+  assert.deepEqual(await ask('settings:import'), { imported: 1, file, javaOptions: {}, wantsMore: false })
 
   for (const content of [
     'no json',

@@ -71,8 +71,8 @@ define('settings:import', async () => {
   if (!file) return { cancelled: true }
   const document = await readDocument(file)
   if (!isAdmin() && isPlainObject(document)) for (const section of ADMIN_SECTIONS) delete document[section]
-  const { changed, ...leftOut } = settings.importObject(document)
-  return { imported: changed.length, file, ...leftOut }
+  const { changed, javaOptions, wantsMore } = settings.importObject(document)
+  return { imported: changed.length, file, javaOptions, wantsMore }
 })
 
 /** Resets all settings to their defaults, except in sections that this player can't see. */
