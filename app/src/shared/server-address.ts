@@ -44,7 +44,9 @@ export function addressProblem(value: unknown): string | undefined {
   const [scheme] = SCHEME.exec(text) ?? []
   if (scheme) return `Leave out the “${scheme}” at the start.`
   if (/\s/.test(text)) return 'An address can’t have spaces.'
-  if (/[/\\?#@"'<>]/.test(text)) return 'An address looks like play.example.com or play.example.com:25570.'
+  // The rest could mean something else to a program that gets the address.
+  if (/[/\\?#@"'<>;|&$`(){}=%*\p{Cc}]|^-/u.test(text))
+    return 'An address looks like play.example.com or play.example.com:25570.'
 
   const isLiteral = /^[0-9a-f:.]+$/i.test(text) && /::|(:.*){7}/.test(text.slice(0, HOST_LENGTH))
   const [, inside, after = ''] = /^\[([0-9a-f:.]+)\](.*)$/i.exec(text) ?? []

@@ -110,10 +110,13 @@ test('a game folder outside the launcher can be opened once it belongs to an ins
 })
 
 test('a picture is recognised by its content and stored only once', async () => {
+  const png = (size: string) => Buffer.from(`\x89PNG\r\n\x1a\n\0\0\0\rIHDR${size.repeat(2)}`, 'latin1')
   const cases: [string, string | Buffer, string | null][] = [
-    ['photo.jpg', Buffer.from('\x89PNG\r\n\x1a\n0000', 'latin1'), 'png'],
-    ['sticker.png', 'RIFF0000WEBP', 'webp'],
+    ['photo.jpg', png('\0\0\x0f\0'), 'png'],
+    ['sticker.png', `RIFF0000WEBPVP8X${'\0'.repeat(14)}`, 'webp'],
     ['short.png', Buffer.from('\x89PNG\r\n\x1a\n000', 'latin1'), null],
+    // A file of 85 KB can hold this many points.
+    ['bomb.png', png('\0\0\x59\xd8'), null],
     ['page.gif', '<svg onload="alert(1)"/>', null],
     ['huge.gif', Buffer.alloc(8 * 1024 * 1024 + 1, 'GIF89a'), null],
   ]

@@ -22,6 +22,11 @@ test('addresses and other people’s folders are removed, wherever they are in a
     'Write to ann@example.org': 'Write to [address]',
     'Connecting to...home.example.org:25565': 'Connecting [address]',
     'refused: smp.example.org/203.0.113.7:25565': 'refused: [address]',
+    'ben[/2001:db8:85a3:0:0:8a2e:370:7334]': 'ben[/[address]]',
+    'to fe80::1ff:fe23, not at 12:30:45 or a1:d4:5e:04:4f:d3:d6:e0:11':
+      'to [address], not at 12:30:45 or a1:d4:5e:04:4f:d3:d6:e0:11',
+    '--xuid, 2535428190123456, --version, 26.2': '--xuid, [id], --version, 26.2',
+    'USERNAME=Ann Lind': 'USERNAME=someone',
     'at dev.lantern.Glow.on(Glow.java:12)': 'at dev.lantern.Glow.on(Glow.java:12)',
     'Fabric Loader 0.16.10': 'Fabric Loader 0.16.10',
     'C:\\Users\\Ann\\mods\\lantern.jar is damaged': 'lantern.jar is damaged',

@@ -31,7 +31,12 @@ const PLACES: readonly [pattern: RegExp, instead: string][] = [
   [/(?:(?<![\w.-])[\w.-]+\/)?(?<![\d.])(?:\d{1,3}\.){3}\d{1,3}(?::\d+)?(?![\d.])/g, '[address]'],
   [/(?<![\w.-])[\w.-]*\.(?!(?:java|kt|scala|groovy|js)\b)[a-z]{2,}:\d{2,5}\b/gi, '[address]'],
   [/\b(UnknownHostException: |Connecting to )[^\s,]+/g, '$1[address]'],
-  [/(--uuid\b[\s,=]+)[\da-f]{32}\b/gi, '$1[id]'],
+  [
+    /(?<![\w:.])(?=[23f])(?:(?:[\da-f]{1,4}:){7}|(?:[\da-f]{1,4}:){1,6}(?::[\da-f]{1,4}){0,5}:)[\da-f]{1,4}(?![\w:])/g,
+    '[address]',
+  ],
+  [/(--[ux]uid\b[\s,=]+)[\da-f]{16,32}\b/gi, '$1[id]'],
+  [/\b(USER(?:NAME)?|LOGNAME|user\.name)=.*/g, '$1=someone'],
   [/\b[\da-f]{8}-(?:[\da-f]{4}-){3}[\da-f]{12}\b/gi, '[id]'],
 ]
 

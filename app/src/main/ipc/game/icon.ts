@@ -6,9 +6,12 @@ import type { IconPick } from '../../../shared/records/instances.js'
 import { paths } from '../../services/paths.js'
 import { writeWhole } from '../../util/files.js'
 import { hashBuffer } from '../../util/hash.js'
+import { imageSize } from '../../util/image-size.js'
 import { define } from '../registry.js'
 
 const MAX_ICON_BYTES = 8 * 1024 * 1024
+/** A file that is much smaller can ask for gigabytes of memory, and at every start. */
+const MAX_ICON_POINTS = 25_000_000
 const PICTURES = [{ name: 'Pictures', extensions: ['png', 'jpg', 'jpeg', 'gif', 'webp'] }]
 
 define('instances:pickIcon', pickIcon)
@@ -24,8 +27,12 @@ async function pickIcon(): Promise<IconPick> {
   if (status.size > MAX_ICON_BYTES) throw new Error('This picture is too large. Choose one of up to 8 MB.')
   const picture = await readFile(file)
   const type = sniffImageType(picture)
-  if (!type)
+  const size = imageSize(picture)
+  if (!type || !size)
     throw new Error('This is not a picture that the launcher can show. Choose a PNG, JPEG, GIF or WebP.')
+  if (size.width * size.height > MAX_ICON_POINTS) {
+    throw new Error('This picture has too many pixels. Choose one of up to 5000 × 5000.')
+  }
   // Named after its content, so that the same picture is stored only once.
   const name = `${hashBuffer(picture)}.${type}`
   const target = join(paths.branding, name)

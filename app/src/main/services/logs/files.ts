@@ -147,8 +147,9 @@ async function endOfPacked(path: string, limit: number): Promise<FileEnd> {
     whole &&= bytes.length <= limit
     return bytes.subarray(-limit)
   }
-  // If the end of the file is missing, its beginning can still be read.
-  const gunzip = createGunzip({ finishFlush: constants.Z_SYNC_FLUSH })
+  // If the end of the file is missing, its beginning can still be read. In smaller pieces, a gigabyte takes half a
+  // minute, and a game that repeats one error packs well.
+  const gunzip = createGunzip({ finishFlush: constants.Z_SYNC_FLUSH, chunkSize: 256 * 1024 })
   await pipeline(createReadStream(path), gunzip, async source => {
     for await (const chunk of source) {
       chunks.push(chunk)

@@ -31,6 +31,8 @@ before(async () => {
       { ...here, priority: 5, weight: 9 },
     ],
     '_minecraft._tcp.xn--hhle-5qa.example': [here],
+    '_minecraft._tcp.nowhere.example': [{ port: 25565, target: '' }],
+    '_minecraft._tcp.evil.example': [{ port: 25565, target: '-x;y' }],
     '_minecraft._tcp.localhost': null,
   })
   dns.setServers([names.address])
@@ -129,6 +131,7 @@ test('an SRV record leads to the server, even for saved ones with the default po
     game.asked.slice(-2).map(({ host }) => host),
     ['play.example', 'xn--hhle-5qa.example'],
   )
+  for (const host of ['nowhere.example', 'evil.example']) assert.equal(await lookupSrv(host), undefined, host)
   const started = performance.now()
   assert.equal(await lookupSrv('localhost'), undefined)
   assert(performance.now() - started < 5000, "a name server that doesn't respond causes no long wait")

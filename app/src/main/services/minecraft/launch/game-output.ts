@@ -149,17 +149,17 @@ export class GameOutput {
 }
 
 /**
- * Hides a token in a log file that the game or Java has written, also in a packed one. Without `secret`, hides everything that looks
- * like one.
+ * Hides a token in a log file that the game or Java has written, also in a packed one, and everything else that looks
+ * like a token: an earlier game may have left one.
  */
-export async function hideSecretInFile(file: string, secret?: string): Promise<void> {
-  const hide = (text: string) => (secret === undefined ? maskTokens(text) : hideSecret(text, secret))
+export async function hideSecretInFile(file: string, secret = ''): Promise<void> {
+  const hide = (text: string) => maskTokens(hideSecret(text, secret))
   const copy = `${file}.clean`
   try {
     let isClean = true
     for await (const text of wholeLines(file)) isClean &&= hide(text) === text
     if (isClean) return
-    const { atime, mtime } = await stat(file)
+    const { atime, mtime, ino } = await stat(file)
     await pipeline(
       wholeLines(file),
       async function* (texts: AsyncIterable<string>) {
@@ -170,7 +170,9 @@ export async function hideSecretInFile(file: string, secret?: string): Promise<v
     )
     // The time shows to which game a log belongs.
     await utimes(copy, atime, mtime)
-    await replace(copy, file)
+    // If the next game has begun its own log meanwhile, the old one is packed, and cleaned after that game.
+    if ((await stat(file)).ino === ino) await replace(copy, file)
+    else await rm(copy)
   } catch (error) {
     if (codeOf(error) === 'ENOENT') return
     await rm(copy, { force: true }).catch(() => {})
@@ -184,7 +186,7 @@ async function* wholeLines(file: string): AsyncGenerator<string> {
   const source = createReadStream(file, { highWaterMark: 2 ** 20 })
   // A game that was killed leaves a packed log without its end. Errors arrive below, from the last stream.
   const content = isPacked(file)
-    ? pass(source, createGunzip({ finishFlush: constants.Z_SYNC_FLUSH }), () => {})
+    ? pass(source, createGunzip({ finishFlush: constants.Z_SYNC_FLUSH, chunkSize: 2 ** 20 }), () => {})
     : source
   for await (const chunk of content.setEncoding('latin1')) {
     const text = rest + chunk

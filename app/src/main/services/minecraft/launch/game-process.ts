@@ -76,8 +76,6 @@ const log = logger.scope('launch')
 let running: RunningGame | undefined
 /** Whether the game of an earlier launcher is still running. Some systems take seconds to answer. */
 let orphanRuns: Promise<boolean> = Promise.resolve(false)
-/** Resolves once the last game's logs are clean. */
-let cleaning = Promise.resolve()
 /** That game, until the system has answered. */
 let suspected: NotedGame | undefined
 
@@ -88,8 +86,6 @@ let suspected: NotedGame | undefined
 export async function startGame(spec: LaunchSpec, check = () => {}): Promise<GameStart> {
   await orphanRuns
   if (running) throw new Error('The game is still running. Close it before you start it again.')
-  // Otherwise the cleaned log of the last game could replace that of the next.
-  await cleaning
   const { instanceId, versionId, gameDirectory, account, instance } = spec
   const captureFile = await prepareCaptureFile(gameDirectory)
   const program = spec.javaResolution.java?.path ?? ''
@@ -349,12 +345,7 @@ async function watchOrphanedGame(game: RunningGame): Promise<void> {
  * Removes the token from the logs: Java's crash report contains the whole command line, and old games log it,
  * too. If the launcher exits before that is done, the next one does it.
  */
-function cleanLogs(game: NotedGame, token?: string): Promise<void> {
-  cleaning = hideToken(game, token)
-  return cleaning
-}
-
-async function hideToken(game: NotedGame, token?: string): Promise<void> {
+async function cleanLogs(game: NotedGame, token?: string): Promise<void> {
   const { pid, startedAt, folder = instances.gamePath(game.instanceId) } = game
   for (const file of [
     ...(await logsSince(startedAt, join(folder, 'logs'))),

@@ -234,7 +234,9 @@ export async function lookupSrv(host: string): Promise<{ host: string; port: num
   const question = dns.resolveSrv(`_minecraft._tcp.${asciiName(host)}`).catch(() => [])
   const records = (await Promise.race([question, sleep(SRV_LIMIT_MS, undefined, { ref: false })])) ?? []
   const [first] = records.sort((a, b) => a.priority - b.priority || b.weight - a.weight)
-  return first && { host: first.name.replace(/\.$/, ''), port: first.port }
+  const name = first?.name.replace(/\.$/, '')
+  // A name server can answer anything. An empty name would lead to this computer.
+  return first && name && !addressProblem(name) ? { host: name, port: first.port } : undefined
 }
 
 /** DNS needs names in other alphabets in a special form. */

@@ -116,7 +116,7 @@ async function repair({ id, name }: InstanceView, version: string): Promise<void
     if (summary.cancelled) {
       toast.info('Repair cancelled', 'Files that are already repaired stay.')
     } else if (summary.failed[0]) {
-      const words = `${files(summary.failed.length)} couldn’t be downloaded. ${summary.failed[0].error}`
+      const words = `${files(summary.failed.length)} couldn’t be downloaded. ${esc(summary.failed[0].error)}`
       toast.warn('Some files still need repair', words, { life: 0, actions: TO_THE_LOG })
     } else {
       // Only another look tells whether it helped: some files can't be downloaded, only unpacked or found.

@@ -2,6 +2,7 @@ import type { SkinEntry } from '../../../../shared/records/accounts.js'
 import { button, dropdown, el, field, panel, textField } from '../../components/widgets/index.js'
 import { confirmOnEnter } from '../../core/confirm-on-enter.js'
 import * as modal from '../../core/modal.js'
+import { loaded } from '../../core/picture.js'
 import * as toast from '../../core/toast.js'
 import { activeAccount } from '../state.js'
 import { accountOf } from './accounts.js'
@@ -136,6 +137,5 @@ async function load(source: string, access?: 'anonymous'): Promise<HTMLImageElem
   const picture = new Image()
   if (access) picture.crossOrigin = access
   picture.src = source
-  await picture.decode()
-  return picture
+  return loaded(picture)
 }

@@ -24,6 +24,7 @@ import {
   setText,
 } from '../../core/dom.js'
 import * as modal from '../../core/modal.js'
+import { loaded } from '../../core/picture.js'
 import { speak } from '../../core/speak.js'
 import * as toast from '../../core/toast.js'
 import { revealFolder } from './files.js'
@@ -290,9 +291,14 @@ function tellInstalled(
 function pictureOf({ icon: address, title }: CatalogueHit): HTMLElement {
   const mark = el('span', { class: 'mod-icon', 'aria-hidden': 'true' }, monogram(title))
   if (!address) return mark
-  const letters = () => mark.replaceChildren(monogram(title))
-  const options = { alt: '', loading: 'lazy', decoding: 'async', draggable: 'false' }
-  mark.replaceChildren(el('img', { src: address, ...options, onError: letters }))
+  const picture = el('img', { alt: '', loading: 'lazy', decoding: 'async', draggable: 'false' })
+  picture.style.visibility = 'hidden'
+  loaded(picture).then(
+    () => picture.style.removeProperty('visibility'),
+    () => mark.replaceChildren(monogram(title)),
+  )
+  picture.src = address
+  mark.replaceChildren(picture)
   return mark
 }
 
