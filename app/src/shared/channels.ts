@@ -25,7 +25,6 @@ import type {
 } from './records/assistant.js'
 import type { BisectReply } from './records/bisect.js'
 import type { ModrinthInstallResult, ModSearchQuery, ModSearchResult } from './records/catalogue.js'
-import type { CrashAnalysis } from './records/crash.js'
 import type {
   DiscordLinkReply,
   DiscordRefreshReply,
@@ -288,7 +287,7 @@ const REQUESTS = {
   'logs:analyse': takes({ file: optional(text({ maxLength: 256 })) }).gives<LogAnalysis>(),
   /** Copies lines for others to read, without anything that says who the player is. */
   'logs:copyLines': takes({ text: text({ maxLength: LIMITS.copiedLog }) }).gives<{ copied: number }>(),
-  'logs:copyReport': takes({ analysis: record<Partial<CrashAnalysis>>() }).gives<{ copied: number }>(),
+  'logs:copyReport': takes({ analysis: record<Partial<LogAnalysis>>() }).gives<{ copied: number }>(),
 
   'accounts:list': gives<AccountList>(),
   'accounts:beginLogin': gives<LoginStartReply>(),

@@ -26,7 +26,8 @@ before(async () => {
   report = join(game, 'crash-reports', 'crash-1.txt')
   for (const folder of ['logs', 'crash-reports']) mkdirSync(join(game, folder), { recursive: true })
   writeFileSync(latest, Array.from({ length: 700 }, (_, index) => `line ${index}\n`).join(''))
-  writeFileSync(report, crashReport('Ticking entity', trace('java.lang.IllegalStateException: Oh')))
+  const error = trace('java.lang.IllegalStateException: Annabel is lost')
+  writeFileSync(report, crashReport('Ticking entity', error, "\tAll players: [LocalPlayer['Annabel'/13]]"))
 })
 after(async () => {
   await launcher.stop()
@@ -83,4 +84,6 @@ test('a crash is analysed, and its report copied', async () => {
   const text = String(await launcher.evaluate('copied'))
   assert.equal(text.length, copied)
   assert.match(text, /Verdict: Something in the world[\s\S]*What to try/)
+  // The report quotes the error, but only the rest of the log shows that this is a name.
+  assert.doesNotMatch(text, /Annabel/)
 })

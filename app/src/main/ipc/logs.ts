@@ -48,11 +48,13 @@ define('logs:analyse', async ({ file }) => {
 
 define('logs:copyLines', ({ text }) => copyForOthers(text))
 
-define('logs:copyReport', ({ analysis }) => copyForOthers(logs.shareText(analysis)))
+define('logs:copyReport', async ({ analysis }) =>
+  copyForOthers(logs.shareText(analysis), await logs.explainedText(analysis)),
+)
 
-/** Players post what they copy here. */
-async function copyForOthers(text: string): Promise<{ copied: number }> {
-  const clean = withoutPersonalData(text, namesIn(text))
+/** Players post what they copy here. Its `source` shows which of its words are names. */
+async function copyForOthers(text: string, source = text): Promise<{ copied: number }> {
+  const clean = withoutPersonalData(text, namesIn(source))
   await clipboard.writeText(clean)
   return { copied: clean.length }
 }

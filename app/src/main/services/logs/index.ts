@@ -179,6 +179,14 @@ export function shareText(analysis: Partial<CrashAnalysis> & { meta?: Partial<An
   return crashAnalyzer.toShareText(analysis, analysis.meta)
 }
 
+/** The log that an analysis is about. Empty if it is gone. */
+export async function explainedText({ file, meta }: Partial<LogAnalysis>): Promise<string> {
+  const id = meta?.instanceId
+  const path = id ? resolveLogPath(id, file) : null
+  const lines = !id ? [] : path ? await linesToAnalyse(id, path).catch(() => []) : gameLines(id)
+  return lines.join('\n')
+}
+
 /** Whether the live log may be this instance's. The game of an earlier launcher has no known owner. */
 function isLiveOf(instanceId: string): boolean {
   return liveOwner === undefined || liveOwner === instanceId
