@@ -11,10 +11,16 @@ test('the size of a picture is read from its header', () => {
   Buffer.from('89504e470d0a1a0a0000000d49484452', 'hex').copy(png)
   png.writeUInt32BE(23_000, 16)
   png.writeUInt32BE(64, 20)
-  const gif = Buffer.from('GIF89a\x40\x00\x20\x00', 'latin1')
+  // Two colours, a delay, then a frame.
+  const gif = (frame: string) =>
+    Buffer.from(
+      `GIF89a\x40\0\x20\0\x80\0\0${'\0'.repeat(6)}\x21\xf9\x04\0\0\0\0\0\x2c\0\0\0\0${frame}\0`,
+      'latin1',
+    )
   const cases: [string, Uint8Array, ReturnType<typeof imageSize>][] = [
     ['PNG', png, { width: 23_000, height: 64 }],
-    ['GIF', gif, { width: 64, height: 32 }],
+    ['GIF', gif('\x40\0\x20\0'), { width: 64, height: 32 }],
+    ['GIF with a larger frame', gif('\x20\x4e\x20\0'), { width: 20_000, height: 32 }],
     ['cut PNG', png.subarray(0, 18), undefined],
     ['text', Buffer.from('<svg width="1"/>'), undefined],
   ]

@@ -12,14 +12,30 @@ export function imageSize(bytes: Uint8Array): ImageSize | undefined {
     if (data.readUInt32BE(0) === 0x89504e47)
       return { width: data.readUInt32BE(16), height: data.readUInt32BE(20) }
     if (data.readUInt16BE(0) === 0xffd8) return jpegSize(data)
-    if (data.toString('latin1', 0, 4) === 'GIF8')
-      return { width: data.readUInt16LE(6), height: data.readUInt16LE(8) }
+    if (data.toString('latin1', 0, 4) === 'GIF8') return gifSize(data)
     if (data.toString('latin1', 0, 4) === 'RIFF' && data.toString('latin1', 8, 12) === 'WEBP')
       return webpSize(data)
   } catch {
     // The content ends within its header.
   }
   return undefined
+}
+
+/** A browser makes the whole picture as large as its first frame, whatever the header says. */
+function gifSize(data: Buffer): ImageSize | undefined {
+  const flags = data.readUInt8(10)
+  const colours = flags & 0x80 ? 3 * 2 ** ((flags & 7) + 1) : 0
+  let at = 13 + colours
+  // Before the frame come comments and delays, each in blocks that begin with their length.
+  while (data.readUInt8(at) === 0x21) {
+    for (at += 2; data.readUInt8(at) > 0; ) at += 1 + data.readUInt8(at)
+    at += 1
+  }
+  if (data.readUInt8(at) !== 0x2c) return undefined
+  return {
+    width: Math.max(data.readUInt16LE(6), data.readUInt16LE(at + 1) + data.readUInt16LE(at + 5)),
+    height: Math.max(data.readUInt16LE(8), data.readUInt16LE(at + 3) + data.readUInt16LE(at + 7)),
+  }
 }
 
 /** The size is in the first frame header. Before it come segments of any length. */
