@@ -346,10 +346,15 @@ test('a game gets a token for the whole evening, or the player reads why not', a
 
 test('the page of a firewall is no refusal by a service', async () => {
   const address = 'https://api.minecraftservices.com/blocked'
-  for (const status of [400, 401, 403, 404]) {
-    world.route(address, { status, body: '<!doctype html><h1>Blocked</h1>' })
+  for (const [status, body] of [
+    [200, '<!doctype html><h1>Blocked</h1>'],
+    [401, '<!doctype html><h1>Blocked</h1>'],
+    [403, 'error code: 1020'],
+    [451, 'Not in this school.'],
+  ] as const) {
+    world.route(address, { status, body })
     const error = await ask(address).catch(error => error)
-    assert.match(error.message, /VPN/)
+    assert.match(error.message, /VPN/, `${status} ${body}`)
     assert.equal(isTokenRefused(error), false)
   }
 })

@@ -36,18 +36,19 @@ export async function ask(url: string, options: AskOptions = {}): Promise<Reply>
     clock.learn(reply.headers.get('date'))
     const given = [reply.response.headers['set-cookie'] ?? []].flat()
     if (session && given.length > 0) session.cookie = given.map(text => text.split(';')[0]).join('; ')
-    return parseReply(await reply.text())
+    const text = await reply.text()
+    if (isForeign(text)) throw new Error(BLOCKED)
+    return parseReply(text)
   } catch (error) {
-    if (error instanceof HttpError) clock.learn(error.headers.date)
-    throw isBlocked(error) ? new Error(BLOCKED, { cause: error }) : error
+    if (!(error instanceof HttpError)) throw error
+    clock.learn(error.headers.date)
+    throw isRefusal(error) && isForeign(error.body) ? new Error(BLOCKED, { cause: error }) : error
   }
 }
 
-/** Whether a firewall or proxy refused with its own page. The services themselves never answer with one. */
-function isBlocked(error: unknown): boolean {
-  const status = statusOf(error) ?? 0
-  const isRefusal = status >= 400 && status <= 404
-  return isRefusal && error instanceof HttpError && /^\s*</.test(error.body ?? '')
+/** Whether a firewall or proxy answered with its own words. The services themselves send JSON or nothing. */
+function isForeign(text = ''): boolean {
+  return /^\s*[^\s{]/.test(text)
 }
 
 export function post(url: string, body: object, options: AskOptions = {}): Promise<Reply> {
