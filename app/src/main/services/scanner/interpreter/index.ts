@@ -252,7 +252,7 @@ function keyOf(owner: string, name: string, descriptor: string): string {
 }
 
 function isAccountFile(text: string): boolean {
-  return ACCOUNT_FILE.test(text)
+  return text.endsWith('.json') && ACCOUNT_FILE.test(text)
 }
 
 /** Whether it is a static initialiser that changes texts letter by letter, as some obfuscators add it. */
