@@ -9,6 +9,7 @@ import type { RuntimeResolution } from '../../../../shared/records/java.js'
 import type { GameStatus, LaunchRequest, LaunchResult } from '../../../../shared/records/launch.js'
 import { amount } from '../../../util/amount.js'
 import { CodedError, codeOf, messageOf } from '../../../util/errors.js'
+import { diskTrouble } from '../../../util/files.js'
 import { CancelledError } from '../../../util/http/index.js'
 import { logger } from '../../../util/logger.js'
 import * as accounts from '../../accounts/index.js'
@@ -264,6 +265,8 @@ async function installLoader({ instanceId, instance }: PreparedLaunch): Promise<
         `${reason} ${NEEDS_MODS} Choose the version that you played before.`,
       )
     }
+    const trouble = diskTrouble(error)
+    if (trouble) throw new Error(trouble, { cause: error })
     throw new Error(
       `The mod loader for ${version} can’t be downloaded now. ${NEEDS_MODS} Try again later, or choose the version that you played before. (${reason})`,
     )
