@@ -63,6 +63,7 @@ const KEY_PLACE = 2
 const SOCKET = 'java/net/Socket'
 /** Arguments of methods that are called when something arrives. */
 const WEB_LINE = /\/WebSocket;$/
+const SENDS_CHAT = /chat|message|command|send/i
 const CHAT_LISTENER = /\/ClientSendMessageEvents\$\w+;$/
 const KEY_EVENT = /\/(?:NativeKeyEvent|WinUser\$KBDLLHOOKSTRUCT);$/
 
@@ -182,8 +183,8 @@ class GraphBuilder extends StackMachine<number> {
         this.#start('account', node, { owner: className, name, descriptor })
       // What others send arrives as the next argument after the line that it came through.
       if (WEB_LINE.test(giver) && !isWide(type)) this.#start('web', node, { owner: SOCKET, name, descriptor })
-      // What is typed into the chat comes first, and only that matters here.
-      if (isInjected && place === 0 && type === 'Ljava/lang/String;')
+      // What is typed into the chat is the first argument of the game's methods that send it.
+      if (isInjected && place === 0 && type === 'Ljava/lang/String;' && SENDS_CHAT.test(name))
         this.#start('password', node, { owner: className, name, descriptor })
       if (KEY_EVENT.test(type)) this.#start('keys', node, { owner: className, name, descriptor })
       giver = type

@@ -133,7 +133,7 @@ export const SOURCES: readonly SourceCall[] = [
 ]
 
 /** Commands with which players sign in to a server. */
-export const LOGIN_COMMAND = /^\/(?:l|login|reg|register)\b|^(?:login|register) /
+export const LOGIN_COMMAND = /^\/(?:l|login|reg|register)\b|^(?:login|register) $/
 
 /** Where launchers keep accounts, and the command that started the game. */
 const ACCOUNT_FILES =
