@@ -54,6 +54,7 @@ const PRIVATE = [
   SERVER,
   '192.168.178.20',
   'BenTheBuilder',
+  'Sotnos',
   'frozen lake',
   'Saltkrokan',
   '-7241.5',
@@ -88,7 +89,7 @@ test('the services get nothing that the player hasn’t agreed to', async () => 
   const report = crashReport(
     'Ticking entity',
     trace(
-      `java.lang.IllegalStateException: LocalPlayer['${player.name}'/12, l='ServerLevel[Saltkrokan]', x=-7241.50, y=64.00, z=9.10] is lost, says BenTheBuilder of Saltkrokan`,
+      `java.lang.IllegalStateException: LocalPlayer['${player.name}'/12, l='ServerLevel[Saltkrokan]', x=-7241.50, y=64.00, z=9.10] is lost, says BenTheBuilder of Saltkrokan to Sotnos`,
       ['dev.lantern.Glow.on'],
     ),
     `\tAll players: 2 total; [LocalPlayer['BenTheBuilder'/13, l='ServerLevel[Saltkrokan]', x=-7241.50, y=64.00, z=9.10]]
@@ -96,6 +97,11 @@ test('the services get nothing that the player hasn’t agreed to', async () => 
 \tMod File: ${game}/mods/lantern.jar`,
   )
   const lines = [
+    // Only this line shows that it's a name, long before the error.
+    '[19:00:00] [Render thread/INFO]: Sotnos joined the game',
+    ...Array<string>(200).fill(
+      '[19:30:00] [Render thread/INFO]: Nothing happens in this quiet valley, hour after hour',
+    ),
     `[20:00:00] [Render thread/INFO]: Connecting to ${address.replace(':', ', ')}`,
     `[20:00:01] [Server thread/INFO]: BenTheBuilder[/192.168.178.20:25570] logged in with entity id 13 at ([Saltkrokan]-7241.5, 64.0, 9.1)`,
     '[20:00:02] [Render thread/INFO]: [CHAT] <BenTheBuilder> meet me at the frozen lake',

@@ -336,6 +336,8 @@ const REQUESTS = {
     instance: optional(text({ maxLength: 120 })),
     version: optional(text({ maxLength: 64 })),
     exitCode: optional(numeric({ min: -1, max: 65535 })),
+    /** The log file that this is a part of. */
+    file: optional(text({ maxLength: 256 })),
   }).gives<{ result: ExplanationResult }>(),
 
   'instances:list': gives<InstanceList>(),

@@ -9,8 +9,8 @@ const accepted: [string, string, unknown, Record<string, unknown>][] = [
   [
     'the lowest number allowed',
     'ai:explainCrash',
-    ['log', 'a', 'b', -1],
-    { log: 'log', instance: 'a', version: 'b', exitCode: -1 },
+    ['log', 'a', 'b', -1, 'f'],
+    { log: 'log', instance: 'a', version: 'b', exitCode: -1, file: 'f' },
   ],
   ['a record by itself', 'settings:patch', [{ general: {} }], { patch: { general: {} } }],
   ['a record under its name', 'settings:patch', [{ patch: { general: {} } }], { patch: { general: {} } }],

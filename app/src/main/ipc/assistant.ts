@@ -1,6 +1,9 @@
 /** The requests about the assistant. No answer ever holds a key. */
 import * as assistant from '../services/assistant/index.js'
+import { namesIn } from '../services/crash-analyzer/index.js'
+import * as logs from '../services/logs/index.js'
 import { logger } from '../util/logger.js'
+import { currentInstanceId } from './current-instance.js'
 import { define } from './registry.js'
 
 const MODELS_SHOWN = 60
@@ -35,4 +38,7 @@ define('ai:resetUsage', () => {
 })
 define('ai:explainScan', async ({ id }) => ({ result: await assistant.explainScan({ id }) }))
 define('ai:previewScan', ({ id }) => ({ preview: assistant.previewScan({ id }) }))
-define('ai:explainCrash', async request => ({ result: await assistant.explainCrash(request) }))
+define('ai:explainCrash', async ({ file, ...request }) => {
+  const names = namesIn(await logs.analysedText(currentInstanceId(), file))
+  return { result: await assistant.explainCrash({ ...request, names }) }
+})

@@ -48,9 +48,11 @@ define('logs:analyse', async ({ file }) => {
 
 define('logs:copyLines', ({ text }) => copyForOthers(text))
 
-define('logs:copyReport', async ({ analysis }) =>
-  copyForOthers(logs.shareText(analysis), await logs.explainedText(analysis)),
-)
+define('logs:copyReport', async ({ analysis }) => {
+  // The game of another instance may have crashed.
+  const { file, meta: { instanceId } = { instanceId: currentInstanceId() } } = analysis
+  return copyForOthers(logs.shareText(analysis), await logs.analysedText(instanceId, file))
+})
 
 /** Players post what they copy here. Its `source` shows which of its words are names. */
 async function copyForOthers(text: string, source = text): Promise<{ copied: number }> {

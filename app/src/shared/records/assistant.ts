@@ -49,6 +49,8 @@ export interface ChatRequest {
 
 export interface ExplainCrashRequest {
   log: string
+  /** Players and worlds that other parts of the same log name. */
+  names?: string[]
   instance?: string | null
   version?: string | null
   exitCode?: number | null

@@ -128,7 +128,7 @@ export function previewScan({ id }: { id: string }): ScanPreview {
 
 export async function explainCrash(request: ExplainCrashRequest): Promise<ExplanationResult> {
   requireOn()
-  const names = namesIn(request.log)
+  const names = [...namesIn(request.log), ...(request.names ?? [])]
   const excerpt = crashExcerpt(request.log, text => withoutPersonalData(text, names))
   if (excerpt.length < MIN_CRASH_LENGTH)
     throw new Error('There is too little in this log to explain anything.')

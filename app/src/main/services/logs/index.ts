@@ -179,11 +179,10 @@ export function shareText(analysis: Partial<CrashAnalysis> & { meta?: Partial<An
   return crashAnalyzer.toShareText(analysis, analysis.meta)
 }
 
-/** The log that an analysis is about. Empty if it is gone. */
-export async function explainedText({ file, meta }: Partial<LogAnalysis>): Promise<string> {
-  const id = meta?.instanceId
-  const path = id ? resolveLogPath(id, file) : null
-  const lines = !id ? [] : path ? await linesToAnalyse(id, path).catch(() => []) : gameLines(id)
+/** The lines that `analyse` reads, as one text. Empty if the file is gone. */
+export async function analysedText(instanceId: string, file?: string): Promise<string> {
+  const path = resolveLogPath(instanceId, file)
+  const lines = path ? await linesToAnalyse(instanceId, path).catch(() => []) : gameLines(instanceId)
   return lines.join('\n')
 }
 

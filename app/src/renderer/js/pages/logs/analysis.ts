@@ -201,6 +201,7 @@ export function analysisPanel(
       request: async () => {
         const { result } = await api.ai.explainCrash({
           log: await excerptOf(analysis),
+          file,
           instance: meta.instanceName,
           version: meta.version,
         })
