@@ -9,6 +9,7 @@ import { after, afterEach, test } from 'node:test'
 import { setTimeout as sleep } from 'node:timers/promises'
 import type { SettingsPatch } from '#app/shared/records/settings.js'
 import { type Launcher, startLauncher } from '../launcher.js'
+import { findProcesses } from '../processes.js'
 import { remove } from '../remove.js'
 import { startWorld } from '../world/file-server.js'
 import { playSignIn } from '../world/sign-in.js'
@@ -131,4 +132,27 @@ test('a game that has outlived its launcher is watched, and the window stays ope
   await launcher.waitFor(`pelto.invoke('play:status').then(({ running }) => !running)`)
   const isHidden = () => !readFileSync(join(logs, 'latest.log'), 'utf8').includes('of-last-week')
   for (const end = Date.now() + 20_000; !isHidden(); await sleep(50)) assert.ok(Date.now() < end)
+})
+
+test('a game goes on saving its world if the system closes the window first, as at a logout', {
+  skip: process.platform !== 'linux' && 'finds the browser in /proc',
+}, async t => {
+  copyFileSync('/bin/sleep', join(folder, 'java'))
+  const game = spawn(join(folder, 'java'), ['600'])
+  t.after(() => game.kill('SIGKILL'))
+  mkdirSync(dataDir, { recursive: true })
+  const running = {
+    pid: game.pid,
+    startedAt: Date.now(),
+    instanceId: 'pelto-smp',
+    versionId: '1.21',
+    captureFile: '',
+  }
+  writeFileSync(join(dataDir, 'launches.json'), JSON.stringify({ running }))
+  await start(SETUP_DONE)
+  await launcher.waitFor(`pelto.invoke('play:status').then(({ running }) => running)`)
+  const isBrowser = (command: string) => command.includes(dataDir) && !command.includes('--type=')
+  for (const id of findProcesses(isBrowser)) process.kill(id, 'SIGTERM')
+  await launcher.ended
+  assert.equal(game.signalCode, null)
 })

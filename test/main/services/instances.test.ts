@@ -6,6 +6,7 @@ import {
   mkdtempSync,
   readdirSync,
   readFileSync,
+  renameSync,
   rmSync,
   symlinkSync,
   writeFileSync,
@@ -102,8 +103,8 @@ describe('the instances', () => {
       ['  my-pack!! ', 'my-pack!!', /^my-pack-[0-9a-f]{4}$/, 'MY'],
       [undefined, 'Instance 4', /^instance-4$/, 'I4'],
       [' \u200b\n', 'Instance 5', /^instance-5$/, 'I5'],
-      ['..', '..', /^instance$/, '..'],
-      ['🏔️ Höhe', '🏔️ Höhe', /^h-he$/, '🏔️H'],
+      ['..', '..', /^instance-[0-9a-f]{4}$/, '..'],
+      ['🏔️ Höhe', '🏔️ Höhe', /^h-he-[0-9a-f]{4}$/, '🏔️H'],
       ['👨‍👩‍👧', '👨‍👩‍👧', /^instance-[0-9a-f]{4}$/, '👨‍👩‍👧'],
       ['CON', 'CON', /^con-[0-9a-f]{4}$/, 'CO'],
     ]
@@ -224,6 +225,8 @@ describe('the instances', () => {
       ['Зима', 'Лето', false],
       [`${long} year`, `${long} house`, false],
       ['Pack 1.2', 'Pack 1-2', false],
+      ['Winter ❄', 'Winter', false],
+      ['Миры', 'Instance', false],
     ]
     for (const [removed, next, isSame] of cases) {
       const { id, gameDir } = instances.create({ name: removed })
@@ -281,6 +284,21 @@ describe('the instances', () => {
     assert.ok(existsSync(one.gameDir))
   })
 
+  it('never get an empty game folder in place of one that is out of reach', async () => {
+    const drive = join(root, 'drive')
+    const { id } = instances.create({ name: 'On a stick' })
+    makeWorld(join(drive, 'game'), 'Home')
+    instances.update(id, { gameDirOverride: join(drive, 'game') })
+    instances.ensureDirectories(id)
+    renameSync(drive, `${drive} away`)
+    assert.throws(() => instances.ensureDirectories(id), /Connect its drive/)
+    await assert.rejects(
+      instances.workIn(id, async () => {}),
+      /Connect its drive/,
+    )
+    assert.equal(existsSync(drive), false)
+  })
+
   it("never delete files that aren't theirs", async () => {
     const elsewhere = join(root, 'my worlds')
     mkdirSync(elsewhere, { recursive: true })
@@ -290,6 +308,14 @@ describe('the instances', () => {
     instances.update(guest.id, { gameDirOverride: join(paths.instance(own.id), 'shared') })
     await assert.rejects(instances.remove(own.id, true), /game of "Guest" is in/)
     assert.equal(instances.get(own.id)?.exists, true)
+    // Its game was started before it got another folder.
+    instances.update(guest.id, { gameDirOverride: '' })
+    instances.protectRunning(
+      () => false,
+      () => join(paths.instance(own.id), 'shared'),
+    )
+    await assert.rejects(instances.remove(own.id, true), /still running in the folder/)
+    instances.protectRunning(() => false)
 
     await instances.remove(guest.id)
     assert.equal(existsSync(paths.instance(guest.id)), true)
@@ -354,7 +380,8 @@ describe('the instances', () => {
 
     if (process.platform !== 'linux') return
     const { id } = instances.create({ name: 'Away' })
-    instances.update(id, { gameDirOverride: '/proc/takes no folders' })
+    // It takes no folders.
+    instances.update(id, { gameDirOverride: '/proc' })
     assert.throws(() => instances.ensureDirectories(id), /folders of this instance can’t be created/)
   })
 })

@@ -225,7 +225,11 @@ export function hideDuringGame(event: GameStateEvent): void {
 /** Call it when the last window has closed. */
 export function stayOrQuit(): void {
   // On macOS, programs keep running without a window.
-  if (!isInBackground && process.platform !== 'darwin') application.quit()
+  if (isInBackground || process.platform === 'darwin') return
+  // The player is always asked before a game is closed. This window has closed by itself, as at a logout, when the
+  // game needs its time to save the world.
+  if (hooks?.gameRuns()) hooks.leave()
+  else application.quit()
 }
 
 export function toggleMaximize(): { maximized: boolean } {

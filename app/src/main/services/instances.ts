@@ -1,6 +1,6 @@
 /** The player's instances: the list, the selected one, and their folders. */
 import { existsSync } from 'node:fs'
-import { basename, isAbsolute, join } from 'node:path'
+import { basename, dirname, isAbsolute, join } from 'node:path'
 import type {
   InstanceCreate,
   InstanceFiles,
@@ -81,6 +81,7 @@ const listeners = new Listeners<void>('instances')
 const moves = new Listeners<string>('instances')
 let store: JsonStore<InstancesFile> | undefined
 let isRunning: (id: string) => boolean = () => false
+let playedFolder: () => string | undefined = () => undefined
 /** The folder in which all games run that have no own choice; empty if each instance has its own. */
 let sharedFolder = ''
 
@@ -121,9 +122,16 @@ export function flush(): void {
   store?.flush()
 }
 
-/** Registers how to tell whether an instance's game is running. Such an instance can't be removed. */
-export function protectRunning(test: (id: string) => boolean): void {
+/**
+ * Registers how to tell whether an instance's game is running, and in which folder a game runs. Neither can be
+ * removed.
+ */
+export function protectRunning(
+  test: (id: string) => boolean,
+  folder: () => string | undefined = () => undefined,
+): void {
   isRunning = test
+  playedFolder = folder
 }
 
 /** Makes all instances run their games in one folder; an empty text gives each its own again. */
@@ -147,6 +155,7 @@ export function isBusy(id: string): boolean {
 /** Runs some work in the folders of an instance. It can't be removed until that is done. */
 export async function workIn<T>(id: string, work: () => Promise<T>): Promise<T> {
   if (id === doomed) throw new Error('This instance is being removed.')
+  requireGameFolder(id)
   busyIds.push(id)
   try {
     return await work()
@@ -279,8 +288,21 @@ export function modsPath(id: string): string {
   return join(gamePath(id), 'mods')
 }
 
+/**
+ * Throws if a game folder that the player has chosen is missing. It is never created: it may be on a drive that isn't
+ * connected, and the game would open without any world or mod.
+ */
+export function requireGameFolder(id: string): void {
+  const game = gamePath(id)
+  if (existsSync(game) || paths.within(dirname(paths.instances), game) !== null) return
+  throw new Error(
+    `The game folder ${game} is missing. Connect its drive, or put the folder back if you’ve moved it.`,
+  )
+}
+
 /** Creates the folders that the game, its loader and the launcher expect, and returns them. */
 export function ensureDirectories(id: string): string[] {
+  requireGameFolder(id)
   const game = gamePath(id)
   const folders = [game, ...CONTENT_FOLDERS.map(name => join(game, name)), paths.instanceVersions(id)]
   try {
@@ -441,16 +463,15 @@ function foldersOf(record: InstanceRecord): folders.Folders {
 
 /**
  * Turns the name into a folder name that no other instance has or has left. Only an instance whose name is the same
- * as before gets its old folder back.
+ * as before gets its old folder back, so a name that isn't whole in its id never gets the id of one that is.
  */
 function slugId(name: string): string {
   const plain = plainId(name)
   if (plain && !isListed(plain)) return plain
   const base = shortened(name) || FALLBACK_ID
-  let id = base
-  while (isListed(id) || DEVICE_NAME.test(id) || existsSync(paths.instance(id))) {
-    id = `${base}-${shortId(randomId(4), 4)}`
-  }
+  let id: string
+  do id = `${base}-${shortId(randomId(4), 4)}`
+  while (isListed(id) || existsSync(paths.instance(id)))
   return id
 }
 
@@ -486,6 +507,10 @@ async function deleteFolder(id: string): Promise<void> {
   )
   if (guest) {
     throw new Error(`The game of "${guest.name}" is in the folder ${folder}, so that can’t be deleted.`)
+  }
+  const played = playedFolder()
+  if (played !== undefined && paths.contains(folder, played)) {
+    throw new Error(`A game is still running in the folder ${folder}. Close it, then try again.`)
   }
   doomed = id
   try {

@@ -142,12 +142,11 @@ function forgetRemoved(): void {
 
 /**
  * Switches mods on that an earlier search has left off, because its file was damaged or their folder out of
- * reach. The launcher calls it whenever it sees their folder, and before a game starts there.
+ * reach. The launcher calls it whenever it sees their folder, and before a game starts there. Returns the names of
+ * those that are still off.
  */
-export function switchLostOn(instanceId: string): void {
-  if (searchAround(instanceId)) return
-  const names = mods.switchAsideOn(instances.modsPath(instanceId))
-  if (names.length > 0) log.warn(`A search had left these mods off. They’re back on: ${names.join(', ')}`)
+export function switchLostOn(instanceId: string): string[] {
+  return searchAround(instanceId) ? [] : mods.switchAsideOn(instances.modsPath(instanceId))
 }
 
 /** Incomplete data would keep the launcher from opening. */

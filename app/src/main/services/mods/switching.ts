@@ -96,17 +96,18 @@ export function renameAmong(instanceId: string, names: readonly string[], wanted
   return { id: basename(target), previous: current, changed: true }
 }
 
-/** Switches on what a search has set aside in a mods folder. Returns the names of the mods. */
+/** Switches on what a search has set aside in a mods folder. Returns the names of the mods that are still off. */
 export function switchAsideOn(dir: string): string[] {
   return modFiles(dir).flatMap(name => {
     const own = ownNameOf(name)
     if (own === null) return []
     try {
       onceReleased(() => renameSync(join(dir, name), freePath(dir, own)))
-      return own
+      log.warn(`A search had left ${own} off. It’s back on`)
+      return []
     } catch (error) {
       log.warn(`${name} could not be switched on again: ${messageOf(error)}`)
-      return []
+      return own
     }
   })
 }

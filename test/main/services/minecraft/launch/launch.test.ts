@@ -1,5 +1,6 @@
 import assert from 'node:assert/strict'
-import { existsSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import fs, { existsSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { syncBuiltinESMExports } from 'node:module'
 import { tmpdir } from 'node:os'
 import { basename, delimiter, join } from 'node:path'
 import { after, before, beforeEach, describe, it } from 'node:test'
@@ -220,7 +221,7 @@ describe('Play', () => {
     await stop()
   })
 
-  it('starts with half of the mods only if the player knows that a search has switched off the others', async () => {
+  it('starts with half of the mods only if the player knows that a search has switched off the others', async t => {
     serverMods.disable()
     const { id } = instances.create({ name: 'Searched', version: '1.21.11' })
     const { id: neighbour } = instances.create({ name: 'Neighbour', version: '1.21.11' })
@@ -233,13 +234,23 @@ describe('Play', () => {
     const { versionId } = await launch.launch({ instanceId: id, searchRound: true })
     assert.equal(versionId, 'fabric-loader-0.19.1-1.21.11', 'the mods that are off will be needed again')
     await stop()
+
+    const rename = fs.renameSync
+    t.mock.method(fs, 'renameSync', (from: string, to: string) => {
+      if (basename(to) === 'lamp.jar') throw new Error('Another program uses it')
+      rename(from, to)
+    })
+    syncBuiltinESMExports()
     modBisect.cancel()
+    await assert.rejects(launch.launch({ instanceId: id }), /lamp\.jar.*your worlds would lose/)
+    t.mock.restoreAll()
+    syncBuiltinESMExports()
   })
 
   it('follows what the player changes while it is being prepared', async () => {
     serverMods.disable()
     const { id } = instances.create({ name: 'Undecided', version: '1.16.5' })
-    const elsewhere = join(root, 'elsewhere')
+    const elsewhere = mkdtempSync(join(root, 'elsewhere '))
     const change = jobs.on(({ instanceId, phase }) => {
       if (instanceId !== id || phase !== 'done') return
       change()

@@ -84,8 +84,7 @@ let suspected: NotedGame | undefined
  * start and may still refuse it.
  */
 export async function startGame(spec: LaunchSpec, check = () => {}): Promise<GameStart> {
-  await orphanRuns
-  if (running) throw new Error('The game is still running. Close it before you start it again.')
+  await lastGameEnded()
   const { instanceId, versionId, gameDirectory, account, instance } = spec
   const captureFile = await prepareCaptureFile(gameDirectory)
   const program = spec.javaResolution.java?.path ?? ''
@@ -130,6 +129,12 @@ export async function startGame(spec: LaunchSpec, check = () => {}): Promise<Gam
   return start
 }
 
+/** Resolves once it is known that no other game runs. Rejects if one does. */
+export async function lastGameEnded(): Promise<void> {
+  await orphanRuns
+  if (running) throw new Error('The game is still running. Close it before you start it again.')
+}
+
 /** Takes over the game of an earlier launcher, if it is still running. */
 export async function adoptOrphanedGame(): Promise<void> {
   const left = notedGame()
@@ -158,6 +163,11 @@ export async function adoptOrphanedGame(): Promise<void> {
 /** Whether a game of this instance is running, as far as anybody knows. */
 export function mayPlay(instanceId: string): boolean {
   return (running ?? suspected)?.instanceId === instanceId
+}
+
+/** The folder in which a game is running, as far as anybody knows. Its instance may have another one by now. */
+export function playedFolder(): string | undefined {
+  return (running ?? suspected)?.folder
 }
 
 /** The running game, if there is one. */

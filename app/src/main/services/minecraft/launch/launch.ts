@@ -23,7 +23,16 @@ import * as fabric from '../install/fabric.js'
 import { installVersion, runningInstall } from '../install/installs.js'
 import { buildPlan } from '../install/plan.js'
 import type { LaunchSpec, PreparedLaunch } from '../types.js'
-import { adoptOrphanedGame, endGame, letGameEnd, mayPlay, runningGame, startGame } from './game-process.js'
+import {
+  adoptOrphanedGame,
+  endGame,
+  lastGameEnded,
+  letGameEnd,
+  mayPlay,
+  playedFolder,
+  runningGame,
+  startGame,
+} from './game-process.js'
 import { accountFor, buildLaunchSpec, wantsDemo } from './launch-description.js'
 import { emitLaunchEvent } from './launch-events.js'
 
@@ -48,7 +57,7 @@ let isQuitting = false
 /** From now on, an instance can't be removed while its game is running. */
 export function init(): void {
   isQuitting = false
-  instances.protectRunning(mayPlay)
+  instances.protectRunning(mayPlay, playedFolder)
   adoptOrphanedGame()
 }
 
@@ -61,7 +70,7 @@ export async function launch(request: LaunchRequest = {}): Promise<LaunchResult>
   if (starting) throw new Error('The game is already being started.')
   const { id: instanceId, version } = chosenInstance(request)
   refuseHalfTheMods(instanceId, request)
-  modBisect.switchLostOn(instanceId)
+  refuseLostMods(instanceId)
   // From here on, the instance's own version is the one that it has in the end: the player may change it.
   const wish = { ...request, instanceId, version: request.version === version ? '' : (request.version ?? '') }
   const current = { instanceId, at: Date.now() }
@@ -170,6 +179,7 @@ async function launchNow(request: LaunchRequest): Promise<LaunchResult> {
     const summary = await joined?.catch(() => undefined)
     if (summary?.cancelled) throw new CancelledError(CANCELLED)
     await installGame(ready)
+    await lastGameEnded()
     if (performance.now() - ready.accountAt > LONG_MS) ready.account = await accountFor(wantsDemo(request))
     const spec = await buildLaunchSpec(ready, request)
     if (!isPlain) refuseOtherVersion(ready)
@@ -214,6 +224,15 @@ function refuseHalfTheMods(instanceId: string, { searchRound }: LaunchRequest): 
   throw new CodedError(
     FAILURES.search,
     `You’re looking for a broken mod in ${search.instanceName}, so some of your mods are off. Worlds that you open now lose what these mods have added.`,
+  )
+}
+
+/** Another program can keep the mods of a search that has ended from getting their names back. */
+function refuseLostMods(instanceId: string): void {
+  const names = modBisect.switchLostOn(instanceId)
+  if (names.length === 0) return
+  throw new Error(
+    `A search for a broken mod has switched these off, and they can’t be switched on again: ${names.join(', ')}. ${NEEDS_MODS} Close programs that use your mods folder, then try again.`,
   )
 }
 

@@ -74,7 +74,7 @@ async function create(): Promise<void> {
     if (wanted !== name.value) return
     leftover.hidden = !found
     if (found)
-      leftover.textContent = `An earlier instance of this name has left its folder, with ${formatCount(found.worlds, 'world')} in it. The new one takes it over.`
+      leftover.textContent = `A removed instance has left the folder ${found.folder}, with ${formatCount(found.worlds, 'world')} in it. The new one takes it over.`
   }
   // Those with a folder of their own choice don't share it.
   const sharers = namesOf(store.state.instances.list.filter(({ gameDirOverride }) => !gameDirOverride))

@@ -93,7 +93,7 @@ export function installedMods({ api, store }: PageContext, changed: () => void):
     stats = reply.stats
     listed = stats
     failure = reply.missing
-      ? `The folder ${reply.dir} is missing. Connect its drive, or choose the game folder again if you’ve moved it.`
+      ? `The folder ${reply.dir} is missing. Connect its drive, or put the folder back if you’ve moved it.`
       : null
     if (isSame) return
     const ids = new Set<string>()
