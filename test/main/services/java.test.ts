@@ -2,6 +2,7 @@ import assert from 'node:assert/strict'
 import { spawnSync } from 'node:child_process'
 import {
   chmodSync,
+  copyFileSync,
   existsSync,
   mkdirSync,
   mkdtempSync,
@@ -14,6 +15,7 @@ import { tmpdir } from 'node:os'
 import { basename, dirname, join } from 'node:path'
 import { after, before, beforeEach, describe, it } from 'node:test'
 import * as java from '#app/main/services/java/index.js'
+import { runProgram } from '#app/main/services/java/probe.js'
 import { paths } from '#app/main/services/paths.js'
 import * as settings from '#app/main/services/settings.js'
 import type { RuntimeInstallProgress } from '#app/shared/records/java.js'
@@ -58,6 +60,17 @@ function program(name: string, text: string): string {
 const banner = (...lines: string[]) => `#!/bin/sh\ncat >&2 <<'END'\n${lines.join('\n')}\nEND\n`
 
 const SCRIPTS = unixOnly('its Java is a shell script')
+
+it('finds its own files in the folder of a user whose name has letters from another alphabet', {
+  skip: process.platform !== 'win32' && 'only Windows has two forms of a path',
+}, async () => {
+  const strange = join(root, 'Аня Жук', 'java.exe')
+  mkdirSync(dirname(strange))
+  // Like Java, it only has to find itself.
+  copyFileSync(process.execPath, strange)
+  const { stdout } = await runProgram(strange, ['-p', 'process.argv0'])
+  assert.match(stdout, /^[ -~]+\.exe\s*$/i)
+})
 
 describe('a Java executable', { skip: SCRIPTS }, () => {
   it('tells its version, maker and kind', async () => {

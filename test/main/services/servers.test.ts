@@ -124,12 +124,15 @@ test('after joining a server, the selected instance starts there', () => {
   saveAll()
   assert.deepEqual(JSON.parse(readFileSync(paths.files.servers, 'utf8')).recent, [server.id])
 
+  // What the player has typed for all games counts, too.
+  settings.patch({ minecraft: { autoConnect: 'Play.Example:4000' } })
+  const joined = () => [instances.selected()?.autoConnect, settings.all().minecraft.autoConnect]
   servers.update(server.id, { address: 'new.example' })
-  assert.equal(instances.selected()?.autoConnect, 'new.example')
+  assert.deepEqual(joined(), ['new.example', 'new.example'])
   servers.remove(servers.add('other.example').id)
-  assert.equal(instances.selected()?.autoConnect, 'new.example')
+  assert.deepEqual(joined(), ['new.example', 'new.example'])
   servers.remove(server.id)
-  assert.equal(instances.selected()?.autoConnect, '')
+  assert.deepEqual(joined(), ['', ''])
 })
 
 test('the search uses the launcher’s own service, or a built-in list if that fails', async () => {

@@ -9,6 +9,8 @@ import { join } from 'node:path'
 import { after, test } from 'node:test'
 import { setTimeout as wait } from 'node:timers/promises'
 import { hashBuffer } from '#app/main/util/hash.js'
+import { noteArrival } from '#app/main/util/http/arrivals.js'
+import { retrying } from '#app/main/util/http/attempts.js'
 import {
   downloadFile,
   dropConnections,
@@ -64,6 +66,25 @@ test('a download waits if the network goes down, even if the computer sleeps mea
     },
   })
   assert.deepEqual([bytes, isGone], [body.length, true])
+})
+
+test('a server that can’t be reached is given up only if others still answer', async () => {
+  const gone = Object.assign(new Error('no such name'), { code: 'ENOTFOUND' })
+  let attempts = 0
+  const attempt = async () => {
+    // On a busy computer, the last data is read after the network has gone.
+    if (attempts === 0) noteArrival()
+    attempts += 1
+    if (attempts < 3) throw gone
+  }
+  await retrying('https://files.example/', { retries: 0, isPatient: true }, attempt)
+
+  const others = setInterval(noteArrival, 100)
+  const hopeless = retrying('https://files.example/', { retries: 0, isPatient: true }, () =>
+    Promise.reject(gone),
+  )
+  await assert.rejects(hopeless, /can’t be reached/)
+  clearInterval(others)
 })
 
 test("a reply from the network itself isn't taken for the server’s", async () => {

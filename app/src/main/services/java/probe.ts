@@ -3,6 +3,7 @@ import { execFile } from 'node:child_process'
 import { stat } from 'node:fs/promises'
 import { homedir } from 'node:os'
 import { basename } from 'node:path'
+import { system } from '../../../platform/index.js'
 import type { JavaInstallation } from '../../../shared/records/java.js'
 import { messageOf } from '../../util/errors.js'
 import { logger } from '../../util/logger.js'
@@ -86,7 +87,8 @@ export function runProgram(file: string, args: readonly string[], patienceMs = A
       cwd: homedir(),
       env: { ...process.env, ...OPTION_VARIABLES },
     } as const
-    const child = execFile(file, args, options, (error, stdout, stderr) => {
+    // Java finds its own files only by this form of its path.
+    const child = execFile(system.shortPath(file), args, options, (error, stdout, stderr) => {
       if (error && !stdout && !stderr) reject(error)
       else resolve({ stdout, stderr })
     })

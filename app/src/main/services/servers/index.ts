@@ -8,12 +8,13 @@ import type {
   ServerPatch,
   ServerView,
 } from '../../../shared/records/servers.js'
-import { addressOf, type ServerAddress } from '../../../shared/server-address.js'
+import { addressOf, parseAddress, type ServerAddress } from '../../../shared/server-address.js'
 import { Listeners } from '../../util/listeners.js'
 import { logger } from '../../util/logger.js'
 import { mapLimit } from '../../util/pool.js'
 import * as instances from '../instances.js'
 import { ping } from '../minecraft/servers/ping.js'
+import * as settings from '../settings.js'
 import * as saved from './saved.js'
 
 export { SEED_DIRECTORY, search } from './directory.js'
@@ -73,10 +74,16 @@ export function remove(id: string): { removed: string } {
   return { removed: id }
 }
 
-/** Instances that join a server at their start follow its new address; an empty one ends that. */
-function changeJoins(server: ServerEntry, address: string): void {
+/** Games that join a server at their start follow its new address; an empty one ends that. */
+function changeJoins({ host, port }: ServerEntry, address: string): void {
+  // The player may have typed the address in any form.
+  const isMeant = (text: string) => {
+    const typed = parseAddress(text)
+    return typed?.host === host && typed.port === port
+  }
   for (const { id, autoConnect } of instances.list())
-    if (autoConnect === addressOf(server)) instances.update(id, { autoConnect: address })
+    if (isMeant(autoConnect)) instances.update(id, { autoConnect: address })
+  if (isMeant(settings.all().minecraft.autoConnect)) settings.patch({ minecraft: { autoConnect: address } })
 }
 
 /** Makes the selected instance join a server whenever it starts. */

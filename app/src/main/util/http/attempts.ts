@@ -88,13 +88,18 @@ export async function retrying<T>(
     } catch (error) {
       if (signal?.aborted) throw new CancelledError()
       if (isPatient && isDropped(error)) continue
-      // No server answers any more, so the cause isn't this one.
-      const wentDown = !hasArrivedSince(started) && hasArrivedSince(begun - PATIENCE_MS)
-      const canWait = signal !== undefined || waited < PATIENCE_MS
-      if (isPatient && canWait && wentDown && isUnreachable(error)) {
+      const canWait = isPatient && (signal !== undefined || waited < PATIENCE_MS)
+      // On a slow computer, data from before the failure may have arrived after it, so the last attempt looks again.
+      const mayBeDown = number >= retries || !hasArrivedSince(started)
+      if (canWait && mayBeDown && hasArrivedSince(begun - PATIENCE_MS) && isUnreachable(error)) {
         waited += LOOK_MS + Math.min(performance.now() - started, ATTEMPT_MS)
+        const look = performance.now()
         await sleep(LOOK_MS, signal)
-        continue
+        // No server answers any more, so the cause isn't this one.
+        if (!hasArrivedSince(look)) {
+          number = 0
+          continue
+        }
       }
       if (number >= retries || !isRetryable(error)) {
         record(url, error)
