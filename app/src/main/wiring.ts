@@ -68,6 +68,7 @@ export function wire(): void {
   modBisect.on(event => {
     send('event:modBisect', { run: 'run' in event ? event.run : null })
     toasts.showSearchResult(event)
+    if (event.type === 'ended') logs.noteSearch(event.run)
   })
   onUnsaved(toasts.warnOfUnsaved)
   toasts.warnOfUnreadable()

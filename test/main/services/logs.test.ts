@@ -21,7 +21,7 @@ import type { LogEvent } from '#app/shared/records/logs.js'
 import { remove } from '../../remove.js'
 import { until } from '../../until.js'
 import { workTime } from '../../work-time.js'
-import { MODS } from './crash-analyzer/game-logs.js'
+import { MODS, mod } from './crash-analyzer/game-logs.js'
 
 describe('the game logs', () => {
   let root: string
@@ -255,6 +255,19 @@ describe('the game logs', () => {
     assert.deepEqual(await names(other.id), [])
     assert.equal((await logs.analyse(id)).file, report)
     assert.equal((await logs.analyse(other.id)).empty, true)
+  })
+
+  it('lead to no mod that a search has cleared, unless the crash names it', async () => {
+    const [lamp, hat] = ['lamp', 'hat'].map(name => mod(name, name))
+    logs.findSuspectsIn(async () => [lamp, hat].filter(mod => mod !== undefined))
+    const file = write('logs/launcher', 'run-1.log', 'Exception in thread "main" java.lang.Error: Oh')
+    const suspects = async () => (await logs.analyse(id, file)).suspects.map(({ modId }) => modId)
+    assert.deepEqual(await suspects(), ['lamp', 'hat'])
+    const candidates = [{ file: lamp?.fileName ?? '', label: 'Lamp' }]
+    logs.noteSearch({ instanceId: id, outcome: 'not-mods', candidates })
+    assert.deepEqual(await suspects(), ['hat'])
+    writeFileSync(file, `Exception in thread "main" java.lang.Error: provided by 'lamp'`)
+    assert.deepEqual(await suspects(), ['lamp'])
   })
 
   it('are searched for the latest crash, even if it has no report', async () => {

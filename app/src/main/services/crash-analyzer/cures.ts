@@ -9,7 +9,7 @@ export interface Setup {
   hasOwnJava: boolean
   /** Where the player's own Java options are, if there are any. */
   options: 'java-settings' | 'game-settings' | null
-  /** Number of mods that the player has switched on, without the Fabric API. */
+  /** Number of the player's mods that are on and may be to blame, without the Fabric API. */
   mods: number
   /** Whether the server's own mods load. The launcher switches them off by itself if one seems to crash the game. */
   serverMods: 'none' | 'on' | 'off'

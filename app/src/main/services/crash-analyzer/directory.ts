@@ -9,6 +9,8 @@ export interface SuspectMod
     'fileName' | 'displayName' | 'loader' | 'flagged' | 'enabled' | 'modId' | 'modified' | 'requires'
   > {
   isServerMod?: true
+  /** The game also crashed without it. */
+  isInnocent?: boolean
 }
 
 /** Parts of the name of a mixin list that aren't part of the mod's name. */

@@ -222,7 +222,7 @@ function accuseMentioned(
 export function newestOf(mods: readonly SuspectMod[]): CrashSuspect[] {
   const age = ({ modified }: SuspectMod) => -(modified ?? 0)
   const newest = mods
-    .filter(mod => mod.enabled && mod.modified && unlessGoBetween(mod))
+    .filter(mod => mod.enabled && !mod.isInnocent && mod.modified && unlessGoBetween(mod))
     .sort((a, b) => age(a) - age(b))
   const next = newest[MAX_NEWEST]
   return newest

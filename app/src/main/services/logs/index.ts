@@ -10,6 +10,7 @@
 import { truncateSync } from 'node:fs'
 import { basename, dirname } from 'node:path'
 import { APP } from '../../../shared/constants.js'
+import type { BisectStatus } from '../../../shared/records/bisect.js'
 import type { CrashAnalysis } from '../../../shared/records/crash.js'
 import type {
   AnalysisMeta,
@@ -62,6 +63,8 @@ let tail: FileTail | undefined
 let pipedLog: string | undefined
 /** The instance whose game has written the live log. */
 let liveOwner: string | undefined
+/** For each instance, the mods that its latest search has cleared: the game also crashed without them. */
+const innocent = new Map<string, ReadonlySet<string>>()
 let listMods: (instanceId: string) => Promise<readonly SuspectMod[]> = async () => []
 
 /** Applies the setting for the size of the live log. `clear` does so again. */
@@ -73,6 +76,15 @@ export function init(): true {
 /** Registers how to list an instance's mods, so that a crash can be traced to one of them. */
 export function findSuspectsIn(list: typeof listMods): void {
   listMods = list
+}
+
+/** Call it with every search for a broken mod that has ended. */
+export function noteSearch({
+  instanceId,
+  outcome,
+  candidates,
+}: Pick<BisectStatus, 'instanceId' | 'outcome' | 'candidates'>): void {
+  innocent.set(instanceId, new Set(outcome === 'not-mods' ? candidates.map(({ file }) => file) : []))
 }
 
 /**
@@ -160,7 +172,11 @@ export async function analyse(
   const path = resolveLogPath(instanceId, file) ?? (await latestCrash(instanceId))
   if (path !== undefined && hasCrashed) ofCrashes.add(path)
   const lines = path === undefined ? gameLines(instanceId) : await linesToAnalyse(instanceId, path)
-  const listed = await listMods(instanceId).catch(() => [])
+  const found = await listMods(instanceId).catch(() => [])
+  const listed = found.map(mod => ({
+    ...mod,
+    isInnocent: innocent.get(instanceId)?.has(mod.fileName) === true,
+  }))
   const serverMods = serverModsIn(instanceId)
   const isCrash = hasCrashed || (path !== undefined && ofCrashes.has(path))
   const setup = setupOf(instanceId, listed, serverMods.length > 0)

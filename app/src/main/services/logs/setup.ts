@@ -22,7 +22,8 @@ export function memoryOf(instanceId: string): Setup['memory'] {
 export function setupOf(instanceId: string, mods: readonly SuspectMod[], hasServerMods: boolean): Setup {
   const instance = instances.get(instanceId)
   const { java, minecraft } = settings.all()
-  const isOwn = ({ enabled, fileName }: SuspectMod) => enabled && fileName !== instance?.loader?.apiFile
+  const isOwn = ({ enabled, fileName, isInnocent }: SuspectMod) =>
+    enabled && !isInnocent && fileName !== instance?.loader?.apiFile
   return {
     memory: memoryOf(instanceId),
     hasOwnJava: !java.autoDetect || java.javaPath !== '',
