@@ -130,7 +130,7 @@ export const FAMILIES: readonly MalwareFamily[] = [
   {
     id: 'remote-control',
     label: 'Remote control',
-    severity: 'high',
+    severity: 'critical',
     confidenceFloor: 'high',
     requires: [
       ['remote-control-pairs', 'silentnet-markers', 'panel-urls', 'tunnel-hosts', 'onion-address'],
