@@ -137,6 +137,7 @@ function onLaunchEvent(event: LaunchEvent): void {
   }
   if (event.state === 'running') modBisect.noteGame(event.instanceId)
   if (event.state !== 'stopped') return
+  if (event.code === 0 && !event.crashed) logs.noteGoodEnd(event.instanceId)
   if (modBisect.owns(event.instanceId)) continueSearch(event)
   else if (event.crashed) tellCrash(event)
   else if (event.killed) toasts.showKill(event)

@@ -266,6 +266,9 @@ describe('the game logs', () => {
     const candidates = [{ file: lamp?.fileName ?? '', label: 'Lamp' }]
     logs.noteSearch({ instanceId: id, outcome: 'not-mods', candidates })
     assert.deepEqual(await suspects(), ['hat'])
+    logs.noteGoodEnd(id)
+    assert.deepEqual(await suspects(), ['lamp', 'hat'])
+    logs.noteSearch({ instanceId: id, outcome: 'not-mods', candidates })
     writeFileSync(file, `Exception in thread "main" java.lang.Error: provided by 'lamp'`)
     assert.deepEqual(await suspects(), ['lamp'])
   })

@@ -87,6 +87,11 @@ export function noteSearch({
   innocent.set(instanceId, new Set(outcome === 'not-mods' ? candidates.map(({ file }) => file) : []))
 }
 
+/** Call it when a game has ended well. If the next one crashes, its mods are as suspicious as ever. */
+export function noteGoodEnd(instanceId: string): void {
+  innocent.delete(instanceId)
+}
+
 /**
  * The lines of a log file. If `file` can't be used: of the newest crash report, or else the newest log, or
  * else the live log.
