@@ -122,7 +122,8 @@ describe('the settings', () => {
 
   it("don't change if an imported file has no settings", () => {
     const before = settings.exportObject().appearance
-    for (const content of [null, 'text', 5])
+    const deep: unknown = JSON.parse(`{"general":${'{"a":'.repeat(5000)}1${'}'.repeat(5001)}`)
+    for (const content of [null, 'text', 5, deep])
       assert.throws(() => settings.importObject(content), /isn’t a settings file/)
     for (const content of [[], {}, { _exportedAt: 'x', general: 'x' }, { toString: {} }]) {
       assert.throws(() => settings.importObject(content), /no launcher settings/)

@@ -12,7 +12,7 @@ import type {
 } from '../../shared/records/settings.js'
 import { withoutStrayNumbers } from '../../shared/setting-ranges.js'
 import { logger } from '../util/logger.js'
-import { deepMerge, isPlainObject, keepMatchingTypes } from '../util/objects.js'
+import { deepMerge, isHarmless, isPlainObject, keepMatchingTypes } from '../util/objects.js'
 import { JsonStore, type StoreChange, type ValueAt } from './json-store.js'
 import { paths } from './paths.js'
 
@@ -169,12 +169,12 @@ export function exportJson(): string {
 export function importObject(
   document: unknown,
 ): SettingsChange & Pick<SettingsImport, 'javaOptions' | 'wantsMore'> {
-  if (typeof document !== 'object' || document === null) {
-    throw new Error('This isn’t a settings file. Choose one the launcher saved.')
-  }
-  const found = Object.entries(document).filter(
+  const found = Object.entries(document ?? {}).filter(
     ([name, section]) => Object.hasOwn(SETTINGS_DEFAULTS, name) && isPlainObject(section),
   )
+  if (typeof document !== 'object' || document === null || !found.every(entry => isHarmless(entry))) {
+    throw new Error('This isn’t a settings file. Choose one the launcher saved.')
+  }
   if (found.length === 0) {
     throw new Error('There are no launcher settings in this file. Nothing was changed.')
   }

@@ -76,20 +76,26 @@ function applyAccent(palette: WallpaperPalette | null, custom: string | undefine
     if (value) style.setProperty(name, value)
     else style.removeProperty(name)
   }
-  write('--accent', palette?.accent ?? custom)
+  const own = colour(custom)
+  write('--accent', palette?.accent ?? own)
   write('--accent-2', palette?.accent2)
   write('--aurora', palette?.aurora)
   write('--palette-wash', palette ? rgba(palette.accent, WASH_ALPHA) : 'transparent')
-  dataset.accent = palette ? 'from-wallpaper' : custom ? 'custom' : 'from-theme'
+  dataset.accent = palette ? 'from-wallpaper' : own ? 'custom' : 'from-theme'
   dataset.palette = palette ? 'on' : 'off'
+}
+
+/** Settings may come from a stranger's file, and a style can also name a picture to load. */
+function colour(value: string | undefined): string | undefined {
+  return value && CSS.supports('color', value) ? value : undefined
 }
 
 function applyGradient(gradient: NonNullable<NonNullable<LookSettings['appearance']>['gradient']>): void {
   const { dataset, style } = document.documentElement
   dataset.gradient = gradient.enabled === false ? 'off' : 'on'
   if (gradient.enabled === false) return
-  style.setProperty('--gradient-from', gradient.from ?? '#2f6f8f')
-  style.setProperty('--gradient-to', gradient.to ?? '#c98f77')
+  style.setProperty('--gradient-from', colour(gradient.from) ?? '#2f6f8f')
+  style.setProperty('--gradient-to', colour(gradient.to) ?? '#c98f77')
   style.setProperty('--gradient-angle', `${clampNumber(gradient.angle, -Infinity, Infinity, 135)}deg`)
   style.setProperty('--gradient-speed', `${Math.max(4, Number(gradient.speed) || 22)}s`)
 }
