@@ -347,3 +347,17 @@ test('no mod is switched while the game is running, and an answer given meanwhil
   assert.equal(modBisect.report(true)?.outcome, 'not-mods')
   instances.protectRunning(() => false)
 })
+
+test('a round is played with its own mods, whatever the player has switched meanwhile', async () => {
+  const { id, dir } = modsIn(6)
+  writeFileSync(join(dir, 'off.jar.disabled'), fabricMod('off'))
+  await modBisect.start(id)
+  modBisect.report(false)
+  const probe = enabledIn(dir)
+  await mods.setEnabledBulk(id, true)
+  assert.throws(() => modBisect.prepareRound(id), /weren’t on when the search began: off\.jar/)
+  await mods.setEnabled(id, 'off.jar', false)
+  modBisect.prepareRound(id)
+  assert.deepEqual(enabledIn(dir), probe)
+  modBisect.cancel()
+})

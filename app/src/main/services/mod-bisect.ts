@@ -49,6 +49,8 @@ interface BisectRun {
   needs: Record<string, string[]>
   /** For each requirement of a mod, the mods that meet it. One of them is enough. */
   requirements: Record<string, readonly (readonly string[])[]>
+  /** Other files that were on when the search began. They stay on. */
+  others: string[]
   round: number
   maxRounds: number
   /** Mods are being switched right now. If the launcher is killed meanwhile, the next one repeats it. */
@@ -152,9 +154,9 @@ export function switchLostOn(instanceId: string): string[] {
 /** Incomplete data would keep the launcher from opening. */
 function isWhole(run: BisectRun): boolean {
   const { candidates, suspect, probe, history, offNames, labels, needs, requirements } = run
-  const { files, asideNames } = { ...firstVersion(run), ...run }
+  const { files, asideNames, others } = { ...firstVersion(run), ...run }
   return (
-    [candidates, suspect, probe, history].every(Array.isArray) &&
+    [candidates, suspect, probe, history, others].every(Array.isArray) &&
     [files, asideNames, offNames, labels, needs, requirements].every(isPlainObject)
   )
 }
@@ -165,6 +167,7 @@ function firstVersion({ candidates, offNames, instanceId }: BisectRun): Partial<
     folder: instances.modsPath(instanceId),
     files: Object.fromEntries([candidates].flat().map(name => [name, [name]])),
     asideNames: offNames,
+    others: [],
     suspectsServerMods: false,
   }
 }
@@ -274,6 +277,7 @@ export async function start(instanceId: string): Promise<BisectStatus | null> {
     labels: Object.fromEntries(found.map(({ fileName, displayName }) => [fileName, displayName || fileName])),
     needs: Object.fromEntries(needs),
     requirements: Object.fromEntries(needed.requirements),
+    others: enabled.filter(isApi).map(({ fileName }) => fileName),
     round: 1,
     maxRounds: estimateRounds(candidates.length),
     switching: true,
@@ -300,6 +304,28 @@ export async function start(instanceId: string): Promise<BisectStatus | null> {
   return continueWith(applied)
 }
 
+/**
+ * Call it before a game starts. If that is a round of a search, its mods are switched once more, because the player may
+ * have changed some meanwhile. Throws if the round couldn't tell anything.
+ */
+export function prepareRound(instanceId: string): void {
+  const run = activeRun()
+  if (!run || !owns(instanceId)) return
+  refuseAway(run)
+  const now = playRound(run)
+  if (!now?.active) throw new Error(now?.note ?? 'The search for a broken mod has ended.')
+  const known = [
+    ...Object.values(run.files).flat(),
+    ...run.others,
+    instances.get(instanceId)?.loader?.apiFile,
+  ]
+  const added = mods.enabledFiles(instanceId).filter(name => !known.includes(name))
+  if (added.length === 0) return
+  throw new Error(
+    `This round can’t tell which mod crashes the game, because these weren’t on when the search began: ${added.join(', ')}. Switch them off until it’s over.`,
+  )
+}
+
 /** Call it when a game has started. From then on, the player can say how the round went. */
 export function noteGame(instanceId: string): void {
   const run = activeRun()
@@ -324,11 +350,7 @@ export function report(crashed?: boolean): BisectStatus | null {
   if (result === undefined) return reportStep({ ...run, note: UNANSWERED })
   const other = mods.playingWith(run.instanceId)
   if (other) throw new Error(`Close the game of ${other} first. It runs with the same mods.`)
-  if (isAway(run)) {
-    throw new Error(
-      'The mods of this search can’t be found. If their folder is on another drive, connect it, then answer again.',
-    )
-  }
+  refuseAway(run)
 
   const { round, phase, probe, suspect } = run
   const history = [...run.history, { round, phase, tested: probe, enabled: probe.length, crashed: result }]
@@ -464,6 +486,13 @@ function applyProbe(run: BisectRun): AppliedRun {
     }
   }
   return { ...run, appliedAt: Date.now(), lastApply }
+}
+
+function refuseAway(run: BisectRun): void {
+  if (!isAway(run)) return
+  throw new Error(
+    'The mods of this search can’t be found. If their folder is on another drive, connect it, then try again.',
+  )
 }
 
 /** Whether none of the mods is there, as on a drive that isn't connected. */

@@ -19,6 +19,7 @@ export { remove } from './removal.js'
 export { stagingFolder } from './staging.js'
 export {
   capacity,
+  enabledFiles,
   hasAny,
   inspect,
   renameAmong,

@@ -112,6 +112,11 @@ export function switchAsideOn(dir: string): string[] {
   })
 }
 
+/** The names of the player's own mods that are on. */
+export function enabledFiles(instanceId: string): string[] {
+  return modFiles(instances.modsPath(instanceId)).filter(name => !isDisabled(name) && !isManagedName(name))
+}
+
 /** Whether one of these files is in the mods folder. */
 export function hasAny(instanceId: string, names: readonly string[]): boolean {
   const known = new Set(modFiles(instances.modsPath(instanceId)))

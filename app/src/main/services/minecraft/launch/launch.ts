@@ -71,6 +71,7 @@ export async function launch(request: LaunchRequest = {}): Promise<LaunchResult>
   const { id: instanceId, version } = chosenInstance(request)
   refuseHalfTheMods(instanceId, request)
   refuseLostMods(instanceId)
+  modBisect.prepareRound(instanceId)
   // From here on, the instance's own version is the one that it has in the end: the player may change it.
   const wish = { ...request, instanceId, version: request.version === version ? '' : (request.version ?? '') }
   const current = { instanceId, at: Date.now() }
