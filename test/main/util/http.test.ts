@@ -380,4 +380,8 @@ test("outside addresses lead to their stand-ins, even after a redirect, and toke
   world.route('/out', { status: 302, headers: { location: 'file:///etc/passwd' } })
   await assert.rejects(request(world.url('/out')), lost)
   assert.equal(world.count('/round') + world.count('/out'), 3)
+  world.route('/open', { body: 'anything' })
+  world.route('https://one.invalid/open', { status: 302, headers: { location: world.url('/open') } })
+  await assert.rejects(request('https://one.invalid/open'), /can’t read/)
+  await assert.rejects(downloadFile('https://one.invalid/open', dest), /can’t read/)
 })

@@ -4,7 +4,7 @@ import type { Dispatcher } from 'undici'
 import '../connect-timeout.js'
 import { messageOf } from '../errors.js'
 import { noteArrival } from './arrivals.js'
-import { HttpError, isDropped, isSilence, isUnknownIssuer, WRONG_PROXY } from './failures.js'
+import { HttpError, isDropped, isSilence, isUnknownIssuer, UNREADABLE, WRONG_PROXY } from './failures.js'
 
 export interface Message {
   method?: string
@@ -138,7 +138,13 @@ async function ask(url: string, message: Message, options: SendOptions): Promise
   const reply = await orCancelled(asked, signal)
   noteArrival()
   const isPage = /^text\/html\b/i.test(String(reply.headers['content-type']))
-  return Object.assign(reply, { isPage, isForeignPage: isPage && originOf(reply) !== origin })
+  const places = placesOf(reply)
+  // Anyone in the same network can write what comes over an open connection. A Wi-Fi's page is recognised later.
+  if (!isPage && url.startsWith('https:') && places.some(({ protocol }) => protocol === 'http:')) {
+    reply.body.on('error', () => {}).destroy()
+    throw new HttpError(UNREADABLE, { url, problem: 'a redirect left the secure connection' })
+  }
+  return Object.assign(reply, { isPage, isForeignPage: isPage && places.at(-1)?.origin !== origin })
 }
 
 function agentFor(
@@ -184,9 +190,10 @@ function proxies(): { httpProxy: string; httpsProxy: string } {
   }
 }
 
-function originOf({ context }: Dispatcher.ResponseData): unknown {
-  const last = 'history' in context && Array.isArray(context.history) ? context.history.at(-1) : undefined
-  return last instanceof URL ? last.origin : undefined
+/** The addresses of the request and of all redirects. */
+function placesOf({ context }: Dispatcher.ResponseData): URL[] {
+  const list = 'history' in context && Array.isArray(context.history) ? context.history : []
+  return list.filter(place => place instanceof URL)
 }
 
 /** Trusts all certificates that the system trusts, from now on. */
