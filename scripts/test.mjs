@@ -18,6 +18,9 @@ await build({ tests: true })
 // Most tests are faster with the browser that has no windows.
 await ensureBrowser('chromium-headless-shell')
 leaveProxy()
+// Every developer's tests see the same numbers and dates, and Java's compiler can read paths with any letters.
+process.env.LC_ALL = 'C.UTF-8'
+delete process.env.LANGUAGE
 if (words.length === 0) {
   console.log('Checking the style … (`npm run style:fix` fixes most of what it finds)')
   run(process.execPath, [join(root, 'node_modules/@biomejs/biome/bin/biome'), 'check', '.'])

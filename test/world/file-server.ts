@@ -88,6 +88,7 @@ const REQUESTS_PER_CONNECTION = 100
 export async function startWorld({ isTrusted = true } = {}): Promise<World> {
   const routes = new Map<string, Responder>()
   const requests: WorldRequest[] = []
+  /** Outside names with their ports. */
   const hosts = new Set<string>()
   const authority = new Authority()
   let line: Line | undefined
@@ -124,8 +125,8 @@ export async function startWorld({ isTrusted = true } = {}): Promise<World> {
   const publish = () =>
     changeNames(({ ports }) => {
       for (const host of hosts) {
-        if (isOnline) ports[`${host}:443`] = line?.port ?? securePort
-        else delete ports[`${host}:443`]
+        if (isOnline) ports[host] = line?.port ?? securePort
+        else delete ports[host]
       }
     })
   if (isTrusted) changeNames(({ trusted }) => trusted.push(authority.certificate))
@@ -138,8 +139,10 @@ export async function startWorld({ isTrusted = true } = {}): Promise<World> {
     url: wanted => origin + localPath(wanted),
     route(wanted, answer) {
       routes.set(localPath(wanted), responder(answer))
-      const host = wanted.startsWith('/') ? undefined : new URL(wanted).hostname
-      if (!host || hosts.has(host)) return
+      if (wanted.startsWith('/')) return
+      const { hostname, port } = new URL(wanted)
+      const host = `${hostname}:${port || 443}`
+      if (hosts.has(host)) return
       hosts.add(host)
       publish()
     },

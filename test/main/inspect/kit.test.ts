@@ -100,17 +100,22 @@ test('a control that moves into its neighbour or out of its container is reporte
     cls: `c${index}`,
     stamp: 'a',
     container,
+    neighbours,
   }))
   const hovered = [
-    { ...measures[0], box: box(3, 0), neighbours },
+    { ...measures[0], box: box(3, 0) },
     { ...measures[1], box: box(0, -5), neighbours },
     { ...measures[2], stamp: 'b' },
   ]
+  let atRest = measures
   const page = {
     evaluate: async (script: string) => {
       if (script.includes('kinds')) return { count: 3, kinds: ['c'] }
       const index = /data-inspect-mark="(\d)"/.exec(script)?.[1]
-      return index === undefined ? measures : hovered[Number(index)]
+      if (index === undefined) return atRest
+      // The page itself changes while the last control is hovered.
+      if (index === '2') atRest = measures.map(measure => ({ ...measure, stamp: 'c' }))
+      return hovered[Number(index)]
     },
   } as unknown as Page
   const connection = { send: async () => ({ root: { nodeId: 1 }, nodeId: 2 }) } as unknown as Inspector
