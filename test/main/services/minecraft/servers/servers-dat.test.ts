@@ -122,6 +122,16 @@ describe("the game's server list", () => {
     assert.equal((await ensure(game)).reason, 'listed')
   })
 
+  it('returns to the state before its last change if a power cut has damaged it', async () => {
+    store(['servers', nbt.list(nbt.TAG.COMPOUND, [server('one.example'), server(FEATURED.ip)])])
+    renameSync(file, `${file}_old`)
+    for (const left of ['', '\0'.repeat(500)]) {
+      writeFileSync(file, left)
+      assert.deepEqual(await ensure(game), { file, entries: 2, changed: true })
+      assert.deepEqual(addresses(), ['one.example', FEATURED.ip])
+    }
+  })
+
   it('keeps what another program is saving at the same moment', async () => {
     store(['servers', nbt.list(nbt.TAG.COMPOUND, [server('one.example')])])
     const saved = readFileSync(file)

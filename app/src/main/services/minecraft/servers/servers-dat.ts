@@ -35,16 +35,16 @@ export async function ensure(
   for (let tries = 1; ; tries += 1) {
     const before = stampOf(file)
     const saved = await readSaved(file)
-    const document = saved === 'damaged' ? startNewList(file) : saved
+    const document = saved === 'damaged' ? replacementFor(file) : saved
     if (!document) return { file, entries: 0, changed: false, reason: 'unreadable' }
     const { entries, isNew } = add(document, { ...FEATURED, ...server })
-    if (!isNew) return { file, entries, changed: false, reason: 'listed' }
+    if (!isNew && saved !== 'damaged') return { file, entries, changed: false, reason: 'listed' }
     try {
       const check = () => {
         if (stampOf(file) !== before) throw new OvertakenError('Another program keeps saving it.')
       }
       writeWholeSync(file, nbt.write(document), undefined, { check })
-      log.info(`${server.name ?? FEATURED.name} was added to the game's server list`)
+      if (isNew) log.info(`${server.name ?? FEATURED.name} was added to the game's server list`)
       return { file, entries, changed: true }
     } catch (error) {
       if (error instanceof OvertakenError && tries < TRIES) continue
@@ -95,7 +95,7 @@ async function readSaved(file: string): Promise<nbt.NbtDocument | 'damaged' | un
     try {
       const bytes = readFileSync(file)
       if (bytes.length > 0) return nbt.parse(bytes, { allowTrailingBytes: true })
-      if (isLast) return { root: nbt.compound() }
+      if (isLast) return 'damaged'
     } catch (error) {
       if (codeOf(error) === 'ENOENT') return { root: nbt.compound() }
       if (!isLast) continue
@@ -107,17 +107,23 @@ async function readSaved(file: string): Promise<nbt.NbtDocument | 'damaged' | un
 }
 
 /**
- * Copies a damaged file and starts a new list. Otherwise, the game would show an empty list and then
- * overwrite the file. Undefined if copying fails; then the file isn't touched.
+ * Copies a damaged file and returns the list as it was before the game changed it last, or else a new one. Otherwise, the
+ * game would show an empty list and then overwrite both files. Undefined if copying fails; then the file isn't touched.
  */
-function startNewList(file: string): nbt.NbtDocument | undefined {
+function replacementFor(file: string): nbt.NbtDocument | undefined {
   const copy = `${file}.corrupt-${Date.now()}`
   try {
-    copyFileSync(file, copy)
-    log.warn(`The damaged list is kept as ${copy}`)
-    return { root: nbt.compound() }
+    if (statSync(file).size > 0) {
+      copyFileSync(file, copy)
+      log.warn(`The damaged list is kept as ${copy}`)
+    }
   } catch (error) {
     log.warn(`${FILE_NAME} stays as it is: ${messageOf(error)}`)
     return undefined
+  }
+  try {
+    return nbt.parse(readFileSync(`${file}_old`), { allowTrailingBytes: true })
+  } catch {
+    return { root: nbt.compound() }
   }
 }
