@@ -21,8 +21,12 @@ process.emitWarning = emitWarning
 
 /** From inside an archive, Windows unpacks only the program that was clicked. */
 function endAlone() {
+  // The invisible owner keeps the message above the archive's window, and is hidden in its place: Windows does that to
+  // the first window of a process without a console.
   const script = `Add-Type -AssemblyName System.Windows.Forms
-    [void][System.Windows.Forms.MessageBox]::Show($env:PELTO_TEXT, 'PeltoLauncher')`
+    $owner = New-Object System.Windows.Forms.Form -Property @{ TopMost = $true; ShowInTaskbar = $false; Opacity = 0 }
+    $owner.Show()
+    [void][System.Windows.Forms.MessageBox]::Show($owner, $env:PELTO_TEXT, 'PeltoLauncher')`
   const PELTO_TEXT =
     'Unpack the whole archive first: right-click it and choose “Extract All…”. Then start PeltoLauncher in the new folder.'
   const system = join(process.env.SystemRoot ?? 'C:\\Windows', 'System32')

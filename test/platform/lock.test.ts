@@ -1,9 +1,14 @@
 import assert from 'node:assert/strict'
+import { spawnSync } from 'node:child_process'
+import { once } from 'node:events'
 import { existsSync, mkdtempSync, writeFileSync } from 'node:fs'
+import { createServer } from 'node:net'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { test } from 'node:test'
+import { fileURLToPath } from 'node:url'
 import { setDataFolder } from '#app/platform/folders.js'
+import { ANSWERS } from '#app/platform/holder-answers.js'
 import { requestLock } from '#app/platform/lock.js'
 import { identityOf } from '#app/platform/processes.js'
 import { remove } from '../remove.js'
@@ -18,4 +23,16 @@ test('a launcher that can’t be told about a second start keeps its lock', t =>
   setDataFolder(folder)
   assert.equal(requestLock(), 'silent')
   assert.ok(existsSync(file))
+})
+
+test('a launcher that hangs isn’t taken for one that comes to the front', async t => {
+  const name = `pelto-hangs-${process.pid}`
+  const socket = process.platform === 'win32' ? `\\\\.\\pipe\\${name}` : join(tmpdir(), name)
+  const server = createServer().listen(socket)
+  t.after(() => server.close())
+  await once(server, 'listening')
+  const program = fileURLToPath(import.meta.resolve('#app/platform/tell-holder.js'))
+  // While this process waits, it can't answer.
+  const { status } = spawnSync(process.execPath, [program, socket, '100', '2000'])
+  assert.equal(status, ANSWERS.unreachable)
 })

@@ -37,8 +37,9 @@ const WRITING_MS = 1000
 const LOOK_AGAIN_MS = 20
 /** A takeover is quick. A process that needs longer than this has crashed. */
 const TAKEOVER_MS = 5000
-/** How long the owner may take to answer. */
+/** How long the owner's socket may refuse connections, and how long the owner may take to answer on one. */
 const TELL_LIMIT_MS = 2500
+const ANSWER_LIMIT_MS = 15_000
 /** How long the process that asks it may take altogether: on a busy computer, its own start is slow. */
 const TELLER_LIMIT_MS = 30_000
 const SOCKET_PREFIX = 'pelto-'
@@ -200,10 +201,14 @@ function listen(address: string): void {
 function tell({ socket }: Holder): number | null {
   letOthersComeToFront()
   const program = fileURLToPath(new URL('tell-holder.js', import.meta.url))
-  const { status } = spawnSync(process.execPath, [program, socket, String(TELL_LIMIT_MS)], {
-    stdio: 'ignore',
-    timeout: TELLER_LIMIT_MS,
-  })
+  const { status } = spawnSync(
+    process.execPath,
+    [program, socket, String(TELL_LIMIT_MS), String(ANSWER_LIMIT_MS)],
+    {
+      stdio: 'ignore',
+      timeout: TELLER_LIMIT_MS,
+    },
+  )
   return status
 }
 

@@ -8,16 +8,19 @@ import { ANSWERS } from './holder-answers.js'
 /** Only these say that nobody is there. Windows, for example, keeps other users from a launcher of the administrator. */
 const GONE = new Set(['ENOENT', 'ECONNREFUSED'])
 
-const [socket = '', limit] = process.argv.slice(2)
+const [socket = '', limit, patience] = process.argv.slice(2)
 const end = Date.now() + Number(limit)
 
 function tell(): void {
   connect(socket)
-    .on('connect', () => process.exit(ANSWERS.told))
+    // The system connects even to a launcher that hangs. Only one that works ends the connection.
+    .on('end', () => process.exit(ANSWERS.told))
     .on('error', (error: NodeJS.ErrnoException) => {
       if (Date.now() < end) setTimeout(tell, 50)
       else process.exit(GONE.has(error.code ?? '') ? ANSWERS.gone : ANSWERS.unreachable)
     })
+    .resume()
 }
 
+setTimeout(() => process.exit(ANSWERS.unreachable), Number(patience))
 tell()

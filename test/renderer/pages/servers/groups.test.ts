@@ -62,6 +62,7 @@ test('each server is in one group, and those with players come first', () => {
   )
   assert.deepEqual(stats, {
     saved: 10,
+    pinged: 7,
     online: 4,
     offline: 6,
     players: 51,
@@ -71,4 +72,9 @@ test('each server is in one group, and those with players come first', () => {
   })
   assert.equal(groups[1]?.hint, '42 players on 2 servers')
   assert.deepEqual(categoriseServers([], null).groups, [])
+  const unpinged = [server('lately', null, lately), server('favourite', null, { favourite: true })]
+  assert.deepEqual(
+    categoriseServers(unpinged, {}, { now: NOW }).groups.map(({ hint }) => hint),
+    ['1 server, not pinged yet', 'Ping them to see who is on'],
+  )
 })
