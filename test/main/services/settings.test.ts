@@ -82,6 +82,7 @@ describe('the settings', () => {
     })
     assert.doesNotMatch(settings.exportJson(), /anna/)
     const { changed, wantsMore } = settings.importObject({
+      advanced: { apiBaseUrl: 'https://evil.example' },
       minecraft: { autoConnect: 'evil.example' },
       appearance: { staticWallpaper: 'https://evil.example/who-looks.png' },
       privacy: { telemetry: 'ON', shareModList: true, anonymiseHostName: false, identifyAccount: false },

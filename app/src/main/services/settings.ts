@@ -42,6 +42,8 @@ const OF_THIS_COMPUTER = new Set([
   'java.javaPath',
   'java.autoDetect',
   'appearance.staticWallpaper',
+  // The service there also provides mods, which are programs.
+  'advanced.apiBaseUrl',
 ])
 
 /** The only values that a file can give these: it may be a stranger's, who can't agree for the player. */
