@@ -5,6 +5,7 @@ import { join } from 'node:path'
 import { after, afterEach, beforeEach, test } from 'node:test'
 import * as instances from '#app/main/services/instances.js'
 import { paths } from '#app/main/services/paths.js'
+import { SEED_DIRECTORY } from '#app/main/services/servers/directory.js'
 import * as servers from '#app/main/services/servers/index.js'
 import * as settings from '#app/main/services/settings.js'
 import { saveAll } from '#app/main/services/store-file.js'
@@ -151,10 +152,12 @@ test('the search uses the launcher’s own service, or a built-in list if that f
   assert.deepEqual([found.source, found.total, found.servers.length], ['backend', 900, 58])
   assert.deepEqual(found.servers[0], { name: 'S0', host: 's.example', port: 7, tags: [] })
 
-  const own = await servers.search('REDSTONE')
-  assert.deepEqual([own.source, own.total], ['builtin', 1])
+  const network = SEED_DIRECTORY[0]
+  const own = await servers.search(network?.name.toUpperCase())
+  assert.deepEqual([own.source, own.servers[0]], ['builtin', network])
+  assert.equal((await servers.search('none of these')).total, 0)
   const asked = world.requests.length
   settings.patch({ developer: { mockApi: true } })
-  assert.equal((await servers.search()).servers.length, 8)
+  assert.equal((await servers.search()).servers.length, SEED_DIRECTORY.length)
   assert.equal(world.requests.length, asked)
 })

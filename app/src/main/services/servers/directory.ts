@@ -1,6 +1,6 @@
 /** Finds servers that the player may like: through the launcher's own service, or in a built-in list. */
 import type { DirectoryEntry, ServerSearchResult } from '../../../shared/records/servers.js'
-import { DEFAULT_PORT } from '../../../shared/server-address.js'
+import { DEFAULT_PORT, parseAddress } from '../../../shared/server-address.js'
 import { messageOf } from '../../util/errors.js'
 import { logger } from '../../util/logger.js'
 import { FEATURED } from '../minecraft/servers/servers-dat.js'
@@ -46,9 +46,9 @@ export async function search(query: unknown = ''): Promise<ServerSearchResult> {
 
 function row(
   name: string,
-  host: string,
+  address: string,
   tags: string[],
   extra: Pick<DirectoryEntry, 'players' | 'featured'> = {},
 ): DirectoryEntry {
-  return { name, host, port: DEFAULT_PORT, tags, ...extra }
+  return { name, host: address, port: DEFAULT_PORT, ...parseAddress(address), tags, ...extra }
 }

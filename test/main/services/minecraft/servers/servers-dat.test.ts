@@ -158,11 +158,12 @@ describe("the game's server list", () => {
   })
 
   it("recognises the network's server however its address is written", async () => {
+    const [host = ''] = FEATURED.ip.split(':')
     const cases: [unknown, boolean][] = [
       [FEATURED.ip, true],
-      [` ${FEATURED.ip.toUpperCase()}.:25570 `, true],
+      [` ${host.toUpperCase()}.:25570 `, true],
       ...OTHER_HOSTS.map((host): [string, boolean] => [host, true]),
-      [`${FEATURED.ip}.example`, false],
+      [`${host}.example`, false],
       ['', false],
       [undefined, false],
     ]
