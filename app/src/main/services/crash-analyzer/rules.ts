@@ -199,7 +199,11 @@ export const RULES: readonly CrashRule[] = [
         label: 'Update both mods',
         detail: 'Both have to be recent and made for the same game version.',
       },
-      { label: 'Go back to the earlier version', detail: 'If the crash began after an update, undo it.' },
+      {
+        label: 'Go back to the earlier release',
+        detail:
+          'If the crash began after an update, drop the release before it onto the Mods page, and switch the newer one off.',
+      },
     ],
     suggestsRemove: true,
   },
@@ -219,7 +223,8 @@ export const RULES: readonly CrashRule[] = [
       },
       {
         label: 'Reset its settings',
-        detail: 'Move its file out of the config folder. The mod creates a new one.',
+        detail:
+          'Move its file out of the folder “config”, which is next to the mods folder. The mod creates a new one.',
       },
     ],
     suggestsRemove: true,
@@ -395,7 +400,7 @@ export const KNOWN_BY_ERROR: readonly CrashRule[] = [
       {
         label: 'Use the game’s own copy',
         detail:
-          'Copy the world’s folder first. Then rename “level.dat” in it to “level.dat_broken”, and “level.dat_old” to “level.dat”.',
+          'Copy the world’s folder in “saves” first. Then rename “level.dat” in it to “level.dat_broken”, and “level.dat_old” to “level.dat”.',
       },
       {
         label: 'Go back to an earlier copy of the world',

@@ -126,7 +126,10 @@ const OLD_LOADER: Verdict = {
       detail: 'The launcher installs the newest Fabric for your game version.',
       action: 'update-loader',
     },
-    { label: 'Install an earlier release of the mod', detail: 'It still has to fit your game version.' },
+    {
+      label: 'Install an earlier release of the mod',
+      detail: 'Drop it onto the Mods page, and switch the newer one off.',
+    },
   ],
 }
 
@@ -186,7 +189,8 @@ const PICTURES_TOO_LARGE: Verdict = {
   fixes: [
     {
       label: 'Use a smaller resource pack',
-      detail: 'Move the one with the largest pictures out of the “resourcepacks” folder.',
+      detail:
+        'Move the one with the largest pictures out of the folder “resourcepacks”, which is next to the mods folder.',
     },
   ],
 }
