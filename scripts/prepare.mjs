@@ -2,6 +2,8 @@
 // modules, because nothing else may be installed yet.
 import { spawnSync } from 'node:child_process'
 import {
+  accessSync,
+  constants,
   cpSync,
   existsSync,
   mkdirSync,
@@ -40,6 +42,7 @@ export function ensurePackages() {
   const wanted = system + readFileSync(join(root, 'package-lock.json'), 'utf8')
   const stamp = join(root, 'node_modules', '.pelto-lock')
   if (existsSync(stamp) && readFileSync(stamp, 'utf8') === wanted) return
+  ensureWritable('node_modules')
   console.log('Installing packages …')
   run('npm', ['ci', '--include=dev', '--no-audit', '--no-fund', '--loglevel=error'])
   writeFileSync(stamp, wanted)
@@ -50,10 +53,29 @@ export function leaveProxy(env = process.env) {
   for (const name of Object.keys(env)) if (PROXY.test(name)) delete env[name]
 }
 
+/** After a single command with sudo, these belong to root, and every later one would fail in the middle. */
+function ensureWritable(...folders) {
+  for (const folder of folders.filter(folder => existsSync(join(root, folder)))) {
+    for (const name of ['.', ...readdirSync(join(root, folder), { recursive: true })]) {
+      try {
+        accessSync(join(root, folder, name), constants.W_OK)
+      } catch (error) {
+        if (error.code !== 'EACCES') continue
+        console.error(
+          `Files in ${folder} belong to another user, perhaps since a command with sudo. Take them back:`,
+        )
+        console.error(`  sudo chown -R "$USER" "${root}"`)
+        process.exit(1)
+      }
+    }
+  }
+}
+
 export async function build({ tests = false } = {}) {
   const program = join(root, 'app/dist/.built')
   const everything = join(root, 'test/dist/.built')
   if (tests ? isCurrent(everything, [...SOURCES, 'test']) : isCurrent(program, SOURCES)) return
+  ensureWritable('app/dist', 'test/dist')
   console.log('Building …')
   const stamps = tests ? [program, everything] : [program]
   for (const stamp of stamps) mkdirSync(dirname(stamp), { recursive: true })

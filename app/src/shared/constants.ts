@@ -26,6 +26,7 @@ export const APP = {
  */
 export const API = {
   defaultBase: 'https://api.pelto.invalid',
+  /** No launcher asks these. */
   hosts: {
     usage: 'https://usage.pelto.invalid',
     tamper: 'https://tamper.pelto.invalid',
