@@ -20,19 +20,22 @@ describe('the verdict of the scanner', () => {
   }
 
   it('warns of every kind of attack, in every disguise', async () => {
+    const missed: string[] = []
     for (const { name, disguise, jar } of disguisedSamples(folder)) {
       const { risk, verdict, families } = await judged(jar)
-      const label = `${name}, ${disguise}: ${risk}`
-      assert.ok(risk >= 60, label)
-      if (disguise === 'openly') assert.ok(verdict.kind === 'malicious' && families.length > 0, label)
+      const isNamed = verdict.kind === 'malicious' && families.length > 0
+      if (risk < 60 || (disguise === 'openly' && !isNamed)) missed.push(`${name}, ${disguise}: ${risk}`)
     }
+    assert.deepEqual(missed, [])
   })
 
   it('follows what is stolen or started on every detour', async () => {
+    const missed: string[] = []
     for (const { name, jar } of detours(folder)) {
       const { risk, findings } = await judged(jar)
-      assert.ok(risk >= 60, `${name}: ${risk}, ${findings.map(({ id }) => id).join(', ')}`)
+      if (risk < 60) missed.push(`${name}: ${risk}, ${strongest(findings)}`)
     }
+    assert.deepEqual(missed, [])
   })
 
   it('warns of a program that is downloaded and started, but only calls it malware if it hides', async () => {
@@ -53,13 +56,19 @@ describe('the verdict of the scanner', () => {
   })
 
   it("doesn't accuse mods that do similar things for good reasons", async () => {
+    const accused: string[] = []
     for (const { name, jar } of honestMods(folder)) {
       const { risk, verdict, families, findings } = await judged(jar)
-      const strongest = findings.slice(0, 4).map(({ id, points }) => `${id} ${points}`)
-      assert.ok(
-        risk < 40 && families.length === 0 && verdict.kind !== 'inconclusive',
-        `${name}: ${risk}, ${strongest.join(', ')}`,
-      )
+      if (risk >= 40 || families.length > 0 || verdict.kind === 'inconclusive')
+        accused.push(`${name}: ${risk}, ${strongest(findings)}`)
     }
+    assert.deepEqual(accused, [])
   })
 })
+
+function strongest(findings: ScanAnalysis['findings']): string {
+  return findings
+    .slice(0, 4)
+    .map(({ id, points }) => `${id} ${points}`)
+    .join(', ')
+}

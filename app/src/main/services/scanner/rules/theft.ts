@@ -18,6 +18,7 @@ import {
   chatPasswords,
   codeInPictures,
   fetchedPrograms,
+  hostOf,
   leaksIn,
   linesOf,
   packedPrograms,
@@ -242,6 +243,22 @@ export const THEFT_RULES: readonly ScanRule[] = [
         /\bWebcam\b|\bCaptureDevice\b|\bcom[./]github[./]sarxos\b|TargetDataLine|AudioSystem[\\/]getLine/gi
       return strings(pattern, 4) ?? pools(pattern, 4)
     },
+  },
+  {
+    id: 'sound-upload',
+    name: 'Sends out what your microphone hears',
+    category: 'theft',
+    severity: 'critical',
+    confidence: 'high',
+    kind: 'suspicious',
+    // Some mods have speech turned into text by a website.
+    points: 60,
+    why: 'It goes to an address of the mod’s author. Voice chat goes to the server you play on.',
+    test: ({ flows }) =>
+      linesOf(
+        flows('microphone', 'out').filter(({ to }) => hostOf(to) !== ''),
+        'sends something out',
+      ),
   },
   {
     id: 'process-execution',

@@ -35,6 +35,7 @@ const TAKES: Readonly<Record<Secret, string>> = {
   computer: 'recognises your computer',
   clipboard: 'reads what you copied',
   screen: 'takes a picture of your screen',
+  microphone: 'records sound',
   keys: 'hears what you type',
   password: 'reads what you type into the chat',
   file: 'reads a file',

@@ -625,7 +625,10 @@ class GraphBuilder extends StackMachine<number> {
     for (const secret of secrets) {
       // If its argument is true, it leaves out the key.
       if (called.name === 'getLaunchArguments' && isTrue) continue
-      this.#start(secret, called.name === '<init>' ? object : result, called, graph.begins[object])
+      const from = graph.begins[object]
+      this.#start(secret, called.name === '<init>' ? object : result, called, from)
+      for (const node of filledBy(called, operands))
+        if (this.#holds[node] === BUFFER) this.#start(secret, node, called, from)
       if (behaviour.hasReceiver)
         this.#start(secret, operands[2] ?? NOTHING, called, graph.begins[operands[1] ?? NOTHING])
     }
@@ -721,6 +724,12 @@ class GraphBuilder extends StackMachine<number> {
     this.#flow(property, result)
     if (/^(?:set|put)/.test(name)) this.#flow(value, property)
   }
+}
+
+/** Methods that only return a number, or nothing, put their data into the buffers that they are given. */
+function filledBy({ name, kind, descriptor }: MethodCall, operands: readonly number[]): readonly number[] {
+  if (name === '<init>' || signatureOf(descriptor).result.length > 1) return []
+  return kind === 'static' ? operands : operands.slice(1)
 }
 
 /** Adds a value to a list. Most methods need no such lists, so they are only created when necessary. */

@@ -95,6 +95,7 @@ const LIMITS: Readonly<Partial<Record<Secret, Limit>>> = {
   clipboard: { ...NEAR, stages: 1 },
   keys: { calls: 6, stages: 4, steps: 200_000, around: 1 },
   password: { calls: 6, stages: 4, steps: 200_000, around: 0 },
+  microphone: { calls: 6, stages: 4, steps: 200_000, around: 0 },
   script: { ...NEAR, calls: 1, stages: 1 },
   address: { ...NEAR, calls: 0, stages: 0 },
 }

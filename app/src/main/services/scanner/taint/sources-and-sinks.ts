@@ -14,6 +14,7 @@ export type Secret =
   | 'computer'
   | 'clipboard'
   | 'screen'
+  | 'microphone'
   /** What is typed, in other programs too. */
   | 'keys'
   /** What is typed into the chat, where some servers ask for a password. */
@@ -50,6 +51,7 @@ export const HARM: Readonly<Record<Secret, readonly Sink[]>> = {
   person: ['out'],
   computer: ['out'],
   screen: ['out'],
+  microphone: ['out'],
   keys: ['out'],
   password: ['out'],
   file: ['out'],
@@ -66,6 +68,7 @@ export const HARM: Readonly<Record<Secret, readonly Sink[]>> = {
   self: ['removal'],
 }
 
+/** A call that returns the secret, creates an object that gives access to it, or writes it into a buffer. */
 export interface SourceCall {
   secret: Secret
   ownerRe?: RegExp
@@ -102,6 +105,8 @@ export const SOURCES: readonly SourceCall[] = [
     nameRe: /^(?:getData|getContents|getTransferData)$/,
   },
   { secret: 'screen', ownerRe: /^java\/awt\/Robot$/, nameRe: /^create(?:MultiResolution)?ScreenCapture$/ },
+  { secret: 'microphone', ownerRe: /^javax\/sound\/sampled\/TargetDataLine$/, nameRe: /^read$/ },
+  { secret: 'microphone', ownerRe: /^org\/lwjgl\/openal\/ALC11$/, nameRe: /^alcCaptureSamples$/ },
   { secret: 'computer', ownerRe: /^java\/net\/NetworkInterface$/, nameRe: /^getHardwareAddress$/ },
   {
     secret: 'file',
