@@ -474,7 +474,8 @@ net.fabricmc.loader.impl.FormattedException: java.lang.UnsupportedClassVersionEr
 
   it('gives no reason for a log that only breaks off', () => {
     const harmless = `${line('ERROR', "Couldn't parse element loot_tables:lantern")}\n${trace(NPE, ['com.lantern.Glow.on'])}`
-    for (const ending of [line('INFO', 'Saving chunks'), harmless]) {
+    const unanswered = `${line('ERROR', 'Failed to request the public key')}\n${trace('com.mojang.authlib.exceptions.AuthenticationException: Oh')}`
+    for (const ending of [line('INFO', 'Saving chunks'), harmless, unanswered]) {
       const { signature, suspects, evidence } = analyse(gameLog(ending), MODS, { hasCrashed: true })
       assert.deepEqual([signature, suspects, evidence], [null, [], []])
     }
@@ -708,6 +709,16 @@ ${line('INFO', 'Stopping!')}`),
       assert.deepEqual(evidence[0], { label: 'The mod loader says', value: said })
       assert.deepEqual([signature, suspects.map(({ modId }) => modId)], [rule, mods], said)
     }
+  })
+
+  it('names the files of two versions of a mod, which have the same name', () => {
+    const newer = mod('lantern', 'Lantern')
+    const files = ['lantern-0.9.jar', newer.fileName]
+    const log = gameLog(line('ERROR', `Found a duplicate mod lantern at [${files.join(', ')}]`, 'main'))
+    const { suspects } = analyse(log, [newer, { ...newer, fileName: 'lantern-0.9.jar' }], {
+      hasCrashed: true,
+    })
+    assert.deepEqual(suspects.map(({ name }) => name).sort(), files.sort())
   })
 
   it('tells apart errors that look alike', () => {

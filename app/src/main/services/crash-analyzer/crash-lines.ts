@@ -24,7 +24,7 @@ const LOADER =
 
 /** Signs that the game itself has failed. Threads of mods may die without harm. */
 const FATAL =
-  /\bFATAL\]|Exception in thread "(?:main|(?:Render|Client|Server) thread)"|(?:has|Game) crashed|eported exception thrown|Failed to start|Incompatible mod|Missing or unsupported mandatory dependenc|(?:ERROR|FATAL)\].* duplicate mods?\b|ERROR\]: Out of memory\s*$|(?:ERROR|FATAL)\].*(?:failed to start because|Missing language \S+ version|needs language provider)|FormattedException|LoadingFailedException|ModLoadingException|find or load main class|Quilt Loader: Failed to load|^java\.lang\.OutOfMemoryError: Java heap space/
+  /\bFATAL\]|Exception in thread "(?:main|(?:Render|Client|Server) thread)"|(?:has|Game) crashed|eported exception thrown|Failed to start|Incompatible mod|Missing or unsupported mandatory dependenc|(?:ERROR|FATAL)\].* duplicate mods?\b|ERROR\]: Out of memory\s*$|(?:ERROR|FATAL)\].*(?:failed to start because|Missing language \S+ version|needs language provider)|FormattedException|LoadingFailedException|ModLoadingException|find or load main class|Quilt Loader: Failed to load|^X Error of failed request|^java\.lang\.OutOfMemoryError: Java heap space/
 /** Java's last messages when it gives up. They have no time or thread, and may be in either output. */
 const JAVA_ENDS =
   /fatal error has been detected by the Java|^# Problematic frame:|insufficient memory for the Java Runtime|Error occurred during initialization of (?:VM|boot layer)|Could not create the Java Virtual Machine|^Error: (?:(?:could not open|missing) `|(?:Invalid or corrupt|Unable to access) jarfile)/
@@ -39,6 +39,8 @@ const HARMLESS =
 /** The game does without a picture, a recipe or a voice that it can't load. */
 const DOES_WITHOUT =
   /\/ERROR\].*: (?:Parsing error loading|Couldn't (?:parse|load)|Could not decode|Failed to load function|Error while loading the narrator)/
+/** Nor does it need every answer from the internet. */
+const NO_ANSWER = /^(?:Caused by: )?(?:com\.mojang\.authlib|java\.net|javax\.net|io\.netty)\.\S*Exception/
 const ERROR = /\/(?:ERROR|FATAL)\]/
 const CHATTER = /[/[](?:WARN|INFO|DEBUG|TRACE)\]/
 /** The game or its loader shows the error and lets the player close the game in the usual way. */
@@ -213,7 +215,8 @@ function lastWords(entries: readonly string[][]): string[] | undefined {
   )
   const after = entries.slice(index + 1).flat()
   const [first = '', ...others] = entries[index] ?? []
-  if (index < 0 || after.length > LAST_WORDS || DOES_WITHOUT.test(first)) return undefined
+  if (index < 0 || after.length > LAST_WORDS) return undefined
+  if (DOES_WITHOUT.test(first) || others.some(line => NO_ANSWER.test(line))) return undefined
   // Printed without a time and thread, it only follows the entry by chance.
   if (/\/INFO\]/.test(first)) return others
   return HARMLESS.test(first) ? undefined : [first, ...others]

@@ -30,7 +30,7 @@ export const NEWER_WORLD = /saved with newer version of minecraft/i
 const MEANINGS: readonly [words: RegExp, rule: string][] = [
   [GRAPHICS_FULL, 'graphics-driver'],
   [TOO_LARGE, 'graphics-driver'],
-  [/OutOfMemoryError|Could not reserve enough space/, 'insufficient-memory'],
+  [/OutOfMemoryError|Could not reserve enough space|maximum representable size/, 'insufficient-memory'],
   // A failed mixin is named together with the file that lists it: `lantern.mixins.json:GlowMixin`.
   [/MixinTransformerError|VerifyError|mixins?\b[\w.-]*\.json:\w/, 'mixin-failure'],
   // Since version 9, Java has closed off its internals, which old loaders use.

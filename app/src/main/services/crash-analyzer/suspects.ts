@@ -252,7 +252,15 @@ class Scores {
       .filter(({ points }) => points * 2 >= most)
       .slice(0, MAX_SUSPECTS)
       .map(({ mod, points, reasons }) => suspect(mod, points, sentenceOf([...reasons])))
+      .map((mod, _, all) =>
+        all.some(other => isNamesake(mod, other)) ? { ...mod, name: mod.fileName } : mod,
+      )
   }
+}
+
+/** Two versions of a mod can only be told apart by their files. */
+function isNamesake(one: CrashSuspect, other: CrashSuspect): boolean {
+  return one !== other && one.name === other.name
 }
 
 function sentenceOf([first = '', ...others]: string[]): string {
