@@ -79,6 +79,11 @@ describe('the instances', () => {
     assert.deepEqual([found?.id, found?.name, found?.version, others.length], [id, 'Old worlds', '26.2', 0])
     assert.equal(found?.gameDir, paths.instanceGame(id))
     assert.equal(found?.loader?.profile, 'fabric-loader-0.19.1-26.2')
+
+    mkdirSync(join(paths.instanceVersions(id), '1.21.11'))
+    rmSync(file, { force: true })
+    instances.init()
+    assert.deepEqual(instances.get(id)?.version, '', 'the player knows which one their worlds are for')
   })
 
   it('are listed without reading their folders, and changes there are reported soon', async () => {
@@ -280,7 +285,13 @@ describe('the instances', () => {
     if (canLink) symlinkSync(one.gameDir, name)
     assert.deepEqual(instances.update(two.id, { gameDirOverride: name }).sharesWith, [one.id])
     assert.deepEqual(instances.get(one.id)?.sharesWith, [two.id])
-    await assert.rejects(instances.remove(one.id, true), /game of "Two" is in/)
+    await assert.rejects(instances.remove(one.id, true), /game of "Two" uses/)
+    if (canLink) {
+      const world = makeWorld(one.gameDir, 'Home')
+      const { gameDir } = instances.update(two.id, { gameDirOverride: '' })
+      symlinkSync(world, join(gameDir, 'saves', 'Home'))
+      await assert.rejects(instances.remove(one.id, true), /game of "Two" uses/)
+    }
     assert.ok(existsSync(one.gameDir))
   })
 
@@ -306,7 +317,7 @@ describe('the instances', () => {
     const guest = instances.create({ name: 'Guest' })
     instances.update(own.id, { gameDirOverride: elsewhere })
     instances.update(guest.id, { gameDirOverride: join(paths.instance(own.id), 'shared') })
-    await assert.rejects(instances.remove(own.id, true), /game of "Guest" is in/)
+    await assert.rejects(instances.remove(own.id, true), /game of "Guest" uses/)
     assert.equal(instances.get(own.id)?.exists, true)
     // Its game was started before it got another folder.
     instances.update(guest.id, { gameDirOverride: '' })

@@ -29,9 +29,13 @@ export function nameOf(id: string): string {
   return id.charAt(0).toUpperCase() + id.slice(1).replaceAll('-', ' ')
 }
 
-/** The version that was installed last; empty if there is none. */
+/**
+ * The version that was installed last. Empty if there is none, or if there are several of the game: the wrong one
+ * would convert the worlds for good, so the player chooses.
+ */
 function newestIn(folder: string): string {
   const times = foldersIn(folder).map(({ name }) => ({ name, at: statSync(join(folder, name)).mtimeMs }))
+  if (new Set(times.map(({ name }) => gameOf(name))).size > 1) return ''
   return times.toSorted((one, other) => other.at - one.at)[0]?.name ?? ''
 }
 

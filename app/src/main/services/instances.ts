@@ -498,15 +498,24 @@ function isGameFolder(folder: string): boolean {
   return folder === '' || isAbsolute(folder) || paths.within(paths.instances, folder) !== null
 }
 
+/** Where an instance has its files. Players link worlds and mods of one game into others. */
+function placesOf(record: InstanceRecord): string[] {
+  const game = gameFolder(record)
+  return [
+    paths.instance(record.id),
+    game,
+    ...CONTENT_FOLDERS.map(name => join(game, name)),
+    ...removal.worldsIn(game),
+  ]
+}
+
 async function deleteFolder(id: string): Promise<void> {
   const folder = paths.instance(id)
   const guest = records().find(
-    other =>
-      other.id !== id &&
-      (paths.contains(folder, gameFolder(other)) || paths.contains(folder, paths.instance(other.id))),
+    other => other.id !== id && placesOf(other).some(place => paths.contains(folder, place)),
   )
   if (guest) {
-    throw new Error(`The game of "${guest.name}" is in the folder ${folder}, so that can’t be deleted.`)
+    throw new Error(`The game of "${guest.name}" uses the folder ${folder}, so that can’t be deleted.`)
   }
   const played = playedFolder()
   if (played !== undefined && paths.contains(folder, played)) {

@@ -573,7 +573,7 @@ function culpritNote(run: BisectRun, culprit: string): string {
   const names = others.map(name => labelOf(run, name)).join(', ')
   const files = run.files[culprit] ?? []
   return [
-    `${labelOf(run, culprit)} makes the game crash and stays off.`,
+    `${labelOf(run, culprit)} makes the game crash and stays off. Worlds that need it lose what it has added.`,
     files.length > 1 && `That goes for all its versions here: ${files.join(', ')}.`,
     names && `${names} can’t run without it and stays off, too.`,
     sharedNote(run),

@@ -105,7 +105,11 @@ async function switchOff({ name, fileName }: CrashSuspect, crashed: AnalysisMeta
     return
   }
   const reply = await attempt(mods.setEnabled({ id: mod.id, enabled: false }), { title })
-  if (reply.ok) toast.success('Switched off', `${esc(mod.displayName)} won’t load next time you play.`)
+  if (!reply.ok) return
+  toast.success(
+    'Switched off',
+    `${esc(mod.displayName)} won’t load next time you play. Worlds that need it lose what it has added.`,
+  )
 }
 
 /** Numbers the fixes in the order to try them, with a button for each that the launcher can help with. */

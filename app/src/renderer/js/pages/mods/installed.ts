@@ -210,7 +210,7 @@ export function installedMods({ api, store }: PageContext, changed: () => void):
       title: `Remove ${displayName}?`,
       icon: 'trash',
       message: [
-        `${esc(fileName)} moves out of the mods folder. The launcher keeps a backup.`,
+        `${esc(fileName)} moves out of the mods folder. The launcher keeps a backup. Worlds that need it lose what it has added.`,
         sharers && `It’s also gone from ${sharers}, where the mods are the same.`,
       ]
         .filter(Boolean)

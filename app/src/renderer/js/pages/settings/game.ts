@@ -58,7 +58,7 @@ function instancePanel(): HTMLElement {
     toggleRow(
       'minecraft.useInstanceGameDir',
       'A folder for each instance',
-      'Keeps worlds and mods apart. If off, all instances share one folder. No files are moved.',
+      'Keeps worlds and mods apart. If off, all instances share one folder. No files are moved: the game shows the worlds of the other folder again once you switch back.',
     ),
     settingRow({
       title: 'Game folder',
