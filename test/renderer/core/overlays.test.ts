@@ -246,7 +246,7 @@ test('a menu stays inside the window and never runs a disabled item', async () =
   assert.equal(await page.run(() => document.title), 'Play, focus on Open')
 })
 
-test('the button that opens a menu also closes it', async () => {
+test('the button that opens a menu also closes it, but not with a double click', async () => {
   await page.run(async () => {
     const menu = await import('#app/renderer/js/core/contextmenu.js')
     const anchor = document.getElementById('opener')
@@ -256,6 +256,11 @@ test('the button that opens a menu also closes it', async () => {
     await page.point('#opener', 'click')
     assert.equal(await page.run(() => document.querySelectorAll('.menu').length), open)
   }
+  const left = await page.run(() => {
+    document.getElementById('opener')?.dispatchEvent(new MouseEvent('click', { bubbles: true, detail: 2 }))
+    return document.querySelectorAll('.menu').length
+  })
+  assert.equal(left, 1)
 })
 
 test('a tip appears even if the pointer slips off for a moment, never renders markup, and is dropped if its element is gone', async () => {

@@ -24,7 +24,7 @@ export function mount(container: HTMLElement, context: Context): ComponentHandle
       homeMark(context),
       el('span', { class: 'titlebar__title', text: 'PeltoLauncher' }),
       version.node,
-      status,
+      status.node,
     ]),
     paletteButton(ui.palette),
     el('div', { class: 'titlebar__controls' }, [
@@ -38,6 +38,7 @@ export function mount(container: HTMLElement, context: Context): ComponentHandle
 
   const stops = [
     store.watch('app.version', version.render),
+    store.subscribe('settings.privacy.telemetry', status.render),
     store.watch('shell.maximized', maximized => {
       const [picture, label] = maximized === true ? ['restore', 'Restore'] : ['maximize', 'Maximise']
       maximise.replaceChildren(icon(picture))
@@ -89,9 +90,11 @@ function versionPill() {
 }
 
 /** Shows whether the launcher's service is responding. It checks once, and again after every click. */
-function statusPill({ api }: Context): HTMLElement {
+function statusPill({ api }: Context) {
+  /** Null until the first answer. */
+  let reachable: boolean | null = null
   const dot = el('span', { class: 'dot dot--idle' })
-  const text = el('span', { text: 'Checking…' })
+  const text = el('span', { class: 'pill__text', text: 'Checking…' })
   const node = el(
     'button',
     {
@@ -102,7 +105,7 @@ function statusPill({ api }: Context): HTMLElement {
       onClick: async () => {
         text.textContent = 'Checking…'
         dot.className = 'dot dot--idle'
-        const { reachable, latencyMs } = await check()
+        const { latencyMs } = await check()
         if (reachable) toast.info('Pelto’s service is online', `It answered in ${latencyMs ?? '—'} ms.`)
         else toast.info('Pelto’s service isn’t responding', 'You can still play. News may be missing.')
       },
@@ -116,7 +119,13 @@ function statusPill({ api }: Context): HTMLElement {
       node.hidden = error instanceof Error && 'code' in error && error.code === 'E_NO_HANDLER'
       return { reachable: false }
     })
-    const reachable = health?.reachable === true
+    reachable = health?.reachable === true
+    render()
+    return health
+  }
+
+  function render(): void {
+    if (reachable === null) return
     const [word, detail] =
       settings('privacy.telemetry') === 'off'
         ? ['Reports off', 'This launcher sends no reports.']
@@ -126,11 +135,10 @@ function statusPill({ api }: Context): HTMLElement {
     dot.className = `dot dot--${reachable ? 'ok' : 'warn'}`
     text.textContent = word
     node.dataset.tipDetail = detail
-    return { ...health, reachable }
   }
 
   void check()
-  return node
+  return { node, render }
 }
 
 function paletteButton(palette: CommandPalette): HTMLElement {

@@ -49,6 +49,12 @@ export function init(element?: HTMLElement | null): true {
   document.addEventListener('pointerdown', event => {
     if (!isInMenu(event.target) && !isInside(openedUnder, event.target)) close()
   })
+  // Or the second half of a double click would close the menu that the first one has opened.
+  document.addEventListener(
+    'click',
+    event => event.detail > 1 && isInside(openedUnder, event.target) && event.stopPropagation(),
+    { capture: true },
+  )
   document.addEventListener('keydown', event => {
     if (event.key !== 'Escape' || event.defaultPrevented || !openedMenu) return
     event.preventDefault()

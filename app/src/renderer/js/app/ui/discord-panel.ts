@@ -45,13 +45,11 @@ function content(render: () => void): Child[] {
   const notice = discordNotice?.kind === 'waiting' && !pending ? null : discordNotice
   return [
     header(linked, pending),
-    configured
-      ? null
-      : el('p', {
-          class: 'note',
-          text: 'This launcher isn’t connected to Discord yet, so nothing can be linked.',
-        }),
-    ...(pending ? waiting(pending, render) : linked ? whileLinked(linked, render) : notLinked(render)),
+    ...(pending
+      ? waiting(pending, render)
+      : linked
+        ? whileLinked(linked, render)
+        : notLinked(configured === true, render)),
     notice &&
       el('p', {
         class: notice.kind === 'error' ? 'modal__error' : 'note',
@@ -147,7 +145,7 @@ function whileLinked({ roles, rolesSyncedAt }: DiscordLink, render: () => void):
   ]
 }
 
-function notLinked(render: () => void): Child[] {
+function notLinked(canLink: boolean, render: () => void): Child[] {
   const { api } = context()
   const link = async () => {
     tell(null, render)
@@ -164,9 +162,22 @@ function notLinked(render: () => void): Child[] {
       text: 'Link your account, and the badges you earn here become roles on the server’s Discord.',
     }),
     el('div', { class: 'row' }, [
-      small({ label: 'Link Discord', icon: 'link', tone: 'primary', busy: true, onClick: link }),
+      small({
+        label: 'Link Discord',
+        icon: 'link',
+        tone: 'primary',
+        busy: true,
+        disabled: !canLink,
+        onClick: link,
+      }),
       invitation(),
     ]),
+    canLink
+      ? null
+      : el('p', {
+          class: 'note',
+          text: 'This launcher isn’t connected to Discord yet, so nothing can be linked.',
+        }),
   ]
 }
 

@@ -18,6 +18,8 @@ export interface ServerGroup {
 
 export interface ServerStats {
   saved: number
+  /** Servers with a result, whatever it is. */
+  pinged: number
   online: number
   offline: number
   players: number
@@ -72,6 +74,7 @@ export function categoriseServers(
     groups,
     stats: {
       saved: entries.length,
+      pinged: entries.filter(({ ping }) => ping).length,
       online: reachable.length,
       offline: entries.length - reachable.length,
       players: playersOf(entries),
@@ -134,18 +137,22 @@ function hintFor(id: string, entries: readonly Entry[]): string {
   const reachable = entries.filter(({ ping }) => isReachable(ping)).length
   switch (id) {
     case 'favourites':
-      return `${servers}, ${reachable} online`
+      return `${servers}, ${entries.some(({ ping }) => ping) ? `${reachable} online` : 'not pinged yet'}`
     case 'busy':
       return `${formatCount(playersOf(entries), 'player')} on ${servers}`
     case 'recent':
-      return reachable > 0 ? 'Nobody online right now' : 'Not reached just now'
+      return reachable > 0 ? 'Nobody online right now' : whileUnreached(entries)
     case 'quiet':
       return 'Online, nobody playing'
     case 'offline':
-      return entries.some(({ ping }) => ping) ? 'Ping them to try again' : 'Ping them to see who is on'
+      return whileUnreached(entries)
     default:
       return `${servers} tagged #${id.slice(TAG_PREFIX.length)}`
   }
+}
+
+function whileUnreached(entries: readonly Entry[]): string {
+  return entries.some(({ ping }) => ping) ? 'Ping them to try again' : 'Ping them to see who is on'
 }
 
 function clean(tags: readonly string[] | undefined): string[] {

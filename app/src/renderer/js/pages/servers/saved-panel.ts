@@ -97,8 +97,9 @@ export function savedPanel(
       blurb,
       [
         `${stats.saved} saved`,
-        `${stats.online} online`,
-        `${formatNumber(stats.players)} playing`,
+        stats.pinged > 0
+          ? `${stats.online} online · ${formatNumber(stats.players)} playing`
+          : 'not pinged yet',
         left > 0 && `${left} hidden by the filter`,
       ]
         .filter(Boolean)

@@ -77,7 +77,7 @@ function runtimePanel(): HTMLElement {
       toggleRow(
         'java.preferBundledRuntime',
         'Prefer the launcher’s own Java',
-        'It comes from the makers of the game.',
+        'Where it’s installed, it comes before the computer’s. The makers of the game publish it.',
         { onChange: () => fill() },
       ),
       list,

@@ -6,6 +6,7 @@ import type { SettingsSearchEntry } from './search-index.js'
 export const SETTINGS_SYNONYMS: Readonly<Record<string, readonly string[]>> = {
   ram: ['memory'],
   heap: ['memory'],
+  xmx: ['memory'],
   memory: ['java options'],
   gc: ['memory clean-up'],
   lag: ['effects', 'memory'],
@@ -78,6 +79,7 @@ export const SETTINGS_SYNONYMS: Readonly<Record<string, readonly string[]>> = {
   mirror: ['fabric api from'],
   network: ['downloads'],
   metered: ['mobile data'],
+  wifi: ['mobile data'],
   offline: ['mobile data'],
   sound: ['note'],
   volume: ['sounds'],
