@@ -337,6 +337,11 @@ test('a game gets a token for the whole evening, or the player reads why not', a
   signedInBefore(alex, hours(11))
   await offline(async () => assert.equal((await accounts.accessTokenFor()).token, 'an-old-token'))
   assert.deepEqual(refusals, [])
+  // A token that has run out lets nobody join a server, whatever kept it from being renewed.
+  signedInBefore(alex)
+  await offline(async () => assert.equal((await accounts.accessTokenFor()).token, 'an-old-token'))
+  assert.match(refusals.splice(0).join(), /can’t be reached/)
+  signedInBefore(alex, hours(11))
   alex.trouble = 'banned'
   assert.equal((await accounts.accessTokenFor()).token, 'an-old-token')
   ledger.revokeAll('refresh-token')

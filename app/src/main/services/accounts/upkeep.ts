@@ -127,7 +127,9 @@ async function bringUpToDate(account: AccountRecord, lasting: number): Promise<v
       const reason = messageOf(error)
       log.warn(`Playing with the old token: ${reason}`)
       const { id, name } = account
-      if (isRefusal(error)) emit({ type: 'renewal-refused', id, name, error: reason })
+      // Offline, the player expects no server to let them in.
+      const isNews = isRefusal(error) || (!isUsable && network.status().online)
+      if (isNews) emit({ type: 'renewal-refused', id, name, error: reason })
     },
   )
   await (isUsable ? Promise.race([renewed, sleep(LONGER_TOKEN_MS)]) : renewed)

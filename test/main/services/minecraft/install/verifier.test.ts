@@ -9,6 +9,7 @@ import { install } from '#app/main/services/minecraft/install/installer.js'
 import { documentPath } from '#app/main/services/minecraft/install/manifest.js'
 import { isInstalled, verify } from '#app/main/services/minecraft/install/verifier.js'
 import { paths } from '#app/main/services/paths.js'
+import { unixOnly } from '../../../../unix-only.js'
 import { playJava } from '../../../../world/java-services.js'
 import { nativeFile, startGameWorld } from '../game-world.js'
 
@@ -83,7 +84,9 @@ test('a damaged loader is found and repaired, though no digest of it is publishe
   assert.equal((await verify(id, profile)).healthy, true)
 })
 
-test('a damaged Java and an empty Fabric API are found and repaired, too', async () => {
+test('a damaged Java and an empty Fabric API are found and repaired, too', {
+  skip: unixOnly('its Java is a shell script'),
+}, async () => {
   const { id } = restart({ versions: ['1.20.4'] })
   playJava(world)
   instances.update(id, { version: '1.20.4' })
