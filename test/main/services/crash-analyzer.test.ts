@@ -65,6 +65,14 @@ describe('the crash analyser', () => {
         [],
       ],
       [
+        'code that nobody knows, called by what a mod has put into the game',
+        crashReport(
+          'x',
+          trace(NPE, ['org.hanger.Rail.slide', 'net.minecraft.class_7.handler$bga000$wolfpack$draw']),
+        ),
+        ['wolfpack'],
+      ],
+      [
         'a missing class that a mod asked for which is no longer installed',
         crashReport('x', trace('java.lang.NoClassDefFoundError: com/lantern/Api', ['org.hanger.Rail.slide'])),
         [],

@@ -128,7 +128,7 @@ export function suspectsIn(
   scores.accuse(caller, MADE_CALL)
   const places = innermostFirst(trace)
   const broke = asking ?? places.find(({ owner }) => !isOfPlatform(owner))
-  const breaker = broke && directory.ownerOf(broke)
+  const breaker = broke && breakerOf(broke, places, directory)
   if (!asking && breaker && !isLibrary(breaker)) scores.accuse(breaker, BROKE)
   // If nobody knows whose code broke, the mods that called it prove nothing.
   if (!broke || breaker) {
@@ -153,6 +153,15 @@ export function ownerOfLibrary(callers: readonly string[], directory: Directory)
   if (isOfPlatform(callers[0] ?? 'java.')) return []
   const mod = callers.map(name => directory.ownerOfClass(name)).find(Boolean)
   return mod ? [suspect(mod, OWN_LIBRARY.points, OWN_LIBRARY.reason)] : []
+}
+
+/** The mod whose code this is. If nobody knows the code, it belongs to the change to the game that called it. */
+function breakerOf(broke: Frame, places: readonly Frame[], directory: Directory): SuspectMod | undefined {
+  const owner = directory.ownerOf(broke)
+  if (owner) return owner
+  const callers = places.slice(places.findIndex(place => place.owner === broke.owner) + 1)
+  const caller = callers.find(frame => isOfPlatform(frame.owner) || directory.ownerOf(frame))
+  return caller && isOfPlatform(caller.owner) ? directory.ownerOf(caller) : undefined
 }
 
 function accuseFailed(ids: readonly string[], directory: Directory, scores: Scores): void {
