@@ -335,6 +335,7 @@ describe("a game's output", () => {
     const written = ['latest.log', 'debug.log', 'fml-client-latest.log'].map(name =>
       join(folder, 'logs', name),
     )
+    written.push(join(folder, 'output-client.log'))
     for (const file of written) writeFileSync(file, `\xfc Session ID is ${TOKEN}`, 'latin1')
     const { pid } = await startGame(describeStart())
     await howStarted(folder)

@@ -357,11 +357,9 @@ async function watchOrphanedGame(game: RunningGame): Promise<void> {
  */
 async function cleanLogs(game: NotedGame, token?: string): Promise<void> {
   const { pid, startedAt, folder = instances.gamePath(game.instanceId) } = game
-  for (const file of [
-    ...(await logsSince(startedAt, join(folder, 'logs'))),
-    join(folder, `hs_err_pid${pid}.log`),
-  ]) {
-    await hideSecretInFile(file, token)
+  // Java writes its report next to the logs of the oldest games.
+  for (const place of [folder, join(folder, 'logs')]) {
+    for (const file of await logsSince(startedAt, place)) await hideSecretInFile(file, token)
   }
   forgetGame(pid)
 }
