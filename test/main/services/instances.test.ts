@@ -14,9 +14,11 @@ import {
 import { tmpdir } from 'node:os'
 import { basename, dirname, join } from 'node:path'
 import { after, before, beforeEach, describe, it } from 'node:test'
+import { gzipSync } from 'node:zlib'
 import * as instances from '#app/main/services/instances.js'
 import { paths } from '#app/main/services/paths.js'
 import * as settings from '#app/main/services/settings.js'
+import * as nbt from '#app/main/util/nbt.js'
 import { remove } from '../../remove.js'
 
 /** On Windows, only administrators can make links. But there, capital letters make no difference. */
@@ -83,7 +85,13 @@ describe('the instances', () => {
     mkdirSync(join(paths.instanceVersions(id), '1.21.11'))
     rmSync(file, { force: true })
     instances.init()
-    assert.deepEqual(instances.get(id)?.version, '', 'the player knows which one their worlds are for')
+    assert.equal(instances.get(id)?.version, '', 'the player knows which one their worlds are for')
+    const version = nbt.compound([['Name', nbt.string('1.21.11')]])
+    const root = nbt.compound([['Data', nbt.compound([['Version', version]])]])
+    writeFileSync(join(makeWorld(paths.instanceGame(id), 'Home'), 'level.dat'), gzipSync(nbt.write({ root })))
+    rmSync(file, { force: true })
+    instances.init()
+    assert.equal(instances.get(id)?.version, '1.21.11', 'a newer one would convert the world')
   })
 
   it('are listed without reading their folders, and changes there are reported soon', async () => {
