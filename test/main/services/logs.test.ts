@@ -289,6 +289,8 @@ describe('the game logs', () => {
       [report, 'lantern', MODS.length],
     )
     assert.match(logs.shareText(first), /Instance: Logs\n/)
+    const own = await logs.analyse(id, join(paths.logs, 'launcher.log'))
+    assert.equal(own.file, report, 'the launcher’s own log says nothing about a crash')
 
     const output = write(
       'logs/launcher',

@@ -40,6 +40,11 @@ export function resolveLogPath(instanceId: string, file: string | undefined): st
   return kindOf(instanceId, path) === undefined ? null : path
 }
 
+/** Whether the launcher writes this about itself. It can't tell why a game has crashed. */
+export function isOfLauncher(path: string): boolean {
+  return path.startsWith(resolve(paths.logs) + sep)
+}
+
 /** The log files, newest first, without those of instances that play in the same folder. */
 export async function listFiles(instanceId: string): Promise<LogFileInfo[]> {
   const { game, crash, launcher } = logFolders(instanceId)

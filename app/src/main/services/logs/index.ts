@@ -29,6 +29,7 @@ import * as buffer from './buffer.js'
 import {
   currentLog,
   describe,
+  isOfLauncher,
   listFiles,
   readMostUseful,
   readTail,
@@ -166,7 +167,7 @@ export function clear(instanceId?: string, file?: string): { cleared: true } {
 }
 
 /**
- * Without a usable file it analyses the latest crash, else the newest log, else the live log. Pass
+ * Without a game's file it analyses the latest crash, else the newest log, else the live log. Pass
  * `hasCrashed` once if this log's game is known to have crashed; that is remembered.
  */
 export async function analyse(
@@ -174,7 +175,8 @@ export async function analyse(
   file?: string,
   { hasCrashed = false } = {},
 ): Promise<LogAnalysis> {
-  const path = resolveLogPath(instanceId, file) ?? (await latestCrash(instanceId))
+  const chosen = resolveLogPath(instanceId, file)
+  const path = chosen && !isOfLauncher(chosen) ? chosen : await latestCrash(instanceId)
   if (path !== undefined && hasCrashed) ofCrashes.add(path)
   const lines = path === undefined ? gameLines(instanceId) : await linesToAnalyse(instanceId, path)
   const found = await listMods(instanceId).catch(() => [])
