@@ -22,6 +22,9 @@ import { amount } from '../util/amount.js'
 import { diskTrouble } from '../util/files.js'
 import { send } from './push.js'
 
+/** A new message about the search for a broken mod replaces the last one, which isn't true any more. */
+const SEARCH = 'search'
+
 /** For a start whose page has been closed meanwhile. */
 export function showFailedStart({ instanceId, error }: GameFailedEvent): void {
   send('event:toast', {
@@ -166,6 +169,7 @@ export function showSearchResult(event: BisectEvent): void {
   const note = event.run.note ?? 'The search for a broken mod has ended.'
   if (outcome === 'culprit') {
     send('event:toast', {
+      id: SEARCH,
       kind: 'success',
       title: `Found: ${event.run.culprit?.label ?? 'the broken mod'}`,
       message: note,
@@ -173,9 +177,10 @@ export function showSearchResult(event: BisectEvent): void {
       sticky: true,
       actions: [{ id: 'open:mods', label: 'Show mods', instance: { id, name } }],
     })
-  } else if (outcome === 'error') {
+  } else {
     send('event:toast', {
-      kind: 'error',
+      id: SEARCH,
+      kind: outcome === 'error' ? 'error' : 'info',
       title: 'The search for a broken mod has ended',
       message: note,
       actions: [{ id: 'open:logs', label: 'Show search' }],
@@ -190,6 +195,7 @@ export function remindOfSearch(): void {
   const run = modBisect.status()
   if (!run?.active) return
   send('event:toast', {
+    id: SEARCH,
     kind: 'warn',
     title: 'Some of your mods are switched off',
     message: `You’re still looking for the broken mod in ${instances.get(run.instanceId)?.name ?? 'an instance'}. Your mods come back on at the end.`,
