@@ -363,5 +363,14 @@ export const NO_CRASH: Verdict = {
   title: 'No crash found',
   cause: 'Nothing in this log would stop the game.',
   confidence: 'low',
-  fixes: UNKNOWN_FIXES,
+  fixes: [
+    {
+      label: 'Look at another log',
+      detail: 'If a game did crash, open its log in the list of files, then analyse that.',
+    },
+    {
+      ...FIND_MOD,
+      detail: 'If the game freezes or misbehaves, play a few short rounds with half of your mods.',
+    },
+  ],
 }
