@@ -355,8 +355,10 @@ const REQUESTS = {
     query: text({ maxLength: 64 }),
     force: optional(flag()),
   }).gives<VersionListing>(),
-  /** With an id, that version is chosen for the selected instance. Without one, the reply suggests some. */
-  'versions:pick': takes({ id: optional(text()) }).gives<VersionSuggestions | VersionPicked>(),
+  /** With an id, that version is chosen for an instance, or the selected one. Without one, the reply suggests some. */
+  'versions:pick': takes({ id: optional(text()), instanceId: optional(text()) }).gives<
+    VersionSuggestions | VersionPicked
+  >(),
   'versions:installed': takes({ id: optional(text()) }).gives<InstalledVersions>(),
   'versions:verify': takes({ id: optional(text()), version: optional(text()) }).gives<VerifyReport>(),
   'versions:install': takes({ payload: record<VersionInstallRequest>() }).gives<VersionInstallResult>(),

@@ -76,7 +76,7 @@ test('only an instance without a version gets the newest one, and a refused vers
     'a player who is signed in continues with the next step',
   )
   await page.until('.version-row[aria-pressed="true"]')
-  assert.deepEqual(await sent('versions:pick'), [['26.2']])
+  assert.deepEqual(await sent('versions:pick'), [['26.2', null]])
 
   await answer({ 'versions:pick': 'The game is running.' })
   await page.clickButton('1.21.4')

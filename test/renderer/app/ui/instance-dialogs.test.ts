@@ -92,7 +92,7 @@ test('only a click on a version chooses it, whatever was searched for', async ()
   assert.deepEqual(await chosen(), ['1.16.5'])
   await page.clickButton('Use this version')
   await sleep(60)
-  assert.deepEqual(await sent('versions:pick'), [['1.16.5']])
+  assert.deepEqual(await sent('versions:pick'), [['1.16.5', INSTANCE.id]])
 })
 
 test('a snapshot that the instance uses is preselected and can be installed without a search', async () => {
@@ -103,7 +103,7 @@ test('a snapshot that the instance uses is preselected and can be installed with
   assert.deepEqual(await texts('.version-row[aria-pressed="true"] > :first-child'), ['25w02a'])
   await page.clickButton('Use this version')
   await sleep(60)
-  assert.deepEqual(await sent('versions:pick'), [['25w02a']])
+  assert.deepEqual(await sent('versions:pick'), [['25w02a', INSTANCE.id]])
 })
 
 test('if the list of versions can’t be loaded, the reason is shown, and one click tries again', async () => {
@@ -141,8 +141,8 @@ test('a version is installed for the instance that it was chosen for, unless the
   await page.clickButton('Use this version')
   await sleep(100)
   assert.deepEqual((await sent('instances:select')).at(-1), ['other'])
-  assert.deepEqual(await sent('versions:pick'), [['26.2']])
-  assert.deepEqual(await sent('versions:install'), [[{ version: '26.2' }]])
+  assert.deepEqual(await sent('versions:pick'), [['26.2', 'other']])
+  assert.deepEqual(await sent('versions:install'), [[{ version: '26.2', instanceId: 'other' }]])
   assert.deepEqual(await texts('.toast__message'), ['26.2 is on its way.', '26.2 is installed (918 files).'])
 
   await answer({ 'versions:install': { jobId: 'install_2', summary: { files: 918, failed: [{}] } } })

@@ -28,7 +28,7 @@ define('versions:manifest', async ({ force = false }) => {
 
 define('versions:search', ({ query, force = false }) => searchVersions(query, force))
 
-define('versions:pick', ({ id }) => (id ? pick(id) : suggest()))
+define('versions:pick', ({ id, instanceId }) => (id ? pick(id, instanceId) : suggest()))
 
 define('versions:installed', ({ id }) => installed(id))
 
@@ -38,12 +38,12 @@ async function suggest(): Promise<VersionSuggestions> {
   return { suggested: latest.release ?? null, latest, versions: versions.slice(0, SUGGESTIONS) }
 }
 
-function pick(version: string): VersionPicked {
-  const instance = requireSelectedInstance()
+function pick(version: string, instanceId: string | undefined): VersionPicked {
+  const instance = instanceId ? instances.requireInstance(instanceId) : requireSelectedInstance()
   // The loader was made for the old version. The next launch installs it for the new one.
   if (version !== instance.version) instances.update(instance.id, { version, loader: null })
   settings.patch({ minecraft: { version, lastVersion: version } })
-  return { instance: requireSelectedInstance() }
+  return { instance: instances.requireInstance(instance.id) }
 }
 
 async function installed(id: string | undefined): Promise<InstalledVersions> {

@@ -61,8 +61,10 @@ async function useVersion(
   const { api } = context()
   await api.instances.select({ id: instance.id })
   if (!wanted()) return
-  await api.versions.pick({ id: version })
-  const ready = await api.versions.installed().then(
+  // The player may select another instance meanwhile, whose worlds this version would convert.
+  const { id: instanceId } = instance
+  await api.versions.pick({ id: version, instanceId })
+  const ready = await api.versions.installed({ id: instanceId }).then(
     reply => reply.ready,
     () => false,
   )
@@ -77,13 +79,13 @@ async function useVersion(
   }
   const where = currentId() === 'home' ? '' : ' The home page shows how far it is.'
   toast.info('Installing', `${esc(version)} is on its way.${where}`)
-  void install(version)
+  void install({ version, instanceId })
 }
 
 /** Keeps running after the dialog has closed. The player stays where they are; the home page shows the progress. */
-async function install(version: string): Promise<void> {
+async function install({ version, instanceId }: { version: string; instanceId: string }): Promise<void> {
   try {
-    const { summary } = await context().api.versions.install({ version })
+    const { summary } = await context().api.versions.install({ version, instanceId })
     if (summary.cancelled) return
     if (summary.failed.length > 0) {
       const missing = formatCount(summary.failed.length, 'file')
