@@ -359,5 +359,7 @@ test('a round is played with its own mods, whatever the player has switched mean
   await mods.setEnabled(id, 'off.jar', false)
   modBisect.prepareRound(id)
   assert.deepEqual(enabledIn(dir), probe)
-  modBisect.cancel()
+  rmSync(join(dir, `${probe[0]}.jar`))
+  assert.throws(() => modBisect.prepareRound(id), /The search has ended/)
+  assert.equal(enabledIn(dir).length, 5)
 })

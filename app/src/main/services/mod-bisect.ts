@@ -312,8 +312,10 @@ export function prepareRound(instanceId: string): void {
   const run = activeRun()
   if (!run || !owns(instanceId)) return
   refuseAway(run)
-  const now = playRound(run)
-  if (!now?.active) throw new Error(now?.note ?? 'The search for a broken mod has ended.')
+  const applied = applyProbe(run)
+  const ended = endIfStuck(applied)
+  if (ended?.note) throw new Error(ended.note)
+  keep(applied)
   const known = [
     ...Object.values(run.files).flat(),
     ...run.others,
@@ -421,10 +423,15 @@ function playRound(round: BisectRun): BisectStatus | null {
   const run = { ...round, switching: true, played: false }
   save(run)
   const applied = applyProbe(run)
-  const [failure] = applied.lastApply.failed
-  if (!failure) return continueWith(applied)
+  return endIfStuck(applied) ?? continueWith(applied)
+}
+
+/** Ends the search if a mod couldn't be switched; otherwise returns null. */
+function endIfStuck(run: AppliedRun): BisectStatus | null {
+  const [failure] = run.lastApply.failed
+  if (!failure) return null
   const note = `${labelOf(run, failure.name)} couldn’t be switched: ${failure.reason} The search has ended, and the other mods are back on.`
-  return finish(applied, 'error', note)
+  return finish(run, 'error', note)
 }
 
 function continueWith(run: BisectRun): BisectStatus | null {
