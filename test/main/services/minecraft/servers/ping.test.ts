@@ -107,6 +107,8 @@ test('a server with a bad reply counts as offline within the time limit', async 
   const wordy = await answers({ status: { ...BUSY, description: 'long '.repeat(7000) } }, 60_000)
   assert.match(String(!wordy.online && wordy.error), /more about itself than the game accepts/)
   assert(performance.now() - started < 30_000, 'it isn’t asked again in the older way')
+  const web = await answers({ behaves: 'web' })
+  assert.match(String(!web.online && web.error), /answered, but not like a game server/)
 
   const free = await startGameServer()
   await free.close()

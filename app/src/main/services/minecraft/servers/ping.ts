@@ -105,7 +105,9 @@ export async function ping(target: PingTarget, options: PingOptions = {}): Promi
       if (answer) return online(answer, { legacy: true })
     }
     const code = ERROR_CODES.get(codeOf(error)) ?? 'Unreachable'
-    return { ...offline(code, describePingError(code, host)), ...place }
+    const isOther = code === 'Unreachable' && wire.answeredAt > 0
+    const reason = isOther ? `${host} answered, but not like a game server.` : describePingError(code, host)
+    return { ...offline(code, reason), ...place }
   } finally {
     wire.close()
   }
