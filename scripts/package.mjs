@@ -16,7 +16,7 @@ import {
   statSync,
   writeFileSync,
 } from 'node:fs'
-import { basename, join, resolve } from 'node:path'
+import { basename, dirname, join, resolve } from 'node:path'
 import { pathToFileURL } from 'node:url'
 import { parseArgs } from 'node:util'
 import { build, ensurePackages, joinScripts, root, setVersion } from './prepare.mjs'
@@ -202,24 +202,41 @@ function dependencies(system) {
 function publish(id, folder, runtime) {
   const program = `${version}-${id}.zip`
   zip(folder, '.', join(updates, program))
-  const shared = `node-${nodeVersion}-${id}.zip`
-  if (!existsSync(join(updates, shared))) zip(join(runtime, '..'), basename(runtime), join(updates, shared))
   const release = JSON.stringify({
     version,
     notes: options.notes,
     platform: id,
     program: describe(program),
     node: nodeVersion,
-    runtime: describe(shared),
+    runtime: describe(packRuntime(id, runtime)),
   })
   const signature = sign(null, Buffer.from(release), key).toString('base64')
   writeFileSync(join(updates, `${id}.json`), JSON.stringify({ release, signature }))
   tell(join(updates, program))
 }
 
+/**
+ * Packs Node.js, unless that was done for an earlier release. Its name tells different files apart, because web servers
+ * may keep and deliver the earlier one.
+ */
+function packRuntime(id, runtime) {
+  const name = `node-${nodeVersion}-${id}-`
+  const packed = readdirSync(updates).find(file => file.startsWith(name))
+  if (packed) return packed
+  const unfinished = join(out, '.work', 'runtime.zip')
+  zip(dirname(runtime), basename(runtime), unfinished)
+  const file = `${name}${hashOf(readFileSync(unfinished)).slice(0, 12)}.zip`
+  renameSync(unfinished, join(updates, file))
+  return file
+}
+
 function describe(file) {
   const bytes = readFileSync(join(updates, file))
-  return { url: file, size: bytes.length, sha256: createHash('sha256').update(bytes).digest('hex') }
+  return { url: file, size: bytes.length, sha256: hashOf(bytes) }
+}
+
+function hashOf(bytes) {
+  return createHash('sha256').update(bytes).digest('hex')
 }
 
 function publicHalf() {
