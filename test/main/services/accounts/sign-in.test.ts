@@ -365,12 +365,17 @@ test('the page of a firewall is no refusal by a service', async () => {
 })
 
 test('a launch hardly waits for the sign-in services if the network answers nothing', async () => {
-  signedInBefore(alex)
-  await offline(async () => void (await network.check()))
+  const waits = async () => {
+    signedInBefore(alex)
+    const started = performance.now()
+    assert.equal((await accounts.accessTokenFor()).token, 'an-old-token')
+    return performance.now() - started
+  }
+  dropConnections()
   line.isSilent = true
-  const started = performance.now()
-  assert.equal((await accounts.accessTokenFor()).token, 'an-old-token')
-  assert.ok(performance.now() - started < 10_000)
+  assert.ok((await waits()) < 15_000, 'before anybody has noticed')
+  await offline(async () => void (await network.check()))
+  assert.ok((await waits()) < 10_000)
   line.isSilent = false
   dropConnections()
   world.route(network.PROBE_URL, {})

@@ -4,7 +4,7 @@ import { MS_OAUTH, msEndpoints } from '../../../shared/constants.js'
 import { FAILURES } from '../../../shared/failures.js'
 import type { AccountRecord, PublicAccount, SkinChange } from '../../../shared/records/accounts.js'
 import { CodedError, codeOf, messageOf } from '../../util/errors.js'
-import { HttpError, sleep } from '../../util/http/index.js'
+import { HttpError, hasArrivedSince, sleep } from '../../util/http/index.js'
 import { logger } from '../../util/logger.js'
 import * as network from '../network.js'
 import { requireMsClientId } from './client-id.js'
@@ -47,8 +47,12 @@ const CHECK_EVERY_MS = 10 * 60_000
 const LOOK_AHEAD_MS = 5 * 60_000
 /** Short, because a player who has pressed Play may be waiting. */
 const REFRESH_MS = 60_000
-/** How long a launch waits for the sign-in services if the computer seems to be offline. */
+/**
+ * How long a launch waits for the sign-in services if the computer seems to be offline, and how long if no server has
+ * answered meanwhile.
+ */
 const OFFLINE_MS = 3000
+const SILENT_MS = 10_000
 const UPLOAD_MS = 20_000
 /** A game that starts now shouldn't lose its token before the player goes to bed. */
 const EVENING_MS = 12 * 3_600_000
@@ -99,9 +103,12 @@ async function tokenLasting(ms: number, id?: string): Promise<AccountToken> {
   if (!account) {
     throw new CodedError(FAILURES.account, 'You’re not signed in. Sign in first, then press Play again.')
   }
+  const started = performance.now()
+  const { online } = network.status()
   const checked = bringUpToDate(account, ms)
   // Some networks answer nothing at all, not even that there is no connection.
-  await (network.status().online ? checked : Promise.race([checked, sleep(OFFLINE_MS)]))
+  await Promise.race([checked, sleep(online ? SILENT_MS : OFFLINE_MS)])
+  if (online && hasArrivedSince(started)) await checked
   account = get(account.id) ?? account
   const token = account.accessToken
   if (!token) throw unreadable(account)
