@@ -584,7 +584,8 @@ function culpritNote(run: BisectRun, culprit: string): string {
     files.length > 1 && `That goes for all its versions here: ${files.join(', ')}.`,
     names && `${names} can’t run without it and stays off, too.`,
     sharedNote(run),
-    'All other mods are back on.',
+    // Several mods may bring the same broken library.
+    'All other mods are back on. If the game still crashes, search again: another one may have the same fault.',
   ]
     .filter(Boolean)
     .join(' ')
