@@ -147,6 +147,7 @@ describe('a running game', () => {
     await assert.rejects(instances.remove(id), /is running/)
 
     assert.deepEqual(launch.kill(), { killed: true, pid: start.pid })
+    launch.kill()
     const end = await ending()
     assert.deepEqual(
       [end.crashed, end.blamed, end.stderrTail, end.instanceId],
@@ -163,7 +164,6 @@ describe('a running game', () => {
     order(folder, 'ignore-stop', 'out I stay', 'wait 60000')
     await startGame(describeStart())
     while (!liveText().includes('I stay')) await sleep(10)
-    launch.kill()
     launch.kill()
     const end = await ending()
     assert.deepEqual([end.signal, end.crashed, end.killed], ['SIGKILL', false, false])
