@@ -103,3 +103,15 @@ test('after a crash, the player is led to the mod that caused it', async () => {
     ['Ghosts'],
   )
 })
+
+test('a game that fails at once without a word is no secret either', async () => {
+  order(game, 'exit 3')
+  await launcher.click('#sidebar .nav[aria-label^="Home"]')
+  await launcher.click('.play__button')
+  await launcher.click(DEMO)
+  await howStarted(game)
+  const stopped = () => launcher.told('event:gameState').findLast(({ code }) => code === 3)
+  await until(() => stopped() !== undefined)
+  // On a busy computer, the start alone may take so long that every failure counts as a crash.
+  await launcher.reads('.toast', stopped()?.crashed ? 'The game has crashed' : 'The game closed right away')
+})

@@ -141,6 +141,7 @@ function onLaunchEvent(event: LaunchEvent): void {
   if (modBisect.owns(event.instanceId)) continueSearch(event)
   else if (event.crashed) tellCrash(event)
   else if (event.killed) toasts.showKill(event)
+  else if (event.failedEarly) void toasts.showCrash(event, 'The game closed right away')
 }
 
 /** The launcher may quit before there is a page again. Then its next start tells the player. */

@@ -35,12 +35,15 @@ export function showFailedStart({ instanceId, error }: GameFailedEvent): void {
   })
 }
 
-export async function showCrash({ instanceId, captureFile }: GameLog): Promise<void> {
+export async function showCrash(
+  { instanceId, captureFile }: GameLog,
+  title = 'The game has crashed',
+): Promise<void> {
   const analysis = await logs.analyse(instanceId, captureFile, { hasCrashed: true }).catch(() => undefined)
   const name = instances.get(instanceId)?.name ?? 'The game'
   send('event:toast', {
     kind: 'error',
-    title: 'The game has crashed',
+    title,
     message: analysis ? inShort(analysis) : `${name} closed unexpectedly. The log may say why.`,
     sticky: true,
     shake: true,

@@ -217,7 +217,7 @@ export function hideDuringGame(event: GameStateEvent): void {
   isOurs = false
   isAway = false
   if (!wasAway) return
-  const hasFailed = state === 'failed' || event.crashed || event.killed
+  const hasFailed = state === 'failed' || event.crashed || event.killed || event.failedEarly
   if (advanced.keepLauncherOpen || hasFailed) showOrReopen()
   else application.quit()
 }

@@ -88,6 +88,8 @@ export interface GameStoppedEvent {
   signal: string | null
   durationMs: number
   crashed: boolean
+  /** It failed in its first seconds and didn't say why, so it may also have been closed in an unusual way. */
+  failedEarly: boolean
   /** Something else than the launcher ended the game by force. */
   killed: boolean
   /** The system ended a program because memory ran out while the game was running. Only Linux says so. */

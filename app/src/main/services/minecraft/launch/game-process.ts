@@ -399,6 +399,7 @@ function onEnd(game: RunningGame, output: GameOutput | undefined, end: End): voi
     signal,
     durationMs,
     crashed: crash !== undefined,
+    failedEarly: !crash && !game.stopRequested && !!code && !ENDED_FROM_OUTSIDE.has(code),
     killed: signal === 'SIGKILL' && !game.stopRequested,
     outOfMemory: game.child !== undefined && memoryKills() > game.memoryKills,
     blamed,
