@@ -154,7 +154,6 @@ export function isBusy(id: string): boolean {
 
 /** Runs some work in the folders of an instance. It can't be removed until that is done. */
 export async function workIn<T>(id: string, work: () => Promise<T>): Promise<T> {
-  if (id === doomed) throw new Error('This instance is being removed.')
   requireGameFolder(id)
   busyIds.push(id)
   try {
@@ -289,10 +288,13 @@ export function modsPath(id: string): string {
 }
 
 /**
- * Throws if a game folder that the player has chosen is missing. It is never created: it may be on a drive that isn't
- * connected, and the game would open without any world or mod.
+ * Call it before anything is created in the game folder of an instance. Throws if that is being removed, or if it is
+ * the player's choice and missing: it may be on a drive that isn't connected, and the game would open without any world
+ * or mod.
  */
 export function requireGameFolder(id: string): void {
+  // If the deletion fails, what is left gets its place back.
+  if (id === doomed) throw new Error('This instance is being removed.')
   const game = gamePath(id)
   if (existsSync(game) || paths.within(dirname(paths.instances), game) !== null) return
   throw new Error(
