@@ -1,5 +1,5 @@
 import { isLibrary } from '../facts/library-packages.js'
-import { KEY_HOLDER } from '../facts/session.js'
+import { JOINS_SERVER, KEY_HOLDER } from '../facts/session.js'
 import { Searchable } from '../texts/search.js'
 import type { ClassRecord, MethodCall } from './class-record.js'
 
@@ -43,6 +43,7 @@ export class CodeIndex {
   #knownFieldUsers: ReadonlyMap<string, ClassRecord[]> | undefined
   #knownExtenders: ReadonlyMap<string, ClassRecord[]> | undefined
   #knownInSession: readonly ClassRecord[] | undefined
+  #knownAtJoin: readonly ClassRecord[] | undefined
   #knownTexts: Searchable | undefined
 
   constructor(classes: readonly ClassRecord[]) {
@@ -169,6 +170,14 @@ export class CodeIndex {
       changes.some(name => KEY_HOLDER.test(name)),
     )
     return this.#knownInSession
+  }
+
+  /** Mixins that are there when the player joins a server. */
+  get atJoin(): readonly ClassRecord[] {
+    this.#knownAtJoin ??= this.classes.filter(({ changes = [] }) =>
+      changes.some(name => JOINS_SERVER.test(name)),
+    )
+    return this.#knownAtJoin
   }
 
   holds(className: string): boolean {

@@ -48,11 +48,14 @@ function anyOf(names: readonly string[]): string {
 }
 
 export const SESSION_CLASS = new RegExp(`^${anyOf(CLASSES)}$`)
+export const RETURNS_SESSION = new RegExp(`\\)L${anyOf(CLASSES)};$`)
 /** The classes from whose inside a mixin can take the key. */
 export const KEY_HOLDER = new RegExp(`^${anyOf([...CLASSES, START_OF_GAME])}$`)
 /** Parts of the game's sign-in that keep a copy of the key. */
 export const SIGN_IN_CLASS = /^com\/mojang\/authlib\/(?:\w+\/)*(?:\w*UserAuthentication|MinecraftClient)$/
 export const SIGN_IN_MEMBER = /^(?:getAuthenticatedToken|accessToken)$/
+/** Gets the key as the second argument when the player joins a server. */
+export const JOINS_SERVER = /^com\/mojang\/authlib\/(?:\w+\/)*\w*MinecraftSessionService$/
 /** Stands for the key where a mod goes through all members of the session. */
 export const ANY_MEMBER = 'accessToken'
 export const KEY_MEMBER = new RegExp(`^${anyOf([...METHODS, ...FIELDS])}$`)

@@ -2,9 +2,9 @@
 
 import { type CallMatcher, outermost } from '../bytecode/code-index.js'
 import type { RuleContext } from './context.js'
-import { dotted, faint, harmful, place, shortCall, sure } from './evidence.js'
-import type { ScanRule } from './rule.js'
-import { codeInPictures, hostOf, linesOf, unlockedCode } from './trails.js'
+import { dotted, faint, harmful, place, shortCall, sure, UNEXPLAINED } from './evidence.js'
+import type { RuleEvidence, ScanRule } from './rule.js'
+import { codeInPictures, hostOf, huntedFiles, linesOf, unlockedCode, watchedClipboard } from './trails.js'
 
 const CLIPBOARD_WRITE: CallMatcher = {
   ownerRe: /^java\/awt\/datatransfer\/Clipboard$/,
@@ -28,6 +28,14 @@ function swappers({ users, analysedClasses, textsIn }: RuleContext): string[] {
     .filter(name => users(CLIPBOARD_WRITE).has(name) || textsIn(name).includes(CLIPBOARD_NAME))
     .map(name => `${dotted(name)} looks for addresses and copies something else`)
 }
+
+const HUNTS = {
+  name: 'Looks for files with your secrets',
+  why: 'It picks files whose names promise passwords or money, and sends them to a website.',
+  severity: 'critical',
+  confidence: 'high',
+  points: UNEXPLAINED,
+} satisfies Partial<RuleEvidence>
 
 export const ACTIVITY_RULES: readonly ScanRule[] = [
   {
@@ -80,13 +88,17 @@ export const ACTIVITY_RULES: readonly ScanRule[] = [
     confidence: 'low',
     kind: 'suspicious',
     why: 'Mods look through their own settings and packs. Thieves look through yours.',
-    test: ({ calls }) =>
-      calls({
-        ownerRe: /^java\/(?:io\/File|nio\/file\/Files|nio\/file\/FileSystems)$/,
-        nameRe: /^(?:walk|walkFileTree|listFiles|list|find)$/,
-      })
+    test: context => {
+      const hunted = linesOf(huntedFiles(context), 'sends it out')
+      if (hunted.length > 0) return { evidence: hunted, ...HUNTS }
+      return context
+        .calls({
+          ownerRe: /^java\/(?:io\/File|nio\/file\/Files|nio\/file\/FileSystems)$/,
+          nameRe: /^(?:walk|walkFileTree|listFiles|list|find)$/,
+        })
         .slice(0, 3)
-        .map(call => `${place(call)} uses ${shortCall(call)}`),
+        .map(call => `${place(call)} uses ${shortCall(call)}`)
+    },
   },
   {
     id: 'user-folder-paths',
@@ -140,6 +152,8 @@ export const ACTIVITY_RULES: readonly ScanRule[] = [
         ? [...linesOf(flows('clipboard', 'clipboard'), 'puts something there'), ...swappers(context)]
         : []
       if (swaps.length > 0) return harmful(swaps)
+      const watched = linesOf(watchedClipboard(context), 'sends it out')
+      if (watched.length > 0) return { evidence: watched, confidence: 'high', points: UNEXPLAINED }
       // If the copied text is the address itself, the player has pasted it.
       const sent = flows('clipboard', 'out').filter(({ to, isSeen }) => !isSeen || hostOf(to) !== '')
       if (sent.length > 0) return { evidence: linesOf(sent, 'sends something out'), cap: 'theft' }
@@ -270,7 +284,7 @@ export const ACTIVITY_RULES: readonly ScanRule[] = [
     why: 'A mod belongs to the game. A program that starts with the computer wants to stay hidden.',
     test: ({ marks, flows }) => {
       const evidence = marks(
-        /schtasks\s*\/create|CreateScheduledTask|Register-ScheduledTask|Startup[\\/][\w.]+\.(?:jar|exe|bat|vbs|lnk)|\.config[\\/]autostart|LaunchAgents|systemd[\\/]user|rc\.local/gi,
+        /schtasks\s*\/create|CreateScheduledTask|Register-ScheduledTask|Startup[\\/][\w.]+\.(?:jar|exe|bat|vbs|lnk)|\.config[\\/]autostart|LaunchAgents|systemd[\\/]user|rc\.local|(?<![\w.])\.(?:bashrc|zshrc|bash_profile|zprofile)\b/gi,
         3,
       )
       if (!evidence) return null

@@ -1,7 +1,8 @@
 /** Servers that a mod could contact, and keys and passwords that it carries. */
 
-import { faint, isInCode, place } from './evidence.js'
+import { faint, isInCode, place, sure } from './evidence.js'
 import type { ScanRule } from './rule.js'
+import { leaksIn } from './trails.js'
 
 export const ENDPOINT_RULES: readonly ScanRule[] = [
   {
@@ -254,8 +255,12 @@ export const ENDPOINT_RULES: readonly ScanRule[] = [
     confidence: 'low',
     kind: 'suspicious',
     why: 'These files open servers and online accounts. No mod needs them.',
-    test: ({ strings }) => {
-      const evidence = strings(
+    takes: 'the keys of your servers',
+    test: context => {
+      const files = context.marks(/\bid_(?:rsa|ed25519)$|(?<!\w)\.git-credentials$/g)
+      if (files && leaksIn(context).some(({ what }) => what === 'store'))
+        return { ...sure(files), severity: 'critical' }
+      const evidence = context.strings(
         /[\\/]\.env\b|[\\/]\.aws[\\/]credentials|[\\/]\.ssh[\\/](?:id_rsa|id_ed25519)|[\\/]\.npmrc\b|[\\/]\.git-credentials\b/g,
       )
       const kinds = new Set(evidence?.map(path => /\w+/.exec(path)?.[0]))

@@ -21,6 +21,9 @@ export const LOAD_JAR: CallMatcher = {
   nameRe: /^(?:<init>|newInstance)$/,
 }
 
+/** For what an honest mod hardly ever does: the player reads not to use it, unless its author can explain. */
+export const UNEXPLAINED = 60
+
 /** Whether a text is in the code itself, and not only in a file such as a list of web pages. */
 export function isInCode(texts: readonly string[], classes: readonly ClassRecord[]): boolean {
   return texts.some(text => classes.some(({ literals }) => literals.some(own => own.includes(text))))

@@ -86,7 +86,14 @@ export const FAMILIES: readonly MalwareFamily[] = [
     severity: 'critical',
     confidenceFloor: 'high',
     requires: [
-      ['screen-capture', 'webcam-microphone', 'keyboard-hook', 'input-robot'],
+      [
+        'screen-capture',
+        'webcam-microphone',
+        'sound-upload',
+        'keyboard-hook',
+        'input-robot',
+        'clipboard-read',
+      ],
       [
         'discord-webhook',
         'telegram-bot',
@@ -97,7 +104,7 @@ export const FAMILIES: readonly MalwareFamily[] = [
         'scheduled-startup',
       ],
     ],
-    blurb: 'It watches your screen, your keys or your room, and someone else gets to see it.',
+    blurb: 'It watches what you see, type, copy or say, and someone else gets to know it.',
   },
   {
     id: 'clipboard-thief',
@@ -148,9 +155,12 @@ export const FAMILIES: readonly MalwareFamily[] = [
   {
     id: 'infector',
     label: 'Infects other mods',
-    severity: 'high',
+    severity: 'critical',
     confidenceFloor: 'high',
-    requires: [['bytecode-manipulation'], ['defence-tampering', 'scheduled-startup', 'disguised-entries']],
+    requires: [
+      ['bytecode-manipulation', 'mod-infection'],
+      ['defence-tampering', 'scheduled-startup', 'disguised-entries', 'mod-infection'],
+    ],
     blurb: 'It can write itself into your other mods, so deleting one file doesn’t help.',
   },
   {

@@ -77,10 +77,14 @@ export const PACKAGE_RULES: readonly ScanRule[] = [
       if (leaks.length > 0) {
         return {
           ...sure(leaks.map(({ line }) => line)),
+          name: 'Sends away what belongs to you',
           why: 'It reads something that belongs to you, and the same code sends something out.',
         }
       }
-      const orders = linesOf(flows('web', 'start').filter(isOrder), 'starts what it is told')
+      const orders = linesOf(
+        [...flows('web', 'start'), ...flows('chat', 'start')].filter(isOrder),
+        'starts what it is told',
+      )
       const rooms = linesOf(
         flows('room', 'out').filter(({ isSeen }) => isSeen),
         'asks it for orders',

@@ -29,6 +29,8 @@ export type RuleAnswer = string[] | RuleEvidence | null
 
 /** Evidence that is stronger or weaker than the rule's finding usually is. `evidence.ts` helps to write it. */
 export interface RuleEvidence
-  extends Partial<Pick<ScanRule, 'severity' | 'confidence' | 'kind' | 'cap' | 'name' | 'why' | 'takes'>> {
+  extends Partial<
+    Pick<ScanRule, 'severity' | 'confidence' | 'kind' | 'cap' | 'points' | 'name' | 'why' | 'takes'>
+  > {
   evidence: string[]
 }

@@ -4,7 +4,18 @@ import { type CallMatcher, outermost } from '../bytecode/code-index.js'
 import { KEY_MEMBER, SESSION_CLASS, TELLING_NAME, TELLING_NAMES } from '../facts/session.js'
 import { IN_PIECES } from '../texts/search.js'
 import type { RuleContext } from './context.js'
-import { DEFINE, dotted, faint, harmful, LOAD_JAR, place, START, shortCall, sure } from './evidence.js'
+import {
+  DEFINE,
+  dotted,
+  faint,
+  harmful,
+  LOAD_JAR,
+  place,
+  START,
+  shortCall,
+  sure,
+  UNEXPLAINED,
+} from './evidence.js'
 import {
   avoidsPlainCalls,
   classesWithLookups,
@@ -19,6 +30,7 @@ import {
   codeInPictures,
   fetchedPrograms,
   hostOf,
+  infections,
   leaksIn,
   linesOf,
   packedPrograms,
@@ -79,7 +91,7 @@ export const THEFT_RULES: readonly ScanRule[] = [
     confidence: 'high',
     kind: 'suspicious',
     // A mod that translates the chat could do the same, but warnings about a single finding are easily missed.
-    points: 60,
+    points: UNEXPLAINED,
     why: 'Some servers ask you to type a password there, and this mod knows the commands for it.',
     test: chatPasswords,
   },
@@ -252,7 +264,7 @@ export const THEFT_RULES: readonly ScanRule[] = [
     confidence: 'high',
     kind: 'suspicious',
     // Some mods have speech turned into text by a website.
-    points: 60,
+    points: UNEXPLAINED,
     why: 'It goes to an address of the mod’s author. Voice chat goes to the server you play on.',
     test: ({ flows }) =>
       linesOf(
@@ -327,10 +339,17 @@ export const THEFT_RULES: readonly ScanRule[] = [
         const evidence = found.map(({ line }) => line)
         if (evidence.length === 0) continue
         if (confidence !== 'high' && found.every(({ kind }) => kind === 'library'))
-          return { evidence, confidence, severity: confidence === 'low' ? 'low' : 'high', ...FETCHES_LIBRARY }
+          return {
+            evidence,
+            confidence,
+            severity: confidence === 'low' ? 'low' : 'critical',
+            ...FETCHES_LIBRARY,
+          }
         if (confidence === 'low') return { evidence, confidence, ...UPDATES }
         if (confidence === 'medium') return { evidence, confidence }
-        return found.every(({ kind }) => kind === 'update') ? updating(evidence) : harmful(evidence)
+        if (found.every(({ kind }) => kind === 'update')) return updating(evidence)
+        const isTold = found.every(({ kind }) => kind === 'order')
+        return { ...harmful(evidence), ...(isTold ? ORDERS : {}) }
       }
       return { evidence: unnamedPrograms(context), confidence: 'medium' }
     },
@@ -419,6 +438,17 @@ export const THEFT_RULES: readonly ScanRule[] = [
     },
   },
   {
+    id: 'mod-infection',
+    name: 'Puts itself into your other mods',
+    category: 'theft',
+    severity: 'critical',
+    confidence: 'high',
+    kind: 'confirmed',
+    points: 60,
+    why: 'Deleting this file doesn’t help then: every mod that it has changed brings it back. Delete all your mods, and download them again.',
+    test: infections,
+  },
+  {
     id: 'jvm-attach-agent',
     name: 'Can take over other Java programs',
     category: 'capability',
@@ -490,6 +520,10 @@ export const THEFT_RULES: readonly ScanRule[] = [
 const FETCHES_LIBRARY = {
   name: 'Downloads code made for your system',
   why: 'This scanner can’t read such code. Mods for sound and video fetch theirs like this.',
+}
+const ORDERS = {
+  name: 'Runs what someone else tells it',
+  why: 'Whoever is at the other end can do anything on this computer that you can do.',
 }
 /** Browsers, wallets and other programs are built like Discord, and keep their data in folders of the same name. */
 const OTHER_STORES = {

@@ -1,6 +1,7 @@
 /** What it means when data gets from one place to another. In harmless mods, it hardly ever does. */
 
 import type { Confidence } from '../../../../shared/records/scan.js'
+import type { ClassRecord } from '../bytecode/class-record.js'
 import { BY_REFERENCE, type CallMatcher, outermost } from '../bytecode/code-index.js'
 import { TELLING_NAMES } from '../facts/session.js'
 import type { Flow } from '../taint/index.js'
@@ -18,6 +19,19 @@ const LIBRARY_HOST =
 /** Everyone can see there who offers a file, and report it. */
 const PUBLIC_HOST =
   /(?:^|\.)(?:github\.com|githubusercontent\.com|gitlab\.com|curseforge\.com|forgecdn\.net|modrinth\.com)$/
+const LISTS_FILES: CallMatcher = {
+  ownerRe: /^java\/(?:io\/File|nio\/file\/Files)$/,
+  nameRe: /^(?:list(?:Files)?|walk(?:FileTree)?|find|newDirectoryStream)$/,
+}
+/** Calls with which code runs again and again, without the player. */
+const REPEATS: CallMatcher = {
+  ownerRe: /^java\/(?:lang\/Thread|util\/Timer|util\/concurrent\/(?:\w*ScheduledExecutorService|TimeUnit))$/,
+  nameRe: /^(?:sleep|schedule\w*)$/,
+}
+/** Words in the names of files that only a thief looks for, each in a text of its own. */
+const HUNTED =
+  /^[._ -]?(?:passwords?|passwort|passwd|2fa|seed|mnemonic|wallets?|metamask|exodus|backup[_ -]?codes?|recovery|private[_ -]?key|bank|paypal)$/i
+const MIN_HUNTED = 3
 const CHECKSUM: CallMatcher = { ownerRe: /^java\/security\/MessageDigest$/ }
 const LOOKUP: CallMatcher = { ownerRe: /^java\/lang\/Class$/, nameRe: /^forName$/ }
 const PROGRAM_ADDRESS = /^https?:\/\/\S+\.(?:exe|bat|cmd|ps1|vbs|scr|msi|jar)\b/i
@@ -39,6 +53,7 @@ const TAKES: Readonly<Record<Secret, string>> = {
   keys: 'hears what you type',
   password: 'reads what you type into the chat',
   file: 'reads a file',
+  chat: 'reads what others write in the chat',
   mailbox: 'knows a chat channel',
   web: 'fetches something',
   room: 'knows a server of malware',
@@ -49,6 +64,7 @@ const TAKES: Readonly<Record<Secret, string>> = {
   picture: 'opens a picture',
   locked: 'unlocks data',
   self: 'looks for its own file',
+  class: 'reads its own code',
 }
 
 /** One line for each way that data takes, however often it leads from the first place to the second. */
@@ -77,6 +93,7 @@ export function leaksIn(context: RuleContext): Leak[] {
       'account',
       flows('account', 'out').filter(({ to }) => !LOGIN_HOST.test(hostOf(to))),
     ),
+    ...leaks('account', launcherAccounts(context)),
     ...keysByName(context).map(line => ({ what: 'account' as const, line })),
     ...leaks('store', flows('store', 'out')),
     ...leaks(
@@ -89,6 +106,61 @@ export function leaksIn(context: RuleContext): Leak[] {
       people.filter(({ end }) => mailboxes.some(({ end: other }) => other.className === end.className)),
     ),
   ]
+}
+
+/** Finds mods that look into the clipboard again and again, and send it to their own server. */
+export function watchedClipboard({ flows, users }: RuleContext): Flow[] {
+  return flows('clipboard', 'out').filter(
+    ({ start, to }) => hostOf(to) !== '' && users(REPEATS).has(outermost(start.className)),
+  )
+}
+
+/** Finds mods that pick files by telling words in their names, and send them to their own server. */
+export function huntedFiles({ analysedClasses, flows, textsIn, users }: RuleContext): Flow[] {
+  const sent = flows('file', 'out').filter(({ to }) => hostOf(to) !== '')
+  if (sent.length === 0) return []
+  const pickers = new Set(analysedClasses.filter(picksByName).map(({ name }) => outermost(name)))
+  return sent.filter(({ start }) => {
+    const name = outermost(start.className)
+    if (!pickers.has(name) || !users(LISTS_FILES).has(name)) return false
+    return new Set(textsIn(name).filter(text => HUNTED.test(text))).size >= MIN_HUNTED
+  })
+}
+
+/** Mods that share logs look for the same words, but in the files and not in their names. */
+function picksByName({ methods }: ClassRecord): boolean {
+  return methods.some(({ calls }) => {
+    let isName = false
+    return calls.some(({ owner, name }) => {
+      if (owner === 'java/lang/String') return isName && /^(?:contains|indexOf|matches)$/.test(name)
+      if (name === 'toString') return false
+      isName = /^java\/(?:io\/File|nio\/file\/Path)$/.test(owner) && /^get(?:File)?Name$/.test(name)
+      return false
+    })
+  })
+}
+
+/** Finds mods that send out a file with the accounts of a launcher, whose name may stand far from that of the file. */
+function launcherAccounts({ flows, textsIn }: RuleContext): Flow[] {
+  return flows('file', 'out').filter(({ start, to }) => {
+    const texts = textsIn(outermost(start.className))
+    const isThere = texts.some(text => /(?:^|[\\/])accounts\.json$/.test(text)) && texts.some(isLauncher)
+    return isThere && hostOf(to) !== '' && !LOGIN_HOST.test(hostOf(to))
+  })
+}
+
+function isLauncher(text: string): boolean {
+  return /^[\\/.]*\w+(?:[Ll]auncher|MC)(?:[\\/]|$)/.test(text)
+}
+
+/** Finds mods that look for jars, and write one of their own classes somewhere. */
+export function infections({ flows, textsIn, users }: RuleContext): string[] {
+  const written = flows('class', 'file').filter(({ start, end }) =>
+    [start, end]
+      .map(({ className }) => outermost(className))
+      .some(name => users(LISTS_FILES).has(name) && textsIn(name).some(text => text.endsWith('.jar'))),
+  )
+  return linesOf(written, 'writes it into other files')
 }
 
 /** Finds classes that look up both the key of the session and the network by name, in whatever way. */
@@ -125,8 +197,8 @@ export interface Fetched {
  */
 export function fetchedPrograms(context: RuleContext, sink: 'start' | 'code'): Fetched[] {
   const { calls, flows, textsIn, users } = context
-  const all = [...flows('program', sink), ...flows('web', sink), ...hiddenJars(context, sink)]
-  return all.flatMap(flow => {
+  const all = (['program', 'web', 'chat'] as const).flatMap(secret => flows(secret, sink))
+  return [...all, ...hiddenJars(context, sink)].flatMap(flow => {
     const { secret, start, end, from, to, isSeen } = flow
     const address = typeof start.from === 'string' ? start.from : from
     const host = hostOf(address)
@@ -158,7 +230,7 @@ export function fetchedPrograms(context: RuleContext, sink: 'start' | 'code'): F
     // A mod's own parts have addresses too, but without a host.
     if (sink === 'code') {
       // Without a file in between, nobody can ever check what was loaded.
-      const isDirect = /^(?:define|eval)/.test(end.call.name) || hostOf(to) !== ''
+      const isDirect = /^(?:define|eval|lookup)/.test(end.call.name) || hostOf(to) !== ''
       return isProgram || (isDirect && host !== '') ? found('high') : host === '' ? [] : found('medium')
     }
     if (isProgram || isAnswer(flow) || PROGRAM_FILE.test(to ?? '')) return runsIt(flow) ? found('high') : []
@@ -197,10 +269,13 @@ export function runsIt(flow: Flow): boolean {
   return to === undefined || isAnswer(flow) || INTERPRETER.test(to) || PROGRAM_FILE.test(to)
 }
 
-/** Whether a program is started because of what arrives over an open line. */
+/** Whether a program is started because of what arrives over an open line, or in the chat. */
 export function isOrder(flow: Flow): boolean {
   const { from } = flow.start
-  return typeof from === 'object' && from.owner === 'java/net/Socket' && runsIt(flow)
+  // This one opens web pages.
+  if (/^rundll32/i.test(flow.to ?? '')) return false
+  const isToldBy = flow.secret === 'chat' || (typeof from === 'object' && from.owner === 'java/net/Socket')
+  return isToldBy && runsIt(flow)
 }
 
 /** Whether the command is what the server has answered, which then seems to begin with its address. */
@@ -269,7 +344,7 @@ export function unnamedPrograms({ flows, users, textsIn }: RuleContext): string[
 
 /** Empty if the text isn't a web address. */
 export function hostOf(text: string | undefined): string {
-  if (text === undefined || !/^(?:https?|wss?):\/\//i.test(text)) return ''
+  if (text === undefined || !/^(?:https?|wss?|ldaps?|rmi):\/\//i.test(text)) return ''
   try {
     return new URL(text).hostname
   } catch {

@@ -10,7 +10,7 @@ export interface Behaviour {
   sinks: readonly SinkCall[]
   /** It belongs to the game or a well-known library, or is listed above. */
   isKnown: boolean
-  /** The game has all kinds of data, but only returns what it was asked for. */
+  /** The game has all kinds of data, but only returns what it was asked for. Its texts and buffers don't count. */
   isGame: boolean
   /** Searches for its argument or removes it, so the result doesn't contain it. */
   isSearch: boolean
@@ -33,7 +33,8 @@ export interface Behaviour {
   namesFile: boolean
 }
 
-const GAME = /^(?:net\/minecraft|com\/mojang)\/(?!class_2540$|network\/(?:PacketByteBuf|FriendlyByteBuf)$)/
+const GAME =
+  /^(?:net\/minecraft|com\/mojang)\/(?!class_(?:2540|2561)$|network\/(?:PacketByteBuf|FriendlyByteBuf|chat\/Component)$|text\/Text$|util\/(?:text\/ITextComponent|IChatComponent)$)/
 const PARTS = /^(?:javax?\/(?!nio\/file)|okhttp3\/|org\/apache\/(?:http|hc)\/|io\/netty\/)/
 const READS =
   /^(?:<init>$|read|get|copy|arraycopy|transfer|toArray|writeTo|doFinal|update|inflate|deflate|digest|receive|fill)/

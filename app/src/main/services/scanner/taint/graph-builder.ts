@@ -5,7 +5,7 @@ import type { DynamicCall, MethodCall } from '../bytecode/class-record.js'
 import { isWide, signatureOf } from '../bytecode/descriptor.js'
 import { instructionLength, isLast, OP, targetsOf } from '../bytecode/instructions.js'
 import { StackMachine } from '../bytecode/stack-machine.js'
-import { KEY_MEMBER, TELLING_NAME } from '../facts/session.js'
+import { KEY_MEMBER, SESSION_CLASS, TELLING_NAME } from '../facts/session.js'
 import type { FoundTexts } from '../interpreter/index.js'
 import { type Behaviour, behaviourOf } from './behaviour.js'
 import {
@@ -55,11 +55,13 @@ const UNTOLD: ReadonlySet<Secret> = new Set([
   'script',
   'picture',
   'self',
+  'class',
   'locked',
 ])
 
 /** The session gets the player's name and id first, and then the key. */
 const KEY_PLACE = 2
+const TEXT_TYPE = 'Ljava/lang/String;'
 const SOCKET = 'java/net/Socket'
 /** Arguments of methods that are called when something arrives. */
 const WEB_LINE = /\/WebSocket;$/
@@ -71,6 +73,7 @@ const MAX_TYPES = 20_000
 
 const PROGRAM_NAME = /(?<=^|[\\/ ])[\w.-]*\w\.(?:exe|bat|cmd|ps1|vbs|scr|msi|jar)$/i
 
+const NETWORK_TOOL = /^(?:\S*[\\/])?(?:nslookup|dig|ping|nc|ncat|telnet|s?ftp|scp|ssh)(?:\.exe)?(?:\s|$)/i
 const WEB_ADDRESS = /\bhttps?:\/\//i
 
 let nextId = 0
@@ -84,6 +87,8 @@ interface Frame {
 export interface Surroundings {
   /** Whether the jar contains the code of this method. */
   isOwn: (call: MethodCall) => boolean
+  /** Whether the class is added to the game's code for joining a server, which gets the key. */
+  isAtJoin: (className: string) => boolean
   /** Whether the class changes the game's session, which contains the key. */
   isInSession: (className: string) => boolean
   /** Whether it names the method of the session that returns the key. */
@@ -170,6 +175,9 @@ class GraphBuilder extends StackMachine<number> {
     const isInjected = parameters.some(type => type.includes('/CallbackInfo'))
     // Code that is added to the session's constructor gets the key as an argument.
     const getsKey = isInSession && isInjected
+    // Whoever joins a server says who they are, and then gives the key and the server, both as texts.
+    const joins =
+      isInjected && around.isAtJoin(className) && parameters[1] === TEXT_TYPE && parameters[2] === TEXT_TYPE
     // Code that changes one of the values gets only that.
     const isChange = isInSession && descriptor === '(Ljava/lang/String;)Ljava/lang/String;'
     let giver = ''
@@ -177,8 +185,8 @@ class GraphBuilder extends StackMachine<number> {
       const node = this.#addArgument(type)
       if (
         isChange ||
-        (getsKey &&
-          (type === '[Ljava/lang/String;' || (place === KEY_PLACE && type === 'Ljava/lang/String;')))
+        (joins && place === 1) ||
+        (getsKey && (type === '[Ljava/lang/String;' || (place === KEY_PLACE && type === TEXT_TYPE)))
       )
         this.#start('account', node, { owner: className, name, descriptor })
       // What others send arrives as the next argument after the line that it came through.
@@ -186,6 +194,7 @@ class GraphBuilder extends StackMachine<number> {
       // What is typed into the chat is the first argument of the game's methods that send it.
       if (isInjected && place === 0 && type === 'Ljava/lang/String;' && SENDS_CHAT.test(name))
         this.#start('password', node, { owner: className, name, descriptor })
+      if (name === 'onMessage' && place === 0) this.#start('web', node, { owner: SOCKET, name, descriptor })
       if (KEY_EVENT.test(type)) this.#start('keys', node, { owner: className, name, descriptor })
       giver = type
     }
@@ -433,9 +442,14 @@ class GraphBuilder extends StackMachine<number> {
     return node
   }
 
-  /** Whether a program is started with an address, and so sends on whatever else it is given. */
+  /** Whether a program sends on what it is given: it contacts any address, or is started with one. */
   #isOnline(operands: readonly number[], command = ''): boolean {
-    return [command, ...operands.map(node => this.#endings[node] ?? '')].some(text => WEB_ADDRESS.test(text))
+    return (
+      [command, ...operands.map(node => this.#endings[node] ?? '')].some(text => WEB_ADDRESS.test(text)) ||
+      [command, ...operands.map(node => this.#places.textOf(node) ?? '')].some(text =>
+        NETWORK_TOOL.test(text),
+      )
+    )
   }
 
   /** A text that is known, and what it was made of. */
@@ -592,6 +606,7 @@ class GraphBuilder extends StackMachine<number> {
       for (const node of operands) {
         const type = this.#types[node] ?? ''
         if (type.startsWith('L')) this.#flow(this.#sharedNode(type.slice(1, -1) + ALL_FIELDS, ''), node)
+        if (SESSION_CLASS.test(type.slice(1, -1))) this.#start('account', result, called)
       }
     }
     if (isOwn) {
@@ -617,6 +632,7 @@ class GraphBuilder extends StackMachine<number> {
     // A table with the game's names contains those of the key, but not the key itself.
     for (const secret of sought && !TELLING_NAME.test(sought) ? secretsIn(sought) : [])
       if (secret === 'picture' || secret === 'account') this.#start(secret, result, sought ?? '')
+    if (sought?.endsWith('.class')) this.#start('class', result, sought)
     const isKey =
       this.#around.isInSession(called.owner) && (KEY_WORD.test(called.name) || KEY_MEMBER.test(called.name))
     const isAnswer = called.name === 'getReturnValue' && this.#around.asksForKey(graph.className)
@@ -625,6 +641,9 @@ class GraphBuilder extends StackMachine<number> {
     for (const secret of secrets) {
       // If its argument is true, it leaves out the key.
       if (called.name === 'getLaunchArguments' && isTrue) continue
+      // Only this form reads a file, all others write one.
+      if (secret === 'file' && called.name === 'copy' && !called.descriptor.endsWith('OutputStream;)J'))
+        continue
       const from = graph.begins[object]
       this.#start(secret, called.name === '<init>' ? object : result, called, from)
       for (const node of filledBy(called, operands))

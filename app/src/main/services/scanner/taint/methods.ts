@@ -3,7 +3,7 @@
 import { MAX_CALLS, readCode } from '../bytecode/class-file.js'
 import type { ClassRecord, MethodCall, MethodSummary } from '../bytecode/class-record.js'
 import { BY_REFERENCE, type CallRecord, type CodeIndex, outermost } from '../bytecode/code-index.js'
-import { KEY_MEMBER } from '../facts/session.js'
+import { KEY_MEMBER, RETURNS_SESSION } from '../facts/session.js'
 import type { HiddenTexts } from '../interpreter/index.js'
 import type { StringPool } from '../texts/string-pool.js'
 import { behaviourOf } from './behaviour.js'
@@ -92,10 +92,17 @@ export class Methods {
         ...(this.#overview.taking.get(secret) ?? []),
         ...(text ? this.#code.withText(text) : []),
         ...(secret === 'account'
-          ? [...inSession, ...this.#code.callersOf(inSession), ...this.#lookingUpKey()]
+          ? [
+              ...inSession,
+              ...this.#code.atJoin,
+              ...this.#code.callersOf(inSession),
+              ...this.#lookingUpKey(),
+              ...this.#writingSession(),
+            ]
           : []),
         ...(LISTENERS[secret] ? this.#code.extending(LISTENERS[secret]) : []),
         ...(secret === 'locked' ? this.#unlocking() : []),
+        ...(secret === 'class' ? this.#readingClasses() : []),
       ]),
     ]
   }
@@ -106,6 +113,19 @@ export class Methods {
       .using(LOOKUP_RESULTS, new Set())
       .filter(({ literals }) => literals.some(text => KEY_MEMBER.test(text)))
     return [...asking, ...this.#code.usingNames(LISTS_MEMBERS)]
+  }
+
+  /** Classes that may write the whole session into a text. */
+  #writingSession(): readonly ClassRecord[] {
+    return this.#code
+      .usingNames(WRITES_OBJECT)
+      .filter(({ refs }) => refs.methods.some(({ descriptor }) => RETURNS_SESSION.test(descriptor)))
+  }
+
+  #readingClasses(): readonly ClassRecord[] {
+    return this.#code
+      .using(new Set(), READS_OWN_FILE)
+      .filter(({ literals }) => literals.some(text => text.endsWith('.class')))
   }
 
   /** Classes that may unlock the mod's own files: those that make code out of data, and those near them. */
@@ -252,6 +272,7 @@ export class Methods {
     this.#known.set(record, known)
     const around = {
       isOwn: (call: MethodCall) => this.#holdersOf(call).length > 0,
+      isAtJoin: (name: string) => this.#code.atJoin.some(({ name: other }) => other === name),
       isInSession: (name: string) => this.#code.inSession.some(({ name: other }) => other === name),
       asksForKey: (name: string) =>
         this.#code.inSession.some(({ name: other, asksForKey }) => asksForKey && other === name),

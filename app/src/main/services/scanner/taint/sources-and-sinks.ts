@@ -19,6 +19,8 @@ export type Secret =
   | 'keys'
   /** What is typed into the chat, where some servers ask for a password. */
   | 'password'
+  /** What others write in the chat. */
+  | 'chat'
   | 'file'
   /** A chat channel of the mod's author. */
   | 'mailbox'
@@ -37,6 +39,8 @@ export type Secret =
   | 'locked'
   /** The mod's own file. */
   | 'self'
+  /** One of its classes, read like a file. */
+  | 'class'
 
 /**
  * The network, a program that is started, code that the game runs, the clipboard, a new file, or the removal
@@ -55,6 +59,7 @@ export const HARM: Readonly<Record<Secret, readonly Sink[]>> = {
   keys: ['out'],
   password: ['out'],
   file: ['out'],
+  chat: ['start'],
   mailbox: ['out'],
   room: ['out'],
   clipboard: ['out', 'clipboard'],
@@ -66,6 +71,7 @@ export const HARM: Readonly<Record<Secret, readonly Sink[]>> = {
   picture: ['code'],
   locked: ['code'],
   self: ['removal'],
+  class: ['file'],
 }
 
 /** A call that returns the secret, creates an object that gives access to it, or writes it into a buffer. */
@@ -113,9 +119,13 @@ export const SOURCES: readonly SourceCall[] = [
     ownerRe: /^java\/nio\/file\/Files$/,
     nameRe: /^(?:readAllBytes|readAllLines|readString|lines|newInputStream|newBufferedReader)$/,
   },
+  { secret: 'file', ownerRe: /^java\/nio\/file\/Files$/, nameRe: /^copy$/ },
   { secret: 'file', ownerRe: /^java\/io\/File(?:InputStream|Reader)$/, nameRe: /^<init>$/ },
   { secret: 'file', ownerRe: /^kotlin\/io\/FilesKt$/, nameRe: /^(?:read|forEachLine|useLines)/ },
   { secret: 'password', ownerRe: /\/ClientChatEvent$/, nameRe: /^get(?:Original)?Message$/ },
+  { secret: 'chat', ownerRe: /\/ClientChatReceivedEvent$/, nameRe: /^get(?:Original)?Message$/ },
+  // Whoever is added to these events gets the messages.
+  { secret: 'chat', ownerRe: /\/ClientReceiveMessageEvents$/, nameRe: /^(?:GAME|CHAT)$/ },
   { secret: 'address', ownerRe: /^java\/net\/URL$/, nameRe: /^<init>$/ },
   { secret: 'web', ownerRe: /^java\/net\/URL$/, nameRe: /^(?:openStream|getContent)$/ },
   { secret: 'web', ownerRe: KOTLIN_WEB, nameRe: /^readBytes$/ },
@@ -145,14 +155,14 @@ const ACCOUNT_FILES =
   /launcher_accounts|(?<!:\/\/.{0,99})[Ll]auncher[\\/](?:.{0,60}[\\/])?accounts\w{0,20}\.json|^getLaunchArguments$|(?:AppData|Roaming|[\\/]\.\w{1,20})[\\/].{0,60}accounts\w{0,20}\.json|^sun\.java\.command$|^\/proc\/self\/cmdline$/
 
 const STARTUP =
-  /Startup[\\/][\w.]+\.(?:jar|exe|bat|vbs|lnk)|Programs[\\/]Startup|\.config[\\/]autostart|LaunchAgents|systemd[\\/]user/
+  /Startup[\\/][\w.]+\.(?:jar|exe|bat|vbs|lnk)|Programs[\\/]Startup|\.config[\\/]autostart|LaunchAgents|systemd[\\/]user|^~?[\\/]?\.(?:bashrc|zshrc|bash_profile|zprofile)$/
 
 /** Texts that are secrets, or lead to one. */
 const TEXTS: readonly [Secret, RegExp][] = [
   ['account', new RegExp(`${TELLING_NAME.source}|${ACCOUNT_FILES.source}`)],
   [
     'store',
-    /(?:^|[\\/])(?:Login Data|Local Storage|User Data)(?:$|[\\/])|Network[\\/]Cookies|cookies\.sqlite|key[34]\.db|logins\.json|loginusers\.vdf|[\\/]tdata\b|wallet\.dat|exodus\.wallet|Electrum[\\/]wallets|discord_desktop_core/,
+    /(?:^|[\\/])(?:Login Data|Local Storage|User Data)(?:$|[\\/])|Network[\\/]Cookies|cookies\.sqlite|key[34]\.db|logins\.json|loginusers\.vdf|[\\/]tdata\b|wallet\.dat|exodus\.wallet|(?:^|[\\/])(?:id_(?:rsa|ed25519)|\.git-credentials)$|Electrum[\\/]wallets|discord_desktop_core/,
   ],
   [
     'mailbox',
@@ -162,7 +172,8 @@ const TEXTS: readonly [Secret, RegExp][] = [
     'person',
     /^(?:user\.name|USERNAME|COMPUTERNAME)$|\b(?:ipify\.org|checkip\.amazonaws\.com|ip-api\.com|ipinfo\.io|icanhazip\.com|ifconfig\.me)\b/,
   ],
-  ['program', /^https?:\/\/\S{1,300}\.(?:jar|exe|bat|cmd|ps1|vbs|scr|msi)\b/i],
+  // Java runs the code that a directory service names.
+  ['program', /^https?:\/\/\S{1,300}\.(?:jar|exe|bat|cmd|ps1|vbs|scr|msi)\b|^(?:ldaps?|rmi):\/\/\w/i],
   [
     'room',
     /\b(?:skyrage\.de|files-8ie\.pages\.dev|85\.217\.144\.130|107\.189\.3\.101|owouwu\.tk|skyblockrat\.herokuapp\.com|mvncentral\.net|fluyd\.dev|jrat\.io)\b/i,
@@ -276,6 +287,7 @@ export const SINKS: readonly SinkCall[] = [
   // Calls to the system itself, through native code.
   { sink: 'start', nameRe: /^(?:WinExec|ShellExecute\w*|CreateProcess\w*|system|popen)$/, by: 'given' },
   { sink: 'code', nameRe: DEFINES_CLASS, by: 'given' },
+  { sink: 'code', ownerRe: /^javax\/naming\/(?:\w+\/)?\w*Context$/, nameRe: /^lookup$/, by: 'given' },
   {
     sink: 'code',
     ownerRe: /^java\/lang\/(?:ClassLoader|invoke\/MethodHandles\$Lookup)$/,
