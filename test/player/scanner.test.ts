@@ -41,7 +41,8 @@ after(async () => {
 })
 
 test('a dropped file is checked, not installed, and its report is kept until it is deleted', async () => {
-  await launcher.drop(`${PAGE} .scan-drop`, mod, broken)
+  // Beside the area, too: who drops a file on this page doesn't trust it.
+  await launcher.drop(`${PAGE} h1`, mod, broken)
   await launcher.reads('.toast', 'Only little <b>sled.jar is checked')
   await launcher.reads(`${CARD} h2`, 'little <b>sled.jar')
   await launcher.waitFor(`document.querySelectorAll('${ROW}[data-active="true"]').length === 1`)

@@ -106,7 +106,7 @@ export async function complete(question: Question): Promise<CompletionResult> {
   }
   if (!isKeyless() && keys.available().length === 0) {
     throw new Error(
-      'The chat service accepts none of the keys right now. Check yours in the settings, or wait a while.',
+      'The chat service accepts none of the keys right now. Try again later.',
     )
   }
   log.warn(`No model answered: ${keys.masked(messageOf(problem))}`)

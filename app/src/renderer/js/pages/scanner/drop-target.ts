@@ -7,10 +7,14 @@ export interface DropTarget {
 }
 
 /**
- * An area where files can be dropped or chosen. The window doesn't see drags over it, or it would install the
- * files.
+ * An area where files can be dropped or chosen. It takes files from anywhere on its page: the window doesn't see these
+ * drags, or it would install what has only missed the area.
  */
-export function dropTarget(onFiles: (files: readonly File[]) => void, onChoose: () => unknown): DropTarget {
+export function dropTarget(
+  page: Element,
+  onFiles: (files: readonly File[]) => void,
+  onChoose: () => unknown,
+): DropTarget {
   const choose = button({ label: 'Choose a file', icon: 'folder-open', tone: 'primary', onClick: onChoose })
   const actions = [choose, el('span', { text: '.jar, .zip or .disabled' })]
   const waiting = [
@@ -42,8 +46,8 @@ export function dropTarget(onFiles: (files: readonly File[]) => void, onChoose: 
     type: 'dragenter' | 'dragover' | 'dragleave' | 'drop',
     handle: (event: DragEvent) => void,
   ) =>
-    node.addEventListener(type, event => {
-      if (!event.dataTransfer?.types.includes('Files')) return
+    page.addEventListener(type, event => {
+      if (!(event instanceof DragEvent) || !event.dataTransfer?.types.includes('Files')) return
       event.preventDefault()
       event.stopPropagation()
       handle(event)
@@ -53,8 +57,8 @@ export function dropTarget(onFiles: (files: readonly File[]) => void, onChoose: 
     if (dataTransfer) dataTransfer.dropEffect = 'copy'
   })
   onDrag('dragleave', ({ relatedTarget }) => {
-    // Moving between parts of the area doesn't leave it.
-    if (!(relatedTarget instanceof Node && node.contains(relatedTarget))) setDragging(false)
+    // Moving between parts of the page doesn't leave it.
+    if (!(relatedTarget instanceof Node && page.contains(relatedTarget))) setDragging(false)
   })
   onDrag('drop', ({ dataTransfer }) => {
     setDragging(false)

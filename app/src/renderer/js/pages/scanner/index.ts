@@ -27,7 +27,7 @@ export function mount(host: HTMLElement, context: PageContext): PageView {
   /** Name of the file that this page is scanning, until the scan has ended. */
   let scanning: string | null = null
 
-  const drop = dropTarget(scanDropped, chooseFile)
+  const drop = dropTarget(host.closest('.page') ?? host, scanDropped, chooseFile)
   const working = scanProgress()
   const card = el('div', { class: 'scan-slot' })
   const history = historyPart({
