@@ -134,6 +134,17 @@ test('a game that has outlived its launcher is watched, and the window stays ope
   for (const end = Date.now() + 20_000; !isHidden(); await sleep(50)) assert.ok(Date.now() < end)
 })
 
+test('players who lose their settings still find the worlds of the last game', async () => {
+  await start({ ...SETUP_DONE, minecraft: { useInstanceGameDir: false } })
+  const folders = async () => (await launcher.ask('instances:list')).list.map(({ gameDir }) => gameDir)
+  const before = await folders()
+  mkdirSync(join(before[0] ?? '', 'logs', 'launcher'), { recursive: true })
+  await launcher.stop()
+  writeFileSync(join(dataDir, 'settings.json'), '')
+  await start()
+  assert.deepEqual(await folders(), before)
+})
+
 test('a game goes on saving its world if the system closes the window first, as at a logout', {
   skip: process.platform !== 'linux' && 'finds the browser in /proc',
 }, async t => {

@@ -1,5 +1,5 @@
-import { existsSync } from 'node:fs'
-import { basename } from 'node:path'
+import { existsSync, readdirSync, statSync } from 'node:fs'
+import { basename, join } from 'node:path'
 import { API, APP } from '../../shared/constants.js'
 import { SETTINGS_DEFAULTS } from '../../shared/defaults.js'
 import type {
@@ -64,9 +64,10 @@ let store: JsonStore<SettingsDocument> | undefined
 export function init(dataFolder: string): JsonStore<SettingsDocument> {
   if (store) return store
   paths.init(dataFolder)
+  const useInstanceGameDir = !hasPlayedTogether()
   const opened = new JsonStore<SettingsDocument>({
     file: paths.files.settings,
-    defaults: SETTINGS_DEFAULTS,
+    defaults: { ...SETTINGS_DEFAULTS, minecraft: { ...SETTINGS_DEFAULTS.minecraft, useInstanceGameDir } },
     clean: document => deepMerge(structuredClone(SETTINGS_DEFAULTS), withoutStrayNumbers({ ...document })),
     onCorrupt: (backup, error) =>
       log.warn('The settings could not be read. The launcher starts with its defaults.', {
@@ -237,6 +238,27 @@ function opened(): JsonStore<SettingsDocument> {
 
 function cleaned(partial: SettingsPatch): SettingsPatch {
   return isPlainObject(partial) ? withoutStrayNumbers(keepMatchingTypes(SETTINGS_DEFAULTS, partial)) : partial
+}
+
+/**
+ * Whether the last game ran in the folder for all instances. Players who have lost their settings would otherwise find
+ * none of their worlds.
+ */
+function hasPlayedTogether(): boolean {
+  const together = lastRunIn(paths.sharedGame)
+  return (
+    together > 0 &&
+    readdirSync(paths.instances).every(id => lastRunIn(join(paths.instances, id, 'game')) < together)
+  )
+}
+
+/** When the launcher last started a game in this folder, in ms since the epoch. */
+function lastRunIn(game: string): number {
+  try {
+    return statSync(join(game, 'logs', 'launcher')).mtimeMs
+  } catch {
+    return 0
+  }
 }
 
 /**
