@@ -483,7 +483,9 @@ net.fabricmc.loader.impl.FormattedException: java.lang.UnsupportedClassVersionEr
   it('gives no reason for a log that only breaks off', () => {
     const harmless = `${line('ERROR', "Couldn't parse element loot_tables:lantern")}\n${trace(NPE, ['com.lantern.Glow.on'])}`
     const unanswered = `${line('ERROR', 'Failed to request the public key')}\n${trace('com.mojang.authlib.exceptions.AuthenticationException: Oh')}`
-    for (const ending of [line('INFO', 'Saving chunks'), harmless, unanswered]) {
+    const survived = `${line('ERROR', 'Encountered an unexpected exception', 'Server thread')}
+${trace(NPE, ['com.lantern.Glow.on'])}\n${line('INFO', 'Starting integrated minecraft server version 1.20.1')}`
+    for (const ending of [line('INFO', 'Saving chunks'), harmless, unanswered, survived]) {
       const { signature, suspects, evidence } = analyse(gameLog(ending), MODS, { hasCrashed: true })
       assert.deepEqual([signature, suspects, evidence], [null, [], []])
     }

@@ -87,17 +87,19 @@ export function crashLinesIn(lines: readonly string[]): CrashLines | undefined {
   const all = entriesOf(lines)
   const stop = endsAtError(all) ? -1 : all.findLastIndex(entry => entry.some(line => CLEAN_STOP.test(line)))
   const entries = all.slice(stop + 1)
+  const entered = entries.findLastIndex(([line = '']) => WORLD_ENTERED.test(line))
+  const latest = entries.slice(Math.max(0, entered))
   const isFatal = (entry: string[]) =>
     entry.some(line => FATAL.test(line) || JAVA_ENDS.test(line) || MAIN_CLASS_MISSING.test(line))
-  const last = entries.findLastIndex(isFatal)
-  const first = entries.find(isFirstFailure)
+  const last = latest.findLastIndex(isFatal)
+  const first = latest.find(isFirstFailure)
   if (first) return { trace: first, details: [], earlier: errorsIn(entries) }
   // Some entries only announce the crash. The reason is then in an entry before them.
   const trace =
-    entries.findLast(entry => isFatal(entry) && entry.slice(1).some(line => line.trim() !== '')) ??
+    latest.findLast(entry => isFatal(entry) && entry.slice(1).some(line => line.trim() !== '')) ??
     // Errors while the game was shutting down didn't end it.
-    (stop < 0 ? lastWords(last < 0 ? entries : entries.slice(0, last)) : undefined) ??
-    entries[last]
+    (stop < 0 ? lastWords(last < 0 ? latest : latest.slice(0, last)) : undefined) ??
+    latest[last]
   return trace && { trace: withReason(trace, entries), details: [], earlier: errorsIn(entries) }
 }
 
