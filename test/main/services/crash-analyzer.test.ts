@@ -572,6 +572,17 @@ net.fabricmc.loader.impl.FormattedException: Some of your mods are incompatible!
     const cases: [log: string, title: RegExp][] = [
       [needsJava("'Lantern' (lantern)"), /^A mod needs another Java/],
       [needsJava("'Minecraft' (minecraft)"), /wrong Java$/],
+      [
+        'Error: LinkageError occurred while loading main class net.minecraft.client.main.Main\n\tjava.lang.UnsupportedClassVersionError: net/minecraft/client/main/Main (class file version 65.0)',
+        /wrong Java$/,
+      ],
+      [
+        crashReport(
+          'x',
+          trace('java.nio.file.FileSystemException: a.txt: Wird verwendet', ['com.lantern.A.b']),
+        ),
+        /^A file could not be opened$/,
+      ],
       [crashReport('x', trace('java.lang.OutOfMemoryError: Metaspace')), /code of the mods/],
       [
         crashReport('x', trace('a.b.OpenGLException: Out of memory (1285)', ['com.lantern.Glow.on'])),

@@ -88,7 +88,7 @@ const CHANGE_FAILED = /\bMixin(?:TransformerError|ApplyError)\b/
  * certain drivers and overlays.
  */
 const BLAMELESS =
-  /OutOfMemoryError|Manually triggered debug crash|\bUnable to fit: |\bgraphics driver\b|\bRTSS\b/i
+  /OutOfMemoryError|\bFileSystemException: |Manually triggered debug crash|\bUnable to fit: |\bgraphics driver\b|\bRTSS\b/i
 /** If a library fails, the reason is mostly the mod that uses it. */
 const LIBRARY = /(?:lib|library|api|core)$/
 
