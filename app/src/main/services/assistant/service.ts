@@ -105,9 +105,7 @@ export async function complete(question: Question): Promise<CompletionResult> {
     }
   }
   if (!isKeyless() && keys.available().length === 0) {
-    throw new Error(
-      'The chat service accepts none of the keys right now. Try again later.',
-    )
+    throw new Error('The chat service accepts none of the keys right now. Try again later.')
   }
   log.warn(`No model answered: ${keys.masked(messageOf(problem))}`)
   throw new Error('The assistant can’t be reached right now. Try again in a few minutes.', { cause: problem })
