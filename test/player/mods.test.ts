@@ -137,3 +137,20 @@ test('a mod can be switched off and on, removed, and restored with its file', as
   copyFileSync(join(removed, kept), join(dir, 'snow-0.jar'))
   await launcher.waitFor(cardOf('Snow <i>0'))
 })
+
+test('a drawing isn’t loaded as a mod’s picture, because a small one can stop the page for good', async () => {
+  const drawing = `${CATALOGUE_FILES}/data/sled/drawing`
+  world.route(drawing, {
+    headers: { 'content-type': 'image/svg+xml' },
+    body: '<svg xmlns="http://www.w3.org/2000/svg" width="7" height="7"/>',
+  })
+  const load = (address: string) =>
+    launcher.evaluate(`new Promise(done => {
+      const image = new Image()
+      image.onload = () => done('loaded')
+      image.onerror = () => done('failed')
+      image.src = '${address}'
+    })`)
+  const picture = `${CATALOGUE_FILES}/data/sled/icon_96.webp`
+  assert.deepEqual([await load(picture), await load(drawing)], ['loaded', 'failed'])
+})

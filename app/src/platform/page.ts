@@ -118,7 +118,11 @@ export class BrowserPage implements Page {
     )
     await Promise.all([
       engine.send('Fetch.enable', {
-        patterns: [{ urlPattern: '*', resourceType: 'Document' }, { urlPattern: browserPattern() }],
+        patterns: [
+          { urlPattern: '*', resourceType: 'Document' },
+          { urlPattern: browserPattern() },
+          { urlPattern: '*', resourceType: 'Image', requestStage: 'Response' },
+        ],
       }),
       engine.send('Browser.setDownloadBehavior', { behavior: 'deny', eventsEnabled: true }),
       // Granting a single permission refuses all others.
@@ -342,7 +346,17 @@ export class BrowserPage implements Page {
   }
 
   async #answer(engine: Engine, paused: Protocol.Fetch.RequestPausedEvent): Promise<void> {
-    const { request, requestId, frameId, resourceType } = paused
+    const { request, requestId, frameId, resourceType, responseHeaders, responseErrorReason } = paused
+    if (responseHeaders || responseErrorReason) {
+      // A drawing of 2 KB can repeat itself so often that the page never answers again.
+      const isDrawing = responseHeaders?.some(
+        ({ name, value }) => /^content-type$/i.test(name) && /svg/i.test(value),
+      )
+      if (isDrawing && !isOurs(request.url)) {
+        engine.send('Fetch.failRequest', { requestId, errorReason: 'BlockedByClient' })
+      } else engine.send('Fetch.continueRequest', { requestId })
+      return
+    }
     const isWholePage = resourceType === 'Document' && frameId === this.#frameId
     const home = `${toBrowser(this.#options.origin)}/`
     if (!isOurs(request.url) || (isWholePage && !request.url.startsWith(home))) {
