@@ -80,8 +80,11 @@ function accentPanel(): HTMLElement {
     ],
     onChange: from => choose(from),
   })
+  const standIn = settings('appearance.accentMode') === 'custom' ? 'your choice' : 'the theme’s'
+  const hint =
+    chosen === 'picture' && !hasPictures() ? `There’s no picture now, so it’s ${standIn}.` : undefined
   return sectionPanel('Accent colour', 'Highlights the current page, your selection and progress.', [
-    settingRow({ title: 'Accent colour from', control: source }),
+    settingRow({ title: 'Accent colour from', hint, control: source }),
     settingRow({
       title: 'My accent colour',
       hint: 'A click here switches to it.',
@@ -107,9 +110,12 @@ function colourInput(label: string, value: string, onChange: (colour: string) =>
 
 // ---------------------------------------------------------------- wallpaper, panels
 
+const pictureCount = () => Number(pageContext().store.state.wallpaper?.count) || 0
+const hasPictures = () => settings('appearance.rotateBackground') && pictureCount() > 0
+
 function wallpaperPanel(): HTMLElement {
-  const { api, store } = pageContext()
-  const count = Number(store.state.wallpaper?.count) || 0
+  const { api } = pageContext()
+  const count = pictureCount()
   const turns = (minutes: number) =>
     count > 0
       ? `A new one every ${formatCount(minutes, 'minute')}. If off, the background is plain.`
@@ -122,9 +128,10 @@ function wallpaperPanel(): HTMLElement {
       button({
         label: 'Next one',
         size: 'sm',
+        disabled: !hasPictures(),
         onClick: () => attempt(api.wallpaper.next(), { silent: true }),
       }),
-      settingToggle('appearance.rotateBackground'),
+      settingToggle('appearance.rotateBackground', redrawSection),
     ]),
   })
   const font = dropdown({

@@ -1,5 +1,5 @@
 import type { ReportKind } from '../../../../shared/records/telemetry.js'
-import { attempt, settings, store } from '../../app/state.js'
+import { activeAccount, attempt, settings, store } from '../../app/state.js'
 import { button, settingRow, statusLine } from '../../components/widgets/index.js'
 import { capitalize, el, esc, setChildren } from '../../core/dom.js'
 import { confirm } from '../../core/modal.js'
@@ -66,7 +66,9 @@ function whatStays(): string {
   const computer = settings('privacy.anonymiseHostName')
     ? 'the code for this computer'
     : 'this computer’s name'
-  return settings('privacy.identifyAccount') ? `${computer} and your Minecraft account` : computer
+  return settings('privacy.identifyAccount') && activeAccount()
+    ? `${computer} and your Minecraft account`
+    : computer
 }
 
 async function renew(): Promise<void> {
