@@ -9,7 +9,7 @@ import { join } from 'node:path'
 import { after, test } from 'node:test'
 import { setTimeout as wait } from 'node:timers/promises'
 import { hashBuffer } from '#app/main/util/hash.js'
-import { noteArrival } from '#app/main/util/http/arrivals.js'
+import { noteAnswer } from '#app/main/util/http/arrivals.js'
 import { retrying } from '#app/main/util/http/attempts.js'
 import {
   downloadFile,
@@ -70,19 +70,21 @@ test('a download waits if the network goes down, even if the computer sleeps mea
 
 test('a server that can’t be reached is given up only if others still answer', async () => {
   const gone = Object.assign(new Error('no such name'), { code: 'ENOTFOUND' })
+  const before = performance.now() - 100
   let attempts = 0
   const attempt = async () => {
-    // On a busy computer, the last data is read after the network has gone.
-    if (attempts === 0) noteArrival()
+    // On a busy computer, the last answer is read after the network has gone.
+    if (attempts === 0) noteAnswer(before)
     attempts += 1
     if (attempts < 3) throw gone
   }
   await retrying('https://files.example/', { retries: 0, isPatient: true }, attempt)
 
-  const others = setInterval(noteArrival, 100)
-  const hopeless = retrying('https://files.example/', { retries: 0, isPatient: true }, () =>
-    Promise.reject(gone),
-  )
+  const others = setInterval(() => noteAnswer(performance.now()), 100)
+  const hopeless = retrying('https://files.example/', { retries: 0, isPatient: true }, async () => {
+    await wait(200)
+    throw gone
+  })
   await assert.rejects(hopeless, /can’t be reached/)
   clearInterval(others)
 })

@@ -1,7 +1,7 @@
 /** Limits how long a request may take and how often it is tried. */
 import { messageOf } from '../errors.js'
 import { logger } from '../logger.js'
-import { hasArrivedSince } from './arrivals.js'
+import { hasArrivedSince, wasAnsweredSince } from './arrivals.js'
 import { CancelledError, HttpError, inPlainWords, isDropped, isRetryable, isUnreachable } from './failures.js'
 
 export const RETRIES = 3
@@ -88,18 +88,15 @@ export async function retrying<T>(
     } catch (error) {
       if (signal?.aborted) throw new CancelledError()
       if (isPatient && isDropped(error)) continue
-      const canWait = isPatient && (signal !== undefined || waited < PATIENCE_MS)
-      // On a slow computer, data from before the failure may have arrived after it, so the last attempt looks again.
-      const mayBeDown = number >= retries || !hasArrivedSince(started)
-      if (canWait && mayBeDown && hasArrivedSince(begun - PATIENCE_MS) && isUnreachable(error)) {
+      // No server answers any more, so the cause isn't this one.
+      const wentDown = !wasAnsweredSince(started) && hasArrivedSince(begun - PATIENCE_MS)
+      const canWait = signal !== undefined || waited < PATIENCE_MS
+      if (isPatient && canWait && wentDown && isUnreachable(error)) {
         waited += LOOK_MS + Math.min(performance.now() - started, ATTEMPT_MS)
-        const look = performance.now()
         await sleep(LOOK_MS, signal)
-        // No server answers any more, so the cause isn't this one.
-        if (!hasArrivedSince(look)) {
-          number = 0
-          continue
-        }
+        // Otherwise, a night with several interruptions would use up the attempts.
+        number = 0
+        continue
       }
       if (number >= retries || !isRetryable(error)) {
         record(url, error)

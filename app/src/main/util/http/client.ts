@@ -3,7 +3,7 @@ import * as tls from 'node:tls'
 import type { Dispatcher } from 'undici'
 import '../connect-timeout.js'
 import { messageOf } from '../errors.js'
-import { noteArrival } from './arrivals.js'
+import { noteAnswer } from './arrivals.js'
 import { HttpError, isDropped, isSilence, isUnknownIssuer, UNREADABLE, WRONG_PROXY } from './failures.js'
 
 export interface Message {
@@ -122,6 +122,7 @@ async function ask(url: string, message: Message, options: SendOptions): Promise
   const agent = agentFor(await load(), options.line)
   const { origin, pathname, search } = new URL(url)
   const { signal = null, idle = null, line } = options
+  const sentAt = performance.now()
   const asked = agent.request({
     ...message,
     method: message.method ?? 'GET',
@@ -136,7 +137,7 @@ async function ask(url: string, message: Message, options: SendOptions): Promise
   })
   // Until there is a connection, the library ignores the signal.
   const reply = await orCancelled(asked, signal)
-  noteArrival()
+  noteAnswer(sentAt)
   const isPage = /^text\/html\b/i.test(String(reply.headers['content-type']))
   const places = placesOf(reply)
   // Anyone in the same network can write what comes over an open connection. A Wi-Fi's page is recognised later.
