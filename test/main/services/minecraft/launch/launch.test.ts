@@ -211,6 +211,12 @@ describe('Play', () => {
       await assert.rejects(launch.launch({ instanceId: id }), refusal)
     }
     await assert.rejects(launch.launch({ instanceId: id, version: '1.21.11' }), { code: 'E_VERSION' })
+    const folder = instances.modsPath(id)
+    fs.renameSync(folder, `${folder} aside`)
+    writeFileSync(folder, 'a damaged disk')
+    await assert.rejects(launch.launch({ instanceId: id }), /mods in .* can’t be read/)
+    rmSync(folder)
+    fs.renameSync(`${folder} aside`, folder)
     instances.update(id, { version: '1.21.11' })
     assert.equal((await launch.launch({ instanceId: id })).versionId, 'fabric-loader-0.19.1-1.21.11')
     await stop()

@@ -9,6 +9,7 @@ import type {
   LoaderRecord,
   LoaderStatus,
 } from '../../../../shared/records/loader.js'
+import { codeOf, messageOf } from '../../../util/errors.js'
 import { makeFolder, writeWhole } from '../../../util/files.js'
 import { fieldsOf, parseJson } from '../../../util/json.js'
 import { logger } from '../../../util/logger.js'
@@ -34,7 +35,7 @@ export function profilePath(instanceId: string, profileId: string): string {
 
 /**
  * Whether the player's own mods in this instance include any that are on, or that only a search for a broken
- * mod has switched off.
+ * mod has switched off. Throws if nobody can tell, because their worlds may need them.
  */
 export function hasOwnMods(instanceId: string): boolean {
   const isSearching = searchAround(instanceId) !== null
@@ -46,8 +47,12 @@ export function hasOwnMods(instanceId: string): boolean {
 function namesIn(folder: string): string[] {
   try {
     return readdirSync(folder)
-  } catch {
-    return []
+  } catch (cause) {
+    if (codeOf(cause) === 'ENOENT') return []
+    throw new Error(
+      `Your mods in ${folder} can’t be read. Check that the folder belongs to you and its disk works, then try again. (${messageOf(cause)})`,
+      { cause },
+    )
   }
 }
 
