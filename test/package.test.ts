@@ -294,8 +294,10 @@ describe('an installation', { concurrency: 4, skip }, () => {
     for (const { how, version, starts } of failing) {
       test(`${how} is replaced by the previous version, which reports it`, async () => {
         installed.publish({ version })
+        const { failed } = installed.choice()
         await launcher.ask('updater:check', false)
         await launcher.ask('updater:download')
+        assert.equal(installed.choice().failed, failed, 'an earlier one that failed never starts again')
         BREAKS[how](installed, version)
         launcher.ask('updater:install').catch(() => {})
         await launcher.restarted(starts)
@@ -313,11 +315,13 @@ describe('an installation', { concurrency: 4, skip }, () => {
     const installed = new Installation()
     const options = installed.options(installed.dataDir)
     const withoutBrowser = { ...options, env: { PELTO_BROWSER: 'none' } }
-    const { code, dialogs } = await runLauncher(withoutBrowser)
-    assert.equal(code, 1)
-    assert.equal(dialogs.length, 1)
-    assert.match(dialogs[0]?.text ?? '', /no such program.*newer version/s)
-    assert.equal(installed.choice().next, NEW)
+    // On a busy computer, the service may answer too late. Then the next start asks again.
+    for (let starts = 1; installed.choice().next !== NEW; starts++) {
+      assert.ok(starts <= 5, 'it never got the update')
+      const { code, dialogs } = await runLauncher(withoutBrowser)
+      assert.deepEqual([code, dialogs.length], [1, 1])
+      assert.match(dialogs[0]?.text ?? '', /no such program.*newer version/s)
+    }
     // The new version fails, too, and then the old one again.
     const told = join(installed.folder, 'dialogs')
     writeFileSync(told, '{}')

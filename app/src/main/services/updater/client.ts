@@ -157,7 +157,9 @@ async function install(
   await discard(home, version)
   await replace(join(unfinished, 'program'), versionFolder(home, version))
   if (!isInstalled(home, version)) throw new Error('The new version is incomplete. Try again later.')
-  writeVersions(home, { next: version, tries: 0, trying: null, failed: null })
+  // Another one that has failed must not become the spare version while its folder is still there.
+  const { failed } = readVersions(home)
+  writeVersions(home, { next: version, tries: 0, trying: null, failed: failed === version ? null : failed })
 }
 
 /** Makes sure that everything is on the disk, so that a power cut can't damage it. */
