@@ -72,6 +72,7 @@ export function wire(): void {
   })
   onUnsaved(toasts.warnOfUnsaved)
   toasts.warnOfUnreadable()
+  toasts.warnOfHalfDeleted()
   toasts.remindOfSearch()
   const crash = launch.notedCrash()
   if (crash) tellCrash(crash)

@@ -15,6 +15,7 @@ import { tmpdir } from 'node:os'
 import { basename, dirname, join } from 'node:path'
 import { after, before, beforeEach, describe, it } from 'node:test'
 import { gzipSync } from 'node:zlib'
+import { halfDeleted } from '#app/main/services/instance-removal.js'
 import * as instances from '#app/main/services/instances.js'
 import { paths } from '#app/main/services/paths.js'
 import * as settings from '#app/main/services/settings.js'
@@ -387,6 +388,7 @@ describe('the instances', () => {
     instances.init()
     while (rests.some(rest => existsSync(rest))) await new Promise(resolve => setTimeout(resolve, 5))
     assert.ok(existsSync(gameDir), 'it is still in the list')
+    assert.deepEqual(halfDeleted, [id], 'the player is told')
   })
 
   it("are not added if their folders can't be created", () => {

@@ -12,6 +12,7 @@ import type { ToastAction } from '../../shared/records/shell.js'
 import type { StatsEvent } from '../../shared/records/stats.js'
 import * as serverModReleases from '../services/brand-payloads.js'
 import { MEMORY } from '../services/crash-analyzer/index.js'
+import { halfDeleted } from '../services/instance-removal.js'
 import * as instances from '../services/instances.js'
 import * as logs from '../services/logs/index.js'
 import type { ApiReplaced } from '../services/minecraft/install/fabric-api.js'
@@ -279,6 +280,19 @@ export function warnOfUnreadable(): void {
     sticky: true,
     actions: [{ id: 'open-folder', label: 'Open folder', path: application.dataFolder() }],
   })
+}
+
+/** Otherwise the player could take the worlds for whole. */
+export function warnOfHalfDeleted(): void {
+  for (const id of halfDeleted) {
+    send('event:toast', {
+      kind: 'warn',
+      title: `${instances.get(id)?.name ?? 'An instance'} is only partly deleted`,
+      message: 'The launcher was closed too early. Its worlds may have lost files, so delete it again.',
+      sticky: true,
+      actions: [{ id: 'open:instances', label: 'Open instances' }],
+    })
+  }
 }
 
 /** Without this message, the player wouldn't know that changes on the pages will be lost on exit. */

@@ -17,6 +17,8 @@ const NEEDED = constants.R_OK | constants.W_OK | constants.X_OK
 const NAMES = new Intl.ListFormat('en-GB')
 
 const log = logger.scope('instances')
+/** The instances that are still in the list because the launcher was killed while it deleted them. */
+export const halfDeleted: string[] = []
 
 /** `current` is the folder where the instance's game runs now. */
 export function filesOf(id: string, current: string): Omit<InstanceFiles, 'returns'> {
@@ -83,6 +85,7 @@ export async function finishDeletions(isListed: (id: string) => boolean): Promis
     const id = name.replace(ASIDE, '')
     if (isListed(id) && !existsSync(paths.instance(id))) {
       renameSync(join(paths.instances, name), paths.instance(id))
+      halfDeleted.push(id)
     }
     return !isListed(id)
   })
