@@ -59,6 +59,8 @@ export interface RuleFinding {
   detail?: string
   /** What the player should change if the mod has already run, such as `your Discord password`. */
   takes?: string
+  /** What else the player should do then, such as `delete all your mods`. */
+  cure?: string
   /** Fixed points. Otherwise, the severity decides. */
   points?: number
   /** At most 6 texts with up to 240 characters each. */

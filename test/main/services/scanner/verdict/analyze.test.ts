@@ -105,6 +105,8 @@ describe('the advice on a mod', () => {
     assert.deepEqual(adviceOn([theft, finding('b', 'high')], [family]), ['malicious', 'Danger', true, true])
     assert.deepEqual(adviceOn([theft]), ['caution', 'Harmful', true, true])
     assert.deepEqual(adviceOn([finding('b', 'low')]), ['caution', 'Low risk', false, false])
+    const infection: RuleFinding = { ...theft, cure: 'wash your hands' }
+    assert.match(score({ findings: [infection] }).advice, /, wash your hands and use .* your cat\.$/)
   })
 })
 

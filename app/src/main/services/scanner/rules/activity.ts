@@ -29,6 +29,12 @@ function swappers({ users, analysedClasses, textsIn }: RuleContext): string[] {
     .map(name => `${dotted(name)} looks for addresses and copies something else`)
 }
 
+const WATCHES = {
+  name: 'Sends out what you copy',
+  why: 'It looks again and again. What you copied can be a password or a bank account number.',
+  confidence: 'high',
+  points: UNEXPLAINED,
+} satisfies Partial<RuleEvidence>
 const HUNTS = {
   name: 'Looks for files with your secrets',
   why: 'It picks files whose names promise passwords or money, and sends them to a website.',
@@ -153,7 +159,7 @@ export const ACTIVITY_RULES: readonly ScanRule[] = [
         : []
       if (swaps.length > 0) return harmful(swaps)
       const watched = linesOf(watchedClipboard(context), 'sends it out')
-      if (watched.length > 0) return { evidence: watched, confidence: 'high', points: UNEXPLAINED }
+      if (watched.length > 0) return { evidence: watched, ...WATCHES }
       // If the copied text is the address itself, the player has pasted it.
       const sent = flows('clipboard', 'out').filter(({ to, isSeen }) => !isSeen || hostOf(to) !== '')
       if (sent.length > 0) return { evidence: linesOf(sent, 'sends something out'), cap: 'theft' }

@@ -154,7 +154,7 @@ export const FAMILIES: readonly MalwareFamily[] = [
   },
   {
     id: 'infector',
-    label: 'Infects other mods',
+    label: 'Mod infector',
     severity: 'critical',
     confidenceFloor: 'high',
     requires: [

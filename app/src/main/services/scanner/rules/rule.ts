@@ -21,6 +21,8 @@ export interface ScanRule {
   points?: number
   /** What the player should change if the mod has already run, such as `your Discord password`. */
   takes?: string
+  /** What else the player should do then, such as `delete all your mods`. */
+  cure?: string
   test: (context: RuleContext) => RuleAnswer
 }
 

@@ -445,7 +445,8 @@ export const THEFT_RULES: readonly ScanRule[] = [
     confidence: 'high',
     kind: 'confirmed',
     points: 60,
-    why: 'Deleting this file doesn’t help then: every mod that it has changed brings it back. Delete all your mods, and download them again.',
+    why: 'Deleting this file doesn’t help then: every mod that it has changed brings it back.',
+    cure: 'delete all your mods and download them again',
     test: infections,
   },
   {

@@ -126,7 +126,7 @@ function runRule(rule: ScanRule, context: RuleContext, errors: RuleError[]): Rul
 function findingOf(rule: ScanRule, answer: RuleAnswer): RuleFinding | undefined {
   const { evidence, ...own } = Array.isArray(answer) ? { evidence: answer } : { evidence: [], ...answer }
   if (evidence.length === 0) return undefined
-  const { id, category, severity, confidence, kind, cap = null, points, takes, why } = rule
+  const { id, category, severity, confidence, kind, cap = null, points, takes, cure, why } = rule
   const name = own.name ?? rule.name
   // Honest mods can do many of these things, too. However many there are, only the strongest counts.
   const isAbility = category === 'capability' && (own.confidence ?? confidence) === 'low'
@@ -142,6 +142,7 @@ function findingOf(rule: ScanRule, answer: RuleAnswer): RuleFinding | undefined 
     why,
     ...(points === undefined ? {} : { points }),
     ...(takes === undefined ? {} : { takes }),
+    ...(cure === undefined ? {} : { cure }),
     ...own,
     evidence: evidence.slice(0, MAX_EVIDENCE).map(line => line.slice(0, MAX_EVIDENCE_LENGTH)),
   }

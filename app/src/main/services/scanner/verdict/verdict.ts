@@ -64,6 +64,8 @@ const MALWARE = { label: 'Danger', advice: 'Don’t play with this mod. Delete t
 /** A single harmful thing adds little risk, but the usual words for that would sound too harmless. */
 const HARMFUL = { label: 'Harmful', advice: 'It does something that no honest mod does. Delete the file.' }
 
+const LIST = new Intl.ListFormat('en-GB')
+
 /** How much of the file could be read. */
 export interface ScoreMeta {
   unreadable: string | null
@@ -140,10 +142,12 @@ function isCertainHarm({ kind, severity }: RuleFinding): boolean {
   return kind === 'confirmed' && SEVERITY[severity].rank >= SEVERITY.high.rank
 }
 
-/** What helps if the mod has already run, depending on what it takes. */
+/** What helps if the mod has already run, depending on what it has done. */
 function afterwards(findings: readonly RuleFinding[]): string {
-  const taken = findings.flatMap(({ kind, takes }) => (kind === 'confirmed' && takes ? takes : []))
-  const all = new Intl.ListFormat('en-GB').format(new Set(taken))
-  const help = all ? `use another device to change ${all}` : 'check your computer with a virus scanner'
-  return `If you have already started the game with it, ${help}.`
+  const certain = findings.filter(({ kind }) => kind === 'confirmed')
+  const taken = new Set(certain.flatMap(({ takes }) => takes ?? []))
+  const help = new Set(certain.flatMap(({ cure }) => cure ?? []))
+  if (taken.size > 0) help.add(`use another device to change ${LIST.format(taken)}`)
+  if (help.size === 0) help.add('check your computer with a virus scanner')
+  return `If you have already started the game with it, ${LIST.format(help)}.`
 }
