@@ -82,6 +82,6 @@ function trimmed(value: unknown): string {
   return value === undefined || value === null
     ? ''
     : String(value)
-        .replace(/\p{Cf}/gu, '')
+        .replace(/[\p{Cf}\p{Default_Ignorable_Code_Point}]/gu, '')
         .trim()
 }

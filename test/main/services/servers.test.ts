@@ -117,6 +117,12 @@ test('a result belongs to the address that was asked', async () => {
   await assert.rejects(servers.pingAdHoc('play.example:99999'), /1 to 65535/)
 })
 
+test('an address that was copied from a chat has no invisible characters in the list', () => {
+  const { id, host } = servers.add('\u200B\uFE0Fcopied.example\u00AD\u2060 ')
+  assert.equal(host, 'copied.example')
+  servers.remove(id)
+})
+
 test('after joining a server, the selected instance starts there', () => {
   const server = servers.add({ host: 'play.example', port: 4000 })
   assert.equal(servers.quickConnect(server.id).address, 'play.example:4000')
