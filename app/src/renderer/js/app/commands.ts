@@ -295,8 +295,10 @@ function serverCommands({ api, go, ui, toast }: Context, saved: readonly ServerE
       icon: 'wifi',
       keywords: 'online refresh status',
       run: async () => {
-        await api.servers.pingAll()
-        toast.info('Servers pinged', 'The list shows who is online.')
+        const { servers } = await api.servers.pingAll()
+        const count = servers.filter(({ ping }) => ping?.online).length
+        if (servers.length === 0) toast.info('No servers to ping', 'Add one first.')
+        else toast.info('Servers pinged', `${count} of ${servers.length} online.`)
       },
     },
     ...saved.map(server => ({

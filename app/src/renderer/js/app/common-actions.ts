@@ -16,7 +16,8 @@ const MODS_NAMED = 4
 export async function clearCaches({ api }: Pick<Context, 'api'>): Promise<void> {
   const { cleared, errors } = await api.diag.clearCache()
   if (errors.length > 0) throw new Error(`Couldn’t clear everything: ${errors.join(', ')}`)
-  toast.success('Cache cleared', `${formatBytes(cleared)} are free again.`)
+  if (cleared > 0) toast.success('Cache cleared', `${formatBytes(cleared)} are free again.`)
+  else toast.info('Nothing to clear', 'The cache is empty.')
 }
 
 export async function writeReport({ api }: Pick<Context, 'api'>): Promise<void> {
