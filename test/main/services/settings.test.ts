@@ -92,7 +92,7 @@ describe('the settings', () => {
 
   it('leave this computer’s worlds and programs alone when they come from another one', () => {
     const own = {
-      minecraft: { instanceId: 'mine', useInstanceGameDir: false, customJvmArgs: '-Xss2M' },
+      minecraft: { instanceId: 'mine', gameDir: '/mine', useInstanceGameDir: false, customJvmArgs: '-Xss2M' },
       java: { javaPath: '/usr/bin/java', customArgs: '-Xss4M' },
     }
     settings.patch(own)
@@ -115,10 +115,10 @@ describe('the settings', () => {
     assert.deepEqual(settings.all(), { ...before, general: { ...before.general, startPage: 'home' } })
 
     settings.resetAll({ except: ['java'] })
-    const { instanceId, useInstanceGameDir, customJvmArgs } = settings.all().minecraft
-    assert.deepEqual([instanceId, useInstanceGameDir, customJvmArgs], ['mine', false, ''])
+    const { instanceId, gameDir, useInstanceGameDir, customJvmArgs } = settings.all().minecraft
+    assert.deepEqual([instanceId, gameDir, useInstanceGameDir, customJvmArgs], ['mine', '/mine', false, ''])
     assert.equal(settings.get('java.customArgs'), '-Xss4M')
-    settings.patch({ minecraft: { instanceId: '', useInstanceGameDir: true } })
+    settings.patch({ minecraft: { instanceId: '', gameDir: '', useInstanceGameDir: true } })
   })
 
   it("don't change if an imported file has no settings", () => {

@@ -262,4 +262,14 @@ test('the dialog that deletes an instance says what is deleted and what stays', 
     await page.press('Escape')
     await sleep(250)
   }
+
+  const reply = { list: [INSTANCE, second], instance: INSTANCE }
+  await answer({ 'instances:files': inside, 'instances:remove': reply })
+  for (const deleteFiles of [false, true]) {
+    await open('instanceDelete', second)
+    if (deleteFiles) await page.point('.modal .switch', 'click')
+    await page.clickButton('Delete')
+    await sleep(250)
+    assert.deepEqual((await sent('instances:remove')).at(-1), [second.id, deleteFiles])
+  }
 })
