@@ -317,6 +317,12 @@ describe('the instances', () => {
       /Connect its drive/,
     )
     assert.equal(existsSync(drive), false)
+    if (!canLink) return
+    const { gameDir } = instances.update(id, { gameDirOverride: '' })
+    mkdirSync(gameDir, { recursive: true })
+    rmSync(join(gameDir, 'saves'), { recursive: true, force: true })
+    symlinkSync(join(drive, 'saves'), join(gameDir, 'saves'))
+    assert.throws(() => instances.ensureDirectories(id), /“saves” .* Connect its drive/)
   })
 
   it("never delete files that aren't theirs", async () => {

@@ -44,7 +44,8 @@ const LOOK_AGAIN_MS = 20
 
 /**
  * Creates a folder and its parents, one at a time. Asked to create them all in one call, Node.js never
- * returns if an existing parent accepts no folders, such as a mount point whose drive is missing.
+ * returns if an existing parent accepts no folders, such as a mount point whose drive is missing. Throws if the
+ * folder is a link to one that isn't there.
  */
 export function makeFolder(folder: string): void {
   if (isFolder(folder)) return
@@ -54,8 +55,20 @@ export function makeFolder(folder: string): void {
     mkdirSync(folder)
   } catch (error) {
     // Another thread may have just created it.
-    if (!isFolder(folder)) throw error
+    if (isFolder(folder)) return
+    if (isLink(folder)) throw lostTarget(folder, resolve(dirname(folder), readlinkSync(folder)))
+    throw error
   }
+}
+
+function isLink(path: string): boolean {
+  return lstatSync(path, { throwIfNoEntry: false })?.isSymbolicLink() === true
+}
+
+function lostTarget(path: string, target: string): UnreachableFile {
+  return new UnreachableFile(
+    `“${basename(path)}” in ${dirname(path)} leads to ${target}, which isn’t there. Connect its drive, then try again.`,
+  )
 }
 
 function isFolder(path: string): boolean {
@@ -139,12 +152,10 @@ export async function writeWholeFlushed(
  */
 export function targetOf(path: string): string {
   if (existsSync(path)) return realpathSync(path)
-  if (!lstatSync(path, { throwIfNoEntry: false })?.isSymbolicLink()) return path
+  if (!isLink(path)) return path
   const target = resolve(dirname(path), readlinkSync(path))
   if (isFolder(dirname(target))) return targetOf(target)
-  throw new UnreachableFile(
-    `“${basename(path)}” in ${dirname(path)} leads to ${target}, which isn’t there. Connect its drive, then try again.`,
-  )
+  throw lostTarget(path, target)
 }
 
 /**

@@ -217,6 +217,12 @@ describe('Play', () => {
     await assert.rejects(launch.launch({ instanceId: id }), /mods in .* can’t be read/)
     rmSync(folder)
     fs.renameSync(`${folder} aside`, folder)
+    if (process.platform !== 'win32') {
+      const link = join(folder, 'linked.jar')
+      fs.symlinkSync(join(root, 'no drive', 'linked.jar'), link)
+      await assert.rejects(launch.launch({ instanceId: id }), /linked\.jar.* Connect their drive/)
+      rmSync(link)
+    }
     instances.update(id, { version: '1.21.11' })
     assert.equal((await launch.launch({ instanceId: id })).versionId, 'fabric-loader-0.19.1-1.21.11')
     await stop()

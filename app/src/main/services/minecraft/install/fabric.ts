@@ -1,7 +1,7 @@
 /** The Fabric mod loader of an instance, and the Fabric API mod that most other mods need. */
 
-import { readdirSync, readFileSync } from 'node:fs'
-import { dirname } from 'node:path'
+import { existsSync, readdirSync, readFileSync } from 'node:fs'
+import { dirname, join } from 'node:path'
 import type { InstanceRecord } from '../../../../shared/records/instances.js'
 import type {
   FabricInstallResult,
@@ -42,6 +42,14 @@ export function hasOwnMods(instanceId: string): boolean {
   return namesIn(instances.modsPath(instanceId))
     .filter(name => isModFile(name) && (isSearching || !isDisabled(name)))
     .some(name => !isApiName(enabledForm(name)) && !isManagedName(name))
+}
+
+/** Mods that are on, but only as links to files that aren't there: the loader ignores them without a word. */
+export function lostMods(instanceId: string): string[] {
+  const folder = instances.modsPath(instanceId)
+  return namesIn(folder).filter(
+    name => isModFile(name) && !isDisabled(name) && !existsSync(join(folder, name)),
+  )
 }
 
 function namesIn(folder: string): string[] {

@@ -231,6 +231,12 @@ function refuseHalfTheMods(instanceId: string, { searchRound }: LaunchRequest): 
 /** Another program can keep the mods of a search that has ended from getting their names back. */
 function refuseLostMods(instanceId: string): void {
   const names = modBisect.switchLostOn(instanceId)
+  const lost = fabric.lostMods(instanceId)
+  if (lost.length > 0) {
+    throw new Error(
+      `These mods are links to files that aren’t there: ${lost.join(', ')}. ${NEEDS_MODS} Connect their drive, or remove them.`,
+    )
+  }
   if (names.length === 0) return
   throw new Error(
     `A search for a broken mod has switched these off, and they can’t be switched on again: ${names.join(', ')}. ${NEEDS_MODS} Close programs that use your mods folder, then try again.`,
