@@ -16,6 +16,13 @@ export function accountStep(): HTMLElement {
     onDone: ({ name, id }) => showSignedIn(name, id),
   })
   const body = stepBody(el('div', { class: 'signin' }, [microsoft.actions, microsoft.status, session]))
+  // The player may go through the steps again.
+  const known = activeAccount()
+  if (known) {
+    const title = `${known.name} plays when you press Play`
+    const message = 'Continue, or sign in with another account.'
+    setChildren(microsoft.status, notice({ kind: 'info', title, message }))
+  }
 
   async function showSignedIn(name: string, id: string | undefined): Promise<void> {
     microsoft.stop()
