@@ -4,6 +4,7 @@ import {
   existsSync,
   mkdirSync,
   mkdtempSync,
+  type RmOptions,
   readdirSync,
   readFileSync,
   renameSync,
@@ -11,8 +12,10 @@ import {
   symlinkSync,
   writeFileSync,
 } from 'node:fs'
+import files from 'node:fs/promises'
+import { syncBuiltinESMExports } from 'node:module'
 import { tmpdir } from 'node:os'
-import { basename, dirname, join } from 'node:path'
+import { basename, dirname, join, relative } from 'node:path'
 import { after, before, beforeEach, describe, it } from 'node:test'
 import { gzipSync } from 'node:zlib'
 import { halfDeleted } from '#app/main/services/instance-removal.js'
@@ -21,6 +24,7 @@ import { paths } from '#app/main/services/paths.js'
 import * as settings from '#app/main/services/settings.js'
 import * as nbt from '#app/main/util/nbt.js'
 import { remove } from '../../remove.js'
+import { until } from '../../until.js'
 
 /** On Windows, only administrators can make links. But there, capital letters make no difference. */
 const canLink = process.platform !== 'win32'
@@ -385,6 +389,24 @@ describe('the instances', () => {
     await removal
   })
 
+  it('get back what is left of them if their files can’t all be deleted', async t => {
+    const { id, gameDir } = instances.create({ name: 'Stuck' })
+    const [gone = '', home = ''] = ['Gone', 'Home'].map(name => makeWorld(gameDir, name))
+    const { rm } = files
+    t.mock.method(files, 'rm', async (folder: string, options: RmOptions) => {
+      if (!folder.startsWith(paths.instance(id))) return rm(folder, options)
+      rmSync(join(folder, relative(paths.instance(id), gone), 'region'), { recursive: true })
+      throw Object.assign(new Error('The disk has a fault.'), { code: 'EIO', path: folder })
+    })
+    syncBuiltinESMExports()
+    const removal = instances.remove(id, true)
+    await assert.rejects(removal, /^Error: Only a part .* These worlds have lost files: “Gone”\.$/)
+    t.mock.restoreAll()
+    syncBuiltinESMExports()
+    assert.ok(existsSync(join(home, 'region', 'r.0.0.mca')))
+    assert.ok(ids().includes(id))
+  })
+
   it('leave nothing behind if the launcher exits while one is being deleted', async () => {
     const { id, gameDir } = instances.create({ name: 'Half gone' })
     const rests = ['large', id].map(name => join(paths.instances, `${name}.removed-1798700000000`))
@@ -392,7 +414,7 @@ describe('the instances', () => {
     rmSync(paths.instance(id), { recursive: true })
     instances.flush()
     instances.init()
-    while (rests.some(rest => existsSync(rest))) await new Promise(resolve => setTimeout(resolve, 5))
+    await until(() => !rests.some(rest => existsSync(rest)))
     assert.ok(existsSync(gameDir), 'it is still in the list')
     assert.deepEqual(halfDeleted, [id], 'the player is told')
   })
