@@ -3,7 +3,7 @@
  * this one looks only at what the JVM itself uses.
  */
 
-import { KEY_METHOD_IN_MIXIN } from '../facts/session.js'
+import { KEY_IN_MIXIN } from '../facts/session.js'
 import { StringPool } from '../texts/string-pool.js'
 import type { ClassAccess, ClassRecord, DynamicCall, MethodCall, MethodSummary } from './class-record.js'
 import { callKind, instructionLength, OP, OP_LENGTH } from './instructions.js'
@@ -386,7 +386,7 @@ class ClassReader {
 
   #asksForKey(): boolean {
     for (let index = 1; index < this.#count; index += 1)
-      if (this.#tags[index] === TAG.UTF8 && KEY_METHOD_IN_MIXIN.test(this.#text(index) ?? '')) return true
+      if (this.#tags[index] === TAG.UTF8 && KEY_IN_MIXIN.test(this.#text(index) ?? '')) return true
     return false
   }
 

@@ -59,8 +59,8 @@ export const JOINS_SERVER = /^com\/mojang\/authlib\/(?:\w+\/)*\w*MinecraftSessio
 /** Stands for the key where a mod goes through all members of the session. */
 export const ANY_MEMBER = 'accessToken'
 export const KEY_MEMBER = new RegExp(`^${anyOf([...METHODS, ...FIELDS])}$`)
-/** As mixins write it, with or without its arguments. */
-export const KEY_METHOD_IN_MIXIN = new RegExp(`^${anyOf(METHODS)}(?:$|\\()`)
+/** As mixins write it, with or without its type. */
+export const KEY_IN_MIXIN = new RegExp(`^${anyOf([...METHODS, ...FIELDS])}(?:$|[(:])`)
 
 /** Names that mean nothing else, so that a text alone shows what is looked up. */
 export const TELLING_NAMES = SESSIONS.flatMap(({ methods, fields }) => [...methods, ...fields]).filter(name =>

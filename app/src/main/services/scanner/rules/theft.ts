@@ -598,10 +598,12 @@ function sessionKey(context: RuleContext): RuleAnswer {
     : null
 }
 
-function accountFiles({ marks, flows, textsIn }: RuleContext): RuleAnswer {
+function accountFiles(context: RuleContext): RuleAnswer {
+  const { marks, flows, textsIn } = context
   const files = marks(
     /launcher_accounts(?:_microsoft_store)?\.json|launcher_profiles(?:\.[\w-]+)?\.json|launcher_custom_skins\.json|minecraft[\\/]launcher[\\/]accounts/g,
   )
+  if (files && isOnlyNamed(context, files)) return listed(files)
   if (files?.some(file => file.includes('accounts'))) {
     const isSent = flows('file', 'out').some(({ start }) =>
       textsIn(outermost(start.className)).some(text => text.includes('launcher_accounts')),

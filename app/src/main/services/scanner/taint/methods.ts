@@ -111,7 +111,7 @@ export class Methods {
   #lookingUpKey(): readonly ClassRecord[] {
     const asking = this.#code
       .using(LOOKUP_RESULTS, new Set())
-      .filter(({ literals }) => literals.some(text => KEY_MEMBER.test(text)))
+      .filter(({ literals, built = [] }) => [...literals, ...built].some(text => KEY_MEMBER.test(text)))
     return [...asking, ...this.#code.usingNames(LISTS_MEMBERS)]
   }
 
