@@ -219,7 +219,7 @@ describe('an installation', { concurrency: 4, skip }, () => {
     try {
       const { version, packaged, isDev, builtAt } = await launcher.ask('app:info')
       assert.deepEqual([version, packaged, isDev, typeof builtAt], [OLD, true, false, 'string'])
-      await launcher.reads('.toast', `${NEW} can be downloaded`)
+      await launcher.reads('.toast', `${NEW} can be downloaded now. Warmer.`)
       // Whoever asks for the download still learns that it is there.
       await launcher.ask('settings:patch', { notifications: { updaterAlerts: false } })
       await chooseNews('Update available')

@@ -16,7 +16,7 @@
  * - the words that a version on trial sends to its parent process: `window` once its page works, `done` if there is
  *   nothing to show. Without either, it has failed, unless it exits with code 0.
  */
-import { existsSync, readdirSync, readFileSync, renameSync, writeFileSync } from 'node:fs'
+import { existsSync, readdirSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs'
 import { basename, join } from 'node:path'
 
 export interface Versions {
@@ -98,8 +98,13 @@ export function writeVersions(home: string, change: Partial<Versions>): void {
   // before.
   const flush =
     before.next !== null || Object.keys(change).some(name => name !== 'tries' && name !== 'trying')
-  writeFileSync(temporary, JSON.stringify({ ...readFile(home), ...before, ...change }), { flush })
-  onceReleased(() => renameSync(temporary, file))
+  try {
+    writeFileSync(temporary, JSON.stringify({ ...readFile(home), ...before, ...change }), { flush })
+    onceReleased(() => renameSync(temporary, file))
+  } finally {
+    // It is still there if the disk is full.
+    rmSync(temporary, { force: true })
+  }
 }
 
 /** Prefers any version to the one that has failed. Empty if none is installed. */

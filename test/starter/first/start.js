@@ -4,7 +4,7 @@
  */
 import { spawn, spawnSync } from 'node:child_process'
 import { once } from 'node:events'
-import { existsSync, readdirSync, readFileSync, renameSync, writeFileSync } from 'node:fs'
+import { existsSync, readdirSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs'
 import module from 'node:module'
 import { basename, dirname, join, join as join2 } from 'node:path'
 import { pathToFileURL } from 'node:url'
@@ -51,8 +51,12 @@ function writeVersions(home2, change) {
   const before = readVersions(home2)
   const flush =
     before.next !== null || Object.keys(change).some(name => name !== 'tries' && name !== 'trying')
-  writeFileSync(temporary, JSON.stringify({ ...readFile(home2), ...before, ...change }), { flush })
-  onceReleased(() => renameSync(temporary, file))
+  try {
+    writeFileSync(temporary, JSON.stringify({ ...readFile(home2), ...before, ...change }), { flush })
+    onceReleased(() => renameSync(temporary, file))
+  } finally {
+    rmSync(temporary, { force: true })
+  }
 }
 function newest(home2, failed) {
   const versions = installed(home2)

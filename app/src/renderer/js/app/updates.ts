@@ -50,7 +50,7 @@ function updateNews({ status, update }: UpdateState): ToastPayload | undefined {
   if (status === 'available' && update?.version) {
     return {
       title: 'Update available',
-      message: `PeltoLauncher ${update.version} can be downloaded now.`,
+      message: `PeltoLauncher ${update.version} can be downloaded now. ${update.notes}`.trim(),
       actions: [{ id: 'update:download', label: 'Download' }],
     }
   }
