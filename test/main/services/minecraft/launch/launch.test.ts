@@ -259,6 +259,18 @@ describe('Play', () => {
     syncBuiltinESMExports()
   })
 
+  it('never starts a game that lacks a file', async () => {
+    serverMods.disable()
+    const { id } = instances.create({ name: 'Incomplete', version: '1.8.9' })
+    const library = services.files.library('org.apache.logging.log4j:log4j-core:2.0-beta9')
+    const { path = '', url = '' } = library.downloads.artifact ?? {}
+    rmSync(join(paths.libraries, path), { force: true })
+    world.route(url, { status: 404 })
+    await assert.rejects(launch.launch({ instanceId: id }), /1 file of the game could not be downloaded/)
+    assert.deepEqual(states(), ['preparing', 'failed'])
+    world.route(url, { body: services.files.get(url) })
+  })
+
   it('follows what the player changes while it is being prepared', async () => {
     serverMods.disable()
     const { id } = instances.create({ name: 'Undecided', version: '1.16.5' })
