@@ -19,6 +19,9 @@ test('an address is read in every way that players write it, and its own short f
     assert.deepEqual(parseAddress(written), { host, port })
   }
   assert.equal(parseAddress('  '), null)
+  assert.equal(addressProblem('\u200Bplay.example\uFEFF'), undefined)
+  assert.deepEqual(parseAddress('\u200Bplay.example\uFEFF'), { host: 'play.example', port: 25565 })
+  assert.deepEqual(parseAddress('https://Play.Example:25570/map?x=1'), { host: 'play.example', port: 25570 })
   assert.equal(addressOf({ host: 'abc', port: 0 }), 'abc')
   assert.equal(addressOf(null), '')
   assert.equal(sanitiseHost(' https://AB C/d?e#f'), 'abcdef')

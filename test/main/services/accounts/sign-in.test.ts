@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict'
 import { createPrivateKey } from 'node:crypto'
-import { existsSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { existsSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { after, afterEach, before, describe, test } from 'node:test'
@@ -65,6 +65,10 @@ after(async () => {
   accounts.shutdown()
   saveAll()
   await world.close()
+  // Windows deletes no folder in which a file is still being written.
+  await until(
+    () => !readdirSync(folder, { recursive: true }).some(name => /\.(part|tmp)$/.test(String(name))),
+  )
   remove(folder)
 })
 afterEach(() => {
