@@ -21,6 +21,7 @@ import * as serverMods from './services/brand-mods/index.js'
 import * as serverModReleases from './services/brand-payloads.js'
 import * as discord from './services/discord.js'
 import * as instances from './services/instances.js'
+import * as java from './services/java/index.js'
 import * as jobs from './services/jobs.js'
 import * as logs from './services/logs/index.js'
 import { onApiReplaced } from './services/minecraft/install/fabric-api.js'
@@ -63,6 +64,7 @@ export function wire(): void {
   serverMods.on(toasts.showServerMods)
   serverModReleases.on(toasts.showRelease)
   onApiReplaced(toasts.showReplacedApi)
+  java.onReplaced(toasts.showReplacedJava)
   mods.on(toasts.showModChange)
   mods.onCounted(countForBadges)
   modBisect.on(event => {

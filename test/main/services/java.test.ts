@@ -189,6 +189,17 @@ describe('the choice of a Java', { skip: SCRIPTS }, () => {
     assert.deepEqual(await majorFor(96, inPath), [97, true, undefined])
     assert.deepEqual(await majorFor(96, join(root, 'missing')), [97, false, undefined])
 
+    // Whichever Java plays instead, the player learns why.
+    const heard: string[] = []
+    const stop = java.onReplaced(({ reason }) => heard.push(reason))
+    for (const preferredPath of [process.env.PELTO_JAVA_PATH, inPath, join(root, 'missing')]) {
+      await java.ensureFor('', { requiredMajor: 96, preferredPath })
+    }
+    stop()
+    assert.equal(heard.length, 2)
+    assert.match(heard[0] ?? '', /Java 95, is too old .* Using Java 97/)
+    assert.match(heard[1] ?? '', /isn’t there any more\. Using Java 97/)
+
     const found = await java.detect()
     assert.equal(await java.detect(), found)
     assert.notEqual(await java.detect(true), found)

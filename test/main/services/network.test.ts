@@ -11,6 +11,8 @@ describe('the network status', () => {
   /** Status of the reply; 0 drops the connection. */
   let answer = 200
   let lateMs = 0
+  /** Whether the game's own server is the only one that has the trouble. */
+  let isOtherFine = false
 
   before(async () => {
     logger.setLevel('silent')
@@ -19,6 +21,9 @@ describe('the network status', () => {
       requests += 1
       return answer === 0 ? { breaks: { how: 'close' } } : { status: answer, delayMs: lateMs }
     })
+    world.route(network.OTHER_PROBE_URL, () =>
+      isOtherFine ? {} : answer === 0 ? { breaks: { how: 'close' } } : { status: answer, delayMs: lateMs },
+    )
   })
   // On a busy computer, the first reply may come too late.
   before(() => until(async () => (await network.check()).online))
@@ -54,6 +59,17 @@ describe('the network status', () => {
     await until(() => network.status().online)
     const { latencyMs } = network.status()
     assert.ok(latencyMs !== null && latencyMs >= 5000)
+  })
+
+  it('is online if only the server of the game files is down or hangs', async () => {
+    isOtherFine = true
+    answer = 0
+    assert.equal((await network.check()).online, true)
+    answer = 200
+    lateMs = 10_000
+    assert.equal((await network.check()).online, true)
+    lateMs = 0
+    isOtherFine = false
   })
 
   it('shares a running probe', async () => {

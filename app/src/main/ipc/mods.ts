@@ -85,7 +85,7 @@ define('mods:install', async ({ payload }) => {
     })
     const { mods: list, stats } = await mods.list(instanceId)
     for (const notice of result.flagged) warnOfFlag(result.dir, notice)
-    return { ...result, stats, mods: list }
+    return { ...result, instanceId, stats, mods: list }
   } finally {
     // The page shows the progress until it gets this last event.
     send('event:modProgress', { ...last, phase: 'done' })

@@ -4,6 +4,7 @@ import { application } from '../../platform/index.js'
 import type { RenewalRefusedEvent } from '../../shared/records/accounts.js'
 import type { BisectEvent } from '../../shared/records/bisect.js'
 import type { LinkEvent } from '../../shared/records/discord.js'
+import type { RuntimeResolution } from '../../shared/records/java.js'
 import type { GameFailedEvent, GameLog, GameStoppedEvent } from '../../shared/records/launch.js'
 import type { LogAnalysis } from '../../shared/records/logs.js'
 import type { FlagNotice, ModEvent } from '../../shared/records/mods.js'
@@ -162,6 +163,18 @@ export function showReplacedApi({ instanceId, gameVersion, old, installed }: Api
     title: 'Another Fabric API is in use',
     message: `${old} isn’t known to be made for ${gameVersion}, so ${instances.get(instanceId)?.name ?? 'the game'} now has ${installed}. The old file is in the backups.`,
     sticky: true,
+  })
+}
+
+export function showReplacedJava({ reason }: RuntimeResolution): void {
+  send('event:toast', {
+    id: 'other-java',
+    kind: 'warn',
+    title: 'Not the Java that you chose',
+    message: reason,
+    // Long enough to reach the button.
+    life: 8000,
+    actions: [{ id: 'open:settings', label: 'Choose Java', payload: { section: 'java' } }],
   })
 }
 

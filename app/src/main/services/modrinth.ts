@@ -17,6 +17,7 @@ import { downloadFile, HttpError, requestJson } from '../util/http/index.js'
 import { logger } from '../util/logger.js'
 import { isPlainObject } from '../util/objects.js'
 import * as instances from './instances.js'
+import { JsonStore } from './json-store.js'
 import * as mods from './mods/index.js'
 import { paths } from './paths.js'
 import * as settings from './settings.js'
@@ -33,6 +34,11 @@ interface Choice {
   url: URL
   digest: { expectedHash: string; algorithm: string }
   requires: Need[]
+}
+
+interface InstalledFiles {
+  version: 1
+  files: Record<string, string>
 }
 
 /** Something that a mod needs: any version of a project, or exactly one. */
@@ -69,7 +75,7 @@ const log = logger.scope('modrinth')
 /** Search results by the address of the request. */
 const searchCache = new Map<string, { at: number; value: ModSearchResult }>()
 /** The file of each project that was installed, by instance and project. */
-const filesOf = new Map<string, string>()
+let filesOf: JsonStore<InstalledFiles> | undefined
 
 export async function search(instanceId: string, query: ModSearchQuery = {}): Promise<ModSearchResult> {
   const target = targetOf(instances.requireInstance(instanceId))
@@ -107,8 +113,9 @@ export async function search(instanceId: string, query: ModSearchQuery = {}): Pr
 
 /** Marks the hits that the instance has. */
 function marked(instanceId: string, result: ModSearchResult): ModSearchResult {
+  const files = installedFiles()?.data.files ?? {}
   const isInstalled = ({ id }: HitView) => {
-    const file = filesOf.get(`${instanceId}/${id}`)
+    const file = files[`${instanceId}/${id}`]
     return file !== undefined && mods.hasAny(instanceId, mods.formsOf(file))
   }
   return { ...result, hits: result.hits.map(hit => ({ ...hit, installed: isInstalled(hit) })) }
@@ -339,7 +346,23 @@ function noteFile(
   { installed, duplicates }: ModInstallResult,
   known = [...installed, ...duplicates][0]?.name,
 ): void {
-  if (known !== undefined) filesOf.set(`${instanceId}/${project}`, known)
+  if (known !== undefined) installedFiles()?.patch({ files: { [`${instanceId}/${project}`]: known } })
+}
+
+/** Undefined as long as another program holds the file: the catalogue can do without it. */
+function installedFiles(): JsonStore<InstalledFiles> | undefined {
+  if (filesOf) return filesOf
+  const store = new JsonStore<InstalledFiles>({
+    file: paths.files.catalogueMods,
+    defaults: { version: 1, files: {} },
+  })
+  try {
+    store.load()
+    filesOf = store
+  } catch (error) {
+    log.warn(`The list of mods from the catalogue could not be read: ${messageOf(error)}`)
+  }
+  return filesOf
 }
 
 /** What players call a project. If the catalogue doesn't tell, they can still search for its id. */

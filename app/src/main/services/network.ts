@@ -1,7 +1,7 @@
 import { networkInterfaces } from 'node:os'
 import { setTimeout as sleep } from 'node:timers/promises'
 import { system } from '../../platform/index.js'
-import { MOJANG } from '../../shared/constants.js'
+import { MODRINTH, MOJANG } from '../../shared/constants.js'
 import type { NetStatus } from '../../shared/records/network.js'
 import { messageOf } from '../util/errors.js'
 import { dropConnections, HttpError, hasArrivedSince, sleep as pause, request } from '../util/http/index.js'
@@ -9,10 +9,11 @@ import { Listeners } from '../util/listeners.js'
 import { logger } from '../util/logger.js'
 import * as settings from './settings.js'
 
-/**
- * The first address that a launch needs. If it answers, whatever it says, the game's files can be downloaded.
- */
+/** The first address that a launch needs. */
 export const PROBE_URL = MOJANG.versionManifest
+/** Asked if the first address doesn't answer soon: only then is the computer offline, and not just that server. */
+export const OTHER_PROBE_URL = MODRINTH.api
+const OTHER_AFTER_MS = 2_000
 /** Time between probes while the network is up. */
 export const POLL_MS = 45_000
 const OFFLINE_POLL_MS = 5_000
@@ -106,14 +107,22 @@ function note(online: boolean, start?: number): NetStatus {
 }
 
 async function isReachable(): Promise<boolean> {
+  const first = answers(PROBE_URL)
+  if (await Promise.race([first, sleep(OTHER_AFTER_MS, false, { ref: false })])) return true
+  const other = answers(OTHER_PROBE_URL)
+  return (await Promise.race([first, other])) || (await first) || other
+}
+
+/** Whatever the server says, it can be reached. */
+async function answers(address: string): Promise<boolean> {
   try {
-    const reply = await request(PROBE_URL, { method: 'HEAD', timeout: SLOW_PROBE_MS, retries: 0 })
+    const reply = await request(address, { method: 'HEAD', timeout: SLOW_PROBE_MS, retries: 0 })
     // The reply is empty, but unless it is read, its connection stays open.
     await reply.text()
     return true
   } catch (error) {
     if (error instanceof HttpError && error.status) return true
-    // Logs only the first failure of many, or an evening offline would push everything else out of the log.
+    // Logs only the first failures of many, or an evening offline would push everything else out of the log.
     if (current.online) log.warn('The network probe got no answer', { reason: messageOf(error) })
     return false
   }

@@ -13,6 +13,8 @@ export interface DataFileMap {
   state: string
   log: string
   modIndex: string
+  /** Which mods came from the catalogue. */
+  catalogueMods: string
   brandMods: string
   brandPayloads: string
   modBisect: string
@@ -114,6 +116,7 @@ export class Paths {
       state: this.#path('state.json'),
       log: join(this.logs, 'launcher.log'),
       modIndex: this.#path('index', 'mods.json'),
+      catalogueMods: this.#path('index', 'catalogue-mods.json'),
       brandMods: this.#path('brand-mods.json'),
       brandPayloads: this.#path('brand-payloads.json'),
       modBisect: this.#path('mod-bisect.json'),

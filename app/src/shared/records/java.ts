@@ -21,6 +21,8 @@ export interface RuntimeResolution {
   requiredMajor: number
   /** The player's own choice is older than required. */
   preferredTooOld?: boolean
+  /** Why the player's own choice isn't used; missing if it is, or if there is none. `reason` begins with it. */
+  passedOver?: string
   missing?: true
   /** Newer than this version supports, so it is only used if the right one can't be installed. */
   isStopgap?: true

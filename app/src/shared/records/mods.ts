@@ -218,7 +218,7 @@ export interface ModInstallResult {
 /** Adds the new counts of the folder to a reply. */
 export type WithModStats<T> = T & { stats: ModStats }
 
-export type ModInstallReply = WithModStats<ModInstallResult> & { mods: ListedMod[] }
+export type ModInstallReply = WithModStats<ModInstallResult> & { instanceId: string; mods: ListedMod[] }
 
 /** An enabled jar was recognised as a banned client and switched off. */
 export interface ModFlaggedEvent {

@@ -1,4 +1,5 @@
 /** Chooses the Java that runs a version of the game. If the computer has none that fits, one is installed. */
+import { existsSync } from 'node:fs'
 import { resolve } from 'node:path'
 import { FAILURES } from '../../../shared/failures.js'
 import type {
@@ -8,6 +9,7 @@ import type {
 } from '../../../shared/records/java.js'
 import type { DownloadEvent } from '../../../shared/records/versions.js'
 import { codeOf, messageOf } from '../../util/errors.js'
+import { Listeners } from '../../util/listeners.js'
 import { logger } from '../../util/logger.js'
 import { runJob } from '../jobs.js'
 import { untilUnmetered } from '../network.js'
@@ -50,6 +52,10 @@ const OLD_JAVA = 8
 const JOB_ID = 'runtime'
 
 const log = logger.scope('java')
+const replaced = new Listeners<RuntimeResolution>('java')
+
+/** Subscribes to games that can't use the Java that the player has chosen. */
+export const onReplaced = replaced.add
 
 /** Finds the best Java on this computer, without installing any. */
 export async function resolveRuntime(query: RuntimeQuery = {}): Promise<RuntimeResolution> {
@@ -63,15 +69,16 @@ export async function resolveRuntime(query: RuntimeQuery = {}): Promise<RuntimeR
   }
   if (preferred) log.info(`${preferred.path} does not fit: Java ${requiredMajor} (${kind}) is needed`)
 
+  const preferredTooOld = isTooOld
+  const passedOver = preferredPath ? faultOf(preferredPath, preferred, isTooOld) : undefined
+  const regret = passedOver ? `${passedOver} ` : ''
+  const rest = { requiredMajor, ...(passedOver && { passedOver }) }
   const fitting = javas.filter(java => java.major >= requiredMajor && java.arch === kind)
   const exact = fitting.filter(({ major }) => major === requiredMajor)
   const { preferBundledRuntime } = settings.all().java
   const own = preferBundledRuntime ? exact.find(({ bundled }) => bundled) : undefined
-  if (own) return { java: own, reason: `Using the launcher’s own Java ${own.major}.`, requiredMajor }
+  if (own) return { java: own, reason: `${regret}Using the launcher’s own Java ${own.major}.`, ...rest }
 
-  const preferredTooOld = isTooOld
-  const fault = isTooOld ? 'too old for this version' : 'made for another kind of processor'
-  const regret = preferred ? `Your own choice, Java ${preferred.major}, is ${fault}. ` : ''
   // Without that preference, the player's other programs use the same Java as the game.
   const java =
     exact.find(({ bundled }) => !bundled) ??
@@ -79,26 +86,35 @@ export async function resolveRuntime(query: RuntimeQuery = {}): Promise<RuntimeR
     fitting.toSorted((one, other) => one.major - other.major)[0]
   if (java && java.major !== requiredMajor && requiredMajor <= OLD_JAVA) {
     const reason = `${regret}Java ${java.major} of this computer is too new for this version.`
-    return { java, reason, requiredMajor, preferredTooOld, isStopgap: true }
+    return { java, reason, ...rest, preferredTooOld, isStopgap: true }
   }
   if (java) {
     const name = java.bundled
       ? `the launcher’s own Java ${java.major}`
       : `Java ${java.major} from this computer (${java.vendor})`
     const reason = `${regret}Using ${name}.`
-    return { java, reason, requiredMajor, preferredTooOld }
+    return { java, reason, ...rest, preferredTooOld }
   }
   return {
     java: null,
     reason: `${regret}This computer has no Java ${requiredMajor} or newer.`,
-    requiredMajor,
+    ...rest,
     preferredTooOld,
     missing: true,
   }
 }
 
-/** Finds a Java for this version, and installs one if necessary. Rejects if that fails. */
+/**
+ * Finds a Java for this version, and installs one if necessary. Rejects if that fails. Announces a Java that takes
+ * the place of the player's own choice.
+ */
 export async function ensureFor(versionId: string, need: RuntimeNeed = {}): Promise<RuntimeResolution> {
+  const resolution = await findOrInstall(versionId, need)
+  if (resolution.passedOver) replaced.emit(resolution)
+  return resolution
+}
+
+async function findOrInstall(versionId: string, need: RuntimeNeed): Promise<RuntimeResolution> {
   const { requiredMajor = requiredMajorFor(versionId), component, preferredPath, processor } = need
   const resolution = await resolveRuntime({
     versionId,
@@ -106,7 +122,7 @@ export async function ensureFor(versionId: string, need: RuntimeNeed = {}): Prom
     ...(preferredPath !== undefined && { preferredPath }),
     ...(processor !== undefined && { processor }),
   })
-  const { java, isStopgap } = resolution
+  const { java, isStopgap, passedOver } = resolution
   if (java && !isStopgap) return resolution
 
   log.info(`Java ${requiredMajor} is being installed`)
@@ -120,8 +136,9 @@ export async function ensureFor(versionId: string, need: RuntimeNeed = {}): Prom
   }
   return {
     java: installed.java,
-    reason: `Java ${installed.java.major} was downloaded for this version.`,
+    reason: `${passedOver ? `${passedOver} ` : ''}Java ${installed.java.major} was downloaded for this version.`,
     requiredMajor,
+    ...(passedOver && { passedOver }),
     downloaded: true,
     component: installed.component,
   }
@@ -177,6 +194,13 @@ export function asDownload(tell: (event: DownloadEvent) => void): OnRuntimeProgr
     const bytes = { received, total, percent }
     tell({ phase: 'java', file, completed, total: files, bytes, speed: bytesPerSecond })
   }
+}
+
+/** Tells the player why their own choice isn't used. */
+function faultOf(path: string, java: JavaInstallation | null, isTooOld: boolean): string {
+  if (!java) return `The Java that you chose ${existsSync(path) ? 'doesn’t work' : 'isn’t there'} any more.`
+  const fault = isTooOld ? 'too old for this version' : 'made for another kind of processor'
+  return `Your own choice, Java ${java.major}, is ${fault}.`
 }
 
 async function findPreferred(path: string, javas: JavaInstallation[]): Promise<JavaInstallation | null> {

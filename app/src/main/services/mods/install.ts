@@ -4,6 +4,7 @@ import { rm, stat, writeFile } from 'node:fs/promises'
 import { basename, dirname, join, posix } from 'node:path'
 import { Transform } from 'node:stream'
 import { pipeline } from 'node:stream/promises'
+import { withoutTurns } from '../../../shared/reading-direction.js'
 import type { ModInstallProgress, ModInstallResult } from '../../../shared/records/mods.js'
 import { messageOf } from '../../util/errors.js'
 import { deletedByOthers, diskTrouble, flushFolder, replace } from '../../util/files.js'
@@ -36,6 +37,8 @@ const MAX_INSTALLED_BYTES = 210
 const MAX_JAR_BYTES = 512 * 1024 * 1024
 const MAX_ARCHIVE_BYTES = 4 * 1024 ** 3
 const CHUNK_BYTES = 1024 * 1024
+/** Windows opens a device of this name instead of the file, whatever its ending. */
+const DEVICE_NAME = /^(con|prn|aux|nul|com[\d¹²³]|lpt[\d¹²³])\s*\./i
 /** Folder for macOS's own notes about the files of an archive. */
 const MAC_NOTES = '__MACOSX'
 
@@ -208,8 +211,9 @@ function refuseIncomplete(jar: string): void {
 /** A file name that is valid on every system, and that the loader reads. */
 export function sanitizeInstallName(given: string): string {
   // biome-ignore lint/suspicious/noControlCharactersInRegex: those are what Windows refuses in names.
-  const valid = given.replace(/[\u0000-\u001f<>:"|?*]/g, '_')
-  const name = valid.replace(/^[\s.]+/, '').trimEnd()
+  const valid = withoutTurns(given).replace(/[\u0000-\u001f<>:"|?*]/g, '_')
+  const plain = valid.replace(/^[\s.]+/, '').trimEnd()
+  const name = DEVICE_NAME.test(plain) ? `_${plain}` : plain
   if (!isModFile(name)) throw new Error(`"${name}" is not a mod. Mods are files that end in .jar.`)
   if (name.length <= MAX_NAME_LENGTH) return withMark(name, '', MAX_INSTALLED_BYTES)
   // Cutting an emoji in two would leave half a character.

@@ -5,6 +5,7 @@ import { readdir, stat } from 'node:fs/promises'
 import { basename, dirname, join } from 'node:path'
 import { setImmediate as nextTurn } from 'node:timers/promises'
 import { isDeepStrictEqual } from 'node:util'
+import { withoutTurns } from '../../../shared/reading-direction.js'
 import type {
   FlagHit,
   ListedMod,
@@ -347,7 +348,7 @@ function emptyModStats(dir: string): ModStats {
 
 /** Some names end in invisible characters. */
 function cleanName(value: string | null | undefined): string {
-  return (value ?? '')
+  return withoutTurns(value ?? '')
     .slice(0, NAME_LENGTH)
     .replace(/\s+/g, ' ')
     .replace(/^[\s\p{Cf}]+|[\s\p{Cf}]+$/gu, '')
@@ -363,7 +364,7 @@ function cleanDescription(value: string | undefined): string {
 }
 
 function displayNameFromFile(name: string): string {
-  return enabledForm(name)
+  return withoutTurns(enabledForm(name))
     .replace(/\.jar$/i, '')
     .replace(/[-_.]+/g, ' ')
     .trim()

@@ -371,7 +371,7 @@ function toggles({ toast }: Context): Command[] {
   })
 }
 
-function launcher({ api, toast }: Context): Command[] {
+function launcher({ api, toast, ui }: Context): Command[] {
   const group = 'Launcher'
   return [
     {
@@ -428,6 +428,14 @@ function launcher({ api, toast }: Context): Command[] {
         await navigator.clipboard.writeText(store.state.app.launcherId ?? '')
         toast.success('Installation number copied')
       },
+    },
+    {
+      id: 'about',
+      group,
+      label: 'About PeltoLauncher',
+      icon: 'info',
+      keywords: 'version licence credits',
+      run: () => ui.about(),
     },
     {
       id: 'relaunch',

@@ -102,7 +102,7 @@ export function jobDetail(job: DownloadEvent & { waits?: boolean }): string {
       !waits && downloading && Number(etaMs) >= SECOND && `${formatDuration(Number(etaMs))} left`,
       message,
     ],
-    'Working…',
+    hasEnded(job) ? '' : 'Working…',
   )
 }
 

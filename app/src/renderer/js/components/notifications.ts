@@ -36,6 +36,11 @@ function keep(item: NotificationInput, read: boolean): void {
   write([{ ...item, kind, at, icon, read }, ...items].slice(0, KEPT))
 }
 
+/** For an item that isn't true any more. */
+export function withdrawNotification(id: string): void {
+  write(stored().filter(item => item.id !== id))
+}
+
 export function markAllRead(): void {
   const items = stored()
   if (items.every(({ read }) => read)) return

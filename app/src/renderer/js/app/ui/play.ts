@@ -33,7 +33,7 @@ export async function togglePlay({
   underWay.add(wish)
   try {
     if (wish === 'start') starting = wanted
-    await (wish === 'stop' ? offerStop() : start(wanted, searchRound))
+    await (wish === 'stop' ? offerStop() : start(wanted, { searchRound }))
   } finally {
     underWay.delete(wish)
     if (wish === 'start') starting = null
@@ -112,14 +112,17 @@ export async function offerClose(): Promise<void> {
   underWay.delete('close')
 }
 
-async function start(instance: InstanceView | null, searchRound: boolean): Promise<void> {
+async function start(
+  instance: InstanceView | null,
+  { searchRound = false, wantsDemo = false }: { searchRound?: boolean; wantsDemo?: boolean },
+): Promise<void> {
   if (!instance) return instanceCreator()
   if (!instance.version) {
     toast.info('No game version yet', 'Choose one first, then play.')
     return versionPicker({ instance })
   }
   const demo = !activeAccount()
-  if (demo) {
+  if (demo && !wantsDemo) {
     const answer = await askForAccount()
     if (answer === 'confirm') return context().ui.signIn()
     if (answer === null) return
@@ -134,7 +137,7 @@ async function start(instance: InstanceView | null, searchRound: boolean): Promi
     })
     if (demoIgnored) toast.info('The full game', 'You’re signed in, so this isn’t the demo.')
   } catch (error) {
-    await explain(error, instance)
+    await explain(error, instance, demo)
   }
 }
 
@@ -155,7 +158,7 @@ function askForAccount(): ReturnType<typeof modal.choose> {
  * Some mods are off, because the player is looking for a broken one. The search may belong to another instance that
  * plays in the same folder: then this game is no round of it.
  */
-async function offerRound(reason: string, instance: InstanceView): Promise<void> {
+async function offerRound(reason: string, instance: InstanceView, wantsDemo: boolean): Promise<void> {
   const { api } = context()
   const isRound = (await api.mods.bisect()).run?.instanceId === instance.id
   const advice = isRound
@@ -171,13 +174,13 @@ async function offerRound(reason: string, instance: InstanceView): Promise<void>
     cancelLabel: isRound ? 'Play this round' : 'Play all the same',
     onConfirm: () => api.mods.bisectCancel(),
   })
-  if (answer) await start(instance, answer === 'cancel')
+  if (answer) await start(instance, { searchRound: answer === 'cancel', wantsDemo })
 }
 
-async function explain(error: unknown, instance: InstanceView): Promise<void> {
+async function explain(error: unknown, instance: InstanceView, wantsDemo: boolean): Promise<void> {
   if (isCancelled(error)) return
   const reason = messageOf(error)
-  if (failureCode(error) === FAILURES.search) return offerRound(reason, instance)
+  if (failureCode(error) === FAILURES.search) return offerRound(reason, instance, wantsDemo)
   if (failureCode(error) === FAILURES.version) {
     const agreed = await modal.confirm({
       name: 'install-first',

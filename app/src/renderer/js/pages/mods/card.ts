@@ -1,3 +1,4 @@
+import { withoutTurns } from '../../../../shared/reading-direction.js'
 import type { FlagHit, ListedMod } from '../../../../shared/records/mods.js'
 import type { PageContext } from '../../app/context.js'
 import {
@@ -96,7 +97,7 @@ export function modCard(
     })
     if (picture !== mod.icon) showPicture()
     setText(name, displayName)
-    setAttributes(name, { 'data-tip': displayName, 'data-tip-detail': fileName })
+    setAttributes(name, { 'data-tip': displayName, 'data-tip-detail': withoutTurns(fileName) })
     showFlag(flagged)
 
     setText(version, mod.version ?? '')

@@ -1,3 +1,4 @@
+import { withoutTurns } from '../../../../shared/reading-direction.js'
 import type { ListedMod, ModInspection } from '../../../../shared/records/mods.js'
 import type { PageContext } from '../../app/context.js'
 import { kv, statusLine } from '../../components/widgets/index.js'
@@ -40,7 +41,7 @@ export async function showModDetails(mod: ListedMod, context: PageContext): Prom
       section('Identity', [
         ['Mod id', mod.modId],
         ['Loader', loader === 'unknown' ? null : loaderName(loader)],
-        ['File', fileName],
+        ['File', withoutTurns(fileName)],
       ]),
       section('Fits', [
         ['Versions', mcVersions?.filter(Boolean).join(', ')],

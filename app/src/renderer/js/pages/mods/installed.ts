@@ -1,3 +1,4 @@
+import { withoutTurns } from '../../../../shared/reading-direction.js'
 import type { FlagNotice, ListedMod, ModListResult, ModStats } from '../../../../shared/records/mods.js'
 import { switchAllMods } from '../../app/common-actions.js'
 import type { PageContext } from '../../app/context.js'
@@ -210,7 +211,7 @@ export function installedMods({ api, store }: PageContext, changed: () => void):
       title: `Remove ${displayName}?`,
       icon: 'trash',
       message: [
-        `${esc(fileName)} moves out of the mods folder. The launcher keeps a backup. Worlds that need it lose what it has added.`,
+        `${esc(withoutTurns(fileName))} moves out of the mods folder. The launcher keeps a backup. Worlds that need it lose what it has added.`,
         sharers && `It’s also gone from ${sharers}, where the mods are the same.`,
       ]
         .filter(Boolean)

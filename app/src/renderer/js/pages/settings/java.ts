@@ -8,7 +8,7 @@ import { button, settingRow, statusLine, tipWhenCut } from '../../components/wid
 import { capitalize, el, formatMemory, icon, redraw } from '../../core/dom.js'
 import { success, warn } from '../../core/toast.js'
 import { pageContext, redrawSection } from './open-page.js'
-import { choiceRow, rangeRow, sectionPanel, textRow, toggleRow } from './rows.js'
+import { choiceRow, following, rangeRow, sectionPanel, textRow, toggleRow } from './rows.js'
 
 /** For computers that haven't reported their memory. */
 const USUAL_MEMORY = 8192
@@ -170,22 +170,22 @@ function runtimeRow(java: JavaInstallation): HTMLElement {
 
 function memoryPanel(): HTMLElement {
   const machine = Number(store.state.app.totalMemoryMb) || USUAL_MEMORY
-  const chosen = Number(settings('java.maxMemoryMb'))
-  const presets = RAM_PRESETS.filter(size => size <= machine).map(size =>
-    button({
+  const presets = RAM_PRESETS.filter(size => size <= machine).map(size => {
+    const isChosen = () => size === Number(settings('java.maxMemoryMb'))
+    const preset = button({
       label: formatMemory(size),
       size: 'sm',
-      tone: size === chosen ? 'primary' : 'plain',
+      tone: isChosen() ? 'primary' : 'plain',
       onClick: () => {
         const least = Math.min(size, settings('java.minMemoryMb'))
         void setSettings([
           ['java.maxMemoryMb', size],
           ['java.minMemoryMb', least],
         ])
-        redrawSection()
       },
-    }),
-  )
+    })
+    return following(preset, ({ classList }) => classList.toggle('btn--primary', isChosen()))
+  })
   const { max, step = 1 } = memoryRange()
   return sectionPanel('Memory', 'For the game only. Half of what the computer has is plenty.', [
     rangeRow('java.minMemoryMb', 'Minimum memory', undefined, {

@@ -1,6 +1,7 @@
 /** The mods of the server network, and which version of each is used. */
 import type { BrandStatus } from '../../../../shared/records/server-mods.js'
 import { attempt } from '../../app/state.js'
+import { withdrawNotification } from '../../components/notifications.js'
 import { button, dropdown, panel, settingRow, statusLine, toggle } from '../../components/widgets/index.js'
 import { el, formatCount, formatRelative, messageOf, redraw, setChildren } from '../../core/dom.js'
 import { error as errorToast, success, warn } from '../../core/toast.js'
@@ -39,7 +40,9 @@ export function serverModsSection(): HTMLElement {
   /** On success, draws the reply. On failure, loads the current state again. */
   async function runServerModsAction(request: Promise<BrandStatus>, done: string): Promise<void> {
     try {
-      renderServerMods(await request)
+      const status = await request
+      renderServerMods(status)
+      if (!status.mods.disabled) withdrawNotification('server-mods')
       // Takes the place of an older message that they are off.
       success(done, undefined, { id: 'server-mods' })
     } catch (failure) {
