@@ -48,7 +48,8 @@ function anyOf(names: readonly string[]): string {
 }
 
 export const SESSION_CLASS = new RegExp(`^${anyOf(CLASSES)}$`)
-export const RETURNS_SESSION = new RegExp(`\\)L${anyOf(CLASSES)};$`)
+/** In the types of fields and methods. */
+export const NAMES_SESSION = new RegExp(`L${anyOf(CLASSES)};`)
 /** The classes from whose inside a mixin can take the key. */
 export const KEY_HOLDER = new RegExp(`^${anyOf([...CLASSES, START_OF_GAME])}$`)
 /** Parts of the game's sign-in that keep a copy of the key. */

@@ -3,7 +3,7 @@
 import { MAX_CALLS, readCode } from '../bytecode/class-file.js'
 import type { ClassRecord, MethodCall, MethodSummary } from '../bytecode/class-record.js'
 import { BY_REFERENCE, type CallRecord, type CodeIndex, outermost } from '../bytecode/code-index.js'
-import { KEY_MEMBER, RETURNS_SESSION } from '../facts/session.js'
+import { KEY_MEMBER, NAMES_SESSION, SESSION_CLASS } from '../facts/session.js'
 import type { HiddenTexts } from '../interpreter/index.js'
 import type { StringPool } from '../texts/string-pool.js'
 import { behaviourOf } from './behaviour.js'
@@ -112,14 +112,14 @@ export class Methods {
     const asking = this.#code
       .using(LOOKUP_RESULTS, new Set())
       .filter(({ literals, built = [] }) => [...literals, ...built].some(text => KEY_MEMBER.test(text)))
-    return [...asking, ...this.#code.usingNames(LISTS_MEMBERS)]
+    return [...asking, ...this.#code.usingNames(LISTS_MEMBERS).filter(hasSession)]
   }
 
   /** Classes that may write the whole session into a text. */
   #writingSession(): readonly ClassRecord[] {
     return this.#code
       .usingNames(WRITES_OBJECT)
-      .filter(({ refs }) => refs.methods.some(({ descriptor }) => RETURNS_SESSION.test(descriptor)))
+      .filter(({ refs }) => refs.methods.some(({ descriptor }) => NAMES_SESSION.test(descriptor)))
   }
 
   #readingClasses(): readonly ClassRecord[] {
@@ -313,6 +313,17 @@ export class Methods {
     this.#names.set(record, names)
     return names
   }
+}
+
+/** Whether a class gets the game's session from anywhere. Only then can it go through its members. */
+function hasSession({ refs, methods, literals, built = [] }: ClassRecord): boolean {
+  return (
+    refs.methods.some(
+      ({ owner, descriptor }) => SESSION_CLASS.test(owner) || NAMES_SESSION.test(descriptor),
+    ) ||
+    [...refs.fields, ...methods].some(({ descriptor }) => NAMES_SESSION.test(descriptor)) ||
+    [...literals, ...built].some(text => SESSION_CLASS.test(text.replaceAll('.', '/')))
+  )
 }
 
 /** Returns a test for the methods of a class that could make such a call, in whatever way. */
