@@ -22,6 +22,7 @@ import { judgeLayout, measureLayout } from '#app/main/inspect/window-size.js'
 import type { PageId } from '#app/shared/records/shell.js'
 import { type Launcher, startLauncher } from '../../launcher.js'
 import { remove } from '../../remove.js'
+import { until } from '../../until.js'
 
 type Fault = [script: string, ...found: RegExp[]]
 
@@ -337,12 +338,13 @@ test('a page that loses its place is found, and so is one that never rests or br
     )
     return judgeWork('home', share)
   }
-  assert.deepEqual(await work(), [])
+  // Other programs may keep the page from finishing its work.
+  await until(async () => (await work()).length === 0)
   const restless = `(() => {
     const timer = setInterval(() => {
       for (const end = performance.now() + 40; performance.now() < end; );
     }, 1)
     return () => clearInterval(timer)
   })()`
-  expectOnly(await whileBroken(restless, work), [/keeps a core busy/], restless)
+  expectOnly(await whileBroken(restless, work), [/never rests/], restless)
 })

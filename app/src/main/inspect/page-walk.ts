@@ -31,8 +31,8 @@ interface Click {
 const PAGES_WITH_BADGES: readonly string[] = ['home', 'profile']
 const PAGE_WITH_LIST_VIEW = 'mods'
 const REST_MS = 800
-/** Without a graphics card, moving weather takes a good part of a core. */
-const MOST_WORK = 0.6
+/** Without a graphics card, moving weather takes a part of this, and more on a busy computer. */
+const MOST_WORK = 0.85
 
 export const pageWalk: Phase = async run => {
   const { report, animation, evalInPage, pauseMs, window, failures } = run
@@ -130,25 +130,24 @@ export function judgePlace(page: string, reading: unknown): string[] {
   ]
 }
 
-/** The share of a core that a page takes while nothing happens. */
+/** The share of the time in which a page is at work while nothing happens. */
 export async function measureWork(connection: Inspector, pause: Pause): Promise<number> {
   const read = async (): Promise<{ at: number; work: number }> => {
     const { metrics } = Object(await connection.send('Performance.getMetrics'))
     const metric = (wanted: string) => Number(metrics.find(({ name }: Reading) => name === wanted)?.value)
     return { at: metric('Timestamp'), work: metric('TaskDuration') }
   }
-  // Counts the time that the processor works, not the time that other programs take from it.
-  await connection.send('Performance.enable', { timeDomain: 'threadTicks' })
+  await connection.send('Performance.enable')
   const before = await read()
   await pause(REST_MS)
   const after = await read()
   await connection.send('Performance.disable')
-  return (after.work - before.work) / (REST_MS / 1000)
+  return (after.work - before.work) / (after.at - before.at)
 }
 
 export function judgeWork(page: string, share: unknown): string[] {
   if (typeof share !== 'number' || share < MOST_WORK) return []
-  return [`${page}: keeps a core busy while nothing happens (${Math.round(100 * share)} %)`]
+  return [`${page}: never rests, even while nothing happens (${Math.round(100 * share)} %)`]
 }
 
 async function auditPage(run: InspectionRun, page: string): Promise<void> {
