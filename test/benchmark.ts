@@ -200,7 +200,9 @@ const PARTS: Record<string, () => Promise<void>> = {
 const wanted = process.argv.slice(2)
 const unknown = wanted.filter(name => !Object.hasOwn(PARTS, name))
 if (unknown.length > 0) {
-  console.error(`There is no part called ${unknown.join(' or ')}. Choose from: ${Object.keys(PARTS).join(', ')}`)
+  console.error(
+    `There is no part called ${unknown.join(' or ')}. Choose from: ${Object.keys(PARTS).join(', ')}`,
+  )
   process.exit(1)
 }
 for (const [name, measure] of Object.entries(PARTS)) {
