@@ -251,6 +251,7 @@ describe('an installation', { concurrency: 4, skip }, () => {
         existsSync(join(installed.home, 'versions', NEWEST, 'runtime', 'node')),
         'the next one keeps it',
       )
+      assert.ok(existsSync(join(installed.home, 'versions', OLD)), 'in case the new one stops working')
     } finally {
       await launcher.stop()
     }

@@ -397,6 +397,18 @@ test('simultaneous renewals become one, and none restores a removed account', as
   assert.equal(accounts.get(id), null)
 })
 
+test('a late refusal signs nobody out who has signed in again meanwhile', async () => {
+  const id = signedInBefore(alex)
+  ledger.revokeAll('refresh-token')
+  const token = 'https://login.microsoftonline.com/consumers/oauth2/v2.0/token'
+  const asked = world.count(token)
+  const late = accounts.refresh(id)
+  while (world.count(token) === asked) await new Promise(setImmediate)
+  signedInBefore(alex)
+  await assert.rejects(late, /has signed in again meanwhile/)
+  assert.equal(accounts.list().active?.needsSignIn, false)
+})
+
 test('signing out leaves no secret of the account on the disk, not even in a damaged copy', async () => {
   signedInBefore(alex)
   const kept = signedInBefore(sam)

@@ -107,6 +107,10 @@ test('a new version replaces the native libraries, and a damaged one is restored
   const library = join(paths.instanceNatives(id), nativeFile('lwjgl'))
   await installed(id, '1.8.9')
   const oldNatives = nativesOf(id).length - 1
+  // The player has started the game during a long download.
+  instances.protectRunning(playing => playing === id)
+  await assert.rejects(install(id, '1.20.4'), /has been started meanwhile/)
+  instances.protectRunning(() => false)
   const { natives } = await installed(id, '1.20.4')
   assert.deepEqual([natives.cleared, natives.extracted], [oldNatives, 3])
   assert.deepEqual(nativesOf(id), [

@@ -313,7 +313,7 @@ describe("a game's output", () => {
   it('never contains the token that the game was started with', async () => {
     const { end, captured } = await play(
       `out [12:00:00] [Client thread/INFO]: (Session ID is token:${TOKEN}:0123)`,
-      `err --accessToken ${TOKEN} Exception`,
+      `err ${TOKEN} was refused`,
       'exit 1',
     )
     assert.match(captured, /Session ID is/)

@@ -275,14 +275,20 @@ describe('Play', () => {
     serverMods.disable()
     const { id } = instances.create({ name: 'Undecided', version: '1.16.5' })
     const elsewhere = mkdtempSync(join(root, 'elsewhere '))
+    upsertAccount({ ...ANNA, id: 'ben', name: 'Ben' })
+    accounts.setActive(ANNA.id)
+    // Each while the game is prepared once more because of the one before.
+    const changes = [
+      () => accounts.setActive('ben'),
+      () => instances.update(id, { gameDirOverride: elsewhere }),
+      () => instances.update(id, { resolution: { width: 900 } }),
+      () => instances.update(id, { memory: 1536 }),
+    ]
     const change = jobs.on(({ instanceId, phase }) => {
-      if (instanceId !== id || phase !== 'done') return
-      change()
-      upsertAccount({ ...ANNA, id: 'ben', name: 'Ben' })
-      accounts.setActive('ben')
-      instances.update(id, { memory: 1536, resolution: { width: 900 }, gameDirOverride: elsewhere })
+      if (instanceId === id && phase === 'done') changes.shift()?.()
     })
     await launch.launch({ instanceId: id, version: '1.16.5' })
+    change()
     const { jvm, game } = await howStarted(elsewhere)
     assert.deepEqual([game[1], game[game.indexOf('--width') + 1]], ['Ben', '900'])
     assert.ok(jvm.includes('-Xmx1536M'))

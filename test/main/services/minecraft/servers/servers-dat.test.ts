@@ -1,5 +1,5 @@
 import assert from 'node:assert/strict'
-import {
+import fs, {
   appendFileSync,
   existsSync,
   lstatSync,
@@ -12,6 +12,7 @@ import {
   symlinkSync,
   writeFileSync,
 } from 'node:fs'
+import { syncBuiltinESMExports } from 'node:module'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterEach, beforeEach, describe, it } from 'node:test'
@@ -145,6 +146,20 @@ describe("the game's server list", () => {
     assert.deepEqual(await ensure(game), { file, entries: 2, changed: true })
     assert.deepEqual(addresses(), ['one.example', FEATURED.ip])
     assert.deepEqual(readdirSync(game), [FILE_NAME])
+  })
+
+  it('keeps what the game saves while the new list is being written', async t => {
+    store(['servers', nbt.list(nbt.TAG.COMPOUND, [server('one.example')])])
+    const write = fs.writeFileSync
+    t.mock.method(fs, 'writeFileSync', (...file: Parameters<typeof write>) => {
+      t.mock.restoreAll()
+      syncBuiltinESMExports()
+      store(['servers', nbt.list(nbt.TAG.COMPOUND, [server('one.example'), server('two.example')])])
+      write(...file)
+    })
+    syncBuiltinESMExports()
+    assert.equal((await ensure(game)).changed, true)
+    assert.deepEqual(addresses(), ['one.example', 'two.example', FEATURED.ip])
   })
 
   it("isn't changed if it can be neither read nor written", async () => {
