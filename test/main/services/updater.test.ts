@@ -14,9 +14,9 @@ const told: string[] = []
 updater.on(({ status }) => told.push(status))
 after(() => remove(folder))
 
-test('without a new version there is nothing to download, and a working copy says why', async () => {
-  assert.equal((await updater.check({ silent: true })).status, 'current')
-  assert.deepEqual(told, ['current'], 'a silent check only reports its result')
+test('without an answer no version is called the newest, and a working copy downloads none', async () => {
+  assert.equal((await updater.check({ silent: true })).status, 'error')
+  assert.deepEqual(told, ['error'], 'a silent check only reports its result')
   await assert.rejects(updater.download(), /from its source code/)
   assert.throws(() => updater.install(), /No new version/)
 })

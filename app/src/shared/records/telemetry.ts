@@ -75,4 +75,6 @@ export interface VersionPolicy {
   minimum: string
   force: boolean
   message: string | null
+  /** Why the service gave no answer. Then the rest is older, or only assumed. */
+  error?: string
 }

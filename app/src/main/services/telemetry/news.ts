@@ -58,10 +58,10 @@ export async function announcements(force = false): Promise<AnnouncementsReply> 
   }
 }
 
-/** Never rejects: without a reply, this version counts as the latest. */
+/** Never rejects: without a reply, an older copy is returned, or this version as the latest. */
 export async function versionPolicy(force = false): Promise<VersionPolicy> {
-  const { kept } = await consult(POLICY, force)
-  return readPolicy(kept?.content)
+  const { kept, error } = await consult(POLICY, force)
+  return { ...readPolicy(kept?.content), ...(error && { error }) }
 }
 
 async function consult(

@@ -72,6 +72,7 @@ export async function check(options: { silent?: boolean; force?: boolean } = {})
     }
     let update: UpdaterState['update'] = null
     if (client) update = await client.check(channel(), { again: !silent })
+    else if (policy.error) throw new Error(policy.error)
     else update = { version: policy.latest, notes: policy.message ?? '' }
     if (update && !isNewer(update.version, APP.version)) update = null
     if (update) update = { version: update.version, notes: update.notes.slice(0, NOTES_LENGTH) }

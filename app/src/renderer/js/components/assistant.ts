@@ -35,7 +35,7 @@ const STARTERS = [
 ]
 
 const READY: Availability = {
-  status: 'Ready',
+  status: 'Switched on',
   note: 'It can be wrong. Check before you delete anything.',
   tip: 'Ask the assistant',
 }

@@ -82,6 +82,13 @@ describe('what the scanner reads from a jar', () => {
     assert.ok(await seesCall(saved(renamed('app/Hidden.class', 'app/Hiddn.class/'))))
   })
 
+  it('counts all jars inside it, although it describes only a few', async () => {
+    const inner = Object.fromEntries(Array.from({ length: 40 }, (_, index) => [`${index}.jar`, plain]))
+    const { counts, nested } = await digest(saved(jar(inner)))
+    assert.equal(counts.nestedJars, 40)
+    assert.ok(nested.length < 40)
+  })
+
   it('includes jars inside it, whatever they are called', async () => {
     const picture = Buffer.concat([Buffer.from('\x89PNG\r\n\x1a\n picture', 'latin1'), plain])
     const twice = jar({ ...harmless, 'META-INF/jars/in.jar': plain })

@@ -161,7 +161,9 @@ class Reading {
     texts: this.#texts,
   }
   readonly #classes: JarDigest['classes'] = []
+  /** Only the first ones are described. */
   readonly #nested: NestedArchive[] = []
+  #nestedJars = 0
   readonly #disguised: DisguisedEntry[] = []
   readonly #hashes = new Map<string, EntryHash>()
   readonly #maven: MavenCoordinate[] = []
@@ -326,6 +328,7 @@ class Reading {
   }
 
   #readInner(archive: ZipArchive, name: string, depth: number): void {
+    this.#nestedJars += 1
     if (this.#nested.length < LIMITS.MAX_NESTED_JARS) this.#nested.push(describe(name, archive.names()))
     if (depth < MAX_DEPTH) this.readArchive(archive, `${name}!/`, depth + 1)
     else this.#unread += 1
@@ -396,7 +399,7 @@ class Reading {
         strings: this.#strings.size,
         literals: this.#literals.size,
         poolEntries: utf8.length,
-        nestedJars: this.#nested.length,
+        nestedJars: this.#nestedJars,
         disguised: this.#disguised.length,
         entriesInspected: this.#inspected,
         bytesRead: this.#bytesRead,

@@ -188,7 +188,9 @@ function outdated(report: ScanReport, { scanAgain }: ReportActions): HTMLElement
 function fileFacts(report: ScanReport): HTMLElement {
   const { name, size, sha256, sha1, counts, signed, nested, disguised, libraries, packages, scannedAt } =
     report
-  const { classesAnalysed = 0, classEntries, classes = 0, entries = 0, strings = 0 } = counts
+  const { classesAnalysed = 0, classEntries, classes = 0, entries = 0, strings = 0, nestedJars = 0 } = counts
+  const inside = nested.map(({ name, classes }) => `${name} (${classes} classes)`)
+  if (nestedJars > nested.length) inside.push(`${nestedJars - nested.length} more`)
   const rows: [term: string, value: string | undefined, isHash?: boolean][] = [
     ['File', name || '—'],
     ['Size', formatBytes(size)],
@@ -199,7 +201,7 @@ function fileFacts(report: ScanReport): HTMLElement {
       `${classesAnalysed}/${classEntries || classes} classes, ${formatCount(entries, 'file')}, ${formatCount(strings, 'text')}`,
     ],
     ['Signed', signed?.length ? 'Yes' : 'No'],
-    ['Inside', nested.map(({ name, classes }) => `${name} (${classes} classes)`).join(', ')],
+    ['Inside', inside.join(', ')],
     ['Disguised', disguised.map(({ name, actual }) => `${name}: really ${actual}`).join(', ')],
     [
       'Libraries',
