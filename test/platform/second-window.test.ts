@@ -140,14 +140,21 @@ describe('a second window', { skip: findBrowser() ? false : 'no browser on this 
 
   test('gets the cookies of the last window in the same session', async () => {
     process.env.PELTO_BROWSER ??= lightBrowser() ?? ''
-    for (const session of ['sign-in', 'sign-in', undefined, 'forgotten', 'forgotten']) {
+    const visit = async (session?: string, whileOpen = () => {}) => {
       const window = open(session)
       await window.load(`${site}/cookie`)
-      if (session === 'forgotten') forgetSession(session)
+      whileOpen()
       const closed = new Promise<void>(resolve => window.on('closed', resolve))
       window.close()
       await closed
     }
+    const forget = () => forgetSession('sign-in')
+    await visit('sign-in')
+    await visit('sign-in')
+    await visit()
+    forget()
+    await visit('sign-in', forget)
+    await visit('sign-in')
     assert.deepEqual(visitors, ['nobody', 'known=yes; now=here', 'nobody', 'nobody', 'nobody'])
     assert.deepEqual(readdirSync(join(folder, 'browser', 'throw-away')), [])
   })

@@ -7,7 +7,7 @@ import { after, test } from 'node:test'
 import { fileURLToPath } from 'node:url'
 import * as serverMods from '#app/main/services/brand-mods/index.js'
 import * as instances from '#app/main/services/instances.js'
-import { startGame } from '#app/main/services/minecraft/launch/game-process.js'
+import { lastGameEnded, startGame } from '#app/main/services/minecraft/launch/game-process.js'
 import * as launch from '#app/main/services/minecraft/launch/launch.js'
 import { paths } from '#app/main/services/paths.js'
 import * as settings from '#app/main/services/settings.js'
@@ -40,6 +40,7 @@ test('a game goes on without its launcher, and the next one finds it and cleans 
   const { id, gameDir } = instances.selected() ?? { id: '', gameDir: '' }
   launch.init()
   assert.ok(instances.isPlaying(id), 'nothing is deleted before that is known')
+  await assert.rejects(lastGameEnded(), /still running/, 'and nothing is started')
   await until(() => launch.status().running)
   await assert.rejects(launch.launch({ instanceId: id }), /already running/)
 
