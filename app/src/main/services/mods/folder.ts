@@ -10,7 +10,8 @@ export function playingWith(instanceId: string): string | undefined {
 
 /** Whether the launcher is installing something or starting a game with the mods of this instance. */
 export function isWorkingWith(instanceId: string): boolean {
-  return sharersOf(instanceId).some(instances.isBusy)
+  // Asked for each file of an install, and finding the others reads the whole folder.
+  return instances.isBusy(instanceId) || sharersOf(instanceId).some(instances.isBusy)
 }
 
 /** This instance, and all others with the same mods folder. */

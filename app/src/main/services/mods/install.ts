@@ -181,7 +181,7 @@ async function placeModFile(
   })
   try {
     await pipeline(
-      createReadStream(source, { highWaterMark: CHUNK_BYTES }),
+      createReadStream(source, { highWaterMark: Math.min(CHUNK_BYTES, size + 1) }),
       counter,
       createWriteStream(temporary, { flush: true }),
     )
