@@ -272,10 +272,10 @@ export function installedMods({ api, store }: PageContext, changed: () => void):
     setAllEnabled,
     remove,
     noticesOf(id) {
-      const { fileName, displayName, flagged, blocked } = find(id) ?? {}
+      const { fileName, displayName, flagged, enabled } = find(id) ?? {}
       if (!flagged || !fileName || !displayName || !instanceId) return []
       const notice = { instanceId, name: fileName, display: displayName, flag: flagged }
-      return [{ ...notice, signal: flagged.evidence, blocked: blocked === true }]
+      return [{ ...notice, signal: flagged.evidence, blocked: enabled === false }]
     },
     follow,
     destroy() {
