@@ -56,9 +56,12 @@ export function leaveProxy(env = process.env) {
 /** After a single command with sudo, these belong to root, and every later one would fail in the middle. */
 function ensureWritable(...folders) {
   for (const folder of folders.filter(folder => existsSync(join(root, folder)))) {
-    for (const name of ['.', ...readdirSync(join(root, folder), { recursive: true })]) {
+    // Without the types, Node.js would follow links: the one that Wine makes leads to the whole disk.
+    const entries = readdirSync(join(root, folder), { recursive: true, withFileTypes: true })
+    const own = entries.filter(entry => !entry.isSymbolicLink())
+    for (const path of [join(root, folder), ...own.map(({ parentPath, name }) => join(parentPath, name))]) {
       try {
-        accessSync(join(root, folder, name), constants.W_OK)
+        accessSync(path, constants.W_OK)
       } catch (error) {
         if (error.code !== 'EACCES') continue
         console.error(

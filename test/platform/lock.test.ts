@@ -2,10 +2,11 @@ import assert from 'node:assert/strict'
 import { spawnSync } from 'node:child_process'
 import { once } from 'node:events'
 import { existsSync, mkdtempSync, writeFileSync } from 'node:fs'
+import { createRequire } from 'node:module'
 import { createServer } from 'node:net'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import { test } from 'node:test'
+import { type TestContext, test } from 'node:test'
 import { fileURLToPath } from 'node:url'
 import { setDataFolder } from '#app/platform/folders.js'
 import { ANSWERS } from '#app/platform/holder-answers.js'
@@ -21,8 +22,10 @@ test('a launcher that can’t be told about a second start keeps its lock', t =>
   const socket = process.platform === 'win32' ? 'C:\\windows' : `${process.execPath}/socket`
   writeFileSync(file, JSON.stringify({ pid: process.pid, identity: identityOf(process.pid), socket }))
   setDataFolder(folder)
+  const answers = process.platform === 'win32' ? foregroundAnswers(t) : [1]
   assert.equal(requestLock(), 'silent')
   assert.ok(existsSync(file))
+  assert.deepEqual(answers, [1], 'Windows lets the first launcher come to the front')
 })
 
 test('a launcher that hangs isn’t taken for one that comes to the front', async t => {
@@ -36,3 +39,18 @@ test('a launcher that hangs isn’t taken for one that comes to the front', asyn
   const { status } = spawnSync(process.execPath, [program, socket, '100', '2000'])
   assert.equal(status, ANSWERS.unreachable)
 })
+
+/** What Windows answers whenever this process allows others to come to the front. */
+function foregroundAnswers(t: TestContext): unknown[] {
+  const koffi: typeof import('koffi') = createRequire(import.meta.url)('koffi')
+  const user32 = koffi.load('user32.dll')
+  const answers: unknown[] = []
+  t.mock.method(koffi, 'load', () => ({
+    func: (signature: string) => (process: number) => {
+      const answer: unknown = user32.func(signature)(process)
+      if (signature.includes('AllowSetForegroundWindow')) answers.push(answer)
+      return answer
+    },
+  }))
+  return answers
+}
