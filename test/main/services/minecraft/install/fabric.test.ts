@@ -1,5 +1,6 @@
 import assert from 'node:assert/strict'
-import { existsSync, mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs'
+import { existsSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, writeFileSync } from 'node:fs'
+import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { test } from 'node:test'
 import * as instances from '#app/main/services/instances.js'
@@ -12,6 +13,7 @@ import { setEnabledBulk } from '#app/main/services/mods/index.js'
 import { paths } from '#app/main/services/paths.js'
 import * as settings from '#app/main/services/settings.js'
 import type { InstanceView } from '#app/shared/records/instances.js'
+import { remove } from '../../../../remove.js'
 import { jar } from '../../../../world/jar.js'
 import { startGameWorld } from '../game-world.js'
 
@@ -158,6 +160,29 @@ test('the API mod is downloaded from its makers if the player has chosen that', 
   assert.equal((await fabric.ensureFabricApi(id, '1.20.4')).ok, true)
   settings.patch({ downloads: { mirror: 'auto' } })
   assert.deepEqual([world.count(makers), world.count(files[0].url)], [1, 0])
+})
+
+test('no empty game folder replaces one whose drive is disconnected during a download', async t => {
+  const { id, game } = restart({ versions: ['1.20.4'] })
+  const drive = mkdtempSync(join(tmpdir(), 'pelto-drive-'))
+  t.after(() => remove(drive))
+  const gameDirOverride = join(drive, 'game')
+  const list = game.fabric.get(new URL(`${CATALOGUE}?game_versions=["1.20.4"]`))
+  const [{ files }] = JSON.parse(String(list))
+  const jarOfApi = game.fabric.get(new URL(files[0].url))
+  for (const [address, body] of [
+    [files[0].url, jarOfApi],
+    [CATALOGUE, list],
+  ]) {
+    mkdirSync(join(gameDirOverride, 'mods'), { recursive: true })
+    instances.update(id, { gameDirOverride })
+    world.route(address, () => {
+      remove(gameDirOverride)
+      return { body }
+    })
+    assert.equal((await fabric.ensureFabricApi(id, '1.20.4')).ok, false)
+    assert.deepEqual(readdirSync(drive), [], address)
+  }
 })
 
 test('the old API mod is removed if there is none for the game version, but not after a broken reply', async () => {

@@ -171,8 +171,11 @@ async function launchNow(request: LaunchRequest): Promise<LaunchResult> {
     if (!isPlain) {
       refuseOtherVersion(prepared)
       loader = (await installLoader(prepared)) ?? loader
+      instances.requireGameFolder(id)
       await updateFabricApi(id)
     }
+    // Its drive may be gone by now, and the next step would create an empty one in its place.
+    instances.requireGameFolder(id)
     await attempt('The server mods could not be updated', () => serverMods.sync(id))
 
     const ready = isPlain ? prepared : await withCurrentLoader(prepared)
@@ -196,7 +199,9 @@ async function start(spec: LaunchSpec, request: LaunchRequest, loader: LoaderRes
   const check = () => {
     if (isQuitting) throw new CancelledError(CANCELLED)
     refuseHalfTheMods(instanceId, request)
+    refuseLostMods(instanceId)
   }
+  instances.requireGameFolder(instanceId)
   check()
   emitLaunchEvent({ type: 'status', state: 'starting', instanceId, at: Date.now() })
   const game = await startGame(spec, () => {
