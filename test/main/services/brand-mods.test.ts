@@ -218,9 +218,12 @@ test('a badge waits for a game with a server mod, and is sent to it only once', 
   assert.equal(serverMods.publishBadges(id).published, 0)
   mkdirSync(dir, { recursive: true })
   writeFileSync(join(dir, BRAND), '')
-  serverMods.startLive(id)
-  serverMods.stopLive()
-  assert.match(readFileSync(serverMods.inboxPath(id), 'utf8'), /^badge\t/)
+  // A game that ends at once has shown nothing, so the next one gets it again.
+  for (const playedMs of [900, 60_000]) {
+    serverMods.startLive(id)
+    serverMods.stopLive(playedMs)
+    assert.match(readFileSync(serverMods.inboxPath(id), 'utf8'), /^badge\t/)
+  }
   assert.equal(serverMods.publishBadges(id).published, 0)
 })
 

@@ -10,7 +10,7 @@ import { logger } from '../../util/logger.js'
 import * as instances from '../instances.js'
 import { isManagedName } from '../server-mod-names.js'
 import * as stats from '../stats/index.js'
-import { isDelivered, noteDelivered } from './switch.js'
+import { forgetDelivered, isDelivered, noteDelivered } from './switch.js'
 
 export interface UnlockEntry {
   kind?: string
@@ -27,9 +27,13 @@ export interface BadgePublishResult {
 }
 
 const LIVE_MS = 30_000
+/** Hardly any computer loads the game's mods sooner. */
+const LOADED_MS = 5000
 
 const log = logger.scope('server mods')
 let liveTimer: NodeJS.Timeout | undefined
+/** The badges that the running game has got. */
+let handedOver: string[] = []
 
 export function inboxPath(instanceId: string): string {
   return join(instances.gamePath(instanceId), 'pelto', 'unlocks.tsv')
@@ -79,6 +83,7 @@ export function publishBadges(instanceId: string): BadgePublishResult {
     )
     .map(({ id }) => id)
   if (ids.length > 0) noteDelivered(ids)
+  handedOver.push(...ids)
   return { published: ids.length, ids }
 }
 
@@ -100,9 +105,12 @@ export function startLive(instanceId: string): void {
   liveTimer = setInterval(publish, LIVE_MS).unref()
 }
 
-export function stopLive(): void {
+/** Call it when the game has ended. If it was too short to show its badges, the next game gets them again. */
+export function stopLive(playedMs = Number.POSITIVE_INFINITY): void {
   clearInterval(liveTimer)
   liveTimer = undefined
+  if (playedMs < LOADED_MS && handedOver.length > 0) forgetDelivered(handedOver)
+  handedOver = []
 }
 
 function hasServerMod(instanceId: string): boolean {

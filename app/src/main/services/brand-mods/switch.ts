@@ -80,6 +80,11 @@ export function noteDelivered(badges: readonly string[]): void {
   save({ delivered: Object.fromEntries(badges.map(id => [id, at])) })
 }
 
+export function forgetDelivered(badges: readonly string[]): void {
+  opened().patch({ delivered: Object.fromEntries(badges.map(id => [id, undefined])) })
+  opened().flush()
+}
+
 /** Checked each time, because the variable may change while the process runs. */
 function isForcedOff(): boolean {
   return process.env.PELTO_NO_BRAND_MODS === '1'

@@ -384,7 +384,7 @@ function onEnd(game: RunningGame, output: GameOutput | undefined, end: End): voi
   const { code, signal, durationMs } = end
   running = undefined
   logs.setPipedGame()
-  serverMods.stopLive()
+  serverMods.stopLive(durationMs)
   const session = countPlayTime(game, signal)
   const seconds = Math.round(durationMs / 1000)
   const ending = signal ? `${code ?? 'none'} (${signal})` : (code ?? 'none')
